@@ -2,8 +2,10 @@
 #include <algorithm>
 
 #include "module/ObjectMap.h"
+#include "platform/host/geometry/Transforms.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/rasters/SensorTransform.h"
+#include "platform/host/rasters/UprightGrid.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/chains/TileCache.h"
 #include "platform/pelmora/inputs/FunctionHelper.h"
@@ -185,6 +187,24 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
   std::int32_t m_options = allOptions;
 };
 
+// Whether functions see the image on the map, and not its own pixels: where several rasters share other cells than it
+// is shown on alone, and where its rows only run from south to north. A sensor's image stays in its own pixels.
+bool StaysOnMap(const RasterView& view) {
+  const BasicRasterDataset::Description& about = view.bands.front().dataset->About();
+  if (!IsRealTransform(view.transform) || view.transform != about.transform || ElevationSettingsOf(view.transform))
+    return false;
+  const Grid shown = UprightGrid(about);
+  if (!view.grid.HasCellsOf(shown)) return true;
+  if (Unwrapped(view.transform).Query<IControlPointXform>()) return false;
+  const WKSEnvelope& box = about.native.extent;
+  WKSPoint ends[] = {{box.xmin, box.ymax}, {box.xmin, box.ymin}};
+  const double cell = shown.CellHeight();
+  return shown.columns == about.native.columns && shown.rows == about.native.rows &&
+         Succeeded(view.transform->TransformPoints(toviNativeToMap, std::size(ends), ends)) &&
+         std::fabs(ends[0].y - shown.extent.ymin) < cell / 2 && std::fabs(ends[1].y - shown.extent.ymax) < cell / 2 &&
+         std::fabs(ends[0].x - ends[1].x) < cell / 2;
+}
+
 HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   RasterView& view = raster.view;
   if (view.bands.empty() || !(view.grid.CellWidth() > 0 && view.grid.CellHeight() > 0)) return E_FAIL;
@@ -197,7 +217,8 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   if (first.About().cells == Cells::OfReaderOnAnyMap && !ElevationSettingsOf(transform))
     m_computesOnAnyGrid = VARIANT_TRUE;
 
-  if (moves && !ComputesOnAnyGrid()) {  // the native grid; rasters made over the function apply the transform
+  const bool isOnMap = !moves || ComputesOnAnyGrid() || StaysOnMap(view);
+  if (!isOnMap) {  // the native grid; rasters made over the function apply the transform
     view.grid = first.About().native;
     view.transform = nullptr;
   }
@@ -206,7 +227,6 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   if (!info) return REGDB_E_CLASSNOTREG;
   RETURN_IF_FAILED(info->InitFromRaster(raster.Identity()));
   // A view may lie in another reference than its dataset, whose identity transform names the dataset's.
-  const bool isOnMap = !moves || ComputesOnAnyGrid();
   info->put_GeodataXform(isOnMap ? MakeIdentityTransform(placed.reference) : transform);
   info->put_Format(first.About().format.c_str());
   info->put_ComputesOnAnyGrid(ToVariantBool(ComputesOnAnyGrid()));
@@ -218,14 +238,14 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   ComPtr<IMapPoint> origin;
   if (const auto tiles = Query<ITileCacheTiles>(first.Identity()); tiles && tiles->get_Origin(&origin) == S_OK)
     info->put_Origin(origin);
+  if (moves && isOnMap) {
+    view.grid = SnapGrid(placed.extent, placed.CellWidth(), placed.CellHeight(), placed.reference, 0.6);
+    info->put_NativeSpatialReference(placed.reference);
+    info->put_NativeExtent(MakeEnvelope(placed.extent, placed.reference));
+  }
   ComPtr<IRasterLODInfos> levels;
   if (ComputesOnAnyGrid()) {
     m_options |= ReadGrid;
-    if (moves) {
-      view.grid = SnapGrid(placed.extent, placed.CellWidth(), placed.CellHeight(), placed.reference, 0.6);
-      info->put_NativeSpatialReference(placed.reference);
-      info->put_NativeExtent(MakeEnvelope(placed.extent, placed.reference));
-    }
   } else {
     info->get_LODInfos(&levels);
   }

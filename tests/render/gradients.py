@@ -33,6 +33,10 @@ def check_pixels():
                                     f"DenominatorUnit={unit}")
             assert out.dtype == ("f8" if kind == "f8" else "f4") and (valid_out == valid).all(), (kind, dimension)
             np.testing.assert_array_equal(out[..., valid], np.asarray(want, out.dtype)[..., valid], f"{kind} {dimension}")
+        # South is south, also where the file begins there.
+        path = write("south.tif", values[::-1], valid[::-1], (500000, 10, 0, 5200000 - 10 * ROWS, 0, 10))
+        out, _ = render("Gradient", "out.tif", f"Raster={path}", "GradientDimension=Y")
+        np.testing.assert_array_equal(out[valid], y.astype(out.dtype)[valid], kind)
 
 
 def check_degrees():

@@ -113,6 +113,12 @@ def check_control_points():
     for kind, options in (dict(type="PolynomialTransform", order=3), dict(polynomialOrder=3)), \
                          (dict(type="SplineTransform"), dict(tps=True)):
         check_places(kind, ["GeodataXform=" + json.dumps(points | kind)], source, **options)
+    # Formulas stay on the cells that the rasters share, whatever they do to the image first.
+    coarse = write("coarse.tif", np.ones((20, 30), "u1"), placement=(500500, 50, 0, 5000000, 0, -50))
+    for expression in "A + B", "A + 2 * B", "con(B > 1, A, 0)":
+        out, _ = render("RasterCalculator", "out.tif", f"Rasters={json.dumps([coarse, source])}", "InputNames=A,B",
+                        f"Expression={expression}", "CellsizeType=First")
+        assert out.shape[-2:] == (20, 30), expression
 
 
 def check_coarse():
