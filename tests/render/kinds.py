@@ -39,6 +39,8 @@ steep = np.hypot(*np.gradient(relief))
 flow = 2 ** ((np.arctan2(*np.gradient(rough(4, 2.6))) + np.pi) * 4 / np.pi).astype(int).clip(0, 7)
 years = np.stack([np.where(rough(10 + year, 1.7) > 0.7, 20, cover) for year in range(5)])
 parcels = random.permutation(60000)[:SIDE * SIDE // 64].reshape(SIDE // 8, -1).repeat(8, 0).repeat(8, 1)
+blocks = np.arange(SIDE) // 8
+numbered = blocks[:, None] * (SIDE // 8) + blocks + 1  # in the order of their places
 quality = classes([21824, 21888, 22280, 23888, 30048, 54596])
 clouds, burnt = light > 0.6, np.where(rough(5, 2) > 0.75, classes([190, 198, 214, 230, 251]), 0)
 photo = np.stack([(0.7 * light + 0.3 * rough(20 + band, 1.4)) * 255 for band in range(4)])
@@ -102,6 +104,7 @@ CODES = [
     ("three masks", "u1", [clouds, relief > 0.6, rough(7) > 0.7]), ("a mask of few pixels", "u1", rough(8, 1.9) > 0.93),
     ("days of fires", "i2", burnt), ("bits of quality", "u2", quality), ("directions of flow", "u1", flow),
     ("directions of flow", "i4", flow), ("parcels", "u2", parcels), ("parcels", "i4", parcels * 1001),
+    ("parcels", "u2", numbered), ("roads", "u1", np.add(*np.mgrid[:SIDE, :SIDE * 2:2]) % 90 < 2),
     ("soils", "u2", classes(random.integers(1, 9999, 40), 2)), ("countries", "u1", classes(range(1, 60), 3, 2.5)),
     ("scenes with their classes", "u2", [*photo * 30, classes(range(1, 12), 4)],
      lambda path: names(path, "B2", "B3", "B4", "B8", "SCL"), 4),
@@ -149,6 +152,15 @@ def check(rows, are_codes):
         return [(name, kind) for name, kind, means in found if means.result() == are_codes]
 
 
+def check_formulas():
+    """Coarser classes, which a quotient makes of fine ones, are none of those between."""
+    fine = write("fine.tif", corine.astype("u2"))
+    out, _ = render("RasterCalculator", "coarse.tif", f"Rasters={json.dumps([fine])}", "InputNames=a", "Expression=int(a/100)",
+                    "--size", str(SMALL), str(SMALL))
+    at = ((np.arange(SMALL) + 0.5) * SIDE / SMALL).astype(int)
+    assert (out == corine[np.ix_(at, at)] // 100).all()
+
+
 def check_parts():
     """A flat tile beside a hilly one, and a dry month between wet ones, hold what the others do."""
     flat = np.where(rough(14) > 0.5, 10, 0).astype("i2")
@@ -162,6 +174,7 @@ def check_parts():
     assert len(np.unique(out[1])) > 2
 
 
+check_formulas()
 check_parts()
 wrong = check(CODES, True), check(MEASUREMENTS, False)
 assert wrong == ([], []), wrong

@@ -78,6 +78,18 @@ both = json.dumps({"rasterFunction": "CompositeBand", "rasterFunctionArguments":
 found, said = run("NDVI", f"Raster={both}", "ScientificOutput=true")
 assert np.abs(found - NDVI).max() < 0.01 and not said, said
 
+# Bright bands and scenes show less of an offset than dark ones, so none is put on them beside these.
+bright, dark = (store(f"T33TWM_20150711T100031_{name}.tif", [], REFLECTANCE[band] + more, *TIMES_10000, "u2")
+                for name, band, more in (("B08", 3, 0.12), ("B04", 2, 0)))
+found, said = run("Arithmetic", f"Raster={bright}", f"Raster2={dark}", "Operation=Difference")
+assert np.abs(found / 1e4 - (REFLECTANCE[3] + 0.12 - REFLECTANCE[2])).max() < 0.01 and not said, said
+
+# Over water, a product's own numbers fall a little below 0.
+lake = np.where(GROUND == 1, -0.015, REFLECTANCE[3])
+own = store(LANDSAT + ".tif", SURFACE, np.stack([*REFLECTANCE[:3], lake]), *PACKED, "u2")
+found, said = run("Reflectance", f"Raster={own}", "Albedo=true")
+assert np.abs(found[:3] - REFLECTANCE[:3]).max() < 0.01 and not said, said
+
 # ---- MODIS and VIIRS state scales, and some of their products divide by them. HDF4 takes offsets from stored numbers.
 
 STORED = np.arange(12, dtype="i2").reshape(3, 4) * 100
