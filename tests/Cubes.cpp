@@ -28,15 +28,9 @@ class CubeInMemory final : public BasicRasterDataset {
   }
 
   // What else there is to know about the slices, the first one says for all.
-  HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
-    const Variant* const own = m_properties.Find(View(name));
-    return own ? VariantCopy(out, *own) : First().GetProperty(name, out);
-  }
-  HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override {
-    return First().GetAllProperties(names, values);
-  }
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {
-    return First().GetBandProperty(name, band, out);
+    const Variant* const own = band == wholeRaster ? m_properties.Find(View(name)) : nullptr;
+    return own ? VariantCopy(out, *own) : First().GetBandProperty(name, band, out);
   }
   HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) override {
     return First().GetAllBandProperties(band, names, values);
@@ -44,7 +38,8 @@ class CubeInMemory final : public BasicRasterDataset {
   String BandName(std::int32_t index) const override { return First().BandName(index); }
   ComPtr<IUnknown> AttributeTable() const override { return First().AttributeTable(); }
   ComPtr<IUnknown> Colormap() const override { return First().Colormap(); }
-  HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
+  HRESULT SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) override {
+    if (band != wholeRaster) return E_NOTIMPL;
     m_properties.Put(View(name), value);
     return S_OK;
   }

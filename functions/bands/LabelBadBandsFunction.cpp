@@ -104,7 +104,7 @@ class LabelBadBandsObject final : public FunctionObject<LabelBadBandsFunction> {
   HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) override {
     if (!names || !values) return E_POINTER;
     const auto bound = Bound();
-    if (!bound || band < 0 || band >= bound->BandCount()) return E_INVALIDARG;
+    if (band != wholeRaster && (!bound || band < 0 || band >= bound->BandCount())) return E_INVALIDARG;
     return FunctionObject::GetAllBandProperties(band, names, values);
   }
 };

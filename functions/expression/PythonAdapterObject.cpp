@@ -49,59 +49,38 @@ HRESULT PythonAdapterObject::get_RasterInfo(IRasterInfo3** out) {
 
 // ---- key properties, which the class may change
 
-namespace {
-
-HRESULT ChainMetadata(HRESULT result, TextView name) {
-  return Failed(result) ? ChainError(result == E_PYTHON ? result : E_PYTHON_KEY_METADATA, name, {}) : result;
-}
-
-}  // namespace
-
-HRESULT PythonAdapterObject::UpdateOne(const char16_t* name, std::int32_t band, VARIANT* value) const {
-  return Guard([&]() -> HRESULT {
-    const ComPtr<IPropertySet> set = MakePropertySet();
-    const String names[] = {String(View(name))};
-    if (!IsEmpty(*value)) set->SetProperty(name, *value);
-    RETURN_IF_FAILED(ChainMetadata(Module()->UpdateKeyMetadata(MakeStringArray(names), band, set), m_name));
-    VariantClear(value);
-    return set->GetProperty(name, value);
-  });
-}
-
-HRESULT PythonAdapterObject::GetProperty(const char16_t* name, VARIANT* out) {
-  if (!name || !out) return E_POINTER;
-  const HRESULT found = FunctionObject::GetProperty(name, out);
-  if (Failed(found) || !Module() || EqualNoCase(name, u"InputRasterInfo")) return found;
-  return UpdateOne(name, -1, out);
+HRESULT PythonAdapterObject::UpdateKeys(IStringArray* names, std::int32_t band, IPropertySet* set) const {
+  const HRESULT result = Module()->UpdateKeyMetadata(names, band == wholeRaster ? -1 : band, set);
+  return Failed(result) ? ChainError(result == E_PYTHON ? result : E_PYTHON_KEY_METADATA, m_name, {}) : result;
 }
 
 HRESULT PythonAdapterObject::GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) {
   if (!name || !out) return E_POINTER;
   const HRESULT found = FunctionObject::GetBandProperty(name, band, out);
-  return Failed(found) || !Module() ? found : UpdateOne(name, band, out);
-}
-
-HRESULT PythonAdapterObject::UpdateAll(std::int32_t band, HRESULT found, IStringArray** names,
-                                       IVariantArray** values) const {
-  if (Failed(found) || !Module()) return found;
+  const bool isFixed = band == wholeRaster && EqualNoCase(name, u"InputRasterInfo");
+  if (Failed(found) || !Module() || isFixed) return found;
   return Guard([&]() -> HRESULT {
     const ComPtr<IPropertySet> set = MakePropertySet();
-    for (const auto& [name, value] : ValuesOf(*names, *values)) set->SetProperty(name.c_str(), value);
-    RETURN_IF_FAILED(ChainMetadata(Module()->UpdateKeyMetadata(nullptr, band, set), m_name));
-    const ComPtr<IStringArray> earlierNames = ComPtr<IStringArray>::Attach(std::exchange(*names, nullptr));
-    const ComPtr<IVariantArray> earlierValues = ComPtr<IVariantArray>::Attach(std::exchange(*values, nullptr));
-    return HandOut(ValuesOf(set), names, values);
+    const String names[] = {String(View(name))};
+    if (!IsEmpty(*out)) set->SetProperty(name, *out);
+    RETURN_IF_FAILED(UpdateKeys(MakeStringArray(names), band, set));
+    VariantClear(out);
+    return set->GetProperty(name, out);
   });
-}
-
-HRESULT PythonAdapterObject::GetAllProperties(IStringArray** names, IVariantArray** values) {
-  if (!names || !values) return E_POINTER;
-  return UpdateAll(-1, FunctionObject::GetAllProperties(names, values), names, values);
 }
 
 HRESULT PythonAdapterObject::GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) {
   if (!names || !values) return E_POINTER;
-  return UpdateAll(band, FunctionObject::GetAllBandProperties(band, names, values), names, values);
+  const HRESULT found = FunctionObject::GetAllBandProperties(band, names, values);
+  if (Failed(found) || !Module()) return found;
+  return Guard([&]() -> HRESULT {
+    const ComPtr<IPropertySet> set = MakePropertySet();
+    for (const auto& [name, value] : ValuesOf(*names, *values)) set->SetProperty(name.c_str(), value);
+    RETURN_IF_FAILED(UpdateKeys(nullptr, band, set));
+    const ComPtr<IStringArray> earlierNames = ComPtr<IStringArray>::Attach(std::exchange(*names, nullptr));
+    const ComPtr<IVariantArray> earlierValues = ComPtr<IVariantArray>::Attach(std::exchange(*values, nullptr));
+    return HandOut(ValuesOf(set), names, values);
+  });
 }
 
 // ---- features

@@ -12,16 +12,6 @@ namespace {
 
 constexpr const char16_t* fileList = u"_FileList";
 
-HRESULT HandOutMerged(IPropertySet* own, const NamedValues& ofInput, IStringArray** names, IVariantArray** values) {
-  NamedValues all = ValuesOf(own);
-  all.Merge(ofInput);
-  return HandOut(all, names, values);
-}
-
-bool Holds(IPropertySet* set, const char16_t* name, VARIANT* out) {
-  return set && set->GetProperty(name, out) == S_OK && !IsEmpty(*out);
-}
-
 }  // namespace
 
 // ---- binding
@@ -101,13 +91,6 @@ HRESULT RasterInfoObject::LoadProperties(IPropertySet* set) {
 
 // ---- key properties
 
-ComPtr<IPropertySet> RasterInfoObject::BandSet(std::int32_t band) const {
-  ComPtr<IUnknown> set;
-  if (const auto sets = ObjectOf<IArray>(PropertyOf(m_properties, c_name_BandProperties)))
-    sets->get_Element(band, &set);
-  return set.Query<IPropertySet>();
-}
-
 // An empty set for each band of the output.
 void RasterInfoObject::MakeBandSets() {
   const auto sets = Create<IArray>(CLSID_ArgumentArray);
@@ -120,14 +103,15 @@ void RasterInfoObject::MakeBandSets() {
 }
 
 void RasterInfoObject::SnapshotKeyProperties() {
-  const auto fill = [](IPropertySet& set, const NamedValues& values) {
-    for (const auto& [name, value] : values) set.SetProperty(name.c_str(), value);
+  const auto fill = [&](std::int32_t band, const ComPtr<IPropertySet>& set) {
+    for (const auto& [name, value] :
+         Listed([&](auto... lists) { return BasicFunction::GetAllBandProperties(band, lists...); }))
+      set->SetProperty(name.c_str(), value);
   };
   m_properties = MakePropertySet();
-  fill(*m_properties, Listed([&](auto... lists) { return BasicFunction::GetAllProperties(lists...); }));
+  fill(wholeRaster, m_properties);
   MakeBandSets();
-  for (std::int32_t band = 0; const ComPtr<IPropertySet> set = BandSet(band); ++band)
-    fill(*set, Listed([&](auto... lists) { return BasicFunction::GetAllBandProperties(band, lists...); }));
+  for (std::int32_t band = 0; const ComPtr<IPropertySet> set = OwnSet(band); ++band) fill(band, set);
 }
 
 // No TIFF has so many overviews. Such a number says that its levels are made up as they are read.
@@ -141,56 +125,31 @@ bool RasterInfoObject::HasNoRealPyramid() const {
   return level >= impossibleLevel && EqualNoCase(format, u"TIFF");
 }
 
-HRESULT RasterInfoObject::GetProperty(const char16_t* name, VARIANT* out) {
-  if (View(name).empty()) return E_INVALIDARG;
-  if (!out) return E_POINTER;
-  if (Holds(m_properties, name, out)) return S_OK;
-  if (EqualNoCase(name, c_name_RealPyramidLevel) && HasNoRealPyramid()) return VariantCopy(out, Variant(0));
-  return BasicFunction::GetProperty(name, out);
-}
-
-HRESULT RasterInfoObject::SetProperty(const char16_t* name, const VARIANT& value) {
-  if (View(name).empty()) return E_INVALIDARG;
-  return Guard([&] {
-    if (!m_properties) m_properties = MakePropertySet();
-    return m_properties->SetProperty(name, value);
-  });
-}
-
-HRESULT RasterInfoObject::RemoveProperty(const char16_t* name) {
-  if (View(name).empty()) return E_INVALIDARG;
-  if (m_properties) m_properties->RemoveProperty(name);
-  return BasicFunction::RemoveProperty(name);
-}
-
-HRESULT RasterInfoObject::GetAllProperties(IStringArray** names, IVariantArray** values) {
-  if (!names || !values) return E_POINTER;
-  return Guard([&] {
-    const NamedValues ofInput = Listed([&](auto... lists) { return BasicFunction::GetAllProperties(lists...); });
-    return HandOutMerged(m_properties, ofInput, names, values);
-  });
-}
-
 HRESULT RasterInfoObject::GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) {
   if (View(name).empty()) return E_INVALIDARG;
   if (!out) return E_POINTER;
-  return Guard(
-      [&] { return Holds(BandSet(band), name, out) ? S_OK : BasicFunction::GetBandProperty(name, band, out); });
+  return Guard([&]() -> HRESULT {
+    if (const auto own = OwnSet(band); own && own->GetProperty(name, out) == S_OK && !IsEmpty(*out)) return S_OK;
+    if (band == wholeRaster && EqualNoCase(name, c_name_RealPyramidLevel) && HasNoRealPyramid())
+      return VariantCopy(out, Variant(0));
+    return BasicFunction::GetBandProperty(name, band, out);
+  });
 }
 
 HRESULT RasterInfoObject::SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) {
   if (View(name).empty()) return E_INVALIDARG;
   return Guard([&] {
     if (!m_properties) m_properties = MakePropertySet();
-    if (!ObjectOf<IArray>(PropertyOf(m_properties, c_name_BandProperties))) MakeBandSets();
-    const ComPtr<IPropertySet> set = BandSet(band);
+    if (band != wholeRaster && !ObjectOf<IArray>(PropertyOf(m_properties, c_name_BandProperties))) MakeBandSets();
+    const ComPtr<IPropertySet> set = OwnSet(band);
     return set && Succeeded(set->SetProperty(name, value)) ? S_OK : S_FALSE;
   });
 }
 
 HRESULT RasterInfoObject::RemoveBandProperty(const char16_t* name, std::int32_t band) {
+  if (View(name).empty()) return E_INVALIDARG;
   return Guard([&] {
-    if (const ComPtr<IPropertySet> set = BandSet(band)) set->RemoveProperty(name);
+    if (const ComPtr<IPropertySet> set = OwnSet(band)) set->RemoveProperty(name);
     return BasicFunction::RemoveBandProperty(name, band);
   });
 }
@@ -198,9 +157,9 @@ HRESULT RasterInfoObject::RemoveBandProperty(const char16_t* name, std::int32_t 
 HRESULT RasterInfoObject::GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) {
   if (!names || !values) return E_POINTER;
   return Guard([&] {
-    const NamedValues ofInput =
-        Listed([&](auto... lists) { return BasicFunction::GetAllBandProperties(band, lists...); });
-    return HandOutMerged(BandSet(band), ofInput, names, values);
+    NamedValues all = ValuesOf(OwnSet(band));
+    all.Merge(Listed([&](auto... lists) { return BasicFunction::GetAllBandProperties(band, lists...); }));
+    return HandOut(all, names, values);
   });
 }
 

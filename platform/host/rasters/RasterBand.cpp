@@ -90,9 +90,7 @@ HRESULT BasicRasterBand::get_PropertySet(IPropertySet** out) {
   *out = nullptr;
   ComPtr<IPropertySet> all;
   RETURN_IF_FAILED(Ask(&IDataset::get_PropertySet, &all));
-  ComPtr<IUnknown> element;
-  if (const auto sets = ObjectOf<IArray>(PropertyOf(all, c_name_BandProperties))) sets->get_Element(m_index, &element);
-  const auto own = element.Query<IPropertySet>();
+  const ComPtr<IPropertySet> own = SetOfBand(all, m_index);
   return own ? HandOut(own, out) : E_FAIL;
 }
 

@@ -309,16 +309,15 @@ HRESULT NativeRasterDataset::ReadPixels(std::int64_t column, std::int64_t row, c
   return raster.Read(column, row, block);
 }
 
-HRESULT BasicRasterDataset::GetProperty(const char16_t*, VARIANT* out) {
-  VariantClear(out);
-  return S_FALSE;
-}
-HRESULT BasicRasterDataset::GetAllProperties(IStringArray** names, IVariantArray** values) {
-  return HandOut(NamedValues(), names, values);
-}
 HRESULT BasicRasterDataset::GetBandProperty(const char16_t*, std::int32_t, VARIANT* out) {
   VariantClear(out);
   return S_FALSE;
+}
+
+ComPtr<IPropertySet> SetOfBand(IPropertySet* properties, std::int32_t band) {
+  ComPtr<IUnknown> set;
+  if (const auto sets = ObjectOf<IArray>(PropertyOf(properties, c_name_BandProperties))) sets->get_Element(band, &set);
+  return set.Query<IPropertySet>();
 }
 
 bool IsFunctionDatasetFile(TextView path) {

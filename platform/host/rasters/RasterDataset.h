@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <limits>
 #include <mutex>
 #include <string>
 
@@ -119,18 +120,27 @@ struct IRasterBandCollection : Interface<> {
 };
 
 // Named facts about a raster and its bands, like "SensorName" and "Wavelength"; a missing one is S_FALSE and empty. The
-// lists are parallel; without an entry they are empty, and the answer is S_FALSE.
+// lists are parallel; without an entry they are empty, and the answer is S_FALSE. Own classes answer for the raster as
+// for a band of this number; foreign ones do not know it.
+inline constexpr std::int32_t wholeRaster = std::numeric_limits<std::int32_t>::min();
 struct IRasterKeyProperties : Interface<> {
   static constexpr GUID iid = "01002227-F833-40AA-A0C9-429EA383C51F"_guid;
-  virtual HRESULT GetProperty(const char16_t* name, VARIANT* out) = 0;
-  virtual HRESULT SetProperty(const char16_t* name, const VARIANT& value) = 0;
-  virtual HRESULT RemoveProperty(const char16_t* name) = 0;
-  virtual HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) = 0;
+  virtual HRESULT GetProperty(const char16_t* name, VARIANT* out) { return GetBandProperty(name, wholeRaster, out); }
+  virtual HRESULT SetProperty(const char16_t* name, const VARIANT& value) {
+    return SetBandProperty(name, wholeRaster, value);
+  }
+  virtual HRESULT RemoveProperty(const char16_t* name) { return RemoveBandProperty(name, wholeRaster); }
+  virtual HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) {
+    return GetAllBandProperties(wholeRaster, names, values);
+  }
   virtual HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) = 0;
   virtual HRESULT SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) = 0;
   virtual HRESULT RemoveBandProperty(const char16_t* name, std::int32_t band) = 0;
   virtual HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) = 0;
 };
+
+// Among properties that somebody has put on a raster, those of a band: a list under "BandProperties" has them. Or null.
+ComPtr<IPropertySet> SetOfBand(IPropertySet* properties, std::int32_t band);
 
 // Columns and rows of smaller versions of a dataset, from fine to coarse.
 using Overviews = std::vector<std::pair<std::int32_t, std::int32_t>>;
@@ -370,15 +380,11 @@ class BasicRasterDataset
   HRESULT get_RadarProperties(IRadarAdapter** out) override;
   HRESULT GetRadarPropertiesEx(IUnknown* input, IRadarAdapter2** out) override;
   HRESULT get_RadarAdapter(IRadarAdapter** out) override;
-  HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
-  HRESULT SetProperty(const char16_t*, const VARIANT&) override { return E_NOTIMPL; }
-  HRESULT RemoveProperty(const char16_t*) override { return S_FALSE; }
-  HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override;
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override;
   HRESULT SetBandProperty(const char16_t*, std::int32_t, const VARIANT&) override { return E_NOTIMPL; }
   HRESULT RemoveBandProperty(const char16_t*, std::int32_t) override { return S_FALSE; }
   HRESULT GetAllBandProperties(std::int32_t, IStringArray** names, IVariantArray** values) override {
-    return GetAllProperties(names, values);
+    return HandOut(NamedValues(), names, values);
   }
 
  protected:

@@ -13,8 +13,9 @@ namespace tovi {
 
 // What a function's class and its last Bind have said about key properties.
 struct KeyProperties {
-  NamedValues own;                                 // an empty one hides that of the input
-  std::map<std::int32_t, NamedValues> ownOfBands;  // that are no facts
+  // Of the raster and its bands, but for facts. An empty one of the raster's hides that of the input.
+  std::map<std::int32_t, NamedValues> own;
+  const Variant* FindOwn(TextView name, std::int32_t band = wholeRaster) const;
   // What is known of a band is what is known of its source, but for what the function makes untrue and states itself.
   bool losesMeaning = false;  // the numbers mean something else
   bool losesLight = false;    // the band sees other light, or none
@@ -26,7 +27,7 @@ struct KeyProperties {
 
   const ComPtr<Raster>& Source() const { return source ? *source : described; }
   BasicRasterDataset* SourceDataset() const { return Source() ? Source()->view.Dataset() : nullptr; }
-  BandOf SourceBand(std::int32_t band) const;
+  BandOf SourceBand(std::int32_t band) const;  // or the whole source
   void PutStated(std::int32_t band, BandFacts& facts) const;
   // Whether all pixels of the output are the source's, so that they lie within its footprint.
   bool LieWithinSource() const;

@@ -83,13 +83,13 @@ void OutputFacts::ForgetClasses() {
 }
 
 void OutputFacts::ForgetKeyProperty(TextView name) {
-  if (!m_keyProperties.own.Find(name)) m_keyProperties.own.Put(name, {});
+  if (!m_keyProperties.FindOwn(name)) DefineKeyProperty(name, {});
   for (const CubeVariable& variable : Variables())  // files of series state such facts of a variable
     variable.properties.Set()->RemoveProperty(String(name).c_str());
 }
 
 void OutputFacts::DefineBandProperty(std::int32_t band, TextView name, Variant value) {
-  if (!BandFacts::Has(name)) return m_keyProperties.ownOfBands[band].Put(name, std::move(value));
+  if (!BandFacts::Has(name)) return m_keyProperties.own[band].Put(name, std::move(value));
   m_keyProperties.stated[band].push_back([name = String(name), value](BandFacts& facts) { facts.Put(name, value); });
 }
 
@@ -130,7 +130,7 @@ void OutputFacts::DefineShades(PixelRange range) {
 }
 
 void OutputFacts::DefineProcessingHistory(const Input& input, const char16_t* step, IPropertySet* settings) {
-  const Variant* defined = m_keyProperties.own.Find(c_name_ProcessingHistory);  // by an earlier step of this Bind
+  const Variant* defined = m_keyProperties.FindOwn(c_name_ProcessingHistory);  // by an earlier step of this Bind
   const auto earlier = ObjectOf<IPropertySet>(defined ? *defined : input.raster->Property(c_name_ProcessingHistory));
   const ComPtr<IPropertySet> history = MakePropertySet();
   if (earlier)

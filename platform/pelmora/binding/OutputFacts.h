@@ -19,7 +19,7 @@ class OutputFacts {
 
   // Before Describe or after. The output has the key properties defined here, then those of the described input.
 
-  void DefineKeyProperty(TextView name, Variant value) { m_keyProperties.own.Put(name, std::move(value)); }
+  void DefineKeyProperty(TextView name, Variant value) { m_keyProperties.own[wholeRaster].Put(name, std::move(value)); }
   // That of the input is not true for the output; one that the function defines is.
   void ForgetKeyProperty(TextView name);
   // What is known of a band, in place of what its source says: State(0, &BandFacts::unit, u"m").

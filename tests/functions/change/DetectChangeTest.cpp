@@ -58,7 +58,9 @@ struct Compressed final : BasicRasterDataset {
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
     return dataset->ReadPixels(column, row, raster, block);
   }
-  HRESULT GetProperty(const char16_t* name, VARIANT* out) override { return dataset->GetProperty(name, out); }
+  HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {
+    return band == wholeRaster ? dataset->GetProperty(name, out) : BasicRasterDataset::GetBandProperty(name, band, out);
+  }
   HRESULT get_RasterInfo(IRasterInfo3** out) override {
     const HRESULT result = BasicRasterDataset::get_RasterInfo(out);
     return Succeeded(result) ? (*out)->put_CompressionQuality(1000) : result;
