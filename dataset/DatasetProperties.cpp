@@ -104,7 +104,7 @@ HRESULT FunctionRasterDataset::SetBandProperty(const char16_t* name, std::int32_
   RETURN_IF_FAILED(get_PropertySet(&all));
   if (band == wholeRaster) return all->SetProperty(name, value);
   return Guard([&] {
-    if (IsEmpty(PropertyOf(all, c_name_BandProperties))) {
+    if (!ObjectOf<IArray>(PropertyOf(all, c_name_BandProperties))) {
       const ComPtr<IArray> sets = MakeObjectArray();
       for (std::int32_t i = 0; i < m_about.bandCount; ++i) sets->Add(MakePropertySet());
       all->SetProperty(c_name_BandProperties, Variant(sets));
