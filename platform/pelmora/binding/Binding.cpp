@@ -413,8 +413,11 @@ bool Binding::IsMadeOfBytes() const {
 }
 
 Promise Binding::Conclude(PointPair tileSize) {
-  Promise promise{
-      .numbers = m_output.numbers, .cells = CellsOfOutput(), .pixelType = PixelType(), .narrow = TypeWithoutRoom()};
+  Promise promise;
+  promise.numbers = m_output.numbers;
+  promise.cells = CellsOfOutput();
+  promise.pixelType = PixelType();
+  promise.narrow = TypeWithoutRoom();
   promise.judges = WhatIsJudged();
   if (promise.judges > Judges::Joins && ResamplesInputs()) {
     if (m_output.cells == Cells::OfReader) promise.cells = Cells::Own;

@@ -267,7 +267,9 @@ HRESULT BasicFunction::ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeo
 
 Promise PromiseOf(IRasterFunction* function) {
   if (const auto own = Query<BasicFunction>(function)) return own->Promised();
-  Promise promise{.numbers = Numbers::Given, .quantities = {Quantities(1, {NumberKind::Unseen})}};
+  Promise promise;
+  promise.numbers = Numbers::Given;
+  promise.quantities = {Quantities(1, {NumberKind::Unseen})};
   ComPtr<IPnt> asked;
   if (const auto foreign = Query<IRasterFunctionImpl>(function)) foreign->get_WorkingBlockSize(&asked);
   if (const PointPair size = CoordsOf(asked); size.x >= 1 && size.y >= 1) promise.tiles = {size, true};
