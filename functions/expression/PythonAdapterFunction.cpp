@@ -1,7 +1,6 @@
 #include "functions/expression/PythonAdapterFunction.h"
 
 #include "module/ObjectMap.h"
-#include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/arguments/RasterInfoValues.h"
 #include "platform/python/PythonModules.h"
@@ -146,7 +145,9 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   RETURN_IF_FAILED(m_inputs.Describe(m_configuration, inputs));
   Input* const first = m_inputs.First();
   if (first) RETURN_IF_FAILED(binding.Describe(*first, output));
-  if (first && m_inputs.Count() > 1) NameVariable(binding);
+  // The one variable that several inputs have together is what the class makes of it.
+  if (first && m_inputs.Count() > 1 && binding.Variables().size() == 1)
+    binding.Variables()[0].properties.Put(u"description", Variant(m_className));
   if (m_byReference) binding.info->put_MaximumPyramidLevel(0);
   if (binding.PixelType() != rstUnknown) binding.info->put_PixelType(binding.PixelType());
 
@@ -166,15 +167,6 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   binding.info->get_Extent(&extent);
   if (!first) m_edge.emplace(extent, toviClippingOutside);
   return S_OK;
-}
-
-// The one variable that several inputs have together is what the class makes of it.
-void PythonAdapterFunction::NameVariable(const Binding& binding) const {
-  ComPtr<IUnknown> slices;
-  binding.info->get_MdInfo(&slices);
-  const ComPtr<MultidimensionalInfo> own = InformationOf(slices);
-  if (own && own->cube.variables.size() == 1)
-    own->cube.variables[0].properties.Put(u"description", Variant(m_className));
 }
 
 namespace {

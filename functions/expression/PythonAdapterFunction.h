@@ -39,7 +39,6 @@ class PythonAdapterFunction final : public RasterFunction {
   HRESULT BindPlaceholder(Binding& binding, const String& path);
   HRESULT CheckScalars(const Binding& binding, IArray* records) const;
   HRESULT DescribeOutput(Binding& binding, IPropertySet* arguments);
-  void NameVariable(const Binding& binding) const;
 
   HRESULT Chain(HRESULT code, HRESULT meaning) const;
   HRESULT ReadInput(const Request& request, PixelBlock& out) const;

@@ -218,11 +218,8 @@ void UnitConversionFunction::StateUnits(Binding& binding, std::int32_t to) const
     }
   }
 
-  ComPtr<IUnknown> slices;
-  binding.info->get_MdInfo(&slices);
-  const ComPtr<MultidimensionalInfo> output = InformationOf(slices);
-  for (std::size_t i = 0; output && i < output->cube.variables.size(); ++i) {
-    OwnProperties& shown = output->cube.variables[i].properties;
+  for (std::size_t i = 0; i < binding.Variables().size(); ++i) {
+    OwnProperties& shown = binding.Variables()[i].properties;
     if (!areConverted(m_variables[i])) shown.Merge(m_slices.variables[i].properties);
     else if (!name.empty()) shown.Put(c_name_MdInfo_Variable_Unit, Variant(nameOf(m_variables[i][0])));
   }

@@ -285,9 +285,7 @@ HRESULT MergeRastersFunction::PutGivenStatistics(Binding& binding) const {
   if (!statistics) return binding.Refuse(Args::Statistics, E_INVALIDARG);
   const auto histograms = ListedObjects<IRasterHistogramArray>(Args::Histogram.Value(binding.arguments));
   if (!histograms) return binding.Refuse(Args::Histogram, E_INVALIDARG);
-  std::int32_t bands = 0;
-  binding.info->get_BandCount(&bands);
-  for (std::int32_t band = 0; band < bands; ++band) {
+  for (std::int32_t band = 0; band < binding.BandCount(); ++band) {
     const auto i = static_cast<std::size_t>(band);
     if (i < statistics->size() && (*statistics)[i]) binding.info->put_Statistics(band, (*statistics)[i]);
     if (i < histograms->size() && (*histograms)[i]) binding.info->put_Histogram(band, (*histograms)[i]);

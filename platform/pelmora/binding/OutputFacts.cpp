@@ -21,9 +21,18 @@ const CubeVariable* VariableBehind(const Input& input, const MultidimensionalInf
   return slices ? slices->cube.Find(input.OwnNameOf(name)) : nullptr;
 }
 
-bool SayTheSame(const CubeVariable& a, const CubeVariable& b, const FactsTogether& attributes) {
-  return std::ranges::all_of(
-      attributes, [&](const char16_t* name) { return IsEqual(a.properties.Get(name), b.properties.Get(name)); });
+// Drops what the other variable does not say as well. Whether that is nothing.
+bool KeepCommon(const CubeVariable& variable, const CubeVariable& other) {
+  bool areAlike = true;
+  for (const FactsTogether& attributes : meaningOfVariable) {
+    if (std::ranges::all_of(attributes, [&](const char16_t* name) {
+          return IsEqual(variable.properties.Get(name), other.properties.Get(name));
+        }))
+      continue;
+    Forget(variable, attributes);
+    areAlike = false;
+  }
+  return areAlike;
 }
 
 }  // namespace
@@ -49,11 +58,15 @@ void OutputFacts::TakeAttributesOf(const Input& input, std::span<CubeVariable> v
     const MultidimensionalInfo* const slices = band.dataset ? band.dataset->About().slices.Get() : nullptr;
     for (CubeVariable& variable : variables) {
       const CubeVariable* const source = slices ? slices->cube.Find(variable.name) : nullptr;
-      const bool isAnother = band.dataset && !source;
-      for (const FactsTogether& attributes : meaningOfVariable)
-        if (isAnother || (source && !SayTheSame(variable, *source, attributes))) Forget(variable, attributes);
+      if (band.dataset) KeepCommon(variable, source ? *source : CubeVariable());
     }
   }
+}
+
+std::int32_t OutputFacts::BandCount() const {
+  std::int32_t bands = 0;
+  info->get_BandCount(&bands);
+  return bands;
 }
 
 std::span<CubeVariable> OutputFacts::Variables() const {
@@ -111,9 +124,7 @@ void OutputFacts::MakeColours() {
 }
 
 void OutputFacts::StateUnit(TextView unit) {
-  std::int32_t bands = 0;
-  info->get_BandCount(&bands);
-  for (std::int32_t band = 0; band < bands; ++band) {
+  for (std::int32_t band = 0; band < BandCount(); ++band) {
     State(band, &BandFacts::unit, String(unit));
     State(band, &BandFacts::hasLostUnit, false);
   }
@@ -121,9 +132,7 @@ void OutputFacts::StateUnit(TextView unit) {
 }
 
 void OutputFacts::DefineShades(PixelRange range) {
-  std::int32_t bands = 0;
-  info->get_BandCount(&bands);
-  for (std::int32_t band = 0; band < bands; ++band) {
+  for (std::int32_t band = 0; band < BandCount(); ++band) {
     State(band, &BandFacts::black, range.low);
     State(band, &BandFacts::white, range.high);
   }
@@ -184,11 +193,7 @@ bool OutputFacts::KeepCommonMeaning(const InputList<const Input>& inputs) {
     const ComPtr<MultidimensionalInfo> own = input->raster->Slices();
     for (const CubeVariable& variable : Variables())
       if (const CubeVariable* const source = VariableBehind(*input, own.Get(), variable.name))
-        for (const FactsTogether& attributes : meaningOfVariable) {
-          if (SayTheSame(variable, *source, attributes)) continue;
-          Forget(variable, attributes);
-          areAlike = false;
-        }
+        areAlike &= KeepCommon(variable, *source);
   }
   const JoinedFacts facts = joined.Facts();
   TakeFactsOf(facts);

@@ -16,6 +16,8 @@ class OutputFacts {
  public:
   ComPtr<IRasterInfo3> info;              // the output; after Describe, functions edit in place what Output cannot say
   ComPtr<IRasterInfo3> infoAfterFailure;  // what a host may still show about the output when the Bind fails; or null
+  std::int32_t BandCount() const;         // of the output
+  std::span<CubeVariable> Variables() const;
 
   // Before Describe or after. The output has the key properties defined here, then those of the described input.
 
@@ -66,7 +68,6 @@ class OutputFacts {
  protected:
   explicit OutputFacts(KeyProperties ofClass);
 
-  std::span<CubeVariable> Variables() const;  // of the output
   void TakeAttributesOf(const Input& input, std::span<CubeVariable> variables);
   void ForgetInVariables(std::span<const FactsTogether> attributes);
   void ForgetLight();  // the bands see other light than the input's, or none
