@@ -32,8 +32,7 @@ class ContinuumRemovalFunction final : public RasterFunction {
     if (const HRESULT result = QueryWavelengths(*m_input.raster, light); Failed(result))
       return binding.Refuse(Args::Raster, result, u"Every band needs a wavelength.");
     m_wavelengths = PlacesOf(light);
-    for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
-      if (IsBadBand(*m_input.raster, band)) m_badBands.push_back(band);
+    m_badBands = BadBandsOf(*m_input.raster);
     return binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = rstF32});
   }
 

@@ -42,9 +42,6 @@ struct ProductFacts {
   // What pixels without data hold in bands with the product's own numbers or classes. Many files do not state it.
   std::optional<double> FillOf(std::size_t band) const;
   bool statesFill = false;  // a file that tells itself what is invalid
-
- private:
-  String NameOf(std::size_t band) const;  // "" for no band of a product
 };
 
 // Nothing for an image that belongs to no product.

@@ -298,7 +298,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
                                            .picksBands = true}));
   if (m_operation->Is(Rounds | Chooses)) KeepUnit(binding, UnitOf::Choices, counted);
   if (m_operation->Is(Compares) && counted.size() == 2)
-    WarnOfDifferingUnits(binding, *counted[0]->raster, *counted[1]->raster);
+    binding.Warn(DifferingUnits(*counted[0]->raster, *counted[1]->raster));
   if (!keepsKind) return S_OK;
   const std::span choices = std::span(m_operands).subspan(firstChoice);
   const bool decidesPacked = m_operation->Is(Leads) && PackingToUndo(*first.raster, 0);

@@ -71,19 +71,13 @@ String DifferingUnits(const String& a, const String& b) {
   return NamesUnit(a) && NamesUnit(b) && !AreSameUnits(a, b) ? std::min(a, b) + u" and " + std::max(a, b) : String();
 }
 
-static String UnitsOf(const Raster& first, const Raster& other) {
+String DifferingUnits(const Raster& first, const Raster& other) {
   String units;
   for (std::int32_t band = 0; band < std::min(first.BandCount(), other.BandCount()) && units.empty(); ++band)
     units = DifferingUnits(UnitOfBand(first, band), UnitOfBand(other, band));
-  return units;
+  return UnitsThatMeet(units);
 }
-
-String DifferingUnits(const Raster& first, const Raster& other) { return UnitsThatMeet(UnitsOf(first, other)); }
 
 void WarnOfDifferingUnits(const Binding& binding, const String& both) { binding.Warn(UnitsThatMeet(both)); }
-
-void WarnOfDifferingUnits(const Binding& binding, const Raster& first, const Raster& other) {
-  WarnOfDifferingUnits(binding, UnitsOf(first, other));
-}
 
 }  // namespace tovi

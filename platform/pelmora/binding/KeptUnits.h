@@ -18,6 +18,5 @@ String DifferingUnits(const String& a, const String& b);
 void WarnOfDifferingUnits(const Binding& binding, const String& both);
 // What to say where bands of the same number state two units; else empty.
 String DifferingUnits(const Raster& first, const Raster& other);
-void WarnOfDifferingUnits(const Binding& binding, const Raster& first, const Raster& other);
 
 }  // namespace tovi

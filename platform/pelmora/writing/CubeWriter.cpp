@@ -465,10 +465,8 @@ class CubeWriter {
   // In nanometres; none when the bands do not tell them.
   static std::vector<double> WavelengthsOf(const Raster& raster) {
     std::vector<double> wavelengths;
-    for (const auto& [name, values] : PixelFactsOfBands(raster))
-      if (name == c_name_Wavelength)
-        for (const Variant& value : values)
-          if (IsNumeric(value)) wavelengths.push_back(To<double>(value));
+    for (const BandFacts& facts : raster.Facts())
+      if (facts.wavelength) wavelengths.push_back(*facts.wavelength);
     return std::ssize(wavelengths) == raster.BandCount() ? wavelengths : std::vector<double>();
   }
 
