@@ -18,7 +18,6 @@
 #include "platform/runtime/Files.h"
 #include "platform/runtime/ObjectStreams.h"
 #include "platform/vorlish/BandMeaning.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,5 @@
 // Functions of a chain that keep their results in files, and the files that a chain reads.
 #include "dataset/FunctionRasterDataset.h"
-#include "platform/host/gdal/RasterFiles.h"
-#include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/chains/Members.h"
 
 namespace tovi {

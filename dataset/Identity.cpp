@@ -1,10 +1,8 @@
 // A function dataset among others: what it is called, opened, closed and reopened, and what it tells its listeners.
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
-#include "platform/host/documents/MetadataFile.h"
 #include "platform/parallel/Edits.h"
 #include "platform/pelmora/chains/Members.h"
-#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {

@@ -1,18 +1,15 @@
 #include "apps/render/Inputs.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <set>
 
 #include "platform/host/gdal/DatasetFiles.h"
-#include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/arguments/Placeholder.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/NamedFunctions.h"

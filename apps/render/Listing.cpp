@@ -10,7 +10,6 @@
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
 #include "platform/pelmora/texts/TemplatesWithTexts.h"
-#include "platform/pelmora/texts/ValuesOfTexts.h"
 
 namespace tovi::render {
 

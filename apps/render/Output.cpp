@@ -6,7 +6,6 @@
 #include <cerrno>
 #include <cstdio>
 #include <map>
-#include <set>
 #include <span>
 
 #include "apps/render/CommandLine.h"

@@ -4,14 +4,11 @@
 #include <filesystem>
 #include <set>
 
-#include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/pelmora/arguments/ArgumentValues.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
 #include "platform/pelmora/texts/TemplatesWithTexts.h"
 #include "platform/pelmora/texts/ValuesOfTexts.h"
-#include "platform/runtime/ErrorInfo.h"
-#include "platform/runtime/FileNames.h"
 
 namespace tovi::render {
 namespace {

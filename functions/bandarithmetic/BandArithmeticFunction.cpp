@@ -13,7 +13,6 @@
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/SyntaxErrors.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -6,7 +6,6 @@
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/AssumedBands.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

@@ -7,7 +7,6 @@
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -2,9 +2,7 @@
 
 #include <cmath>
 
-#include "platform/host/rasters/SensorTransform.h"
 #include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
 

@@ -7,7 +7,6 @@
 #include "functions/change/GeometricMedian.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/host/multidimensional/SliceNames.h"
 #include "platform/parallel/LastUsed.h"
 #include "platform/pelmora/arguments/CommonChoices.h"
 #include "platform/pelmora/arguments/Opening.h"

@@ -6,7 +6,6 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/log/RasterLog.h"
-#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {

@@ -1,6 +1,5 @@
 // Converts between red, green and blue, and hue, saturation and value (Smith, "Color Gamut Transform Pairs", 1978).
 // The circle of hues has 240 units: red at 0 and 240, green at 80, blue at 160. Saturation runs from 0 to 255.
-#include <algorithm>
 
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"

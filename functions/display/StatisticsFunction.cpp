@@ -4,7 +4,6 @@
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

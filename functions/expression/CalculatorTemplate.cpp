@@ -7,7 +7,6 @@
 #include "platform/host/geometry/SpatialReference.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/runtime/SyntaxErrors.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi::RasterCalculator {
 namespace {

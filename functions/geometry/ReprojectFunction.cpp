@@ -11,7 +11,6 @@
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/Unplaced.h"
 #include "platform/pelmora/kernels/BandUnits.h"
-#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -1,5 +1,4 @@
 // Changes the cell size of a raster. The input resamples itself, unless the method sums up all cells under a pixel.
-#include "functions/geometry/Georeferencing.h"
 #include "functions/geometry/ResampleFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"

@@ -17,7 +17,6 @@
 #include "platform/pelmora/binding/RasterizingFunction.h"
 #include "platform/pelmora/kernels/PointGridding.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

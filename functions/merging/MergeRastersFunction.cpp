@@ -27,7 +27,6 @@
 #include "platform/pelmora/kernels/CommonGrid.h"
 #include "platform/pelmora/kernels/Footprint.h"
 #include "platform/pelmora/kernels/MergedStatistics.h"
-#include "platform/pelmora/log/RasterLog.h"
 
 namespace tovi {
 namespace {

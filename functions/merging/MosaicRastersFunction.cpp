@@ -25,8 +25,6 @@
 #include "platform/pelmora/catalogs/MosaicOperators.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
-#include "platform/pelmora/kernels/Directions.h"
-#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 namespace {

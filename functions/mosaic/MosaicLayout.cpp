@@ -7,6 +7,7 @@
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
 #include "platform/pelmora/catalogs/MosaicOperators.h"

@@ -8,7 +8,6 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/ImageSpaceDataset.h"
-#include "platform/host/rasters/Resample.h"
 #include "platform/pelmora/catalogs/MosaicOperators.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"

@@ -1,7 +1,6 @@
 #include "functions/multidimensional/SliceCatalog.h"
 
 #include <algorithm>
-#include <set>
 #include <span>
 
 #include "functions/multidimensional/SwathFunctionArguments.h"
@@ -11,8 +10,6 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
-#include "platform/host/multidimensional/Merging.h"
-#include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"

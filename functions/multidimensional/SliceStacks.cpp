@@ -10,7 +10,6 @@
 #include "platform/pelmora/binding/CommonPacking.h"
 #include "platform/pelmora/catalogs/Composition.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
 
 namespace tovi {

@@ -1,5 +1,4 @@
 // Two rasters as the two bands of a vector field: its parts along U and V, or magnitude and direction.
-#include <algorithm>
 
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Units.h"

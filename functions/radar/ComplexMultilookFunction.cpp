@@ -8,7 +8,6 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
-#include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

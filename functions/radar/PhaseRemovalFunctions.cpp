@@ -3,7 +3,6 @@
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/sondrel/InterferogramPhase.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

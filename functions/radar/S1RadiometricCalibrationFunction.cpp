@@ -2,7 +2,6 @@
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/sondrel/RadarCalibrator.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -6,7 +6,6 @@
 #include <limits>
 #include <vector>
 
-#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Statistics.h"
 
 namespace tovi {

@@ -14,7 +14,6 @@
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/catalogs/TablePoints.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 namespace {

@@ -10,7 +10,6 @@
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/KernelFilter.h"
 #include "platform/runtime/ServerLogger.h"
-#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 namespace {

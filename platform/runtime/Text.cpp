@@ -1,7 +1,6 @@
 #include "platform/runtime/Text.h"
 
 #include <algorithm>
-#include <array>
 #include <charconv>
 #include <clocale>
 #include <cmath>

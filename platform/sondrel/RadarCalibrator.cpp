@@ -1,7 +1,6 @@
 #include "platform/sondrel/RadarCalibrator.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 #include <optional>
 

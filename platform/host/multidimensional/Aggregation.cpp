@@ -1,7 +1,6 @@
 #include "platform/host/multidimensional/Aggregation.h"
 
 #include <algorithm>
-#include <map>
 
 #include "platform/host/documents/Json.h"
 #include "platform/runtime/Class.h"

@@ -6,7 +6,6 @@
 #include <bit>
 #include <cstdlib>
 #include <cstring>
-#include <functional>
 
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/UsableMemory.h"

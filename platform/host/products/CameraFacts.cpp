@@ -2,8 +2,6 @@
 
 #include <gdal_priv.h>
 
-#include "platform/vorlish/Names.h"
-
 namespace tovi {
 
 pugi::xml_document XmpOf(GDALDataset& frame) {

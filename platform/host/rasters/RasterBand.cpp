@@ -4,7 +4,6 @@
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/tables/Table.h"
 #include "platform/parallel/HeldLock.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 

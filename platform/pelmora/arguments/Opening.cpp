@@ -1,7 +1,6 @@
 #include "platform/pelmora/arguments/Opening.h"
 
 #include <algorithm>
-#include <map>
 
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/multidimensional/Access.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/host/multidimensional/SliceNames.h"

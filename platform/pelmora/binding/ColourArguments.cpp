@@ -2,7 +2,6 @@
 
 #include "platform/host/colour/RampJson.h"
 #include "platform/pelmora/arguments/Resolving.h"
-#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 

@@ -5,10 +5,8 @@
 
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Units.h"
-#include "platform/host/multidimensional/Merging.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/kernels/BandUnits.h"
-#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -2,12 +2,10 @@
 
 #include <algorithm>
 
-#include "platform/host/geometry/Units.h"
 #include "platform/host/products/ProductFacts.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/BandUnits.h"
-#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -11,7 +11,6 @@
 #include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Path.h"
-#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,5 @@
 #include "platform/pelmora/kernels/BandUnits.h"
 
-#include "platform/host/multidimensional/Merging.h"
-
 namespace tovi {
 
 String UnitOfBand(const Raster& raster, std::int32_t band) {

@@ -1,7 +1,5 @@
 #include "platform/pelmora/texts/ValuesOfTexts.h"
 
-#include <cmath>
-
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/rasters/Colormap.h"

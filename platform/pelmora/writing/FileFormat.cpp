@@ -7,7 +7,6 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/writing/PlainPixels.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

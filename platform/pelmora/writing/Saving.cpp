@@ -24,7 +24,6 @@
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
-#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 

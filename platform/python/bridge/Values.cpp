@@ -4,7 +4,6 @@
 
 #include "platform/host/geometry/SpatialReference.h"
 #include "platform/pelmora/arguments/Arguments.h"
-#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi::python {
 namespace {
