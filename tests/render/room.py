@@ -92,9 +92,9 @@ assert np.allclose(blurred[INSIDE], half_up(around(grey, np.mean))[INSIDE])
 shares, _ = render("Arithmetic", "shares.png", f"Raster={FOREST}", "Raster2=4", "Operation=Quotient")
 assert (shares.min(), shares.max()) == (0, 255)
 
-# Coarse cells of a map hold shares.
-coarse, _ = render("Downsample", "coarse.tif", f"Raster={STANDS}", "--size", "60", "70")
-assert coarse.dtype == np.float32 and abs(coarse.mean() - 0.4) < 0.01 and (coarse % 1 > 0).mean() > 0.9
+# Coarse cells of measurements hold means.
+coarse, _ = render("Downsample", "coarse.tif", f"Raster={PERCENTS}", "--size", "60", "70")
+assert coarse.dtype == np.float32 and abs(coarse.mean() - 50) < 1 and (coarse % 1 > 0).mean() > 0.9
 
 # A saved chain has no results that could be rounded.
 quotient = "Arithmetic", f"Raster={FOREST}", "Raster2=4", "Operation=Quotient"

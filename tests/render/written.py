@@ -157,7 +157,8 @@ def nothing_is_lost_in_silence():
     os.remove("classes.tif.aux.xml")
     render("Identity", "plain.nc", "Raster=classes.tif")
     render("Identity", "again.tif", "Raster=plain.nc")
-    palette = gdal.Open("again.tif").GetRasterBand(1).GetColorTable()
+    again = gdal.Open("again.tif")
+    palette = again.GetRasterBand(1).GetColorTable()
     assert all(palette.GetColorEntry(code)[:3] == colour for code, colour in colours.items())
 
 

@@ -312,6 +312,17 @@ bool IsThematic(GDALDataset& dataset) {
   return HoldsClasses(*dataset.GetRasterBand(1));
 }
 
+// Nobody wants that for codes.
+static bool IsAltered(GDALDataset& dataset) {
+  const char* const compression = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
+  if (compression && std::string_view(compression).ends_with("JPEG")) return true;
+  if (!std::string_view(dataset.GetDriverName()).starts_with("JP2")) return false;
+  // Who has been asked for it reads other pixels from then on.
+  const GDALDatasetUniquePtr asked(GDALDataset::Open(dataset.GetDescription(), GDAL_OF_RASTER));
+  const char* const way = asked ? asked->GetMetadataItem("COMPRESSION_REVERSIBILITY", "IMAGE_STRUCTURE") : nullptr;
+  return way && std::string_view(way) == "LOSSY";
+}
+
 NumberKind StatedKind(GDALDataset& dataset, const ProductFacts& product, std::int32_t band, const BandFacts& facts) {
   GDALRasterBand& own = *dataset.GetRasterBand(band + 1);
   for (const std::int32_t owner : {band, wholeRaster})
@@ -338,10 +349,8 @@ NumberKind StatedKind(GDALDataset& dataset, const ProductFacts& product, std::in
   // GDAL takes three or four bands of bytes for colours, unless it was told otherwise. In PNG they are.
   const bool areBytes = own.GetRasterDataType() == GDT_Byte && !EQUAL(dataset.GetDriverName(), "PNG");
   if (stated.colour == u"Gray" || (areBytes && dataset.GetRasterCount() <= 4)) stated.colour.clear();
-  const char* const compression = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
-  const bool isAltered = compression && std::string_view(compression).ends_with("JPEG");  // nobody wants that for codes
-  about.wereMeasured =
-      GDALDataTypeIsComplex(own.GetRasterDataType()) || facts.wavelength || isAltered || stated != MeaningOfNumbers();
+  about.wereMeasured = GDALDataTypeIsComplex(own.GetRasterDataType()) || facts.wavelength ||
+                       stated != MeaningOfNumbers() || IsAltered(dataset);
   return StatedKind(about);
 }
 

@@ -104,7 +104,8 @@ std::int32_t FindRole(const Raster& raster, TextView wanted, bool anyLight) {
   return isKnown ? noBand : FindColour(raster, role->name);
 }
 
-// Those of the product, and behind them those in the bands' own names.
+// Those of the product, and behind them those in the bands' own names. Files whose bands have none may count them as
+// "Band 1", "Band 2" and so on.
 std::vector<String> NumbersOfBands(const Raster& raster) {
   std::vector<String> numbers;
   for (std::int32_t band = 0; band < raster.BandCount(); ++band)

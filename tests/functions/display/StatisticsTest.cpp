@@ -3,6 +3,7 @@
 #include "functions/display/StatisticsHistogramFunctionArguments.h"
 #include "functions/display/ThresholdFunctionArguments.h"
 #include "tests/Cubes.h"
+#include "tests/functions/bands/Bands.h"
 #include "tests/functions/display/Lines.h"
 
 namespace tovi::test::lines {
@@ -75,7 +76,9 @@ TEST(FocalStatistics, NoMeanIsTakenForNoData) {
 
 TEST(FocalStatistics, TellOfRoundedMeansWhereSomebodyMaySeeIt) {
   EXPECT_NE(WarningsOf(focal, On(Line(rstU16, {{1, 2}}))).find("rounded"), std::string::npos);
-  EXPECT_EQ(WarningsOf(focal, On(Line(rstU16, {{1, 2}, {3, 4}, {5, 6}}))), "");  // an image
+  const auto image = Described(Line(rstU16, {{300, 400}, {500, 600}, {700, 900}}),
+                               {{c_name_BandName, {c_band_Red, c_band_Green, c_band_Blue}}});
+  EXPECT_EQ(WarningsOf(focal, On(image)), "");
 }
 
 TEST(FocalStatistics, DoNotClaimThoseOfTheInput) {
