@@ -11,6 +11,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/writing/Conversion.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
