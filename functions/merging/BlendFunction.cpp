@@ -114,8 +114,12 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
     if (background) LoadPixelsOrNaN(*background, isOpaque ? 0 : at.band, pixel, 1, &value);
     return isOpaque && !std::isnan(value) ? opaque : value;
   };
-  std::vector<bool> mixes;  // by band: classes have nothing between them
+  // By band: classes have nothing between them, and a raster of a single one does not show that it holds any.
+  std::vector<bool> mixes;
   for (const BandOf& band : m_foreground.raster->view.bands) mixes.push_back(!MayBeCodes(band, request.output));
+  for (std::size_t band = 0; m_background.raster && band < mixes.size(); ++band)
+    if (const std::vector<BandOf>& behindIt = m_background.raster->view.bands; band < behindIt.size())
+      mixes[band] = mixes[band] && !MayBeCodes(behindIt[band], request.output);
   const auto blend = [&](const CellsAround<double>& foreground, At at) {
     if (at.column < firstColumn || at.column > lastColumn || at.row < firstRow || at.row > lastRow)
       return ValidIf(false, 0.0);

@@ -85,6 +85,12 @@ def check_blend():
         away = (radius - np.sqrt(nearest) + 1) ** 2
         expected[row, column] = (behind[row, column] / away + mean / nearest) / (1 / away + 1 / nearest)
     assert np.abs(blended - expected).max() < 1e-4
+    # A tile of a single class does not show that it holds any, but the map behind it does.
+    cover = np.kron(RANDOM.choice([10, 20, 42, 50], (5, 5)), np.ones((8, 8))).astype("u1")
+    sea = write("sea.tif", np.full((side, side), 42, "u1"), valid, placement)
+    mixed, seen = render("Blend", "mixed.tif", f"Raster={sea}", f"BackgroundRaster={write('cover.tif', cover, None, placement)}",
+                         f"Extent={extent}")
+    assert (mixed[seen] == np.where(valid, 42, cover)[seen]).all()
 
 
 def check_silence():
