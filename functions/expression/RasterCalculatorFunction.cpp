@@ -65,7 +65,7 @@ String WhyMisread(const Token& token, const Part& left, const Part& right) {
   }
   // Beside pixels, 1 is the lowest bit, too.
   const auto isOther = [&](const Part& part, const Part& beside) {
-    const bool isBit = operation.text == u"&" && !beside.isTruth && !beside.number;
+    const bool isBit = !beside.isTruth && !beside.number;
     return part.number && *part.number != 0 && (*part.number != 1 || isBit);
   };
   if (!isOther(left, right) && !isOther(right, left)) return {};

@@ -10,6 +10,7 @@
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/AssumedBands.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/vorlish/Names.h"
 
@@ -147,11 +148,12 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   layout.slices = InformationOf(slices);
   const auto ownSlices = layout.slices ? Make<MultidimensionalInfo>(layout.slices->cube) : nullptr;
   const bool joinsSeveral = settings->maxRastersPerMosaic != 1;
+  const bool givesMeans = joinsSeveral && settings->Operator() == rstMosaicMean;
   RETURN_IF_FAILED(
       binding.Describe({.numbers = NumbersOf(settings->Operator(), layout.kinds),
                         .cells = Cells::OfReaderOnAnyMap,
                         .pixelType = layout.pixelType,
-                        .givesFractions = joinsSeveral && settings->Operator() == rstMosaicMean,
+                        .givesFractions = givesMeans && !(layout.sample && IsImage(*layout.sample)),
                         .bands = layout.bandCount,
                         .grid = layout.grid,
                         .slices = ownSlices,
@@ -159,7 +161,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                         .judges = JudgesOf(settings->Operator(), layout.shareCells && !settings->clipsToFootprint),
                         // An image without opacity is opaque where its other bands have pixels.
                         .picksBands = m_source.items->Opacity().band == noBand}));
-  if (layout.sample && joinsSeveral && settings->Operator() == rstMosaicMean) binding.WarnOfDirections(*layout.sample);
+  if (layout.sample && givesMeans) binding.WarnOfDirections(*layout.sample);
   if (layout.bandCount == 1 && AreOfInput(NumbersOf(settings->Operator()))) {
     binding.TakeClasses(layout.classes);
     m_source.items->PutClasses(layout.classes);

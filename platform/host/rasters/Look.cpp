@@ -26,23 +26,21 @@ struct Pairs {
 
 // In patches, neighbours are equal far more often than any two pixels. Where codes meet, they differ as much as any
 // two, and measurements less. So the product of both is near 1 for codes, and near 0 for measurements.
-double FindPatches(const std::vector<double>& rows, const std::vector<double>& below,
-                   const std::map<double, int>& counts) {
+double FindPatches(const std::vector<double>& lines, const std::map<double, int>& counts) {
   constexpr std::size_t prime = 7919, fewestLevels = 7;
   if (counts.size() < 3) return counts.size() < 2 ? 0 : 1;
   // The most frequent number is mostly what lies around the others, like the night around lights.
   const auto most = std::ranges::max_element(counts, {}, [](const auto& each) { return each.second; });
   Pairs neighbours{most->first}, any = neighbours;
-  for (std::size_t i = 1; i < rows.size(); ++i) {
-    neighbours.Add(rows[i - 1], rows[i]);
-    neighbours.Add(rows[i], below[i]);
-    any.Add(rows[i], rows[i * prime % rows.size()]);
+  for (std::size_t i = 1; i < lines.size(); ++i) {
+    neighbours.Add(lines[i - 1], lines[i]);
+    any.Add(lines[i], lines[i * prime % lines.size()]);
   }
   if (neighbours.unequal == 0 || any.unequal == 0) return 1;
   const double step = neighbours.steps / neighbours.unequal;
   if (counts.size() >= fewestLevels && step < 1.1) return 0;  // the heights of a plain
   // Parcels may be numbered in the order of their places, but from one to the next nothing lies between.
-  if (neighbours.unequal < 0.2 * neighbours.count && step > 2) return 1;
+  if (neighbours.unequal < 0.5 * neighbours.count && step > 3) return 1;
   return (1 - neighbours.unequal / neighbours.count * any.count / any.unequal) * (step * any.unequal / any.steps);
 }
 
@@ -59,7 +57,7 @@ bool Look::IsUnseen(std::int32_t band) const {
 }
 
 HRESULT Look::ReadRows(std::size_t band, bool& areCodes) const {
-  constexpr std::int32_t fewestBlocks = 6, mostBlocks = 48, longestRow = 1024, mostRows = 64, rowsApart = 16;
+  constexpr std::int32_t fewestBlocks = 6, mostBlocks = 48, longestRow = 1024, mostRows = 64, linesApart = 16;
   constexpr int enoughEdges = 100;      // a map that is almost empty has them in few places
   constexpr double leastOfCodes = 0.2;  // land cover has 0.5 to 1, heights and images have less than 0.1
   const BasicRasterDataset::Description& about = m_dataset.About();
@@ -79,7 +77,7 @@ HRESULT Look::ReadRows(std::size_t band, bool& areCodes) const {
     areCodes = *areMadeOfCodes;
     return S_OK;
   }
-  std::vector<double> rows, below;  // with NaN at their ends
+  std::vector<double> lines;  // rows and columns, with NaN at their ends
   std::map<double, int> counts;
   int edges = 0;
   for (int i = 0; i < (edges < enoughEdges ? mostBlocks : fewestBlocks) && !slices.empty() && !bands.empty(); ++i) {
@@ -94,7 +92,7 @@ HRESULT Look::ReadRows(std::size_t band, bool& areCodes) const {
       return std::pair(first, std::min({most, size - first, block - first % block}));
     };
     const auto [left, width] = partOf(0.8192, view.grid.columns, std::max(about.blockWidth, 1), longestRow);
-    const auto [top, height] = partOf(0.671, view.grid.rows, std::max(about.blockHeight, 1), mostRows);
+    const auto [top, height] = partOf(0.671, view.grid.rows, std::max(about.blockHeight, mostRows), mostRows);
     if (about.slices)
       view.slices = cube.DefinitionOf(slices[static_cast<std::size_t>(place(0.5497, std::ssize(slices)))]);
     view.bands = {bands[static_cast<std::size_t>(i) % bands.size()]};
@@ -102,21 +100,25 @@ HRESULT Look::ReadRows(std::size_t band, bool& areCodes) const {
     const HRESULT read = Make<Raster>(view)->Read(left, top, *block);
     if (read == E_CANCELLED) return read;
     if (Failed(read)) ClearErrors();  // whoever wants these pixels will be told
-    for (std::int32_t row = i % rowsApart; row < height && Succeeded(read); row += rowsApart) {
-      const std::size_t first = rows.size();
-      rows.resize(first + static_cast<std::size_t>(width) + 1, std::nan(""));
-      below.resize(rows.size(), std::nan(""));
-      if (row + 1 < height) LoadPixelsOrNaN(*block, 0, std::int64_t{row + 1} * width, width, &below[first]);
-      LoadPixelsOrNaN(*block, 0, std::int64_t{row} * width, width, &rows[first]);
-      for (std::size_t pixel = first; pixel + 1 < rows.size(); ++pixel) {
-        if (std::isnan(rows[pixel])) continue;
-        if (rows[pixel] != std::trunc(rows[pixel])) return S_OK;
-        ++counts[rows[pixel]];
-        if (pixel > first && rows[pixel] != rows[pixel - 1]) ++edges;
+    if (Failed(read)) continue;
+    std::vector<double> pixels(static_cast<std::size_t>(block->Count()));
+    LoadPixelsOrNaN(*block, 0, 0, block->Count(), pixels.data());
+    if (std::ranges::any_of(pixels, [](double number) { return !std::isnan(number) && number != std::trunc(number); }))
+      return S_OK;
+    const auto takeLine = [&](std::int32_t from, std::int32_t step, std::int32_t length) {
+      lines.push_back(std::nan(""));
+      for (std::int32_t pixel = 0; pixel < length; ++pixel) {
+        const double number = pixels[static_cast<std::size_t>(from + pixel * step)], before = lines.back();
+        lines.push_back(number);
+        if (std::isnan(number)) continue;
+        ++counts[number];
+        if (!std::isnan(before) && before != number) ++edges;
       }
-    }
+    };
+    for (std::int32_t row = i % linesApart; row < height; row += linesApart) takeLine(row * width, 1, width);
+    for (std::int32_t column = i % linesApart; column < width; column += linesApart) takeLine(column, width, height);
   }
-  const double patches = FindPatches(rows, below, counts);
+  const double patches = FindPatches(lines, counts);
   const bool isClear = edges >= enoughEdges && (patches < leastOfCodes / 2 || patches > leastOfCodes * 2);
   const std::size_t all = m_areCodes.size() - 1;
   areCodes = isClear || band == all || all == 1 ? patches >= leastOfCodes : At(all);
