@@ -78,7 +78,7 @@ std::optional<double> DateOf(const Raster& raster, TextView file) {
 std::optional<double> DateInName(TextView name) {
   for (const std::size_t parts : {3, 2})
     if (const auto time = FindDate(name, parts)) return time;
-  // "05.02.2020", "5feb2020" and "feb-2020"; then "02-2020", but no "S2-2020".
+  // "05.02.2020", "5feb2020" and "feb-2020"; then "02-2020" and "02_2020", but no "S2-2020" and "tile_2_2020".
   const std::vector<TextView> parts = PartsOf(name);
   for (const std::size_t count : {3, 2})
     for (std::size_t i = 0; i + count <= parts.size(); ++i) {
@@ -88,8 +88,8 @@ std::optional<double> DateInName(TextView name) {
       for (const String& date : {written, Join(words, u" ")})
         if (const auto time = SpacedDate(date) == date ? std::nullopt : TimeOf(SpacedDate(date))) return time;
       if (TimeOf(DateWithYearBehind(written, false))) return std::nullopt;  // nobody knows which one is the month
-      const bool isMonth =
-          count == 2 && written.find(u'_') == String::npos && (start == 0 || !IsLetter(name[start - 1]));
+      const bool isMonth = count == 2 && (written.find(u'_') == String::npos || words.front().size() == 2) &&
+                           (start == 0 || !IsLetter(name[start - 1]));
       if (const auto time = isMonth ? TimeOf(SpacedDate(u"1." + Join(words, u"."))) : std::nullopt) return time;
     }
   return FindDate(name, 1);

@@ -145,7 +145,7 @@ def check_band_names():
 
 def check_dated_images():
     """Images that a pattern names are a series by their dates, which only their names may tell."""
-    for number, form in enumerate(("2020-{:02}", "2020_{}", "2020-{}-1", "2020_{}_10m", "01.{:02}.2020", "{:02}-2020", "{1}-2020",
+    for number, form in enumerate(("2020-{:02}", "2020_{}", "2020-{}-1", "2020_{}_10m", "01.{:02}.2020", "{:02}-2020", "{:02}_2020", "{1}-2020",
                                    "1{1}2020")):
         for month, name in (1, "jan"), (2, "Feb"), (10, "October"):
             write(f"ndvi{number}_{form.format(month, name)}.tif", np.full((2, 2), month, "f4"))
