@@ -65,6 +65,17 @@ def check_bands_of_other_quantities():
     assert np.abs(out - expected).max() <= 0.51, np.abs(out - expected).max()
 
 
+def check_falling_numbers():
+    """The highest place is white, also where it has the least number."""
+    for kind in "u1", "i2", "f4":
+        file = gdal.Open(write("falling.tif", slope.astype(kind)), gdal.GA_Update)
+        file.GetRasterBand(1).SetScale(-0.5)
+        file.GetRasterBand(1).SetOffset(500)
+        file = None
+        out, _ = render("Identity", "falling.png", f"Raster={FOLDER}/falling.tif")
+        assert np.abs(out - shades(500 - slope / 2, 400, 475)).max() <= 0.51, kind
+
+
 def check_whole_numbers():
     """What the format can hold stays as it is, whatever else lies in the tile."""
     dark, _ = render("Identity", "dark.png", "Raster=" + write("dark.tif", slope // 14))
@@ -240,6 +251,16 @@ def check_codes():
         if values.any(): picture = gdal.Translate("", picture, format="MEM", rgbExpand="gray")
         assert (picture.ReadAsArray() == expected).all()
 
+    # Results of conditions and tables are told apart, too.
+    heights = "Raster=" + write("heights.tif", slope.astype("f4"))
+    for words, expected in ((["RasterCalculator", f"Rasters={FOLDER}/heights.tif", "InputNames=H", "Expression=H > 99"],
+                             255 * (slope > 99)),
+                            (["Remap", heights, "InputRanges=0 99 99 150 150 256", "OutputValues=1 2 3", "--type", "U8"],
+                             np.digitize(slope, [99, 150]) * 127.5)):
+        render(words[0], "few.png", *words[1:])
+        picture = gdal.Translate("", f"{FOLDER}/few.png", format="MEM", rgbExpand="gray")
+        assert np.abs(picture.ReadAsArray() - expected).max() <= 0.51, words
+
     # What somebody has made to be looked at is no code, however dark it is.
     dark = write("dark.tif", slope)
     out, _ = render("Stretch", "dark.png", f"Raster={dark}", "StretchType=MinimumMaximum", "Max=5")
@@ -286,6 +307,14 @@ def check_warnings():
         table.SetColorEntry(50, colour)
         classes.GetRasterBand(1).SetColorTable(table)
         classes = None
+    for name, opacity in ("clear.tif", 255 * (slope > 99)), ("opaque.tif", slope * 0 + 255):
+        gdal.Translate(f"{FOLDER}/{name}", write("four.tif", np.stack([slope, slope, slope, opacity]).astype("u1")),
+                       creationOptions=["PHOTOMETRIC=RGB", "ALPHA=YES"])
+    for name, ending, expected in (("clear", "jpg", True), ("clear", "bmp", True), ("clear", "png", False),
+                                   ("opaque", "jpg", False)):
+        done = subprocess.run([sys.argv[1], "Identity", f"Raster={FOLDER}/{name}.tif", "-o", f"{FOLDER}/seen.{ending}"],
+                              capture_output=True, text=True)
+        assert (".png" in done.stderr) == bool(done.stderr) == expected, (name, ending, done.stderr)
     window = "--window", "5", "5", "9", "9"
     alike, lists = f'Rasters=["{FOLDER}/classes.tif"]', f'Rasters=["{FOLDER}/classes.tif", "{FOLDER}/others.tif"]'
     for expected, *arguments in (("no valid pixel", "Identity", f"Raster={empty}"),
@@ -309,10 +338,12 @@ def check_warnings():
 check_stated_shades()
 check_other_values()
 check_bands_of_other_quantities()
+check_falling_numbers()
 check_whole_numbers()
 check_gaps_of_colours()
 check_images_that_lack_a_band()
 check_photographs()
+check_formulas_of_photographs()
 check_colours()
 check_maps()
 check_codes()

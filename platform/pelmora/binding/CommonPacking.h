@@ -12,9 +12,6 @@ namespace tovi {
 
 class Binding;
 
-// None where nothing is stated, for codes, for numbers that stand for themselves, and for those that people know as
-// they are stored.
-std::optional<Packing> PackingToUndo(const Raster& raster, std::int32_t band);
 // Whether whole numbers of the type are too small for the packed ones, but not for what these stand for.
 bool HoldsOnlyMeasured(rstPixelType type, const Raster& raster);
 // Whether a greater number stands for less.

@@ -17,6 +17,7 @@ class Picture {
 
   void Show(WrittenPixels& pixels);  // replaces the raster's numbers by those of the picture
   void Write(WrittenPixels& pixels, const std::filesystem::path& file) const;
+  std::vector<Finding> LossesOf(const WrittenPixels& pixels) const;
 
  private:
   PixelRange ShadesOf(std::int32_t band, const std::vector<Tally>& tallies) const;
@@ -26,6 +27,7 @@ class Picture {
   ComPtr<IRasterColormap> m_colormap;
   std::optional<PixelRange> m_stated;  // the values that are black and white, where the raster tells
   std::vector<PixelRange> m_shades;    // the same of each band, for this picture
+  std::vector<bool> m_fall;            // whether a greater number of the band stands for less
   std::int32_t m_colours;              // bands beside that of opacity
   bool m_hasOpacity, m_holdsClasses, m_isMadeOfBytes;
   rstPixelType m_type = rstU8;    // of the picture

@@ -223,7 +223,7 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType computed, rstPixelType ty
     plain.Remove();
   }
   if (options.tell)
-    Tell(pixels, isPicture ? std::vector<Finding>() : description.LossesIn(staging.File()), options.tell);
+    Tell(pixels, picture ? picture->LossesOf(pixels) : description.LossesIn(staging.File()), options.tell);
   staging.Deliver();
   return S_OK;
 }
