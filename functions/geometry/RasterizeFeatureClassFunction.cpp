@@ -17,6 +17,7 @@
 #include "platform/pelmora/catalogs/FeatureBounds.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Path.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -63,6 +64,7 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   HRESULT DescribeByRaster(Binding& binding) const;
   HRESULT WarnOfNumbering(const Binding& binding) const;
   HRESULT WarnOfSharedCells(const Binding& binding, const Grid& grid) const;
+  String HowToAddPoints(const Binding& binding, const Grid& grid) const;
 
   HRESULT Search(const Request& request, const PixelBlock& block, IFeatureCursor** out) const;
   HRESULT ValueOf(IFeatureRow& feature, rstPixelType type, double& out) const;
@@ -227,10 +229,34 @@ HRESULT RasterizeFeatureClassFunction::WarnOfSharedCells(const Binding& binding,
     others += points[i].second != points[first].second;
   }
   if (others * fewOf > std::ssize(points))
-    binding.Warn(FormatString(
-        u"%lld of %lld points do not count, as others lie in their cells. gdal_rasterize -add -a %s adds them.", hidden,
-        std::int64_t{std::ssize(points)}, (*m_fields)[m_classField].name));
+    binding.Warn(FormatString(u"%lld points lie under others. ", hidden) + HowToAddPoints(binding, grid));
   return S_OK;
+}
+
+// The next command on the way. gdal_rasterize takes no points from columns of a text, and puts none on another map.
+String RasterizeFeatureClassFunction::HowToAddPoints(const Binding& binding, const Grid& grid) const {
+  const Variant written = Args::FeatureClass.Value(binding.arguments);
+  const String file(written.vt == VT_BSTR ? View(written.bstrVal) : TextView(u"FILE"));
+  const bool isPlaced = IsValidSpatialReference(m_reference), isOnMap = IsValidSpatialReference(grid.reference);
+  const auto codeOf = [](ISpatialReference* reference) {
+    std::int32_t code = 0;
+    reference->get_FactoryCode(&code);
+    return code > 0 ? NumberToText(std::int64_t{code}) : String(u"CODE");
+  };
+  const std::optional<PointColumns> columns = PointColumnsOf(*m_fields);
+  if (columns && HasExtension(file, u"csv"))
+    return FormatString(
+        u"ogr2ogr%s -oo X_POSSIBLE_NAMES=%s -oo Y_POSSIBLE_NAMES=%s points.gpkg %s makes points that can be added.",
+        isPlaced || isOnMap ? u" -a_srs EPSG:" + codeOf(isPlaced ? m_reference : grid.reference) : String(),
+        (*m_fields)[columns->x].name, (*m_fields)[columns->y].name, file);
+  if (isPlaced && isOnMap && !IsSameSpatialReference(m_reference, grid.reference))
+    return FormatString(u"ogr2ogr -t_srs EPSG:%s placed.gpkg %s makes points that can be added.",
+                        codeOf(grid.reference), file);
+  const WKSEnvelope& extent = grid.extent;
+  return FormatString(u"gdal_rasterize -add -a %s -ts %lld %lld -te %s %s %s %s %s sums.tif adds them.",
+                      (*m_fields)[m_classField].name, std::int64_t{grid.columns}, std::int64_t{grid.rows},
+                      NumberToText(extent.xmin), NumberToText(extent.ymin), NumberToText(extent.xmax),
+                      NumberToText(extent.ymax), file);
 }
 
 HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {

@@ -1,5 +1,6 @@
 #!/usr/bin/python3
 """Warnings come where a result is likely wrong, and not for the same function used well. Their advice works as typed."""
+import json
 import os
 import re
 import subprocess
@@ -50,7 +51,7 @@ for name in "areas.shp", "areas.gpkg":
 sums = "Kernel=1 1 1 1 1 1 1 1 1"
 for words, reason in (
         (["RasterizeFeatureClass", "FeatureClass=people.csv", "ClassIndexField=v", "Raster=cells.tif"],
-         "39 of 60 points do not count"),
+         "39 points lie under others"),
         (["RasterizeFeatureClass", "FeatureClass=people.csv", "ClassIndexField=v", "Raster=cells.tif",
           "ResolveOverlapMethod=Largest"], ""),
         (["RasterizeFeatureClass", "FeatureClass=kinds.csv", "ClassIndexField=v", "Raster=cells.tif"], ""),
@@ -80,6 +81,22 @@ def advised(said):
     return re.search(r"\. ((?:gdal|ogr2ogr|render).*) (?:places it|gives it one)\.", said)[1].replace("CODE", "32633")
 
 
+def check_advice_on_sums():
+    """Each command leads to the next one, and the last one adds the points on the same cells."""
+    file = "people.csv"
+    for makes in "points.gpkg", "placed.gpkg", "sums.tif":
+        if makes == "placed.gpkg": gdal.VectorTranslate("far.gpkg", file, dstSRS="EPSG:4326", reproject=True)
+        said = told("RasterizeFeatureClass", f"FeatureClass={'far.gpkg' if makes == 'placed.gpkg' else file}",
+                    "ClassIndexField=v", "Raster=cells.tif")
+        typed = re.search(r"others\. (.*) (?:makes|adds)", said)[1]
+        assert makes in typed, said
+        subprocess.run(typed, shell=True, check=True, capture_output=True)
+        file = makes
+    expected = np.zeros((20, 20))
+    for i, (x, y) in enumerate(places): expected[(TOP - y) // CELL, (x - LEFT) // CELL] += i % 5
+    assert (gdal.Open("sums.tif").ReadAsArray() == expected).all()
+
+
 def check_advice(path, *words):
     """Each gets the file, or the copy that the advice made, as its last argument's value."""
     said = told(*words[:-1], words[-1] + path, mayFail=True)  # where nothing overlaps
@@ -91,6 +108,8 @@ def check_advice(path, *words):
     assert "spatial reference" not in said, (typed, said)
 
 
+check_advice_on_sums()
+
 # Files of all kinds that do not say where they lie.
 unplaced = gdal.GetDriverByName("MEM").CreateCopy("", gdal.Open(image))
 unplaced.SetProjection("")
@@ -98,6 +117,10 @@ for extension, kind in (("tif", "GTiff"), ("img", "HFA"), ("png", "PNG"), ("jpg"
     gdal.Translate(f"lost.{extension}", unplaced, format=kind, bandList=[1, 2, 3] if kind != "AAIGrid" else [1],
                    creationOptions=["WORLDFILE=YES"] if kind in ("PNG", "JPEG") else [])
     check_advice(f"lost.{extension}", "ApplyMask", "Raster=cells.tif", "MaskRaster=")
+gdal.Warp("next.tif", "cells.tif", dstSRS="EPSG:32632")
+for others, taken in (("cells.tif", "next.tif"), "WGS 84 / UTM zone 33N"), (("cells.tif", "cells.tif"), "that of the others"):
+    said = told("MosaicRasters", f"Rasters={json.dumps(['lost.asc', *others])}")
+    assert f"lost.asc has no spatial reference, and counts in {taken}." in said, said
 with netCDF4.Dataset("lost.nc", "w") as cube:
     for name, numbers in (("time", [0, 31]), ("y", TOP - 5 - 10 * np.arange(20)), ("x", LEFT + 5 + 10 * np.arange(20))):
         cube.createDimension(name, len(numbers))
