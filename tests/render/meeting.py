@@ -198,6 +198,20 @@ def check_single_maps():
                            ((normal, may), [-100]), ((monthly, mask), np.tile(months - 2, 2)):
             np.testing.assert_array_equal(anomalies(*paths), want, err_msg=str(paths))
 
+    # Rain has many names and units. Heights are none, but may be those of snow, which people are told.
+    for unit, own, count, told in (("mm", "kg m-2", 1, False), ("mm", "millimeter", 1, False), ("K", "degC", 1, False),
+                                   ("mm", "mm/month", 1, False), ("mm", "m", 12, False), ("m", "m", 1, True)):
+        with netCDF4.Dataset(numbered, "a") as file:
+            file["t"].units = unit
+        single = series("single", uniform([1]), begins[4:5])
+        with netCDF4.Dataset(single, "a") as file:
+            file["single"].units = own
+        done = subprocess.run([sys.argv[1], "ApplyMask", f"Raster={numbered}", f"MaskRaster={single}", "-o",
+                               f"{FOLDER}/slices.nc"], capture_output=True, text=True, check=True)
+        assert ("Left out are 11 of 12 times" in done.stderr) == told, (unit, own, done.stderr)
+        with netCDF4.Dataset(f"{FOLDER}/slices.nc") as file:
+            np.testing.assert_array_equal(file["t"][..., 0, 0].ravel(), months if count == 12 else [5], err_msg=own)
+
 
 def check_layouts():
     """Archives change their layout from year to year. Their files stay one series where each month has one slice."""

@@ -4,6 +4,7 @@
 #include <array>
 #include <set>
 
+#include "platform/host/geometry/Units.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/multidimensional/SourceTime.h"
@@ -350,6 +351,19 @@ std::vector<const CubeDimension*> SharedDimensions(std::span<const CubeVariable*
   return shared;
 }
 
+// Temperatures do in any unit, and rain may be that of a month or of each day in it. But metres beside millimetres are
+// heights beside rain.
+bool MeasureOneThing(TextView unit, TextView other) {
+  const std::int32_t a = ReadUnit(unit).code, b = ReadUnit(other).code;
+  return AreSameUnits(unit, other) || (IsTemperature(a) && IsTemperature(b)) || (IsLength(a) && a == b);
+}
+
+// Heights, slopes and cover have the units of some things that change from month to month, too.
+bool MayBeFixed(TextView unit) {
+  const std::int32_t code = StringToToviUnits(unit);
+  return (IsLength(code) && code != toviMillimeters) || AreSameUnits(unit, u"degree") || AreSameUnits(unit, u"%");
+}
+
 // Whether anything tells that two variables are one thing, or that they are two, like a mask of land and temperatures.
 enum class Likeness { One, Unknown, Two };
 Likeness Compare(const CubeVariable& a, const CubeVariable& b) {
@@ -358,11 +372,12 @@ Likeness Compare(const CubeVariable& a, const CubeVariable& b) {
   };
   const auto unitOf = [](const CubeVariable& variable) {
     const String unit = variable.properties.Text(c_name_MdInfo_Variable_Unit);
-    return unit == u"1" ? String() : unit;
+    return unit == u"1" || !NamesUnit(unit) ? String() : unit;
   };
   if (EqualNoCase(a.name, b.name)) return Likeness::One;
-  if (looksLikeCodes(a) != looksLikeCodes(b) || unitOf(a) != unitOf(b)) return Likeness::Two;
-  return unitOf(a).empty() ? Likeness::Unknown : Likeness::One;
+  const String unit = unitOf(a), other = unitOf(b);
+  if (looksLikeCodes(a) != looksLikeCodes(b) || !MeasureOneThing(unit, other)) return Likeness::Two;
+  return unit.empty() || MayBeFixed(unit) ? Likeness::Unknown : Likeness::One;
 }
 
 // What a map with a single date is to the means of many years beside it. One month's map belongs to its own mean, while
