@@ -39,6 +39,12 @@ HRESULT Cover(std::span<const Grid> covered, Grid& grid) {
     RETURN_IF_FAILED(Project(projected, part.reference, grid.reference));
     extent = Union(extent, projected);
   }
+  // Some count longitudes from 0, others from -180: more than one turn shows places twice.
+  constexpr double fullTurn = 360;
+  if (IsGeographic(grid.reference) && extent.Width() > fullTurn) {
+    extent.xmin = grid.extent.xmin;
+    extent.xmax = grid.extent.xmax;
+  }
   constexpr double slack = 1e-3;  // of a cell
   const double width = grid.CellWidth(), height = grid.CellHeight();
   const WKSEnvelope& first = covered.front().extent;

@@ -1,6 +1,7 @@
 #!/usr/bin/python3
 """Compares maps of the world and of the poles that `render` makes with those of gdalwarp on the same grid: each pixel
 on the globe has its value, those beyond the outline have none, and the meridian where a grid is cut open is no edge."""
+import itertools
 import json
 import os
 import sys
@@ -101,10 +102,14 @@ def check_worlds():
     part = store("part.tif", "EPSG:4326", -90, 90, 10, 9, 18)
     for rasters in worlds, worlds[::-1], [*worlds, part]:
         want = gdal.Open(rasters[0])
-        for words in ("MosaicRasters", "MosaicType=Mean"), ("MergeRasters", "MosaicOperator=Mean"), ("MergeRasters",):
-            values, valid = render(words[0], "out.tif", f"Rasters={json.dumps(rasters)}", *words[1:])
-            assert gdal.Open(f"{FOLDER}/out.tif").GetGeoTransform() == want.GetGeoTransform(), (words, rasters)
-            assert valid.all() and np.allclose(values, want.ReadAsArray(), atol=1e-6), (words, rasters)
+        for (*words,), listed in itertools.product(
+                (("MosaicRasters", "MosaicType=Mean"), ("MergeRasters", "MosaicOperator=Mean"), ("MergeRasters",),
+                 ("CompositeBand",)), (json.dumps(rasters), ";".join(rasters))):
+            values, valid = render(words[0], "out.tif", f"Rasters={listed}", *words[1:])
+            assert gdal.Open(f"{FOLDER}/out.tif").GetGeoTransform() == want.GetGeoTransform(), (words, listed)
+            assert values.shape[1:] == (18, 36), (words, listed)
+            assert np.allclose(values[:3], want.ReadAsArray(), atol=1e-6), (words, listed)
+            assert valid.all() or (words == ["CompositeBand"] and part in rasters), (words, listed)
 
 
 def check_seam():

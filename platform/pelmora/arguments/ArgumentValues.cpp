@@ -336,7 +336,8 @@ std::vector<String> RastersAt(const ArgumentRow& row, TextView path) {
     ComPtr<Raster> map;
     return Succeeded(OpenRaster(Variant(file), map)) && map->SliceCount() < 2;
   };
-  const std::vector<String> files = FilesOfList(String(path));
+  std::vector<String> files = FilesOfList(String(path));
+  if (files.empty() && !FileExists(path)) files = Split(path, u";");  // of other formats, which have no slices to join
   const bool areMaps = path.find(u';') != TextView::npos && !files.empty() && std::ranges::all_of(files, isMap);
   ComPtr<Raster> joined;
   const bool isOne = !areMaps || Succeeded(OpenRaster(Variant(path), joined));

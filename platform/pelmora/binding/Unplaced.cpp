@@ -89,6 +89,7 @@ void PlacesTogether::Add(const Raster& raster) {
   if (const Heights heights = HeightsOf(raster, about.reference); m_heights.system.empty()) m_heights = heights;
   else if (m_otherHeights.system.empty() && !heights.CountLike(m_heights)) m_otherHeights = heights;
   if (!m_reference) m_reference = about.reference;
+  m_haveOneReference = m_haveOneReference && !DifferInPlace(about.reference, m_reference);
   if (Succeeded(Project(extent, about.reference, m_reference))) m_extent = Union(m_extent, extent);
 }
 
@@ -99,8 +100,11 @@ std::vector<String> PlacesTogether::Assumptions() const {
     texts.push_back(
         FormatString(u"The images' models assume ground from %.0f m to %.0f m. DEM in Geometric puts each on its own.",
                      m_lowest, m_highest));
+  BString name;
+  if (m_reference && !m_haveOneReference) m_reference->get_Name(&name);
+  const String taken = m_haveOneReference ? u"that of the others" : String(name.Text());
   for (const Unplaced& other : m_unplaced)
-    if (m_reference) texts.push_back(WithoutReference(*other.raster, u"and counts in that of the others"));
+    if (m_reference) texts.push_back(WithoutReference(*other.raster, u"and counts in " + taken));
   return texts;
 }
 

@@ -44,7 +44,8 @@ class PlacesTogether {
   static Heights HeightsOf(const Raster& raster, ISpatialReference* reference);
 
   std::vector<Unplaced> m_unplaced;
-  ComPtr<ISpatialReference> m_reference;              // of the others
+  ComPtr<ISpatialReference> m_reference;  // of the others, or of the first of them
+  bool m_haveOneReference = true;
   WKSEnvelope m_extent;                               // and what they cover
   double m_lowest = INFINITY, m_highest = -INFINITY;  // ground that models of sensors assume
   bool m_isGroundGiven = false;                       // for one of the images, and the others take it
