@@ -40,7 +40,7 @@ double FindPatches(const std::vector<double>& lines, const std::map<double, int>
   const double step = neighbours.steps / neighbours.unequal;
   if (counts.size() >= fewestLevels && step < 1.1) return 0;  // the heights of a plain
   // Parcels may be numbered in the order of their places, but from one to the next nothing lies between.
-  if (neighbours.unequal < 0.5 * neighbours.count && step > 3) return 1;
+  if (neighbours.unequal < 0.4 * neighbours.count && step > 3) return 1;
   return (1 - neighbours.unequal / neighbours.count * any.count / any.unequal) * (step * any.unequal / any.steps);
 }
 
