@@ -27,8 +27,8 @@ void SettlePacking(GDALDataset& dataset, GDALRasterBand& band, MeaningOfNumbers&
 // The least and the greatest number, but for one pixel in a hundred, in a few places of the image. 0 mostly means that
 // there is none.
 PixelRange NumbersSeen(const Raster& image);
-// Whether many of these would be far darker than nothing, or too cold, as published. Some of a product's own are a little
-// below 0, over water and where too much haze was taken out.
+// Whether many of these would be far darker than nothing, or too cold, as published. Some of a product's own are a
+// little below 0, over water and where too much haze was taken out.
 bool ShowCopy(PixelRange seen, const Packing& published);
 // The same where only names tell the product. A few places of the image are read, but only for such bands.
 void SettleByLook(const Raster& image, std::span<BandFacts> bands);

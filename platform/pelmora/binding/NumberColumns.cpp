@@ -4,10 +4,10 @@
 #include <cmath>
 
 #include "platform/gavrinth/WhereClause.h"
-#include "platform/host/tables/WrittenColumns.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/QueryFilter.h"
+#include "platform/host/tables/WrittenColumns.h"
 
 namespace tovi {
 namespace {

@@ -148,8 +148,8 @@ TEST(ClipTest, CutsWhereverItIsRead) {
 }
 
 TEST(ClipTest, ARasterWithoutAReferenceLiesWhereTheAreaDoes) {
-  ExpectValues(Read(Apply("ClipFunction", {{u"Raster", ValueOf(Square())},
-                                           {u"ClippingGeometry", Box(1, 1, 3, 3, "EPSG:4326")}})),
+  ExpectValues(Read(Apply("ClipFunction",
+                          {{u"Raster", ValueOf(Square())}, {u"ClippingGeometry", Box(1, 1, 3, 3, "EPSG:4326")}})),
                middle);
 }
 
