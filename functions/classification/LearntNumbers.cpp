@@ -22,6 +22,10 @@ HRESULT TakeLearntPacking(const Binding& binding, const LearntPacking& learnt, c
     if (std::ranges::any_of(inputs, [](const Input* input) { return ShowsUnpackedLight(*input); }))
       binding.Warn(
           u"The model may have learnt from other numbers than these. Train it on a file that states its scale.");
+    const auto isPacked = [](const Input* input) { return input->raster && PackingToUndo(*input->raster, 0); };
+    if (std::ranges::any_of(inputs, isPacked))
+      binding.Warn(
+          u"The file is packed, and the model gets its stored numbers. Reflectance with Albedo=true unpacks them.");
     return S_OK;
   }
   std::size_t next = 0;

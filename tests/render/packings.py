@@ -520,3 +520,15 @@ check_beside_measured()
 check_suns()
 check_unstated()
 check_means()
+
+# A model that states no scale gets the stored numbers, and people hear it.
+data = gdal.Open(write("heights.tif", np.full((3, 4), 100, "i2")), gdal.GA_Update)
+data.GetRasterBand(1).SetScale(0.1)
+data = None
+model = {"FileVersion": 3, "Definitions": [{
+    "Classifier": "MaximumLikelihood", "NumberBands": 1, "RasterIsSegmented": False, "Classes": [{"ClassValue": 1}],
+    "MLC_Stats": [{"LnDet": 0, "Means": [100], "InvCovarMat": [1]}]}]}
+with open(f"{FOLDER}/model.json", "w", encoding="utf-8") as file: json.dump(model, file)
+told = subprocess.run([sys.argv[1], "Classify", f"Raster={FOLDER}/heights.tif", f"ClassifierDefinitionFile={FOLDER}/model.json",
+                       "-o", f"{FOLDER}/classes.tif"], capture_output=True, text=True, check=True).stderr
+assert "Albedo=true" in told, told
