@@ -47,6 +47,8 @@ void CopyKeyProperties(GDALDataset& from, GDALDataset& to);
 
 // A single band of classes: the file says so, or has names or colours for them.
 bool IsThematic(GDALDataset& dataset);
+// Whether the file's compression has changed its numbers, which nobody wants for codes.
+bool IsAltered(GDALDataset& dataset);
 // What the file or its product says of the numbers of a band, counted from 0.
 NumberKind StatedKind(GDALDataset& dataset, const ProductFacts& product, std::int32_t band, const BandFacts& facts);
 // Notes in a file what the numbers of its bands are, unless a reader would take them for that anyway.
