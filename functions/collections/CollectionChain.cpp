@@ -191,6 +191,23 @@ HRESULT SliceChain::Make(ComPtr<Raster>& out, std::int32_t& rasterCount) const {
 
 }  // namespace
 
+std::int32_t FullestSlice(const CollectionPlan& plan) {
+  if (!plan.output) return noSlice;
+  if (!plan.templates.aggregation) return 0;
+  const ComPtr<MultidimensionalInfo> sources = (plan.mapped ? plan.mapped : plan.collection)->Slices();
+  std::vector<std::size_t> counts;
+  for (const ItemGroup& group : plan.groups) counts.push_back(group.identifiers.size());
+  for (const Slice& slice : plan.slices) {
+    if (!sources || !plan.groups.empty()) break;
+    const SliceSelection joined = MatchSlices(sources->cube, plan.output->DefinitionOf(slice));
+    std::size_t& count = counts.emplace_back(static_cast<std::size_t>(joined.RasterCount()));
+    if (plan.stacks.CountHidden() == 0) continue;
+    for (const Slice& each : joined.Slices())
+      count += std::max<std::size_t>(plan.stacks.Of(sources->cube, each).size(), 1) - 1;
+  }
+  return static_cast<std::int32_t>(std::ranges::max_element(counts) - counts.begin());
+}
+
 HRESULT MakeSlice(const CollectionPlan& plan, std::int32_t slice, IUnknown* arguments, ComPtr<Raster>& out,
                   std::int32_t& rasterCount) {
   return SliceChain(plan, slice, arguments).Make(out, rasterCount);

@@ -31,6 +31,9 @@ struct CollectionPlan {
 
 constexpr std::int32_t noSlice = -1;  // stands for the whole collection
 
+// The slice that joins the most rasters; noSlice for an output without slices.
+std::int32_t FullestSlice(const CollectionPlan& plan);
+
 // The raster that shows a slice of the output, and how many rasters were joined for it. The variables of the templates
 // take their values from the arguments, which are given while the function is bound.
 HRESULT MakeSlice(const CollectionPlan& plan, std::int32_t slice, IUnknown* arguments, ComPtr<Raster>& out,

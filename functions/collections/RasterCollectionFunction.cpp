@@ -158,7 +158,7 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
                               ? u"The collection has no slices to aggregate. Dimensions names a column that tells "
                                 u"them apart, like one of dates."
                               : u"The collection has no slices to aggregate.");
-  RETURN_IF_FAILED(DescribeFirstSlice(binding));
+  RETURN_IF_FAILED(DescribeFullestSlice(binding));
   RasterLogMessage("RCF::Bind - successful");
   return S_OK;
 }
@@ -216,16 +216,16 @@ HRESULT RasterCollectionFunction::ClipToQuery(const Binding& binding) {
   return S_OK;
 }
 
-// All slices have the bands and the type of the first.
-HRESULT RasterCollectionFunction::DescribeFirstSlice(Binding& binding) {
-  ComPtr<Raster> first;
-  const std::int32_t slice = m_plan.output ? 0 : noSlice;
-  RETURN_IF_FAILED(MakeSlice(m_plan, slice, binding.Typed<IRasterFunctionArguments>(), first, m_rasterCount));
+// All slices have the bands and the type of the one that joins the most rasters, which has the largest sums.
+HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
+  ComPtr<Raster> fullest;
+  const std::int32_t slice = FullestSlice(m_plan);
+  RETURN_IF_FAILED(MakeSlice(m_plan, slice, binding.Typed<IRasterFunctionArguments>(), fullest, m_rasterCount));
   constexpr std::int32_t mostRasters = 10000, fewestChains = 16;  // of all chains together
   m_chains = Chains(static_cast<std::size_t>(std::max(mostRasters / std::max(m_rasterCount, 1), fewestChains)));
-  m_chains.Put(slice, first);
+  m_chains.Put(slice, fullest);
   Input shown;
-  RETURN_IF_FAILED(binding.Open(Args::RasterCollection, Variant(static_cast<IRaster*>(first)), shown));
+  RETURN_IF_FAILED(binding.Open(Args::RasterCollection, Variant(static_cast<IRaster*>(fullest)), shown));
   RETURN_IF_FAILED(
       binding.Describe(shown, {.numbers = Numbers::Some, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   const auto slices = m_plan.output ? Make<MultidimensionalInfo>(*m_plan.output) : nullptr;

@@ -34,7 +34,7 @@ class RasterCollectionFunction final : public RasterFunction {
   HRESULT ClipToQuery(const Binding& binding);
   HRESULT FindSlices(const Binding& binding, const CollectionGrouping& grouping);
   HRESULT MakeGroups(const Binding& binding, const String& field, const CubeInfo* ofItems);
-  HRESULT DescribeFirstSlice(Binding& binding);
+  HRESULT DescribeFullestSlice(Binding& binding);
   HRESULT PlaceOutput(Binding& binding) const;
 
   std::int32_t FindSlice(const SliceDefinition& asked) const;
@@ -43,7 +43,7 @@ class RasterCollectionFunction final : public RasterFunction {
 
   CollectionSource m_source;
   CollectionPlan m_plan;
-  std::int32_t m_rasterCount = 0;  // that the first slice joins
+  std::int32_t m_rasterCount = 0;  // that a slice joins at most
 
   // A reader asks for many blocks of one slice, or goes through all of them for each block.
   mutable std::mutex m_mutex;
