@@ -88,6 +88,7 @@ class ArgStatisticsFunction final : public RasterFunction {
   void GiveValuesOf(const CubeDimension& dimension);
   void DescribeValues(Binding& binding) const;
   bool GivesUndefinedClass() const;
+  bool HasMeans() const;
   void WarnOfHiddenTies(const Binding& binding) const;
   void WarnOfSharedPositions(const Binding& binding) const;
   std::int64_t StackLength() const;
@@ -116,9 +117,11 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
     WarnOfStoredLimits(binding, *m_inputs.front().raster, low, high);
   }
   RETURN_IF_FAILED(ChooseInputType(binding));
-  Output output{.numbers = Numbers::Codes, .bands = 1, .judges = Judges::Results};
+  Output output{.bands = 1, .judges = Judges::Results};
   if (!m_keepsSlices) RETURN_IF_FAILED(ChooseSlices(binding, output.slices.emplace()));
+  output.numbers = HasMeans() ? Numbers::Measured : Numbers::Codes;
   output.pixelType = OutputType();
+  binding.NameBands({u"Band_1"});  // it shows none of the input's light
   RETURN_IF_FAILED(binding.Describe(m_inputs.front(), output));
   DescribeValues(binding);
   WarnOfHiddenTies(binding);
@@ -163,6 +166,12 @@ bool ArgStatisticsFunction::GivesUndefinedClass() const {
                                                 toviArgMaxValue, toviArgMinValue, toviOccurrenceValue};
   return m_statistic.undefinedClass >= 0 && m_statistic.allowsTies &&
          std::ranges::find(withTies, m_statistic.type) != std::end(withTies);
+}
+
+// Counts, dates and depths have; positions and months do not, nor what the number for ties stands among.
+bool ArgStatisticsFunction::HasMeans() const {
+  const bool isRecurring = m_isAlongTime && !m_givesDates;
+  return UsesRange() || (m_givesDimensionValues && !isRecurring && !GivesUndefinedClass());
 }
 
 void ArgStatisticsFunction::WarnOfHiddenTies(const Binding& binding) const {

@@ -128,7 +128,7 @@ HRESULT DetectChangeFunction::DescribeChanges(Binding& binding) {
   CubeInfo output;
   if (const HRESULT result = Aggregate(slices->cube, {.dimension = dimensions.front().name}, output); Failed(result))
     return binding.Refuse(Args::Raster, result);
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes,
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured,
                                               .pixelType = isNumber ? rstU16 : rstF64,
                                               .bands = static_cast<std::int32_t>(names.size()),
                                               .slices = Make<MultidimensionalInfo>(std::move(output))}));

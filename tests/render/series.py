@@ -60,6 +60,18 @@ def check_positions():
     assert (out == ((cube >= 5000) & (cube <= 20000)).sum(axis=0))[valid].all()
 
 
+def check_means():
+    """Counts, lengths and dates have means. Positions have none, nor do dates beside the number for ties."""
+    path = write_cube("heat.nc", np.random.default_rng(6).normal(20, 5, (TIMES, ROWS, COLUMNS)))
+    for statistic, words, has_mean in (("RangeCount", ["MinValue=25"], True), ("Duration", ["MinValue=18"], True),
+                                       ("ArgMaxValue", ["AllowTies=false"], True), ("ArgMaxValue", [], False),
+                                       ("ArgMax", [], False)):
+        pixels, _ = render("ArgStatistics", "pixels.tif", f"Rasters={path}", "Dimension=StdTime",
+                           f"ArgStatisticsType={statistic}", *words)
+        mean, _ = render("Identity", "mean.tif", f"Raster={FOLDER}/pixels.tif", "--size", "1", "1", "--type", "F64")
+        assert np.isclose(mean[0, 0], pixels.mean(), rtol=1e-6) == has_mean, (statistic, words, mean, pixels.mean())
+
+
 def check_packing():
     cube = np.random.default_rng(2).integers(0, 5000, (TIMES, ROWS, COLUMNS)).astype("f8")
     cube[4:9] = np.nan
@@ -206,6 +218,7 @@ def check_years():
 
 check_years()
 check_positions()
+check_means()
 check_packing()
 check_variables()
 check_components()
