@@ -12,6 +12,8 @@
 #include "apps/render/Inputs.h"
 #include "apps/render/PixelTypes.h"
 #include "platform/host/geometry/Projecting.h"
+#include "platform/host/geometry/SpatialReference.h"
+#include "platform/host/pixels/MarksOfGaps.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/arguments/Chain.h"
@@ -39,6 +41,32 @@ void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& datas
   Require(SaveRaster(*dataset->FullRaster(), FromFileName(settings.out)));
 }
 
+// In what means over many cells are likely wrong: gaps that count as measured, and cells that shrink towards the poles.
+void WarnOfMeans(const Raster& means, const Grid& cells) {
+  constexpr std::int32_t mostColumns = 128, mostRows = 32;  // of those that are looked at
+  constexpr double mostDegrees = 10;
+  const Grid& grid = means.view.grid;
+  if (means.view.resampling == rstNearest || !means.view.HasMeans() || grid.rows >= cells.rows) return;
+  if (IsGeographic(grid.reference) && grid.CellHeight() > mostDegrees)
+    Warn("Means ignore that cells shrink towards the poles. Reproject with SpatialReference=EPSG:6933 first.");
+  const BasicRasterDataset* const dataset = means.view.Dataset();
+  if (!dataset || dataset->About().hasNewNumbers) return;  // formulas have made others of such gaps
+  const ComPtr<Raster> seen = means.Copy();
+  seen->view.grid.columns = std::min(cells.columns, mostColumns);
+  seen->view.grid.rows = std::min(cells.rows, mostRows);
+  seen->view.ChooseMethod(rstNearest);
+  const auto block = PixelBlock::ForReading(seen->view.grid.columns, seen->view.grid.rows, 1, rstF64);
+  if (Failed(seen->Read(0, 0, *block))) return ClearErrors();  // whoever wants these pixels will be told
+  MarksOfGaps marks;
+  for (std::int64_t i = 0; i < block->Count(); ++i)
+    if (block->Mask(0).IsValid(i)) marks.Take(block->Pixels<double>(0)[i]);
+  if (const std::optional<double> mark = marks.Found()) {
+    const std::string number = ToUtf8(NumberToText(*mark));
+    Warn("Pixels of " + number + " count as measured. If they mark gaps, Mask with NoDataValues=" + number +
+         " drops them.");
+  }
+}
+
 ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset) {
   const ComPtr<Raster> raster = CarefulView(dataset);
   Grid& grid = raster->view.grid;
@@ -51,8 +79,10 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   if (settings.resampling) raster->put_ResampleMethod(*settings.resampling);
   ChooseSlices(settings.slices, settings.openedFiles, *raster);
   if (settings.width > 0) {
+    const Grid cells = grid;
     grid.columns = settings.width;
     grid.rows = settings.height;
+    WarnOfMeans(*raster, cells);
   }
   if (settings.window.column >= grid.columns || settings.window.row >= grid.rows)
     Complain("The window lies outside the output, which has " + std::to_string(grid.columns) + " columns and " +

@@ -242,6 +242,20 @@ def check_newcomers():
     assert gdal.Open(f"{FOLDER}/typed.tif").GetRasterBand(1).DataType == gdal.GDT_Float64
 
 
+def check_means():
+    """Who averages gaps that no file declares, or cells of many latitudes, is told."""
+    heights = np.where(ROWS < 2, -9999, 300 + ROWS).astype("f4")
+    for placement, epsg, told in (((0, 10, 0, 80, 0, -10), 4326, ["EPSG:6933", "NoDataValues=-9999"]),
+                                  ((0, 1, 0, 48, 0, -1), 4326, ["NoDataValues=-9999"]),
+                                  ((500000, 10, 0, 5200000, 0, -10), 32633, ["NoDataValues=-9999"])):
+        words = "Identity", f"Raster={write('heights.tif', heights, None, placement, epsg)}", "-o", "mean.tif"
+        lines = run(*words, "--size", "1", "1").stderr.splitlines()
+        assert len(lines) == len(told) and all(part in line for part, line in zip(told, lines)), (epsg, lines)
+        assert not run(*words).stderr
+    masked = json.dumps(function("Mask", Raster=f"{FOLDER}/heights.tif", NoDataValues=["-9999"]))
+    assert not run("Identity", f"Raster={masked}", "--size", "1", "1", "-o", "mean.tif").stderr
+
+
 def check_listings():
     shown = run("--list", "Hillshade").stdout
     text = " ".join(shown.split())
@@ -276,5 +290,6 @@ check_placing()
 check_table()
 check_types()
 check_refusals()
+check_means()
 check_newcomers()
 check_listings()

@@ -4,35 +4,13 @@
 #include <cmath>
 
 #include "platform/gavrinth/WhereClause.h"
+#include "platform/host/pixels/MarksOfGaps.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/WrittenColumns.h"
 
 namespace tovi {
-namespace {
-
-// Numbers like -999 and -9999.9, which many write where nothing was measured. They lie far below all others.
-class MarksOfGaps {
- public:
-  void Take(double number) {
-    const double size = std::trunc(-number);
-    const bool isMark = size == 999 || size == 9999 || size == 99999 || size == 999999 || size == -double{INT16_MIN};
-    double& extreme = isMark ? m_highestMark : m_lowestValue;
-    extreme = isMark ? std::max(extreme, number) : std::min(extreme, number);
-  }
-  std::optional<double> Found() const {
-    const bool stands = std::isfinite(m_highestMark) && m_lowestValue > m_highestMark / 2;
-    return stands ? std::optional(m_highestMark) : std::nullopt;
-  }
-
- private:
-  double m_highestMark = -std::numeric_limits<double>::infinity();
-  double m_lowestValue = std::numeric_limits<double>::infinity();
-};
-
-}  // namespace
-
 void WarnOfDoubts(const BoundArguments& binding, ITable& table, TextView whereClause, std::int32_t field) {
   const auto written = Query<IWrittenColumns>(&table);
   if (!written) return;
