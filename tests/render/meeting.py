@@ -189,6 +189,8 @@ def check_single_maps():
     numbered, recurring = heat("numbered", months, np.arange(1, 13), unit="months"), f"{FOLDER}/recurring.nc"
     means(monthly, "months", maximum=0)
     os.replace(f"{FOLDER}/slices.nc", recurring)
+    with netCDF4.Dataset(recurring) as file:
+        assert "bounds" not in file["StdTime"].ncattrs()
     mask = series("mask", uniform([2]), begins[:1])
     words = [sys.argv[1], "Identity", f"Raster={recurring}", "-o", f"{FOLDER}/one.tif"]
     advice = re.search("--slice (StdTime=[^ ]+)", subprocess.run(words, capture_output=True, text=True).stderr)

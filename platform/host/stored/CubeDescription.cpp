@@ -982,7 +982,9 @@ class Describer {
     std::vector<double> points = NumbersOf(coordinates);
     if (points.size() != values.size()) return;  // names instead of numbers
     DropMissing(*coordinates, points);
-    for (std::size_t i = 0; i < values.size(); ++i) values[i] = {points[i], points[i]};
+    const auto recurring = coordinates->GetAttribute("Recurring");  // the kind of season; older files have it in bounds
+    const double kind = recurring ? recurring->ReadAsDouble() : 0;
+    for (std::size_t i = 0; i < values.size(); ++i) values[i] = {RECURRING(kind) ? kind : points[i], points[i]};
     std::string bounds = TextOf(*coordinates, "climatology");
     if (bounds.empty()) bounds = TextOf(*coordinates, "bounds");
     const std::string path = coordinates->GetFullName().substr(0, coordinates->GetFullName().rfind('/') + 1) + bounds;

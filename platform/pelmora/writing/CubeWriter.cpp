@@ -585,6 +585,10 @@ class CubeWriter {
       bounds.push_back(numberOf(value.end));
     }
     WriteAll(array, positions);
+    if (wanted.IsRecurring()) {  // other programs would take the kind of season for a bound
+      PutNumbers(*array, "Recurring", {wanted.values.front().start});
+      return dimension;
+    }
     if (!wanted.HasRanges()) return dimension;
     if (!m_ends) m_ends = m_root->CreateDimension("bnds", "", "", 2);
     const bool isClimatology = !wanted.properties.Text(u"climatology").empty();
