@@ -118,15 +118,13 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
       continue;
     }
     if (action != toviMissingBandBestMatch)
-      return binding.Refuse(
-          Args::Raster, E_BAND_INDEX,
-          NoSuchBand(band, count, 0) + FormatString(u" BandIDs as a text in a template count from 1 to %d.", count));
+      return binding.Refuse(Args::Raster, E_BAND_INDEX, NoSuchBand(band + first, count, first));
     Log("missing band, add source index = " + std::to_string(std::min(band, count - 1)));
     const std::int32_t taken = std::clamp(band, 0, count - 1);
     const bool isOfName = band == noBand && IsActive();  // of which ChooseBands has told
     if (!isOfName && !std::exchange(isTold, true))
-      binding.Warn(
-          FormatString(u"There is no band %d, so %d is taken. BandIDs count from 0 to %d.", band, taken, count - 1));
+      binding.Warn(FormatString(u"There is no band %d, so %d is taken. BandIDs%s count from %d to %d.", band + first,
+                                taken + first, first ? u" as a text" : u"", first, count - 1 + first));
     band = taken;
   }
   m_input.raster = m_input.raster->WithBands(bands);

@@ -236,6 +236,14 @@ String UnitConversionFunction::StatedUnit(std::size_t variable, std::int32_t ban
 // When nothing is in a unit that becomes the one of the output.
 HRESULT UnitConversionFunction::RefuseUnits(const Binding& binding, std::int32_t to, const std::set<String>& stated,
                                             bool isAnyUnstated) {
+  for (const String& unit : IsLength(to) ? stated : std::set<String>()) {
+    const double perDay = SizeInUnit(unit, String(SymbolOfUnit(to)) + u" d-1");  // of what falls in a second
+    if (perDay > 0)
+      return binding.Refuse(Args::ToUnit, E_TO_UNIT,
+                            FormatString(u"The raster counts in '%s'. RasterCalculator with Expression=\"A * %s\" "
+                                         u"makes %s of a day.",
+                                         unit, NumberToText(perDay), ToviUnitsToString(to)));
+  }
   for (const String& unit : stated)
     if (const auto [own, perTime] = ReadUnit(unit); own > 0)
       return binding.Refuse(Args::ToUnit, E_TO_UNIT,

@@ -82,6 +82,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
     binding.ForgetKeyProperty(c_name_MdInfo_RenameVariableMap);
     m_isOrdinary = Args::Dimensionless(arguments) && shown->cube.SliceCount() < 2;
     if (m_isOrdinary) return binding.info->put_MdInfo(nullptr);
+    if (Args::Dimensionless(arguments)) binding.WarnIfGiven(Args::Dimensionless, u"Filter leaves more than one slice.");
     RETURN_IF_FAILED(Rename(binding, *shown));
     if (!m_variables.empty()) {
       const ComPtr<IPropertySet> map = MakePropertySet();

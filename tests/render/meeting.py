@@ -215,6 +215,23 @@ def check_single_maps():
             np.testing.assert_array_equal(file["t"][..., 0, 0].ravel(), months if count == 12 else [5], err_msg=own)
 
 
+def check_members():
+    """The mean of one ensemble belongs to each member of another. A layer's does not belong to other depths."""
+    mean = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Mean"}}
+    for name, unit, want in ("number", "1", np.arange(5) - 1), ("depth", "m", [0]):
+        for file, count in ("past", 3), ("next", 5):
+            path = series("t", uniform(np.arange(count)), np.arange(count), unit=unit)
+            with netCDF4.Dataset(path, "a") as ensemble:
+                ensemble["time"].delncattr("calendar")
+                ensemble.renameDimension("time", name)
+                ensemble.renameVariable("time", name)
+            os.replace(path, f"{FOLDER}/{file}.nc")
+        slices_of("RasterCollection", f"RasterCollection={FOLDER}/past.nc", f"AggregationFunction={json.dumps(mean)}",
+                  f"AggregationDefinition={json.dumps({'dimension': name})}")
+        os.replace(f"{FOLDER}/slices.nc", f"{FOLDER}/past.nc")
+        np.testing.assert_array_equal(anomalies(f"{FOLDER}/next.nc", f"{FOLDER}/past.nc"), want, err_msg=name)
+
+
 def check_layouts():
     """Archives change their layout from year to year. Their files stay one series where each month has one slice."""
     months = np.arange(24.0)
@@ -436,6 +453,7 @@ check_months()
 check_climatologies()
 check_calendars()
 check_single_maps()
+check_members()
 check_layouts()
 check_products()
 check_own_means()

@@ -306,15 +306,24 @@ bool IsSingleDate(const CubeDimension& dimension) {
   return dimension.IsTime() && !HasSeasons(dimension) && dimension.values.size() == 1 && !dimension.HasRanges();
 }
 
+// The mean of all members of an ensemble belongs to each. A layer between two depths does not belong to others.
+bool IsOfAllMembers(const CubeDimension& dimension) {
+  const String unit = dimension.properties.Text(c_name_MdInfo_Dimension_Unit);
+  return !dimension.IsTime() && dimension.values.size() == 1 && dimension.HasRanges() &&
+         (unit == u"1" || !NamesUnit(unit));
+}
+
 // What lasts is the same at all times, whatever its date.
 CubeDimension MergeDimensions(Dimensions given, bool isUnion, Dimensions lasting = {}) {
   std::vector<CubeDimension> comparable;
   const bool hasTimes = std::ranges::any_of(given, &CubeDimension::IsTime);
   for (const CubeDimension* dimension : given) comparable.push_back(hasTimes ? AsSeasons(*dimension) : *dimension);
   const bool hasSeries = std::ranges::any_of(comparable, IsSeries);
+  const bool hasMembers = !std::ranges::all_of(comparable, IsOfAllMembers);
   std::vector<const CubeDimension*> dimensions, singles;
   for (std::size_t i = 0; i < given.size(); ++i) {
-    const bool isSingle = (hasSeries && IsSingleDate(comparable[i])) || std::ranges::count(lasting, given[i]) > 0;
+    const bool isSingle = (hasSeries && IsSingleDate(comparable[i])) || std::ranges::count(lasting, given[i]) > 0 ||
+                          (hasMembers && IsOfAllMembers(comparable[i]));
     (isSingle && !isUnion ? singles : dimensions).push_back(&comparable[i]);
   }
   CubeDimension merged = *dimensions.front();

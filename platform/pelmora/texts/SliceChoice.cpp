@@ -106,7 +106,7 @@ void ChooseSlices(const std::vector<Assignment>& choices, const std::vector<Stri
   if (choices.empty()) return;
   const ComPtr<MultidimensionalInfo> info = raster.Slices();
   if (!info && SawOnlyChosenVariables(choices, openedFiles)) return;
-  if (!info) Complain("The output has no slices to choose from.");
+  if (!info) Complain("The output has no slices to choose from. MultidimensionalFilter chooses those of the input.");
   const std::vector<const CubeVariable*> variables = FindVariables(choices, info->cube);
   SliceDefinition definition;
   for (const CubeVariable* variable : variables) definition.entries.push_back({.variable = variable->name});
