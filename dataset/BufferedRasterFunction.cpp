@@ -49,10 +49,10 @@ class BufferedRasterObject final : public FunctionObject<BufferedRasterFunction>
 constexpr FunctionClass about{
     .clsid = CLSID_BufferedRasterFunction,
     .name = u"BufferedRasterFunction",
-    .title = u"Buffered Raster Function",
     .description = u"Buffers last accessed pixel block(s).",
     .help = u"Keeps the blocks that were read last in memory.",
     .make = MakeFunction<BufferedRasterFunction>,
+    .takesAnyArguments = true,
     .documentVersion = 7,
     .streamVersions = {{6, 1}},
     .isOffered = false,

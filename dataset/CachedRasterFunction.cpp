@@ -289,11 +289,9 @@ HRESULT CachedRasterFunction::ClearCache() const {
 constexpr FunctionClass about{
     .clsid = CLSID_CachedRasterFunction,
     .name = u"CachedRasterFunction",
-    .title = u"Cached Raster Function",
     .description = u"Saves a cache of the current raster on disk",
     .help = u"Keeps a copy of a raster in a file, which later reads take.",
     .make = MakeFunction<CachedRasterFunction>,
-    .arguments = ICachedRasterFunctionArguments::iid,
     .documentVersion = 5,
 };
 

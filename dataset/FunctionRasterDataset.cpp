@@ -187,7 +187,7 @@ HRESULT FunctionRasterDataset::Rebind() {
     if (m_about.bandCount < bandsBefore) ReleaseBands();  // otherwise hosts go on using those that they hold
     NameBands();
     const auto values = Query<BasicFunctionArguments>(arguments.Get());
-    const Variant scientific = values ? values->Value(c_name_ScientificOutput) : Variant();
+    const Variant scientific = values ? values->Value(u"ScientificOutput") : Variant();
     if (scientific.vt == VT_BOOL && scientific.boolVal == VARIANT_TRUE)
       SetProperty(c_name_DataType, Variant(c_value_Scientific));
     m_place.TellName();

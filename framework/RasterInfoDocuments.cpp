@@ -114,7 +114,7 @@ void RasterInfo::PersistXml(Archive& archive) {
   archive(u"BlockHeight", m_blockHeight);
   archive(u"PixelSizeX", m_cellSize.x);
   archive(u"PixelSizeY", m_cellSize.y);
-  archive(c_xml_element_GeodataXform, m_transform, c_xml_type_GeodataXform);
+  archive(c_xml_element_GeodataXform, m_transform, u"GeodataXform");
   archive(c_xml_element_Extent, m_extent, c_xml_type_Envelope);
   archive(u"NativeSpatialReference", m_nativeReference, c_xml_type_SpatialReference);
   archive(c_xml_element_NativeExtent, m_nativeExtent, c_xml_type_Envelope);
@@ -128,7 +128,7 @@ void RasterInfo::PersistXml(Archive& archive) {
     noData = MakeVariantArray();
     for (const Variant& value : ListNoData(m_noData, m_noData.vt & VT_ARRAY ? m_bandCount : 1)) noData->Add(value);
   }
-  archive(u"NoData", noData, c_xml_type_ArrayOfVariant);
+  archive(u"NoData", noData, u"ArrayOfVariant");
   if (const std::vector<Variant> values = ElementsOf(noData); archive.reads && !values.empty())
     m_noData = MakeNoData(values);
 

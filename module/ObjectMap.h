@@ -20,13 +20,48 @@ struct ObjectMapEntry {
   GUID category;  // CATID_RasterFunction for a function that hosts offer to their users; else none
 };
 
+namespace detail {
+
+// "Slope Function" for SlopeFunction.
+constexpr std::array<char16_t, 80> TitleOf(const char16_t* name) {
+  const auto isCapital = [](char16_t c) { return c >= u'A' && c <= u'Z'; };
+  std::array<char16_t, 80> title{};
+  for (std::size_t i = 0, length = 0; name[i]; ++i) {
+    if (i > 0 && isCapital(name[i]) && (!isCapital(name[i - 1]) || name[i + 1] >= u'a')) title[length++] = u' ';
+    title[length++] = name[i];
+  }
+  return title;
+}
+template <const FunctionClass& about>
+inline constexpr auto titleOf = TitleOf(about.name);
+
+template <class Function, class... Interfaces>
+std::type_identity<Function> FunctionOf(const FunctionObject<Function, Interfaces...>&);
+
+// Of a function, or of the one that an object is for.
+template <class T>
+consteval decltype(FunctionClass::make) MakerOf() {
+  if constexpr (std::is_abstract_v<T>) return nullptr;
+  else if constexpr (std::is_base_of_v<RasterFunction, T>) return MakeFunction<T>;
+  else if constexpr (requires(T & object) { FunctionOf(object); })
+    return MakerOf<typename decltype(FunctionOf(std::declval<T&>()))::type>();
+  else return nullptr;
+}
+
+}  // namespace detail
+
 // The description with what follows from the rest. What must be there stops the compiler when it is missing.
-template <class Args>
-consteval FunctionClass Complete(FunctionClass about) {
-  if (!about.name || !about.title || !about.description) throw "a function has a name, a title and a description";
-  if (!about.make) throw "nothing computes the function: .make = MakeFunction<…>";
+template <const FunctionClass& given, class Args, class T>
+consteval FunctionClass Complete() {
+  FunctionClass about = given;
+  if (!about.name || !about.description) throw "a function has a name and a description";
+  if (!about.title) about.title = detail::titleOf<given>.data();
+  if (!about.make) about.make = detail::MakerOf<T>();
+  if (!about.make) throw "nothing computes the function: name it in its FunctionEntry";
   if (about.clsid == GUID()) about.clsid = GuidOfName(about.name);
-  if constexpr (!std::is_base_of_v<BasicFunctionArguments, Args>) {
+  if constexpr (std::is_base_of_v<BasicFunctionArguments, Args>) {
+    if (about.arguments == GUID() && !about.takesAnyArguments) about.arguments = Args::mainInterface;
+  } else {
     if (about.arguments != GUID()) throw "a struct of arguments answers no interface: leave out .arguments";
     about.rows = rowsOf<Args>;
   }
@@ -35,13 +70,14 @@ consteval FunctionClass Complete(FunctionClass about) {
 
 // A constant of this type enters a function with its arguments. It ends the function's file:
 //
-//   const FunctionEntry<about, Args> entry;
+//   const FunctionEntry<about, Args, SlopeFunction> entry;
 //
 // Args is a struct of ARGUMENT_ROW lines, or a class of arguments, whose own description may stand in the parentheses.
-// Object is for a function that answers further interfaces or has fields of its own.
-template <const FunctionClass& about, class Args, class Object = BasicFunction>
+// A function that answers further interfaces or has fields of its own is named by its FunctionObject.
+template <const FunctionClass& about, class Args, class T = BasicFunction>
 class FunctionEntry {
-  static constexpr FunctionClass completed = Complete<Args>(about);
+  using Object = std::conditional_t<std::is_base_of_v<RasterFunction, T>, BasicFunction, T>;
+  static constexpr FunctionClass completed = Complete<about, Args, T>();
 
  public:
   FunctionEntry() : FunctionEntry(ArgumentsClass()) {}

@@ -363,7 +363,6 @@ constexpr FunctionClass about{
     .title = u"ArgStatistics Function",
     .description = u"Compute arg statistics including ArgMax, ArgMin, ArgMedian, Duration, and etc.",
     .help = u"When a time series is highest or lowest, or how often in a range.",
-    .make = MakeFunction<ArgStatisticsFunction>,
     .arguments = IArgStatisticsFunctionArguments::iid,
     .documentVersion = 6,
 };

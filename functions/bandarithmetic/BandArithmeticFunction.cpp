@@ -198,16 +198,15 @@ HRESULT BandArithmeticFunction::Read(const Request& request, PixelBlock& out) co
 constexpr FunctionClass about{
     .clsid = "D2455FD9-9A43-4630-B928-5CC89E52BF4C"_guid,
     .name = u"BandArithmeticFunction",
-    .title = u"Band Arithmetic Function",
     .description = u"Calculates indexes using the inbuilt formulae or user-defined expression.",
     .help = u"NDVI, EVI, NDWI and other indices of bands, or a formula of your own.",
-    .make = MakeFunction<BandArithmeticFunction>,
+    .takesAnyArguments = true,
     .documentVersion = 5,
     .withheld = bandDescriptions,
     .pixelType = rstF32,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "6F19D624-24FE-4EAC-BF1F-A117928DE308"_guid});
+const FunctionEntry<about, Args, BandArithmeticFunction> entry({.clsid = "6F19D624-24FE-4EAC-BF1F-A117928DE308"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -64,14 +64,14 @@ class ContinuumRemovalFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "8C33D618-5957-4D71-8123-84E8352D75C5"_guid,
     .name = u"ContinuumRemovalFunction",
-    .title = u"Continuum Removal Function",
     .description = u"Continuum Removal Function",
     .help = u"Shows how deeply each wavelength is absorbed, whatever the brightness.",
-    .make = MakeFunction<ContinuumRemovalFunction>,
+    .takesAnyArguments = true,
     .streamVersions = {{21, 1}},
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "9300AC3B-D9DB-4FB8-9466-276BF81B947E"_guid});
+const FunctionEntry<about, Args, ContinuumRemovalFunction> entry(
+    {.clsid = "9300AC3B-D9DB-4FB8-9466-276BF81B947E"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -88,15 +88,15 @@ constexpr const char16_t* withheld[] = {u"BAND_COUNT"};
 constexpr FunctionClass about{
     .clsid = "F293615F-594E-422F-90AE-9DFD1941CA5B"_guid,
     .name = u"CreateColorCompositeFunction",
-    .title = u"Create Color Composite Function",
     .description = u"Calculates indexes for red, green and blue bands using the user-defined expressions.",
     .help = u"Shows three bands, or formulas of bands, as red, green and blue.",
-    .make = MakeFunction<CreateColorCompositeFunction>,
+    .takesAnyArguments = true,
     .withheld = withheld,
     .pixelType = rstF32,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "F32843DF-3D79-4108-BFF1-8F31524039B9"_guid, .documentVersion = 10});
+const FunctionEntry<about, Args, CreateColorCompositeFunction> entry(
+    {.clsid = "F32843DF-3D79-4108-BFF1-8F31524039B9"_guid, .documentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

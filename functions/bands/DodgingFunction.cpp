@@ -86,8 +86,6 @@ constexpr FunctionClass about{
     .title = u"Dodging (Color Balancing) Function",
     .description = u"Performs color balancing using Dodging technique.",
     .help = u"Balances the colours of images in a mosaic, by a table of statistics.",
-    .make = MakeFunction<DodgingFunction>,
-    .arguments = IDodgingFunctionArguments::iid,
     .dataType = c_value_Processed,
     .isOffered = false,
 };

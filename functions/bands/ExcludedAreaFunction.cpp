@@ -224,16 +224,13 @@ constexpr const char16_t* withheld[] = {c_name_CloudCover};
 constexpr FunctionClass about{
     .clsid = "FC9A46CE-E198-48DB-AEC2-08486D19E605"_guid,
     .name = u"ExcludedAreaFunction",
-    .title = u"Excluded Area Function",
     .description = u"Generates excluded area (for color correction) using color thresholds.",
     .help = u"Masks pixels that are too bright, too dark or of too strong a colour.",
-    .make = MakeFunction<ExcludedAreaFunction>,
-    .arguments = IExcludedAreaFunctionArguments::iid,
     .withheld = withheld,
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "32248838-455A-42CA-98CD-F938E502F495"_guid});
+const FunctionEntry<about, Args, ExcludedAreaFunction> entry({.clsid = "32248838-455A-42CA-98CD-F938E502F495"_guid});
 
 }  // namespace
 }  // namespace tovi

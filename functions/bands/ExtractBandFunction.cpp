@@ -145,11 +145,8 @@ class ExtractBandObject final : public FunctionObject<ExtractBandFunction> {
 constexpr FunctionClass about{
     .clsid = "F9FE7BB2-8910-4B5A-BCB5-FE990BD3E517"_guid,
     .name = u"ExtractBandFunction",
-    .title = u"Extract Band Function",
     .description = u"Reorders or extracts bands from a raster.",
     .help = u"Picks bands of an image, in any order.",
-    .make = MakeFunction<ExtractBandFunction>,
-    .arguments = IExtractBandFunctionArguments2::iid,
 };
 
 const FunctionEntry<about, Args, ExtractBandObject> entry({.clsid = "E35F696D-DC8D-4274-B5A6-7A15FB0CF512"_guid});

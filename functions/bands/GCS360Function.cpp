@@ -122,14 +122,12 @@ constexpr FunctionClass about{
     .title = u"GCS 360 Function",
     .description = u"Wrap around a world raster in 360 degrees.",
     .help = u"Repeats a raster of the whole world beyond its edges.",
-    .make = MakeFunction<GCS360Function>,
-    .arguments = IGCS360FunctionArguments::iid,
     .documentVersion = 8,
     .streamVersions = {{4, 1}},
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "3BF55773-21CF-42B5-9496-ADC2756D0E38"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, GCS360Function> entry({.clsid = "3BF55773-21CF-42B5-9496-ADC2756D0E38"_guid,
+                                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

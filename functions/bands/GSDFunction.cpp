@@ -240,10 +240,9 @@ class GSDObject final : public FunctionObject<GSDFunction, IGSDFunction, ILeafRa
 constexpr FunctionClass about{
     .clsid = "CE2D20CC-5D03-4667-A133-E67EE579B9A9"_guid,
     .name = u"GSDFunction",
-    .title = u"GSD Function",
     .description = u"Compute GSD.",
     .help = u"Ground that a pixel covers, in metres, along its lower and left edge.",
-    .make = MakeFunction<GSDFunction>,
+    .takesAnyArguments = true,
     .documentVersion = 11,
 };
 

@@ -84,15 +84,12 @@ class GrayscaleFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "060CC78F-D651-4DF3-AA47-95E1D0D1D311"_guid,
     .name = u"GrayscaleFunction",
-    .title = u"Grayscale Function",
     .description = u"Converts a multiband raster into a grayscale raster.",
     .help = u"Turns the bands of an image into one grey band.",
-    .make = MakeFunction<GrayscaleFunction>,
-    .arguments = IGrayscaleFunctionArguments::iid,
     .withheld = bandDescriptions,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "CD0E53BF-6D15-48B6-A7C4-3971365813AA"_guid});
+const FunctionEntry<about, Args, GrayscaleFunction> entry({.clsid = "CD0E53BF-6D15-48B6-A7C4-3971365813AA"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -60,10 +60,8 @@ class IdentityFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = CLSID_IdentityFunction,
     .name = u"IdentityFunction",
-    .title = u"Identity Function",
     .description = u"Make a Raster or Raster Dataset into a Function Raster Dataset.",
     .help = u"Passes a raster on as it is: converts formats, windows and slices.",
-    .make = MakeFunction<IdentityFunction>,
     .isOffered = false,
 };
 

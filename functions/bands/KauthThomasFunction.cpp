@@ -240,7 +240,6 @@ constexpr FunctionClass about{
     .title = u"Tasseled Cap Function",
     .description = u"Performs a Tasseled Cap (Kauth-Thomas) transformation for certain multispectral datasets",
     .help = u"Tasseled cap: brightness, greenness and wetness of satellite images.",
-    .make = MakeFunction<KauthThomasFunction>,
     .takesRaster = true,
     .documentVersion = 5,
     .pixelType = rstF32,

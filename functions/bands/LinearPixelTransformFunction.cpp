@@ -88,17 +88,15 @@ class LinearPixelTransformFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "E178CA25-BB8D-43D9-8710-6828B0455706"_guid,
     .name = u"LinearPixelTransformFunction",
-    .title = u"Linear Pixel Transform Function",
     .description = u"Linear Pixel Transform Function",
     .help = u"Mixes bands by a matrix, with numbers added before and after.",
-    .make = MakeFunction<LinearPixelTransformFunction>,
-    .arguments = ILinearPixelTransformFunctionArguments::iid,
     .documentVersion = 11,
     .withheld = bandDescriptions,
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "5D62B593-A614-4106-9B75-E1B21D5E4E38"_guid});
+const FunctionEntry<about, Args, LinearPixelTransformFunction> entry(
+    {.clsid = "5D62B593-A614-4106-9B75-E1B21D5E4E38"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -172,15 +172,13 @@ class MaskFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "A5A0861F-1B50-420C-934B-53685732F07C"_guid,
     .name = u"MaskFunction",
-    .title = u"Mask Function",
     .description =
         u"Creates NoData by defining a range of pixel values. Any values outside the range will be returned as NoData.",
     .help = u"Makes values NoData: listed ones, or all outside a range.",
-    .make = MakeFunction<MaskFunction>,
     .arguments = IMaskFunctionArguments::iid,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "350D8526-9FAD-4842-A77D-B2A6EC143DBF"_guid});
+const FunctionEntry<about, Args, MaskFunction> entry({.clsid = "350D8526-9FAD-4842-A77D-B2A6EC143DBF"_guid});
 
 }  // namespace
 }  // namespace tovi

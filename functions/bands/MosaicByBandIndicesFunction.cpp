@@ -136,13 +136,12 @@ constexpr FunctionClass about{
     .title = u"Mosaic Rasters By Band Indices",
     .description = u"Mosaic a set of rasters based on the band indices.",
     .help = u"Mosaic that shows at each pixel the image with the highest index.",
-    .make = MakeFunction<MosaicByBandIndicesFunction>,
-    .arguments = IMosaicByBandIndicesFunctionArguments::iid,
     .documentVersion = 350,
     .streamVersions = {{20, 1}},
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "33CACCA0-188D-4E53-A689-A8D599011233"_guid});
+const FunctionEntry<about, Args, MosaicByBandIndicesFunction> entry(
+    {.clsid = "33CACCA0-188D-4E53-A689-A8D599011233"_guid});
 
 }  // namespace
 }  // namespace tovi

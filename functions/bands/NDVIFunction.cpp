@@ -155,16 +155,15 @@ class NDVIFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "1F3AC8E8-3011-4B87-8D4A-8150A81FDC58"_guid,
     .name = u"NDVIFunction",
-    .title = u"NDVI Function",
     .description =
         u"Calculates the Normalized Vegetation Differential Index (NDVI) values using a two-band raster consisting of "
         u"the Red and near infrared bands.",
     .help = u"NDVI, the vegetation index, on a scale from 0 to 200 or from -1 to 1.",
-    .make = MakeFunction<NDVIFunction>,
+    .takesAnyArguments = true,
     .withheld = bandDescriptions,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "F7871DDD-26CD-40D1-B86E-F5308E3828E2"_guid});
+const FunctionEntry<about, Args, NDVIFunction> entry({.clsid = "F7871DDD-26CD-40D1-B86E-F5308E3828E2"_guid});
 
 }  // namespace
 }  // namespace tovi

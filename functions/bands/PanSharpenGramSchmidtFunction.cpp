@@ -48,7 +48,6 @@ constexpr FunctionClass about{
         u"Enhances the spatial resolution of a multiband image by fusing it with a higher-resolution panchromatic "
         u"image.",
     .help = u"Pansharpening by the Gram-Schmidt method.",
-    .make = MakeFunction<PanSharpenGramSchmidtFunction>,
     .arguments = IPanSharpenGramSchmidtFunctionArguments::iid,
     .documentVersion = 5,
     .streamVersions = {{4, 1}},
@@ -56,8 +55,8 @@ constexpr FunctionClass about{
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "767381FF-3ECC-4685-8997-4F2E0F523CEC"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, PanSharpenGramSchmidtFunction> entry(
+    {.clsid = "767381FF-3ECC-4685-8997-4F2E0F523CEC"_guid, .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

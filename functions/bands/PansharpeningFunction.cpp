@@ -28,19 +28,17 @@ constexpr const char16_t* withheld[] = {c_name_DataType,        c_name_RadianceG
 constexpr FunctionClass about{
     .clsid = "B54E8861-FCF0-4642-908A-360E1BF5EA79"_guid,
     .name = u"PansharpeningFunction",
-    .title = u"Pansharpening Function",
     .description =
         u"Enhances the spatial resolution of a multiband image by fusing it with a higher-resolution panchromatic "
         u"image.",
     .help = u"Sharpens a colour image by a finer grey one.",
-    .make = MakeFunction<PansharpeningFunction>,
     .arguments = IPansharpeningFunctionArguments2::iid,
     .withheld = withheld,
     .processingCost = 2,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "09BF8DB7-1A82-4AD2-A366-AEE762487F75"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, PansharpeningFunction> entry({.clsid = "09BF8DB7-1A82-4AD2-A366-AEE762487F75"_guid,
+                                                               .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -245,17 +245,15 @@ class SubsetBandsFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "7E58A9F0-4B2D-4997-975B-56992410A573"_guid,
     .name = u"SubsetBandsFunction",
-    .title = u"Subset Bands Function",
     .description = u"Extract bands from a raster by ranges or/and lists.",
     .help = u"Picks bands by numbers, ranges of wavelengths or names.",
-    .make = MakeFunction<SubsetBandsFunction>,
     .arguments = ISubsetBandsFunctionArguments2::iid,
     .streamVersions = {{12, 1}},
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "BEE126DC-10A1-4B08-B3AC-4D72CE37F585"_guid,
-                                        .namesErrorSource = false,
-                                        .documentVersion = 320});
+const FunctionEntry<about, Args, SubsetBandsFunction> entry({.clsid = "BEE126DC-10A1-4B08-B3AC-4D72CE37F585"_guid,
+                                                             .namesErrorSource = false,
+                                                             .documentVersion = 320});
 
 }  // namespace
 }  // namespace tovi

@@ -105,18 +105,15 @@ void CCDCFunction::Describe(const Request& request, const SeriesTable& values, S
 constexpr FunctionClass about{
     .clsid = "4F84A450-2CD3-4433-9054-5794C8F7D025"_guid,
     .name = u"CCDCFunction",
-    .title = u"CCDC Function",
     .description =
         u"Evaluates changes in pixel values over time using the Continuous Change Detection and Classification method.",
     .help = u"Finds when land changed in a long time series of images (CCDC).",
-    .make = MakeFunction<CCDCFunction>,
-    .arguments = ICCDCFunctionArguments::iid,
     .documentVersion = 11,
     .withheld = bandDescriptions,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "53AD9D0B-859D-4A0D-97AA-BD453DA0617E"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, CCDCFunction> entry({.clsid = "53AD9D0B-859D-4A0D-97AA-BD453DA0617E"_guid,
+                                                      .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -22,7 +22,7 @@ std::vector<String> ModelBandNames(ChangeAnalysis analysis, TextView band) {
         names.push_back(FormatString(u"%s_%s_%d", name, part, harmonic));
     names.push_back(FormatString(u"%s_%s", name, c_value_RMSE));
   } else {
-    for (const char16_t* const part : {c_value_Fitted_Value, c_value_RMSE, c_value_Change_Magnitude})
+    for (const char16_t* const part : {u"Fitted_Value", c_value_RMSE, u"Change_Magnitude"})
       names.push_back(FormatString(u"%s_%s", name, part));
   }
   return names;

@@ -176,7 +176,7 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
                                                .judges = isQuotient ? Judges::Results : Judges::Nothing}));
   const ComPtr<IPropertySet> parameters = MakePropertySet();
   parameters->SetProperty(u"Method", Variant(static_cast<std::int32_t>(m_method)));
-  binding.DefineKeyProperty(c_name_ComputeChangeParameters, Variant(parameters));
+  binding.DefineKeyProperty(u"ComputeChangeParameters", Variant(parameters));
   return findsClasses ? BuildTransitions(binding) : S_OK;
 }
 
@@ -275,17 +275,14 @@ constexpr auto withheld = BandDescriptionsAnd(c_name_ParentRasterType);
 constexpr FunctionClass about{
     .clsid = "4B104136-E91D-4E34-9207-21518C165C54"_guid,
     .name = u"ComputeChangeFunction",
-    .title = u"Compute Change Function",
     .description = u"Can compute the change or difference between two rasters using different methods.",
     .help = u"What changed between two images: differences, or from class to class.",
-    .make = MakeFunction<ComputeChangeFunction>,
-    .arguments = IComputeChangeFunctionArguments3::iid,
     .documentVersion = 11,
     .streamVersions = {{6, 1}},
     .withheld = withheld,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "5DDB6167-B06E-44CF-80ED-B02564088A55"_guid});
+const FunctionEntry<about, Args, ComputeChangeFunction> entry({.clsid = "5DDB6167-B06E-44CF-80ED-B02564088A55"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -15,9 +15,8 @@ using Args = FunctionArguments<IDetectChangeFunctionArguments3>;
 constexpr const char16_t* timeDimension = u"StdTime";
 constexpr double daysOfYear = 365.25, leapDay = 1;  // years with and without one last equally long
 
-constexpr const char16_t* bandNames[] = {c_value_Latest_Change,     c_value_Earliest_Change, c_value_Largest_Change,
-                                         c_value_Number_Of_Changes, c_value_Longest_Change,  c_value_Shortest_Change,
-                                         c_value_Fastest_Change,    c_value_Slowest_Change};
+constexpr const char16_t* bandNames[] = {u"Latest_Change",  u"Earliest_Change", u"Largest_Change", u"Number_Of_Changes",
+                                         u"Longest_Change", u"Shortest_Change", u"Fastest_Change", u"Slowest_Change"};
 
 // By how much stored values may differ that were equal before: each may be wrong by the error that was allowed.
 double ToleranceOf(const Raster& raster) {
@@ -159,17 +158,15 @@ constexpr auto withheld = BandDescriptionsAnd(c_name_TrendParameters, c_name_Cha
 constexpr FunctionClass about{
     .clsid = "81EA52D6-9F81-4E72-9B7A-00DB1550ADC8"_guid,
     .name = u"DetectChangeFunction",
-    .title = u"Detect Change Function",
     .description = u"Detect change using change analysis raster",
     .help = u"Dates or counts the changes that CCDC or LandTrendr found.",
-    .make = MakeFunction<DetectChangeFunction>,
     .arguments = IDetectChangeFunctionArguments::iid,
     .documentVersion = 11,
     .withheld = withheld,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "950427FC-1E36-4229-ADEB-C2E14D45CA20"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, DetectChangeFunction> entry({.clsid = "950427FC-1E36-4229-ADEB-C2E14D45CA20"_guid,
+                                                              .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -311,20 +311,17 @@ HRESULT GeometricMedianFunction::Compute(const std::vector<Input>& inputs, const
 constexpr FunctionClass about{
     .clsid = "B1CAFA34-E6A6-4DA4-B773-3F212C3F4F33"_guid,
     .name = u"GeometricMedianFunction",
-    .title = u"Geometric Median Function",
     .description = u"Geometric median valued images.",
     .help = u"Cloudless composite: the median of many images, all bands together.",
-    .make = MakeFunction<GeometricMedianFunction>,
-    .arguments = IGeometricMedianFunctionArguments::iid,
     .documentVersion = 11,
     .streamVersions = {{12, 1}},
     .withheld = bandDescriptions,
     .workingBlockSize = {2048, 512},
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "58B1FB81-03ED-4A07-AF66-5305EC21DD30"_guid,
-                                        .namesErrorSource = false,
-                                        .documentVersion = 10});
+const FunctionEntry<about, Args, GeometricMedianFunction> entry({.clsid = "58B1FB81-03ED-4A07-AF66-5305EC21DD30"_guid,
+                                                                 .namesErrorSource = false,
+                                                                 .documentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

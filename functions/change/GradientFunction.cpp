@@ -242,19 +242,16 @@ HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) co
 constexpr FunctionClass about{
     .clsid = "29386868-E5E9-461C-976B-557590490C09"_guid,
     .name = u"GradientFunction",
-    .title = u"Gradient Function",
     .description = u"Computes gradient on a given dimension.",
     .help = u"How fast values change from pixel to pixel, or over time or depth.",
-    .make = MakeFunction<GradientFunction>,
-    .arguments = IGradientFunctionArguments::iid,
     .documentVersion = 11,
     .streamVersions = {{12, 1}},
     .withheld = bandDescriptions,
     .dataType = c_value_Scientific,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "4E5B6AD3-48ED-47BA-BB7D-4C021923563A"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, GradientFunction> entry({.clsid = "4E5B6AD3-48ED-47BA-BB7D-4C021923563A"_guid,
+                                                          .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -120,15 +120,13 @@ constexpr FunctionClass about{
         u"Evaluates changes in pixel values over time using the Landsat-based detection of trends in "
         u"disturbance and recovery method.",
     .help = u"Finds lasting changes in a yearly time series (LandTrendr).",
-    .make = MakeFunction<LandTrendrFunction>,
-    .arguments = ILandTrendrFunctionArguments::iid,
     .documentVersion = 11,
     .streamVersions = {{4, 1}},
     .withheld = bandDescriptions,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "AC25F22E-6673-4389-BCBD-98DA30432B93"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, LandTrendrFunction> entry({.clsid = "AC25F22E-6673-4389-BCBD-98DA30432B93"_guid,
+                                                            .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -187,17 +187,15 @@ constexpr auto withheld = BandDescriptionsAnd(c_name_ParentRasterType);
 constexpr FunctionClass about{
     .clsid = "3F09E837-27C5-4470-AA33-9C9642F7D058"_guid,
     .name = u"ClassifyFunction",
-    .title = u"Classify Function",
     .description = u"Classifies pixels or segments and assigns each pixel to a class.",
     .help = u"Classifies an image: land cover and other classes by a trained model.",
-    .make = MakeFunction<ClassifyFunction>,
     .arguments = IClassifyFunctionArguments2::iid,
     .documentVersion = 6,
     .withheld = withheld,
     .reads = Reads::WhatIsStored,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "D0062AA2-D4CB-44A5-A46A-A52BF8D89363"_guid});
+const FunctionEntry<about, Args, ClassifyFunction> entry({.clsid = "D0062AA2-D4CB-44A5-A46A-A52BF8D89363"_guid});
 
 }  // namespace
 }  // namespace tovi

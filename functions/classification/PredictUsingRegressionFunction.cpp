@@ -283,17 +283,16 @@ HRESULT PredictUsingRegressionFunction::Read(const Request& request, PixelBlock&
 constexpr FunctionClass about{
     .clsid = "6F509E54-ACFC-4D8C-850A-3ECD965F93BA"_guid,
     .name = u"PredictUsingRegressionFunction",
-    .title = u"Predict Using Regression Function",
     .description = u"Predict pixel values using a trained regression model.",
     .help = u"Predicts a number for each pixel by a trained regression.",
-    .make = MakeFunction<PredictUsingRegressionFunction>,
     .arguments = IPredictUsingRegressionFunctionArguments2::iid,
     .documentVersion = 11,
     .withheld = bandDescriptions,
     .reads = Reads::WhatIsStored,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "93EF45E5-D1A3-44A8-BC0F-5364FA9BE92F"_guid});
+const FunctionEntry<about, Args, PredictUsingRegressionFunction> entry(
+    {.clsid = "93EF45E5-D1A3-44A8-BC0F-5364FA9BE92F"_guid});
 
 }  // namespace
 }  // namespace tovi

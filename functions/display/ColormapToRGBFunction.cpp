@@ -78,18 +78,17 @@ constexpr ConstantKeyProperty bandColours[] = {
 constexpr FunctionClass about{
     .clsid = "6A8D5AAE-8C8E-4B67-89B2-25E1E393557F"_guid,
     .name = u"ColormapToRGBFunction",
-    .title = u"Colormap To RGB Function",
     .description = u"Converts a single-band raster with a color map, to a three-band (red, green, and blue) raster.",
     .help = u"Turns a raster with a colour table into red, green and blue bands.",
-    .make = MakeFunction<ColormapToRGBFunction>,
+    .takesAnyArguments = true,
     .withheld = withheld,
     .dataType = c_value_Processed,
     .keyProperties = bandColours,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "853D2265-99B5-4C61-8D13-C7FF1CC2B09F"_guid,
-                                        .namesErrorSource = false,
-                                        .documentVersion = 10});
+const FunctionEntry<about, Args, ColormapToRGBFunction> entry({.clsid = "853D2265-99B5-4C61-8D13-C7FF1CC2B09F"_guid,
+                                                               .namesErrorSource = false,
+                                                               .documentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

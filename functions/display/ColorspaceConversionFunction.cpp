@@ -137,12 +137,11 @@ constexpr FunctionClass about{
     .title = u"Color Model Conversion Function",
     .description = u"Converts between color models, for example RGB to HSV.",
     .help = u"Converts colours from RGB to hue, saturation and value, or back.",
-    .make = MakeFunction<ColorspaceConversionFunction>,
-    .arguments = IColorspaceConversionFunctionArguments::iid,
     .withheld = bandDescriptions,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "069B72CD-D41C-4C1F-8784-76609830AB8A"_guid});
+const FunctionEntry<about, Args, ColorspaceConversionFunction> entry(
+    {.clsid = "069B72CD-D41C-4C1F-8784-76609830AB8A"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -167,14 +167,14 @@ class ComplexFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "7F9B9795-6D98-4F8B-AEB8-71FC8FE92E49"_guid,
     .name = u"ComplexFunction",
-    .title = u"Complex Function",
     .description = u"Computes magnitude of complex values.",
     .help = u"Amplitude, intensity or phase of complex numbers, as in radar images.",
-    .make = MakeFunction<ComplexFunction>,
+    .takesAnyArguments = true,
     .takesRaster = true,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "9BDB943E-2167-42B5-9DA6-A9CC46EE1A94"_guid, .documentVersion = 11});
+const FunctionEntry<about, Args, ComplexFunction> entry({.clsid = "9BDB943E-2167-42B5-9DA6-A9CC46EE1A94"_guid,
+                                                         .documentVersion = 11});
 
 }  // namespace
 }  // namespace tovi

@@ -172,15 +172,15 @@ constexpr const char16_t* withheld[] = {u"BAND_COUNT"};
 constexpr FunctionClass about{
     .clsid = "B314F443-3D35-4E34-A389-C0822A187395"_guid,
     .name = u"CompositeBandFunction",
-    .title = u"Composite Band Function",
     .description = u"Combines rasters to form a multiband raster.",
     .help = u"Stacks several rasters as the bands of one.",
-    .make = MakeFunction<CompositeBandFunction>,
+    .takesAnyArguments = true,
     .takesRaster = true,
     .withheld = withheld,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "93FEFAAF-60F4-4AFD-9834-8ED682C67B6B"_guid, .documentVersion = 10});
+const FunctionEntry<about, Args, CompositeBandFunction> entry({.clsid = "93FEFAAF-60F4-4AFD-9834-8ED682C67B6B"_guid,
+                                                               .documentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

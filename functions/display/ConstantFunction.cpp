@@ -232,11 +232,8 @@ class ConstantObject final : public FunctionObject<ConstantFunction, IRasterizin
 constexpr FunctionClass about{
     .clsid = "1423A723-2865-4B58-98AD-01928DAF4CE8"_guid,
     .name = u"ConstantFunction",
-    .title = u"Constant Function",
     .description = u"Creates a virtual raster with one fixed value for all its pixels.",
     .help = u"A raster with the same number everywhere.",
-    .make = MakeFunction<ConstantFunction>,
-    .arguments = IConstantFunctionArguments2::iid,
     .withheld = imageDescriptions,
 };
 

@@ -86,12 +86,11 @@ constexpr FunctionClass about{
     .title = u"Contrast And Brightness Function",
     .description = u"Adjusts the raster contrast and brightness.",
     .help = u"Changes the contrast and the brightness of an image of 8 bits.",
-    .make = MakeFunction<ContrastBrightnessFunction>,
-    .arguments = IContrastBrightnessFunctionArguments::iid,
     .documentVersion = 5,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "634CBD5D-BB9D-4372-A908-230FB8BA5355"_guid});
+const FunctionEntry<about, Args, ContrastBrightnessFunction> entry(
+    {.clsid = "634CBD5D-BB9D-4372-A908-230FB8BA5355"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -50,13 +50,14 @@ constexpr FunctionClass about{
     .title = u"RGB32-To-RGB Conversion Function",
     .description = u"Performs Packed RGB32 to 3-band RGB conversion.",
     .help = u"Unpacks colours of 32 bits into red, green and blue bands.",
-    .make = MakeFunction<RGB32ToRGBFunction>,
+    .takesAnyArguments = true,
     .withheld = withheld,
     .reads = Reads::WhatIsStored,
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "66DEF254-5A61-4A03-BEC0-9587A2183D89"_guid, .documentVersion = 11});
+const FunctionEntry<about, Args, RGB32ToRGBFunction> entry({.clsid = "66DEF254-5A61-4A03-BEC0-9587A2183D89"_guid,
+                                                            .documentVersion = 11});
 
 }  // namespace
 }  // namespace tovi

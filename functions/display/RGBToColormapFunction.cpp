@@ -61,10 +61,8 @@ class RGBToColormapFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "465187C5-C8D4-462B-AF85-2B375DD7D7E6"_guid,
     .name = u"RGBToColormapFunction",
-    .title = u"RGB To Colormap Function",
     .description = u"Converts a three-band (red, green and blue) raster, to a single-band raster with a color map.",
     .help = u"Turns a colour image into one band with a colour table.",
-    .make = MakeFunction<RGBToColormapFunction>,
     .documentVersion = 5,
     .withheld = bandDescriptions,
     .dataType = c_value_Thematic,
@@ -72,7 +70,7 @@ constexpr FunctionClass about{
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry;
+const FunctionEntry<about, Args, RGBToColormapFunction> entry;
 
 }  // namespace
 }  // namespace tovi

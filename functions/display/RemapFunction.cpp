@@ -246,15 +246,12 @@ constexpr auto withheld = BandDescriptionsAnd(c_name_DataType, c_name_ParentRast
 constexpr FunctionClass about{
     .clsid = "19156A32-B9A0-4DDF-B79F-61D74F367F93"_guid,
     .name = u"RemapFunction",
-    .title = u"Remap Function",
     .description = u"Remaps pixel values using user-defined pixel ranges or an external table.",
     .help = u"Reclassifies: gives values or ranges of values new ones.",
-    .make = MakeFunction<RemapFunction>,
-    .arguments = IRemapFunctionArguments2::iid,
     .withheld = withheld,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "86ACB7D5-A0E7-4345-9FBF-8BF59D5C87B2"_guid});
+const FunctionEntry<about, Args, RemapFunction> entry({.clsid = "86ACB7D5-A0E7-4345-9FBF-8BF59D5C87B2"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -58,14 +58,12 @@ class StatisticsFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "DD760853-675F-4770-B678-AD1600E6DB5E"_guid,
     .name = u"StatisticsFunction",
-    .title = u"Statistics Function",
     .description = u"Calculates focal statistics for each pixel of an image based on a defined focal neighborhood.",
     .help = u"Focal statistics: mean, median, minimum … of a moving window.",
-    .make = MakeFunction<StatisticsFunction>,
     .arguments = IStatisticsFunctionArguments::iid,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "C26AAC72-5D86-482E-96D4-D56986EBF09C"_guid});
+const FunctionEntry<about, Args, StatisticsFunction> entry({.clsid = "C26AAC72-5D86-482E-96D4-D56986EBF09C"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -61,12 +61,11 @@ constexpr FunctionClass about{
     .title = u"Statistics and Histogram Function",
     .description = u"Associates/adds statistics and histograms.",
     .help = u"States statistics and histograms; the pixels stay as they are.",
-    .make = MakeFunction<StatisticsHistogramFunction>,
-    .arguments = IStatisticsHistogramFunctionArguments::iid,
     .documentVersion = 6,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "9249E983-5432-4BF5-86D0-3987BF408DCF"_guid});
+const FunctionEntry<about, Args, StatisticsHistogramFunction> entry(
+    {.clsid = "9249E983-5432-4BF5-86D0-3987BF408DCF"_guid});
 
 }  // namespace
 }  // namespace tovi

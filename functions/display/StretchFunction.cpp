@@ -415,13 +415,10 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
 constexpr FunctionClass about{
     .clsid = "E0C3A6D6-8892-4076-B614-255717A5CFDF"_guid,
     .name = u"StretchFunction",
-    .title = u"Stretch Function",
     .description =
         u"Enhances an image by changing properties such as brightness, contrast and gamma through multiple stretch "
         u"types.",
     .help = u"Stretches the contrast of an image for display.",
-    .make = MakeFunction<StretchFunction>,
-    .arguments = IStretchFunctionArguments2::iid,
     .streamVersions = {{4, 1}, {5, 2}},
 };
 

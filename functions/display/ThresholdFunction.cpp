@@ -175,8 +175,6 @@ constexpr FunctionClass about{
     .description =
         u"Performs a binary thresholding using constant threshold values or one of auto thresholding methods.",
     .help = u"Splits values in two at a threshold: 1 from there on, 0 below.",
-    .make = MakeFunction<ThresholdFunction>,
-    .arguments = IThresholdFunctionArguments::iid,
     .documentVersion = 6,
 };
 

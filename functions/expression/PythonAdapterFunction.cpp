@@ -73,11 +73,11 @@ HRESULT PythonAdapterFunction::Bind(Binding& binding) {
   if (Failed(m_module->GetFunctionInfo(&about))) return ChainError(E_PYTHON_FUNCTION_INFO, m_name, {});
   m_configuration = PythonConfiguration(configuration ? configuration : MakePropertySet());
   m_byReference = m_configuration.Get(u"byRef", false);
-  m_padding = std::max(m_configuration.Get(c_name_PAF_Padding, std::int32_t{0}), 0);
-  m_samplingFactor = m_configuration.Get(c_name_PAF_SamplingFactor, 1.0);
+  m_padding = std::max(m_configuration.Get(u"Padding", std::int32_t{0}), 0);
+  m_samplingFactor = m_configuration.Get(u"SamplingFactor", 1.0);
   if (!(m_samplingFactor > 0)) m_samplingFactor = 1;
   m_updatesPixels = !m_configuration.Get(u"_noUpdatePixels", false);
-  m_picksBands = m_configuration.Get(c_name_PAF_SupportsBandSelection, false);
+  m_picksBands = m_configuration.Get(u"SupportsBandSelection", false);
 
   // A class that opens its data itself may describe its output although an input is missing here.
   const HRESULT opened = m_inputs.Open(binding, records, m_configuration);
@@ -95,9 +95,8 @@ HRESULT PythonAdapterFunction::Bind(Binding& binding) {
 
   String text;
   auto& owner = binding.Owner<PythonAdapterObject>();
-  if (Succeeded(GetPropertyText(about, c_name_PAF_Name, text)) && !text.empty()) owner.put_Name(text.c_str());
-  if (Succeeded(GetPropertyText(about, c_name_PAF_Description, text)) && !text.empty())
-    owner.put_Description(text.c_str());
+  if (Succeeded(GetPropertyText(about, u"Name", text)) && !text.empty()) owner.put_Name(text.c_str());
+  if (Succeeded(GetPropertyText(about, u"Description", text)) && !text.empty()) owner.put_Description(text.c_str());
   return S_OK;
 }
 
@@ -110,8 +109,8 @@ HRESULT PythonAdapterFunction::CheckScalars(const Binding& binding, IArray* reco
     GetPropertyText(record, c_name_PAF_Parameter_DataType, dataType);
     GetBoolProperty(record, c_name_PAF_Parameter_Required, isRequired);
     const auto isOf = [&](const char16_t* type) { return EqualNoCase(dataType, type); };
-    const bool isScalar = isOf(c_value_PAF_Parameter_DataType_String) || isOf(c_value_PAF_Parameter_DataType_Numeric) ||
-                          isOf(c_value_PAF_Parameter_DataType_Boolean);
+    const bool isScalar =
+        isOf(u"String") || isOf(c_value_PAF_Parameter_DataType_Numeric) || isOf(c_value_PAF_Parameter_DataType_Boolean);
     if (name.empty() || !isScalar || !isRequired || binding.arguments.Has(name)) continue;
     if (!IsEmpty(PropertyOf(record, c_name_PAF_Parameter_Value))) continue;
     binding.Refuse(name.c_str(), E_PARAMETER_REQUIRED);
@@ -371,7 +370,6 @@ constexpr FunctionClass about{
     .title = u"Python Raster Function",
     .description = u"A raster function written in Python.",
     .help = u"Runs a raster function that you wrote in Python.",
-    .make = MakeFunction<PythonAdapterFunction>,
     .arguments = IPythonAdapterFunctionArguments::iid,
     .documentVersion = 6,
     .streamVersions = {{6, 1}},

@@ -109,7 +109,7 @@ struct PythonInputs::Request {
 };
 
 HRESULT PythonInputs::Open(Binding& binding, IArray* records, const PythonConfiguration& configuration) {
-  const bool isComposite = configuration.Get(c_name_PAF_CompositeRasters, false);
+  const bool isComposite = configuration.Get(u"CompositeRasters", false);
   const bool byReference = configuration.Get(u"byRef", false) && !isComposite;
   const std::int32_t resampling = configuration.Get(c_name_PAF_ResamplingType, std::int32_t{-1});
   for (const ComPtr<IUnknown>& element : ElementsOf(records)) {
@@ -136,12 +136,12 @@ HRESULT PythonInputs::Open(Binding& binding, IArray* records, const PythonConfig
     }
     request.bands = configuration.Value((request.name + u"_" + c_name_PAF_ExtractBands).c_str());
     if (IsEmpty(request.bands)) request.bands = configuration.Value(c_name_PAF_ExtractBands);
-    request.dataRange = NumbersOf(configuration.Value(c_name_PAF_DataRange));
+    request.dataRange = NumbersOf(configuration.Value(u"DataRange"));
     if (resampling != -1) request.resampling = static_cast<rstResamplingTypes>(resampling);
     if (!isList) request.processing = ObjectOf<IRasterFunction>(binding.arguments.Value(u"ProcessingFunction"));
     RETURN_IF_FAILED(isList ? OpenList(binding, request, value) : OpenOne(binding, request, value));
     bool preloads = false;
-    GetBoolProperty(record, c_name_PAF_Parameter_PreloadPixels, preloads);
+    GetBoolProperty(record, u"PreloadPixels", preloads);
     if (preloads && !isList) m_preloaded.push_back(request.name);
   }
   if (isComposite) RETURN_IF_FAILED(Compose(binding));
@@ -229,7 +229,7 @@ Input* PythonInputs::First() {
 
 HRESULT PythonInputs::Describe(const PythonConfiguration& configuration, Descriptions& out) const {
   out = {MakeStringArray(), MakeObjectArray(), MakeObjectArray(), MakeObjectArray()};
-  const std::vector<String> metadataNames = TextsOf(configuration.Value(c_name_PAF_KeyMetadata));
+  const std::vector<String> metadataNames = TextsOf(configuration.Value(u"KeyMetadata"));
   for (const PythonInput& input : m_inputs) {
     if (!input.HasPixels()) continue;
     const ComPtr<IArray> infos = MakeObjectArray(), metadata = MakeObjectArray();

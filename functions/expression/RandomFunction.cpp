@@ -188,11 +188,8 @@ class RandomObject final : public FunctionObject<RandomFunction, IRasterizingRas
 constexpr FunctionClass about{
     .clsid = "655BB482-6B4E-4BFD-A1EE-831DC6B51B3E"_guid,
     .name = u"RandomFunction",
-    .title = u"Random Function",
     .description = u"Creates a virtual raster with random values for each cell.",
     .help = u"A raster of random numbers.",
-    .make = MakeFunction<RandomFunction>,
-    .arguments = IRandomFunctionArguments2::iid,
     .documentVersion = 10,
     .streamVersions = {{10, 2}},
     .withheld = imageDescriptions,

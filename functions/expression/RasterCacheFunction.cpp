@@ -181,11 +181,8 @@ class RasterCacheObject final : public FunctionObject<RasterCacheFunction, IRast
 constexpr FunctionClass about{
     .clsid = "74A8B2F2-F6CD-46FA-9C55-6A21E1DFFC02"_guid,
     .name = u"RasterCacheFunction",
-    .title = u"Raster Cache Function",
     .description = u"Provide raster caching for a source raster",
     .help = u"Keeps tiles that were read in a folder, which later reads take.",
-    .make = MakeFunction<RasterCacheFunction>,
-    .arguments = IRasterCacheFunctionArguments::iid,
     .documentVersion = 11,
     .streamVersions = {{5, 1}},
     .isOffered = false,

@@ -365,11 +365,8 @@ class RasterCalculatorObject final : public FunctionObject<RasterCalculatorFunct
 constexpr FunctionClass about{
     .clsid = "FCBC8E10-1402-4BED-8220-0A214C2A060F"_guid,
     .name = u"RasterCalculatorFunction",
-    .title = u"Raster Calculator Function",
     .description = u"Computes a raster from a raster based mathematical expression.",
     .help = u"Raster calculator: computes a formula of rasters, with conditions.",
-    .make = MakeFunction<RasterCalculatorFunction>,
-    .arguments = IRasterCalculatorFunctionArguments::iid,
     .documentVersion = 7,
     .streamVersions = {{6, 1}},
     .isOffered = false,

@@ -254,18 +254,15 @@ constexpr const char16_t* withheld[] = {c_name_DataType};
 constexpr FunctionClass about{
     .clsid = "8790A923-ED71-45C4-94A7-BAC1134304C2"_guid,
     .name = u"DownsampleFunction",
-    .title = u"Downsample Function",
     .description = u"Downsample Function",
     .help = u"Smooths a raster for coarse views, so that they show no false patterns.",
-    .make = MakeFunction<DownsampleFunction>,
-    .arguments = IDownsampleFunctionArguments::iid,
     .documentVersion = 6,
     .withheld = withheld,
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "1CF1F1E0-C1E0-4F7B-ACA7-4F53522310FA"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, DownsampleFunction> entry({.clsid = "1CF1F1E0-C1E0-4F7B-ACA7-4F53522310FA"_guid,
+                                                            .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -75,15 +75,12 @@ class FootprintFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "4861CC7D-5D08-4AF2-B69B-49C8E90CA84B"_guid,
     .name = u"FootprintFunction",
-    .title = u"Footprint Function",
     .description = u"Generates a raster footprint.",
     .help = u"Marks where a raster has values in a range: 1 there, NoData elsewhere.",
-    .make = MakeFunction<FootprintFunction>,
-    .arguments = IFootprintFunctionArguments::iid,
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "80FF48A6-E886-4F70-8022-ABF1B9275D31"_guid});
+const FunctionEntry<about, Args, FootprintFunction> entry({.clsid = "80FF48A6-E886-4F70-8022-ABF1B9275D31"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -323,12 +323,11 @@ constexpr const char16_t* withheld[] = {c_name_LowCellSize, c_name_HighCellSize,
 constexpr FunctionClass about{
     .clsid = "1013A267-0E0E-428F-8816-5551F450D711"_guid,
     .name = u"GeometricFunction",
-    .title = u"Geometric Function",
     .description =
         u"Rectifies an image based on the geodata transform that is supplied with the raster. This can be used to "
         u"orthorectify rasters based on a sensor definition and a terrain model. ",
     .help = u"Orthorectifies an image: places it on the map, over heights.",
-    .make = MakeFunction<GeometricFunction>,
+    .takesAnyArguments = true,
     .streamVersions = {{4, 2}},
     .withheld = withheld,
 };

@@ -44,7 +44,7 @@ class Source {
  public:
   Source() = default;
   explicit Source(const BasicFunctionArguments& arguments) : m_value(Args::Raster.Value(arguments)) {
-    for (const char16_t* name : {u"GDAL_NETCDF_UNPACK_PIXELS", c_property_Hyper_ExcludeBadBands})
+    for (const char16_t* name : {u"GDAL_NETCDF_UNPACK_PIXELS", u"ExcludeBadBands"})
       if (const Variant text = arguments.Value(name); text.vt == VT_BSTR) m_options.Put(name, text);
   }
 
@@ -301,7 +301,6 @@ constexpr FunctionClass about{
     .description = u"Modifies properties of the raster, such as bit depth.",
     .help = u"States another pixel type, NoData value, extent or cell size.",
     .make = MakeFunction<RasterInfoFunction>,
-    .arguments = IRasterInfoFunctionArguments::iid,
 };
 
 const FunctionEntry<about, Args, RasterInfoObject> entry({.clsid = "877BD868-EE05-4493-B586-BB71681F0665"_guid});

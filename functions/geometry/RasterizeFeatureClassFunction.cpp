@@ -376,8 +376,6 @@ constexpr FunctionClass about{
     .title = u"RasterizeFeatureClass Function",
     .description = u"Assigns an index (oid or class id) to all pixels inside each polygon.",
     .help = u"Rasterizes shapes: burns points, lines or polygons into pixels.",
-    .make = MakeFunction<RasterizeFeatureClassFunction>,
-    .arguments = IRasterizeFeatureClassFunctionArguments3::iid,
     .documentVersion = 6,
     .withheld = withheld,
     .dataType = c_value_Thematic,

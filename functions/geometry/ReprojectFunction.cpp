@@ -292,16 +292,13 @@ HRESULT ReprojectFunction::ReadHeights(const Request& request, PixelBlock& out) 
 constexpr FunctionClass about{
     .clsid = "23D7CD5B-224B-42F3-945D-13ADFBB71B9F"_guid,
     .name = u"ReprojectFunction",
-    .title = u"Reproject Function",
     .description = u"Sets a new spatial reference and cell sizes",
     .help = u"Reprojects (warps) a raster to another coordinate system.",
-    .make = MakeFunction<ReprojectFunction>,
-    .arguments = IReprojectFunctionArguments::iid,
     .documentVersion = 5,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "453FBF56-CA41-410D-92CF-FB727CFDC1D1"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, ReprojectFunction> entry({.clsid = "453FBF56-CA41-410D-92CF-FB727CFDC1D1"_guid,
+                                                           .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -107,14 +107,13 @@ HRESULT ResampleFunction::Read(const Request& request, PixelBlock& out) const {
 constexpr FunctionClass about{
     .clsid = "52D49E38-857D-4522-8E88-5AA58CFFD22D"_guid,
     .name = u"ResampleFunction",
-    .title = u"Resample Function",
     .description = u"Resample from a given cellsize to a given or requested cellsize.",
     .help = u"Resamples to other cells: nearest, bilinear, mean, minimum and others.",
-    .make = MakeFunction<ResampleFunction>,
+    .takesAnyArguments = true,
     .documentVersion = 6,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "B83AC8E9-36F2-41EB-B4FF-938B91616774"_guid});
+const FunctionEntry<about, Args, ResampleFunction> entry({.clsid = "B83AC8E9-36F2-41EB-B4FF-938B91616774"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -467,11 +467,8 @@ class InterpolatingObject final : public RasterizingObject<InterpolateIrregularD
 constexpr FunctionClass about{
     .clsid = "90732E22-9D80-4BCD-9B3C-D7388F40216A"_guid,
     .name = u"InterpolateIrregularDataFunction",
-    .title = u"Interpolate Irregular Data Function",
     .description = u"Interpolates from point clouds or irregular grids.",
     .help = u"Interpolates a raster from scattered points, like stations.",
-    .make = MakeFunction<InterpolateIrregularDataFunction>,
-    .arguments = IInterpolateIrregularDataFunctionArguments2::iid,
     .documentVersion = 7,
 };
 

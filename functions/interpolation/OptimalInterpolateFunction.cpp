@@ -271,8 +271,6 @@ constexpr FunctionClass about{
     .title = u"Optimal interpolate function",
     .description = u"Calculate Optimal interpolate from a raster and feature class",
     .help = u"Corrects a raster, like a forecast, by observations at points.",
-    .make = MakeFunction<OptimalInterpolateFunction>,
-    .arguments = IOptimalInterpolateFunctionArguments::iid,
     .documentVersion = 7,
     .reads = Reads::WhatIsMeasured,  // as are the observations
 };

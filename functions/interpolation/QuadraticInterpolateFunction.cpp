@@ -173,8 +173,6 @@ constexpr FunctionClass about{
     .title = u"Interpolate From Spatiotemporal Points Function",
     .description = u"Interpolate Muldim raster From Spatiotemporal Points",
     .help = u"Interpolates dated observations at points to a series of rasters.",
-    .make = MakeFunction<QuadraticInterpolateFunction>,
-    .arguments = IQuadraticInterpolateFunctionArguments::iid,
     .documentVersion = 7,
 };
 

@@ -292,14 +292,12 @@ constexpr FunctionClass about{
     .title = u"Detect anomaly of input raster",
     .description = u"Detect anomaly of input raster",
     .help = u"Finds unusual pixels: how much each differs from its surroundings.",
-    .make = MakeFunction<AnomalyDetectionFunction>,
-    .arguments = IAnomalyDetectionFunctionArguments::iid,
     .documentVersion = 10,
     .streamVersions = {{.fromDocument = 4}},
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "87A73D98-E826-4538-8C55-83236C134C7D"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, AnomalyDetectionFunction> entry({.clsid = "87A73D98-E826-4538-8C55-83236C134C7D"_guid,
+                                                                  .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

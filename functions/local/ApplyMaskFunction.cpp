@@ -49,11 +49,9 @@ constexpr FunctionClass about{
     .title = u"Apply Mask",
     .description = u"Applies the second raster as a mask on the first raster",
     .help = u"Masks a raster: drops its pixels where a second one is 0 or NoData.",
-    .make = MakeFunction<ApplyMaskFunction>,
-    .arguments = IApplyMaskFunctionArguments::iid,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "D936EFE8-5491-4D0A-A431-B24047877AAB"_guid});
+const FunctionEntry<about, Args, ApplyMaskFunction> entry({.clsid = "D936EFE8-5491-4D0A-A431-B24047877AAB"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -277,16 +277,13 @@ HRESULT ArithmeticFunction::Read(const Request& request, PixelBlock& out) const 
 constexpr FunctionClass about{
     .clsid = "04E0F604-76F5-4A7A-A1C4-57F54B9CC4AF"_guid,
     .name = u"ArithmeticFunction",
-    .title = u"Arithmetic Function",
     .description =
         u"Performs an arithmetic operation between two partially or completely spatially overlapping rasters "
         u"or a raster and one or more constant values.",
     .help = u"Adds, subtracts, multiplies or divides rasters and numbers.",
-    .make = MakeFunction<ArithmeticFunction>,
-    .arguments = IArithmeticFunctionArguments::iid,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "073C8688-949B-4483-9F34-8289ED1D1072"_guid});
+const FunctionEntry<about, Args, ArithmeticFunction> entry({.clsid = "073C8688-949B-4483-9F34-8289ED1D1072"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -322,15 +322,12 @@ constexpr const char16_t* withheld[] = {c_name_CloudCover};  // that of the whol
 constexpr FunctionClass about{
     .clsid = "DFF0D3B8-FD42-4250-BE65-842828DC8E99"_guid,
     .name = u"ClipFunction",
-    .title = u"Clip Function",
     .description = u"Extracts or excludes an area in a raster according to a set of extents.",
     .help = u"Clips (crops) a raster to polygons, an extent or another raster.",
-    .make = MakeFunction<ClipFunction>,
-    .arguments = IClipFunctionArguments2::iid,
     .withheld = withheld,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "F72BE5E4-FA3F-4626-95CF-4A78102F5F6E"_guid});
+const FunctionEntry<about, Args, ClipFunction> entry({.clsid = "F72BE5E4-FA3F-4626-95CF-4A78102F5F6E"_guid});
 
 }  // namespace
 }  // namespace tovi

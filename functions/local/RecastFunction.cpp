@@ -205,15 +205,12 @@ HRESULT RecastFunction::Bind(Binding& binding) {
 constexpr FunctionClass about{
     .clsid = "F8928696-FD8A-4195-9037-E93E490D7E2A"_guid,
     .name = u"RecastFunction",
-    .title = u"Recast Function",
     .description = u"Recast a function raster dataset with a given set of new arguments.",
     .help = u"Runs another function's output again with other arguments.",
-    .make = MakeFunction<RecastFunction>,
-    .arguments = IRecastFunctionArguments::iid,
     .documentVersion = 6,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "F7F08102-607E-4953-9CE8-644F89A2F8E6"_guid});
+const FunctionEntry<about, Args, RecastFunction> entry({.clsid = "F7F08102-607E-4953-9CE8-644F89A2F8E6"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -158,16 +158,15 @@ FOR_WIDE_VECTORS void TransposeBitsFunction::Transpose(const Run<double>& run, s
 constexpr FunctionClass about{
     .clsid = "0CD4717F-484E-4D83-90A8-6BE234954B8B"_guid,
     .name = u"TransposeBitsFunction",
-    .title = u"Transpose Bits Function",
     .description = u"Extract values stored in specific bits of a dataset",
     .help = u"Takes bits out of numbers, like the cloud flags of a quality band.",
-    .make = MakeFunction<TransposeBitsFunction>,
+    .takesAnyArguments = true,
     .documentVersion = 6,
     .reads = Reads::WhatIsStored,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "3B8A338C-FE86-4212-A155-AB25ADCFFFBF"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, TransposeBitsFunction> entry({.clsid = "3B8A338C-FE86-4212-A155-AB25ADCFFFBF"_guid,
+                                                               .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

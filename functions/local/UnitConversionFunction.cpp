@@ -401,16 +401,13 @@ HRESULT Conversion::ConvertRadar(const Operand& values, const Request& request, 
 constexpr FunctionClass about{
     .clsid = "AA017EB7-1EB3-40EE-BD92-303FFBBC3A30"_guid,
     .name = u"UnitConversionFunction",
-    .title = u"Unit Conversion Function",
     .description = u"Convert values from one unit to another unit.",
     .help = u"Converts units, like metres to feet or Celsius to Fahrenheit.",
-    .make = MakeFunction<UnitConversionFunction>,
-    .arguments = IUnitConversionFunctionArguments::iid,
     .documentVersion = 6,
     .pixelType = rstF64,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "3FB9834A-A8D3-4B65-8622-CB5C7FD3415D"_guid});
+const FunctionEntry<about, Args, UnitConversionFunction> entry({.clsid = "3FB9834A-A8D3-4B65-8622-CB5C7FD3415D"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -240,10 +240,9 @@ namespace {
 constexpr FunctionClass about{
     .clsid = CLSID_MosaicFunction,
     .name = u"MosaicFunction",
-    .title = u"Mosaic Function",
     .description = u"Performs on-the-fly mosaic on a raster catalog.",
     .help = u"Mosaic of many rasters from an index, ordered, blended or cut by seams.",
-    .make = MakeFunction<MosaicFunction>,
+    .takesAnyArguments = true,
     // No document asks for the last version, but some streams have it.
     .streamVersions = {{4, 6}, {5, 9}, {std::numeric_limits<std::int32_t>::max(), 10}},
     .isOffered = false,

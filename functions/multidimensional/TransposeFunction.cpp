@@ -43,6 +43,7 @@ constexpr FunctionClass about{
     .description = u"Transpose a multidimensional raster into a dimension-optimized raster.",
     .help = u"Series with all times of a pixel side by side, which read faster.",
     .make = MakeFunction<TransposeFunction>,
+    .takesAnyArguments = true,
     .documentVersion = 10,
     .streamVersions = {{11, 1}},
     .isOffered = false,

@@ -190,11 +190,9 @@ void CoherenceFunction::Estimate(const PixelBlock& first, const PixelBlock& seco
 constexpr FunctionClass about{
     .clsid = "F410F094-C099-435A-A05F-FBEAEA311876"_guid,
     .name = u"CoherenceFunction",
-    .title = u"Coherence Function",
     .description = u"Compute Coherence of 2 SAR images.",
     .help = u"Coherence of two radar images: how steady the phase between them is.",
     .make = MakeFunction<CoherenceFunction>,
-    .arguments = ICoherenceFunctionArguments::iid,
     .documentVersion = 11,
 };
 

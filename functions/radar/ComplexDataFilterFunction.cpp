@@ -168,11 +168,9 @@ HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out)
 constexpr FunctionClass about{
     .clsid = "023FD734-B6F0-4FAA-B539-FCAD4A358635"_guid,
     .name = u"ComplexDataFilterFunction",
-    .title = u"Complex Data Filter Function",
     .description = u"Filters or smoothes complex valued images.",
     .help = u"Smooths the phase of a radar interferogram (Goldstein's filter).",
     .make = MakeFunction<ComplexDataFilterFunction>,
-    .arguments = IComplexDataFilterFunctionArguments::iid,
     .documentVersion = 11,
 };
 

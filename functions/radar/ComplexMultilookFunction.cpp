@@ -260,11 +260,9 @@ void ComplexMultilookFunction::StoreLooks(std::span<const Look> looks, PixelBloc
 constexpr FunctionClass about{
     .clsid = "11978B43-C8FF-414E-9445-2E1A59097678"_guid,
     .name = u"ComplexMultilookFunction",
-    .title = u"Complex Multilook Function",
     .description = u"Multilooks or downsamples complex valued images.",
     .help = u"Averages the pixels of a complex radar image into larger ones.",
     .make = MakeFunction<ComplexMultilookFunction>,
-    .arguments = IComplexMultilookFunctionArguments::iid,
     .documentVersion = 11,
     .isOffered = false,
 };

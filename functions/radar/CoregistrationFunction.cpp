@@ -222,11 +222,9 @@ HRESULT CoregistrationFunction::Read(const Request& request, PixelBlock& out) co
 constexpr FunctionClass about{
     .clsid = "062174F1-3C0E-45AE-B33A-30C98830AFD5"_guid,
     .name = u"CoregistrationFunction",
-    .title = u"Coregistration Function",
     .description = u"Coregister a raster to a reference raster.",
     .help = u"Lays a radar image on the pixels of another one of the same place.",
     .make = MakeFunction<CoregistrationFunction>,
-    .arguments = ICoregistrationFunctionArguments::iid,
     .documentVersion = 11,
     .isOffered = false,
 };

@@ -226,7 +226,7 @@ HRESULT CoregistrationMappingFunction::RecordMapping(Binding& binding) const {
   } else {
     double height = 0;
     ElevationSettingsOf(m_ofReference)->get_ConstantZ(&height);
-    settings->SetProperty(c_xml_element_ConstantZ, Variant(height));
+    settings->SetProperty(u"ConstantZ", Variant(height));
   }
   binding.DefineProcessingHistory(m_image, u"CoregistrationMapping", settings);
   return S_OK;
@@ -333,11 +333,9 @@ HRESULT CoregistrationMappingFunction::Read(const Request& request, PixelBlock& 
 constexpr FunctionClass about{
     .clsid = "06824E0C-E623-4CFA-BA5A-B737A61AFBCF"_guid,
     .name = u"CoregistrationMappingFunction",
-    .title = u"Coregistration Mapping Function",
     .description = u"Compute the Mapping to Coregister a raster to a reference raster.",
     .help = u"Where in a second radar image each pixel of the first one lies.",
     .make = MakeFunction<CoregistrationMappingFunction>,
-    .arguments = ICoregistrationMappingFunctionArguments::iid,
     .documentVersion = 11,
     .isOffered = false,
 };

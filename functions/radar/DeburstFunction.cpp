@@ -162,11 +162,9 @@ HRESULT DeburstFunction::Read(const Request& request, PixelBlock& out) const {
 constexpr FunctionClass about{
     .clsid = "E8AD7A31-D26E-4886-B491-CD7253A230EF"_guid,
     .name = u"DeburstFunction",
-    .title = u"Deburst Function",
     .description = u"Deburst a RADAR raster dataset.",
     .help = u"Joins the bursts of a Sentinel-1 image to one without seams.",
     .make = MakeFunction<DeburstFunction>,
-    .arguments = IDeburstFunctionArguments::iid,
     .documentVersion = 11,
 };
 

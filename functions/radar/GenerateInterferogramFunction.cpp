@@ -64,11 +64,9 @@ class GenerateInterferogramFunction final : public RadarFunction {
 constexpr FunctionClass about{
     .clsid = "5F5A1E31-7E11-4306-84E6-78EE1CF62335"_guid,
     .name = u"GenerateInterferogramFunction",
-    .title = u"Generate Interferogram Function",
     .description = u"Generate Interferogram Function.",
     .help = u"Interferogram: by how much the phases of two radar images differ.",
     .make = MakeFunction<GenerateInterferogramFunction>,
-    .arguments = IGenerateInterferogramFunctionArguments::iid,
     .documentVersion = 11,
 };
 

@@ -116,11 +116,9 @@ HRESULT OceanWindExtractionFunction::DescribeCells(Binding& binding, Operator::S
 constexpr FunctionClass about{
     .clsid = "0D13E625-E1D5-4001-A95B-45A124F18929"_guid,
     .name = u"OceanWindExtractionFunction",
-    .title = u"Ocean Wind Extraction Function",
     .description = u"Extract Ocean Wind from a SAR dataset.",
     .help = u"Wind over the sea from a radar image, up to the opposite direction.",
     .make = MakeFunction<OceanWindExtractionFunction>,
-    .arguments = IOceanWindExtractionFunctionArguments::iid,
     .documentVersion = 11,
 };
 

@@ -116,22 +116,18 @@ class RemoveTopographicPhaseFunction final : public PhaseRemoval {
 constexpr FunctionClass aboutFlatEarth{
     .clsid = "049E8227-8E4D-4D08-BA98-D4949DA89744"_guid,
     .name = u"SubtractFlatEarthPhaseFunction",
-    .title = u"Subtract Flat Earth Phase Function",
     .description = u"Subtract Flat Earth Phase Function.",
     .help = u"Takes the phase of the level earth out of an interferogram.",
     .make = MakeFunction<SubtractFlatEarthPhaseFunction>,
-    .arguments = ISubtractFlatEarthPhaseFunctionArguments::iid,
     .documentVersion = 11,
     .isOffered = false,
 };
 constexpr FunctionClass aboutTerrain{
     .clsid = "2C040EEA-336B-4B0E-A6F2-8692892E1B83"_guid,
     .name = u"RemoveTopographicPhaseFunction",
-    .title = u"Remove Topographic Phase Function",
     .description = u"Remove Topographic Phase Function.",
     .help = u"Takes the phase of the terrain out of a radar interferogram.",
     .make = MakeFunction<RemoveTopographicPhaseFunction>,
-    .arguments = IRemoveTopographicPhaseFunctionArguments::iid,
     .documentVersion = 11,
 };
 

@@ -297,11 +297,9 @@ void RadarCalibrationFunction::Terms(std::int64_t column, std::int64_t row, std:
 constexpr FunctionClass about{
     .clsid = "8D9F5211-F745-45F8-94CF-205152875D87"_guid,
     .name = u"RadarCalibrationFunction",
-    .title = u"Radar Calibration Function",
     .description = u"Allows selection of radar calibration types for radar imagery.",
     .help = u"Calibrates radar images of several satellites to backscatter.",
     .make = MakeFunction<RadarCalibrationFunction>,
-    .arguments = IRadarCalibrationFunctionArguments::iid,
     .documentVersion = 5,
 };
 

@@ -129,7 +129,6 @@ constexpr FunctionClass about{
     .description = u"Ramp and Modulate Function",
     .help = u"Removes the phase ramp of Sentinel-1 bursts, or restores it.",
     .make = MakeFunction<RampAndModulateFunction>,
-    .arguments = IRampAndModulateFunctionArguments::iid,
     .documentVersion = 11,
 };
 

@@ -59,7 +59,6 @@ constexpr FunctionClass about{
     .description = u"Performes different types of radiometric calibration on Sentinel-1 datasets.",
     .help = u"Calibrates Sentinel-1 images to backscatter.",
     .make = MakeFunction<S1RadiometricCalibrationFunction>,
-    .arguments = IS1RadiometricCalibrationFunctionArguments::iid,
     .documentVersion = 9,
 };
 

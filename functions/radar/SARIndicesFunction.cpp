@@ -132,10 +132,9 @@ constexpr auto withheld = BandDescriptionsAnd(c_name_Unit);
 constexpr FunctionClass about{
     .clsid = "8F0B9452-FCCB-4CF3-8CC2-82A3CA096D8B"_guid,
     .name = u"SARIndicesFunction",
-    .title = u"SAR Indices Function",
     .description = u"Computes SAR Indices.",
     .help = u"Radar indices of vegetation and of lost forest.",
-    .make = MakeFunction<SARIndicesFunction>,
+    .takesAnyArguments = true,
     .documentVersion = 320,
     .streamVersions = {{12, 1}},
     .withheld = withheld,

@@ -119,11 +119,9 @@ HRESULT SARMaskingFunction::Read(const Request& request, PixelBlock& out) const 
 constexpr FunctionClass about{
     .clsid = "BB232B16-CE11-4BBC-93F2-EFF4077C355D"_guid,
     .name = u"SARMaskingFunction",
-    .title = u"SAR Masking Function",
     .description = u"Generate a SAR mask based on a DEM or a polygon feature class.",
     .help = u"Masks the sea in a radar image, or what lies outside of polygons.",
     .make = MakeFunction<SARMaskingFunction>,
-    .arguments = ISARMaskingFunctionArguments::iid,
     .documentVersion = 11,
     .isOffered = false,
 };

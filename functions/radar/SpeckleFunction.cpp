@@ -97,16 +97,13 @@ HRESULT SpeckleFunction::ReadPairs(const Request& request, const PixelBlock& sam
 constexpr FunctionClass about{
     .clsid = "1C11C9E1-25F1-4042-B6E8-E9953D85392F"_guid,
     .name = u"SpeckleFunction",
-    .title = u"Speckle Function",
     .description = u"Reduces speckle noise from Synthetic Aperture Radar imagery.",
     .help = u"Reduces the speckle noise of radar images.",
-    .make = MakeFunction<SpeckleFunction>,
-    .arguments = ISpeckleFunctionArguments::iid,
     .documentVersion = 5,
     .reads = Reads::WhatIsMeasured,  // noise is a share of the power
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "E0A62507-3AB0-42E9-B3A0-A58CD1FF0D6E"_guid});
+const FunctionEntry<about, Args, SpeckleFunction> entry({.clsid = "E0A62507-3AB0-42E9-B3A0-A58CD1FF0D6E"_guid});
 
 }  // namespace
 }  // namespace tovi

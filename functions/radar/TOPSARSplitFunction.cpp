@@ -104,11 +104,9 @@ class TOPSARSplitFunction final : public RadarFunction {
 constexpr FunctionClass about{
     .clsid = "61E01435-8915-4966-89F6-36FDFF5B4C3B"_guid,
     .name = u"TOPSARSplitFunction",
-    .title = u"TOPSAR Split Function",
     .description = u"Splits a TOPSAR RADAR raster dataset.",
     .help = u"Cuts bursts out of a Sentinel-1 image.",
     .make = MakeFunction<TOPSARSplitFunction>,
-    .arguments = ITOPSARSplitFunctionArguments::iid,
     .documentVersion = 11,
 };
 

@@ -85,11 +85,9 @@ class TerrainFlattenFunction final : public RadarFunction {
 constexpr FunctionClass about{
     .clsid = "8A063453-1ECC-4256-AC5D-6E3615C6AB13"_guid,
     .name = u"TerrainFlattenFunction",
-    .title = u"Terrain Flatten Function",
     .description = u"Radiometrically terrain flattens a RADAR raster dataset.",
     .help = u"Takes the brightness of slopes out of Sentinel-1 images.",
     .make = MakeFunction<TerrainFlattenFunction>,
-    .arguments = ITerrainFlattenFunctionArguments::iid,
     .documentVersion = 11,
     .streamVersions = {{6, 1}},
 };

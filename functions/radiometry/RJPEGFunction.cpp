@@ -57,13 +57,11 @@ constexpr FunctionClass about{
     .title = u"Temperature Function",
     .description = u"Compute temperature values from thermal data.",
     .help = u"Temperatures from the photograph of a thermal camera.",
-    .make = MakeFunction<RJPEGFunction>,
-    .arguments = IRJPEGFunctionArguments::iid,
     .documentVersion = 11,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "F6A74AE2-A4B3-4644-BA30-C97CE3AD2F45"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, RJPEGFunction> entry({.clsid = "F6A74AE2-A4B3-4644-BA30-C97CE3AD2F45"_guid,
+                                                       .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

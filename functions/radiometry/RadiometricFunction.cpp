@@ -64,17 +64,15 @@ HRESULT RadiometricFunction::ChooseModel(const Binding& binding, std::int32_t& q
 constexpr FunctionClass about{
     .clsid = "F01B0C71-4300-4CDF-963B-8275FAA26900"_guid,
     .name = u"RadiometricFunction",
-    .title = u"Radiometric Function",
     .description =
         u"Calibrates pixel values (raw digitial numbers) to radiance, reflectance or temperature based on "
         u"the radiometric model which is supplied with the raster.",
     .help = u"Radiance, reflectance or temperature from a drone's or other camera.",
-    .make = MakeFunction<RadiometricFunction>,
     .documentVersion = 10,
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry;
+const FunctionEntry<about, Args, RadiometricFunction> entry;
 
 }  // namespace
 }  // namespace tovi

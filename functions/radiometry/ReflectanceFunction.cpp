@@ -408,12 +408,12 @@ constexpr FunctionClass about{
     .title = u"Apparent Reflectance Function",
     .description = u"Computes apparent surface reflectance values for spaceborne sensors.",
     .help = u"Reflectance from the raw numbers of a satellite image.",
-    .make = MakeFunction<ReflectanceFunction>,
+    .takesAnyArguments = true,
     .documentVersion = 5,
     .reads = Reads::WhatIsStored,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "082DC874-8ACC-4FD8-A1D1-AEAF73CA899A"_guid});
+const FunctionEntry<about, Args, ReflectanceFunction> entry({.clsid = "082DC874-8ACC-4FD8-A1D1-AEAF73CA899A"_guid});
 
 }  // namespace
 }  // namespace tovi

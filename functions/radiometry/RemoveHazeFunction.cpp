@@ -304,17 +304,14 @@ HRESULT RemoveHazeFunction::Read(const Request& request, PixelBlock& out) const 
 constexpr FunctionClass about{
     .clsid = "A148819E-2333-46A7-AFD7-453111E954FB"_guid,
     .name = u"RemoveHazeFunction",
-    .title = u"Remove Haze Function",
     .description = u"Remove Haze Function",
     .help = u"Takes haze out of a colour image.",
-    .make = MakeFunction<RemoveHazeFunction>,
-    .arguments = IRemoveHazeFunctionArguments::iid,
     .documentVersion = 6,
     .reads = Reads::WhatIsStored,
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "B299E6B3-656E-4764-B7E4-2FB8EA18C6D5"_guid});
+const FunctionEntry<about, Args, RemoveHazeFunction> entry({.clsid = "B299E6B3-656E-4764-B7E4-2FB8EA18C6D5"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -257,10 +257,8 @@ HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const 
 constexpr FunctionClass about{
     .clsid = "290A419C-7701-4411-B2A7-2149C1791406"_guid,
     .name = u"RegionGrowFunction",
-    .title = u"Region Grow Function",
     .description = u"Grows segments from seed points.",
     .help = u"Grows regions of similar pixels from given points.",
-    .make = MakeFunction<RegionGrowFunction>,
     .arguments = IRegionGrowFunctionArguments::iid,
     .documentVersion = 370,
     .streamVersions = {{6, 1}},
@@ -268,7 +266,7 @@ constexpr FunctionClass about{
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "81A8F65E-D1C3-4A78-A93F-5AB5C5114D8B"_guid});
+const FunctionEntry<about, Args, RegionGrowFunction> entry({.clsid = "81A8F65E-D1C3-4A78-A93F-5AB5C5114D8B"_guid});
 
 }  // namespace
 }  // namespace tovi

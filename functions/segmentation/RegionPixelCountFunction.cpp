@@ -155,16 +155,14 @@ HRESULT RegionPixelCountFunction::Read(const Request& request, PixelBlock& out) 
 constexpr FunctionClass about{
     .clsid = "62F911BD-1778-48CE-B25D-27E28F272F66"_guid,
     .name = u"RegionPixelCountFunction",
-    .title = u"Region Pixel Count Function",
     .description = u"Counts the pixels inside regions.",
     .help = u"How many connected pixels of the same value each pixel belongs to.",
-    .make = MakeFunction<RegionPixelCountFunction>,
-    .arguments = IRegionPixelCountFunctionArguments::iid,
     .documentVersion = 320,
     .streamVersions = {{12, 1}},
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "CD303411-B622-47D6-A7CF-A00EAA66DECF"_guid});
+const FunctionEntry<about, Args, RegionPixelCountFunction> entry(
+    {.clsid = "CD303411-B622-47D6-A7CF-A00EAA66DECF"_guid});
 
 }  // namespace
 }  // namespace tovi

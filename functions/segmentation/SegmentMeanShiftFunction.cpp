@@ -200,11 +200,8 @@ constexpr ConstantKeyProperty isSegmented[] = {{c_name_Segmented}};
 constexpr FunctionClass about{
     .clsid = "3BCA1D34-7516-4CFD-A021-64D1CA7F34AA"_guid,
     .name = u"SegmentMeanShiftFunction",
-    .title = u"Segment Mean Shift Function",
     .description = u"Applies mean shift segmentation.",
     .help = u"Segments an image: joins neighbours of like colour to one region.",
-    .make = MakeFunction<SegmentMeanShiftFunction>,
-    .arguments = ISegmentMeanShiftFunctionArguments2::iid,
     .documentVersion = 6,
     .dataType = c_value_Thematic,
     .keyProperties = isSegmented,
@@ -214,8 +211,8 @@ constexpr FunctionClass about{
     .reads = Reads::WhatIsStored,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "15154021-9D77-4C16-875F-BCBA6B9341D9"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, SegmentMeanShiftFunction> entry({.clsid = "15154021-9D77-4C16-875F-BCBA6B9341D9"_guid,
+                                                                  .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -91,8 +91,6 @@ constexpr FunctionClass about{
     .title = u"Segment to Index Function",
     .description = u"Turns RGB or Gray segments into segment indexes.",
     .help = u"Gives each segment of a segmented image a number.",
-    .make = MakeFunction<SegmentToIndexFunction>,
-    .arguments = ISegmentToIndexFunctionArguments::iid,
     .documentVersion = 6,
     .withheld = withheld,
     .dataType = c_value_Thematic,
@@ -102,7 +100,7 @@ constexpr FunctionClass about{
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "01E71193-1DEC-4DBA-91D3-F873D8184BCB"_guid});
+const FunctionEntry<about, Args, SegmentToIndexFunction> entry({.clsid = "01E71193-1DEC-4DBA-91D3-F873D8184BCB"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -117,19 +117,16 @@ HRESULT SpectralAngleMapperFunction::Read(const Request& request, PixelBlock& ou
 constexpr FunctionClass about{
     .clsid = "099B9897-B117-43B9-A89B-F220AC7572F2"_guid,
     .name = u"SpectralAngleMapperFunction",
-    .title = u"Spectral Angle Mapper Function",
     .description = u"Classify hyperspectral/multispectral imagery using spectral angle mapper",
     .help = u"Compares spectra with those of known materials, by their angle.",
-    .make = MakeFunction<SpectralAngleMapperFunction>,
     .arguments = ISpectralAngleMapperFunctionArguments::iid,
     .documentVersion = 11,
     .streamVersions = {{4, 1}},
     .withheld = bandDescriptions,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "269ED246-BE9A-439E-BBCA-13F6D335C999"_guid,
-                                        .namesErrorSource = false,
-                                        .documentVersion = 10});
+const FunctionEntry<about, Args, SpectralAngleMapperFunction> entry(
+    {.clsid = "269ED246-BE9A-439E-BBCA-13F6D335C999"_guid, .namesErrorSource = false, .documentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

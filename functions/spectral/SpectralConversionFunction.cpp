@@ -32,8 +32,7 @@ struct PseudoBand {
   const char16_t* name;
   double shortest, longest;  // wavelengths in nanometres
 };
-constexpr PseudoBand pseudoBands[] = {
-    {c_band_PseudoRed, 620, 670}, {c_band_PseudoGreen, 510, 580}, {c_band_PseudoBlue, 460, 500}};
+constexpr PseudoBand pseudoBands[] = {{u"PseudoRed", 620, 670}, {u"PseudoGreen", 510, 580}, {u"PseudoBlue", 460, 500}};
 
 class SpectralConversionFunction final : public RasterFunction {
  public:
@@ -94,17 +93,16 @@ constexpr auto withheld = BandDescriptionsAnd(c_name_DataType, c_name_RadianceGa
 constexpr FunctionClass about{
     .clsid = "35EEAD6E-D973-41AC-837D-F16F6023E256"_guid,
     .name = u"SpectralConversionFunction",
-    .title = u"Spectral Conversion Function",
     .description =
         u"Applies a matrix to a multiband image to affect the spectral values of the output. This can be used "
         u"to convert a false color image to a pseudo color image.",
     .help = u"Mixes bands by a matrix, like false colours to natural ones.",
-    .make = MakeFunction<SpectralConversionFunction>,
     .arguments = ISpectralConversionFunctionArguments::iid,
     .withheld = withheld,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "F5E78815-251E-4008-9C5B-F63ABDB3799E"_guid});
+const FunctionEntry<about, Args, SpectralConversionFunction> entry(
+    {.clsid = "F5E78815-251E-4008-9C5B-F63ABDB3799E"_guid});
 
 }  // namespace
 }  // namespace tovi

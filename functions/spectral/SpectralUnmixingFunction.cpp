@@ -152,18 +152,16 @@ HRESULT SpectralUnmixingFunction::Read(const Request& request, PixelBlock& out) 
 constexpr FunctionClass about{
     .clsid = "4A707BDA-88E8-472D-A356-089ACE433279"_guid,
     .name = u"SpectralUnmixingFunction",
-    .title = u"Spectral Unmixing Function",
     .description = u"Obtain the friction of each endmember from hyperspectral/multispectral imagery",
     .help = u"Share of each material in a pixel, like soil, water and plants.",
-    .make = MakeFunction<SpectralUnmixingFunction>,
     .arguments = ISpectralUnmixingFunctionArguments2::iid,
     .documentVersion = 10,
     .streamVersions = {{4, 1}},
     .withheld = bandDescriptions,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "8B9E53D4-713E-44A1-9AC4-F5BB61FAA0C3"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, SpectralUnmixingFunction> entry({.clsid = "8B9E53D4-713E-44A1-9AC4-F5BB61FAA0C3"_guid,
+                                                                  .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

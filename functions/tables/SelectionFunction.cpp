@@ -234,15 +234,13 @@ constexpr FunctionClass about{
     .title = u"Selection  Function",
     .description = u"Selects pixels matching a given list of values. ",
     .help = u"Selects pixels by their value or their row in the attribute table.",
-    .make = MakeFunction<SelectionFunction>,
-    .arguments = ISelectionFunctionArguments::iid,
     .documentVersion = 5,
     .streamVersions = {{4, 1}},
     .withheld = withheld,
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "A7340AA2-4B37-4C71-9CAC-2C47D8AC1E09"_guid});
+const FunctionEntry<about, Args, SelectionFunction> entry({.clsid = "A7340AA2-4B37-4C71-9CAC-2C47D8AC1E09"_guid});
 
 }  // namespace
 }  // namespace tovi

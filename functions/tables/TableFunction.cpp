@@ -126,13 +126,12 @@ constexpr FunctionClass about{
     .title = u"Attribute Table Function",
     .description = u"Associates a raster attribute table to a given single band raster.",
     .help = u"Gives a raster an attribute table: names and colours of classes.",
-    .make = MakeFunction<TableFunction>,
     .arguments = ITableFunctionArguments::iid,
     .documentVersion = 5,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "4C912271-D13A-43BF-ADDE-722902DE115F"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, TableFunction> entry({.clsid = "4C912271-D13A-43BF-ADDE-722902DE115F"_guid,
+                                                       .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

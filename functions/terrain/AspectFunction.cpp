@@ -71,16 +71,14 @@ class AspectFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "D8730557-5A60-4B99-9E63-43F56CC1259A"_guid,
     .name = u"AspectFunction",
-    .title = u"Aspect Function",
     .description =
         u"Identifies the downslope direction of the maximum rate of change in value from each cell to its neighbors.",
     .help = u"Compass direction in which slopes face, from heights, in degrees.",
-    .make = MakeFunction<AspectFunction>,
     .takesRaster = true,
     .withheld = bandDescriptions,
 };
 
-const FunctionEntry<about, Args> entry;
+const FunctionEntry<about, Args, AspectFunction> entry;
 
 }  // namespace
 }  // namespace tovi

@@ -154,11 +154,8 @@ HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {
 constexpr FunctionClass about{
     .clsid = "20B56B73-8EA8-4288-8BA7-4C997059705C"_guid,
     .name = u"ContourFunction",
-    .title = u"Contour Function",
     .description = u"Computes contour lines on elevation raster.",
     .help = u"Draws contour lines or zones of heights, as pixels.",
-    .make = MakeFunction<ContourFunction>,
-    .arguments = IContourFunctionArguments::iid,
     .documentVersion = 9,
     .streamVersions = {{.fromDocument = 4}},
     .withheld = bandDescriptions,

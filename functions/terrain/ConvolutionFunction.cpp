@@ -167,16 +167,13 @@ class ConvolutionFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "35DBACDC-18E0-4C5B-A087-C6C5BB692289"_guid,
     .name = u"ConvolutionFunction",
-    .title = u"Convolution Function",
     .description =
         u"Performs filtering on the pixel values in a raster, which can be used for sharpening an image, blurring an "
         u"image, detecting edges within an image, or other kernel-based enhancements.",
     .help = u"Sharpens, blurs or finds edges, with a given kernel or your own.",
-    .make = MakeFunction<ConvolutionFunction>,
-    .arguments = IConvolutionFunctionArguments::iid,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "78F85973-AFD4-4DFA-9A65-246E40EA1EF9"_guid});
+const FunctionEntry<about, Args, ConvolutionFunction> entry({.clsid = "78F85973-AFD4-4DFA-9A65-246E40EA1EF9"_guid});
 
 }  // namespace
 }  // namespace tovi

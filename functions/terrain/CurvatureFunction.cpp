@@ -81,18 +81,15 @@ class CurvatureFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "43C7A728-123B-4268-95D9-1B2BEB2D8F85"_guid,
     .name = u"CurvatureFunction",
-    .title = u"Curvature Function",
     .description = u"Calculates the curvature from raster.",
     .help = u"How much the ground bends in or out, from heights.",
-    .make = MakeFunction<CurvatureFunction>,
-    .arguments = ICurvatureFunctionArguments::iid,
     .documentVersion = 6,
     .withheld = bandDescriptions,
     .pixelType = rstF32,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "1657D422-4370-4D05-9E73-6C565FFC655F"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, CurvatureFunction> entry({.clsid = "1657D422-4370-4D05-9E73-6C565FFC655F"_guid,
+                                                           .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -266,18 +266,15 @@ void FlowDirectionFunction::WriteRecord(const Flow& flow, std::uint8_t* record) 
 constexpr FunctionClass about{
     .clsid = "95DE203B-6D7C-4182-AEAD-D5C1DB8DA35A"_guid,
     .name = u"FlowDirectionFunction",
-    .title = u"Flow Direction Function",
     .description = u"Compute flow direction from a DEM.",
     .help = u"Direction in which water flows from each cell, from heights.",
-    .make = MakeFunction<FlowDirectionFunction>,
-    .arguments = IFlowDirectionFunctionArguments::iid,
     .documentVersion = 9,
     .streamVersions = {{.fromDocument = 4}},
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "200B5F90-07BA-44AF-974B-8DF0A5B285CC"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, FlowDirectionFunction> entry({.clsid = "200B5F90-07BA-44AF-974B-8DF0A5B285CC"_guid,
+                                                               .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

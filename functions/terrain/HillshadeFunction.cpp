@@ -94,20 +94,18 @@ class HillshadeFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "77B291D1-4581-4B4F-A802-791DE874BC89"_guid,
     .name = u"HillshadeFunction",
-    .title = u"Hillshade Function",
     .description =
         u"Generates a grayscale model of a terrain with the sun's relative position taken into account for "
         u"shading the terrain.",
     .help = u"Shades heights (elevation, a DEM) as if lit by the sun.",
-    .make = MakeFunction<HillshadeFunction>,
     .arguments = IHillshadeFunctionArguments::iid,
     .withheld = bandDescriptions,
     .dataType = c_value_Processed,
     .pixelType = rstU8,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "80186241-15DF-4C3A-94DA-50FA3F73FCB2"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, HillshadeFunction> entry({.clsid = "80186241-15DF-4C3A-94DA-50FA3F73FCB2"_guid,
+                                                           .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -64,17 +64,14 @@ class SAIFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "0BDC2211-71C1-48DA-9CF6-6903730E302D"_guid,
     .name = u"SAIFunction",
-    .title = u"SAI Function",
     .description = u"Compute Slope Aspect Index (SAI).",
     .help = u"Slope and aspect packed into one number.",
-    .make = MakeFunction<SAIFunction>,
-    .arguments = ISAIFunctionArguments::iid,
     .withheld = imageDescriptions,
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "314E643B-44A2-43AD-9374-6F4EEADE11E9"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, SAIFunction> entry({.clsid = "314E643B-44A2-43AD-9374-6F4EEADE11E9"_guid,
+                                                     .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -93,16 +93,13 @@ class ShadedReliefFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "ECB818C5-BC4E-4359-B40A-D2EF9E6717C2"_guid,
     .name = u"ShadedReliefFunction",
-    .title = u"Shaded Relief Function",
     .description = u"Generates a shaded relief from an elevation model and color ramp.",
     .help = u"Shaded relief: heights in colours, lit by the sun.",
-    .make = MakeFunction<ShadedReliefFunction>,
-    .arguments = IShadedReliefFunctionArguments::iid,
     .withheld = bandDescriptions,
     .pixelType = rstU8,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "C0C4F4DB-7F2A-4050-A1E2-89CD7868C43A"_guid});
+const FunctionEntry<about, Args, ShadedReliefFunction> entry({.clsid = "C0C4F4DB-7F2A-4050-A1E2-89CD7868C43A"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -64,16 +64,13 @@ class SlopeFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "BAF9A2DE-8B1A-4DC5-AEAE-138E2A7BCF3D"_guid,
     .name = u"SlopeFunction",
-    .title = u"Slope Function",
     .description = u"Calculates the rate of change of elevation for each DEM cell.",
     .help = u"How steep the ground is, from heights (a DEM), in degrees or percent.",
-    .make = MakeFunction<SlopeFunction>,
-    .arguments = ISlopeFunctionArguments::iid,
     .withheld = bandDescriptions,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "C39388B1-0EB2-4B50-97F6-47BEB2C60D86"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, SlopeFunction> entry({.clsid = "C39388B1-0EB2-4B50-97F6-47BEB2C60D86"_guid,
+                                                       .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -143,14 +143,12 @@ constexpr FunctionClass about{
     .title = u"Multidimensional Raster Correlation",
     .description = u"Calculate pixel correlation of two input rasters",
     .help = u"Correlation of two series of rasters, pixel by pixel.",
-    .make = MakeFunction<RasterCorrelationFunction>,
-    .arguments = IRasterCorrelationFunctionArguments::iid,
     .documentVersion = 10,
     .streamVersions = {{4, 1}},
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "5610FA85-4254-447B-A142-F9108CC6D867"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, RasterCorrelationFunction> entry({.clsid = "5610FA85-4254-447B-A142-F9108CC6D867"_guid,
+                                                                   .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

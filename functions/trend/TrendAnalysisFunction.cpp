@@ -199,11 +199,11 @@ TrendAnalysisFunction::Seasons TrendAnalysisFunction::SeasonsOf(std::span<const 
 
 std::vector<String> TrendAnalysisFunction::BandNames() const {
   if (!HasModel(m_parameters.regressionType))
-    return {c_value_Sens_Slope, c_value_P_Value, c_value_Score, c_value_Score_Variance, c_value_Z_Score};
+    return {u"Sens_Slope", c_value_P_Value, u"Score", u"Score_Variance", u"Z_Score"};
   std::vector<String> names;
   if (m_parameters.regressionType == toviTrendPolynomial) {
     for (std::int32_t power = m_parameters.order; power >= 0; --power)
-      names.push_back(FormatString(u"%s_%d", c_value_Polynomial, power));
+      names.push_back(FormatString(u"%s_%d", u"Polynomial", power));
   } else {
     names = {c_value_Slope, c_value_Intercept};
     for (std::int32_t k = 1; 2 * k < m_parameters.CoefficientCount(); ++k)
@@ -211,7 +211,7 @@ std::vector<String> TrendAnalysisFunction::BandNames() const {
         names.push_back(FormatString(u"%s_%d", wave, k));
   }
   if (m_options.givesRMSE) names.push_back(c_value_RMSE);
-  if (m_options.givesR2) names.push_back(c_value_R2);
+  if (m_options.givesR2) names.push_back(u"R2");
   if (m_options.givesPValue) names.push_back(c_value_P_Value);
   return names;
 }
@@ -263,18 +263,15 @@ HRESULT TrendAnalysisFunction::TestSeasons(const SeriesAxis& axis, const Request
 constexpr FunctionClass about{
     .clsid = "B5142627-D6CE-435B-8951-8FF5D42080AA"_guid,
     .name = u"TrendAnalysisFunction",
-    .title = u"Trend Analysis Function",
     .description = u"Analyze Trend in multidimensional raster using linear or harmonic regression",
     .help = u"Trend of each pixel's time series: linear, seasonal or Mann-Kendall.",
-    .make = MakeFunction<TrendAnalysisFunction>,
-    .arguments = ITrendAnalysisFunctionArguments2::iid,
     .documentVersion = 10,
     .streamVersions = {{4, 1}},
     .withheld = bandDescriptions,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "30D2AEEA-EF43-493E-A360-4262AC3871C1"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, TrendAnalysisFunction> entry({.clsid = "30D2AEEA-EF43-493E-A360-4262AC3871C1"_guid,
+                                                               .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -256,7 +256,7 @@ HRESULT TrendFunction::ReadInterval(const Binding& binding, const CubeDimension&
   GeneratedValues how{
       .minimum = first.start, .maximum = last.end, .duration = -1, .interval = Args::DimensionInterval(arguments)};
   if (const String unit = Args::DimensionUnit(arguments); !unit.empty()) {
-    wanted.properties.Put(c_name_MdInfo_Dimension_IntervalUnit, Variant(unit));
+    wanted.properties.Put(u"IntervalUnit", Variant(unit));
     if (known.IsTime()) {
       how.unit = StringToTimeUnits(unit);
       if (how.unit == toviTimeUnknown) return binding.Refuse(Args::DimensionUnit, E_INVALIDARG, NoSuchTimeUnits(unit));
@@ -333,18 +333,15 @@ constexpr auto withheld = BandDescriptionsAnd(c_name_TrendParameters);
 constexpr FunctionClass about{
     .clsid = "12038DE4-0D34-4772-9F71-A1EA4D1EA83A"_guid,
     .name = u"TrendFunction",
-    .title = u"Trend Function",
     .description =
         u"Changes the radiometry of an image based on a correction surface; which is used to remove "
         u"brightness trends in images.",
     .help = u"Predicts other times from a trend, or removes an image's uneven light.",
-    .make = MakeFunction<TrendFunction>,
-    .arguments = ITrendFunctionArguments2::iid,
     .withheld = withheld,
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "954E5BB5-2892-49CB-9BF6-033F5A78705B"_guid});
+const FunctionEntry<about, Args, TrendFunction> entry({.clsid = "954E5BB5-2892-49CB-9BF6-033F5A78705B"_guid});
 
 }  // namespace
 }  // namespace tovi

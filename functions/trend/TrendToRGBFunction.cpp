@@ -140,7 +140,7 @@ HRESULT TrendToRGBFunction::BindRiseAndFall(Binding& binding, const TrendParamet
   // Each band of the output with the band of the input from which it is made. The slope goes into two, or three with
   // the fitted value.
   std::vector<std::int32_t> sources{slopeBand, slopeBand};
-  std::vector<String> names{c_value_Increase_Trend, c_value_Decrease_Trend};
+  std::vector<String> names{u"Increase_Trend", u"Decrease_Trend"};
   if (hasValue) {
     m_valueBand = 1;
     sources.insert(sources.begin() + m_valueBand, 1);
@@ -233,16 +233,14 @@ constexpr FunctionClass about{
     .title = u"Render Trend Raster Function",
     .description = u"Render the output of Generate Trend Raster rfx",
     .help = u"Shows trends in colours.",
-    .make = MakeFunction<TrendToRGBFunction>,
-    .arguments = ITrendToRGBFunctionArguments::iid,
     .documentVersion = 11,
     .streamVersions = {{4, 1}},
     .withheld = withheld,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "1D81196F-1820-4B75-9EF1-D83A27A61987"_guid,
-                                        .namesErrorSource = false,
-                                        .documentVersion = 4});
+const FunctionEntry<about, Args, TrendToRGBFunction> entry({.clsid = "1D81196F-1820-4B75-9EF1-D83A27A61987"_guid,
+                                                            .namesErrorSource = false,
+                                                            .documentVersion = 4});
 
 }  // namespace
 }  // namespace tovi

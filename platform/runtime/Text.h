@@ -4,13 +4,11 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <functional>
 #include <string>
 #include <string_view>
-#include <type_traits>
 #include <utility>
-#include <vector>
 
+#include "platform/runtime/Lists.h"
 #include "platform/runtime/Result.h"
 
 namespace tovi {

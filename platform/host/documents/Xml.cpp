@@ -36,7 +36,7 @@ constexpr const char *idAttribute = "id", *referenceAttribute = "ref";
 
 struct Document {
   pugi::xml_document tree;
-  std::string space = ToUtf8(c_xml_ns_tovi);
+  std::string space = ToUtf8(u"urn:tovi");
   std::map<ComPtr<IUnknown>, pugi::xml_node> written;
   std::map<std::string, ComPtr<IUnknown>> read;  // by their "id"
   int lastId = 0;

@@ -106,6 +106,29 @@ struct IFeatureClass : Interface<IObjectClass> {
                          ISelectedRows** out) = 0;
 };
 
+// Hands each row that is left to `use`, until that fails or the walk does.
+template <class RowInterface, class Use>
+HRESULT ForEachRow(CursorInterface<RowInterface>& rows, const Use& use) {
+  HRESULT result = S_OK;
+  for (ComPtr<RowInterface> row; (result = rows.Next(&row)) == S_OK;)
+    if constexpr (std::is_void_v<std::invoke_result_t<const Use&, RowInterface&>>) use(*row);
+    else RETURN_IF_FAILED(use(*row));
+  return Failed(result) ? result : S_OK;
+}
+// The same for the rows that a filter selects; null: all.
+template <class Use>
+HRESULT ForEachRow(ITable& table, IQueryFilter* filter, const Use& use) {
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(table.Search(filter, VARIANT_TRUE, &rows));
+  return ForEachRow(*rows, use);
+}
+template <class Use>
+HRESULT ForEachFeature(IFeatureClass& features, IQueryFilter* filter, const Use& use) {
+  ComPtr<IFeatureCursor> rows;
+  RETURN_IF_FAILED(features.Search(filter, VARIANT_TRUE, &rows));
+  return ForEachRow(*rows, use);
+}
+
 // What the name of a feature class tells about it.
 struct IFeatureClassName : Interface<> {
   static constexpr GUID iid = "3C5BBE8F-C9C3-11D1-AA7C-00C04FA33A15"_guid;

@@ -30,13 +30,15 @@ enum class Reads {
 struct FunctionClass {
   // Follows from the name unless it is stated. A class that gets another name states it, so that stored chains open.
   GUID clsid = {};
-  const char16_t* name;  // "SlopeFunction"
-  const char16_t* title;
+  const char16_t* name;             // "SlopeFunction"
+  const char16_t* title = nullptr;  // none: "Slope Function"
   const char16_t* description;
   const char16_t* help = nullptr;  // what it does, in a line with the words by which people look for it
-  std::unique_ptr<RasterFunction> (*make)();
-  // The interface that its arguments must answer. None: any arguments, or a raster or a list in their place.
+  // None: its FunctionEntry names the function.
+  std::unique_ptr<RasterFunction> (*make)() = nullptr;
+  // The interface that its arguments must answer: the first of those of its class of arguments, unless it is stated.
   GUID arguments = {};
+  bool takesAnyArguments = false;          // or a raster or a list in their place, as without a class of arguments
   std::span<const ArgumentRow> rows = {};  // of a function without a class of arguments; its FunctionEntry sets them
   bool takesRaster = false;                // JSON in place of its arguments is a raster, or a list of them
   std::int32_t documentVersion = 4;        // the first that the class says it supports

@@ -12,7 +12,7 @@
 //   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
 //   m_radius = Args::Radius(binding.arguments);
 //
-//   const FunctionEntry<about, Args> entry;
+//   const FunctionEntry<about, Args, BlurFunction> entry;
 //
 // The options are the members of ArgumentRow, in their order. An operation that does something else is overridden in a
 // class derived from FunctionArguments<…>. A later version of an interface derives from Interface<IEarlier>.
@@ -293,6 +293,7 @@ class FunctionArguments : public Extended<BasicFunctionArguments, Interfaces...>
   explicit FunctionArguments(const ArgumentsClass& described)
       : Extended<BasicFunctionArguments, Interfaces...>(described) {}
 
+  static constexpr GUID mainInterface = std::array{Interfaces::iid...}[0];
   static constexpr bool Answers(const GUID& interface) { return (detail::Answers<Interfaces>(interface) || ...); }
   static std::vector<ArgumentRow> AllRows() {
     std::vector<ArgumentRow> all;

@@ -1,0 +1,25 @@
+// Lists that are made of others.
+#pragma once
+
+#include <functional>
+#include <type_traits>
+#include <vector>
+
+namespace tovi {
+
+// What `make` gives for each item, in their order. It may be a member: ListOf(inputs, &Input::raster).
+template <class Items, class Make>
+auto ListOf(const Items& items, const Make& make) {
+  std::vector<std::decay_t<std::invoke_result_t<const Make&, decltype(*std::begin(items))>>> list;
+  for (const auto& item : items) list.push_back(std::invoke(make, item));
+  return list;
+}
+// What it gives for 0, 1, … up to before `count`.
+template <class Make>
+auto ListOf(std::int32_t count, const Make& make) {
+  std::vector<std::decay_t<std::invoke_result_t<const Make&, std::int32_t>>> list;
+  for (std::int32_t i = 0; i < count; ++i) list.push_back(make(i));
+  return list;
+}
+
+}  // namespace tovi
