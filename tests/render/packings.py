@@ -467,6 +467,33 @@ def check_beside_measured():
         assert np.abs(render("Identity", "out.tif", f"Raster={packed}", "--type", kind)[0] - expected).max() <= 1, kind
 
 
+def check_copies():
+    """gdal_translate -scale leaves the scale of the numbers before, and cubes are unpacked as they are read. What only
+    names tell is never stated in a copy."""
+    reflectance = np.stack([random.uniform(low, low + 0.1, (40, 50)) for low in (0.03, 0.04, 0.03, 0.3)])
+    measured = np.round(reflectance, 4)
+    name = os.path.basename(scene("20230610", measured))
+    stated = name.replace("_0.tif", "_stated.tif")
+    subprocess.run(["gdal_translate", "-q", "-a_scale", "0.0001", "-a_offset", "-0.1", name, stated],
+                   cwd=FOLDER, check=True)
+    for copy in "own.tif", "own.nc":
+        subprocess.run([sys.argv[1], "Identity", f"Raster={FOLDER}/{stated}", "-o", f"{FOLDER}/{copy}"], check=True)
+    divided = [source.replace(".tif", "_divided.tif") for source in (stated, "own.tif")]
+    for source, copy in zip((stated, "own.tif"), divided):
+        subprocess.run(["gdal_translate", "-q", "-ot", "Float32", "-scale", "1000", "11000", "0", "1", source,
+                        copy], cwd=FOLDER, check=True)
+    for copy in stated, "own.tif", "own.nc", *divided:
+        near(render("Reflectance", "out.tif", f"Raster={FOLDER}/{copy}", "Albedo=true")[0], measured, 1e-4, copy)
+        found = render("BandArithmetic", "out.tif", f"Raster={FOLDER}/{copy}", "Method=NDVI")[0]
+        near(found, ndvi(measured), 1e-3, copy)
+    bright = write("T33UUP_20230610T100031_B08.tif", np.round(measured[3] * 10000 + 1000).astype("u2"))
+    for copy in "guess.tif", "guess.nc":
+        subprocess.run([sys.argv[1], "Identity", f"Raster={bright}", "-o", f"{FOLDER}/{copy}"], check=True)
+        data = gdal.Open(f"{FOLDER}/{copy}")
+        assert not data.GetRasterBand(1).GetOffset(), copy
+        assert "Only names tell" in messages("Reflectance", f"Raster={FOLDER}/{copy}", "Albedo=true"), copy
+
+
 def check_suns():
     """A sensor's constants lead to reflectance with the height of the sun, which is stated only where all have one."""
     def low(sun, value):
@@ -517,6 +544,7 @@ check_offsets()
 check_chosen()
 check_falling()
 check_beside_measured()
+check_copies()
 check_suns()
 check_unstated()
 check_means()

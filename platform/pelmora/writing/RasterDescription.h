@@ -10,6 +10,9 @@ class GDALDataset;
 
 namespace tovi {
 
+// What files state as a fact. What only names tell is no surer in a copy.
+Packing SurePacking(const Raster& raster, std::int32_t band);
+
 class RasterDescription {
  public:
   // The raster and the options are looked at until the file is finished.
