@@ -55,8 +55,9 @@ HRESULT FindColumns(ITable& table, const String& nameField, Columns& out) {
 HRESULT ReadValue(IRow& row, std::int32_t field, std::int32_t& out) {
   Variant value;
   RETURN_IF_FAILED(row.get_Value(field, &value));
-  if (!NumberIn(value)) return E_FAIL;
-  if (!To(value, out) || out < 0) out = -1;
+  const std::optional<double> number = NumberIn(value);
+  if (!number) return E_FAIL;
+  if (!To(Variant(*number), out) || out < 0) out = -1;
   return S_OK;
 }
 

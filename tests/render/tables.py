@@ -63,6 +63,8 @@ for rows, column, condition, want in (
         ("Code;X;Y;Height\n1;500005.125;5199999.5;812.125\n2;500005.5;5199999.5;799.250\n3;500005.5;5199999.5;803\n", "Height",
          "", [812.125, 799.25, 803]),
         ("Code;People;Rate\n1;1.250;2,5\n2;12.000;3\n3;850;1\n", "People", "", [1250, 12000, 850]),
+        ("Code;Area;Rate\n1;1.234;0,750\n2;12.345;1,250\n3;987;0,8\n", "Area", "", [1234, 12345, 987]),
+        ("Code;Area;Rate\n1;1.234;0,750\n2;12.345;1,250\n3;987;k.A.\n", "Rate", "", [.75, 1.25, None]),
         (kinds, "V", "Class = '1.1'", [None, None, 9]), (kinds, "V", "Class IN ('1.10', '2a')", [5, 7, None]),
         (days, "V", "Day NOT LIKE '%2020'", [5, None, None]), (days, "V", "Day LIKE '05.%'", [None, 7, None]),
         (days.replace("0", ""), "V", "Day LIKE '5.4.%'", [None, 7, None]),
@@ -71,11 +73,16 @@ for rows, column, condition, want in (
         (days.replace("31.12.2019", "long ago"), "V", "Day < '2020-05-01'", [None, 7, None])):
     with open(f"{FOLDER}/cells.csv", "w", encoding="utf-8") as file:
         file.write(rows)
-    words = [f"Raster={codes}", "UseTable=true", f"Table={FOLDER}/cells.csv", "InputField=Code", f"OutputField={column}",
-             f"DefinitionExpression={condition}", "AllowUnmatched=false"]
-    got, valid = render("Remap", "cells.tif", *words)
-    assert [value if there else None for value, there in zip(got[0], valid[0])] == want, (rows, condition, got)
-    assert not messages("Remap", *words)[1], (rows, condition)
+    files = [f"{FOLDER}/cells.csv"]
+    for kind in () if condition else ("gpkg", "dbf"):  # where all columns are texts
+        files.append(f"{FOLDER}/cells.{kind}")
+        subprocess.run(["ogr2ogr", files[-1], files[0], "-overwrite", "-nlt", "NONE"], check=True)
+    for file in files:
+        words = [f"Raster={codes}", "UseTable=true", f"Table={file}", "InputField=Code", f"OutputField={column}",
+                 f"DefinitionExpression={condition}", "AllowUnmatched=false"]
+        got, valid = render("Remap", "cells.tif", *words)
+        assert [value if there else None for value, there in zip(got[0], valid[0])] == want, (file, rows, condition, got)
+        assert not messages("Remap", *words)[1], (file, rows, condition)
 
 # A gap is no reading, whatever the station's altitude is, and neither is a limit.
 stations = tables("stations", "Easting,Northing,rain,radius,threshold,fill\n500005,5199995,0.5,\"25\",\"1.5\",7\n"

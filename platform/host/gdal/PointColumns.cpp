@@ -21,7 +21,7 @@ constexpr Coordinates known[] = {
     {" lon long lng longitude decimallongitude londd longdd longitudedd gpslongitude ",
      " lat latitude decimallatitude latdd latitudedd gpslatitude ", true},
     {" pointx xcoord coordx xcoordinate coordinatex utmx ", " pointy ycoord coordy ycoordinate coordinatey utmy "},
-    {" easting eastings utmeasting ", " northing northings utmnorthing "}};
+    {" easting eastings utmeasting rechtswert ", " northing northings utmnorthing hochwert "}};
 
 // The first column that has one of the names; -1 when there is none.
 int FindColumn(std::span<const std::string> columns, std::string_view names) {

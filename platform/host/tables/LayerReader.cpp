@@ -7,7 +7,6 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/Dates.h"
 #include "platform/host/tables/FieldNames.h"
-#include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/TableText.h"
 
 namespace tovi {
@@ -38,7 +37,6 @@ toviGeometryType TypeOfShapes(OGRwkbGeometryType type) {
 }
 
 Variant StatedValue(const OGRFeature& feature, int column, toviFieldType type) {
-  if (type == toviFieldText) return FromTableText(feature.GetFieldAsString(column));
   if (type != toviFieldDate) {
     Variant number(feature.GetFieldAsDouble(column));
     number.ChangeType(KindOfField(type));
@@ -53,23 +51,6 @@ Variant StatedValue(const OGRFeature& feature, int column, toviFieldType type) {
         FormatString(u"%s%02d:%02d", quarters < 0 ? u"-" : u"+", std::abs(quarters) / 4, std::abs(quarters) % 4 * 15);
   double date = 0;
   return ParseDate(text, date) ? Variant::Date(date) : Variant();
-}
-
-Variant TimeAt(const OGRFeature& feature, int column) {
-  const std::optional<double> date = TimeInDigits(FromTableText(feature.GetFieldAsString(column)));
-  return date ? Variant::Date(*date) : Variant();
-}
-
-// Whether a column of times, whose numbers else are days, has years or dates in all rows.
-bool HasTimesInDigits(OGRLayer& layer, int column) {
-  bool hasAny = false;
-  layer.ResetReading();
-  while (const OGRFeatureUniquePtr feature{layer.GetNextFeature()}) {
-    if (!feature->IsFieldSetAndNotNull(column) || IsGap(FromTableText(feature->GetFieldAsString(column)))) continue;
-    hasAny = !IsEmpty(TimeAt(*feature, column));
-    if (!hasAny) break;
-  }
-  return hasAny;
 }
 
 // Formats without types of shapes also hold mere tables.
@@ -88,14 +69,14 @@ bool LacksShapes(OGRLayer& layer) {
 
 LayerReader::LayerReader(OGRLayer& layer) : m_fields(Make<Fields>()) {
   OGRFeatureDefn& definition = *layer.GetLayerDefn();
-  m_columns = definition.GetFieldCount();
-  for (int i = 0; i < m_columns; ++i) {
-    Field field = DescribeColumn(*definition.GetFieldDefn(i));
-    if (IsFieldOfTimes(field.name) && field.type != toviFieldDate && HasTimesInDigits(layer, i)) {
-      field.type = toviFieldDate;
-      m_timesInDigits.push_back(i);
-    }
-    m_fields->Add(std::move(field));
+  std::vector<Field> fields;
+  for (int i = 0; i < definition.GetFieldCount(); ++i) fields.push_back(DescribeColumn(*definition.GetFieldDefn(i)));
+  LookAtTexts(layer, fields);
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    if (m_columns[i].HaveTimes()) fields[i].type = toviFieldDate;
+    else m_columns[i].KeepTexts();
+    m_written.push_back(m_columns[i].AsWritten(fields[i].name));
+    m_fields->Add(fields[i]);
   }
   const String key = FromUtf8(layer.GetFIDColumn());
   if (m_fields->IndexOf(toviFieldOID) < 0 && m_fields->IndexOf(key.empty() ? u"OBJECTID" : TextView(key)) < 0)
@@ -123,16 +104,35 @@ LayerReader::LayerReader(OGRLayer& layer) : m_fields(Make<Fields>()) {
   m_fields->DefineShape(shapes, m_reference, wkbHasZ(layer.GetGeomType()));
 }
 
-Variant LayerReader::ValueOf(const OGRFeature& feature, int column) const {
-  if (!feature.IsFieldSetAndNotNull(column)) return {};
-  if (std::ranges::count(m_timesInDigits, column) > 0) return TimeAt(feature, column);
-  return StatedValue(feature, column, (*m_fields)[column].type);
+// Columns of numbers may hold years or dates. A column of texts ends the search when it has shown many words.
+void LayerReader::LookAtTexts(OGRLayer& layer, std::span<const Field> fields) {
+  std::vector<std::size_t> open;
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    m_columns.emplace_back(IsFieldOfTimes(fields[i].name) && fields[i].type != toviFieldDate);
+    if (fields[i].type == toviFieldText || m_columns[i].HaveTimes()) open.push_back(i);
+  }
+  layer.ResetReading();
+  while (!open.empty()) {
+    const OGRFeatureUniquePtr feature{layer.GetNextFeature()};
+    if (!feature) break;
+    std::erase_if(open, [&](std::size_t i) {
+      const int column = static_cast<int>(i);
+      if (feature->IsFieldSetAndNotNull(column)) m_columns[i].Look(feature->GetFieldAsString(column));
+      return fields[i].type == toviFieldText ? m_columns[i].HoldsWords() : !m_columns[i].HaveTimes();
+    });
+  }
+  SettleColumns(m_columns, PointColumnsOf(*MakeFields({fields.begin(), fields.end()})), ofDatabase);
 }
 
 std::shared_ptr<const RowValues> LayerReader::Read(const OGRFeature& feature) const {
   RowValues values(static_cast<std::size_t>(m_fields->Count()));
-  for (int column = 0; column < m_columns; ++column)
-    values[static_cast<std::size_t>(column)] = ValueOf(feature, column);
+  for (std::size_t i = 0; i < m_columns.size(); ++i) {
+    const int column = static_cast<int>(i);
+    const toviFieldType type = (*m_fields)[column].type;
+    if (!feature.IsFieldSetAndNotNull(column)) continue;
+    const bool isWritten = type == toviFieldText || m_columns[i].HaveTimes();
+    values[i] = isWritten ? m_columns[i].ValueOf(feature.GetFieldAsString(column)) : StatedValue(feature, column, type);
+  }
   if (const OGRGeometry* const shape = feature.GetGeometryRef(); shape && m_hasShapes)
     values.back() = MakeGeometry(shape, m_reference);
   if (m_points) {

@@ -3,8 +3,8 @@
 
 #include <ogrsf_frmts.h>
 
-#include "platform/host/gdal/PointColumns.h"
 #include "platform/host/tables/MemoryTable.h"
+#include "platform/host/tables/TextColumn.h"
 
 namespace tovi {
 
@@ -31,16 +31,17 @@ class LayerReader {
   explicit LayerReader(OGRLayer& layer);
 
   const ComPtr<Fields>& TableFields() const { return m_fields; }
+  const std::vector<WrittenColumn>& Columns() const { return m_written; }
   std::shared_ptr<const RowValues> Read(const OGRFeature& feature) const;
   // What the layer gives, with the filters that it has.
   HRESULT ReadAll(OGRLayer& layer, RowMap& out) const;
 
  private:
-  Variant ValueOf(const OGRFeature& feature, int column) const;
+  void LookAtTexts(OGRLayer& layer, std::span<const Field> fields);
 
   ComPtr<Fields> m_fields;
-  int m_columns = 0;
-  std::vector<int> m_timesInDigits;  // columns
+  std::vector<TextColumn> m_columns;  // those of numbers only tell whether these are years or dates
+  std::vector<WrittenColumn> m_written;
   bool m_hasShapes = false;
   std::optional<PointColumns> m_points;  // where there are no shapes
   ComPtr<ISpatialReference> m_reference;

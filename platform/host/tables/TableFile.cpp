@@ -320,14 +320,18 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
       WrittenTable table;
       RETURN_IF_FAILED(OpenSheet(ToFileName(container), *layer, table));
       RETURN_IF_FAILED(KeepWritten(std::move(table), name, out));
-    } else if (const LayerReader reader(*layer); HasManyRows(*layer)) {
-      auto source =
-          MakeLayerRows(reader, layer->GetName(), std::move(opened.file), [=] { return OpenTables(container); });
-      RETURN_IF_FAILED(MakeTable(reader.TableFields(), name, std::move(source), save, out));
     } else {
-      RowMap rows;
-      RETURN_IF_FAILED(reader.ReadAll(*layer, rows));
-      out = MakeMemoryTable(reader.TableFields(), name, std::move(rows), save);
+      const LayerReader reader(*layer);
+      if (HasManyRows(*layer)) {
+        auto source =
+            MakeLayerRows(reader, layer->GetName(), std::move(opened.file), [=] { return OpenTables(container); });
+        RETURN_IF_FAILED(MakeTable(reader.TableFields(), name, std::move(source), save, out));
+      } else {
+        RowMap rows;
+        RETURN_IF_FAILED(reader.ReadAll(*layer, rows));
+        out = MakeMemoryTable(reader.TableFields(), name, std::move(rows), save);
+      }
+      out.Query<IWrittenColumns>()->PutWritten(reader.Columns());
     }
     out->PutPath(path);
     return S_OK;

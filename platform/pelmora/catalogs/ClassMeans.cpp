@@ -18,7 +18,8 @@ std::int32_t FindField(ITable& table, const char16_t* name) {
 HRESULT GetRowIntegerValue(IRow& row, std::int32_t field, std::int32_t& out) {
   Variant value;
   RETURN_IF_FAILED(row.get_Value(field, &value));
-  return NumberIn(value) && To(value, out) ? S_OK : E_FAIL;
+  const std::optional<double> number = NumberIn(value);
+  return number && To(Variant(*number), out) ? S_OK : E_FAIL;
 }
 
 class ClassSums {

@@ -7,6 +7,7 @@
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/tables/Numbers.h"
 #include "platform/parallel/Threads.h"
 
 namespace tovi {
@@ -42,11 +43,6 @@ void ForEachVertex(IGeometry* shape, const Take& take) {
   } else if (const std::shared_ptr<const OGRGeometry> vertices = OgrGeometry(shape)) {
     ForEachVertex(*vertices, take);
   }
-}
-
-double NumberOf(const Variant& value) {
-  double number = none;
-  return value.vt != VT_NULL && !IsEmpty(value) && To(value, number) ? number : none;
 }
 
 constexpr double fullTurn = 360;
@@ -174,9 +170,9 @@ HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints
     for (std::size_t i = 0; i < further.size(); ++i) {
       Variant number;
       RETURN_IF_FAILED(feature->get_Value(query.furtherFields[i], &number));
-      further[i] = NumberOf(number);
+      further[i] = NumberIn(number).value_or(none);
     }
-    const double given = NumberOf(value);
+    const double given = NumberIn(value).value_or(none);
     ForEachVertex(shape, [&](double x, double y, double z) {
       const double worth = query.valueField < 0 ? z : given;
       if (std::isnan(worth)) return;

@@ -1,0 +1,165 @@
+#include "platform/host/tables/TextColumn.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "platform/host/tables/Dates.h"
+#include "platform/host/tables/TableText.h"
+
+namespace tovi {
+namespace {
+
+// Reads numbers like -12.5, as most are, without a text for each. Codes like 007 are none, and neither are those that
+// lose digits as numbers.
+bool ReadPlainNumber(std::string_view text, WrittenNumber& out) {
+  constexpr std::size_t mostDigits = 15;
+  const std::string_view digits = text.substr(text.starts_with('-'));
+  const std::size_t whole = std::min(digits.find_first_not_of("0123456789"), digits.size());
+  out.isWhole = whole == digits.size();
+  if (whole == 0 || whole > mostDigits || (whole > 1 && digits[0] == '0') || (!out.isWhole && digits[whole] != '.'))
+    return false;
+  const bool isOpen = whole <= 3 && digits[0] != '0' && digits.size() == whole + 4;
+  if (!out.isWhole) (isOpen ? out.openMark : out.decimalMark) = u'.';
+  const auto [end, error] =
+      std::from_chars(text.data(), text.data() + text.size(), out.value, std::chars_format::fixed);
+  return error == std::errc() && end == text.data() + text.size();
+}
+
+}  // namespace
+
+void TextColumn::Take(const WrittenNumber& number, std::string_view text) {
+  ++m_texts;
+  ++m_numbers;
+  m_areShortNumbers = m_areShortNumbers && (number.isWhole || number.openMark) && std::fabs(number.value) <= INT32_MAX;
+  const bool hasComma = number.decimalMark == u',', isNegative = text.starts_with('-');
+  const bool isClear = hasComma && (text.find("0,") == (isNegative ? 1 : 0) || text.find(",0") != text.npos);
+  m_marks.Add({number.decimalMark == u'.', hasComma, isClear});
+  if (number.isWhole && !number.openMark && number.value != 0) m_bare.Take(number.value);
+  if (!number.openMark) return;
+  m_opened.Take(number.isWhole ? number.value / 1000 : number.value);
+  m_endsInZero = m_endsInZero || text.ends_with('0');
+  if (m_openMark) return;
+  m_openMark = number.openMark;
+  m_open = text;
+}
+
+void TextColumn::TakeDate(const String& text) {
+  double date = 0;
+  m_areDates = m_areDates && ParseDate(SpacedDate(text), date);
+  m_areDaysFirst = m_areDaysFirst && ParseDate(DateWithYearBehind(text, false), date);
+  m_areMonthsFirst = m_areMonthsFirst && ParseDate(DateWithYearBehind(text, true), date);
+  if (m_date.empty() || text.size() < m_date.size()) m_date = text;
+}
+
+void TextColumn::Look(std::string_view text) {
+  if (HoldsWords()) return;
+  WrittenNumber plain;
+  if (!m_haveTimes && ReadPlainNumber(text, plain)) {
+    Take(plain, text);
+    m_areDates = m_areDaysFirst = m_areMonthsFirst = false;
+    return;
+  }
+  const String words(Trim(FromTableText(text)));
+  if (IsGap(words)) return;
+  m_haveTimes = m_haveTimes && TimeInDigits(words);
+  const std::optional<WrittenNumber> number = ReadWrittenNumber(words);
+  const TextView digits = TextView(words).substr(words.starts_with(u'-') || words.starts_with(u'+'));
+  const auto hasOnly = [&](TextView any) { return digits.find_first_not_of(any) == digits.npos; };
+  const bool hasZeros = digits.size() > 1 && digits[0] == u'0' && digits[1] >= u'0' && digits[1] <= u'9';
+  // "1E5" is a part of area 1. Programs write such a number as 1E+05 or 1e5.
+  const bool hasLetter = digits.find(u'E') != digits.npos && hasOnly(u"0123456789E");
+  constexpr double mostExact = 1ll << 53;  // longer ones are identifiers, which lose their last digits as numbers
+  if (number) Take(*number, text);
+  else ++m_texts;
+  m_haveLists = m_haveLists || (!number && digits.find(u',') != digits.npos && hasOnly(u"0123456789+-., "));
+  m_areNumbers = m_areNumbers && number && !hasZeros && !hasLetter &&
+                 !(hasOnly(u"0123456789") && std::fabs(number->value) > mostExact);
+  if (MayBeDates()) TakeDate(words);
+}
+
+void TextColumn::Settle(char16_t decimalMark) {
+  m_isUnclear = m_openMark && !decimalMark;
+  m_decimalMark = decimalMark ? decimalMark : HasThousands() == (m_openMark == u'.') ? u',' : u'.';
+  // Months come first only in America, where dates have slashes and numbers points.
+  if (m_areDaysFirst && (m_decimalMark == u',' || m_date.find(u'/') == String::npos)) m_areMonthsFirst = false;
+  const bool hasAny = m_texts > 0, areShort = m_areShortNumbers && (!m_openMark || m_openMark != m_decimalMark);
+  m_haveTimes = m_haveTimes && hasAny;
+  if (hasAny && m_areNumbers) m_type = areShort ? toviFieldInteger : toviFieldDouble;
+  else if (hasAny && MayBeDates()) m_type = toviFieldDate;
+  if (m_haveTimes) m_type = toviFieldDate;
+}
+
+WrittenColumn TextColumn::AsWritten(TextView name) const {
+  return {Doubt(name), m_type == toviFieldDate ? FormOfDate(m_date, m_areMonthsFirst) : String()};
+}
+
+String TextColumn::Doubt(TextView name) const {
+  if (m_type == toviFieldDate && !m_areDates && m_areDaysFirst && m_areMonthsFirst)
+    return FormatString(u"%s in the field %s counts as %s. If it means %s, write the dates like that.", m_date, name,
+                        DateWithYearBehind(m_date, true), DateWithYearBehind(m_date, false));
+  if (!m_isUnclear) return {};
+  const String open = FromTableText(m_open);
+  const auto meaning = [&](char16_t mark) { return NumberToText(ReadWrittenNumber(open, mark)->value); };
+  return FormatString(u"%s in the field %s counts as %s. If it means %s, write %s.", open, name, meaning(m_decimalMark),
+                      meaning(m_decimalMark == u'.' ? u',' : u'.'),
+                      m_decimalMark == m_openMark
+                          ? FormatString(u"the field without such %s", m_openMark == u'.' ? u"points" : u"commas")
+                          : open + u'0');
+}
+
+// Empty for a missing number or date. Texts stay as they were written. Only among numbers, those that others would read
+// as a thousandth, or as a thousand times as much, are plain ones.
+Variant TextColumn::ValueOf(std::string_view text) const {
+  const auto asNumber = [&](double number) {
+    return m_type == toviFieldInteger ? Variant(static_cast<std::int32_t>(number)) : Variant(number);
+  };
+  WrittenNumber plain;
+  const bool areNumbers = m_type == toviFieldInteger || m_type == toviFieldDouble;
+  if (areNumbers && ReadPlainNumber(text, plain) && (!plain.openMark || m_decimalMark == u'.'))
+    return asNumber(plain.value);
+  String words = FromTableText(text);
+  if (m_haveTimes) {
+    const std::optional<double> time = TimeInDigits(words);
+    return time ? Variant::Date(*time) : Variant();
+  }
+  if (double date = 0; m_type == toviFieldDate) return ReadDate(Trim(words), date) ? Variant::Date(date) : Variant();
+  const bool mayMislead = m_decimalMark == u',' && 2 * m_numbers > m_texts && !m_haveLists;
+  if (!areNumbers && !mayMislead) return words;
+  const std::optional<WrittenNumber> number = ReadWrittenNumber(words, m_decimalMark);
+  if (areNumbers) return number ? asNumber(number->value) : Variant();
+  return number && number->openMark ? Variant(NumberToText(number->value)) : Variant(words);
+}
+
+void SettleColumns(std::span<TextColumn> columns, const std::optional<PointColumns>& points, char separator) {
+  const auto isPlace = [&](std::size_t column) {
+    return points && (static_cast<int>(column) == points->x || static_cast<int>(column) == points->y);
+  };
+  DecimalMarks ofPlaces, ofOthers;
+  for (std::size_t i = 0; i < columns.size(); ++i)
+    if (!columns[i].HasPoints() && columns[i].HoldsOnlyNumbers())
+      (isPlace(i) ? ofPlaces : ofOthers).Add(columns[i].Marks());
+  ofOthers.hasComma = ofOthers.hasComma || ofPlaces.hasComma;  // as only offices' programs write them
+  const auto markBeside = [&](const TextColumn& column) -> char16_t {
+    const bool isFromProgram = separator == ',' || separator == ' ';  // as commas are rare in numbers between commas
+    if (ofOthers.hasPoint || ofOthers.hasComma) {
+      const char16_t shown = ofOthers.Only();
+      const bool mayBeLists = shown == u',' && !ofOthers.hasClearComma && !ofPlaces.hasComma && separator != ';';
+      return mayBeLists && column.OpenMark() == u'.' ? u'\0' : shown;
+    }
+    // Coordinates may come from other programs than what is beside them.
+    const bool mayBe = ofPlaces.hasPoint || (separator == ofDatabase && column.OpenMark() == u'.');
+    return isFromProgram || (mayBe && !column.HasThousands()) ? u'.' : u'\0';
+  };
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    TextColumn& column = columns[i];
+    // Spreadsheets keep points in their numbers.
+    const bool hasPoint =
+        column.HasPoints() || (separator == ofSpreadsheet && !column.EndsInZero() && column.OpenMark() != u',');
+    if (hasPoint) column.Settle(u'.');
+    else if (isPlace(i) && points->areDegrees) column.Settle(column.OpenMark());
+    else if (const char16_t shown = (isPlace(i) ? ofPlaces : column.Marks()).Only()) column.Settle(shown);
+    else column.Settle(markBeside(column));
+  }
+}
+
+}  // namespace tovi
