@@ -44,6 +44,9 @@ numbered = blocks[:, None] * (SIDE // 8) + blocks + 1  # in the order of their p
 quality = classes([21824, 21888, 22280, 23888, 30048, 54596])
 clouds, burnt = light > 0.6, np.where(rough(5, 2) > 0.75, classes([190, 198, 214, 230, 251]), 0)
 photo = np.stack([(0.7 * light + 0.3 * rough(20 + band, 1.4)) * 255 for band in range(4)])
+around = rough(5, 2)
+towns, spreading = (np.where(around > 0.7, first + (around - 0.7) * step, 0) for first, step in ((2015, -100), (180, 60)))
+country = np.where(np.hypot(*np.mgrid[-128:128, -128:128]) < 110, spread(relief, 20, 160), 0)
 lights = np.where(rough(6, 1.6) > 0.62, (rough(6, 1.6) - 0.62) * 160, 0)
 
 
@@ -102,7 +105,8 @@ CODES = [
     *((f"{count} years as bands", kind, years[:count]) for count in (2, 3, 4, 5) for kind in ("u1", "i2")),
     ("a mask", "u1", clouds), ("a mask of black and white", "u1", clouds * 255),
     ("three masks", "u1", [clouds, relief > 0.6, rough(7) > 0.7]), ("a mask of few pixels", "u1", rough(8, 1.9) > 0.93),
-    ("days of fires", "i2", burnt), ("bits of quality", "u2", quality), ("directions of flow", "u1", flow),
+    ("days of fires", "i2", burnt), ("days of a spreading fire", "i2", spreading),
+    ("years of towns", "u2", towns), ("bits of quality", "u2", quality), ("directions of flow", "u1", flow),
     ("directions of flow", "i4", flow), ("parcels", "u2", parcels), ("parcels", "i4", parcels * 1001),
     ("parcels", "u2", numbered), ("squares", "u2", blocks[:, None] // 6 * 6 + blocks // 6 + 1),
     ("roads", "u1", np.add(*np.mgrid[:SIDE, :SIDE * 2:2]) % 90 < 2),
@@ -115,7 +119,8 @@ MEASUREMENTS = [
     *(("heights", kind, spread(relief, 200, 2400)) for kind in ("i2", "u2", "i4", "f4")),
     ("heights in floats without fractions", "f4", spread(relief, 200, 2400).round()),
     ("depths", "i2", spread(relief, -4000, -20)), ("hills", "u1", spread(relief, 20, 160)),
-    ("plains", "i2", spread(relief, 1, 9)), ("a coast", "i2", spread(relief, -400, 600).clip(0)),
+    ("plains", "i2", spread(relief, 1, 9)), ("hills of one country", "i2", country),
+    ("a coast", "i2", spread(relief, -400, 600).clip(0)),
     ("a scene", "u2", photo * 12 + 300), ("a scene of many bands", "u2", np.concatenate([photo * 9, photo * 12])),
     ("a photo", "u1", photo[:3]), ("a photo with infrared", "u1", photo), ("a grey photo", "u1", photo[0]),
     ("a PNG", "u1", photo[:3], lambda path: copy(path, "png")), ("a JPEG", "u1", photo[:3], lambda path: copy(path, "jpg")),

@@ -13,16 +13,30 @@ namespace tovi {
 namespace {
 
 struct Pairs {
-  double background;  // a number that does not count
-  double count = 0, unequal = 0, steps = 0;
+  double background;
+  double count = 0, unequal = 0, steps = 0;  // without the background
+  double edges = 0, jumps = 0;               // of others beside the background
 
   void Add(double a, double b) {
-    if (std::isnan(a + b) || a == background || b == background) return;
+    if (std::isnan(a + b) || (a == background && b == background)) return;
+    if (a == background || b == background) {
+      ++edges;
+      jumps += std::fabs(a - b);
+      return;
+    }
     ++count;
     if (a != b) ++unequal;
     steps += std::fabs(a - b);
   }
 };
+
+// Dates run smoothly within a fire or a town, but jump at its edge, where lights and rain fade. Images do so at gaps
+// that nobody declared, but few of their neighbours are equal, and a cut through a plain is short.
+bool HasJumpingEdges(const Pairs& neighbours, const Pairs& any) {
+  return neighbours.edges > 0.02 * neighbours.count && neighbours.unequal < 0.6 * neighbours.count &&
+         neighbours.jumps * any.edges > 0.8 * any.jumps * neighbours.edges &&
+         neighbours.steps * any.count < 0.5 * any.steps * neighbours.count;
+}
 
 // In patches, neighbours are equal far more often than any two pixels. Where codes meet, they differ as much as any
 // two, and measurements less. So the product of both is near 1 for codes, and near 0 for measurements.
@@ -36,7 +50,7 @@ double FindPatches(const std::vector<double>& lines, const std::map<double, int>
     neighbours.Add(lines[i - 1], lines[i]);
     any.Add(lines[i], lines[i * prime % lines.size()]);
   }
-  if (neighbours.unequal == 0 || any.unequal == 0) return 1;
+  if (neighbours.unequal == 0 || any.unequal == 0 || HasJumpingEdges(neighbours, any)) return 1;
   const double step = neighbours.steps / neighbours.unequal;
   if (counts.size() >= fewestLevels && step < 1.1) return 0;  // the heights of a plain
   // Parcels may be numbered in the order of their places, but from one to the next nothing lies between.
