@@ -424,6 +424,27 @@ def check_intervals():
                                            err_msg=str((interval, kinds[i], kinds[k])))
 
 
+def check_intervals_of_images():
+    """Means and sums of intervals meet whichever of their days the images have; quarters that begin elsewhere do not."""
+    months, files = dates(0, 1, 1, 12)[:, :1], {}
+    summer = slice(4, 10)  # has other quarters
+    for name, days, part in (("early", (4, 11), slice(12)), ("late", (19, 26), slice(12)), ("one", (22,), slice(12)),
+                             ("summer", (4, 11), summer)):
+        files[name] = series(name, uniform(np.arange(12.0)[part].repeat(len(days))), (months + days)[part].ravel())
+        for unit, interval in ("months", 1), ("months", 3), ("years", 1):
+            means(files[name], unit, interval)
+            os.replace(f"{FOLDER}/slices.nc", f"{FOLDER}/{name} {unit}{interval}.nc")
+    for other, interval, want in (("late", "months1", np.zeros(12)), ("one", "months1", np.zeros(12)),
+                                  ("summer", "months1", np.zeros(6)), ("late", "months3", np.zeros(4)),
+                                  ("one", "months3", np.zeros(4)), ("late", "years1", [0]), ("one", "years1", [0])):
+        pair = [f"{FOLDER}/{name} {interval}.nc" for name in ("early", other)]
+        for one, another in pair, pair[::-1]:
+            np.testing.assert_array_equal(anomalies(one, another), want, err_msg=f"{other} {interval}")
+    done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={FOLDER}/early months3.nc", "Operation=Difference",
+                           f"Raster2={FOLDER}/summer months3.nc", "-o", f"{FOLDER}/met.nc"], capture_output=True, text=True)
+    assert done.returncode and "share no StdTime" in done.stderr, done.stderr
+
+
 def check_lengths():
     """A single date meets all months, and a month that tells its bounds its own one. The value of a year that is dated
     1 January is none of that month."""
@@ -448,6 +469,7 @@ def check_lengths():
 
 
 check_intervals()
+check_intervals_of_images()
 check_lengths()
 check_months()
 check_climatologies()

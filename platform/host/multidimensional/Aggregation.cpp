@@ -9,8 +9,9 @@
 namespace tovi {
 namespace {
 
-constexpr double unitStep = -recurringLimit;  // the start of a season of 3 months is -(7 × 1000000 + 3)
-constexpr double mostValues = 1e7;            // more are a slip in the interval
+constexpr double unitStep = -recurringLimit;             // the start of a season of 3 months is -(7 × 1000000 + 3)
+constexpr double mostValues = 1e7;                       // more are a slip in the interval
+constexpr const char16_t* intervalsName = u"intervals";  // of a dimension: "1 months since 2020-05-01T00:00:00"
 
 // The smallest start and the largest end.
 DimensionValue Hull(std::span<const DimensionValue> values) {
@@ -54,8 +55,14 @@ double StepFrom(double first, double steps, toviTimeUnits unit) {
   return unit == toviTimeUnknown ? first + steps : AddTime(first, steps, unit);
 }
 
+String TextOfIntervals(const Aggregation& how, const String& start) {
+  constexpr const char16_t* units[] = {u"days",  u"milliseconds", u"seconds", u"minutes", u"hours",    u"days",
+                                       u"weeks", u"months",       u"years",   u"decades", u"centuries"};
+  return NumberToText(how.interval) + u" " + units[how.units] + u" since " + start;
+}
+
 // Steps that gather the values lying in them; empty ones are left out.
-std::vector<DimensionValue> SteppedValues(const Aggregation& how, const CubeDimension& dimension) {
+std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDimension& dimension) {
   std::vector<DimensionValue> values = dimension.values;
   if (values.empty()) return values;
   const auto placeOf = [own = PlacesOf(dimension)](const DimensionValue& value) { return PositionOf(own(value)); };
@@ -72,6 +79,8 @@ std::vector<DimensionValue> SteppedValues(const Aggregation& how, const CubeDime
     return isTime ? calendar.StepsFrom(start, how.units).ToStdTime(how.duration) : start + how.duration;
   };
   if (isTime && how.interval * DaysIn(how.units) < millisecond) return {};
+  if (isTime && !(how.duration > 0))
+    dimension.properties.Put(intervalsName, Variant(TextOfIntervals(how, calendar.ToText(steps.ToStdTime(0)))));
   std::vector<DimensionValue> gathered;
   for (double k = 0; !(startOf(k) > how.maximum); ++k) {
     const double start = startOf(k), next = startOf(k + 1), end = endOf(start, next);
@@ -85,7 +94,8 @@ std::vector<DimensionValue> SteppedValues(const Aggregation& how, const CubeDime
   return gathered;
 }
 
-std::vector<DimensionValue> AggregatedValues(const CubeDimension& dimension, const Aggregation& how) {
+std::vector<DimensionValue> AggregatedValues(CubeDimension& dimension, const Aggregation& how) {
+  dimension.properties.Set()->RemoveProperty(intervalsName);
   if (!how.starts.empty() || !how.ends.empty()) return ExplicitValues(how);
   if (MakesSeasons(how)) return RecurringValues(how, dimension);
   if (how.interval > 0) return SteppedValues(how, dimension);
@@ -134,6 +144,25 @@ CubeDimension AsSeasons(const CubeDimension& dimension) {
   seasons.name = c_name_StdTime;
   seasons.PutValues(seasons.values);
   return seasons;
+}
+
+std::vector<DimensionValue> IntervalsOf(const CubeDimension& dimension) {
+  const String text = dimension.properties.Text(intervalsName);
+  const std::size_t end = std::min(text.find(u' '), text.size());
+  double count = 0;
+  SourceTime steps;
+  if (!dimension.IsTime() || dimension.IsRecurring() || !ParseNumber(text.substr(0, end), count) || !(count > 0) ||
+      !SourceTime::Parse(text.substr(end), dimension.properties.Text(u"calendar"), steps))
+    return {};
+  std::vector<DimensionValue> intervals;
+  for (const DimensionValue& value : dimension.values) {
+    const double number = std::floor(steps.FromStdTime(PositionOf(value)) / count) * count;
+    const DimensionValue interval{steps.ToStdTime(number), steps.ToStdTime(number + count) - millisecond};
+    const bool isLonger = value.end - value.start > (interval.end - interval.start) * longestPeriod;
+    if (isLonger || (!intervals.empty() && !(intervals.back().start < interval.start))) return {};
+    intervals.push_back(interval);
+  }
+  return intervals;
 }
 
 bool MakesSeasons(const Aggregation& how) {

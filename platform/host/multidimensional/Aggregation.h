@@ -87,6 +87,10 @@ bool MakesSeasons(const Aggregation& how);
 // E_INVALIDARG for an empty or unknown dimension, and for seasons that do not come back.
 HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out);
 
+// The months, years or other steps for which the values of a time were gathered, from the first to the last moment: a
+// mean of a few images in May is that of May. None where nobody tells, or where the values have changed since.
+std::vector<DimensionValue> IntervalsOf(const CubeDimension& dimension);
+
 // Start k is the minimum and k intervals, as long as it is not above the maximum; its end is a duration later, or the
 // next start when the duration is below 0. Without `ranges` all values are points.
 struct GeneratedValues {

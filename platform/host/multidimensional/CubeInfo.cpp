@@ -374,6 +374,7 @@ std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) 
 
 // Ranges of a day or more describe whole days. Those of several single dates last to the last of them.
 std::vector<DimensionValue> CubeDimension::Periods() const {
+  if (std::vector<DimensionValue> intervals = IntervalsOf(*this); !intervals.empty()) return intervals;
   const bool isWithoutGaps = std::ranges::adjacent_find(values, [](const DimensionValue& a, const DimensionValue& b) {
                                return a.end == b.start;
                              }) != values.end();

@@ -78,8 +78,8 @@ bool AreAtEnds(const CubeDimension& dates, const CubeDimension& ranges) {
   const auto isEnd = [](const DimensionValue& date, const DimensionValue& period) {
     return std::abs(date.start - period.end) < 2 * millisecond;
   };
-  return IsSeries(dates) && !dates.HasRanges() && ranges.HasRanges() && dates.values.size() == ranges.values.size() &&
-         std::ranges::equal(dates.values, ranges.Periods(), isEnd);
+  return IsSeries(dates) && !dates.HasRanges() && IntervalsOf(dates).empty() && ranges.HasRanges() &&
+         dates.values.size() == ranges.values.size() && std::ranges::equal(dates.values, ranges.Periods(), isEnd);
 }
 // Whether such dates close the ranges: these have the same ones themselves, or none begins there.
 bool AreEnds(const CubeDimension& dates, const CubeDimension& ranges) {
@@ -115,17 +115,26 @@ bool HaveMetByChance(std::ptrdiff_t met, Dimensions dimensions) {
                                std::ranges::any_of(series, mayBeLater));
 }
 
-// Gives the values the periods in which their middles lie. False where several share one, or last for another time.
+// Gives the values the periods in which their middles lie. False where several share one, or last for another time,
+// like a winter from December on beside one from January on.
 bool TakePeriods(std::span<const DimensionValue> periods, CubeDimension& dimension) {
+  constexpr double leastCommon = 0.7;
   auto last = periods.end();
-  for (DimensionValue& value : dimension.values) {
+  const std::vector<DimensionValue> intervals = IntervalsOf(dimension);
+  const std::span<const DimensionValue> lasting = intervals.empty() ? dimension.values : intervals;
+  const bool hasRanges = !intervals.empty() || dimension.HasRanges();
+  for (std::size_t i = 0; i < lasting.size(); ++i) {
+    const DimensionValue& range = lasting[i];
+    DimensionValue& value = dimension.values[i];
     value.periodStart = value.periodEnd = std::nan("");
-    const double position = PositionOf(value), length = value.end - value.start;
+    const double position = PositionOf(value), length = range.end - range.start;
     const auto next = std::ranges::upper_bound(periods, position, {}, &DimensionValue::start);
     if (next == periods.begin() || periods.back().end < position) continue;
     const auto period = std::prev(next);
     const double whole = period->end - period->start;
-    const bool isOther = dimension.HasRanges() && (2 * length < whole || length > whole * longestPeriod);
+    const double common = std::min(range.end, period->end) - std::max(range.start, period->start);
+    const bool isOther =
+        hasRanges && (2 * length < whole || length > whole * longestPeriod || common < leastCommon * length);
     if (period == last || period->end < position || isOther) return false;
     last = period;
     value.periodStart = period->start;
@@ -172,7 +181,8 @@ bool MeetByDates(std::vector<CubeDimension>& dimensions) {
 }
 
 // Slices of several series meet when they describe the same days, whatever day and hour each is dated by. Ranges tell
-// these. Single dates lie in the ranges of another series, or stand for their years, months or days.
+// these, or the intervals that somebody asked for. Single dates lie in the ranges of another series, or stand for their
+// years, months or days.
 std::vector<CubeDimension> WithPeriods(Dimensions dimensions) {
   const double longest = 1.5 * ShortestStep(dimensions);  // others may hold several slices of the series
   const auto lengthOf = [](const CubeDimension* each) { return each->values[0].end - each->values[0].start; };
@@ -194,6 +204,9 @@ std::vector<CubeDimension> WithPeriods(Dimensions dimensions) {
   const auto share = [&](std::span<const DimensionValue> periods) {
     return std::ranges::all_of(series, [&](CubeDimension* each) { return TakePeriods(periods, *each); });
   };
+  for (const CubeDimension* each : series)
+    if (const std::vector<DimensionValue> intervals = IntervalsOf(*each); !intervals.empty() && share(intervals))
+      return dated;
   const CubeDimension &dates = *series.front(), &ranges = *series.back();
   if (ranges.HasRanges()) {
     std::vector<DimensionValue> periods = ranges.Periods();
