@@ -18,6 +18,29 @@ namespace {
 
 bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
 
+bool IsLetter(char16_t c) { return LowerCase(c) != UpperCase(c); }
+
+// The numbers and the words in a name, like "05", "feb" and "2020".
+std::vector<TextView> PartsOf(TextView name) {
+  std::vector<TextView> parts;
+  for (std::size_t at = 0; at < name.size();) {
+    const auto isPart = IsDigit(name[at]) ? IsDigit : IsLetter;
+    const auto end = std::find_if_not(name.begin() + static_cast<std::ptrdiff_t>(at), name.end(), isPart);
+    const std::size_t size = static_cast<std::size_t>(end - name.begin()) - at;
+    if (size > 0) parts.push_back(name.substr(at, size));
+    at += std::max<std::size_t>(size, 1);
+  }
+  return parts;
+}
+
+// Whether a day of the year, a week or a tile's number stands behind a year. Nobody knows which.
+bool MayBeInYear(TextView behind) {
+  const std::vector<TextView> parts = PartsOf(behind);
+  if (parts.empty() || parts[0].data() > behind.data() + 1) return false;
+  if (EqualNoCase(parts[0], u"w")) return parts.size() > 1 && parts[1].size() == 2 && IsDigit(parts[1][0]);
+  return parts[0].size() == 3 && parts[0] > u"000" && parts[0] <= u"366" && !(parts.size() > 1 && parts[1] == u"m");
+}
+
 // "2020-01" for 202001, 2020-01, 2020_01 and 2020_1, where so many parts begin there and no other digit follows them.
 // In 2020_10m no month does, but a cell size.
 String DateAt(TextView text, std::size_t parts) {
@@ -33,6 +56,7 @@ String DateAt(TextView text, std::size_t parts) {
     if (at == start || (!isParted && at < start + most)) return {};
   }
   const char16_t next = at < text.size() ? text[at] : u' ';
+  if (parts == 1 && MayBeInYear(text.substr(at))) return {};
   return IsDigit(next) || (isParted && next == u'm') ? String() : date;
 }
 
@@ -51,25 +75,48 @@ std::optional<double> FindDate(TextView name, std::size_t parts) {
   return std::nullopt;
 }
 
-bool IsLetter(char16_t c) { return LowerCase(c) != UpperCase(c); }
-
-// The numbers and the words in a name, like "05", "feb" and "2020".
-std::vector<TextView> PartsOf(TextView name) {
-  std::vector<TextView> parts;
-  for (std::size_t at = 0; at < name.size();) {
-    const auto isPart = IsDigit(name[at]) ? IsDigit : IsLetter;
-    const auto end = std::find_if_not(name.begin() + static_cast<std::ptrdiff_t>(at), name.end(), isPart);
-    const std::size_t size = static_cast<std::size_t>(end - name.begin()) - at;
-    if (size > 0) parts.push_back(name.substr(at, size));
-    at += std::max<std::size_t>(size, 1);
+// The first day of a quarter or a month, as in 2020Q3, Q3-2020 and 2020M03, or a day that is counted in its year, as in
+// 2020153 and 2020-153.
+std::optional<double> FindPartOfYear(std::span<const TextView> parts) {
+  const auto partAt = [&](std::size_t i) { return i < parts.size() ? parts[i] : TextView(); };
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    const TextView part = parts[i], next = partAt(i + 1);
+    double number = 0;
+    const int months = next.data() != part.data() + 1                ? 0
+                       : EqualNoCase(part, u"Q") && next.size() == 1 ? 3
+                       : EqualNoCase(part, u"M") && next.size() == 2 ? 1
+                                                                     : 0;
+    if (months > 0 && ParseNumber(next, number) && number >= 1 && number * months <= 12)
+      for (const TextView year : {i > 0 ? parts[i - 1] : TextView(), partAt(i + 2)})
+        if (const auto time = year.size() == 4 ? TimeOf(year) : std::nullopt)
+          return AddTime(*time, months * (number - 1), toviTimeMonths);
+    const bool isParted = part.size() == 4 && next.size() == 3 && next.data() == part.data() + 5 &&
+                          part.data()[4] == u'-' && partAt(i + 2) != u"m";
+    const TextView day = part.size() == 7 ? part.substr(4) : isParted ? next : TextView();
+    const auto year = day.empty() ? std::nullopt : TimeOf(part.substr(0, 4));
+    if (year && ParseNumber(day, number) && number >= 1 && *year + number <= AddTime(*year, 1, toviTimeYears))
+      return *year + number - 1;
   }
-  return parts;
+  return std::nullopt;
 }
 
-std::optional<double> DateOf(const Raster& raster, TextView file) {
+// The name without "-06" after 2005, as in surveys of two years; empty for one that names no year and the next.
+String WithoutNextYear(TextView name) {
+  const std::vector<TextView> parts = PartsOf(name);
+  for (std::size_t i = 0; i + 1 < parts.size(); ++i) {
+    const TextView year = parts[i], next = parts[i + 1];
+    const bool areYears = year.size() == 4 && next.size() == 2 && next.data() == year.data() + 5 && TimeOf(year) &&
+                          (ToLong(year) + 1) % 100 == ToLong(next) && IsDigit(next[0]);
+    const auto start = static_cast<std::size_t>(next.data() - name.data());
+    if (areYears) return String(name.substr(0, start - 1)).append(name.substr(start + 2));
+  }
+  return {};
+}
+
+std::optional<double> DateOf(const Raster& raster, TextView name) {
   Variant stated = raster.Property(c_name_AcquisitionDate);
   if (!IsEmpty(stated) && Succeeded(stated.ChangeType(VT_DATE))) return stated.date;
-  const std::optional<double> named = DateInName(BaseNameOf(ContainerOf(file)));
+  const std::optional<double> named = DateInName(name);
   return named ? std::optional(TimeToDate(*named)) : std::nullopt;
 }
 
@@ -80,12 +127,16 @@ std::optional<double> DateInName(TextView name) {
     if (const auto time = FindDate(name, parts)) return time;
   // "05.02.2020", "5feb2020" and "feb-2020"; then "02-2020" and "02_2020", but no "S2-2020" and "tile_2_2020".
   const std::vector<TextView> parts = PartsOf(name);
+  if (const auto time = FindPartOfYear(parts)) return time;
   for (const std::size_t count : {3, 2})
     for (std::size_t i = 0; i + count <= parts.size(); ++i) {
       const std::span words = std::span(parts).subspan(i, count);
       const auto start = static_cast<std::size_t>(words.front().data() - name.data());
       const String written(words.front().data(), words.back().data() + words.back().size());
-      for (const String& date : {written, Join(words, u" ")})
+      // In ndvi7_jan-2020 the number belongs to the word before it.
+      const TextView behind = TextView(written).substr(words.front().size());
+      const bool isOfWord = start > 0 && IsLetter(name[start - 1]) && !IsLetter(behind[0]);
+      for (const String& date : {written, isOfWord ? written : Join(words, u" ")})
         if (const auto time = SpacedDate(date) == date ? std::nullopt : TimeOf(SpacedDate(date))) return time;
       if (TimeOf(DateWithYearBehind(written, false))) return std::nullopt;  // nobody knows which one is the month
       const bool isMonth = count == 2 && (written.find(u'_') == String::npos || words.front().size() == 2) &&
@@ -98,15 +149,22 @@ std::optional<double> DateInName(TextView name) {
 HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out) {
   ComPtr<ISpatialReference> reference;
   RowMap rows;
+  std::vector<String> names, years;
+  for (const String& file : files) {
+    names.emplace_back(BaseNameOf(ContainerOf(file)));
+    if (const String year = WithoutNextYear(names.back()); !year.empty()) years.push_back(year);
+  }
+  if (files.size() > 1 && years.size() == files.size()) names = years;  // one alone may be a month
   for (const String& file : files) {
     ComPtr<Raster> raster;
     ComPtr<IGeometry> own, outline;
     RETURN_IF_FAILED(OpenRaster(Variant(file), raster));
     if (rows.empty()) reference = raster->view.grid.reference;
-    const std::optional<double> date = DateOf(*raster, file);
+    const std::optional<double> date = DateOf(*raster, names[rows.size()]);
     if (!date)
       return ChainError(E_INVALIDARG, file, {},
-                        u"It tells no date, nor does its name. A table of the images can, in a column that Dimensions "
+                        u"It tells no date, nor does its name, like ndvi_2020-06-01.tif. A table of the images can, in "
+                        u"a column that Dimensions "
                         u"names.");
     RETURN_IF_FAILED(ComputeFootprint(*raster, 0, &own, nullptr));
     RETURN_IF_FAILED(ProjectShape(own, reference, outline));

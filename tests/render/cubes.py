@@ -158,7 +158,26 @@ def check_dated_images():
         assert run("Rasterset", f"Rasterset={images}", "-o", "images.zfr").returncode == 0, images
         assert run("images.zfr", "-o", "first.tif").returncode == 0, images
         assert gdal.Open(f"{FOLDER}/first.tif").ReadAsArray().max() == 1, images
-    for name in "ndvi_x.tif", "ndvi_05-02-2020.tif":  # in which nobody knows the month
+    for number, form in enumerate(("2020Q{0}", "q{0}_2020", "2020-{1:03}", "MOD13Q1.A2020{1:03}.h18v04.061.2020170153412")):
+        for quarter, day in (1, 1), (2, 92), (4, 275):  # of a leap year
+            write(f"part{number}_{form.format(quarter, day)}.tif", np.full((2, 2), quarter, "f4"))
+        done = run("RasterCollection", f"RasterCollection={FOLDER}/part{number}_*.tif", "-o", f"part{number}.nc")
+        assert done.returncode == 0, (form, done.stderr)
+        times = gdal.Open(f"{FOLDER}/part{number}.nc").GetMetadataItem("NETCDF_DIM_time_VALUES")
+        assert times == "{43831,43922,44105}", (form, times)
+    for forms, want in ((("2005-06", "2006-07", "2009-10"), "{38353,38718,39814}"),  # surveys of two years
+                        (("2005-06", "2006-07", "2009-09"), "{38504,38899,40057}"),
+                        (("2005M06", "2006m07", "2009M09"), "{38504,38899,40057}")):
+        for number, form in enumerate(forms):
+            write(f"survey_{form}.tif", np.full((2, 2), number, "f4"))
+        done = run("RasterCollection", f"RasterCollection={FOLDER}/survey_*.tif", "-o", "surveys.nc")
+        assert done.returncode == 0, (forms, done.stderr)
+        times = gdal.Open(f"{FOLDER}/surveys.nc").GetMetadataItem("NETCDF_DIM_time_VALUES")
+        assert times == want, (forms, times)
+        for form in forms:
+            os.remove(f"{FOLDER}/survey_{form}.tif")
+    # Nobody knows the month, and whether the number is that of a day, of a tile or of a week.
+    for name in "ndvi_x.tif", "ndvi_05-02-2020.tif", "ndvi_2020_153.tif", "ndvi_2020-W23.tif":
         write(name, np.ones((2, 2), "f4"))
         done = run("RasterCollection", f"RasterCollection={FOLDER}/{name[:-4]}*.tif", "-o", "ndvi.nc")
         assert done.returncode == 1 and f"{name}: It tells no date" in done.stderr, done.stderr
