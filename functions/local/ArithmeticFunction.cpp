@@ -132,21 +132,6 @@ rstPixelType WorkType(rstPixelType first, rstPixelType second, std::int32_t oper
   }
 }
 
-// Between which numbers the powers lie that pixels or numbers of the two operands can have.
-PixelRange RangeOfPowers(const Binding& binding, rstPixelType base, rstPixelType exponent) {
-  const auto ends = [&](const Argument<IUnknown*>& argument, rstPixelType type) {
-    const Variant value = argument.Value(binding.arguments);
-    const PixelRange held = QueryMinMax(type);
-    return IsConstant(value) && !NumbersOf(value).empty() ? NumbersOf(value) : std::vector{held.low, 0.0, held.high};
-  };
-  PixelRange range{};
-  for (const double x : ends(Args::Raster, base))
-    for (const double y : ends(Args::Raster2, exponent))
-      if (const double power = std::pow(x, y); !std::isnan(power))
-        range = {std::min(range.low, power), std::max(range.high, power)};
-  return range;
-}
-
 // A result that has no room ends where the type does. What was infinite before stays so.
 double Limited(double result, PixelRange range, bool isInfinite) {
   const double limited = std::min(std::max(result, range.low), range.high);
@@ -234,7 +219,16 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
       binding.Warn(howToMeasure);
   }
   m_range = QueryMinMax(binding.PixelType());
-  if (m_operation == toviArithmeticPower) WarnOfCutResults(binding, RangeOfPowers(binding, first, second));
+  const PixelRange results = binding.FollowRange(m_first, m_second, [&](double a, double b) {
+    switch (m_operation) {
+      case toviArithmeticSum: return a + b;
+      case toviArithmeticDifference: return a - b;
+      case toviArithmeticProduct: return a * b;
+      case toviArithmeticPower: return std::pow(a, b);
+      default: return isQuotient && isNumber(m_second) ? a / b : Store::infinity;  // ratios have no bounds
+    }
+  });
+  if (m_operation == toviArithmeticPower) WarnOfCutResults(binding, results);
   if (takesFractions && IsInteger(m_workType)) m_withFractions = InputsWithFractions(binding, {&m_first, &m_second});
   return S_OK;
 }

@@ -147,13 +147,21 @@ def check_photographs():
 
 
 def check_formulas_of_photographs():
-    """A photo times its shades is a photo, also where it is dark all over. An index of its bands is none."""
-    photo = write("photo.tif", np.stack([slope, slope // 2, slope // 3]))
+    """A photo times its shades is a photo, also in a tile that is dark all over. Ratios of its bands are none."""
+    photo = np.stack([slope, slope // 2, slope // 3])
     light = write("light.tif", np.stack([np.full((20, 30), 180, "u1")] * 3))
-    words = f'Rasters=["{photo}", "{light}"]', "InputNames=photo,light"
-    out, _ = render("RasterCalculator", "lit.png", *words, "Expression=photo * light / 255")
-    assert np.abs(out[0] - slope * (180 / 255)).max() <= 0.51 and np.abs(out[2] - slope // 3 * (180 / 255)).max() <= 0.51
-    out, _ = render("RasterCalculator", "index.png", *words, "Expression=photo / (photo + light)")
+    for tile in photo, photo // 14:
+        words = f'Rasters=["{write("photo.tif", tile)}", "{light}"]', "InputNames=photo,light"
+        for formula, expected in (("photo * light / 255", tile * (180 / 255)), ("255 - photo", 255 - tile),
+                                  ("con(photo > 3, float(photo) / 2, 0)", np.where(tile > 3, tile / 2, 0)),
+                                  ("square(photo / 255.0) * 255", tile.astype(float) ** 2 / 255)):
+            out, _ = render("RasterCalculator", "lit.png", *words, "Expression=" + formula)
+            assert np.abs(out - expected).max() <= 0.51, (formula, tile.max())
+        for formula in "photo / (photo + light)", "photo / 255.0", "photo / (light + 1.0)":
+            out, _ = render("RasterCalculator", "index.png", *words, "Expression=" + formula)
+            assert out.min() == 0 and out.max() == 255, (formula, tile.max())
+    scores = write("scores.tif", slope // 23)  # from 2 to 8
+    out, _ = render("RasterCalculator", "sum.png", f'Rasters=["{scores}"]', "InputNames=a", "Expression=a * 0.4 + a / 2")
     assert out.min() == 0 and out.max() == 255
 
 
@@ -310,9 +318,12 @@ def check_warnings():
     for name, opacity in ("clear.tif", 255 * (slope > 99)), ("opaque.tif", slope * 0 + 255):
         gdal.Translate(f"{FOLDER}/{name}", write("four.tif", np.stack([slope, slope, slope, opacity]).astype("u1")),
                        creationOptions=["PHOTOMETRIC=RGB", "ALPHA=YES"])
-    for name, ending, expected in (("clear", "jpg", True), ("clear", "bmp", True), ("clear", "png", False),
-                                   ("opaque", "jpg", False)):
-        done = subprocess.run([sys.argv[1], "Identity", f"Raster={FOLDER}/{name}.tif", "-o", f"{FOLDER}/seen.{ending}"],
+    glass = "[[0, 250, 10, 20, 128], [255, 30, 240, 40, 255]]"
+    render("Colormap", "glass.img", "Raster=" + write("two.tif", np.where(slope > 99, slope | 255, 0)), f"Colormap={glass}")
+    for name, ending, expected in (("clear.tif", "jpg", True), ("clear.tif", "bmp", True), ("clear.tif", "png", False),
+                                   ("opaque.tif", "jpg", False), ("glass.img", "tif", True), ("glass.img", "gif", True),
+                                   ("glass.img", "png", False), ("glass.img", "img", False)):
+        done = subprocess.run([sys.argv[1], "Identity", f"Raster={FOLDER}/{name}", "-o", f"{FOLDER}/seen.{ending}"],
                               capture_output=True, text=True)
         assert (".png" in done.stderr) == bool(done.stderr) == expected, (name, ending, done.stderr)
     window = "--window", "5", "5", "9", "9"

@@ -1,6 +1,7 @@
 // The cell types of rasters.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -53,7 +54,11 @@ std::size_t PixelSize(rstPixelType type) noexcept;  // bytes; 0 for an unknown t
 
 struct PixelRange {
   double low, high;
+  bool operator==(const PixelRange&) const = default;
 };
+constexpr PixelRange Union(const PixelRange& a, const PixelRange& b) {
+  return {std::min(a.low, b.low), std::max(a.high, b.high)};
+}
 PixelRange QueryMinMax(rstPixelType type) noexcept;  // by type and not by storage: 0 … 15 for U4
 
 // The default NoData of a type, in the kind that holds its values; empty for records.

@@ -196,10 +196,10 @@ struct AboutPixels {
   // What a slice's variable says that its numbers have made untrue, for pixels without slices: a chain that is applied
   // to each slice by itself sees them as ordinary rasters, which describe no variable.
   std::span<const FactsTogether> untrueOfVariable;
-  bool isRemote = false;       // all that is read of them, or of what they come from, has to be fetched
-  bool isMadeOfBytes = false;  // by a formula: pictures show what stays between 0 and 255 as it is
-  bool isEmpty = false;        // an image that is transparent or black, as far as somebody has looked
-  Overviews overviews;         // of a function: those of the input on whose cells it computes as well
+  bool isRemote = false;              // all that is read of them, or of what they come from, has to be fetched
+  bool isEmpty = false;               // an image that is transparent or black, as far as somebody has looked
+  std::optional<PixelRange> ofBytes;  // that a formula can make of bytes: it tells shaded photos from their ratios
+  Overviews overviews;                // of a function: those of the input on whose cells it computes as well
 };
 
 class BasicRasterDataset

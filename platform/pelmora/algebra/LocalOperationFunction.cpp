@@ -299,6 +299,13 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   if (m_operation->Is(Rounds | Chooses)) KeepUnit(binding, UnitOf::Choices, counted);
   if (m_operation->Is(Compares) && counted.size() == 2)
     binding.Warn(DifferingUnits(*counted[0]->raster, *counted[1]->raster));
+  if (!m_operation->Is(Chooses))
+    binding.FollowRange(m_operands.front(), m_operands.back(), [&](double a, double b) {
+      const double* const pixels[] = {&a, &b};
+      double made = undefined;
+      m_operation->compute({0, 0, 1, 1, 2, 1, pixels, &made, 1, BitMask(nullptr, 0, 0)}, m_range);
+      return made;
+    });
   if (!keepsKind) return S_OK;
   const std::span choices = std::span(m_operands).subspan(firstChoice);
   const bool decidesPacked = m_operation->Is(Leads) && PackingToUndo(*first.raster, 0);

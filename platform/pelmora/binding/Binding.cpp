@@ -396,15 +396,13 @@ bool Binding::HasOtherBands() const {
   return numbers == Numbers::Derived && !DescribeTheSame(operands);
 }
 
-bool Binding::IsMadeOfBytes() const {
-  const auto holdsBytes = [&](const BandOf& band) {
-    const BasicRasterDataset::Description& about = band.dataset->About();
-    return about.pixelType <= rstU8 || about.isMadeOfBytes || m_numbers.contains(band.dataset.Get());
-  };
-  const auto holdBytes = [&](const ComPtr<Raster>& input) {
-    return std::ranges::all_of(input->view.bands, holdsBytes);
-  };
-  return m_output.numbers != Numbers::Measured && !m_opened.empty() && std::ranges::all_of(m_opened, holdBytes);
+// Of what is made of bytes. What shows pixels of several rasters may have those of each.
+std::optional<PixelRange> Binding::RangeOfOutput() const {
+  const ComPtr<Raster>& input = m_keyProperties.described;
+  if (m_ofBytes || AreOther(m_output.numbers) || !input) return m_ofBytes;
+  std::vector<BandOf> bands = input->view.bands;
+  for (const ComPtr<Raster>& shown : m_shown) std::ranges::copy(shown->view.bands, std::back_inserter(bands));
+  return RangeOfBytes(bands);
 }
 
 Promise Binding::Conclude(PointPair tileSize) {
@@ -453,7 +451,7 @@ Promise Binding::Conclude(PointPair tileSize) {
       !AreOfInput(promise.numbers) || !m_isLikeInput || hasWindows || IsComplex(own) || ShowsChainThatTakesType();
   promise.untrueOfVariable = FindUntrueAttributes();
   const BandOf source = m_keyProperties.SourceBand(0);
-  promise.isMadeOfBytes = IsMadeOfBytes();
+  promise.ofBytes = RangeOfOutput();
   promise.isRemote = source.dataset && source.dataset->About().isRemote;
   promise.isEmpty = promise.numbers == Numbers::All && source.dataset && source.dataset->About().isEmpty;
   promise.overviews = InputOverviews(CellsOfFunction());  // coarse views may show some of the classes

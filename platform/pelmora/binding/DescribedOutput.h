@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/binding/BoundInputs.h"
 #include "platform/pelmora/binding/OutputFacts.h"
 #include "platform/pelmora/binding/Promise.h"
@@ -48,6 +49,9 @@ struct Output {
   std::int32_t readOptions = usualReadOptions;
 };
 
+// The range of the numbers of bytes and of what is made of them; none where there are others.
+std::optional<PixelRange> RangeOfBytes(std::span<const BandOf> bands);
+
 class DescribedOutput : public BoundInputs, public OutputFacts {
  public:
   // A Bind calls one of these.
@@ -62,6 +66,8 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   HRESULT Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& output = {});
   // After Describe: the type that readers get, which is the one that the host asked for, if it did.
   rstPixelType PixelType() const;
+  // After Describe: the range of a formula's results, by those of its operands.
+  PixelRange FollowRange(const Input& first, const Input& second, FunctionRef<double(double, double)> formula);
   // For a function that makes means and describes its output by no input.
   void WarnOfDirections(const Raster& averaged) const;
   void WarnOfTurn(double degrees) const;  // of north, on the map of the output
@@ -74,8 +80,9 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   rstPixelType m_pixelType;  // asked for by the host or remembered; rstUnknown when neither
   Output m_output;           // as it was described last
   bool m_isDescribed = false;
-  bool m_isLikeInput = false;  // it was described by an input, not by an info
-  bool m_hasOwnGrid = false;   // the output's cells are not those of the described input
+  bool m_isLikeInput = false;           // it was described by an input, not by an info
+  bool m_hasOwnGrid = false;            // the output's cells are not those of the described input
+  std::optional<PixelRange> m_ofBytes;  // for a formula, as readers are told
   // Of which the output has means; null without any.
   mutable ComPtr<Raster> m_averagedDirections;
 

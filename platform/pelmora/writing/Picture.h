@@ -29,7 +29,7 @@ class Picture {
   std::vector<PixelRange> m_shades;    // the same of each band, for this picture
   std::vector<bool> m_fall;            // whether a greater number of the band stands for less
   std::int32_t m_colours;              // bands beside that of opacity
-  bool m_hasOpacity, m_holdsClasses, m_isMadeOfBytes;
+  bool m_hasOpacity, m_holdsClasses, m_isShaded;
   rstPixelType m_type = rstU8;    // of the picture
   bool m_hasTable = false;        // of colours, for the raster's own numbers
   bool m_hasAlpha = false;        // as the last band

@@ -64,11 +64,13 @@ void DescribeValues(const Raster& raster, std::int32_t band, GDALRasterBand& out
   if (const String unit = UnitOfBand(raster, band); !unit.empty()) out.SetUnitType(ToUtf8(unit).c_str());
 }
 
-bool HoldsColours(IRasterColormap& colormap, IRasterColormap& wanted) {
+constexpr ColourEntry withoutAlpha = MakeEntry(255, 255, 255, 0), withAlpha = MakeEntry(255, 255, 255);
+
+// In these parts, but for colours that show nothing.
+bool HoldsColours(IRasterColormap& colormap, IRasterColormap& wanted, ColourEntry parts) {
   const ColourTable found(colormap), own(wanted);
-  constexpr ColourEntry withoutAlpha = MakeEntry(255, 255, 255, 0);
   for (std::int64_t value = own.first; value < own.first + std::ssize(own.colours); ++value)
-    if (const ColourEntry colour = own.At(value); AlphaOf(colour) > 0 && ((colour ^ found.At(value)) & withoutAlpha))
+    if (const ColourEntry colour = own.At(value); AlphaOf(colour) > 0 && ((colour ^ found.At(value)) & parts))
       return false;
   return true;
 }
@@ -117,8 +119,9 @@ std::vector<Finding> RasterDescription::LossesIn(const std::filesystem::path& fi
   for (std::int32_t band = 0; band < m_raster.BandCount() && lost.empty(); ++band)
     if (isPacked(band) && (m_format.IsText() || !hasScale(band))) lost.push_back(Finding::LostScale);
   const ComPtr<IRasterColormap> colours = ColormapOf(*written);
-  if (m_lostColormap || (m_colormap && !(colours && HoldsColours(*colours, *m_colormap))))
+  if (m_lostColormap || (m_colormap && !(colours && HoldsColours(*colours, *m_colormap, withoutAlpha))))
     lost.push_back(Finding::LostColours);
+  else if (m_colormap && !HoldsColours(*colours, *m_colormap, withAlpha)) lost.push_back(Finding::LostOpacity);
   if (m_classes && !written->AttributeTable()) lost.push_back(Finding::LostNames);
   return lost;
 }

@@ -19,7 +19,7 @@ enum class Finding {
   SharedMask,   // pixels that were invalid in some bands only have become invalid in all of the file
   LostBands,    // a picture shows the first three, or one
   LostNames,    // of classes
-  LostOpacity,  // of a picture
+  LostOpacity,  // of bands or colours
   LostScale,    // the file does not tell what its packed numbers stand for
   MovedPixels,  // valid pixels had the number that stands for invalid ones, and got the next one
 };

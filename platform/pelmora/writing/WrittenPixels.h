@@ -45,8 +45,9 @@ class WrittenPixels {
   PlainPixels& File() { return m_file; }
   const Validity& Gaps() const { return m_validity; }
   const PixelCounts& Counts() const { return m_counts; }
-  // Whether the colormap does not know the values of many valid pixels. A picture leaves them out, or shows them black.
   bool AreOpaque() const { return m_colours.opaque == m_colours.valid; }
+  bool AnyTranslucent() const { return m_colours.opaque < m_colours.coloured; }
+  // Whether the colormap does not know the values of many valid pixels. A picture leaves them out, or shows them black.
   bool LackColours() const { return m_colours.coloured < m_colours.valid - m_colours.valid / 10; }
 
  private:
