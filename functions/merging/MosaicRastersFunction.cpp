@@ -226,6 +226,19 @@ bool ShowOnePlace(std::span<const ComPtr<Raster>> cubes) {
   return true;
 }
 
+// A dimension like levels, of which one cube has several and another lacks it; null for none.
+const CubeDimension* FindLacked(std::span<const CubeInfo* const> cubes) {
+  for (const CubeInfo* cube : cubes)
+    for (const CubeVariable& variable : cube->variables)
+      for (const CubeDimension& dimension : variable.dimensions)
+        if (dimension.values.size() > 1 && std::ranges::any_of(cubes, [&](const CubeInfo* other) {
+              const CubeVariable* const own = other->Find(variable.name);
+              return own && !own->Find(dimension.name);
+            }))
+          return &dimension;
+  return nullptr;
+}
+
 // The slices in place of a cube that is listed alone, or of several that are a series together. Its variables are
 // different things: each has a mosaic of its own.
 HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr<MultidimensionalInfo>& variables,
@@ -247,9 +260,14 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
   const bool isSeries = cubes.size() == 1 || (!rules.unionDimension && AreOneSeries(infos) && ShowOnePlace(cubes));
   if (!isSeries && !MergeCubes(infos, rules).variables.empty()) return S_OK;
   if (!isSeries) return binding.Refuse(Args::Rasters, E_EMPTY_SELECTION, WhyNothingMeets(infos, rules));
-  WarnOfJoinedDimensions(binding, described.front()->cube);
+  if (const CubeDimension* const lacked = FindLacked(infos))
+    return binding.Refuse(Args::Rasters, E_INVALIDARG,
+                          FormatString(u"Only some rasters have %s. Identity with --slice %s=%s chooses one before.",
+                                       lacked->name, lacked->name, NumberToText(PositionOf(lacked->values.front()))));
+  CubeInfo all, joined;
+  for (const CubeInfo* info : infos) all.Add(*info);
+  WarnOfJoinedDimensions(binding, all);
   rasters.clear();
-  CubeInfo joined;
   // By the first cube that has it: a file's last hour may be the first one of the next. One file may have several
   // scenes of a day.
   std::map<std::tuple<String, double, double>, std::size_t> known;

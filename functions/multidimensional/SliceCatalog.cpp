@@ -1,7 +1,6 @@
 #include "functions/multidimensional/SliceCatalog.h"
 
 #include <algorithm>
-#include <span>
 
 #include "functions/multidimensional/SwathFunctionArguments.h"
 #include "platform/host/documents/KeyedStore.h"
@@ -48,20 +47,6 @@ HRESULT NameSwath(const String& slice, const String& variable, const CatalogSour
   for (const auto& [name, value] : values) RETURN_IF_FAILED(arguments->PutValue(name, value));
   RETURN_IF_FAILED(out->putref_Function(swath));
   return out->putref_Arguments(arguments);
-}
-
-// Slices that nobody wrote have none.
-bool HasPixels(const SlicePath& path) {
-  constexpr std::int32_t rowsAtOnce = 256;
-  ComPtr<BasicRasterDataset> slice;
-  if (Failed(OpenSliceDataset(ToText(path), slice))) return true;
-  const ComPtr<Raster> raster = slice->FullRaster();
-  const Grid& grid = raster->view.grid;
-  for (std::int32_t row = 0; row < grid.rows; row += rowsAtOnce) {
-    const auto block = PixelBlock::ForReading(grid.columns, std::min(rowsAtOnce, grid.rows - row), 1, rstF64);
-    if (Failed(raster->Read(0, row, *block)) || block->Mask(0).AnyValid()) return true;
-  }
-  return false;
 }
 
 }  // namespace
@@ -114,7 +99,6 @@ class CatalogBuilder {
   HRESULT AddVariable(const CubeFile& file, std::size_t variable);
   std::vector<Item*> ItemsOf(const String& variable);
   static void Date(Item& item);
-  bool HasOneOfEach(std::span<Item* const> items, const String& dimension) const;
   String Align(CubeVariable& variable, const String& dimension);
   HRESULT PlaceOfSwath(const CubeFile& file, const CubeArray& array, const String& slice, const String& variable,
                        Place& out);
@@ -252,26 +236,6 @@ void CatalogBuilder::Date(Item& item) {
   item.dimensions.insert(item.dimensions.begin(), {c_name_StdTime, {item.time, item.time}});
 }
 
-// Whether the dimension only tells versions apart, like final and preliminary months, of which each time has one. Some
-// times are enough to see it.
-bool CatalogBuilder::HasOneOfEach(std::span<Item* const> items, const String& dimension) const {
-  constexpr std::size_t mostSeen = 24;
-  std::map<std::vector<double>, std::vector<const Item*>> versions;  // by their place on the other dimensions
-  for (const Item* item : items) {
-    std::vector<double> place;
-    for (const auto& [name, value] : item->dimensions)
-      if (name != dimension) place.insert(place.end(), {value.start, value.end, 1.0 * value.twin});
-    versions[std::move(place)].push_back(item);
-  }
-  const std::size_t step = (versions.size() + mostSeen - 1) / mostSeen;
-  std::size_t next = 0;
-  return std::ranges::all_of(versions, [&](const auto& entry) {
-    const std::vector<const Item*>& together = entry.second;
-    const auto isThere = [](const Item* item) { return item->raster || HasPixels(item->path); };
-    return together.size() < 2 || next++ % step != 0 || std::ranges::count_if(together, isThere) < 2;
-  });
-}
-
 // Takes the dimension from the files that have it, where others lack it. What is in the way, if anything, in a
 // sentence.
 String CatalogBuilder::Align(CubeVariable& variable, const String& dimension) {
@@ -296,9 +260,7 @@ String CatalogBuilder::Align(CubeVariable& variable, const String& dimension) {
     variable.Find(dimension)->PutValues(std::move(times));
     return {};
   }
-  const String unit = known.properties.Text(c_name_MdInfo_Dimension_Unit);
-  const bool mayBeVersions = unit.empty() || unit == u"1";
-  if (known.values.size() > 1 && !(mayBeVersions && HasOneOfEach(items, dimension)))
+  if (known.values.size() > 1)
     return FormatString(u"%s has it with %s, %s without. Identity Raster=%s --slice %s=%s -o one.nc chooses one.", with,
                         dimension, without, with, dimension,
                         NumberToText(PositionOf(PlacesOf(known)(*valueOf(*having)))));

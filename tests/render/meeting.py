@@ -262,14 +262,20 @@ def check_layouts():
             done = subprocess.run([sys.argv[1], "Identity", f"Raster={';'.join(files)}", "-o", f"{FOLDER}/slices.nc"],
                                   capture_output=True, text=True)
             assert done.returncode == bool(refused), (words, done.stderr)
+            listed = f"Rasters={json.dumps(files)}", "MosaicType=Mean"
             if refused:
                 assert f"Identity Raster={second} --slice {refused} " in done.stderr, done.stderr
+                done = subprocess.run([sys.argv[1], "MosaicRasters", *listed, "-o", f"{FOLDER}/mean.tif"],
+                                      capture_output=True, text=True)
+                assert done.returncode and f"--slice {refused} " in done.stderr, done.stderr
                 continue
             assert not done.stderr, done.stderr
             with netCDF4.Dataset(f"{FOLDER}/slices.nc") as file:
                 np.testing.assert_array_equal(file["t"][:, 1, 1], months, err_msg=str(words))
-            mean, _ = render("MosaicRasters", "mean.tif", f"Rasters={';'.join(files)}", "MosaicType=Mean")
-            assert (mean == 11.5).all(), (words, mean)
+            for rasters, want in ((f"Rasters={';'.join(files)}", "MosaicType=Mean"), 11.5), (listed, 11.5), \
+                                 ((f"Rasters={second}", "MosaicType=Mean"), 17.5):
+                mean, valid = render("MosaicRasters", "mean.tif", *rasters)
+                assert valid.all() and (mean == want).all(), (words, rasters, mean)
 
 
 def check_products():

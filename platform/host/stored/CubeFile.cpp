@@ -342,6 +342,22 @@ class Unpacker {
 
   bool LosesDigits() const { return m_losesDigits; }
 
+  bool HasMissing(const Stored* numbers, std::ptrdiff_t count) const {
+    const auto hasAny = [&](const auto& is) {
+      int found = 0;
+      for (std::ptrdiff_t i = 0; i < count; ++i) found |= is(numbers[i]);
+      return found != 0;
+    };
+    if (hasAny([](Stored number) { return number != number; })) return true;
+    for (const Comparable fill : m_fills)
+      if (hasAny([=](Stored number) { return static_cast<Comparable>(number) == fill; })) return true;
+    return m_isLimited && hasAny([this](Stored number) { return IsBeyondLimits(number); });
+  }
+  void FillGaps(const Stored* others, Stored* numbers, std::ptrdiff_t count) const {
+    for (std::ptrdiff_t i = 0; i < count; ++i)
+      if (HasMissing(numbers + i, 1)) numbers[i] = others[i];
+  }
+
   // Pixels of one row. Tiles of some slices and columns stay in the nearest cache while they are turned: the file has
   // slice after slice, a block the series of pixel after pixel.
   void Row(const StoredNumbers& from, const Target& to, std::int32_t row, std::int32_t slices) const {
@@ -400,18 +416,6 @@ class Unpacker {
     for (std::int32_t i = 0; i < count; ++i) out[i] = isValid[i] ? out[i] : m_missing;
     for (std::int32_t i = 0; i < count; ++i) anyValid[i] |= isValid[i];
     return out;
-  }
-
-  bool HasMissing(const Stored* numbers, std::int32_t count) const {
-    const auto hasAny = [&](const auto& is) {
-      int found = 0;
-      for (std::int32_t i = 0; i < count; ++i) found |= is(numbers[i]);
-      return found != 0;
-    };
-    if (hasAny([](Stored number) { return number != number; })) return true;
-    for (const Comparable fill : m_fills)
-      if (hasAny([=](Stored number) { return static_cast<Comparable>(number) == fill; })) return true;
-    return m_isLimited && hasAny([this](Stored number) { return IsBeyondLimits(number); });
   }
 
   bool IsBeyondLimits(Stored stored) const {
@@ -493,9 +497,15 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
       const ArrayKey key(*run.path, array.axisCount);
       const GDALMDArray* const source = cube->Array(key);
       if (!source) return ChainGdalError(m_path);
-      const HRESULT result = m_handles->BlocksOf(key, array)->Read(*source, run.start, counts, buffer.get());
-      if (HasGdalError()) return ChainGdalError(m_path);
-      if (Failed(result)) return ChainError(result, m_path, {}, result == E_FAIL ? u"The file is cut short." : u"");
+      const std::shared_ptr<const SharedBlocks> blocks = m_handles->BlocksOf(key, array);
+      const auto read = [&](std::uint8_t* numbers) {
+        const HRESULT result = blocks->Read(*source, run.start, counts, numbers);
+        if (HasGdalError()) return ChainGdalError(m_path);
+        if (Failed(result)) return ChainError(result, m_path, {}, result == E_FAIL ? u"The file is cut short." : u"");
+        return S_OK;
+      };
+      HRESULT result = read(buffer.get());
+      RETURN_IF_FAILED(result);
 
       std::vector<std::ptrdiff_t> strides(array.axisCount, 1);
       for (std::size_t i = array.axisCount - 1; i > 0; --i)
@@ -514,7 +524,17 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
           static_cast<std::size_t>(row) * static_cast<std::size_t>(block.Width()) + static_cast<std::size_t>(column);
       const bool isKnownType = VisitTypes(array, block.Type(), [&](auto stored, auto pixel) {
         using Pixel = decltype(pixel);
-        const Unpacker<decltype(stored), Pixel> unpacker(array, missing);
+        using Stored = decltype(stored);
+        const Unpacker<Stored, Pixel> unpacker(array, missing);
+        const auto all = static_cast<std::ptrdiff_t>(width * height * run.count);
+        auto* const own = reinterpret_cast<Stored*>(buffer.get());
+        for (GUInt64 version = 1; version < array.versionCount && unpacker.HasMissing(own, all); ++version) {
+          const auto others = std::make_unique_for_overwrite<std::uint8_t[]>(sliceBytes * run.count);
+          run.start[*array.versionAxis] = version;
+          result = read(others.get());
+          if (Failed(result)) return;
+          unpacker.FillGaps(reinterpret_cast<const Stored*>(others.get()), own, all);
+        }
         const Target target{block.Pixels<Pixel>(bandOfBlock) + firstPixel * length + run.first,
                             static_cast<std::ptrdiff_t>(length), static_cast<std::ptrdiff_t>(length) * block.Width(),
                             anyValid.data(), window.columns};
@@ -527,6 +547,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
         losesDigits = losesDigits || unpacker.LosesDigits();
       });
       if (!isKnownType) return E_INVALIDARG;
+      RETURN_IF_FAILED(result);
       if (losesDigits)
         return ChainError(E_PIXEL_TYPE, m_path, m_info.variables[slices[0].variable].name,
                           u"The variable holds 64-bit integers too large to be kept exactly.");

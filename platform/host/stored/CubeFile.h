@@ -39,6 +39,9 @@ struct CubeArray {
   std::size_t axisCount = 0, xAxis = 0, yAxis = 0;  // a vector has no axis for y: then it is axisCount
   std::optional<std::size_t> bandAxis;
   std::int32_t bandCount = 1;
+  // Final and preliminary months: where one version has no number, the next one may. No dimension of the variable.
+  std::optional<std::size_t> versionAxis;
+  std::uint64_t versionCount = 1;
   std::vector<String> bandNames = {};             // none: the file has no names for them
   std::vector<double> bandWavelengths = {};       // in nanometres; none: the bands are no colours of light
   bool isMirrored = false, isUpsideDown = false;  // in the file, columns run to the west, rows to the north
