@@ -11,6 +11,7 @@
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
+#include "platform/pelmora/catalogs/Outlines.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -45,9 +46,10 @@ ComPtr<Raster> OpenSlicesOfVariable(TextView name) {
 
 // The mosaic of a table's rasters.
 HRESULT OpenCatalog(const ComPtr<ITable>& table, ComPtr<Raster>& out, String& tableName) {
-  const auto items = table.Query<BasicTable>();
+  auto items = table.Query<BasicTable>();
   if (!items) return E_INVALIDARG;
   if (FindRasterField(*items->TableFields()) < 0) return ChainError(E_INVALIDARG, {}, {}, noRasterField);
+  RETURN_IF_FAILED(AddOutlines(items));
   if (BString name; items->get_Name(&name) == S_OK) tableName = name.Text();
   return ApplyFunction({u"MosaicFunction", {{u"Catalog", Variant(items->Identity())}}}, out);
 }
@@ -207,7 +209,7 @@ std::optional<ImageServiceAddress> ParseImageServiceURL(TextView url) {
 HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
   RasterLogMessage("RasterCollectionFunction::Bind - trying to open object as dataset");
   if (IsEmpty(value) || ObjectOf<IArray>(value) || ObjectOf<IStringArray>(value) || ObjectOf<IVariantArray>(value))
-    return E_FAIL;  // a list of rasters is no collection
+    return ChainError(E_FAIL, {}, {}, u"It takes one pattern, like \"ndvi_*.tif\", or a table of images, but no list.");
   const String path = PathOf(value);
   if (StartsWithNoCase(path, u"http://") || StartsWithNoCase(path, u"https://"))
     if (const auto address = ParseImageServiceURL(path)) {

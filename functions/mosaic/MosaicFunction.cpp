@@ -10,6 +10,7 @@
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/AssumedBands.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
+#include "platform/pelmora/catalogs/Outlines.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/vorlish/Names.h"
@@ -73,7 +74,8 @@ HRESULT MosaicFunction::OpenCatalog(const Binding& binding, bool anew, ComPtr<Ba
     if (const HRESULT result = OpenTable(Variant(name), table); Failed(result))
       return binding.Refuse(Args::Catalog, result);
   out = table.Query<BasicTable>();
-  return out ? S_OK : binding.Refuse(Args::Catalog, E_INVALIDARG);
+  const HRESULT result = out ? AddOutlines(out) : E_INVALIDARG;
+  return Failed(result) ? binding.Refuse(Args::Catalog, result) : S_OK;
 }
 
 HRESULT MosaicFunction::CheckSettings(const Binding& binding, const MosaicSettings& settings) const {

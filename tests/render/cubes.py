@@ -149,11 +149,16 @@ def check_dated_images():
                                    "1{1}2020")):
         for month, name in (1, "jan"), (2, "Feb"), (10, "October"):
             write(f"ndvi{number}_{form.format(month, name)}.tif", np.full((2, 2), month, "f4"))
-        done = run("RasterCollection", f"RasterCollection={FOLDER}/ndvi{number}_*.tif", "-o", "ndvi.nc")
+        done = run("RasterCollection", f"RasterCollection={FOLDER}/ndvi{number}_*.tif", "-o", f"ndvi{number}.nc")
         assert done.returncode == 0, (form, done.stderr)
-        series = gdal.Open(f"{FOLDER}/ndvi.nc")
+        series = gdal.Open(f"{FOLDER}/ndvi{number}.nc")
         assert [band[0, 0] for band in series.ReadAsArray()] == [1, 2, 10], form
         assert series.GetMetadataItem("NETCDF_DIM_time_VALUES") == "{43831,43862,44105}", form
+    months = ("01", "02", "10")
+    with open(f"{FOLDER}/listed.csv", "w") as listed:  # whose footprints are those of the images
+        listed.write("\n".join(("Path,StdTime", *(f"ndvi0_2020-{month}.tif,2020-{month}-01" for month in months))))
+    assert run("RasterCollection", f"RasterCollection={FOLDER}/listed.csv", "Dimensions=StdTime", "-o", "listed.nc").returncode == 0
+    assert [band[0, 0] for band in gdal.Open(f"{FOLDER}/listed.nc").ReadAsArray()] == [1, 2, 10]
     for images in f"{FOLDER}/ndvi0_*.tif", json.dumps([f"{FOLDER}/ndvi0_2020-{month}.tif" for month in ("01", "10")]):
         assert run("Rasterset", f"Rasterset={images}", "-o", "images.zfr").returncode == 0, images
         assert run("images.zfr", "-o", "first.tif").returncode == 0, images
