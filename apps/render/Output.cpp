@@ -67,6 +67,18 @@ void WarnOfMeans(const Raster& means, const Grid& cells) {
   }
 }
 
+// A single pixel stands for the whole raster: a mean with its fraction, while one of many numbers that look like codes
+// tells nothing.
+void SummarizeInOne(const Settings& settings, Raster& raster) {
+  rstPixelType& type = raster.view.pixelType;
+  const bool mayBeCodes = !settings.resampling && raster.view.MayHoldCodes();
+  if (mayBeCodes && raster.view.HasMeans())  // nobody has said that they are
+    Warn("The numbers count as codes, so this is one cell's. --resampling Bilinear makes their mean.");
+  else if (!mayBeCodes && settings.type == rstUnknown && IsInteger(type) &&
+           !IsPictureFormat(FromFileName(settings.out)))
+    type = Holds(rstF32, type) ? rstF32 : rstF64;
+}
+
 ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset) {
   const ComPtr<Raster> raster = CarefulView(dataset);
   Grid& grid = raster->view.grid;
@@ -83,6 +95,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
     grid.columns = settings.width;
     grid.rows = settings.height;
     WarnOfMeans(*raster, cells);
+    if (grid.columns == 1 && grid.rows == 1 && !grid.HasCellsOf(cells)) SummarizeInOne(settings, *raster);
   }
   if (settings.window.column >= grid.columns || settings.window.row >= grid.rows)
     Complain("The window lies outside the output, which has " + std::to_string(grid.columns) + " columns and " +

@@ -244,7 +244,7 @@ def check_newcomers():
 
 def check_means():
     """Who averages gaps that no file declares, or cells of many latitudes, is told."""
-    heights = np.where(ROWS < 2, -9999, 300 + ROWS).astype("f4")
+    heights = np.where(ROWS < 2, -9999, 300.5 + ROWS).astype("f4")
     for placement, epsg, told in (((0, 10, 0, 80, 0, -10), 4326, ["EPSG:6933", "NoDataValues=-9999"]),
                                   ((0, 1, 0, 48, 0, -1), 4326, ["NoDataValues=-9999"]),
                                   ((500000, 10, 0, 5200000, 0, -10), 32633, ["NoDataValues=-9999"])):
@@ -254,6 +254,11 @@ def check_means():
         assert not run(*words).stderr
     masked = json.dumps(function("Mask", Raster=f"{FOLDER}/heights.tif", NoDataValues=["-9999"]))
     assert not run("Identity", f"Raster={masked}", "--size", "1", "1", "-o", "mean.tif").stderr
+    run("RasterCalculator", f"Rasters={RAMP}", "InputNames=A", "Expression=(A > 9) + (A > 19)", "-o", "count.tif")
+    words = "Identity", "Raster=count.tif", "--size", "1", "1", "-o", "mean.tif"
+    assert "--resampling Bilinear" in run(*words).stderr
+    assert not run(*words, "--resampling", "Bilinear").stderr
+    np.testing.assert_allclose(gdal.Open(f"{FOLDER}/mean.tif").ReadAsArray(), [[1.4]], rtol=1e-6)
 
 
 def check_listings():

@@ -68,7 +68,7 @@ def check_means():
                                        ("ArgMax", [], False)):
         pixels, _ = render("ArgStatistics", "pixels.tif", f"Rasters={path}", "Dimension=StdTime",
                            f"ArgStatisticsType={statistic}", *words)
-        mean, _ = render("Identity", "mean.tif", f"Raster={FOLDER}/pixels.tif", "--size", "1", "1", "--type", "F64")
+        mean, _ = render("Identity", "mean.tif", f"Raster={FOLDER}/pixels.tif", "--size", "1", "1")
         assert np.isclose(mean[0, 0], pixels.mean(), rtol=1e-6) == has_mean, (statistic, words, mean, pixels.mean())
 
 
