@@ -147,7 +147,7 @@ void Report(Finding finding) {
       {Finding::LostNames, "The file does not keep the names of its classes. A .tif file does."},
       {Finding::LostOpacity, "The file keeps no opacity, so that transparent parts are opaque. A .png file does."},
       {Finding::LostScale,
-       "The file does not keep the scale of its packed numbers. Reflectance with Albedo=true unpacks them first."},
+       "The file does not keep the scale of its packed numbers. Reflectance with Albedo=true unpacks them first, also heights."},
       {Finding::MovedPixels,
        "Valid pixels with the number of missing ones became the next number. A .tif file with --type F32 keeps them."},
       {Finding::SharedMask,
