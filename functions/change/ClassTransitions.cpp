@@ -2,15 +2,35 @@
 
 #include <algorithm>
 #include <limits>
+#include <map>
 
 namespace tovi {
 namespace {
 
 // The place of the class of the same value, or -1.
 std::int32_t FindSame(const ClassRecord& wanted, const std::vector<ClassRecord>& classes) {
-  const auto found = std::ranges::lower_bound(classes, wanted.value, {}, &ClassRecord::value);
-  return found == classes.end() || found->value != wanted.value ? -1
-                                                                : static_cast<std::int32_t>(found - classes.begin());
+  const auto found = std::ranges::find(classes, wanted.value, &ClassRecord::value);
+  return found == classes.end() ? -1 : static_cast<std::int32_t>(found - classes.begin());
+}
+
+// The same classes may have other numbers in another year. Where one table has all names of the other, each once, these
+// tell which are the same, and the later classes take the earlier values.
+void FollowNames(const ClassTable& from, ClassTable& to) {
+  std::map<String, std::int32_t> values;
+  for (const ClassRecord& one : from.classes)
+    if (!values.emplace(one.name, one.value).second) return;
+  std::vector<ClassRecord> renumbered = to.classes;
+  std::size_t shared = 0;
+  std::int32_t largest = std::max(from.largestValue, to.largestValue);
+  for (ClassRecord& one : renumbered) {
+    const auto known = values.extract(one.name);
+    if (known) one.value = known.mapped();
+    else if (FindSame(one, from.classes) >= 0) one.value = ++largest;
+    shared += !known.empty();
+  }
+  if (shared < std::min(from.classes.size(), renumbered.size())) return;
+  to.classes = std::move(renumbered);
+  to.largestValue = largest;
 }
 
 HRESULT ChooseColour(const ClassRecord& from, const ClassRecord& to, TransitionColour choice,
@@ -57,6 +77,7 @@ HRESULT ClassTransitions::AppendPairs(const ClassTable& from, const ClassTable& 
 
 HRESULT ClassTransitions::Build(ClassTable from, ClassTable to, KeptTransitions kept, TransitionColour colour) {
   if (from.classes.empty() || to.classes.empty()) return E_INVALIDARG;
+  FollowNames(from, to);
   const bool leavesOut = from.leavesOut || to.leavesOut;
   const auto pairs = static_cast<std::int64_t>(from.classes.size()) * static_cast<std::int64_t>(to.classes.size());
   const std::int64_t same =

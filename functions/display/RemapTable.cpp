@@ -40,7 +40,7 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   const HRESULT result = binding.Typed<IRemapFunctionArguments>()->get_Table(&m_table);
   if (Failed(result)) return binding.Refuse(Args::Table, result);
   if (!m_table && input.BandCount() == 1) m_table = input.raster->view.Dataset()->AttributeTable().Query<ITable>();
-  if (!m_table) return binding.Refuse(Args::Table, E_INVALIDARG);
+  if (!m_table) return binding.Refuse(Args::Table, E_INVALIDARG, howToGiveTable);
 
   toviGeometryType shapes = toviGeometryPoint;  // which have no inside
   if (const auto features = m_table.Query<IFeatureClass>()) RETURN_IF_FAILED(features->get_ShapeType(&shapes));

@@ -180,6 +180,11 @@ TEST(ComputeChangeTest, GivesPairsOfClassesNamesAndColours) {
   EXPECT_EQ(TableOf(unchanged), (Rows{"0|1|Forest|Forest|Forest|0|200|0|255", "1|2|Water|Water|Water|255|0|255|255",
                                       "2|3|Changed|Any|Any|255|255|255|0"}));
 
+  // Another year may number the same classes anew.
+  const auto renumbered =
+      Classes({2, 1, 2, 1, 2, 2}, {Numbers(u"Value", {1, 2}), Texts(u"Class_name", {u"Water", u"Forest"})});
+  ExpectValues(Read(Change(u"ClassTransition", before, renumbered, {{u"KeepMethod", 0}})), {1, 0, 3, 2, hole, hole});
+
   // The output is a raster of classes itself: codes are its pixels, class values tell which classes are the same.
   const auto again = Change(u"ClassTransition", all, all, {{u"KeepMethod", 0}, {u"ToClassValues", u"2"}});
   ExpectValues(Read(again), {4, 4, 4, 1, hole, hole});
