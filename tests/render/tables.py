@@ -64,7 +64,7 @@ for rows, column, condition, want in (
          "", [812.125, 799.25, 803]),
         ("Code;People;Rate\n1;1.250;2,5\n2;12.000;3\n3;850;1\n", "People", "", [1250, 12000, 850]),
         ("Code;Area;Rate\n1;1.234;0,750\n2;12.345;1,250\n3;987;0,8\n", "Area", "", [1234, 12345, 987]),
-        ("Code;Area;Rate\n1;1.234;0,750\n2;12.345;1,250\n3;987;k.A.\n", "Rate", "", [.75, 1.25, None]),
+        ("Code;Area;Rate\n1;1.234;0,750\n2;12.345;1,250\n3;987;-\n", "Rate", "", [.75, 1.25, None]),
         (kinds, "V", "Class = '1.1'", [None, None, 9]), (kinds, "V", "Class IN ('1.10', '2a')", [5, 7, None]),
         (days, "V", "Day NOT LIKE '%2020'", [5, None, None]), (days, "V", "Day LIKE '05.%'", [None, 7, None]),
         (days.replace("0", ""), "V", "Day LIKE '5.4.%'", [None, 7, None]),

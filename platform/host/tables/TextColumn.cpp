@@ -144,7 +144,7 @@ void SettleColumns(std::span<TextColumn> columns, const std::optional<PointColum
     if (ofOthers.hasPoint || ofOthers.hasComma) {
       const char16_t shown = ofOthers.Only();
       const bool mayBeLists = shown == u',' && !ofOthers.hasClearComma && !ofPlaces.hasComma && separator != ';';
-      return mayBeLists && column.OpenMark() == u'.' ? u'\0' : shown;
+      return mayBeLists && column.OpenMark() == u'.' && !column.HasThousands() ? u'\0' : shown;
     }
     // Coordinates may come from other programs than what is beside them.
     const bool mayBe = ofPlaces.hasPoint || (separator == ofDatabase && column.OpenMark() == u'.');

@@ -45,6 +45,8 @@ void ForEachVertex(IGeometry* shape, const Take& take) {
   }
 }
 
+double NumberOf(const Variant& value) { return value.vt == VT_DATE ? value.date : NumberIn(value).value_or(none); }
+
 constexpr double fullTurn = 360;
 
 void RepeatBeyondEdges(const WKSEnvelope& extent, TablePoints& found) {
@@ -170,9 +172,9 @@ HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints
     for (std::size_t i = 0; i < further.size(); ++i) {
       Variant number;
       RETURN_IF_FAILED(feature->get_Value(query.furtherFields[i], &number));
-      further[i] = NumberIn(number).value_or(none);
+      further[i] = NumberOf(number);
     }
-    const double given = NumberIn(value).value_or(none);
+    const double given = NumberOf(value);
     ForEachVertex(shape, [&](double x, double y, double z) {
       const double worth = query.valueField < 0 ? z : given;
       if (std::isnan(worth)) return;
