@@ -298,7 +298,7 @@ HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
       auto [own, perTime] = ReadUnit(stated);
       const bool isSpeed = IsSpeed(to) && IsSpeedIn(own, perTime);
       if (isSpeed) perTime.clear();
-      if (isAsked && ((stated.empty() && !isStated) || isSpeed || (own > 0 && !ProblemOf(own, asked).argument))) {
+      if (isAsked && !isStated && (stated.empty() || isSpeed || (own > 0 && !ProblemOf(own, asked).argument))) {
         if (!stated.empty() && own != asked) contradicted = stated;
         own = asked;
       }

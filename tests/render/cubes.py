@@ -641,10 +641,11 @@ def check_units():
 def check_units_beside_others():
     """Only variables in the unit are converted, by the one that each would have alone. Where none states it, those
     without a unit are in it."""
-    numbers = {"t2m": ("K", 290.0), "rain": ("m", 0.004), "wind": ("m s**-1", 3.0), "flag": ("", 2.0)}
+    numbers = {"t2m": ("K", 290.0), "sst": ("degC", 12.0), "rain": ("m", 0.004), "wind": ("m s**-1", 3.0), "flag": ("", 2.0)}
     feet = 1 / 0.3048
     for names, words, want in (("t2m rain wind", ("FromUnit=Kelvin", "ToUnit=Celsius"), (16.85, 0.004, 3)),
                                ("t2m rain flag", ("FromUnit=Kelvin", "ToUnit=Celsius"), (16.85, 0.004, 2)),
+                               ("t2m sst", ("FromUnit=Kelvin", "ToUnit=Celsius"), (16.85, 12)),
                                ("rain flag", ("FromUnit=Kelvin", "ToUnit=Celsius"), (0.004, -271.15)),
                                ("rain flag", ("ToUnit=Millimeters",), (4, 2)), ("rain wind", ("ToUnit=Knots",), (0.004, 5.8315)),
                                ("flag", ("ToUnit=Feet",), (2 * feet,))):
