@@ -20,7 +20,9 @@ struct IReprojectFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "13B37F70-95D1-4ADD-93B8-D4CA83B0AF66"_guid;
   ARGUMENT(IUnknown*, Raster, .resolves = false)
   ARGUMENT(IUnknown*, SpatialReference, .kind = ArgumentKind::SpatialReference, .resolves = false, .need = Need::Always,
-           .help = u"Coordinate system into which the raster is projected.")
+           .help =
+               u"Coordinate system into which the raster is projected. Counts, like inhabitants, stay per old cell: "
+               u"multiply them by the new cell's area and divide by the old one's.")
   ARGUMENT(double, XCellsize, .low = 0,
            .help =
                u"Width of the output's cells in units of its coordinate system; 0 stands for their height, and where "

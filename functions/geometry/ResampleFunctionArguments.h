@@ -20,7 +20,7 @@ struct IResampleFunctionArguments : ArgumentsInterface {
            .help =
                u"How a pixel gets its value from the cells of the raster: Nearest takes the one at its centre, and the "
                u"others use all that it covers. Between smaller ones, Bilinear, Cubic and CubicSpline interpolate. The "
-               u"average of whole numbers loses its fraction, unless the output's pixel type has fractions, like F32.")
+               u"average of whole numbers has fractions, unless the output's pixel type has none, like U8.")
   ARGUMENT(
       IPnt*, InputCellsize, .kind = ArgumentKind::DoubleArray, .low = 0,
       .onlyWith = {u"ResamplingType", {aggregateAverage, aggregateMinimum, aggregateMaximum, aggregateVectorAverage}},

@@ -663,8 +663,9 @@ const char16_t* HelpOf(const ArgumentRow& row) {
       {u"Rasters", u"The rasters that the function works on, in their order."},
       {u"ExtentType", u"Which area the output covers where the rasters cover different ones."},
       {u"CellsizeType",
-       u"Which cells the output gets where those of the rasters differ in size. Finer ones repeat what a cell counts, "
-       u"like its inhabitants, so that sums grow; First keeps those of the first raster."},
+       u"Which cells the output gets where those of the rasters differ in size. On finer ones measurements are "
+       u"interpolated, and counts, like inhabitants, stay per old cell, so that sums grow; First keeps those of the "
+       u"first raster."},
       {u"MultidimensionalInfo", u"The variables and dimensions of the output, in place of those that it would have."},
       {u"SelectionFilter", u"Which rows of the table count; without it all do."},
   };
