@@ -180,6 +180,13 @@ def check_parts():
     assert len(np.unique(out[1])) > 2
 
 
+# Shares that somebody gives to classes are averaged, classes that he gives are not.
+parcels = write("parcels.tif", np.repeat(np.repeat(np.array([[10, 20, 30], [20, 30, 10], [30, 30, 20]], "u1"), 8, 0), 8, 1))
+for outputs, want in (("1 0.5 0", 3.5 / 9), ("7 8 9", 9)):
+    render("Remap", "shares.tif", f"Raster={parcels}", "InputRanges=10 10 20 20 30 30", f"OutputValues={outputs}")
+    got, _ = render("Identity", "share.tif", f"Raster={FOLDER}/shares.tif", "--size", "1", "1")
+    np.testing.assert_allclose(got.ravel(), [want], rtol=1e-5)
+
 check_formulas()
 check_parts()
 wrong = check(CODES, True), check(MEASUREMENTS, False)
