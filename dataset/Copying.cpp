@@ -104,10 +104,8 @@ HRESULT DatasetTools::CopyWithData(Relocation& relocation, ComPtr<FunctionRaster
 }
 
 HRESULT DatasetTools::CopyToFolder(const char16_t* folder, VARIANT_BOOL, IDataset** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (View(folder).empty()) return E_INVALIDARG;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
+    if (View(folder).empty()) return E_INVALIDARG;
     Relocation relocation(folder);
     ComPtr<FunctionRasterDataset> copy;
     RETURN_IF_FAILED(CopyWithData(relocation, copy));

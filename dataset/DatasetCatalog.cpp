@@ -150,7 +150,7 @@ HRESULT DatasetCatalog::GetExtent(IQueryFilter* filter, IEnvelope** out) {
         [&](IImageCatalog& catalog) { return catalog.GetExtent(CombinedFilter(filter), out); },
         [&](BasicTable& items) -> HRESULT {
           WKSEnvelope extent;
-          RETURN_IF_FAILED(GetItemExtent(items, filter, extent));
+          RETURN_IF_FAILED(items.FindExtent(filter, extent));
           const std::int32_t shape = items.TableFields()->IndexOf(toviFieldGeometry);
           if (shape >= 0 && !extent.IsEmpty())
             RETURN_IF_FAILED(Project(extent, (*items.TableFields())[shape].reference, m_dataset.About().reference));

@@ -161,9 +161,7 @@ HRESULT DatasetProduct::Subsets(IEnumDataset** out) {
 
 std::vector<String> DatasetProduct::ItemNames() const {
   const String path = Item().path, file = IsFolder(path) ? FindProductFile(path) : path;
-  std::vector<String> names;
-  for (const Subdataset& one : QuerySubdatasets(file)) names.push_back(one.item);
-  return names;
+  return ListOf(QuerySubdatasets(file), &Subdataset::item);
 }
 
 HRESULT DatasetProduct::get_ItemCount(std::int32_t* out) {
@@ -195,11 +193,9 @@ HRESULT DatasetProduct::get_ItemDatasetName(std::int32_t index, IName** out) {
 }
 
 HRESULT DatasetProduct::OpenItem(std::int32_t index, IRasterDataset** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  BString path;
-  RETURN_IF_FAILED(get_ItemPath(index, &path));
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
+    BString path;
+    RETURN_IF_FAILED(get_ItemPath(index, &path));
     const auto item = Make<FunctionRasterDataset>();
     RETURN_IF_FAILED(item->OpenFromPath(path.Get()));
     return HandOut<IRasterDataset>(item.Get(), out);

@@ -269,9 +269,7 @@ HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t ro
   }
   RETURN_IF_FAILED(isDirect ? ReadFunction(topLeft, *reader, block) : ReadAllBands(topLeft, *reader, map, block));
   if (m_masksNoData) {
-    std::vector<std::int32_t> bands;
-    for (const BandOf& band : raster.view.bands) bands.push_back(band.index);
-    MaskNoData(SelectNoData(m_about.noData, bands), block);
+    MaskNoData(SelectNoData(m_about.noData, ListOf(raster.view.bands, &BandOf::index)), block);
   }
   return S_OK;
 }

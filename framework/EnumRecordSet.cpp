@@ -162,10 +162,8 @@ HRESULT EnumRecordSet::Next(IRecordSet** out) {
 }
 
 HRESULT EnumRecordSet::NextFunction(IRow** row, IVectorizationFunction** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (row) *row = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
+    if (row) *row = nullptr;
     ComPtr<IRow> item;
     ComPtr<IVectorizationFunction2> function;
     if (const HRESULT result = NextItem(item, function); result != S_OK) return result;

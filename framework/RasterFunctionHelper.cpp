@@ -147,17 +147,13 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
   HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) override {
     const ComPtr<Raster> raster = source ? Query<Raster>(source) : m_raster;
     const ComPtr<Raster> asked = Query<Raster>(bandSource);
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (!raster) return E_FAIL;
-    return Guard([&] {
+    return GuardOut(out, [&]() -> HRESULT {
+      if (!raster) return E_FAIL;
       const ComPtr<Raster> matched = tovi::MatchBands(raster, asked);
       HandOut(matched, out);
       if (matched == raster) return S_FALSE;
       if (indices) {
-        std::vector<std::int32_t> list;
-        for (const BandOf& band : asked->view.bands) list.push_back(band.index);
-        HandOut(MakeLongArray(list), indices);
+        HandOut(MakeLongArray(ListOf(asked->view.bands, &BandOf::index)), indices);
       }
       return S_OK;
     });

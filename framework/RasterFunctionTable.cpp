@@ -66,10 +66,8 @@ HRESULT RasterFunctionTable::Init(const char16_t* name, IRasterFunction* functio
 // ---- functions for cursors
 
 HRESULT RasterFunctionTable::AcquireFunction(IRasterFunction** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!m_function) return E_PENDING;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
+    if (!m_function) return E_PENDING;
     ComPtr<IRasterFunction> function;
     {
       const std::lock_guard lock(m_mutex);
@@ -202,12 +200,10 @@ HRESULT RasterFunctionTable::get_FullName(IName** out) {
 }
 
 HRESULT RasterFunctionTable::GetFootprintFeatureClass(IFeatureClass** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (const auto merge = m_function.Query<IMergeFunction>()) return merge->get_FootprintFeatureClass(out);
-  const auto function = m_function.Query<IRasterFunction2>();
-  if (!function) return S_FALSE;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
+    if (const auto merge = m_function.Query<IMergeFunction>()) return merge->get_FootprintFeatureClass(out);
+    const auto function = m_function.Query<IRasterFunction2>();
+    if (!function) return S_FALSE;
     ComPtr<IGeometry> footprint;
     ComPtr<ISpatialReference> reference;
     RETURN_IF_FAILED(function->ComputeFootprint(500, &footprint));

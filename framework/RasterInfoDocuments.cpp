@@ -43,9 +43,7 @@ Variant MakeNoData(std::vector<Variant> values) {
 // One value for each band. An info that counts no bands may still carry what a dataset keeps with its properties.
 std::vector<Variant> ListNoData(const Variant& noData, std::int32_t bands) {
   if (bands < 1) bands = noData.vt & VT_ARRAY && noData.parray ? static_cast<std::int32_t>(noData.parray->Count()) : 1;
-  std::vector<Variant> values;
-  for (std::int32_t band = 0; band < bands; ++band) values.push_back(NoDataElement(noData, band));
-  return values;
+  return ListOf(bands, [&](std::int32_t band) { return NoDataElement(noData, band); });
 }
 
 }  // namespace

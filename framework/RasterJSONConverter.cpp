@@ -115,10 +115,8 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
 };
 
 HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!object) return E_INVALIDARG;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
+    if (!object) return E_INVALIDARG;
     const Nesting nesting(m_depth);
     if (m_depth > deepestObject) return RefuseDepth();
     if (m_depth == 1 && !m_usesDictionary) Forget();

@@ -37,10 +37,8 @@ class RasterJSONTypeMapper final : public Object<IRasterJSONTypeMapper, IRasterF
   }
 
   HRESULT CreateFunctionTemplate(const char16_t* name, IRasterFunctionTemplate** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (View(name).empty() || EqualNoCase(View(name), u"None")) return E_INVALIDARG;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
+      if (View(name).empty() || EqualNoCase(View(name), u"None")) return E_INVALIDARG;
       const auto known = m_prototypes.find(View(name));
       ComPtr<IRasterFunction> copy;
       if (known == m_prototypes.end() || Failed(CopyFunction(known->second.Query<IRasterFunction>(), copy)))

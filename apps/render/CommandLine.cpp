@@ -104,8 +104,7 @@ constexpr struct {
   const std::string unknown = "There is no option " + option + ". ";
   for (const auto& habit : gdalHabits)
     if (habit.option == option) Complain(unknown + habit.advice);
-  std::vector<String> known;
-  for (const auto& each : knownOptions) known.push_back(FromUtf8(each.name));
+  const std::vector<String> known = ListOf(knownOptions, [](const auto& each) { return FromUtf8(each.name); });
   if (const String meant = MostSimilar(FromUtf8(option), known); !meant.empty() && option.starts_with("--"))
     Complain(unknown + "Did you mean " + ToUtf8(meant) + "?");
   const std::string name = option.substr(std::min(option.find_first_not_of('-'), option.size()));

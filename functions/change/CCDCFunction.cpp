@@ -81,8 +81,7 @@ void CCDCFunction::Describe(const Request& request, const SeriesTable& values, S
   for (std::size_t i = 0; i < values.length; ++i)
     if (m_series.IsComplete(values, i)) slices.push_back(i);
   if (slices.size() <= fewestSlices) return;
-  std::vector<double> dates;
-  for (const std::size_t slice : slices) dates.push_back(m_dates[slice]);
+  const std::vector<double> dates = ListOf(slices, [&](std::size_t slice) { return m_dates[slice]; });
   std::vector<std::vector<double>> observed(static_cast<std::size_t>(values.Bands()));
   for (std::int32_t band = 0; band < values.Bands(); ++band)
     for (const std::size_t slice : slices) observed[static_cast<std::size_t>(band)].push_back(values[band][slice]);

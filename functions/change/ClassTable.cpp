@@ -73,12 +73,7 @@ HRESULT ReadRow(IRow& row, const Columns& columns, const ColourColumns& colours,
 }
 
 HRESULT ReadRows(ITable& table, const Columns& columns, const ColourColumns& colours, std::vector<TableRow>& out) {
-  ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &cursor));
-  HRESULT result = S_OK;
-  for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;)
-    RETURN_IF_FAILED(ReadRow(*row, columns, colours, out.emplace_back()));
-  return Failed(result) ? result : S_OK;
+  return ForEachRow(table, nullptr, [&](IRow& row) { return ReadRow(row, columns, colours, out.emplace_back()); });
 }
 
 // Classes without colours in their table have those that the raster shows them in, or else get some by chance, the same

@@ -79,13 +79,11 @@ class CompositeBandFunction final : public RasterFunction {
 
 HRESULT CompositeBandFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenList(NameOfList(binding.arguments), m_inputs));
-  std::vector<ComPtr<Raster>> rasters;
-  for (const Input& input : m_inputs) rasters.push_back(input.raster);
+  const std::vector<ComPtr<Raster>> rasters = ListOf(m_inputs, &Input::raster);
   if (const HRESULT result = ShareGround(rasters); Failed(result))
     return binding.Refuse(NameOfList(binding.arguments), result);
   RETURN_IF_FAILED(ShareGaps(binding, m_inputs));
-  std::vector<Grid> ownGrids;
-  for (const Input& input : m_inputs) ownGrids.push_back(input.raster->view.grid);
+  const auto ownGrids = ListOf(m_inputs, [](const Input& input) { return input.raster->view.grid; });
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.extentType = toviExtentUnion, .cellsizeType = CellsizeRule(binding)}));
   Grid grid = m_inputs.front().raster->view.grid;
   RETURN_IF_FAILED(Cover(ownGrids, grid));

@@ -240,8 +240,7 @@ HRESULT ExpressionAsTemplate(TextView expression, const std::vector<NamedInput>&
                              ComPtr<IRasterFunctionTemplate>& out, std::vector<String>& repeated, String& wrong) {
   out = nullptr;
   if (Trim(expression).empty() || inputs.empty()) return E_INVALIDARG;
-  std::vector<String> names;
-  for (const NamedInput& input : inputs) names.push_back(input.name);
+  const std::vector<String> names = ListOf(inputs, &NamedInput::name);
   String normalised(expression);
   std::vector<Token> postfix;
   RETURN_IF_FAILED(ToPostfix(normalised, names, postfix, wrong));

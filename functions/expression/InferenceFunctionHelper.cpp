@@ -79,10 +79,8 @@ class InferenceFunctionHelper final : public Object<IInferenceFunctionHelper> {
     return HandOut(info.Query<IUnknown>(), out);
   }
   HRESULT GetFunctionArguments(IRasterFunctionArguments** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    RETURN_IF_FAILED(LoadInferenceFunction());
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
+      RETURN_IF_FAILED(LoadInferenceFunction());
       ComPtr<IUnknown> copy;
       RETURN_IF_FAILED(CloneThroughStream(m_arguments, copy));
       return HandOut(copy.Query<IRasterFunctionArguments>(), out);

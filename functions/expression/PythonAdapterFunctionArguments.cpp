@@ -105,10 +105,8 @@ HRESULT PythonAdapterFunctionArguments::GetPythonModule(ComPtr<IPyModule>& out) 
 // Asks the class once, and then hands out what it said.
 template <class I>
 HRESULT PythonAdapterFunctionArguments::GetDeclared(ComPtr<I>& kept, HRESULT (IPyModule::*ask)(I**), I** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  ClearErrors();
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
+    ClearErrors();
     const HeldLock lock(m_mutex);
     if (!kept) {
       ComPtr<IPyModule> module;

@@ -198,26 +198,23 @@ HRESULT RasterizeFeatureClassFunction::WarnOfNumbering(const Binding& binding) c
 HRESULT RasterizeFeatureClassFunction::WarnOfSharedCells(const Binding& binding, const Grid& grid) const {
   constexpr std::int64_t fewOf = 20;
   std::vector<std::pair<std::int64_t, double>> points;  // the cell and the value of each
-  ComPtr<IFeatureCursor> cursor;
-  RETURN_IF_FAILED(m_features->Search(MakeQueryFilter(m_terms), VARIANT_TRUE, &cursor));
   ShapePlacer placer(grid.extent, grid.reference);
-  HRESULT result = S_OK;
-  for (ComPtr<IFeatureRow> feature; (result = cursor->Next(&feature)) == S_OK;) {
+  RETURN_IF_FAILED(ForEachFeature(*m_features, MakeQueryFilter(m_terms), [&](IFeatureRow& feature) -> HRESULT {
     ComPtr<IGeometry> own, placed;
     ComPtr<IEnvelope> place;
     Variant value;
-    RETURN_IF_FAILED(feature->get_Shape(&own));
-    RETURN_IF_FAILED(feature->get_Value(m_classField, &value));
+    RETURN_IF_FAILED(feature.get_Shape(&own));
+    RETURN_IF_FAILED(feature.get_Value(m_classField, &value));
     const std::optional<double> number = NumberIn(value);
     if (!own || !number || Failed(placer.Place(own, placed)) || !placed || Failed(placed->get_Envelope(&place)))
-      continue;
+      return S_OK;
     const WKSEnvelope box = CoordsOf(place);
-    if (!grid.extent.Contains(box)) continue;
+    if (!grid.extent.Contains(box)) return S_OK;
     const auto column = static_cast<std::int64_t>((box.xmin - grid.extent.xmin) / grid.CellWidth());
     const auto row = static_cast<std::int64_t>((grid.extent.ymax - box.ymin) / grid.CellHeight());
     points.emplace_back(row * grid.columns + column, *number);
-  }
-  RETURN_IF_FAILED(result);
+    return S_OK;
+  }));
   std::ranges::sort(points);
   std::int64_t hidden = 0, others = 0;  // those with another value than the first of their cell
   for (std::size_t i = 1, first = 0; i < points.size(); ++i) {

@@ -52,8 +52,7 @@ constexpr double fullTurn = 360;
 // Points that leave half of the globe free lie in one region, which the edge of a map around the world may part. A
 // surface goes through one whole image of the region: through several it would also fill what lies between them.
 void KeepOneRegion(std::vector<ScatteredPoint>& points) {
-  std::vector<double> longitudes;
-  for (const ScatteredPoint& point : points) longitudes.push_back(point.x);
+  std::vector<double> longitudes = ListOf(points, &ScatteredPoint::x);
   std::ranges::sort(longitudes);
   const auto gap =
       std::ranges::adjacent_find(longitudes, [](double west, double east) { return east - west >= fullTurn / 2; });

@@ -15,9 +15,7 @@ constexpr double reachInLengths = 6;  // where the correlation is 1e-8
 double Correlation(double distanceInLengths) { return std::exp(-distanceInLengths * distanceInLengths / 2); }
 
 std::vector<double> CorrelationsUpTo(std::int32_t reach, double cellsPerLength) {
-  std::vector<double> correlations;
-  for (std::int32_t cells = 0; cells <= reach; ++cells) correlations.push_back(Correlation(cells / cellsPerLength));
-  return correlations;
+  return ListOf(reach + 1, [&](std::int32_t cells) { return Correlation(cells / cellsPerLength); });
 }
 
 }  // namespace

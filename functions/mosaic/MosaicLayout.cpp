@@ -29,7 +29,7 @@ String PrimaryItems(const ItemFields& fields, const MosaicSettings& settings) {
 HRESULT UniteFootprints(BasicTable& catalog, const MosaicSettings& settings, ISpatialReference* reference,
                         WKSEnvelope& out) {
   const auto filter = MakeQueryFilter({.whereClause = settings.whereClause});
-  RETURN_IF_FAILED(settings.whereClause.empty() ? catalog.QueryExtent(out) : GetItemExtent(catalog, filter, out));
+  RETURN_IF_FAILED(settings.whereClause.empty() ? catalog.QueryExtent(out) : catalog.FindExtent(filter, out));
   if (OnceAround(out, {}, reference) == out) return S_OK;
   std::vector<WKSEnvelope> footprints;
   ComPtr<ICursor> rows;

@@ -260,18 +260,15 @@ HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixel
     const double left = grid.extent.xmin + at.x * grid.CellWidth(), top = grid.extent.ymax - at.y * grid.CellHeight();
     const WKSEnvelope place{left, top - pixels->Height() * grid.CellHeight(), left + pixels->Width() * grid.CellWidth(),
                             top};
-    ComPtr<ICursor> rows;
     std::uint32_t colour = 0;
     RETURN_IF_FAILED(style->get_Color(&colour));
-    RETURN_IF_FAILED(bound.Catalog()->Search(MakeQueryFilter({.whereClause = Now().whereClause,
-                                                              .geometry = MakeEnvelope(place, grid.reference),
-                                                              .outputReference = grid.reference}),
-                                             VARIANT_TRUE, &rows));
+    const auto filter = MakeQueryFilter({.whereClause = Now().whereClause,
+                                         .geometry = MakeEnvelope(place, grid.reference),
+                                         .outputReference = grid.reference});
     pixels->Clear();
-    HRESULT result = S_OK;
-    for (ComPtr<IRow> next; (result = rows->Next(&next)) == S_OK;) {
+    return ForEachRow(*bound.Catalog(), filter, [&](IRow& next) -> HRESULT {
       ComPtr<IGeometry> shape;
-      RETURN_IF_FAILED(next.Query<Row>()->get_ShapeCopy(&shape));
+      RETURN_IF_FAILED(Query<Row>(&next)->get_ShapeCopy(&shape));
       PolygonRasterizer(shape).ForEachRun(
           grid, column, row, pixels->Width(), pixels->Height(),
           [&](std::int32_t line, std::int32_t first, std::int32_t end) {
@@ -283,8 +280,8 @@ HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixel
               pixels->Mask(band).SetValid(first, line, end - first, 1);
             }
           });
-    }
-    return Failed(result) ? result : S_OK;
+      return S_OK;
+    });
   });
 }
 

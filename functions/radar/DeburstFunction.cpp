@@ -135,8 +135,7 @@ HRESULT DeburstFunction::Read(const Request& request, PixelBlock& out) const {
   const rstPixelType type = m_image.PixelType();
   if (!HasSamples(type) || !HasSamples(out.Type()) || (IsComplex(out.Type()) && !IsComplex(type))) return E_NOTIMPL;
   for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).SetAllInvalid();
-  std::vector<Source> sources;
-  for (std::int32_t row = 0; row < out.Height(); ++row) sources.push_back(SourceOf(request.row + row));
+  const auto sources = ListOf(out.Height(), [&](std::int32_t row) { return SourceOf(request.row + row); });
   for (std::int32_t row = 0, end = 0; row < out.Height(); row = end) {
     const auto sourceOf = [&](std::int32_t each) -> const Source& { return sources[static_cast<std::size_t>(each)]; };
     const std::int64_t first = sourceOf(row).row;

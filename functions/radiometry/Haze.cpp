@@ -164,8 +164,7 @@ void SubtractTiledHaze(PixelBlock& colours, const TiledHaze& haze, std::int64_t 
     return Place{static_cast<std::size_t>(halves / ofTile),
                  static_cast<double>(halves % ofTile) / static_cast<double>(ofTile)};
   };
-  std::vector<Place> columns;
-  for (std::int32_t x = 0; x < colours.Width(); ++x) columns.push_back(placeOf(left + x));
+  const auto columns = ListOf(colours.Width(), [&](std::int32_t x) { return placeOf(left + x); });
   for (std::int32_t y = 0; y < colours.Height(); ++y) {
     const Place row = placeOf(above + y);
     const double* const upper = haze.darkest.data() + row.tile * static_cast<std::size_t>(haze.columns);

@@ -121,17 +121,15 @@ HRESULT RegionGrowFunction::OpenSeeds(const Binding& binding) {
 HRESULT RegionGrowFunction::WarnOfCutFillValues(const Binding& binding) const {
   if (m_fillField < 0) return S_OK;
   PixelRange fills{0, 0};
-  ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(m_seeds.Query<ITable>()->Search(nullptr, VARIANT_TRUE, &rows));
-  HRESULT result = S_OK;
-  for (ComPtr<IRow> row; (result = rows->Next(&row)) == S_OK;) {
+  RETURN_IF_FAILED(ForEachRow(*m_seeds.Query<ITable>(), nullptr, [&](IRow& row) -> HRESULT {
     Variant value;
-    RETURN_IF_FAILED(row->get_Value(m_fillField, &value));
+    RETURN_IF_FAILED(row.get_Value(m_fillField, &value));
     const double fill = NumberIn(value).value_or(noFillValue);
     if (fill != noFillValue) fills = {std::min(fills.low, fill), std::max(fills.high, fill)};
-  }
+    return S_OK;
+  }));
   WarnOfCutResults(binding, fills);
-  return Failed(result) ? result : S_OK;
+  return S_OK;
 }
 
 HRESULT RegionGrowFunction::Bind(Binding& binding) {
@@ -194,8 +192,7 @@ HRESULT RegionGrowFunction::LoadSeeds(std::vector<PlacedSeed>& out) const {
 
 HRESULT RegionGrowFunction::PlaceSeeds(std::span<const PlacedSeed> seeds, const Grid& grid,
                                        std::vector<RegionGrowSeed>& out) const {
-  std::vector<WKSPoint> places;
-  for (const PlacedSeed& seed : seeds) places.push_back(seed.place);
+  std::vector<WKSPoint> places = ListOf(seeds, &PlacedSeed::place);
   const auto& own = m_input.raster->view.grid.reference;
   if (DifferInPlace(own, grid.reference)) RETURN_IF_FAILED(Project(places, own, grid.reference));
   PointPair cell{grid.CellWidth(), grid.CellHeight()};  // in the input's reference, like the radii

@@ -272,9 +272,7 @@ std::vector<double> ElementsOf(IDoubleArray* array) { return Elements<double>(ar
 std::vector<std::int32_t> ElementsOf(ILongArray* array) { return Elements<std::int32_t>(array); }
 std::vector<Variant> ElementsOf(IVariantArray* array) { return Elements<Variant>(array); }
 std::vector<String> ElementsOf(IStringArray* array) {
-  std::vector<String> texts;
-  for (const BString& text : Elements<BString>(array)) texts.emplace_back(text.Text());
-  return texts;
+  return ListOf(Elements<BString>(array), [](const BString& text) { return String(text.Text()); });
 }
 
 const LayerClass ArrayClass{ObjectElement::clsid, u"Array", CreateObject<ObjectArray>};

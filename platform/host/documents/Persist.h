@@ -42,8 +42,7 @@ class Archive {
   // XML calls them "<type>_0", "<type>_1", JSON has an array under the name.
   template <class I>
   void List(const char16_t* name, const char16_t* type, std::vector<ComPtr<I>>& list) {
-    std::vector<ComPtr<IUnknown>> objects;
-    for (const auto& object : list) objects.push_back(object.template Query<IUnknown>());
+    auto objects = ListOf(list, [](const auto& object) { return object.template Query<IUnknown>(); });
     CarryList(name, type, objects);
     if (!reads) return;
     list.clear();

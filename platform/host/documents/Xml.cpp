@@ -299,10 +299,8 @@ HRESULT Element::GetVariant(std::int32_t index, VARIANT* out) {
 }
 
 HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (IsNil(element)) return S_OK;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
+    if (IsNil(element)) return S_OK;
     const std::string own = TypeOf(element);
     ComPtr<IUnknown> object;
     if (const pugi::xml_attribute reference = element.attribute(referenceAttribute)) {

@@ -298,9 +298,7 @@ Variant JoinNoData(std::vector<Variant> values) {
 }
 Variant SelectNoData(const VARIANT& noData, std::span<const std::int32_t> bands) {
   if (!(noData.vt & VT_ARRAY)) return noData;
-  std::vector<Variant> values;
-  for (const std::int32_t band : bands) values.push_back(NoDataElement(noData, band));
-  return JoinNoData(std::move(values));
+  return JoinNoData(ListOf(bands, [&](std::int32_t band) { return NoDataElement(noData, band); }));
 }
 bool NoDataOfBand(const VARIANT& noData, std::int32_t band, double& out) {
   const Variant value = NoDataElement(noData, band);

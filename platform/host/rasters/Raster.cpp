@@ -214,9 +214,7 @@ BandFacts Raster::FactsOf(std::int32_t band) const {
 }
 
 std::vector<BandFacts> Raster::Facts() const {
-  std::vector<BandFacts> all;
-  for (std::int32_t band = 0; band < BandCount(); ++band) all.push_back(FactsOf(band));
-  return all;
+  return ListOf(BandCount(), [this](std::int32_t band) { return FactsOf(band); });
 }
 
 // ---- reading

@@ -25,11 +25,9 @@ class RasterBandName final : public Extended<BasicDatasetName, IRasterBandName, 
   HRESULT putref_DatasetName(IDatasetName* name) override { return Keep(m_dataset, name); }
 
   HRESULT Open(IUnknown** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    const auto name = m_dataset.Query<IName>();
-    if (!name) return E_FAIL;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
+      const auto name = m_dataset.Query<IName>();
+      if (!name) return E_FAIL;
       ComPtr<IUnknown> opened;
       RETURN_IF_FAILED(name->Open(&opened));
       const auto dataset = opened.Query<BasicRasterDataset>();

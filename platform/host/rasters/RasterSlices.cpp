@@ -59,10 +59,8 @@ ComPtr<Raster> Raster::SliceAt(const SliceDefinition& definition) {
 std::vector<ComPtr<Raster>> Raster::EachSlice() {
   const ComPtr<MultidimensionalInfo> info = Slices();
   if (!info) return {this};
-  std::vector<ComPtr<Raster>> slices;
-  for (const Slice& slice : MatchSlices(info->cube, {}).Slices())
-    slices.push_back(SliceAt(info->cube.DefinitionOf(slice)));
-  return slices;
+  return ListOf(MatchSlices(info->cube, {}).Slices(),
+                [&](const Slice& slice) { return SliceAt(info->cube.DefinitionOf(slice)); });
 }
 
 void* Raster::Find(const GUID& wanted) noexcept {

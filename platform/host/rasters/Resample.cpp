@@ -1002,8 +1002,7 @@ HRESULT ResampleBands(const RasterView& view, BasicRasterDataset& dataset, std::
 
 HRESULT ResampleAtCentres(const RasterView& view, BasicRasterDataset& dataset, std::int64_t column, std::int64_t row,
                           PixelBlock& block) {
-  std::vector<std::int32_t> bands;
-  for (const BandOf& band : view.bands) bands.push_back(band.index);
+  const std::vector<std::int32_t> bands = ListOf(view.bands, &BandOf::index);
   const Variant noData{};
   Resampler resampler(view, dataset, bands, noData, view.resampling, block);
   resampler.TakeCentres();

@@ -51,13 +51,10 @@ HRESULT MakeSelection(ITable* table, ICursor* cursor, ISelectedRows** out) {
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     auto identifiers = Make<IdentifierSet>();
-    ComPtr<IRow> row;
-    HRESULT result = S_OK;
-    while ((result = cursor->Next(&row)) == S_OK) {
+    RETURN_IF_FAILED(ForEachRow(*cursor, [&](IRow& row) {
       std::int64_t identifier = 0;
-      if (row->get_OID(&identifier) == S_OK) identifiers->values.insert(identifier);
-    }
-    if (Failed(result)) return result;
+      if (row.get_OID(&identifier) == S_OK) identifiers->values.insert(identifier);
+    }));
     return HandOut(Make<SelectedRows>(table, std::move(identifiers)), out);
   });
 }
@@ -77,18 +74,14 @@ void* BasicTable::Find(const GUID& wanted) noexcept {
   return wanted == IFeatureClass::iid && !HasShapes() ? nullptr : Object::Find(wanted);
 }
 
-HRESULT BasicTable::QueryExtent(WKSEnvelope& out) {
+HRESULT BasicTable::FindExtent(IQueryFilter* filter, WKSEnvelope& out) {
   out = {};
-  ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(Search(nullptr, VARIANT_TRUE, &rows));
-  HRESULT result = S_OK;
-  for (ComPtr<IRow> row; (result = rows->Next(&row)) == S_OK;) {
+  return ForEachRow(*this, filter, [&](IRow& row) {
     ComPtr<IGeometry> shape;
     ComPtr<IEnvelope> box;
-    if (Succeeded(row.Query<Row>()->get_Shape(&shape)) && shape && Succeeded(shape->get_Envelope(&box)))
+    if (Succeeded(Query<Row>(&row)->get_Shape(&shape)) && shape && Succeeded(shape->get_Envelope(&box)))
       out = Union(out, CoordsOf(box));
-  }
-  return Failed(result) ? result : S_OK;
+  });
 }
 
 HRESULT BasicTable::get_FullName(IName** out) {
@@ -126,14 +119,7 @@ HRESULT BasicTable::GetRows(const VARIANT& identifiers, VARIANT_BOOL recycling, 
 HRESULT BasicTable::RowCount(IQueryFilter* filter, std::int64_t* out) {
   if (!out) return E_POINTER;
   *out = 0;
-  return Guard([&]() -> HRESULT {
-    ComPtr<ICursor> cursor;
-    RETURN_IF_FAILED(Search(filter, VARIANT_TRUE, &cursor));
-    ComPtr<IRow> row;
-    HRESULT result = S_OK;
-    while ((result = cursor->Next(&row)) == S_OK) ++*out;
-    return Failed(result) ? result : S_OK;
-  });
+  return Guard([&] { return ForEachRow(*this, filter, [&](IRow&) { ++*out; }); });
 }
 
 HRESULT BasicTable::Select(IQueryFilter* filter, std::int32_t, std::int32_t, IWorkspace*, ISelectedRows** out) {

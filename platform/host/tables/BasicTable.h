@@ -19,8 +19,9 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset, IRasterItemTab
   const String& Path() const { return m_path; }
   void PutPath(TextView path) { m_path = path; }
   virtual HRESULT StoreRow(Row&) { return E_NOTIMPL; }
-  // Of all shapes together; empty without any.
-  virtual HRESULT QueryExtent(WKSEnvelope& out);
+  // Of all shapes together, or of those that a filter selects; empty without any.
+  virtual HRESULT QueryExtent(WKSEnvelope& out) { return FindExtent(nullptr, out); }
+  HRESULT FindExtent(IQueryFilter* filter, WKSEnvelope& out);
 
   HRESULT FindField(const char16_t* name, std::int32_t* out) override {
     return out ? m_fields->FindField(name, out) : E_POINTER;

@@ -12,18 +12,14 @@ constexpr std::int16_t version = 1;
 
 HRESULT WriteRows(ITable* table, IStream* stream) {
   std::int64_t count = 0;
-  ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(table->RowCount(nullptr, &count));
   RETURN_IF_FAILED(Write(stream, count));
-  RETURN_IF_FAILED(table->Search(nullptr, VARIANT_TRUE, &cursor));
-  ComPtr<IRow> next;
-  HRESULT result = S_OK;
-  while ((result = cursor->Next(&next)) == S_OK) {
-    const ComPtr<Row> row = next.Query<Row>();
+  return ForEachRow(*table, nullptr, [&](IRow& next) -> HRESULT {
+    const ComPtr<Row> row = Query<Row>(&next);
     RETURN_IF_FAILED(Write(stream, row->identifier));
     for (const Variant& value : row->Values()) RETURN_IF_FAILED(WriteVariant(stream, value));
-  }
-  return Failed(result) ? result : S_OK;
+    return S_OK;
+  });
 }
 
 HRESULT ReadRows(const Fields& fields, IStream* stream, RowMap& rows) {

@@ -179,12 +179,8 @@ HRESULT WriteTable(ITable* table, IJSONObject* json) {
       if (IsValidSpatialReference((*fields)[shape].reference)) json->AddValue(u"spatialReference", Variant(reference));
     }
 
-    ComPtr<ICursor> cursor;
-    RETURN_IF_FAILED(table->Search(nullptr, VARIANT_TRUE, &cursor));
-    ComPtr<IRow> row;
-    HRESULT result = S_OK;
-    while ((result = cursor->Next(&row)) == S_OK) RETURN_IF_FAILED(WriteFeature(*row.Query<Row>(), features));
-    return Failed(result) ? result : json->AddValue(u"features", Variant(features));
+    RETURN_IF_FAILED(ForEachRow(*table, nullptr, [&](IRow& row) { return WriteFeature(*Query<Row>(&row), features); }));
+    return json->AddValue(u"features", Variant(features));
   });
 }
 

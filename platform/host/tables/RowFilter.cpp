@@ -27,21 +27,17 @@ HRESULT ResolveSelects(BasicTable& table, SqlNode& node) {
   const VARTYPE kind = KindOfField((*table.TableFields())[field].type);
   if (kind == VT_UNKNOWN) return E_WHERE_CLAUSE;
   const String where = node.parts.size() > 2 ? ToText(node.parts[2]) : String();
-  ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(table.Search(MakeQueryFilter({.whereClause = where}), VARIANT_TRUE, &cursor));
   const Sql better = node.kind == Sql::Minimum ? Sql::Less : Sql::Greater;
   SqlNode best{Sql::Null};
-  ComPtr<IRow> row;
-  HRESULT result = S_OK;
-  while ((result = cursor->Next(&row)) == S_OK) {
+  RETURN_IF_FAILED(ForEachRow(table, MakeQueryFilter({.whereClause = where}), [&](IRow& row) {
     Variant value;
-    row->get_Value(field, &value);
+    row.get_Value(field, &value);
     SqlNode literal = SqlLiteral(value);
-    if (literal.kind == Sql::Null) continue;
+    if (literal.kind == Sql::Null) return;
     if (best.kind == Sql::Null || SqlQuery({better, {literal, best}}).Evaluate({})) best = std::move(literal);
-  }
+  }));
   node = std::move(best);
-  return Failed(result) ? result : S_OK;
+  return S_OK;
 }
 
 }  // namespace

@@ -118,18 +118,14 @@ HRESULT SortRows(ITable* source, IQueryFilter* filter, TextView names, ITableSor
     if (!table) return E_INVALIDARG;
     const Fields& fields = *table->TableFields();
     const std::vector<std::int32_t> positions = PositionsOf(fields, names);
-    ComPtr<ICursor> cursor;
-    RETURN_IF_FAILED(table->Search(filter, VARIANT_TRUE, &cursor));
     std::vector<SortedRow> rows;
-    ComPtr<IRow> next;
-    HRESULT result = S_OK;
-    while ((result = cursor->Next(&next)) == S_OK) {
-      const ComPtr<Row> row = next.Query<Row>();
+    RETURN_IF_FAILED(ForEachRow(*table, filter, [&](IRow& next) -> HRESULT {
+      const ComPtr<Row> row = Query<Row>(&next);
       if (!row) return E_INVALIDARG;
       SortedRow& sorted = rows.emplace_back(SortedRow{row->identifier, row->ShareValues(), {}});
       for (const std::int32_t field : positions) row->get_Value(field, &sorted.keys.emplace_back());
-    }
-    RETURN_IF_FAILED(result);
+      return S_OK;
+    }));
     const ComPtr<ITableSortValueCallBack> values = Query<ITableSortValueCallBack>(callback);
     for (std::size_t i = 0; i < positions.size(); ++i)
       RETURN_IF_FAILED(MakeKeys(fields, positions[i], i, values, rows));

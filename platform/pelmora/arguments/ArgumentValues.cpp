@@ -448,9 +448,8 @@ Variant ReadTransforms(const VARIANT& written) {
     const Variant one = ValueFromJSON(json);
     return ObjectOf<IGeodataXform>(one) ? one : Variant();
   }
-  std::vector<ComPtr<IGeodataXform>> transforms;
-  for (const auto& read : ElementsOf(ObjectsFromJSON(array))) transforms.push_back(read.Query<IGeodataXform>());
-  return JoinTransforms(transforms);
+  return JoinTransforms(ListOf(ElementsOf(ObjectsFromJSON(array)),
+                               [](const auto& read) { return read.template Query<IGeodataXform>(); }));
 }
 
 // A row that lists names takes one of them in place of the object.

@@ -162,9 +162,7 @@ std::vector<double> NumbersOf(const VARIANT& value) {
 }
 
 std::vector<std::int32_t> WholeNumbersOf(const VARIANT& value) {
-  std::vector<std::int32_t> numbers;
-  for (const double number : NumbersOf(value)) numbers.push_back(To<std::int32_t>(Variant(number)));
-  return numbers;
+  return ListOf(NumbersOf(value), [](double number) { return To<std::int32_t>(Variant(number)); });
 }
 
 std::vector<String> TextsOf(const VARIANT& value) {
@@ -237,11 +235,7 @@ HRESULT BasicFunctionArguments::PutInRange(const char16_t* name, Variant value) 
 }
 
 HRESULT BasicFunctionArguments::get_Names(IStringArray** out) {
-  return Guard([&] {
-    std::vector<String> names;
-    for (const auto& [name, value] : m_values.Now()) names.push_back(name);
-    return HandOut(MakeStringArray(names), out);
-  });
+  return Guard([&] { return HandOut(MakeStringArray(ListOf(m_values.Now(), &NamedValues::Entry::name)), out); });
 }
 
 HRESULT BasicFunctionArguments::get_Values(IVariantArray** out) {

@@ -17,11 +17,7 @@ Variant ValueOf(const ComPtr<Raster>& raster) {
   return raster ? Variant(static_cast<IRaster*>(raster->Copy())) : Variant();
 }
 
-std::vector<ComPtr<Raster>> RastersOf(const std::vector<Input>& inputs) {
-  std::vector<ComPtr<Raster>> rasters;
-  for (const Input& input : inputs) rasters.push_back(input.raster);
-  return rasters;
-}
+std::vector<ComPtr<Raster>> RastersOf(const std::vector<Input>& inputs) { return ListOf(inputs, &Input::raster); }
 
 template <class I>
 ComPtr<I> CreateNamed(TextView className) {

@@ -43,11 +43,9 @@ HRESULT HandOutAsArray(const VARIANT& value, IArray** out) {
 // A typed get that gives the list in its own class. Null and `whenAbsent` when there is no value.
 template <class List>
 HRESULT HandOutAsList(const VARIANT& value, List** out, HRESULT whenAbsent) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (IsEmpty(value) || (value.vt == VT_BSTR && View(value.bstrVal).empty())) return whenAbsent;
-  if (const auto list = ObjectOf<List>(value)) return HandOut(list, out);
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
+    if (IsEmpty(value) || (value.vt == VT_BSTR && View(value.bstrVal).empty())) return whenAbsent;
+    if (const auto list = ObjectOf<List>(value)) return HandOut(list, out);
     const auto listed = ListedObjects<List>(value);
     return listed ? HandOut(ComPtr<List>(Make<TypedList<List>>(*listed)), out) : E_NOINTERFACE;
   });

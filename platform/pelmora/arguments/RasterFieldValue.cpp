@@ -21,11 +21,9 @@ class RasterFieldValue final : public Persisted<IRasterFieldValue> {
     return dataset ? dataset->get_FullName(out) : Answer(nullptr, out, S_FALSE);
   }
   HRESULT get_RasterDataset(IRasterDataset** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    const ComPtr<IUnknown> source = Source();
-    if (!source) return E_FAIL;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
+      const ComPtr<IUnknown> source = Source();
+      if (!source) return E_FAIL;
       if (const ComPtr<BasicRasterDataset> dataset = DatasetOf(source)) return HandOut(dataset, out);
       ComPtr<Raster> raster;
       RETURN_IF_FAILED(OpenRaster(Variant(source), raster));

@@ -92,22 +92,19 @@ HRESULT ReadClassNames(ITable& features, std::map<std::int32_t, String>& out) {
   if (!classFieldName) return E_FAIL;
   const std::int32_t classField = FindField(features, classFieldName);
   const std::int32_t nameField = FindField(features, u"Classname");
-  ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(features.Search(nullptr, VARIANT_TRUE, &cursor));
-  HRESULT result = S_OK;
-  for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;) {
+  return ForEachRow(features, nullptr, [&](IRow& row) -> HRESULT {
     std::int32_t classValue = -1;
-    RETURN_IF_FAILED(GetRowIntegerValue(*row, classField, classValue));
+    RETURN_IF_FAILED(GetRowIntegerValue(row, classField, classValue));
     if (classValue < 0) return E_FAIL;
-    if (out.contains(classValue)) continue;
+    if (out.contains(classValue)) return S_OK;
     Variant name(classValue);
     if (nameField >= 0) {
-      RETURN_IF_FAILED(row->get_Value(nameField, &name));
+      RETURN_IF_FAILED(row.get_Value(nameField, &name));
       if (!IsNumeric(name) && (name.vt != VT_BSTR || !name.bstrVal)) return E_FAIL;
     }
     out.emplace(classValue, To<String>(name));
-  }
-  return Failed(result) ? result : S_OK;
+    return S_OK;
+  });
 }
 
 HRESULT ComputeClassMeanSpectra(const ComPtr<Raster>& raster, ITable* features, std::vector<String>& names,

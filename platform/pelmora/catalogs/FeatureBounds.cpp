@@ -21,18 +21,15 @@ HRESULT FindBounds(IFeatureClass& features, ISpatialReference* reference, ComPtr
     out = MakeEnvelope(bounds, reference);
     return result;
   }
-  ComPtr<IFeatureCursor> cursor;
-  ComPtr<IFeatureRow> feature;
-  RETURN_IF_FAILED(features.Search(nullptr, VARIANT_TRUE, &cursor));
-  HRESULT result = S_OK;
-  while ((result = cursor->Next(&feature)) == S_OK) {
+  RETURN_IF_FAILED(ForEachFeature(features, nullptr, [&](IFeatureRow& feature) -> HRESULT {
     ComPtr<IGeometry> shape;
     ComPtr<IEnvelope> box;
-    RETURN_IF_FAILED(feature->get_Shape(&shape));
+    RETURN_IF_FAILED(feature.get_Shape(&shape));
     if (shape && Succeeded(shape->get_Envelope(&box))) bounds = Union(bounds, CoordsOf(box));
-  }
+    return S_OK;
+  }));
   out = MakeEnvelope(bounds, reference);
-  return Failed(result) ? result : S_OK;
+  return S_OK;
 }
 
 HRESULT FindBounds(IGeometry* shape, ISpatialReference* reference, WKSEnvelope& out) {
@@ -72,20 +69,17 @@ void ShapesOfAreas::Tell(const Binding& binding, const char16_t* argument) const
 HRESULT UniteFeatures(IFeatureClass& features, ComPtr<IGeometry>& out) {
   OGRGeometryCollection shapes;
   ComPtr<ISpatialReference> reference;
-  ComPtr<IFeatureCursor> cursor;
-  ComPtr<IFeatureRow> feature;
-  RETURN_IF_FAILED(features.Search(nullptr, VARIANT_TRUE, &cursor));
-  HRESULT result = S_OK;
-  while ((result = cursor->Next(&feature)) == S_OK) {
+  RETURN_IF_FAILED(ForEachFeature(features, nullptr, [&](IFeatureRow& feature) -> HRESULT {
     ComPtr<IGeometry> shape;
-    RETURN_IF_FAILED(feature->get_Shape(&shape));
+    RETURN_IF_FAILED(feature.get_Shape(&shape));
     const std::shared_ptr<const OGRGeometry> vertices = OgrGeometry(shape);
-    if (!vertices || vertices->getDimension() < 2) continue;
+    if (!vertices || vertices->getDimension() < 2) return S_OK;
     shapes.addGeometry(vertices.get());
     reference = ReferenceOf(shape);
-  }
+    return S_OK;
+  }));
   out = shapes.IsEmpty() ? nullptr : UniteAreas(MakeGeometry(&shapes, reference));
-  return Failed(result) ? result : S_OK;
+  return S_OK;
 }
 
 static bool LieBeside(IEnvelope* shapes, const Grid& raster) {

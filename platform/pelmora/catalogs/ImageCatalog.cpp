@@ -164,18 +164,4 @@ HRESULT GetItemRaster(BasicTable& items, std::int32_t identifier, VARIANT* out) 
   });
 }
 
-HRESULT GetItemExtent(BasicTable& items, IQueryFilter* filter, WKSEnvelope& out) {
-  out = {};
-  ComPtr<ICursor> rows;
-  HRESULT result = S_OK;
-  RETURN_IF_FAILED(items.Search(filter, VARIANT_TRUE, &rows));
-  for (ComPtr<IRow> row; (result = rows->Next(&row)) == S_OK;) {
-    ComPtr<IGeometry> shape;
-    ComPtr<IEnvelope> box;
-    if (Succeeded(row.Query<Row>()->get_Shape(&shape)) && shape && Succeeded(shape->get_Envelope(&box)))
-      out = Union(out, CoordsOf(box));
-  }
-  return Failed(result) ? result : S_OK;
-}
-
 }  // namespace tovi

@@ -59,7 +59,5 @@ HRESULT GetFieldValues(BasicTable& items, IQueryFilter* filter, TextView field, 
                        const std::function<HRESULT(TextView variable, Variant& item)>& finish, IVariantArray** out);
 HRESULT GetItemProperties(BasicTable& items, std::int32_t identifier, IPropertySet** out);
 HRESULT GetItemRaster(BasicTable& items, std::int32_t identifier, VARIANT* out);
-// Of the items' footprints together, in the reference of the table's shapes; empty without any.
-HRESULT GetItemExtent(BasicTable& items, IQueryFilter* filter, WKSEnvelope& out);
 
 }  // namespace tovi

@@ -63,10 +63,8 @@ HRESULT BuildItem(const String& source, const String& item, IFunctionRasterDatas
 class ProductBuilder final : public Object<IProductBuilder, IProductStore> {
  public:
   HRESULT Build(IProductArguments* arguments, IFunctionRasterDataset** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (!arguments) return E_INVALIDARG;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
+      if (!arguments) return E_INVALIDARG;
       BString source, item;
       RETURN_IF_FAILED(arguments->get_Source(&source));
       RETURN_IF_FAILED(arguments->get_Item(&item));

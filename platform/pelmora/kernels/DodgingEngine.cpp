@@ -28,20 +28,15 @@ const char16_t* FindToneFields(ITable& table, ToneFields& out) {
 }
 
 HRESULT ReadTones(ITable& table, const ToneFields& fields, std::map<std::int32_t, Tones>& out) {
-  ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &cursor));
-  for (;;) {
-    ComPtr<IRow> row;
-    RETURN_IF_FAILED(cursor->Next(&row));
-    if (!row) return S_OK;
+  return ForEachRow(table, nullptr, [&](IRow& row) {
     const auto read = [&](std::size_t field, auto& number) {
       Variant value;
-      return Succeeded(row->get_Value(fields[field], &value)) && !IsEmpty(value) && To(value, number);
+      return Succeeded(row.get_Value(fields[field], &value)) && !IsEmpty(value) && To(value, number);
     };
     std::int32_t item = 0, band = 0;
     Tone tone{};
     if (read(0, item) && read(1, band) && read(2, tone.mean) && read(3, tone.deviation)) out[item][band] = tone;
-  }
+  });
 }
 
 HRESULT MeasureTones(const Raster& raster, Tones& out) {

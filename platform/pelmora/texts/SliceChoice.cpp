@@ -50,9 +50,7 @@ DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen,
 }
 
 std::vector<std::string> VariablesOf(const CubeInfo& cube) {
-  std::vector<std::string> names;
-  for (const CubeVariable& variable : cube.variables) names.push_back(ToUtf8(variable.name));
-  return names;
+  return ListOf(cube.variables, [](const CubeVariable& variable) { return ToUtf8(variable.name); });
 }
 
 bool IsVariable(const Assignment& chosen) { return EqualNoCase(FromUtf8(chosen.name), c_name_Variable); }

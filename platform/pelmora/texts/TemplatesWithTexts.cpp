@@ -247,8 +247,7 @@ namespace {
 
 ComPtr<BasicRasterDataset> OpenChain(const std::string& path, const std::vector<Assignment>& values,
                                      rstPixelType type) {
-  std::vector<std::string> names;
-  for (const Assignment& value : values) names.push_back(value.name);
+  const std::vector<std::string> names = ListOf(values, &Assignment::name);
   if (!names.empty())
     Complain(path + " keeps the values that it was saved with and takes no others: " + Listed(names) +
              ". Render the function or the template again to change them.");

@@ -71,19 +71,13 @@ Variant ListFromPython(const py::sequence& list) {
   for (const py::handle element : list) values.push_back(FromPython(element));
   const auto areAll = [&](auto is) { return !values.empty() && std::ranges::all_of(values, is); };
   if (areAll([](const Variant& value) { return value.vt == VT_I4; })) {
-    std::vector<std::int32_t> numbers;
-    for (const Variant& value : values) numbers.push_back(value.lVal);
-    return MakeLongArray(numbers);
+    return MakeLongArray(ListOf(values, [](const Variant& value) { return value.lVal; }));
   }
   if (areAll([](const Variant& value) { return IsNumeric(value) && value.vt != VT_BOOL; })) {
-    std::vector<double> numbers;
-    for (const Variant& value : values) numbers.push_back(To<double>(value));
-    return MakeDoubleArray(numbers);
+    return MakeDoubleArray(ListOf(values, [](const Variant& value) { return To<double>(value); }));
   }
   if (areAll([](const Variant& value) { return value.vt == VT_BSTR; })) {
-    std::vector<String> texts;
-    for (const Variant& value : values) texts.push_back(To<String>(value));
-    return MakeStringArray(texts);
+    return MakeStringArray(ListOf(values, [](const Variant& value) { return To<String>(value); }));
   }
   const ComPtr<IVariantArray> array = MakeVariantArray();
   for (const Variant& value : values) array->Add(value);
