@@ -65,8 +65,9 @@ bool GeometricMedian::Step(double* median) {
   std::ranges::copy(next, median);
   // Without end, rounding moves the estimate to and fro.
   constexpr double roundingNoise = 1e-14;
+  const double root = std::sqrt(static_cast<double>(m_counting.size()));
   return moved > roundingNoise * roundingNoise * size &&
-         !(m_epsilon > std::sqrt(moved) / std::sqrt(static_cast<double>(m_counting.size())));
+         !(m_epsilon * std::min(1.0, std::sqrt(size) / root) > std::sqrt(moved) / root);
 }
 
 }  // namespace tovi

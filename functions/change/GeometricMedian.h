@@ -9,6 +9,7 @@ namespace tovi {
 class GeometricMedian {
  public:
   // Ends after so many steps, or when one moves the estimate by less than epsilon (root mean square of the components).
+  // Estimates below 1, like reflectances, have to come closer: to that part of themselves.
   // Distances and epsilon count in units of which a component has so many. Those of 0 only follow the others.
   GeometricMedian(std::vector<double> units, int steps, double epsilon);
 
