@@ -52,6 +52,16 @@ bool NumberIn(Row& row, const char16_t* field, double& out) {
   return position >= 0 && row.get_Value(position, &value) == S_OK && IsNumeric(value) && To(value, out);
 }
 
+// All of the raster when the row has no footprint, or none that can be placed on its map.
+WKSEnvelope PartInFootprint(Row& row, const Grid& raster) {
+  ComPtr<IGeometry> footprint;
+  ComPtr<IEnvelope> box;
+  if (Failed(row.get_Shape(&footprint)) || !footprint || Failed(footprint->get_Envelope(&box))) return raster.extent;
+  WKSEnvelope place = CoordsOf(box);
+  const bool isPlaced = Succeeded(Project(place, ReferenceOf(footprint), raster.reference));
+  return isPlaced ? Intersection(raster.extent, place) : raster.extent;
+}
+
 }  // namespace
 
 ComPtr<Raster> ChooseBands(const Raster& raster, std::span<const std::int32_t> wanted) {
@@ -117,6 +127,7 @@ HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool applies
     if (Failed(entry->result)) ReportFailure(row.identifier);  // once, not for every block
     else if (!settings.itemFunction) ReportLostNumbers(row, entry->raster->view.pixelType);
     if (entry->raster) ReportOtherClasses(row, *entry->raster);
+    if (entry->raster) ReportOtherPlace(row, *entry->raster);
   }
   // A Bind looks also at items that such a selection leaves out.
   const bool isSelection =
@@ -149,6 +160,13 @@ void MosaicItems::ReportLostNumbers(const Row& row, rstPixelType type) const {
   if (m_pixelType != rstUnknown && !Holds(m_pixelType, type))
     TellOnce(u"Raster %lld has %s pixels, which the mosaic cuts to its %s. RasterInfo can state another type.",
              row.identifier, PixelTypeName(type), PixelTypeName(m_pixelType));
+}
+
+// An index of images in several zones may hold the coordinates of each as if all had the first one's.
+void MosaicItems::ReportOtherPlace(Row& row, const Raster& item) const {
+  if (PartInFootprint(row, item.view.grid).IsEmpty())
+    TellOnce(u"Raster %lld lies outside its footprint, so it may be missing. gdaltindex -t_srs EPSG:4326 places all.",
+             row.identifier);
 }
 
 void MosaicItems::ReportOtherClasses(const Row& row, const Raster& item) const {
@@ -441,13 +459,7 @@ HRESULT MosaicItems::Prepare(Row& row, const MosaicSettings& settings, const Ite
   ComPtr<Raster> own;
   RETURN_IF_FAILED(Open(row, settings, request.catalogCellSize > 0, own));
   out = {.raster = ChooseBands(*own, request.bands)};
-  const Grid& grid = own->view.grid;
-  out.extent = grid.extent;
-  ComPtr<IGeometry> footprint;
-  ComPtr<IEnvelope> box;
-  if (Succeeded(row.get_Shape(&footprint)) && footprint && Succeeded(footprint->get_Envelope(&box)))
-    if (WKSEnvelope place = CoordsOf(box); Succeeded(Project(place, ReferenceOf(footprint), grid.reference)))
-      out.extent = Intersection(out.extent, place);
+  out.extent = PartInFootprint(row, own->view.grid);
   if (!(request.catalogCellSize > 0)) return S_OK;
   const HRESULT cut = CutOut(row, settings, request, out);
   if (Failed(cut)) ReportFailure(row.identifier);

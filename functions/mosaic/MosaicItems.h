@@ -135,6 +135,7 @@ class MosaicItems {
     TellFirst(format, FormatString(format, parts...));
   }
   void TellFirst(TextView subject, const String& sentence) const;
+  void ReportOtherPlace(Row& row, const Raster& item) const;
   void ReportOtherClasses(const Row& row, const Raster& item) const;
   void ReportOtherMeaning(Row& row, const ComPtr<Raster>& item) const;
   void ReportLostNumbers(const Row& row, rstPixelType type) const;
