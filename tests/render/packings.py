@@ -492,6 +492,11 @@ def check_copies():
         data = gdal.Open(f"{FOLDER}/{copy}")
         assert not data.GetRasterBand(1).GetOffset(), copy
         assert "Only names tell" in messages("Reflectance", f"Raster={FOLDER}/{copy}", "Albedo=true"), copy
+    subprocess.run(["gdal_translate", "-q", "-a_scale", "0.0001", "-a_offset", "-0.1", bright, "sure.tif"], cwd=FOLDER,
+                   check=True)
+    render("MergeRasters", "out.tif", f'Rasters=["{FOLDER}/sure.tif", "{bright}"]')
+    data = gdal.Open(f"{FOLDER}/out.tif")
+    assert not data.GetRasterBand(1).GetOffset(), "a guess beside a stated offset"
 
 
 def check_suns():

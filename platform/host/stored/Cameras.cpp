@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/Items.h"
 #include "platform/host/gdal/TiffTags.h"
 #include "platform/host/products/CameraFacts.h"
 #include "platform/host/rasters/MemoryDataset.h"
@@ -13,11 +14,6 @@
 
 namespace tovi {
 namespace {
-
-std::string ItemOf(GDALDataset& image, const char* name, const char* domain = nullptr) {
-  const char* const text = image.GetMetadataItem(name, domain);
-  return text ? text : "";
-}
 
 // Of TIFF files.
 constexpr std::uint16_t modelTag = 272, blackLevelTag = 50714;
@@ -83,12 +79,12 @@ HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, Com
     if (double number = 0; ParseNumber(FromUtf8(WithoutBrackets(text)), number))
       properties->SetProperty(name, Variant(number));
   };
-  const std::string planck = ItemOf(*image, "PlanckR1", "FLIR");
+  const std::string planck = TextOfItem(*image, "PlanckR1", "FLIR");
   std::string camera = tags.Text(modelTag);
   for (const auto& [name, domain] : {std::pair("EXIF_Model", static_cast<const char*>(nullptr)),
                                      std::pair("EXIF_Model", "EXIF"), std::pair("CameraModel", "FLIR")})
-    if (camera.empty()) camera = ItemOf(*image, name, domain);
-  const String model = ModelOf(camera, ItemOf(*image, "EXIF_Make"), !planck.empty(), path);
+    if (camera.empty()) camera = TextOfItem(*image, name, domain);
+  const String model = ModelOf(camera, TextOfItem(*image, "EXIF_Make"), !planck.empty(), path);
   // Whoever knows the camera may still need what it has written.
   if (model.empty() && ValueOfXmp(xmp, "RadiometricCalibration").empty()) return S_FALSE;
   if (!model.empty()) properties->SetProperty(u"Model", Variant(model));
@@ -99,9 +95,9 @@ HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, Com
     properties->SetProperty(u"BitsPerSample", Variant(GDALGetDataTypeSizeBits(band->GetRasterDataType())));
 
   for (const char* const domain : {static_cast<const char*>(nullptr), "EXIF"}) {
-    putNumber(u"ISOSpeed", ItemOf(*image, "EXIF_ISOSpeedRatings", domain));
-    putNumber(u"ISOSpeed", ItemOf(*image, "EXIF_ISOSpeed", domain));
-    putNumber(u"ExposureTime", ItemOf(*image, "EXIF_ExposureTime", domain));
+    putNumber(u"ISOSpeed", TextOfItem(*image, "EXIF_ISOSpeedRatings", domain));
+    putNumber(u"ISOSpeed", TextOfItem(*image, "EXIF_ISOSpeed", domain));
+    putNumber(u"ExposureTime", TextOfItem(*image, "EXIF_ExposureTime", domain));
   }
   put(u"BlackLevel", tags.WholeNumbers(blackLevelTag));
   for (const char16_t* const name : {u"RadiometricCalibration", u"VignettingCenter", u"VignettingPolynomial",
@@ -118,7 +114,7 @@ HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, Com
   putNumber(u"PanelReflectanceFactor", ValueOfXmp(xmp, "PanelReflectanceFactor"));
   for (const char16_t* const name :
        {u"Emissivity", u"ReflectedApparentTemperature", u"PlanckR1", u"PlanckB", u"PlanckF", u"PlanckO", u"PlanckR2"})
-    put(name, ItemOf(*image, ToUtf8(name).c_str(), "FLIR"));
+    put(name, TextOfItem(*image, ToUtf8(name).c_str(), "FLIR"));
   out = properties;
   return S_OK;
 }
@@ -140,8 +136,8 @@ ComPtr<BasicRasterDataset> ReadThermalCounts(const String& path, GDALDataset& pi
   const auto swapped = [](std::uint16_t value) { return static_cast<std::uint16_t>(value << 8 | value >> 8); };
   double median = 0, range = 0;
   bool isSwapped = std::string_view(counts->GetDriver()->GetDescription()) == "PNG";
-  if (ParseNumber(FromUtf8(ItemOf(picture, "RawValueMedian", "FLIR")), median) &&
-      ParseNumber(FromUtf8(ItemOf(picture, "RawValueRange", "FLIR")), range)) {
+  if (ParseNumber(FromUtf8(TextOfItem(picture, "RawValueMedian", "FLIR")), median) &&
+      ParseNumber(FromUtf8(TextOfItem(picture, "RawValueRange", "FLIR")), range)) {
     std::int64_t asStored = 0, asSwapped = 0;  // pixels in the range that the camera has noted
     for (std::int64_t i = 0; i < block->Count(); ++i) {
       asStored += std::fabs(pixels[i] - median) <= range;

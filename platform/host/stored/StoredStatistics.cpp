@@ -4,6 +4,7 @@
 
 #include <gdal_pam.h>
 
+#include "platform/host/gdal/Items.h"
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/host/stored/HandlePool.h"
 #include "platform/host/stored/SideFile.h"
@@ -43,9 +44,8 @@ bool ReadRange(GDALRasterBand& band, BandStatistics& out) {
 
 // Empty when one of them is no number: the others would stand in the wrong places.
 std::vector<double> ReadCovariances(GDALRasterBand& band) {
-  const char* text = band.GetMetadataItem(covariancesItem);
   std::vector<double> row;
-  for (const String& item : Split(FromUtf8(text ? text : ""), u", "))
+  for (const String& item : Split(FromUtf8(TextOfItem(band, covariancesItem)), u", "))
     if (!ParseNumber(item, row.emplace_back())) return {};
   return row;
 }

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/Items.h"
 #include "platform/runtime/UsableMemory.h"
 
 namespace tovi {
@@ -22,11 +23,6 @@ constexpr std::size_t sequentialBytes = std::size_t{32} << 20;
 
 // What the strips of all files may take together.
 std::size_t MemoryLimit() { return static_cast<std::size_t>(UsableMemory() / 4); }
-
-std::string_view StructureItem(GDALDataset& dataset, const char* name) {
-  const char* text = dataset.GetMetadataItem(name, "IMAGE_STRUCTURE");
-  return text ? text : "";
-}
 
 // Neighbouring strips of some bands, band after band. The pixels never change once they are there.
 struct Slab {
@@ -224,7 +220,7 @@ CPLErr StripStream::Read(const StripWindow& window) {
 
 std::unique_ptr<StripReader> StripReader::For(GDALDataset& dataset, const HandlePool& handles) {
   const std::string_view driver = dataset.GetDriverName();
-  const bool isCompressedTiff = driver == "GTiff" && !StructureItem(dataset, "COMPRESSION").empty();
+  const bool isCompressedTiff = driver == "GTiff" && !TextOfItem(dataset, "COMPRESSION", "IMAGE_STRUCTURE").empty();
   if (!isCompressedTiff && driver != "PNG" && driver != "JPEG") return nullptr;
   int blockColumns = 0, blockRows = 0;  // in these formats all bands have the same blocks and type
   dataset.GetRasterBand(1)->GetBlockSize(&blockColumns, &blockRows);
@@ -238,7 +234,7 @@ StripReader::StripReader(GDALDataset& dataset, const HandlePool& handles) : m_ha
   m_layout.rows = dataset.GetRasterYSize();
   m_layout.bandCount = dataset.GetRasterCount();
   m_layout.type = band.GetRasterDataType();
-  m_layout.bandsLieApart = StructureItem(dataset, "INTERLEAVE") == "BAND";
+  m_layout.bandsLieApart = TextOfItem(dataset, "INTERLEAVE", "IMAGE_STRUCTURE") == "BAND";
   // GDAL shows a file in one strip as single rows, but knows no place in the file for the last one.
   const int lastStrip = (m_layout.rows - 1) / m_layout.stripRows;
   m_layout.isSequential = lastStrip == 0 || !band.GetMetadataItem(CPLSPrintf("BLOCK_OFFSET_0_%d", lastStrip), "TIFF");
