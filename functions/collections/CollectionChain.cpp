@@ -195,17 +195,23 @@ std::int32_t FullestSlice(const CollectionPlan& plan) {
   if (!plan.output) return noSlice;
   if (!plan.templates.aggregation) return 0;
   const ComPtr<MultidimensionalInfo> sources = (plan.mapped ? plan.mapped : plan.collection)->Slices();
-  std::vector<std::size_t> counts;
-  for (const ItemGroup& group : plan.groups) counts.push_back(group.identifiers.size());
-  for (const Slice& slice : plan.slices) {
-    if (!sources || !plan.groups.empty()) break;
-    const SliceSelection joined = MatchSlices(sources->cube, plan.output->DefinitionOf(slice));
-    std::size_t& count = counts.emplace_back(static_cast<std::size_t>(joined.RasterCount()));
-    if (plan.stacks.CountHidden() == 0) continue;
-    for (const Slice& each : joined.Slices())
-      count += std::max<std::size_t>(plan.stacks.Of(sources->cube, each).size(), 1) - 1;
+  std::size_t fullest = 0, most = 0;
+  const auto count = [&](std::size_t slice, std::size_t rasters) {
+    if (rasters > most) fullest = slice, most = rasters;
+  };
+  for (const ItemGroup& group : plan.groups)
+    count(static_cast<std::size_t>(&group - plan.groups.data()), group.identifiers.size());
+  // Counting takes a look at the whole series each time, so long ones tell by some of their slices.
+  const std::size_t step = 1 + plan.slices.size() / 200;
+  for (std::size_t slice = 0; sources && plan.groups.empty() && slice < plan.slices.size(); slice += step) {
+    const SliceSelection joined = MatchSlices(sources->cube, plan.output->DefinitionOf(plan.slices[slice]));
+    auto rasters = static_cast<std::size_t>(joined.RasterCount());
+    if (plan.stacks.CountHidden() > 0)
+      for (const Slice& each : joined.Slices())
+        rasters += std::max<std::size_t>(plan.stacks.Of(sources->cube, each).size(), 1) - 1;
+    count(slice, rasters);
   }
-  return static_cast<std::int32_t>(std::ranges::max_element(counts) - counts.begin());
+  return static_cast<std::int32_t>(fullest);
 }
 
 HRESULT MakeSlice(const CollectionPlan& plan, std::int32_t slice, IUnknown* arguments, ComPtr<Raster>& out,
