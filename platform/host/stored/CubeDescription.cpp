@@ -722,13 +722,12 @@ class Describer {
     if (!IsOneOf(dimensions[axis]->GetName(), {u"expver", u"version"})) return false;
     std::vector<GUInt64> start(dimensions.size());
     std::vector<std::size_t> count(dimensions.size(), 1);
-    std::vector<GInt64> step(dimensions.size(), 1);
     GUInt64 times = 1;
     for (std::size_t i = 0; i < dimensions.size(); ++i) {
       const GUInt64 size = dimensions[i]->GetSize();
       if (i == map.x || i == map.y) count[i] = static_cast<std::size_t>(i == map.x ? size : std::min(size, mostRows));
       else if (i != axis) times *= size;
-      if (i == map.y) step[i] = static_cast<GInt64>(size / count[i]);
+      if (i == map.y) start[i] = (size - count[i]) / 2;  // land is more likely there than at the border
     }
     std::vector<double> numbers(count[map.x] * (map.y < count.size() ? count[map.y] : 1));
     const auto isThere = [&](double number) {
@@ -743,7 +742,7 @@ class Describer {
       }
       int versions = 0;
       for (start[axis] = 0; start[axis] < dimensions[axis]->GetSize(); ++start[axis]) {
-        if (!source.Read(start.data(), count.data(), step.data(), nullptr, GDALExtendedDataType::Create(GDT_Float64),
+        if (!source.Read(start.data(), count.data(), nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64),
                          numbers.data()))
           return false;
         versions += std::ranges::any_of(numbers, isThere);
