@@ -113,7 +113,8 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
     if (wanted.slice || (name.empty() ? !file->Array(i).longitudes.empty() : isNamed)) chosen = i;
   }
   if (chosen == variables.size())
-    return name.empty() ? binding.Refuse(Args::Raster, E_GEOLOCATION)
+    return name.empty() ? binding.Refuse(Args::Raster, E_GEOLOCATION,
+                                         u"Longitudes and latitudes must be in the same file; ncks -A adds them.")
                         : binding.Refuse(Args::VariableName, E_SWATH_OPEN, u"The file has no variable " + name + u".");
   const bool hasSlices = variables[chosen].SliceCount() > 1 && !wanted.slice;
   if (hasSlices) {  // which belong to this variable alone
