@@ -127,6 +127,13 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     return binding.Refuse(problem.isOfClause ? Args::WhereClause : Args::Catalog, result, problem.text);
   if (!layout.IsComplete())
     return binding.Refuse(Args::Catalog, E_ITEM_OPEN, u"None of the first items can be opened.");
+  const auto liesElsewhere = [&](const ComPtr<Raster>& item) {
+    return DifferInPlace(item->view.grid.reference, layout.grid.reference);
+  };
+  if (!IsValidSpatialReference(CatalogReference()) && std::ranges::any_of(layout.samples, liesElsewhere))
+    binding.Warn(
+        u"Its rasters have several references, its footprints none, so some may be missing. gdaltindex -t_srs "
+        u"EPSG:4326 places all.");
   const bool isGiven = Args::Boundary.IsGiven(binding.arguments);
   const Variant boundary = isGiven ? Args::Boundary.Value(binding.arguments) : Variant(memory.boundary);
   if (const HRESULT result = PutBoundary(boundary, *settings, layout); Failed(result))

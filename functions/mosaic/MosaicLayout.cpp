@@ -291,8 +291,10 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
   const PointPair finest = std::exchange(out.finerCell, {});
   if (out.sample && !isStated) {
     const Grid& grid = out.sample->view.grid;
+    const auto referenceOf = [](const ComPtr<Raster>& item) { return item->view.grid.reference; };
+    const auto placed = std::ranges::find_if(out.samples, IsValidSpatialReference, referenceOf);
     if (out.grid.reference) out.sharesReference = IsSameSpatialReference(out.grid.reference, grid.reference);
-    else out.grid.reference = grid.reference ? grid.reference : MakeUnknownReference();
+    else out.grid.reference = placed == out.samples.end() ? MakeUnknownReference() : referenceOf(*placed);
     // The writer of a file takes the number only where no pixel has it.
     if (IsEmpty(out.noData)) out.noData = out.sample->view.noData;
     if (!(cell.x > 0 && cell.y > 0)) {

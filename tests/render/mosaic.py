@@ -562,10 +562,14 @@ def check_images_without_a_place():
     photos = [f"{FOLDER}/photo{i}.png" for i in range(2)]
     for photo in photos:
         gdal.Translate(photo, gdal_array.OpenArray(np.full((4, 4), 9, "u1")), format="PNG")
-    for function in "MosaicRasters", "MergeRasters":
-        out, _ = render(function, "joined.tif", f"Rasters={json.dumps([lost, placed])}")
+    catalog = index("lost.gpkg", ["lost.tif", "beside.tif"])
+    for function in "Mosaic", "MosaicRasters", "MergeRasters":
+        out, _ = render(function, "joined.tif", f"Catalog={catalog}" if function == "Mosaic" else
+                        f"Rasters={json.dumps([lost, placed])}")
         assert (out == np.repeat([[1, 2]], 4, 1)).all() and out.shape == (4, 8), function
         assert gdal.Open(f"{FOLDER}/joined.tif").GetSpatialRef().GetAuthorityCode(None) == "32633", function
+        if function == "Mosaic":
+            continue
         done = subprocess.run([sys.argv[1], function, f"Rasters={json.dumps(photos)}", "-o", f"{FOLDER}/photos.tif"],
                               capture_output=True, text=True)
         assert "one hides the others" in done.stderr, done.stderr
