@@ -145,6 +145,7 @@ void Report(Finding finding) {
       {Finding::LostColours, "The file does not keep these colours. ColormapToRGB makes a picture in them."},
       {Finding::LostBands, "A picture shows three bands, or one. ExtractBand chooses them; a .tif file holds all."},
       {Finding::LostNames, "The file does not keep the names of its classes. A .tif file does."},
+      {Finding::SeemsOpacity, "Other programs take the last band for opacity. A .tif file tells them what it is."},
       {Finding::LostOpacity, "The file keeps no opacity, so that transparent parts are opaque. A .png file does."},
       {Finding::LostScale,
        "The file does not keep the scale of its packed numbers. Reflectance with Albedo=true unpacks them first, also heights."},

@@ -320,12 +320,13 @@ def check_warnings():
                        creationOptions=["PHOTOMETRIC=RGB", "ALPHA=YES"])
     glass = "[[0, 250, 10, 20, 128], [255, 30, 240, 40, 255]]"
     render("Colormap", "glass.img", "Raster=" + write("two.tif", np.where(slope > 99, slope | 255, 0)), f"Colormap={glass}")
-    for name, ending, expected in (("clear.tif", "jpg", True), ("clear.tif", "bmp", True), ("clear.tif", "png", False),
-                                   ("opaque.tif", "jpg", False), ("glass.img", "tif", True), ("glass.img", "gif", True),
-                                   ("glass.img", "png", False), ("glass.img", "img", False)):
+    for name, ending, expected in (("clear.tif", "jpg", ".png"), ("clear.tif", "bmp", ".png"), ("clear.tif", "png", ""),
+                                   ("opaque.tif", "jpg", ""), ("glass.img", "tif", ".png"), ("glass.img", "gif", ".png"),
+                                   ("glass.img", "png", ""), ("glass.img", "img", ""), ("clear.tif", "mrf", ""),
+                                   ("pair.tif", "mrf", "last band")):
         done = subprocess.run([sys.argv[1], "Identity", f"Raster={FOLDER}/{name}", "-o", f"{FOLDER}/seen.{ending}"],
                               capture_output=True, text=True)
-        assert (".png" in done.stderr) == bool(done.stderr) == expected, (name, ending, done.stderr)
+        assert expected in done.stderr and bool(expected) == bool(done.stderr), (name, ending, done.stderr)
     window = "--window", "5", "5", "9", "9"
     alike, lists = f'Rasters=["{FOLDER}/classes.tif"]', f'Rasters=["{FOLDER}/classes.tif", "{FOLDER}/others.tif"]'
     for expected, *arguments in (("no valid pixel", "Identity", f"Raster={empty}"),

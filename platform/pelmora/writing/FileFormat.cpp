@@ -62,7 +62,7 @@ bool FileFormat::TakesSignedBytes() const {
 }
 
 bool FileFormat::KeepsColours(rstPixelType type) const {
-  return IsPicture() ? IsReal(type) : type <= rstU8 || (type == rstU16 && !Is("MRF"));
+  return IsPicture() ? IsReal(type) : type <= rstU8 || type == rstU16;
 }
 
 StorageOptions::StorageOptions(const Raster& raster, rstPixelType type, const FileFormat& format, bool hasColormap,

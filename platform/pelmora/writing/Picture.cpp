@@ -56,16 +56,6 @@ bool IsShaded(const BandOf& band) {
   return range && range->low >= 0 && range->high - range->low >= fewestGreys;
 }
 
-ComPtr<IRasterColormap> GreysBetween(PixelRange shades) {
-  std::vector<ColourEntry> greys;
-  for (int code = 0; code <= 255; ++code) {
-    const double share = std::clamp((code - shades.low) / (shades.high - shades.low), 0.0, 1.0);
-    const auto grey = static_cast<std::uint32_t>(std::lround(255 * share));
-    greys.push_back(MakeEntry(grey, grey, grey));
-  }
-  return MakeColormap(std::move(greys));
-}
-
 ComPtr<PixelBlock> InColours(const PixelBlock& codes, const ColourTable& table, std::int32_t bands) {
   auto out = PixelBlock::Create(codes.Width(), codes.Height(), bands, rstU8);
   const std::vector<ColourEntry> colours = ColoursOf(codes, table);
@@ -90,24 +80,25 @@ std::vector<std::int32_t> Picture::BandsOf(const Raster& raster, const FileForma
   return bands;
 }
 
-Picture::Picture(const Raster& raster, const FileFormat& format, ComPtr<IRasterColormap> colormap, bool hasChosenType)
+Picture::Picture(const Raster& raster, const FileFormat& format, IRasterColormap* colormap, bool hasChosenType)
     : m_format(format),
-      m_colormap(std::move(colormap)),
       m_stated(StatedShades(raster, 0)),
       m_colours(raster.BandCount() >= 3 ? 3 : 1),
       m_hasOpacity(raster.BandCount() > m_colours),
-      m_holdsClasses(!m_colormap && HoldsClasses(raster)),
+      m_holdsClasses(!colormap && HoldsClasses(raster)),
       m_isShaded(std::ranges::all_of(raster.view.bands, IsShaded)) {
+  if (colormap) m_colourTable.emplace(*colormap);
   for (std::int32_t band = 0; band < m_colours; ++band) {
     m_fall.push_back(PackingToUndo(raster, band).value_or(Packing()).scale < 0);
     // Colours keep their balance only when all bands are shown alike.
     if (m_fall.back() || StatedShades(raster, band) != m_stated) m_stated.reset();
   }
   if (hasChosenType && format.Is("PNG") && raster.view.pixelType == rstU16) m_stated = ofWords;
+  if (m_holdsClasses) m_stated.reset();
 }
 
 PixelRange Picture::ShadesOf(std::int32_t band, const std::vector<Tally>& tallies) const {
-  if (m_stated && !m_holdsClasses) return *m_stated;
+  if (m_stated) return *m_stated;
   const PixelRange own = tallies[static_cast<std::size_t>(band)].Range();
   PixelRange shades = own, all = own;
   for (const Tally& other : std::span(tallies).first(static_cast<std::size_t>(m_colours))) {
@@ -127,26 +118,25 @@ void Picture::Show(WrittenPixels& pixels) {
   const rstPixelType type = pixels.File().Type();
   m_shades.clear();
   for (std::int32_t band = 0; band < m_colours; ++band) m_shades.push_back(ShadesOf(band, pixels.Counts().Tallies()));
-  if (m_holdsClasses && type <= rstU8) m_colormap = GreysBetween(m_shades.front());
   // Codes keep their numbers in a table. One that no valid pixel has stands for the invalid ones.
   const bool isGif = m_format.Is("GIF"), knowsTables = isGif || m_format.Is("PNG") || m_format.Is("BMP");
-  m_hasTable = knowsTables && m_colormap && type <= rstU8 && pixels.Settle(true) && !gaps.HasMask();
+  const bool holdsCodes = (m_colourTable || m_holdsClasses) && type <= rstU8;
+  m_hasTable = holdsCodes && knowsTables && pixels.Settle(true) && !gaps.HasMask();
   if (gaps.AnyInvalid() && (m_hasTable || isGif)) m_clear = m_hasTable ? gaps.Number() : 0;
   if (m_hasTable) return;
 
-  if (m_format.Is("PNG") && !m_colormap && type == rstU16 && m_shades.front() == ofWords) m_type = rstU16;
+  if (m_format.Is("PNG") && !m_colourTable && type == rstU16 && m_shades.front() == ofWords) m_type = rstU16;
   const bool hasGrey = !m_format.Is("WEBP") && !m_format.IsPictureOfMap();  // beside opacity
-  const std::int32_t shown = m_colours == 3 || m_colormap || !hasGrey ? 3 : 1;
+  const std::int32_t shown = m_colours == 3 || m_colourTable || !hasGrey ? 3 : 1;
   if (isGif && (shown == 3 || m_hasOpacity))
     throw ResultError(ChainError(E_NOTIMPL, FromUtf8(pixels.File().Target().filename().string()), {},
                                  u"The format has no room for these colours. A file with the extension png does."));
   m_hasAlpha = m_format.HasAlpha() && (m_hasOpacity || gaps.AnyInvalid() || !pixels.AreOpaque());
   const std::int32_t bands = shown + (m_hasAlpha ? 1 : 0);
   const bool isSame = type == m_type && m_stated && *m_stated == QueryMinMax(m_type);
-  if (isSame && !m_colormap && !gaps.AnyInvalid() && bands == pixels.File()->GetRasterCount()) return;
-  const auto table = m_colormap ? std::optional<ColourTable>(*m_colormap) : std::nullopt;
+  if (isSame && !m_colourTable && !gaps.AnyInvalid() && bands == pixels.File()->GetRasterCount()) return;
   pixels.Replace(bands, m_type, [&](const PixelBlock& block) {
-    return table ? InColours(block, *table, bands) : InShades(block, bands);
+    return m_colourTable ? InColours(block, *m_colourTable, bands) : InShades(block, bands);
   });
 }
 
@@ -193,15 +183,20 @@ std::vector<Finding> Picture::LossesOf(const WrittenPixels& pixels) const {
 void Picture::Write(WrittenPixels& pixels, const std::filesystem::path& file) const {
   PlainPixels& plain = pixels.File();
   if (m_hasTable) {  // TIFF has no transparent ones
-    const ColourTable table(*m_colormap);
+    const auto [low, high] = m_shades.front();
     std::vector<ColourEntry> colours;
-    for (int code = 0; code <= 255; ++code) colours.push_back(m_clear == code ? noColour : table.At(code));
+    for (int code = 0; code <= 255; ++code) {
+      const auto grey =
+          static_cast<std::uint32_t>(std::lround(255 * std::clamp((code - low) / (high - low), 0.0, 1.0)));
+      const ColourEntry colour = m_colourTable ? m_colourTable->At(code) : MakeEntry(grey, grey, grey);
+      colours.push_back(m_clear == code ? noColour : colour);
+    }
     WriteColormap(*MakeColormap(std::move(colours)), *plain->GetRasterBand(1));
   }
   Translation translation(m_format, {});
   // The usual tiles are JPEG, which blurs the edges of classes and shows gaps in black.
   if (m_format.Is("KMLSUPEROVERLAY"))
-    translation.Add({"-co", m_colormap || m_holdsClasses ? "FORMAT=PNG" : "FORMAT=AUTO"});
+    translation.Add({"-co", m_colourTable || m_holdsClasses ? "FORMAT=PNG" : "FORMAT=AUTO"});
   if (m_hasAlpha) translation.Add({CPLSPrintf("-colorinterp_%d", plain->GetRasterCount()), "alpha"});
   translation.Add({"-mask", "none", "-a_nodata", m_clear ? CPLSPrintf("%.0f", *m_clear) : "none"});
   // A picture is one file, without a side file that tells its place on the map.

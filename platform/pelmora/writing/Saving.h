@@ -13,15 +13,16 @@ enum class Compression { None, Lossless, Jpeg };
 
 // What the one who saves may want to hear.
 enum class Finding {
-  NoPixels,     // all are invalid
-  NoColours,    // the colormap has none for many of the valid ones, which a picture leaves out
-  LostColours,  // the file has no place for the colormap
-  SharedMask,   // pixels that were invalid in some bands only have become invalid in all of the file
-  LostBands,    // a picture shows the first three, or one
-  LostNames,    // of classes
-  LostOpacity,  // of bands or colours
-  LostScale,    // the file does not tell what its packed numbers stand for
-  MovedPixels,  // valid pixels had the number that stands for invalid ones, and got the next one
+  NoPixels,      // all are invalid
+  NoColours,     // the colormap has none for many of the valid ones, which a picture leaves out
+  LostColours,   // the file has no place for the colormap
+  SharedMask,    // pixels that were invalid in some bands only have become invalid in all of the file
+  LostBands,     // a picture shows the first three, or one
+  LostNames,     // of classes
+  LostOpacity,   // of bands or colours
+  SeemsOpacity,  // readers take the last band for it
+  LostScale,     // the file does not tell what its packed numbers stand for
+  MovedPixels,   // valid pixels had the number that stands for invalid ones, and got the next one
 };
 
 struct SaveOptions {
