@@ -133,8 +133,7 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   const HRESULT found = OpenCache(m_input.raster);
   if (Failed(found)) return binding.Refuse(Args::CacheLocation, found);
   m_isCached = found == S_OK && !IsOfOtherSource(*m_input.raster);
-  if (!m_isCached)
-    if (const HRESULT result = OpenSource(m_input.raster); Failed(result)) return binding.Refuse(Args::Raster, result);
+  if (!m_isCached) RETURN_IF_FAILED(binding.Check(Args::Raster, OpenSource(m_input.raster)));
   record.name = m_name;
   record.key = m_isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
   record.isLoaded = false;

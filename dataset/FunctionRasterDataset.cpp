@@ -34,13 +34,11 @@ bool NeedsNoDataMask(ComPtr<IRasterFunction> function, IRasterInfo3* stated) {
 // Datasets whose functions are being bound on this thread, one for the other.
 thread_local int bindings = 0;
 thread_local std::set<ComPtr<IUnknown>> ruled;  // arguments that have got both slice rules of a dataset above
-struct BindingScope {
+struct BindingScope : NotCopied {
   BindingScope() noexcept { ++bindings; }
   ~BindingScope() {
     if (--bindings == 0) ruled.clear();
   }
-  BindingScope(const BindingScope&) = delete;
-  BindingScope& operator=(const BindingScope&) = delete;
 };
 
 }  // namespace

@@ -196,6 +196,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
   // When the function computes only the series of all slices: picks those that the raster shows.
   HRESULT ReadSlices(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
+  HRESULT TellCancelled() const;
   HRESULT ReadComputed(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
   // Puts a view on cells that it shares with those of other windows, and tells where its first one is then.
   CellOffset ShareCells(RasterView& view) const;

@@ -4,7 +4,6 @@
 #include <set>
 
 #include "dataset/FunctionRasterDataset.h"
-#include "module/ErrorInformation.h"
 #include "platform/host/documents/Array.h"
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -237,9 +236,22 @@ HRESULT FunctionRasterDataset::ReadSlices(std::int64_t column, std::int64_t row,
       [&](std::int64_t left, std::int64_t top, PixelBlock& series) { return ReadComputed(left, top, *whole, series); });
 }
 
+// Hosts show it.
+HRESULT FunctionRasterDataset::TellCancelled() const {
+  ComPtr<ICreateErrorInfo> error;
+  if (Failed(CreateErrorInfo(&error))) return E_CANCELLED;
+  error->SetGUID("7ACA3D01-0629-11D2-8D24-0000F8780535"_guid);
+  error->SetHelpFile(ErrorHelpFile());
+  error->SetHelpContext(0);
+  error->SetDescription(RasterErrorMessage(E_CANCELLED));
+  error->SetSource(ErrorSource());
+  if (const auto info = error.Query<IErrorInfo>()) SetErrorInfo(info);
+  return E_CANCELLED;
+}
+
 HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t row, const Raster& raster,
                                             PixelBlock& block) {
-  if (IsCancelled()) return RaiseErrorInfo(*this, 0, RasterErrorMessage(E_CANCELLED));
+  if (IsCancelled()) return TellCancelled();
   const auto isLost = [&](const BandOf& band) { return band.dataset.Get() == this && band.index >= m_about.bandCount; };
   if (std::ranges::any_of(raster.view.bands, isLost))
     return ChainError(E_BAND_MISSING, m_about.path, {}, u"The dataset has fewer bands than when the raster was made.");

@@ -27,14 +27,12 @@ constexpr int mostLookups = 100;
 thread_local int lookups = 0;
 
 // The templates that this thread binds, one inside the other.
-class Binds {
+class Binds : NotCopied {
  public:
   explicit Binds(const RasterFunctionTemplate& bound) : isCycle(std::ranges::count(s_bound, &bound) > 0) {
     s_bound.push_back(&bound);
   }
   ~Binds() { s_bound.pop_back(); }
-  Binds(const Binds&) = delete;
-  Binds& operator=(const Binds&) = delete;
   const bool isCycle;
 
  private:

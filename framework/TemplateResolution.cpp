@@ -21,14 +21,12 @@ void TakeMultidimensionalSettings(IRasterFunctionArguments& arguments, IUnknown*
 }
 
 // Lives while arguments are resolved. Those of a template that stands in several places are resolved for the first.
-class Resolution {
+class Resolution : NotCopied {
  public:
   Resolution() noexcept { ++s_depth; }
   ~Resolution() {
     if (--s_depth == 0) s_begun.clear();
   }
-  Resolution(const Resolution&) = delete;
-  Resolution& operator=(const Resolution&) = delete;
 
   bool IsFirstOf(IUnknown* arguments, IUnknown* source) const {
     return s_begun.emplace(Query<IUnknown>(arguments), Query<IUnknown>(source)).second;

@@ -11,10 +11,8 @@ namespace tovi {
 
 // A constant of this type puts its class into the object map when the library is loaded. Two classes with the same
 // identifier or name keep the library from being loaded.
-struct ObjectMapEntry {
+struct ObjectMapEntry : NotCopied {
   explicit ObjectMapEntry(const Class& described, const GUID& ofCategory = {});
-  ObjectMapEntry(const ObjectMapEntry&) = delete;
-  ObjectMapEntry& operator=(const ObjectMapEntry&) = delete;
 
   Class row;
   GUID category;  // CATID_RasterFunction for a function that hosts offer to their users; else none

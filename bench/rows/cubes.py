@@ -5,6 +5,15 @@ import numpy as np
 from common import TRANSLATE, Row, data
 
 
+def add_axes(file, *axes):
+    """Each with its name, its values and their unit."""
+    for name, values, unit in axes:
+        file.createDimension(name, len(values))
+        coordinates = file.createVariable(name, "f8", (name,))
+        coordinates.units = unit
+        coordinates[:] = values
+
+
 @data("cube.nc")
 def months(path):
     """240 months of 1000 x 1000 cells: 960 MB."""
@@ -12,12 +21,8 @@ def months(path):
 
     random = np.random.default_rng(1)
     with netCDF4.Dataset(path, "w") as file:
-        for name, values, unit in (("time", np.arange(240) * 30.5, "days since 2000-01-01"),
-                                   ("y", np.arange(1000)[::-1] * 10.0, "m"), ("x", np.arange(1000) * 10.0, "m")):
-            file.createDimension(name, len(values))
-            coordinates = file.createVariable(name, "f8", (name,))
-            coordinates.units = unit
-            coordinates[:] = values
+        add_axes(file, ("time", np.arange(240) * 30.5, "days since 2000-01-01"),
+                 ("y", np.arange(1000)[::-1] * 10.0, "m"), ("x", np.arange(1000) * 10.0, "m"))
         cube = file.createVariable("rain", "f4", ("time", "y", "x"))
         for month in range(240):
             cube[month] = random.random((1000, 1000), dtype="f4")
@@ -30,13 +35,9 @@ def days_in_large_chunks(path):
 
     random = np.random.default_rng(2)
     with netCDF4.Dataset(path, "w") as file:
-        for name, values, unit in (("time", np.arange(365), "days since 2001-01-01"),
-                                   ("lat", 50 - np.arange(800) / 100, "degrees_north"),
-                                   ("lon", 10 + np.arange(800) / 100, "degrees_east")):
-            file.createDimension(name, len(values))
-            coordinates = file.createVariable(name, "f8", (name,))
-            coordinates.units = unit
-            coordinates[:] = values
+        add_axes(file, ("time", np.arange(365), "days since 2001-01-01"),
+                 ("lat", 50 - np.arange(800) / 100, "degrees_north"),
+                 ("lon", 10 + np.arange(800) / 100, "degrees_east"))
         heat = file.createVariable("heat", "f4", ("time", "lat", "lon"), zlib=True, complevel=1, chunksizes=(365, 200, 200))
         for row in range(0, 800, 200):
             heat[:, row:row + 200] = np.round(random.normal(280, 5, (365, 200, 800)), 1)
@@ -47,12 +48,8 @@ def series(path, times, latitudes, width):
     import netCDF4
 
     with netCDF4.Dataset(path, "w") as file:
-        for name, values, unit in (("time", *times), ("lat", latitudes, "degrees_north"),
-                                   ("lon", np.arange(width) * 360 / width, "degrees_east")):
-            file.createDimension(name, len(values))
-            coordinates = file.createVariable(name, "f8", (name,))
-            coordinates.units = unit
-            coordinates[:] = values
+        add_axes(file, ("time", *times), ("lat", latitudes, "degrees_north"),
+                 ("lon", np.arange(width) * 360 / width, "degrees_east"))
         heat = file.createVariable("heat", "f4", ("time", "lat", "lon"))
         heat[:] = np.random.default_rng(1).random(heat.shape, dtype="f4")
 

@@ -37,8 +37,7 @@ class DodgingFunction final : public RasterFunction {
  private:
   HRESULT MakeOwnEngine(const Binding& binding) {
     ComPtr<ITable> table;
-    if (const HRESULT result = OpenTable(Args::Table.Value(binding.arguments), table); Failed(result))
-      return binding.Refuse(Args::Table, result);
+    RETURN_IF_FAILED(binding.Check(Args::Table, OpenTable(Args::Table.Value(binding.arguments), table)));
     m_engine = Create<IDodgingEngine>(CLSID_DodgingEngine);
     m_engine->put_Option(VARIANT_TRUE);
     const HRESULT result = m_engine->Initialize(table, m_input.PixelType(), m_input.BandCount());

@@ -89,8 +89,8 @@ HRESULT ExtractBandFunction::ChooseBands(const Binding& binding, std::optional<I
                     .action = Args::MissingBandAction(arguments)};
     if (byName) query.names = NamesIn(*m_input.raster, Args::BandNames(arguments));
     if (byWavelength) query.wavelengths = Args::BandWavelengths(arguments);
-    if (const HRESULT result = ComputeBandIndexes(*m_input.raster, query, wanted.emplace()); Failed(result))
-      return binding.Refuse(byName ? Args::BandNames.name : Args::BandWavelengths.name, result);
+    RETURN_IF_FAILED(binding.Check(byName ? Args::BandNames.name : Args::BandWavelengths.name,
+                                   ComputeBandIndexes(*m_input.raster, query, wanted.emplace())));
     WarnOfNearestBands(binding, *m_input.raster, query, *wanted);
   }
   Log(ofMethod + (wanted ? ", band IDs after computeBandIndexes, count = " + std::to_string(wanted->size())
@@ -112,6 +112,7 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
     std::iota(bands.begin(), bands.end(), 0);
   }
   bool isTold = false;
+  const std::int32_t first = Args::BandIDs.Value(binding.arguments).vt == VT_BSTR ? 1 : 0;
   for (std::int32_t& band : bands) {
     if (band >= 0 && band < count) {
       Log("add source index = " + std::to_string(band));

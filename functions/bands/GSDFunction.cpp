@@ -61,8 +61,7 @@ HRESULT PutTerrain(const Binding& binding, const Grid& image, IElevationSettings
     if (!elevation->view.Dataset()) return binding.Refuse(Args::DEM, E_INVALIDARG);
   }
   const bool isAboveSea = AreHeightsAboveSea(binding, Args::CorrectGeoid, elevation.Get(), image);
-  if (const HRESULT result = terrain.put_CorrectGeoid(ToVariantBool(isAboveSea)); Failed(result))
-    return binding.Refuse(Args::CorrectGeoid, result);
+  RETURN_IF_FAILED(binding.Check(Args::CorrectGeoid, terrain.put_CorrectGeoid(ToVariantBool(isAboveSea))));
   RETURN_IF_FAILED(TakeMetres(binding, Args::DEM, elevation));
   RETURN_IF_FAILED(terrain.put_ElevationRaster(elevation));
   if (const auto factor = Args::ZFactor.IfGiven(arguments)) RETURN_IF_FAILED(terrain.put_ZFactor(*factor));

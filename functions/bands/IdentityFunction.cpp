@@ -43,8 +43,7 @@ class IdentityFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true}));
     auto dimensions = ObjectOf<IMultidimensionalInfo>(Args::MultidimensionalInfo(binding.arguments));
     if (ComPtr<MultidimensionalInfo> ofItems; !dimensions && !m_input.raster->Slices()) {
-      if (const HRESULT result = DescribeItems(m_input.raster, ofItems); Failed(result))
-        return binding.Refuse(Args::Raster, result);
+      RETURN_IF_FAILED(binding.Check(Args::Raster, DescribeItems(m_input.raster, ofItems)));
       dimensions = ofItems;
     }
     return dimensions ? binding.info->put_MdInfo(dimensions) : S_OK;

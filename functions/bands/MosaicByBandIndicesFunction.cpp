@@ -55,8 +55,7 @@ HRESULT OpenItems(const Binding& binding, std::vector<Input>& inputs) {
   const auto catalog = only->view.Dataset() ? Query<IImageCatalog>(only->view.Dataset()->Identity()) : nullptr;
   if (!catalog) return S_OK;
   ComPtr<IVariantArray> items;
-  if (const HRESULT result = catalog->GetFieldValues(nullptr, u"Raster", -1, &items); Failed(result))
-    return binding.Refuse(Args::Rasters, result);
+  RETURN_IF_FAILED(binding.Check(Args::Rasters, catalog->GetFieldValues(nullptr, u"Raster", -1, &items)));
   const std::vector<Variant> rasters = ElementsOf(items);
   if (rasters.empty()) return S_OK;
   inputs = std::vector<Input>(rasters.size());

@@ -106,8 +106,7 @@ HRESULT PansharpeningInputs::Describe(Binding& binding) {
   if (meetOnMap && !PansharpeningSwitches::AllowQuickOpen(binding.arguments)) {
     std::vector images{pan.raster, colour.raster};
     if (infrared.raster) images.push_back(infrared.raster);
-    if (const HRESULT result = ShareGround(images, true); Failed(result))
-      return binding.Refuse(colour.argument, result);
+    RETURN_IF_FAILED(binding.Check(colour.argument, ShareGround(images, true)));
   }
   RETURN_IF_FAILED(binding.ShareSlices({&pan, &colour, &infrared}));
   RETURN_IF_FAILED(binding.Describe(pan, {.numbers = Numbers::Measured,

@@ -192,8 +192,7 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
 
   Output output{.numbers = Numbers::Measured, .pixelType = rstF32, .bands = 1};
   output.grid = m_inputs[likeOutput].raster->view.grid;
-  if (const HRESULT result = JoinExtents(m_inputs, *output.grid); Failed(result))
-    return binding.Refuse(Args::Rasters, result);
+  RETURN_IF_FAILED(binding.Check(Args::Rasters, JoinExtents(m_inputs, *output.grid)));
   if (m_isMultidimensional) {
     CubeDimension dimension{m_definition.dimension};
     dimension.PutValues(m_values);

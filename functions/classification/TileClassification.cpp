@@ -41,12 +41,10 @@ class NetworkRunner {
   }
 
   // A network in a context of its own; calls take turns at it.
-  class Network {
+  class Network : NotCopied {
    public:
     explicit Network(const NetworkRunner& runner) : m_runner(runner) { m_runner.createContext(&m_context); }
     ~Network() { m_runner.deleteContext(&m_context); }
-    Network(const Network&) = delete;
-    Network& operator=(const Network&) = delete;
 
     Dimensions dimensions{};
     bool givesFractions = false;  // where it gives one number for each pixel: a score, and no class

@@ -80,8 +80,7 @@ class CompositeBandFunction final : public RasterFunction {
 HRESULT CompositeBandFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenList(NameOfList(binding.arguments), m_inputs));
   const std::vector<ComPtr<Raster>> rasters = ListOf(m_inputs, &Input::raster);
-  if (const HRESULT result = ShareGround(rasters); Failed(result))
-    return binding.Refuse(NameOfList(binding.arguments), result);
+  RETURN_IF_FAILED(binding.Check(NameOfList(binding.arguments), ShareGround(rasters)));
   RETURN_IF_FAILED(ShareGaps(binding, m_inputs));
   const auto ownGrids = ListOf(m_inputs, [](const Input& input) { return input.raster->view.grid; });
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.extentType = toviExtentUnion, .cellsizeType = CellsizeRule(binding)}));

@@ -4,16 +4,10 @@
 #include <limits>
 
 #include "platform/host/documents/Array.h"
+#include "platform/host/documents/TypeNames.h"
 
 namespace tovi::RasterCalculator {
 namespace {
-
-template <class I>
-ComPtr<I> CreateNamed(TextView className) {
-  ComPtr<IUnknown> object;
-  CreateByTypeName(className, object);
-  return object.Query<I>();
-}
 
 // The function of the name and an empty set of its arguments.
 HRESULT Create(const char16_t* name, ComPtr<BasicFunctionArguments>& arguments, Call& out) {

@@ -71,8 +71,7 @@ HRESULT RasterCacheFunction::Bind(Binding& binding) {
   m_nameInUse = m_name;
   ComPtr<TileCache> cache;
   if (!IsOff(m_name) && m_folder.empty()) return binding.Refuse(Args::CacheLocation, E_INVALIDARG);
-  if (const HRESULT result = SelectCache(m_name, nullptr, cache); Failed(result))
-    return binding.Refuse(Args::CacheName, result);
+  RETURN_IF_FAILED(binding.Check(Args::CacheName, SelectCache(m_name, nullptr, cache)));
   return binding.Describe(m_input, {.numbers = Numbers::All, .cells = Cells::OfReaderOnAnyMap});
 }
 

@@ -321,8 +321,7 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   values->SetProperty(defaultRasterInfoName, Variant(MakeDefaultRasterInfo(m_rasters.front().raster->view.grid)));
 
   ComPtr<BasicRasterDataset> dataset;
-  if (const HRESULT result = MakeFunctionDataset(function, values, dataset); Failed(result))
-    return binding.Refuse(Args::Expression, result);
+  RETURN_IF_FAILED(binding.Check(Args::Expression, MakeFunctionDataset(function, values, dataset)));
   RETURN_IF_FAILED(binding.Open(Args::Expression, Variant(dataset->Identity()), m_result));
   // Pixels that the expression only chooses stay as they are stored. All parts of it must read these alike.
   std::vector<const Input*> packed;

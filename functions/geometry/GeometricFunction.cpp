@@ -122,10 +122,8 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
   if (!given && Args::GeodataXform.IsGiven(binding.arguments))
     return binding.Refuse(Args::GeodataXform, E_INVALIDARG,
                           u"This is no transform, or its points do not determine it.");
-  if (const HRESULT result = CopyTransform(view.transform, own); Failed(result))
-    return binding.Refuse(Args::Raster, result);
-  if (const HRESULT result = CopyTransform(ComPtr(given), given); Failed(result))
-    return binding.Refuse(Args::GeodataXform, result);
+  RETURN_IF_FAILED(binding.Check(Args::Raster, CopyTransform(view.transform, own)));
+  RETURN_IF_FAILED(binding.Check(Args::GeodataXform, CopyTransform(ComPtr(given), given)));
   m_transform = own ? own : MakeIdentityTransform(NativeGrid().reference);
   if (!given) {
     if (const ComPtr<IGeodataXform> exact = OrbitModelOf(Dataset(), own)) {

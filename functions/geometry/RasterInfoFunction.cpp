@@ -147,15 +147,14 @@ class RasterInfoFunction final : public RasterFunction {
 
 HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& raster) {
   RasterInfoObject& owner = binding.Owner<RasterInfoObject>();
-  if (const HRESULT result = owner.Remember(raster); Failed(result)) return binding.Refuse(Args::Raster, result);
+  RETURN_IF_FAILED(binding.Check(Args::Raster, owner.Remember(raster)));
   RETURN_IF_FAILED(binding.Open(Args::Raster, Variant(static_cast<IRaster*>(raster)), m_input));
   if (m_input.BandCount() == 0) return binding.Refuse(Args::Raster, E_FAIL);
   if (!m_stated) return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
 
   RasterView& view = m_input.raster->view;
   WarnOfExample(binding, view);
-  if (const HRESULT result = m_stated->ApplyTo(view, m_overwrites); Failed(result))
-    return binding.Refuse(Args::RasterInfo, result);
+  RETURN_IF_FAILED(binding.Check(Args::RasterInfo, m_stated->ApplyTo(view, m_overwrites)));
   owner.put_InvalidDatasetProperties(owner.IsNewTransform(m_stated->transform) ? InvalidTransform : 0);
   // An image keeps its own pixels and passes its transform on, unless other cells are stated: those exist only on the
   // map. So does a raster that is merely shifted or scaled.
@@ -244,8 +243,7 @@ HRESULT RasterInfoFunction::Bind(Binding& binding) {
   m_overwrites = Overwrites(arguments);
   ComPtr<IRasterInfo3> given;
   if (Args::RasterInfo.IsGiven(arguments)) {
-    if (const HRESULT result = CopyOfRasterInfo(Args::RasterInfo.Value(arguments), given); Failed(result))
-      return binding.Refuse(Args::RasterInfo, result);
+    RETURN_IF_FAILED(binding.Check(Args::RasterInfo, CopyOfRasterInfo(Args::RasterInfo.Value(arguments), given)));
     m_stated.emplace(*given);
   }
 

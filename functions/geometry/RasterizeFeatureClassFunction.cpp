@@ -85,8 +85,7 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
 HRESULT RasterizeFeatureClassFunction::OpenFeatures(const Binding& binding) {
   ComPtr<ITable> table;
   ComPtr<IFields> fields;
-  if (const HRESULT result = OpenTable(Args::FeatureClass.Value(binding.arguments), table); Failed(result))
-    return binding.Refuse(Args::FeatureClass, result);
+  RETURN_IF_FAILED(binding.Check(Args::FeatureClass, OpenTable(Args::FeatureClass.Value(binding.arguments), table)));
   RETURN_IF_FAILED(table->get_Fields(&fields));
   m_features = table.Query<IFeatureClass>();
   m_fields = fields.Query<Fields>();

@@ -174,17 +174,14 @@ HRESULT InterpolateIrregularDataFunction::Describe(Binding& binding) {
   ComPtr<IRasterInfo3> like;
   ComPtr<IEnvelope> extent, bounds;
   ComPtr<IPnt> cell;
-  if (!IsEmpty(given))
-    if (const HRESULT result = CopyOfRasterInfo(given, like); Failed(result))
-      return binding.Refuse(Args::RasterInfo, result);
+  if (!IsEmpty(given)) RETURN_IF_FAILED(binding.Check(Args::RasterInfo, CopyOfRasterInfo(given, like)));
   if (like) like->get_Extent(&extent);
   m_isAroundPoints = CoordsOf(extent).IsEmpty();
   if (m_isAroundPoints) RETURN_IF_FAILED(m_source.FindBounds(bounds));
   if (!bounds) bounds = MakeEnvelope({}, m_source.reference);
-  if (const HRESULT result =
-          binding.Describe(like, bounds, {.numbers = Numbers::Measured, .pixelType = rstF64, .bands = 1});
-      Failed(result))
-    return binding.Refuse(Args::RasterInfo, result);
+  RETURN_IF_FAILED(
+      binding.Check(Args::RasterInfo,
+                    binding.Describe(like, bounds, {.numbers = Numbers::Measured, .pixelType = rstF64, .bands = 1})));
 
   const auto slices = ObjectOf<IUnknown>(Args::MultidimensionalInfo(binding.arguments));
   if (slices) binding.info->put_MdInfo(slices);

@@ -52,14 +52,11 @@ HRESULT QuadraticInterpolateFunction::Describe(Binding& binding) {
   const Variant given = Args::RasterInfo.Value(binding.arguments);
   ComPtr<IRasterInfo3> like;
   ComPtr<IEnvelope> extent, bounds;
-  if (!IsEmpty(given))
-    if (const HRESULT result = CopyOfRasterInfo(given, like); Failed(result))
-      return binding.Refuse(Args::RasterInfo, result);
+  if (!IsEmpty(given)) RETURN_IF_FAILED(binding.Check(Args::RasterInfo, CopyOfRasterInfo(given, like)));
   if (like) like->get_Extent(&extent);
   if (CoordsOf(extent).IsEmpty()) RETURN_IF_FAILED(m_source.FindBounds(bounds));
-  if (const HRESULT result = binding.Describe(like, bounds, {.pixelType = rstF64, .bands = quadraticBands});
-      Failed(result))
-    return binding.Refuse(Args::RasterInfo, result);
+  RETURN_IF_FAILED(
+      binding.Check(Args::RasterInfo, binding.Describe(like, bounds, {.pixelType = rstF64, .bands = quadraticBands})));
 
   Variant noData;
   binding.info->get_NoData(&noData);

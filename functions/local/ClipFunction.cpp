@@ -231,8 +231,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   if (m_clipping.raster) {
     RETURN_IF_FAILED(binding.ShareSlices({&m_input, &m_clipping}));
   } else {
-    if (const HRESULT result = typed->get_ClippingGeometry(&given); Failed(result))
-      return binding.Refuse(Args::ClippingGeometry, result);
+    RETURN_IF_FAILED(binding.Check(Args::ClippingGeometry, typed->get_ClippingGeometry(&given)));
     if (IsInOtherOrder(given.Query<IEnvelope>(), m_input.raster->view.grid))
       return binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, orderOfExtent);
     area = CollectAreas(given);
@@ -265,8 +264,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
     if (IsInOtherOrder(asked, m_input.raster->view.grid))
       return binding.Refuse(Args::Extent, E_INVALIDARG, orderOfExtent);
     WKSEnvelope cells;
-    if (const HRESULT result = CropOutput(binding, asked, cells); Failed(result))
-      return binding.Refuse(Args::Extent, result);
+    RETURN_IF_FAILED(binding.Check(Args::Extent, CropOutput(binding, asked, cells)));
     if ((!given || IsExtentAlone(binding.arguments)) && !cells.IsEmpty()) area = MakePolygon(cells, reference);
   }
 

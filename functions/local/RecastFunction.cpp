@@ -181,8 +181,7 @@ HRESULT RecastFunction::Bind(Binding& binding) {
   // Others that read the file of a chain share what was opened, so the new values go into a dataset of its own.
   ComPtr<BasicRasterDataset> own;
   if (functionDataset && !chain.function && IsFunctionDatasetFile(dataset->About().path)) {
-    if (const HRESULT result = OpenRasterDataset(dataset->About().path, own); Failed(result))
-      return binding.Refuse(Args::Raster, result);
+    RETURN_IF_FAILED(binding.Check(Args::Raster, OpenRasterDataset(dataset->About().path, own)));
     dataset = own;
     functionDataset = own.Query<IFunctionRasterDataset>();
     isRecast = GetFunctionParts(functionDataset, chain) && recasting.PutValues(functionDataset);

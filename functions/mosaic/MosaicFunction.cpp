@@ -68,11 +68,10 @@ HRESULT MosaicFunction::OpenCatalog(const Binding& binding, bool anew, ComPtr<Ba
   const bool isBare = !Args::Catalog.IsGiven(binding.arguments) && binding.arguments.Has(u"Raster");
   const Variant value = isBare ? binding.arguments.Value(u"Raster") : Args::Catalog.Value(binding.arguments);
   ComPtr<ITable> table;
-  if (const HRESULT result = OpenTable(value, table); Failed(result)) return binding.Refuse(Args::Catalog, result);
+  RETURN_IF_FAILED(binding.Check(Args::Catalog, OpenTable(value, table)));
   ComPtr<IName> name;  // a table in memory has none, and is always up to date
   if (anew && table.Query<IDataset>() && Succeeded(table.Query<IDataset>()->get_FullName(&name)))
-    if (const HRESULT result = OpenTable(Variant(name), table); Failed(result))
-      return binding.Refuse(Args::Catalog, result);
+    RETURN_IF_FAILED(binding.Check(Args::Catalog, OpenTable(Variant(name), table)));
   out = table.Query<BasicTable>();
   const HRESULT result = out ? AddOutlines(out) : E_INVALIDARG;
   return Failed(result) ? binding.Refuse(Args::Catalog, result) : S_OK;
@@ -105,10 +104,8 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   ComPtr<BasicTable> catalog;
   RETURN_IF_FAILED(OpenCatalog(binding, std::exchange(memory.reopensCatalog, false), catalog));
   m_source.items = std::make_shared<MosaicItems>(catalog, arguments);
-  if (const HRESULT result = m_source.items->OpenSeamlines(); Failed(result))
-    return binding.Refuse(Args::Seamline, result);
-  if (const HRESULT result = m_source.items->OpenDodgingTable(); Failed(result))
-    return binding.Refuse(Args::DodgingTable, result);
+  RETURN_IF_FAILED(binding.Check(Args::Seamline, m_source.items->OpenSeamlines()));
+  RETURN_IF_FAILED(binding.Check(Args::DodgingTable, m_source.items->OpenDodgingTable()));
   RETURN_IF_FAILED(CheckSettings(binding, *settings));
   ForEachSetting(
       [&](const auto& argument, auto setting) { arguments->PutValue(argument, AsArgument((*settings).*setting)); });
@@ -136,8 +133,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
         u"EPSG:4326 places all.");
   const bool isGiven = Args::Boundary.IsGiven(binding.arguments);
   const Variant boundary = isGiven ? Args::Boundary.Value(binding.arguments) : Variant(memory.boundary);
-  if (const HRESULT result = PutBoundary(boundary, *settings, layout); Failed(result))
-    return binding.Refuse(Args::Boundary, result);
+  RETURN_IF_FAILED(binding.Check(Args::Boundary, PutBoundary(boundary, *settings, layout)));
   if (layout.boundary) m_source.boundary = std::make_shared<GeometryClipFilter>(layout.boundary, toviClippingOutside);
   m_source.items->PutBandCount(layout.bandCount);
   if (!layout.isTypeStated) m_source.items->PutPixelType(layout.pixelType);

@@ -16,12 +16,10 @@ namespace tovi {
 namespace {
 
 // A catalog may hold a file whose chain leads back to the catalog. Each round reads the next on the same thread.
-class NestedRead {
+class NestedRead : NotCopied {
  public:
   NestedRead() noexcept { ++s_depth; }
   ~NestedRead() { --s_depth; }
-  NestedRead(const NestedRead&) = delete;
-  NestedRead& operator=(const NestedRead&) = delete;
   bool IsTooDeep() const { return s_depth > mostLevels; }
 
  private:

@@ -14,12 +14,10 @@ namespace tovi {
 struct IImageSystem;
 
 // How long one step of all reads took, for the raster log.
-class StepTime {
+class StepTime : NotCopied {
  public:
   explicit StepTime(const char* lead) : m_lead(lead) {}
   ~StepTime();
-  StepTime(const StepTime&) = delete;
-  StepTime& operator=(const StepTime&) = delete;
 
   template <class Step>
   auto Measure(Step&& step) {

@@ -30,66 +30,17 @@ const TimedList timedLists[] = {
 
 constexpr const char16_t* tables[] = {u"SAR_Calibration_CalibrationVectors", u"SAR_Noise_NoiseVectors"};
 
-constexpr const char16_t* ofAcquisition[] = {u"AnchorTime",
-                                             u"AntennaAzimuthElementPatternApplied",
-                                             u"AntennaAzimuthPatternApplied",
-                                             u"AntennaElevationPatternApplied",
-                                             u"ApplicationLutId",
-                                             u"AscendingNodeTime",
-                                             u"AttitudeDataFileUsed",
-                                             u"Attitudes",
-                                             u"AttitudeSource",
-                                             u"BistaticDelayCorrectionApplied",
-                                             u"ChirpSource",
-                                             u"CollectStart",
-                                             u"CycleNumber",
-                                             u"FirstLineUtcTime",
-                                             u"IncidenceAngleMidSwath",
-                                             u"InputDimensionsList",
-                                             u"LastLineUtcTime",
-                                             u"MissionDataTakeId",
-                                             u"MissionId",
-                                             u"Mode",
-                                             u"NoiseList",
-                                             u"OrbitDataFileUsed",
-                                             u"OrbitNumberStart",
-                                             u"OrbitNumberStop",
-                                             u"OrbitSource",
-                                             u"OutputPixels",
-                                             u"Pass",
-                                             u"PgSource",
-                                             u"PixelValue",
-                                             u"PlatformHeading",
-                                             u"Polarisation",
-                                             u"Polarisations",
-                                             u"ProductComposition",
-                                             u"ProductQualityIndex",
-                                             u"ProductType",
-                                             u"Projection",
-                                             u"RadarFrequency",
-                                             u"RangePixelSpacing",
-                                             u"RangeSamplingRate",
-                                             u"RangeSpreadingLossCompensationApplied",
-                                             u"RawDataAnalysisUsed",
-                                             u"ReferenceRange",
-                                             u"RelOrbitNumberStart",
-                                             u"RelOrbitNumberStop",
-                                             u"RrfSpectrum",
-                                             u"RxVariationCorrectionApplied",
-                                             u"SlantRangeTime",
-                                             u"SliceNumber",
-                                             u"Slices",
-                                             u"StartTime",
-                                             u"StopTime",
-                                             u"Swath",
-                                             u"SwathMergeList",
-                                             u"SwathProcParamsList",
-                                             u"Swaths",
-                                             u"ThermalNoiseCorrectionPerformed",
-                                             u"TimelinessCategory",
-                                             u"TopsFilterConvention",
-                                             u"Version",
-                                             u"ZeroDopMinusAcqTime"};
+constexpr TextView ofAcquisition =
+    u" AnchorTime AntennaAzimuthElementPatternApplied AntennaAzimuthPatternApplied AntennaElevationPatternApplied"
+    u" ApplicationLutId AscendingNodeTime AttitudeDataFileUsed Attitudes AttitudeSource"
+    u" BistaticDelayCorrectionApplied ChirpSource CollectStart CycleNumber FirstLineUtcTime IncidenceAngleMidSwath"
+    u" InputDimensionsList LastLineUtcTime MissionDataTakeId MissionId Mode NoiseList OrbitDataFileUsed"
+    u" OrbitNumberStart OrbitNumberStop OrbitSource OutputPixels Pass PgSource PixelValue PlatformHeading"
+    u" Polarisation Polarisations ProductComposition ProductQualityIndex ProductType Projection RadarFrequency"
+    u" RangePixelSpacing RangeSamplingRate RangeSpreadingLossCompensationApplied RawDataAnalysisUsed ReferenceRange"
+    u" RelOrbitNumberStart RelOrbitNumberStop RrfSpectrum RxVariationCorrectionApplied SlantRangeTime SliceNumber"
+    u" Slices StartTime StopTime Swath SwathMergeList SwathProcParamsList Swaths ThermalNoiseCorrectionPerformed"
+    u" TimelinessCategory TopsFilterConvention Version ZeroDopMinusAcqTime ";
 
 // Names that may continue.
 constexpr const char16_t* beginningsOfAcquisition[] = {u"SAR_SourceMetadata",
@@ -108,9 +59,9 @@ constexpr TextView productKey = u"SAR_Product_";
 TextView OwnName(TextView key) { return key.starts_with(productKey) ? key.substr(productKey.size()) : TextView(); }
 
 bool DescribesAcquisition(TextView key) {
-  const auto isName = [&](const char16_t* name) { return EqualNoCase(OwnName(key), name); };
   const auto isBeginning = [&](const char16_t* beginning) { return key.starts_with(beginning); };
-  return std::ranges::any_of(ofAcquisition, isName) || std::ranges::any_of(beginningsOfAcquisition, isBeginning);
+  return FindNoCase(ofAcquisition, u' ' + String(OwnName(key)) + u' ') >= 0 ||
+         std::ranges::any_of(beginningsOfAcquisition, isBeginning);
 }
 
 // Empty when neither a key nor the orbit tells.

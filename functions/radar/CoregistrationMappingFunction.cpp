@@ -216,8 +216,7 @@ HRESULT CoregistrationMappingFunction::RecordMapping(Binding& binding) const {
   const ComPtr<IPropertySet> settings = MakePropertySet();
   for (const auto& [name, image] : {std::pair{u"ReferenceRaster", &m_image}, {u"SecondaryRaster", &m_secondary}}) {
     String product;
-    if (const HRESULT result = RadarUtil::GetProductID(*image->raster, product); Failed(result))
-      return binding.Refuse(image->argument, result);
+    RETURN_IF_FAILED(binding.Check(image->argument, RadarUtil::GetProductID(*image->raster, product)));
     settings->SetProperty(name, Variant(product));
   }
   settings->SetProperty(u"geoid", Variant(ToVariantBool(m_isAboveSea)));

@@ -67,8 +67,7 @@ HRESULT DeburstFunction::DescribeLines(Binding& binding) {
   binding.DefineKeyProperty(u"SAR_Product_Rows", grid.rows);
 
   // Control points move to the lines that their rows have become. A sensor's model follows the new image's keys.
-  if (const HRESULT result = CopyTransform(Unwrapped(ofImage), transform); Failed(result))
-    return binding.Refuse(Args::Raster, result);
+  RETURN_IF_FAILED(binding.Check(Args::Raster, CopyTransform(Unwrapped(ofImage), transform)));
   if (const auto fitted = transform.Query<IControlPointXform>()) {
     std::vector<WKSPoint> native, map;
     std::int32_t order = 0;

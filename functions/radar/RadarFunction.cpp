@@ -45,8 +45,7 @@ HRESULT RecordInterferogram(Binding& binding, const Input& image, const Input& r
   RETURN_IF_FAILED(RadarUtil::GetFunctionName(step, name));
   for (const Input* input : {&reference, &image}) {
     String product;
-    if (const HRESULT result = RadarUtil::GetProductID(*input->raster, product); Failed(result))
-      return binding.Refuse(input->argument, result);
+    RETURN_IF_FAILED(binding.Check(input->argument, RadarUtil::GetProductID(*input->raster, product)));
     settings->SetProperty(input->argument, Variant(product));
   }
   NamePowerUnit(binding);

@@ -97,8 +97,7 @@ HRESULT SARMaskingFunction::Bind(Binding& binding) {
   m_sources.image = m_image.raster;
   m_sources.elevation = elevation.raster;
   if (Failed(m_sources.bursts.Initialize(keys))) m_sources.bursts = {};
-  if (const HRESULT result = PlaceInDegrees(binding, m_image.raster->view.grid, m_sources.ground); Failed(result))
-    return binding.Refuse(Args::Raster, result);
+  RETURN_IF_FAILED(binding.Check(Args::Raster, PlaceInDegrees(binding, m_image.raster->view.grid, m_sources.ground)));
   RecordMasking(binding, product);
   return TakeMetres(binding, Args::DEM, m_sources.elevation);
 }

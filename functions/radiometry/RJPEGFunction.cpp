@@ -36,12 +36,10 @@ class RJPEGFunction final : public RasterFunction {
     TemperatureUnit unit = toviCelsius;
     if (const HRESULT result = binding.Typed<IRJPEGFunctionArguments>()->get_OutputUnit(&unit); Failed(result))
       return binding.Refuse(Args::OutputUnit, E_INVALIDARG);
-    if (const HRESULT result = CreateRadiometricModel(m_image.properties, m_image.model); Failed(result))
-      return binding.Refuse(Args::Raster, result);
+    RETURN_IF_FAILED(binding.Check(Args::Raster, CreateRadiometricModel(m_image.properties, m_image.model)));
     if (const HRESULT result = m_image.model->SetQuantityType(QuantityTemperature); Failed(result))
       return binding.Refuse(Args::Raster, result, u"The image holds no temperatures.");
-    if (const HRESULT result = m_image.model->SetTemperatureUnits(unit); Failed(result))
-      return binding.Refuse(Args::OutputUnit, result);
+    RETURN_IF_FAILED(binding.Check(Args::OutputUnit, m_image.model->SetTemperatureUnits(unit)));
     binding.DefineKeyProperty(u"TemperateUnits", Variant(std::int32_t{unit}));
     return m_image.Describe(binding);
   }

@@ -36,10 +36,8 @@ HRESULT RadiometricFunction::Bind(Binding& binding) {
   std::int32_t quantity = Args::OutputRadiometricQuantityType(binding.arguments);
   RETURN_IF_FAILED(ChooseModel(binding, quantity));
   const TemperatureUnit unit = Args::OutputTemperatureUnits(binding.arguments);
-  if (const HRESULT result = m_image.model->SetQuantityType(quantity); Failed(result))
-    return binding.Refuse(Args::OutputRadiometricQuantityType, result);
-  if (const HRESULT result = m_image.model->SetTemperatureUnits(unit); Failed(result))
-    return binding.Refuse(Args::OutputTemperatureUnits, result);
+  RETURN_IF_FAILED(binding.Check(Args::OutputRadiometricQuantityType, m_image.model->SetQuantityType(quantity)));
+  RETURN_IF_FAILED(binding.Check(Args::OutputTemperatureUnits, m_image.model->SetTemperatureUnits(unit)));
   binding.DefineKeyProperty(u"RadiometricModelName", Variant(m_image.model->GetName()));
   if (m_image.model->GetSupportedQuantityTypes() & quantity & QuantityTemperature)
     binding.DefineKeyProperty(u"TemperateUnits", Variant(std::int32_t{unit}));

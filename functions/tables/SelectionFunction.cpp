@@ -148,8 +148,7 @@ HRESULT SelectionFunction::SelectByTable(const Binding& binding) {
   if (!table) return binding.Refuse(Args::QueryFilter, E_INVALIDARG, howToGiveTable);
   if (field < 0) return binding.Refuse(Args::QueryFilter, E_INVALIDARG, NoSuchField(*table, u"Value"));
   ComPtr<ICursor> cursor;
-  if (const HRESULT result = table->Search(filter, VARIANT_TRUE, &cursor); Failed(result))
-    return binding.Refuse(Args::QueryFilter, result);
+  RETURN_IF_FAILED(binding.Check(Args::QueryFilter, table->Search(filter, VARIANT_TRUE, &cursor)));
   WarnOfDoubts(binding, *table, TermsOf(filter).whereClause);
   std::vector<double> values;
   bool whole = true;

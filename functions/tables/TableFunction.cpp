@@ -106,8 +106,8 @@ class TableFunction final : public RasterFunction {
     if (!IsInteger(m_input.PixelType())) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
     // A raster may well have no table. One that is out of reach may have left its rows in the document.
     ComPtr<ITable> table;
-    if (const HRESULT result = OpenTableOrRows(binding.arguments, Args::AttributeTable, table); Failed(result))
-      return binding.Refuse(Args::AttributeTable, result);
+    RETURN_IF_FAILED(
+        binding.Check(Args::AttributeTable, OpenTableOrRows(binding.arguments, Args::AttributeTable, table)));
     std::int32_t valueField = 0;
     if (table && (Failed(table->FindField(u"Value", &valueField)) || valueField < 0))
       binding.Warn(u"The table has no column Value, so its rows count as 0, 1, 2 … Give its codes that name.");

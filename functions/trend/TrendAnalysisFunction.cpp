@@ -69,8 +69,8 @@ HRESULT TrendAnalysisFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(ReadCycle(binding, slices->cube));
   RETURN_IF_FAILED(CheckModel(binding, slices->cube));
   CubeInfo output;
-  if (const HRESULT result = Aggregate(slices->cube, {.dimension = m_parameters.dimension}, output); Failed(result))
-    return binding.Refuse(Args::DimensionName, result);
+  RETURN_IF_FAILED(
+      binding.Check(Args::DimensionName, Aggregate(slices->cube, {.dimension = m_parameters.dimension}, output)));
   RETURN_IF_FAILED(ChooseSeasons(binding, slices->cube, output));
 
   const std::vector<String> names = BandNames();

@@ -232,8 +232,7 @@ HRESULT TrendFunction::ReadDimension(const Binding& binding, const CubeDimension
       std::vector<DimensionValue> values;
       for (const String& text : Split(Args::DimensionValues(arguments), u";")) {
         DimensionValue value{};
-        if (const HRESULT result = ParseDimensionValue(known, text, value); Failed(result))
-          return binding.Refuse(Args::DimensionValues, result);
+        RETURN_IF_FAILED(binding.Check(Args::DimensionValues, ParseDimensionValue(known, text, value)));
         values.push_back({value.start, value.start});
       }
       SortValues(values);
@@ -249,10 +248,9 @@ HRESULT TrendFunction::ReadDimension(const Binding& binding, const CubeDimension
 HRESULT TrendFunction::ReadInterval(const Binding& binding, const CubeDimension& known, CubeDimension& wanted) const {
   const BasicFunctionArguments& arguments = binding.arguments;
   DimensionValue first{}, last{};
-  if (const HRESULT result = ParseDimensionValue(known, Args::DimensionStart(arguments), first); Failed(result))
-    return binding.Refuse(Args::DimensionStart, result);
-  if (const HRESULT result = ParseDimensionValue(known, Args::DimensionEnd(arguments), last); Failed(result))
-    return binding.Refuse(Args::DimensionEnd, result);
+  RETURN_IF_FAILED(
+      binding.Check(Args::DimensionStart, ParseDimensionValue(known, Args::DimensionStart(arguments), first)));
+  RETURN_IF_FAILED(binding.Check(Args::DimensionEnd, ParseDimensionValue(known, Args::DimensionEnd(arguments), last)));
   GeneratedValues how{
       .minimum = first.start, .maximum = last.end, .duration = -1, .interval = Args::DimensionInterval(arguments)};
   if (const String unit = Args::DimensionUnit(arguments); !unit.empty()) {
@@ -263,8 +261,7 @@ HRESULT TrendFunction::ReadInterval(const Binding& binding, const CubeDimension&
     }
   }
   std::vector<DimensionValue> values;
-  if (const HRESULT result = GenerateDimensionValues(how, values); Failed(result))
-    return binding.Refuse(Args::DimensionInterval, result);
+  RETURN_IF_FAILED(binding.Check(Args::DimensionInterval, GenerateDimensionValues(how, values)));
   wanted.PutValues(std::move(values));
   return S_OK;
 }

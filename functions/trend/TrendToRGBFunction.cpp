@@ -109,8 +109,7 @@ HRESULT TrendToRGBFunction::ReadParameters(const Binding& binding, TrendParamete
   if (property.vt != VT_UNKNOWN) return binding.Refuse(Args::Raster, E_NO_TREND);
   m_isChangeAnalysis = true;
   const auto set = ObjectOf<IPropertySet>(property);
-  if (const HRESULT result = ReadWholeNumber(set, u"RegressionType", out.regressionType); Failed(result))
-    return binding.Refuse(Args::Raster, result);
+  RETURN_IF_FAILED(binding.Check(Args::Raster, ReadWholeNumber(set, u"RegressionType", out.regressionType)));
   if (out.regressionType != toviTrendLinear && out.regressionType != toviTrendHarmonic)
     return binding.Refuse(Args::Raster, E_INVALIDARG, u"This kind of change analysis cannot be shown.");
   out.dimension = To<String>(PropertyOf(set, u"DimensionName"));

@@ -6,6 +6,7 @@
 #include <list>
 #include <mutex>
 
+#include "platform/runtime/NotCopied.h"
 #include "platform/runtime/Result.h"
 
 namespace tovi {
@@ -16,12 +17,9 @@ class Budget {
 
   // What a thread has of a budget, until this object ends. Who has a share must not wait for a thread that may want
   // one.
-  class Share {
+  class Share : NotCopied {
    public:
-    Share() = default;
     ~Share();
-    Share(const Share&) = delete;
-    Share& operator=(const Share&) = delete;
 
    private:
     friend Budget;

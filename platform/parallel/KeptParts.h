@@ -6,17 +6,16 @@
 #include <memory>
 
 #include "platform/parallel/Lazy.h"
+#include "platform/runtime/NotCopied.h"
 
 namespace tovi {
 
 // A member of whatever reads the parts, which are numbered. Those that all objects keep share one budget of memory: the
 // ones that were not used for the longest time go first, and are built anew when somebody wants them again.
-class KeptParts {
+class KeptParts : NotCopied {
  public:
   KeptParts();
   ~KeptParts();
-  KeptParts(const KeptParts&) = delete;
-  KeptParts& operator=(const KeptParts&) = delete;
 
   // Whether nobody else is building the part: it is there, or left to the caller. Readers that want the same parts ask
   // for such ones first, and so share the work.

@@ -6,6 +6,7 @@
 #include <type_traits>
 
 #include "platform/parallel/FunctionRef.h"
+#include "platform/runtime/NotCopied.h"
 #include "platform/runtime/Result.h"
 
 namespace tovi {
@@ -15,12 +16,10 @@ std::int32_t GetDefaultThreadCount() noexcept;  // half the processors, at least
 
 // While it lives, the work that this thread starts uses at most so many threads, this one included. A limit inside
 // another can only lower it. Threads that share a piece of work start no more, but for those of WorkTogether.
-class ThreadLimit {
+class ThreadLimit : NotCopied {
  public:
   explicit ThreadLimit(std::int32_t threads) noexcept;
   ~ThreadLimit();
-  ThreadLimit(const ThreadLimit&) = delete;
-  ThreadLimit& operator=(const ThreadLimit&) = delete;
 
  private:
   std::int32_t m_before;
@@ -67,12 +66,10 @@ auto ParallelRows(const Block& block, const Body& body) {
 }
 
 // Lives while a thread reads a function raster.
-class ReadScope {
+class ReadScope : NotCopied {
  public:
   ReadScope() noexcept;
   ~ReadScope();
-  ReadScope(const ReadScope&) = delete;
-  ReadScope& operator=(const ReadScope&) = delete;
 };
 
 // The host's question whether the thread's work is still wanted. Reads that find it is not answer E_CANCELLED.

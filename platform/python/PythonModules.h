@@ -15,12 +15,10 @@ String TrustedModule(TextView path);
 String ModulesHome();
 
 // While it lives, this thread uses modules of the home only, as if all arguments said so.
-class HomeModulesOnly {
+class HomeModulesOnly : NotCopied {
  public:
   HomeModulesOnly();
   ~HomeModulesOnly();
-  HomeModulesOnly(const HomeModulesOnly&) = delete;
-  HomeModulesOnly& operator=(const HomeModulesOnly&) = delete;
 };
 
 // The argument "PythonModule" from the root on; relative ones begin at the arguments' base path. Empty when there is

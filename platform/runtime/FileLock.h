@@ -8,12 +8,9 @@ namespace tovi {
 
 // A file that stands for as long as somebody holds the lock. A process that dies leaves it behind, but not the lock on
 // it: then it counts for nothing, and the next one removes it.
-class FileLock {
+class FileLock : NotCopied {
  public:
-  FileLock() = default;
   ~FileLock() { Release(); }
-  FileLock(const FileLock&) = delete;
-  FileLock& operator=(const FileLock&) = delete;
 
   HRESULT TryAcquire(TextView path);  // S_FALSE when another one holds it
   void Release();

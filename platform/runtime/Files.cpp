@@ -26,14 +26,12 @@ namespace {
 
 namespace fs = std::filesystem;
 
-class Descriptor {
+class Descriptor : NotCopied {
  public:
   explicit Descriptor(int number) : m_number(number) {}
   ~Descriptor() {
     if (m_number >= 0) close(m_number);
   }
-  Descriptor(const Descriptor&) = delete;
-  Descriptor& operator=(const Descriptor&) = delete;
   operator int() const { return m_number; }
 
  private:

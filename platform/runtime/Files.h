@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "platform/runtime/NotCopied.h"
 #include "platform/runtime/Path.h"
 
 namespace tovi {
@@ -33,12 +34,10 @@ HRESULT ReadFile(TextView path, String& out);  // a text in UTF-8 or UTF-16
 HRESULT WriteFile(TextView path, std::span<const char> bytes);
 bool IsSameContent(TextView file, TextView other);  // false when one cannot be read
 // The same for what comes in pieces.
-class NewFile {
+class NewFile : NotCopied {
  public:
   explicit NewFile(TextView target);
   ~NewFile();  // without Deliver nothing has happened
-  NewFile(const NewFile&) = delete;
-  NewFile& operator=(const NewFile&) = delete;
 
   HRESULT Write(std::span<const char> bytes);
   // The first failure, should there have been one. Thousands of files take long to outlast a power failure one by one:
@@ -68,12 +67,10 @@ String GetUniqueName();                                                         
 String GetFormattedTime();  // now in UTC, as 17 digits that names of files and tables can hold
 
 // A file or folder below the temporary folder, which goes when the object goes. Paths elsewhere stay.
-class ScratchFileHelper {
+class ScratchFileHelper : NotCopied {
  public:
   explicit ScratchFileHelper(TextView path) : m_path(path) {}
   ~ScratchFileHelper();
-  ScratchFileHelper(const ScratchFileHelper&) = delete;
-  ScratchFileHelper& operator=(const ScratchFileHelper&) = delete;
 
   const String& Path() const { return m_path; }
 

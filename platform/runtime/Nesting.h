@@ -1,14 +1,14 @@
 // Counts calls inside each other, for walks over objects that may hold themselves.
 #pragma once
 
+#include "platform/runtime/NotCopied.h"
+
 namespace tovi {
 
-class Nesting {
+class Nesting : NotCopied {
  public:
   explicit Nesting(int& depth) noexcept : m_depth(++depth) {}
   ~Nesting() { --m_depth; }
-  Nesting(const Nesting&) = delete;
-  Nesting& operator=(const Nesting&) = delete;
 
  private:
   int& m_depth;

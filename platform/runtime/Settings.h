@@ -7,12 +7,10 @@
 namespace tovi {
 
 // Sets values until the object dies; the innermost wins.
-class ScopedRasterEnvironmentSetting {
+class ScopedRasterEnvironmentSetting : NotCopied {
  public:
   ScopedRasterEnvironmentSetting() noexcept;
   ~ScopedRasterEnvironmentSetting();
-  ScopedRasterEnvironmentSetting(const ScopedRasterEnvironmentSetting&) = delete;
-  ScopedRasterEnvironmentSetting& operator=(const ScopedRasterEnvironmentSetting&) = delete;
 
   void put(TextView name, Variant value);
 

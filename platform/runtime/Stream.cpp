@@ -90,7 +90,7 @@ HRESULT RefuseDepth() {
 
 // The records of a stream that later ones may refer to, as long as the thread writes or reads the outermost of them.
 // Objects stay alive meanwhile, so no other one can have the address of one that was written.
-class SharedRecords {
+class SharedRecords : NotCopied {
  public:
   explicit SharedRecords(IStream* stream) : m_stream(stream), m_outer(innermost) {
     if (!m_outer || m_outer->m_stream != stream) innermost = this;
@@ -98,8 +98,6 @@ class SharedRecords {
   ~SharedRecords() {
     if (innermost == this) innermost = m_outer;
   }
-  SharedRecords(const SharedRecords&) = delete;
-  SharedRecords& operator=(const SharedRecords&) = delete;
 
   static SharedRecords& Current() { return *innermost; }
 
@@ -126,12 +124,10 @@ class SharedRecords {
 constexpr GUID referenceRecord = "7B0F2D1A-54C8-4E36-9A1B-C3E6D80F7295"_guid;
 
 // The innermost record that this thread loads.
-class OpenRecord {
+class OpenRecord : NotCopied {
  public:
   OpenRecord(IStream* from, std::uint64_t until) : stream(from), end(until), m_outer(std::exchange(innermost, this)) {}
   ~OpenRecord() { innermost = m_outer; }
-  OpenRecord(const OpenRecord&) = delete;
-  OpenRecord& operator=(const OpenRecord&) = delete;
 
   static inline thread_local const OpenRecord* innermost = nullptr;
   IStream* const stream;

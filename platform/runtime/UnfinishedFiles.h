@@ -6,14 +6,14 @@
 #include <list>
 #include <mutex>
 
+#include "platform/runtime/NotCopied.h"
+
 namespace tovi {
 
-class UnfinishedFiles {
+class UnfinishedFiles : NotCopied {
  public:
   explicit UnfinishedFiles(std::function<void()> discard);
   ~UnfinishedFiles();  // they are delivered, or removed by their owner
-  UnfinishedFiles(const UnfinishedFiles&) = delete;
-  UnfinishedFiles& operator=(const UnfinishedFiles&) = delete;
 
   // Held while files take their places, so that they do so either all or not at all.
   using Moving = std::unique_lock<std::recursive_mutex>;

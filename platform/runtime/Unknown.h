@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "platform/runtime/Guid.h"
+#include "platform/runtime/NotCopied.h"
 #include "platform/runtime/Result.h"
 
 namespace tovi {
@@ -136,10 +137,8 @@ bool IsSameObject(T* a, U* b) noexcept {
 }
 
 // The base of every object: reference count, interface lookup, aggregation, identity.
-class Unknown {
+class Unknown : NotCopied {
  public:
-  Unknown(const Unknown&) = delete;
-  Unknown& operator=(const Unknown&) = delete;
   virtual ~Unknown();
 
   // The object's own unknown. It counts the object itself, also while an outer object answers for it.

@@ -79,12 +79,10 @@ struct IRelativePathSupport : Interface<> {
 
 // Says what the names that this thread writes keep of their data's place, and where the names that it reads find them.
 // The innermost one counts.
-class DataPlaces {
+class DataPlaces : NotCopied {
  public:
   DataPlaces();
   virtual ~DataPlaces();
-  DataPlaces(const DataPlaces&) = delete;
-  DataPlaces& operator=(const DataPlaces&) = delete;
 
   static DataPlaces* Current();  // null: a place is kept as it is
 

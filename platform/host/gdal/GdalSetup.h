@@ -10,7 +10,7 @@ inline constexpr const char* writesNothingBeside = "@WRITE_GFS=NO";
 
 // Lives while this thread works with GDAL. Its messages are kept for ChainGdalError instead of going to the host, and
 // its drivers do what the library needs.
-class GdalUse {
+class GdalUse : NotCopied {
  public:
   // While the process ends, GDAL goes, and threads that would begin now wait for the end.
   GdalUse();
@@ -20,8 +20,6 @@ class GdalUse {
   explicit GdalUse(IfThere);
   explicit operator bool() const noexcept { return m_isThere; }
   ~GdalUse();
-  GdalUse(const GdalUse&) = delete;
-  GdalUse& operator=(const GdalUse&) = delete;
 
   static bool IsOnThisThread() noexcept;
 

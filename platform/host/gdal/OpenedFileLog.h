@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "platform/runtime/NotCopied.h"
 #include "platform/runtime/Path.h"
 
 class GDALDataset;
@@ -11,12 +12,10 @@ class GDALDataset;
 namespace tovi {
 
 // While it lives, it collects the files that this thread opens for rasters or features. The innermost one counts.
-class OpenedFileLog {
+class OpenedFileLog : NotCopied {
  public:
   OpenedFileLog();
   ~OpenedFileLog();
-  OpenedFileLog(const OpenedFileLog&) = delete;
-  OpenedFileLog& operator=(const OpenedFileLog&) = delete;
 
   static void Note(GDALDataset& dataset);  // with its side files
   static void Note(const std::string& file);

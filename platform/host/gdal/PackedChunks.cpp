@@ -12,15 +12,13 @@ namespace tovi {
 namespace {
 
 // The library writes each failure to the terminal unless it is told not to, on each thread anew.
-class Quiet {
+class Quiet : NotCopied {
  public:
   Quiet() {
     H5Eget_auto2(H5E_DEFAULT, &m_report, &m_context);
     H5Eset_auto2(H5E_DEFAULT, nullptr, nullptr);
   }
   ~Quiet() { H5Eset_auto2(H5E_DEFAULT, m_report, m_context); }
-  Quiet(const Quiet&) = delete;
-  Quiet& operator=(const Quiet&) = delete;
 
  private:
   H5E_auto2_t m_report = nullptr;

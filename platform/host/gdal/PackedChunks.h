@@ -8,18 +8,18 @@
 #include <string>
 #include <vector>
 
+#include "platform/runtime/NotCopied.h"
+
 namespace tovi {
 
 // Of one array, for any thread.
-class PackedChunks {
+class PackedChunks : NotCopied {
  public:
   // Null unless all of its chunks are packed in the usual way, which are most by far: deflated, and shuffled or not.
   // The array is named by its path in the file.
   static std::unique_ptr<const PackedChunks> Open(const std::string& file, const std::string& path,
                                                   const GDALMDArray& array);
   ~PackedChunks();
-  PackedChunks(const PackedChunks&) = delete;
-  PackedChunks& operator=(const PackedChunks&) = delete;
 
   // Of each chunk, which may be longer than the array.
   const std::vector<std::size_t>& Size() const { return m_size; }  // on each axis

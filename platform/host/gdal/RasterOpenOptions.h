@@ -5,16 +5,14 @@
 #include <string>
 #include <vector>
 
+#include "platform/runtime/NotCopied.h"
 #include "platform/runtime/Text.h"
 
 namespace tovi {
 
-class RasterOpenOptions {
+class RasterOpenOptions : NotCopied {
  public:
-  RasterOpenOptions() = default;
   ~RasterOpenOptions();
-  RasterOpenOptions(const RasterOpenOptions&) = delete;
-  RasterOpenOptions& operator=(const RasterOpenOptions&) = delete;
 
   // The name is the caller's own, never one from a document: some of GDAL's options run code.
   void SetOption(TextView name, TextView text);

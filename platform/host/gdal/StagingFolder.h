@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+#include "platform/runtime/NotCopied.h"
 #include "platform/runtime/Text.h"
 #include "platform/runtime/UnfinishedFiles.h"
 
@@ -39,12 +40,10 @@ class StagingFolder {
  private:
   // Locked while it exists, which tells it from those of processes that died. What is not delivered goes with it, and
   // what a delivery that failed had moved is put back.
-  class Folder {
+  class Folder : NotCopied {
    public:
     explicit Folder(const std::filesystem::path& parent);
     ~Folder();
-    Folder(const Folder&) = delete;
-    Folder& operator=(const Folder&) = delete;
 
     const std::filesystem::path& Path() const { return m_path; }
     std::filesystem::path Files() const;

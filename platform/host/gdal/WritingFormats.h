@@ -6,17 +6,17 @@
 
 #include <string>
 
+#include "platform/runtime/NotCopied.h"
+
 namespace tovi {
 
 void GuardWritingFormats();  // once, after GDAL knows its formats
 
 // While one lives, this thread opens a dataset that somebody named. What that refers to in turn was not named.
-class NamedDataset {
+class NamedDataset : NotCopied {
  public:
   explicit NamedDataset(const std::string& name);
   ~NamedDataset();
-  NamedDataset(const NamedDataset&) = delete;
-  NamedDataset& operator=(const NamedDataset&) = delete;
 
  private:
   const std::string* const m_outer;

@@ -13,12 +13,10 @@ namespace tovi {
 //
 //   CleanRead read(block);
 //   return read.End(Fill(block));
-class CleanRead {
+class CleanRead : NotCopied {
  public:
   explicit CleanRead(PixelBlock& block) noexcept;
   ~CleanRead();
-  CleanRead(const CleanRead&) = delete;
-  CleanRead& operator=(const CleanRead&) = delete;
 
   HRESULT End(HRESULT result) noexcept {
     m_isFilled = Succeeded(result);

@@ -11,12 +11,10 @@ namespace tovi {
 //   SharedRead read(block);
 //   RETURN_IF_FAILED(raster.Read(column, row, *block));
 //   block = read.Pixels();
-class SharedRead {
+class SharedRead : NotCopied {
  public:
   explicit SharedRead(const ComPtr<PixelBlock>& block) noexcept;
   ~SharedRead();
-  SharedRead(const SharedRead&) = delete;
-  SharedRead& operator=(const SharedRead&) = delete;
 
   const ComPtr<PixelBlock>& Pixels() const { return m_kept ? m_kept : m_block; }
 

@@ -42,12 +42,10 @@ class SharedClasses {
 
 // For hosts that show classes by their colours themselves: functions that this thread binds while it lives, and
 // whenever they are bound again, make mosaics of the classes that rasters share. Other hosts get red, green and blue.
-class ClassesInMosaics {
+class ClassesInMosaics : NotCopied {
  public:
   explicit ClassesInMosaics(bool areKept = true) noexcept;
   ~ClassesInMosaics();
-  ClassesInMosaics(const ClassesInMosaics&) = delete;
-  ClassesInMosaics& operator=(const ClassesInMosaics&) = delete;
 
   static bool AreKept() noexcept;
 

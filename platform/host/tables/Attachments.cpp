@@ -12,7 +12,7 @@ namespace tovi {
 namespace {
 
 // The bytes are a file in memory, which goes when nobody holds the attachment any more.
-class StoredBytes {
+class StoredBytes : NotCopied {
  public:
   StoredBytes(std::span<const std::uint8_t> bytes, TextView extension) {
     static std::atomic<std::uint64_t> count{0};
@@ -25,8 +25,6 @@ class StoredBytes {
       VSIFCloseL(file);
   }
   ~StoredBytes() { VSIUnlink(ToFileName(m_path).c_str()); }
-  StoredBytes(const StoredBytes&) = delete;
-  StoredBytes& operator=(const StoredBytes&) = delete;
 
   const String& Path() const { return m_path; }
 

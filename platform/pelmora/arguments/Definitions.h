@@ -30,12 +30,10 @@ ComPtr<IJSONObject> FindDefinition(const BasicFunctionArguments& arguments, cons
 void RefreshCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& file, const ArgumentRow& definition);
 
 // Lives while arguments are saved for the paths that they hold, and not to be kept. Definitions can be large.
-class DefinitionsStayOut {
+class DefinitionsStayOut : NotCopied {
  public:
   DefinitionsStayOut() : m_outer(std::exchange(isThere, true)) {}
   ~DefinitionsStayOut() { isThere = m_outer; }
-  DefinitionsStayOut(const DefinitionsStayOut&) = delete;
-  DefinitionsStayOut& operator=(const DefinitionsStayOut&) = delete;
 
   static bool IsThere() { return isThere; }
 

@@ -19,13 +19,6 @@ Variant ValueOf(const ComPtr<Raster>& raster) {
 
 std::vector<ComPtr<Raster>> RastersOf(const std::vector<Input>& inputs) { return ListOf(inputs, &Input::raster); }
 
-template <class I>
-ComPtr<I> CreateNamed(TextView className) {
-  ComPtr<IUnknown> object;
-  CreateByTypeName(className, object);
-  return object.Query<I>();
-}
-
 String ClassNameOf(const std::variant<const char16_t*, GUID>& function) {
   if (const auto* name = std::get_if<const char16_t*>(&function)) return String(View(*name));
   BString progId;

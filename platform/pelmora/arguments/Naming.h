@@ -10,12 +10,10 @@ namespace tovi {
 
 // Lives while something is written. A dataset that stands in several places of it has one name there, so that documents
 // can write that once.
-class DocumentNames {
+class DocumentNames : NotCopied {
  public:
   DocumentNames();
   ~DocumentNames();
-  DocumentNames(const DocumentNames&) = delete;
-  DocumentNames& operator=(const DocumentNames&) = delete;
 
   static HRESULT Get(BasicRasterDataset& dataset, ComPtr<IName>& out);
 

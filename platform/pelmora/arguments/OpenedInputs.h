@@ -10,12 +10,10 @@ namespace tovi {
 struct ITable;
 
 // Lives while a thread binds a function. Until the outermost one ends, each input is opened once.
-class OpeningScope {
+class OpeningScope : NotCopied {
  public:
   OpeningScope() noexcept;
   ~OpeningScope();
-  OpeningScope(const OpeningScope&) = delete;
-  OpeningScope& operator=(const OpeningScope&) = delete;
 
   // Whether so many functions are bound inside each other that the thread's stack could end.
   static bool IsTooDeep() noexcept;

@@ -43,6 +43,8 @@ class BoundArguments {
 
   // Chains a failure of an argument (or of the whole, without a name) and returns its code.
   HRESULT Refuse(const char16_t* name, HRESULT code, TextView message = {}) const;
+  // Refuses it for the failure of what was done with it: RETURN_IF_FAILED(binding.Check(Args::Table, Read(table))).
+  HRESULT Check(const char16_t* name, HRESULT result) const { return Failed(result) ? Refuse(name, result) : S_OK; }
 
   // What the function has assumed where nobody told it better, as a whole sentence. Hosts show it; the Bind goes on.
   void Warn(TextView sentence) const;  // an empty one says nothing

@@ -15,7 +15,7 @@ struct RasterProfileManager {
 };
 
 // Lives as long as the operation.
-class RasterProfile {
+class RasterProfile : NotCopied {
  public:
   using Formatter = std::function<String()>;
 
@@ -23,8 +23,6 @@ class RasterProfile {
   // profiles.
   RasterProfile(std::int32_t level, const char16_t* name, std::int32_t line, Formatter describe = {});
   ~RasterProfile();
-  RasterProfile(const RasterProfile&) = delete;
-  RasterProfile& operator=(const RasterProfile&) = delete;
 
   // Formats copies of the arguments as they are now. An envelope is a "%s".
   template <class... Arguments>

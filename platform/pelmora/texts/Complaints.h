@@ -6,17 +6,16 @@
 #include <string>
 #include <vector>
 
+#include "platform/runtime/NotCopied.h"
 #include "platform/runtime/Result.h"
 
 namespace tovi::texts {
 
 // Hears each warning of this thread once while it lives. The innermost one counts; without any, nobody hears them.
-class WarningListener {
+class WarningListener : NotCopied {
  public:
   explicit WarningListener(std::function<void(const std::string& message)> hear);
   ~WarningListener();
-  WarningListener(const WarningListener&) = delete;
-  WarningListener& operator=(const WarningListener&) = delete;
 
  private:
   friend void Warn(const std::string& message);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/host/documents/TypeNames.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -14,12 +15,10 @@ namespace {
 constexpr TextView classPrefix = u"toviDataSourcesRaster.", classEnding = u"Function";
 
 template <class I>
-ComPtr<I> CreateNamed(const String& className) {
+ComPtr<I> CreateClass(const String& className) {
   GUID clsid;
-  if (Succeeded(CLSIDFromProgID(String(classPrefix) + className, &clsid))) return Create<I>(clsid);
-  ComPtr<IUnknown> object;  // of a function that belongs to the host
-  CreateByTypeName(className, object);
-  return object.Query<I>();
+  const bool isOfLibrary = Succeeded(CLSIDFromProgID(String(classPrefix) + className, &clsid));
+  return isOfLibrary ? Create<I>(clsid) : CreateNamed<I>(className);
 }
 
 }  // namespace
@@ -91,7 +90,7 @@ std::string NamedFunction::NoSuchArgument(TextView argument) const {
 
 std::optional<NamedFunction> FindFunction(const std::string& name) {
   for (const String& className : {FromUtf8(name) + String(classEnding), FromUtf8(name)}) {
-    const auto function = CreateNamed<IRasterFunction>(className);
+    const auto function = CreateClass<IRasterFunction>(className);
     if (!function) continue;
     return NamedFunction(name, function, NewArgumentsOf(className).Query<BasicFunctionArguments>());
   }

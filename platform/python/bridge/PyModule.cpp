@@ -34,12 +34,10 @@ constexpr const char* ownModules = "_quarnel_module_";  // begins the names that
 
 // While it lives, this thread's imports look into the folder first. A file there that lies elsewhere in truth, behind a
 // link, runs only when it is trusted there too. One thread at a time has such a folder; the others wait.
-class ImportsFrom {
+class ImportsFrom : NotCopied {
  public:
   explicit ImportsFrom(const std::string& folder);
   ~ImportsFrom();
-  ImportsFrom(const ImportsFrom&) = delete;
-  ImportsFrom& operator=(const ImportsFrom&) = delete;
 
  private:
   void DropChanged() const;

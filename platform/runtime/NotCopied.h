@@ -1,0 +1,16 @@
+// The base of guards and owners, which are neither copied nor moved.
+#pragma once
+
+namespace tovi {
+
+class NotCopied {
+ public:
+  NotCopied(const NotCopied&) = delete;
+  NotCopied& operator=(const NotCopied&) = delete;
+
+ protected:
+  NotCopied() = default;
+  ~NotCopied() = default;
+};
+
+}  // namespace tovi
