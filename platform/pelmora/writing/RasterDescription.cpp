@@ -70,7 +70,9 @@ constexpr ColourEntry withoutAlpha = MakeEntry(255, 255, 255, 0), withAlpha = Ma
 bool HoldsColours(IRasterColormap& colormap, IRasterColormap& wanted, ColourEntry parts) {
   const ColourTable found(colormap), own(wanted);
   for (std::int64_t value = own.first; value < own.first + std::ssize(own.colours); ++value)
-    if (const ColourEntry colour = own.At(value); AlphaOf(colour) > 0 && ((colour ^ found.At(value)) & parts))
+    // Files make the colour of missing pixels clear, which was opaque.
+    if (const ColourEntry colour = own.At(value), asked = AlphaOf(colour) == 255 ? parts & withoutAlpha : parts;
+        AlphaOf(colour) > 0 && ((colour ^ found.At(value)) & asked))
       return false;
   return true;
 }
