@@ -67,15 +67,17 @@ void WarnOfMeans(const Raster& means, const Grid& cells) {
   }
 }
 
-// A single pixel stands for the whole raster: a mean with its fraction, while one of many numbers that look like codes
-// tells nothing.
+// A single pixel stands for the whole raster: a mean with its fraction. One cell of a mask would tell nothing.
 void SummarizeInOne(const Settings& settings, Raster& raster) {
   rstPixelType& type = raster.view.pixelType;
-  const bool mayBeCodes = !settings.resampling && raster.view.MayHoldCodes();
-  if (mayBeCodes && raster.view.HasMeans())  // nobody has said that they are
-    Warn("The numbers count as codes, so this is one cell's. --resampling Bilinear makes their mean.");
-  else if (!mayBeCodes && settings.type == rstUnknown && IsInteger(type) &&
-           !IsPictureFormat(FromFileName(settings.out)))
+  if (!settings.resampling && raster.view.MayHoldCodes()) {
+    const BasicRasterDataset* const dataset = raster.view.Dataset();
+    if (dataset && dataset->About().isThematic)
+      return Warn("This is the class of a single cell. --resampling Majority takes the most frequent one.");
+    raster.put_ResampleMethod(rstBilinear);
+    Warn("This is the mean of numbers that look like codes. --resampling Nearest takes one cell's.");
+  }
+  if (settings.type == rstUnknown && IsInteger(type) && !IsPictureFormat(FromFileName(settings.out)))
     type = Holds(rstF32, type) ? rstF32 : rstF64;
 }
 
@@ -148,7 +150,8 @@ void Report(Finding finding) {
       {Finding::SeemsOpacity, "Other programs take the last band for opacity. A .tif file tells them what it is."},
       {Finding::LostOpacity, "The file keeps no opacity, so that transparent parts are opaque. A .png file does."},
       {Finding::LostScale,
-       "The file does not keep the scale of its packed numbers. Reflectance with Albedo=true unpacks them first, also heights."},
+       "The file does not keep the scale of its packed numbers. Reflectance with Albedo=true unpacks them first, also "
+       "heights."},
       {Finding::MovedPixels,
        "Valid pixels with the number of missing ones became the next number. A .tif file with --type F32 keeps them."},
       {Finding::SharedMask,
