@@ -128,10 +128,9 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
   JudgeTogether(opened);
   ComPtr<ISpatialReference> reference = ComputeSpatialReference(opened);
   if (!reference) reference = MakeUnknownReference();
-  const ComPtr<Raster> like = WithoutOpacity(*ModelForAll(opened));
+  const ComPtr<Raster> model = ModelForAll(opened), like = WithoutOpacity(*model);
   rstPixelType type = like->view.pixelType;
   PointPair finest;
-  Variant noData;
   JoinedRasters joined;
   SharedClasses classes;
   RowMap rows;
@@ -142,7 +141,6 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     RowValues row;
     RETURN_IF_FAILED(ShareGround(std::vector{opened.front()->Copy(), raster}));
     if (type != raster->view.pixelType) type = CommonPixelType(type, raster->view.pixelType);
-    if (IsEmpty(noData)) noData = raster->view.noData;
     const ComPtr<Raster> shown = WithoutOpacity(*raster);
     RETURN_IF_FAILED(TakePackingOf(*like, *shown));  // as the mosaic will read it
     joined.Add(*shown);
@@ -168,7 +166,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
   classes.PutInto(*out.info);
   out.facts = joined.Facts();
   out.differInColours = classes.DifferInColours();
-  return out.info->put_NoData(noData);
+  return out.info->put_NoData(model->view.noData);
 }
 
 CatalogFile::CatalogFile(const String& path, std::span<const Variant> rasters) : m_path(path) {

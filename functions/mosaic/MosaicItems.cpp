@@ -199,12 +199,12 @@ void MosaicItems::ReportOtherMeaning(Row& row, const ComPtr<Raster>& item) const
 HRESULT MosaicItems::OpenLikeModel(Variant& source, ComPtr<Raster>& out) const {
   if (Failed(OpenRaster(source, out))) return E_ITEM_OPEN;
   if (!m_model || out->BandCount() == 0) return S_OK;
-  if (const auto gap = UnstatedGap(*out, *m_model); gap && m_isBound)
+  if (const std::vector<double> gaps = UnstatedGaps(out->view.noData, *m_model); !gaps.empty() && m_isBound)
     TellOnce(
         u"Some rasters mark missing pixels with %g, and the first ones do not. RasterInfo='{\"NoData\": %g}' does so "
         u"in "
         u"all.",
-        *gap, *gap);
+        gaps.front(), gaps.front());
   const ComPtr<Raster> packed = out->Copy();
   RETURN_IF_FAILED(TakePackingOf(*m_model, *packed));
   const String lostScale = FindLostScale(std::vector{m_model, packed}, true);

@@ -1,9 +1,13 @@
 #include "functions/mosaic/MosaicLayout.h"
 
+#include <array>
+#include <functional>
+
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -93,7 +97,11 @@ HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const Mosaic
     if (out.sample) return;
     out.sample = item;
     items.PutOpacity(OpacityOf(*item));
-    if (!items.HasModel()) items.PutModel(item);
+    if (!items.HasModel()) {
+      const ComPtr<Raster> model = item->Copy();
+      model->view.noData = {};  // until those of all are known
+      items.PutModel(model);
+    }
     if (out.bandCount < 1) items.PutBandCount(item->BandCount());  // the others are shown with as many
   };
   HRESULT result = S_OK;
@@ -120,10 +128,10 @@ HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSe
   const HRESULT result = LookAtSamples(items, fields, settings, out);
   if (out.samples.empty()) return result;
   const ComPtr<Raster> model = ModelForAll(out.samples);
-  if (IsEmpty(model->view.noData)) model->view.noData = out.noData;
+  model->view.noData = JoinGaps(model->BandCount(), std::array{model->view.noData, out.noData});
   items.PutModel(model);
   const auto isOther = [&](const ComPtr<Raster>& sample) {
-    return UnstatedGap(*model, *sample).has_value() || StepInto(*model, *sample, 0).has_value();
+    return !UnstatedGaps(model->view.noData, *sample).empty() || StepInto(*model, *sample, 0).has_value();
   };
   if (std::ranges::none_of(out.samples, isOther)) return result;
   out = stated;
@@ -310,6 +318,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     if (out.bandCount < 1) out.bandCount = out.sample->BandCount();
     if (!isGridStated) sampleExtent = grid.extent;
   }
+  out.noData = SelectNoData(out.noData, ListOf(out.bandCount, std::identity()));
   out.sharesReference = out.sharesReference || settings.sharesReference;
   if (const HRESULT result =
           AlignExtent(extent, cell, out.sharesReference ? &sampleExtent : nullptr, out.grid.reference);

@@ -1,6 +1,7 @@
 #!/usr/bin/python3
 """Images of one place whose numbers state different scales, offsets and suns, joined and compared, against numpy on
 what was measured. Sentinel-2's numbers are 1000 higher since January 2022."""
+import itertools
 import json
 import os
 import subprocess
@@ -223,6 +224,33 @@ def check_gaps_in_formulas():
         assert (mask == 0).sum() == missing - 8, (gap, mask)
 
 
+def check_gaps_of_several_numbers():
+    """Each counts in rasters that state none, in whatever order these come, and also where many lie between them."""
+    def file(name, values, gap, left=0):
+        path = write(name, np.array([values], "f4"), None, (500000 + 10 * left, 10, 0, 5200000, 0, -10))
+        data = gdal.Open(path, gdal.GA_Update)
+        if gap: data.GetRasterBand(1).SetNoDataValue(gap)
+        return path
+
+    files = (file("one.tif", [10, 11, 12, -32767], -32767), file("other.tif", [10, -9999, 12, 13], -9999),
+             file("silent.tif", [-9999, -32767, 12, 13], None))
+    tiles = [file(f"row{i}.tif", [5, {0: -32767, 4: -9999, 5: -32767, 12: -9999}.get(i, 5)],
+                  {0: -32767, 12: -9999}.get(i), 2 * i) for i in range(13)]
+    for order in itertools.permutations(files):
+        listed = f"Rasters={json.dumps(order)}"
+        for words, gaps in ((("MosaicRasters", listed, "MosaicType=Min"), [0, 0, 0, 0]),
+                            (("MergeRasters", listed, "MosaicOperator=Min"), [0, 0, 0, 0]),
+                            (("GeometricMedian", listed), [0, 0, 0, 0]),
+                            (("RasterCalculator", listed, "InputNames=A,B,C", "Expression=min(min(A, B), C)"), [1, 1, 0, 1])):
+            values, valid = render(words[0], "gaps.tif", *words[1:])
+            assert (~valid.ravel() == np.array(gaps, bool)).all(), (words, values)
+            assert (values[valid] == np.arange(10, 14)[valid.ravel()]).all(), (words, values)
+    for order in tiles, tiles[::-1], tiles[3:] + tiles[:3]:
+        for function in "MosaicRasters", "MergeRasters":
+            values, valid = render(function, "gaps.tif", f"Rasters={json.dumps(order)}")
+            assert (~valid).sum() == 4 and (values[valid] == 5).all(), (function, values)
+
+
 def check_gaps_in_series():
     """A series of files that state no number for missing pixels is read with that of the raster beside it, on either
     side and from a chain that was stored."""
@@ -274,6 +302,17 @@ def check_units():
             done = subprocess.run([sys.argv[1], function, f"Rasters={json.dumps(names)}", "-o", f"{FOLDER}/units.tif"],
                                   capture_output=True, text=True)
             assert done.returncode == 0 and ("units ft and m" in done.stderr) == isTold, done.stderr
+
+
+    # One that states none may have lost its unit, but heights elsewhere may just be greater.
+    for unit, factor, isTold in ("cm", 100, True), ("cm", 1, False), ("ft", 3, False):
+        path = write("much.tif", np.full((6, 8), 100 * factor, "f4"), None, (500080, 10, 0, 5200000, 0, -10))
+        data = gdal.Open(path, gdal.GA_Update)
+        data.GetRasterBand(1).SetUnitType(unit)
+        data = None
+        for function in "MergeRasters", "MosaicRasters":
+            told = messages(function, f"Rasters={json.dumps([files[2], path])}")
+            assert ("gdal_edit.py -units m" in told) == isTold == bool(told), (unit, factor, told)
 
 
 def check_differences():
@@ -540,6 +579,7 @@ check_cubes()
 check_mosaics()
 check_gaps_of_other_packings()
 check_gaps_in_formulas()
+check_gaps_of_several_numbers()
 check_gaps_in_series()
 check_units()
 check_differences()

@@ -57,6 +57,10 @@ def zeros_stay_valid():
     gdal.Translate("gap.tif", write("zeros.tif", values), noData=-1)
     assert (render("Identity", "out.tif", "Raster=gap.tif")[0] == values).all()
 
+    # A grid of text has -9999 where it states no number.
+    with open("plain.asc", "w") as file: file.write("ncols 3\nnrows 1\nxllcorner 0\nyllcorner 0\ncellsize 1\n5.5 -9999 7\n")
+    assert render("Identity", "out.tif", "Raster=plain.asc")[1].ravel().tolist() == [True, False, True]
+
     # The number is stated also where no pixel has it.
     render("Identity", "out.tif", "Raster=other.tif")
     assert bands_of("out.tif", gdal.Band.GetNoDataValue) == [-9999]

@@ -339,6 +339,10 @@ void StoredRasterDataset::DescribeFile(const String& path, GDALDataset& dataset)
     stored.name = NameOfBand(dataset, i - 1);
     int hasNoData = FALSE;
     stored.noData = band.GetNoDataValue(&hasNoData);
+    if (!hasNoData && EQUAL(dataset.GetDriverName(), "AAIGrid")) {  // the format has this number where none is stated
+      stored.noData = -9999;
+      hasNoData = TRUE;
+    }
     int flags = band.GetMaskFlags();
     if (shown == MarkedBand::Light && flags & GMF_ALPHA) flags = GMF_ALL_VALID;  // it masks none
     // NoData of all bands together makes a mask. One band alone may then have its number: pure red has two zeros.

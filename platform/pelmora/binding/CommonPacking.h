@@ -38,9 +38,12 @@ class CountedNumbers {
 // From now on the raster, which must be the caller's own, has its numbers in these packings, one for each band.
 HRESULT ShowInPackings(std::span<const Packing> packings, Raster& raster);
 
-// The first raster's number for missing pixels, if it counts in the other one, too: its pixels are stored, and nothing
-// says which of them are missing.
-std::optional<double> UnstatedGap(const Raster& first, const Raster& other);
+// What several rasters state for missing pixels: the numbers of the first that states any, one for each band, and
+// behind them those that only others have.
+Variant JoinGaps(std::int32_t bands, std::span<const Variant> stated);
+// Those of the numbers for missing pixels that others state which count in this raster, too: its pixels are stored, and
+// nothing says which of them are missing.
+std::vector<double> UnstatedGaps(const Variant& stated, const Raster& other);
 
 // From now on the other raster, which must be the caller's own, has its numbers in the packing of the first one, but
 // for codes, and the first one's gaps.
@@ -56,7 +59,7 @@ String FindLostScale(std::span<const ComPtr<Raster>> rasters, bool areAlike);
 // The path of that file, packed or not; empty when there are several.
 String FileBehind(const Raster& raster);
 
-// What all others are read like: the first raster, with the number for missing pixels of the first that states one.
+// What all others are read like: the first raster, with the numbers for missing pixels that any of them states.
 // Where stored numbers cannot be compared with those of the others, or fall as what was measured rises, it was
 // measured.
 ComPtr<Raster> ModelForAll(std::span<const ComPtr<Raster>> rasters);

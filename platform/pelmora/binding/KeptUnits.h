@@ -16,7 +16,7 @@ void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& in
 // "m and ft" for two units that are not the same; else empty, also where one is none.
 String DifferingUnits(const String& a, const String& b);
 void WarnOfDifferingUnits(const Binding& binding, const String& both);
-// What to say where bands of the same number state two units; else empty.
+// What to say where bands of the same number state two units, or seem to have them; else empty.
 String DifferingUnits(const Raster& first, const Raster& other);
 
 }  // namespace tovi
