@@ -76,11 +76,15 @@ class MultidimensionalFilterFunction final : public RasterFunction {
       if (const ComPtr<Raster> own = OpenOwnRaster(*m_input.raster, shown->cube.variables[0].name))
         m_input.raster->view = own->view;
 
+    m_isOrdinary = Args::Dimensionless(arguments) && shown->cube.SliceCount() < 2;
+    if (m_isOrdinary) {  // the band then states the unit of the slice
+      m_input.raster->view.slices = m_filter;
+      m_input.raster->view.slicesAreFixed = true;
+    }
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Some}));
     if (const Variant own = m_input.raster->Property(c_name_DataType); !IsEmpty(own))
       binding.DefineKeyProperty(c_name_DataType, own);
     binding.ForgetKeyProperty(c_name_MdInfo_RenameVariableMap);
-    m_isOrdinary = Args::Dimensionless(arguments) && shown->cube.SliceCount() < 2;
     if (m_isOrdinary) return binding.info->put_MdInfo(nullptr);
     if (Args::Dimensionless(arguments)) binding.WarnIfGiven(Args::Dimensionless, u"Filter leaves more than one slice.");
     RETURN_IF_FAILED(Rename(binding, *shown));

@@ -658,6 +658,32 @@ def check_units_beside_others():
         np.testing.assert_allclose(found, want, rtol=1e-4, err_msg=f"{names} {words}")
 
 
+def check_differences_of_temperatures():
+    """Zero of an anomaly or an error is zero in all units, also in files and chains that have it from others."""
+    facts = {"sst": (10, "degC", {}), "anom": (1.5, "degC", {"long_name": "Daily SST anomalies"}),
+             "wrong": (0.5, "K", {"standard_name": "sea_surface_temperature standard_error"}),
+             "range": (5, "K", {"cell_methods": "time: range"}), "tas": (280, "K", {"long_name": "Bias-corrected heat"})}
+    cube("heat.nc", {"time": ([0], DAYS), "lat": LATITUDES, "lon": LONGITUDES},
+         {name: (("time", "lat", "lon"), np.full((1, 6, 8), value, "f4"), {"units": unit} | said)
+          for name, (value, unit, said) in facts.items()})
+    smooth = {"rasterFunction": "Statistics", "rasterFunctionArguments": {"Raster": "heat.nc"}}
+    wants = {"Fahrenheit": (50, 2.7, 0.9, 9, 44.33), "Kelvin": (283.15, 1.5, 0.5, 5, 280)}
+    for source, unit in ("heat.nc", "Fahrenheit"), ("in_Fahrenheit.nc", "Kelvin"), (json.dumps(smooth), "Fahrenheit"):
+        done = run("UnitConversion", f"Raster={source}", f"ToUnit={unit}", "-o", f"in_{unit}.nc")
+        assert done.returncode == 0 and done.stderr == "", done.stderr
+        found = [stored(f"{FOLDER}/in_{unit}.nc", name).flat[0] for name in facts]
+        np.testing.assert_allclose(found, wants[unit], rtol=1e-4, err_msg=f"{source} {unit}")
+    # A single slice without dimensions still knows its unit, and what it is.
+    for name, want in zip(facts, wants["Fahrenheit"]):
+        picked = {"rasterFunction": "MultidimensionalFilter", "rasterFunctionArguments": {
+            "Raster": "heat.nc", "Filter": [{"variable": name}], "Dimensionless": True}}
+        assert run("Identity", f"Raster={json.dumps(picked)}", "-o", "picked.tif").returncode == 0
+        for source in json.dumps(picked), "picked.tif":
+            done = run("UnitConversion", f"Raster={source}", "ToUnit=Fahrenheit", "-o", "one.tif")
+            assert done.returncode == 0, done.stderr
+            np.testing.assert_allclose(gdal.Open(f"{FOLDER}/one.tif").ReadAsArray(), want, rtol=1e-4, err_msg=name)
+
+
 def check_pairs_of_variables():
     """By their names, or by their order where these say nothing."""
     for path, values in ("ab.nc", dict(a=1, b=10)), ("ba.nc", dict(b=300, a=3)):
@@ -1320,8 +1346,7 @@ check_cell_methods()
 check_bytes()
 check_units()
 check_units_beside_others()
-check_pairs_of_variables()
-check_units_beside_others()
+check_differences_of_temperatures()
 check_pairs_of_variables()
 check_valid_ranges()
 check_flags()

@@ -64,14 +64,18 @@ String FindLostUnit(const Raster& a, const Raster& b) {
 void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs) {
   String differing;
   for (CubeVariable& variable : binding.Variables()) {
+    bool areDifferences = true;
     const auto unitOf = [&](const Input& input) -> std::optional<String> {
       const ComPtr<MultidimensionalInfo> shown = input.raster->Slices();
       if (!shown) return UnitOfNumbers(*input.raster, 0);
       const CubeVariable* const source = shown->cube.Find(input.OwnNameOf(variable.name));
+      areDifferences = areDifferences && source && AreDifferences(*source);
       return source ? source->properties.Text(c_name_MdInfo_Variable_Unit) : String();
     };
     const String unit = CommonUnit(results, inputs, unitOf, differing);
     if (!unit.empty()) variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));
+    if (IsTemperature(ReadUnit(unit).code) && areDifferences)
+      variable.properties.Put(unitsMetadata, Variant(ofDifferences));
   }
   for (std::int32_t band = 0; band < binding.BandCount(); ++band) {
     // Those of a cube count like its variables, unless they have units of their own, as speeds and directions do.

@@ -619,6 +619,8 @@ class CubeWriter {
       const bool isKind = EqualNoCase(name, c_name_HasMeans);  // the raster knows its own
       if (!isKind && (m_layers.size() > 1 || !IsPixelFactOfBand(name))) attributes->SetProperty(name.c_str(), value);
     }
+    if (IsTemperature(ReadUnit(unit).code) && AreDifferences(*layer.source, 0))
+      attributes->SetProperty(unitsMetadata, Variant(ofDifferences));
     PutAttributes(attributes, *array, GdalType(layer.type));
     if (m_isPlain && IsInteger(layer.type) && layer.source->view.bands.front().dataset->About().isThematic)
       PutText(*array, layerTypeItem, "thematic");

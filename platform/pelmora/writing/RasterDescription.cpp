@@ -6,6 +6,7 @@
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/Transforms.h"
+#include "platform/host/geometry/Units.h"
 #include "platform/host/products/PixelFacts.h"
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
@@ -61,7 +62,10 @@ void DescribeValues(const Raster& raster, std::int32_t band, GDALRasterBand& out
     out.SetScale(packing.scale);
     out.SetOffset(packing.offset);
   }
-  if (const String unit = UnitOfBand(raster, band); !unit.empty()) out.SetUnitType(ToUtf8(unit).c_str());
+  const String unit = UnitOfBand(raster, band);
+  if (!unit.empty()) out.SetUnitType(ToUtf8(unit).c_str());
+  if (IsTemperature(ReadUnit(unit).code) && AreDifferences(raster, band))
+    out.SetMetadataItem(ToUtf8(unitsMetadata).c_str(), ToUtf8(ofDifferences).c_str());
 }
 
 constexpr ColourEntry withoutAlpha = MakeEntry(255, 255, 255, 0), withAlpha = MakeEntry(255, 255, 255);
