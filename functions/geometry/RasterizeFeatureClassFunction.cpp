@@ -240,6 +240,7 @@ String RasterizeFeatureClassFunction::HowToAddPoints(const Binding& binding, con
     return code > 0 ? NumberToText(std::int64_t{code}) : String(u"CODE");
   };
   const std::optional<PointColumns> columns = PointColumnsOf(*m_fields);
+  if (columns && std::max(columns->eastOrWest, columns->northOrSouth) >= 0) return {};  // which ogr2ogr ignores
   if (columns && HasExtension(file, u"csv"))
     return FormatString(
         u"ogr2ogr%s -oo X_POSSIBLE_NAMES=%s -oo Y_POSSIBLE_NAMES=%s points.gpkg %s makes points that can be added.",

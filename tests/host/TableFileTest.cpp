@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/tables/Numbers.h"
 #include "tests/Queries.h"
 #include "tests/Support.h"
 
@@ -112,6 +113,7 @@ TEST_F(TableFileTest, FindsPointsInTexts) {
     const char* header;
     int x, y;  // their places
     bool areDegrees = false;
+    std::string other = "20";  // in the third column
   } cases[] = {
       {"Lon,Lat,t", 0, 1, true},
       {"x,y,t", 0, 1},
@@ -122,9 +124,12 @@ TEST_F(TableFileTest, FindsPointsInTexts) {
       {"t,X_COORD,Y_COORD", 1, 2},
       {"Northing,Easting,t", 1, 0},
       {"Easting,lat,lon", 2, 1, true},  // of one pair, wherever the others stand
+      {"LAT,LON,E/W", 1, 0, true, "W"},
+      {"latitude,Lat_Dir,longitude", 2, 0, true, "south"},
+      {"latitude,longitude,side", 1, 0, true, "W"},
   };
-  for (const auto& [header, xPlace, yPlace, areDegrees] : cases) {
-    std::string numbers[] = {"20", "20", "20"};
+  for (const auto& [header, xPlace, yPlace, areDegrees, other] : cases) {
+    std::string numbers[] = {other, other, other};
     numbers[xPlace] = "7";
     numbers[yPlace] = "50.5";
     std::ofstream(folder / "stations.csv") << header << "\n"
@@ -139,8 +144,8 @@ TEST_F(TableFileTest, FindsPointsInTexts) {
     ASSERT_TRUE(shape.Query<IMapPoint>()) << header;
     shape.Query<IMapPoint>()->get_X(&x);
     shape.Query<IMapPoint>()->get_Y(&y);
-    EXPECT_EQ(x, 7) << header;
-    EXPECT_EQ(y, 50.5) << header;
+    EXPECT_EQ(x, std::string_view(header).ends_with("E/W") ? -7 : 7) << header;
+    EXPECT_EQ(y, other == "south" ? -50.5 : 50.5) << header;
     EXPECT_EQ(IsGeographic(ReferenceOf(shape)), areDegrees) << header;
   }
 }
@@ -297,6 +302,10 @@ TEST_F(TableFileTest, ReadsNumbersOfAllCountries) {
   EXPECT_TRUE(IsEqual(ValueAt(table, 2, u"t"), Variant(u"k.A.")));
   EXPECT_EQ(CountOf(table, {.whereClause = u"t = 12.4 OR t = 1250"}), 2);
   EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"list"), Variant(u"1,2")));
+  // Squares of maps are none.
+  for (const auto& [text, number] : std::initializer_list<std::pair<const char16_t*, std::optional<double>>>{
+           {u"42E2", std::nullopt}, {u"4E2", 400}, {u"42E+2", 4200}, {u"4,2e3", 4200}, {u"-1.5E-1", -0.15}})
+    EXPECT_EQ(NumberIn(Variant(text)), number) << ToUtf8(text);
 }
 
 // What people write around a table is no row of it.

@@ -27,18 +27,31 @@ constexpr Coordinates known[] = {
 int FindColumn(std::span<const std::string> columns, std::string_view names) {
   const auto found = std::ranges::find_if(columns, [&](const std::string& name) {
     std::string letters = CPLString(name).tolower();
-    std::erase_if(letters, [](char c) { return c == ' ' || c == '_' || c == '-' || c == '.'; });
+    std::erase_if(letters, [](char c) { return c == ' ' || c == '_' || c == '-' || c == '.' || c == '/'; });
     return names.find(' ' + letters + ' ') != names.npos;
   });
   return found == columns.end() ? -1 : static_cast<int>(found - columns.begin());
+}
+
+// Called "EW", "LON_EW" or "Longitude Direction".
+int FindHemisphere(std::span<const std::string> columns, std::string_view coordinates, const char* letters) {
+  std::string names = std::string(" ") + letters + ' ';
+  const CPLStringList known(CSLTokenizeString(std::string(coordinates).c_str()));
+  for (int i = 0; i < known.size(); ++i)
+    for (const char* const word : {letters, "hem", "hemisphere", "dir", "direction", "ref"})
+      names.append(known[i]).append(word) += ' ';
+  return FindColumn(columns, names);
 }
 
 }  // namespace
 
 std::optional<PointColumns> FindPointColumns(std::span<const std::string> names) {
   for (const Coordinates& columns : known) {
-    const PointColumns found{FindColumn(names, columns.x), FindColumn(names, columns.y), columns.areDegrees};
-    if (found.x >= 0 && found.y >= 0) return found;
+    PointColumns found{FindColumn(names, columns.x), FindColumn(names, columns.y), columns.areDegrees};
+    if (found.x < 0 || found.y < 0) continue;
+    if (found.areDegrees) found.eastOrWest = FindHemisphere(names, columns.x, "ew");
+    if (found.areDegrees) found.northOrSouth = FindHemisphere(names, columns.y, "ns");
+    return found;
   }
   return std::nullopt;
 }

@@ -1,5 +1,8 @@
 #include "platform/host/tables/FieldNames.h"
 
+#include <cmath>
+
+#include "platform/host/tables/Numbers.h"
 #include "platform/runtime/Similar.h"
 #include "platform/vorlish/Names.h"
 
@@ -25,6 +28,19 @@ std::optional<PointColumns> PointColumnsOf(IFields& fields) {
   Field field;
   for (std::int32_t i = 0; fields.get_Field(i, &field) == S_OK; ++i) names.push_back(ToUtf8(field.name));
   return FindPointColumns(names);
+}
+
+ComPtr<IMapPoint> PointOf(const PointColumns& columns, FunctionRef<Variant(int)> valueAt,
+                          ISpatialReference* reference) {
+  const auto coordinate = [&](int column, int hemisphere, TextView letter, TextView word) {
+    const std::optional<double> number = NumberIn(valueAt(column));
+    const String side = number && hemisphere >= 0 ? To<String>(valueAt(hemisphere)) : String();
+    const bool isNegative = EqualNoCase(Trim(side), letter) || EqualNoCase(Trim(side), word);
+    return isNegative ? -std::fabs(*number) : number;
+  };
+  const std::optional<double> x = coordinate(columns.x, columns.eastOrWest, u"W", u"West");
+  const std::optional<double> y = coordinate(columns.y, columns.northOrSouth, u"S", u"South");
+  return x && y ? MakePoint(*x, *y, reference) : nullptr;
 }
 
 bool IsFieldOfTimes(TextView name) { return EqualNoCase(name, c_name_StdTime) || EqualNoCase(name, u"StdTime_Max"); }

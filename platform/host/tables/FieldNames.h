@@ -3,6 +3,7 @@
 
 #include "platform/host/gdal/PointColumns.h"
 #include "platform/host/tables/Table.h"
+#include "platform/parallel/FunctionRef.h"
 
 namespace tovi {
 
@@ -10,6 +11,8 @@ namespace tovi {
 String NoSuchField(IClass& table, TextView name);
 
 std::optional<PointColumns> PointColumnsOf(IFields& fields);
+// The point of a row by the values in its columns; null where it lacks a coordinate.
+ComPtr<IMapPoint> PointOf(const PointColumns& columns, FunctionRef<Variant(int)> valueAt, ISpatialReference* reference);
 bool IsFieldOfTimes(TextView name);
 
 // For people whose text has no such columns.

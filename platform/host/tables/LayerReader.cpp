@@ -135,11 +135,9 @@ std::shared_ptr<const RowValues> LayerReader::Read(const OGRFeature& feature) co
   }
   if (const OGRGeometry* const shape = feature.GetGeometryRef(); shape && m_hasShapes)
     values.back() = MakeGeometry(shape, m_reference);
-  if (m_points) {
-    const std::optional<double> x = NumberIn(values[static_cast<std::size_t>(m_points->x)]);
-    const std::optional<double> y = NumberIn(values[static_cast<std::size_t>(m_points->y)]);
-    if (x && y) values.back() = MakePoint(*x, *y, m_reference);
-  }
+  const auto valueAt = [&](int column) { return values[static_cast<std::size_t>(column)]; };
+  if (m_points)
+    if (const ComPtr<IMapPoint> point = PointOf(*m_points, valueAt, m_reference)) values.back() = point;
   return std::make_shared<const RowValues>(std::move(values));
 }
 

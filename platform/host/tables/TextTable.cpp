@@ -62,10 +62,6 @@ class TextTable final : public RowSource {
   void FindColumns(bool areSoundings);
   void FindShapes(const std::string& file);
   ComPtr<IGeometry> ShapeOf(const Values& values) const;
-  std::optional<double> NumberAt(const Values& values, int column) const {
-    const std::size_t place = static_cast<std::size_t>(column);
-    return NumberIn(m_columns[place].ValueOf(values[place]));
-  }
 
   TextRows m_rows;
   std::vector<TextColumn> m_columns;
@@ -144,10 +140,12 @@ ComPtr<IGeometry> TextTable::ShapeOf(const Values& values) const {
     OGRGeometryFactory::createFromWkt(std::string(values[static_cast<std::size_t>(m_shapes)]).c_str(), nullptr, &shape);
     return MakeGeometry(std::unique_ptr<OGRGeometry>(shape).get(), m_reference);
   }
-  const std::optional<double> x = NumberAt(values, m_points->x), y = NumberAt(values, m_points->y);
-  if (!x || !y) return nullptr;
-  const ComPtr<IMapPoint> point = MakePoint(*x, *y, m_reference);
-  if (m_heights >= 0) point->put_Z(NumberAt(values, m_heights).value_or(noCoordinate));
+  const auto valueAt = [&](int column) {
+    const std::size_t place = static_cast<std::size_t>(column);
+    return m_columns[place].ValueOf(values[place]);
+  };
+  const ComPtr<IMapPoint> point = PointOf(*m_points, valueAt, m_reference);
+  if (point && m_heights >= 0) point->put_Z(NumberIn(valueAt(m_heights)).value_or(noCoordinate));
   return point;
 }
 

@@ -4,7 +4,9 @@
 #include <cmath>
 
 #include "platform/gavrinth/WhereClause.h"
+#include "platform/host/geometry/SpatialReference.h"
 #include "platform/host/pixels/MarksOfGaps.h"
+#include "platform/host/tables/BasicTable.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/QueryFilter.h"
@@ -79,6 +81,16 @@ HRESULT CheckPoints(const BoundArguments& binding, const char16_t* argument, ITa
   Field x, y;
   RETURN_IF_FAILED(fields->get_Field(columns->x, &x));
   RETURN_IF_FAILED(fields->get_Field(columns->y, &y));
+  WKSEnvelope box;
+  const auto table = Query<BasicTable>(&points);
+  const auto described = fields.Query<Fields>();
+  const std::int32_t shapes = described ? described->IndexOf(toviFieldGeometry) : -1;
+  const bool areDegrees = columns->areDegrees && shapes >= 0 && IsGeographic((*described)[shapes].reference);
+  if (areDegrees && table && Succeeded(table->QueryExtent(box)) && (box.ymin > 90 || box.ymax < -90))
+    return binding.Refuse(argument, failure,
+                          FormatString(u"%s has only values beyond 90, like %s. Degrees and minutes in one number have "
+                                       u"to become degrees.",
+                                       y.name, NumberToText(box.ymin)));
   if (IsNumeric(x.type) && IsNumeric(y.type)) return S_OK;
   if (Failed(points.Search(nullptr, VARIANT_TRUE, &rows))) return S_OK;
 
