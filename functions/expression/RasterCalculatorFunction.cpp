@@ -178,7 +178,9 @@ HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
   const std::vector<String> names = Args::InputNames(binding.arguments);
   if (names.size() < values.size())
     return binding.Refuse(Args::InputNames, E_INVALIDARG,
-                          u"There are fewer names than rasters. Commas part them: \"a,b\".");
+                          FormatString(u"There are fewer names than rasters, which are %d. Commas part them: \"a,b\". "
+                                       u"RasterCollection makes one series of the files of a pattern.",
+                                       static_cast<int>(values.size())));
   if (values.empty() || names.size() > values.size())
     return binding.Refuse(Args::Rasters, E_INVALIDARG,
                           uR"(Each of the InputNames needs a raster. A list is written '["a.tif", "b.tif"]'.)");

@@ -577,6 +577,7 @@ class Describer {
     x = AxisNamed(array, {u"x", u"lon", u"longitude", u"column", u"columns"});
     y = AxisNamed(array, {u"y", u"lat", u"latitude", u"row", u"rows"});
     if (x && y) return MapAxes{*x, *y, isCurved};
+    if (IsOneOf(array.GetName(), {u"palette"})) return std::nullopt;  // the colours in which others are shown
     if (m_file.hasBandsLast && dimensions.size() == 3) return MapAxes{1, 0, isCurved};
     std::vector<std::size_t> last(dimensions.size());
     std::iota(last.begin(), last.end(), std::size_t{0});
