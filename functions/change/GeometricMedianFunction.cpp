@@ -162,13 +162,13 @@ HRESULT GeometricMedianFunction::BindOne(Binding& binding, Input only) {
     if (slices->cube.variables.size() > 1)  // temperatures and pressures have no median
       return binding.Refuse(Args::Rasters, E_INVALIDARG, u"The slices belong to several variables. Choose one.");
     WarnOfJoinedDimensions(binding, slices->cube);
+    only.raster->view.slicesAreFixed = true;  // the output has none
     RETURN_IF_FAILED(Describe(binding, only));
     m_inputs.clear();
     for (const Slice& slice : MatchSlices(slices->cube, {}).Slices()) {
       Input& input = m_inputs.emplace_back(only);
       input.raster = only.raster->Copy();
       input.raster->view.slices = slices->cube.DefinitionOf(slice);
-      input.raster->view.slicesAreFixed = true;
     }
     return S_OK;
   }

@@ -673,6 +673,11 @@ def check_differences_of_temperatures():
         assert done.returncode == 0 and done.stderr == "", done.stderr
         found = [stored(f"{FOLDER}/in_{unit}.nc", name).flat[0] for name in facts]
         np.testing.assert_allclose(found, wants[unit], rtol=1e-4, err_msg=f"{source} {unit}")
+    done = run("Mask", r"Raster=heat.nc\wrong", "IncludedRanges=-2 2", "-o", "small.tif")
+    assert done.returncode == 0 and done.stderr == "", done.stderr  # no limit is meant in Celsius
+    assert run("GeometricMedian", r"Rasters=heat.nc\wrong", "-o", "median.tif").returncode == 0
+    median = gdal.Open(f"{FOLDER}/median.tif")
+    assert median.GetRasterBand(1).GetUnitType() == "K"
     # A single slice without dimensions still knows its unit, and what it is.
     for name, want in zip(facts, wants["Fahrenheit"]):
         picked = {"rasterFunction": "MultidimensionalFilter", "rasterFunctionArguments": {

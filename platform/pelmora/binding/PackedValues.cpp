@@ -40,8 +40,8 @@ void WarnOfUnknownNumbers(const Binding& binding, Formula formula, const Raster&
         u"comes first.");
   else if (formula == Formula::OfReflectances)
     binding.Warn(
-        u"The index needs reflectances from 0 to 1. Reflectance with BOA_Add_OffsetValues=0 makes them of numbers "
-        u"times 10000.");
+        u"The index needs reflectances from 0 to 1. If 10000 stands for 1, Reflectance with BOA_Add_OffsetValues=0 "
+        u"makes them.");
 }
 
 // A limit is no number between two, but for what dividing has left.
@@ -149,7 +149,7 @@ void WarnOfSecondScale(const Binding& binding, const Raster& raster, double fact
 static void WarnOfCelsius(const Binding& binding, const Raster& raster, std::span<const double> limits,
                           std::span<const double> highest) {
   constexpr double coldest = 100, freezing = 273.15;
-  if (StringToToviUnits(UnitOfBand(raster, 0)) != toviKelvin) return;
+  if (StringToToviUnits(UnitOfBand(raster, 0)) != toviKelvin || AreDifferences(raster, 0)) return;
   const auto tell = [&](double limit) {
     binding.Warn(FormatString(u"The pixels are kelvins. Write %g for %g degrees Celsius.", limit + freezing, limit));
   };
