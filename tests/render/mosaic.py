@@ -562,7 +562,7 @@ def check_images_without_a_place():
     photos = [f"{FOLDER}/photo{i}.png" for i in range(2)]
     for photo in photos:
         gdal.Translate(photo, gdal_array.OpenArray(np.full((4, 4), 9, "u1")), format="PNG")
-    catalog = index("lost.gpkg", ["lost.tif", "beside.tif"])
+    catalog = index("unplaced.gpkg", ["lost.tif", "beside.tif"])
     for function in "Mosaic", "MosaicRasters", "MergeRasters":
         out, _ = render(function, "joined.tif", f"Catalog={catalog}" if function == "Mosaic" else
                         f"Rasters={json.dumps([lost, placed])}")
