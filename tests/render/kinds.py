@@ -49,6 +49,14 @@ towns, spreading = (np.where(around > 0.7, first + (around - 0.7) * step, 0) for
 country = np.where(np.hypot(*np.mgrid[-128:128, -128:128]) < 110, spread(relief, 20, 160), 0)
 lights = np.where(rough(6, 1.6) > 0.62, (rough(6, 1.6) - 0.62) * 160, 0)
 
+# A plain in whole metres, with rough fields, and what stands or lies in it.
+plain, across = 40 + spread(rough(15, 2.4), 0, 12), np.add(*np.mgrid[:SIDE, :SIDE])
+fields, woods = plain + 0.8 * random.normal(size=plain.shape), rough(16, 1.8) > 0.6
+houses = (random.integers(6, 25, (32, 32)) * (random.random((32, 32)) < 0.15)).repeat(8, 0).repeat(8, 1)
+PLAINS = {"woods": fields + 9 * woods, "woods on even ground": plain + 20 * woods, "dykes": plain + 5 * (across % 60 < 3),
+          "a lake": np.where(around > 0.7, 35, fields), "houses": plain + houses * (across % 8 > 0), "flat roofs": plain + houses,
+          "a pit": plain - spread(around, -40, 60).clip(0) // 8 * 8}
+
 
 def change(path, **settings):
     """Calls the first band's Set… with each of them, or that of the dataset."""
@@ -119,6 +127,7 @@ MEASUREMENTS = [
     *(("heights", kind, spread(relief, 200, 2400)) for kind in ("i2", "u2", "i4", "f4")),
     ("heights in floats without fractions", "f4", spread(relief, 200, 2400).round()),
     ("depths", "i2", spread(relief, -4000, -20)), ("hills", "u1", spread(relief, 20, 160)),
+    *(("a plain with " + name, "i2", values.round()) for name, values in PLAINS.items()),
     ("plains", "i2", spread(relief, 1, 9)), ("hills of one country", "i2", country),
     ("a coast", "i2", spread(relief, -400, 600).clip(0)),
     ("a scene", "u2", photo * 12 + 300), ("a scene of many bands", "u2", np.concatenate([photo * 9, photo * 12])),

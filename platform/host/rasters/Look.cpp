@@ -1,6 +1,7 @@
 #include "platform/host/rasters/Look.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <set>
@@ -15,13 +16,14 @@ namespace {
 struct Pairs {
   double background;
   double count = 0, unequal = 0, steps = 0;  // without the background
-  double edges = 0, jumps = 0;               // of others beside the background
+  double edges = 0, jumps = 0, byOne = 0;    // of others beside the background
 
   void Add(double a, double b) {
     if (std::isnan(a + b) || (a == background && b == background)) return;
     if (a == background || b == background) {
       ++edges;
       jumps += std::fabs(a - b);
+      if (std::fabs(a - b) == 1) ++byOne;
       return;
     }
     ++count;
@@ -31,16 +33,22 @@ struct Pairs {
 };
 
 // Dates run smoothly within a fire or a town, but jump at its edge, where lights and rain fade. Images do so at gaps
-// that nobody declared, but few of their neighbours are equal, and a cut through a plain is short.
+// that nobody declared, but few of their neighbours are equal. Around the most frequent height, most differ by 1.
 bool HasJumpingEdges(const Pairs& neighbours, const Pairs& any) {
   return neighbours.edges > 0.02 * neighbours.count && neighbours.unequal < 0.6 * neighbours.count &&
+         neighbours.byOne < 0.2 * neighbours.edges &&
          neighbours.jumps * any.edges > 0.8 * any.jumps * neighbours.edges &&
          neighbours.steps * any.count < 0.5 * any.steps * neighbours.count;
 }
 
+struct Edges {  // between neighbours in rows, or in columns
+  int all = 0, byOne = 0;
+};
+
 // In patches, neighbours are equal far more often than any two pixels. Where codes meet, they differ as much as any
 // two, and measurements less. So the product of both is near 1 for codes, and near 0 for measurements.
-double FindPatches(const std::vector<double>& lines, const std::map<double, int>& counts) {
+double FindPatches(const std::vector<double>& lines, const std::map<double, int>& counts,
+                   const std::array<Edges, 2>& edges) {
   constexpr std::size_t prime = 7919, fewestLevels = 7;
   if (counts.size() < 3) return counts.size() < 2 ? 0 : 1;
   // The most frequent number is mostly what lies around the others, like the night around lights.
@@ -51,9 +59,12 @@ double FindPatches(const std::vector<double>& lines, const std::map<double, int>
     any.Add(lines[i], lines[i * prime % lines.size()]);
   }
   if (neighbours.unequal == 0 || any.unequal == 0 || HasJumpingEdges(neighbours, any)) return 1;
+  // In a plain, most heights differ by 1, whatever woods, dykes and houses stand there. Parcels that are numbered in
+  // the order of their places do so in one direction.
+  const auto areMostByOne = [](const Edges& some) { return 2 * some.byOne >= some.all; };
+  if (counts.size() >= fewestLevels && std::ranges::all_of(edges, areMostByOne)) return 0;
   const double step = neighbours.steps / neighbours.unequal;
-  if (counts.size() >= fewestLevels && step < 1.1) return 0;  // the heights of a plain
-  // Parcels may be numbered in the order of their places, but from one to the next nothing lies between.
+  // From one parcel to the next nothing lies between.
   if (neighbours.unequal < 0.4 * neighbours.count && step > 3) return 1;
   return (1 - neighbours.unequal / neighbours.count * any.count / any.unequal) * (step * any.unequal / any.steps);
 }
@@ -93,8 +104,9 @@ HRESULT Look::ReadRows(std::size_t band, bool& areCodes) const {
   }
   std::vector<double> lines;  // rows and columns, with NaN at their ends
   std::map<double, int> counts;
-  int edges = 0;
-  for (int i = 0; i < (edges < enoughEdges ? mostBlocks : fewestBlocks) && !slices.empty() && !bands.empty(); ++i) {
+  std::array<Edges, 2> edges;
+  const auto hasEnoughEdges = [&] { return edges[0].all + edges[1].all >= enoughEdges; };
+  for (int i = 0; i < (hasEnoughEdges() ? fewestBlocks : mostBlocks) && !slices.empty() && !bands.empty(); ++i) {
     // Multiples of these steps cover a cube evenly, however many there are.
     const auto place = [i](double step, std::int64_t size) {
       return static_cast<std::int32_t>(std::fmod(0.5 + i * step, 1) * static_cast<double>(size));
@@ -119,21 +131,23 @@ HRESULT Look::ReadRows(std::size_t band, bool& areCodes) const {
     LoadPixelsOrNaN(*block, 0, 0, block->Count(), pixels.data());
     if (std::ranges::any_of(pixels, [](double number) { return !std::isnan(number) && number != std::trunc(number); }))
       return S_OK;
-    const auto takeLine = [&](std::int32_t from, std::int32_t step, std::int32_t length) {
+    const auto takeLine = [&](Edges& own, std::int32_t from, std::int32_t step, std::int32_t length) {
       lines.push_back(std::nan(""));
       for (std::int32_t pixel = 0; pixel < length; ++pixel) {
         const double number = pixels[static_cast<std::size_t>(from + pixel * step)], before = lines.back();
         lines.push_back(number);
         if (std::isnan(number)) continue;
         ++counts[number];
-        if (!std::isnan(before) && before != number) ++edges;
+        if (!std::isnan(before) && before != number) ++own.all;
+        if (std::fabs(before - number) == 1) ++own.byOne;
       }
     };
-    for (std::int32_t row = i % linesApart; row < height; row += linesApart) takeLine(row * width, 1, width);
-    for (std::int32_t column = i % linesApart; column < width; column += linesApart) takeLine(column, width, height);
+    for (std::int32_t row = i % linesApart; row < height; row += linesApart) takeLine(edges[0], row * width, 1, width);
+    for (std::int32_t column = i % linesApart; column < width; column += linesApart)
+      takeLine(edges[1], column, width, height);
   }
-  const double patches = FindPatches(lines, counts);
-  const bool isClear = edges >= enoughEdges && (patches < leastOfCodes / 2 || patches > leastOfCodes * 2);
+  const double patches = FindPatches(lines, counts, edges);
+  const bool isClear = hasEnoughEdges() && (patches < leastOfCodes / 2 || patches > leastOfCodes * 2);
   const std::size_t all = m_areCodes.size() - 1;
   areCodes = isClear || band == all || all == 1 ? patches >= leastOfCodes : At(all);
   return S_OK;
