@@ -65,7 +65,6 @@ class MosaicItems {
   ComPtr<Raster> MatchBands(const ComPtr<Raster>& raster) const;
   // In whose packing, and with whose gaps, all items are read.
   void PutModel(ComPtr<Raster> model) { m_model = std::move(model); }
-  bool HasModel() const { return m_model != nullptr; }
   // In which all items are shown. Those whose numbers it does not hold are reported; rstUnknown: nobody wants to know.
   void PutPixelType(rstPixelType type) { m_pixelType = type; }
   // Which the mosaic states. An item that has others is reported.

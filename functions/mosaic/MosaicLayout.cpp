@@ -97,11 +97,6 @@ HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const Mosaic
     if (out.sample) return;
     out.sample = item;
     items.PutOpacity(OpacityOf(*item));
-    if (!items.HasModel()) {
-      const ComPtr<Raster> model = item->Copy();
-      model->view.noData = {};  // until those of all are known
-      items.PutModel(model);
-    }
     if (out.bandCount < 1) items.PutBandCount(item->BandCount());  // the others are shown with as many
   };
   HRESULT result = S_OK;
@@ -133,7 +128,7 @@ HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSe
   const auto isOther = [&](const ComPtr<Raster>& sample) {
     return !UnstatedGaps(model->view.noData, *sample).empty() || StepInto(*model, *sample, 0).has_value();
   };
-  if (std::ranges::none_of(out.samples, isOther)) return result;
+  if (std::ranges::none_of(out.samples, isOther) && FindLostScale(out.samples, true).empty()) return result;
   out = stated;
   items.Forget();
   items.PutBandCount(std::max(out.bandCount, 0));

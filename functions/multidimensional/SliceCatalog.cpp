@@ -7,6 +7,7 @@
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/geometry/Units.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/host/stored/CubeDataset.h"
@@ -149,7 +150,7 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
   }
   const String unitText = about.properties.Text(c_name_MdInfo_Variable_Unit);
   Unit& unit = m_units.try_emplace(about.name, Unit{file.Path(), unitText}).first->second;
-  if (unit.difference.empty() && unit.text != unitText)
+  if (unit.difference.empty() && !AreSameUnits(unit.text, unitText))
     unit.difference = FormatString(u"%s: The unit of %s is %s there, but %s in %s. The joined numbers have none.",
                                    file.Path(), about.name, unitText.empty() ? String(u"unknown") : unitText,
                                    unit.text.empty() ? String(u"unknown") : unit.text, unit.file);

@@ -502,6 +502,19 @@ def check_beside_measured():
         for words in (("MosaicRasters", rasters), ("MergeRasters", rasters), ("Mosaic", f"Catalog={first}.gpkg")):
             near(render(words[0], "out.tif", *words[1:])[0], np.full((4, 10), 100.5), 1e-4, words)
             assert messages(*words) == "", words
+    # Also by another name of the unit, in other steps, of which neither file holds the other's, and without any.
+    tiles = [("F4", 500, 1, "metre"), ("i2", 5020, 0.1, "m"), ("i2", 30005, 0.01, "m"), ("i2", 480, 1, "")]
+    paths = [write(f"tile{i}.tif", np.full((4, 5), stored, kind.lower()), None, (500000 + 50 * i, 10, 0, 5200000, 0, -10))
+             for i, (kind, stored, _, _) in enumerate(tiles)]
+    for path, (_, _, scale, unit) in zip(paths, tiles):
+        data = gdal.Open(path, gdal.GA_Update)
+        data.GetRasterBand(1).SetUnitType(unit)
+        if scale != 1: data.GetRasterBand(1).SetScale(scale)
+        data = None
+    for pair in (0, 1), (1, 0), (1, 2), (2, 1), (1, 3), (3, 1):
+        for function in "MosaicRasters", "MergeRasters":
+            found, valid = render(function, "out.tif", f"Rasters={json.dumps([paths[i] for i in pair])}")
+            near(np.unique(found[valid]), np.unique([tiles[i][1] * tiles[i][2] for i in pair]), 1e-4, function, pair)
     for kind, expected in ("U8", 100), ("U16", 10050):
         assert np.abs(render("Identity", "out.tif", f"Raster={packed}", "--type", kind)[0] - expected).max() <= 1, kind
 

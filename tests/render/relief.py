@@ -146,6 +146,17 @@ def check_convolution():
         assert (wide == np.floor(sums + 0.5))[valid].all()
 
 
+def check_parts():
+    """A roof that falls to the north does so on larger cells, too, whatever lies beside the part that is cut out."""
+    heights = 200 - np.mgrid[0:64, 0:64][1] * 0.2
+    heights[20:44, 20:44] = 300 + np.arange(24)[:, None] * 0.5
+    aspect = {"rasterFunction": "Aspect", "rasterFunctionArguments": {"Raster": write(
+        "roof.tif", heights.astype("f4"), None, (500000, 1, 0, 5200000, 0, -1))}}
+    found, _ = render("Clip", "part.tif", f"Raster={json.dumps(aspect)}", "Extent=500024 5199960 500040 5199976",
+                      "--size", "2", "2")
+    assert (found == 0).all(), found
+
+
 def check_split():
     """One thread or eight, one window or another: the same pixels."""
     dem = "DEM=" + write("hills.tif", hills, holes)
@@ -165,5 +176,6 @@ check_flow()
 check_overviews()
 check_convolution()
 check_split()
+check_parts()
 check_heights_in_other_units()
 check_colours_of_heights_in_a_vertical_system()

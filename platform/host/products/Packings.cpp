@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "platform/host/gdal/Items.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -101,9 +102,12 @@ PixelRange NumbersSeen(const Raster& image) {
     }
     for (std::int32_t band = 0; band < block->Bands(); ++band)
       for (std::int64_t pixel = 0; pixel < block->Count(); ++pixel)
-        if (const double number = block->Pixels<double>(band)[pixel]; number > 0 && block->Mask(band).IsValid(pixel))
+        if (const double number = block->Pixels<double>(band)[pixel]; number != 0 && block->Mask(band).IsValid(pixel))
           numbers.push_back(number);
   }
+  const auto isBelow = [](double number) { return !(number > 0); };
+  if (std::ranges::all_of(numbers, isBelow)) std::ranges::transform(numbers, numbers.begin(), std::negate());  // depths
+  std::erase_if(numbers, isBelow);
   if (numbers.empty()) return {std::nan(""), std::nan("")};
   std::ranges::sort(numbers);
   const std::size_t few = numbers.size() / 100;

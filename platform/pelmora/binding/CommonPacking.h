@@ -19,7 +19,7 @@ bool HasFallingNumbers(const Raster& raster);
 // Whether the same stored number means the same in all bands of all inputs.
 bool HaveOnePacking(const InputList<const Input>& inputs);
 // What numbers are multiplied by, and what is then added, to have them in another packing: that of the first raster.
-// None for codes, where they have it already, and where one raster states nothing or another unit.
+// None for codes, where they have it already, and where one raster states nothing.
 Packing StepBetween(const Packing& own, const Packing& wanted);
 std::optional<Packing> StepInto(const Raster& first, const Raster& other, std::int32_t band);
 
@@ -60,8 +60,8 @@ String FindLostScale(std::span<const ComPtr<Raster>> rasters, bool areAlike);
 String FileBehind(const Raster& raster);
 
 // What all others are read like: the first raster, with the numbers for missing pixels that any of them states.
-// Where stored numbers cannot be compared with those of the others, or fall as what was measured rises, it was
-// measured.
+// Where stored numbers have other steps than those of the others, which would be rounded or cut off in them, or fall as
+// what was measured rises, all show what was measured.
 ComPtr<Raster> ModelForAll(std::span<const ComPtr<Raster>> rasters);
 
 // Brings all inputs of a function to one packing that shows their pixels as one raster, or compares two images.

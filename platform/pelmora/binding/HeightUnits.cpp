@@ -60,10 +60,13 @@ HRESULT Convert(const Binding& binding, const char16_t* argument, double metresP
   const std::int32_t own = StringToToviUnits(stated);
   const double fitting = SizeOfUnit(own) / SizeOfUnit(wanted);
   if (isChosen) {
-    if (std::fabs(chosen / fitting - 1) > 0.01)
-      binding.Warn(FormatString(
-          u"ZFactor=%.6g takes the place of %.6g, which converts the heights from '%s' to %s. Leave it out.", chosen,
-          fitting, stated, SymbolOfUnit(wanted)));
+    const auto isNear = [](double factor, double other) { return std::fabs(factor / other - 1) <= 0.01; };
+    const bool exaggerates = chosen > 1 && !isNear(chosen, 1 / fitting);
+    if (!isNear(chosen, fitting))
+      binding.Warn(FormatString(u"ZFactor=%.6g replaces %.6g, which converts the heights from '%s' to %s. ", chosen,
+                                fitting, stated, SymbolOfUnit(wanted)) +
+                   (exaggerates ? FormatString(u"For %.6g times the heights, ZFactor=%.6g.", chosen, chosen * fitting)
+                                : String(u"Leave it out.")));
     return S_OK;
   }
   if (const HRESULT result = ApplyFunction(

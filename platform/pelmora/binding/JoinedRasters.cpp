@@ -44,9 +44,10 @@ bool Join(const BandFacts& other, BandFacts& common) {
     return common.unit != other.unit && (common.unit.empty() ? common : other).hasLostUnit;
   };
   bool isNew = false;
-  if (common.packing != other.packing || differInUnit()) {
+  const bool haveOnePacking = common.packing.value_or(Packing()) == other.packing.value_or(Packing());
+  if (common.packing != other.packing) common.packing.reset();
+  if (!haveOnePacking || differInUnit()) {
     common.hasLostUnit = common.hasLostUnit || !common.unit.empty() || !other.unit.empty();
-    common.packing.reset();
     common.unit.clear();
   } else {
     isNew = TakeOpen(other.unit, common.unit);
