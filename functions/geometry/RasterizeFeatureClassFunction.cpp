@@ -2,6 +2,7 @@
 
 #include "functions/geometry/RasterizeFeatureClassFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/geometry/PolygonRasterizer.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/FieldNames.h"
@@ -63,6 +64,9 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   HRESULT DescribeByInfo(Binding& binding, const char16_t* argument, IRasterInfo3& like) const;
   HRESULT DescribeByRaster(Binding& binding) const;
   HRESULT WarnOfNumbering(const Binding& binding) const;
+  template <class Use>
+  HRESULT ForEachOn(const Grid& grid, const Use& use) const;
+  HRESULT WarnOfHiddenPolygons(const Binding& binding, const Grid& grid) const;
   HRESULT WarnOfSharedCells(const Binding& binding, const Grid& grid) const;
   String HowToAddPoints(const Binding& binding, const Grid& grid) const;
 
@@ -193,22 +197,53 @@ HRESULT RasterizeFeatureClassFunction::WarnOfNumbering(const Binding& binding) c
   return S_OK;
 }
 
+// Calls use(feature, shape, box) for each that lies wholly on the grid.
+template <class Use>
+HRESULT RasterizeFeatureClassFunction::ForEachOn(const Grid& grid, const Use& use) const {
+  ShapePlacer placer(grid.extent, grid.reference);
+  return ForEachFeature(*m_features, MakeQueryFilter(m_terms), [&](IFeatureRow& feature) -> HRESULT {
+    ComPtr<IGeometry> own, placed;
+    ComPtr<IEnvelope> place;
+    RETURN_IF_FAILED(feature.get_Shape(&own));
+    if (!own || Failed(placer.Place(own, placed)) || !placed || Failed(placed->get_Envelope(&place))) return S_OK;
+    const WKSEnvelope box = CoordsOf(place);
+    return grid.extent.Contains(box) ? use(feature, placed.Get(), box) : S_OK;
+  });
+}
+
+// Houses on cells of a satellite.
+HRESULT RasterizeFeatureClassFunction::WarnOfHiddenPolygons(const Binding& binding, const Grid& grid) const {
+  constexpr std::int64_t fewOf = 10, mostSeen = 10000;
+  constexpr double mostCells = 8;  // in a row, that an area may miss
+  std::int64_t count = 0, hidden = 0;
+  const HRESULT result = ForEachOn(grid, [&](IFeatureRow&, IGeometry* shape, const WKSEnvelope& box) {
+    if (count == mostSeen) return E_ABORT;
+    ++count;
+    if (box.Width() > mostCells * grid.CellWidth() || box.Height() > mostCells * grid.CellHeight()) return S_OK;
+    const auto column = static_cast<std::int64_t>((box.xmin - grid.extent.xmin) / grid.CellWidth());
+    const auto row = static_cast<std::int64_t>((grid.extent.ymax - box.ymax) / grid.CellHeight());
+    constexpr auto size = static_cast<std::int32_t>(mostCells) + 1;
+    bool isSeen = false;
+    PolygonRasterizer(shape).ForEachRun(grid, column, row, size, size, [&](auto...) { isSeen = true; });
+    hidden += !isSeen;
+    return S_OK;
+  });
+  if (Failed(result) && count < mostSeen) return result;
+  if (hidden * fewOf > count)
+    binding.Warn(FormatString(u"%lld of %lld polygons cover no cell's centre and do not show. Finer cells show them.",
+                              hidden, count));
+  return S_OK;
+}
+
 // People or sums at points are meant to be added, but of several points in a cell one counts.
 HRESULT RasterizeFeatureClassFunction::WarnOfSharedCells(const Binding& binding, const Grid& grid) const {
   constexpr std::int64_t fewOf = 20;
   std::vector<std::pair<std::int64_t, double>> points;  // the cell and the value of each
-  ShapePlacer placer(grid.extent, grid.reference);
-  RETURN_IF_FAILED(ForEachFeature(*m_features, MakeQueryFilter(m_terms), [&](IFeatureRow& feature) -> HRESULT {
-    ComPtr<IGeometry> own, placed;
-    ComPtr<IEnvelope> place;
+  RETURN_IF_FAILED(ForEachOn(grid, [&](IFeatureRow& feature, IGeometry*, const WKSEnvelope& box) -> HRESULT {
     Variant value;
-    RETURN_IF_FAILED(feature.get_Shape(&own));
     RETURN_IF_FAILED(feature.get_Value(m_classField, &value));
     const std::optional<double> number = NumberIn(value);
-    if (!own || !number || Failed(placer.Place(own, placed)) || !placed || Failed(placed->get_Envelope(&place)))
-      return S_OK;
-    const WKSEnvelope box = CoordsOf(place);
-    if (!grid.extent.Contains(box)) return S_OK;
+    if (!number) return S_OK;
     const auto column = static_cast<std::int64_t>((box.xmin - grid.extent.xmin) / grid.CellWidth());
     const auto row = static_cast<std::int64_t>((grid.extent.ymax - box.ymin) / grid.CellHeight());
     points.emplace_back(row * grid.columns + column, *number);
@@ -279,6 +314,7 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   if (shapes == toviGeometryPolygon && m_overlapMethod != toviOverlapLast)
     binding.WarnIfGiven(Args::ResolveOverlapMethod, u"where polygons overlap, the last one stays.");
   RETURN_IF_FAILED(TakeQueryFilter(binding));
+  if (shapes == toviGeometryPolygon && hasCells) RETURN_IF_FAILED(WarnOfHiddenPolygons(binding, shape.grid));
   if (m_classField < 0) return WarnOfNumbering(binding);
   const bool isSettled = shapes != toviGeometryPoint || Args::ResolveOverlapMethod.IsGiven(binding.arguments);
   return isSettled || !hasCells ? S_OK : WarnOfSharedCells(binding, shape.grid);

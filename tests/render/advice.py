@@ -45,6 +45,13 @@ write_points("kinds.csv", [(*place, int(place[0]) % 4) for place in places])
 ring = f"{LEFT} {TOP},{LEFT + 50} {TOP},{LEFT + 50} {TOP - 50},{LEFT} {TOP - 50},{LEFT} {TOP}"
 with open("areas.csv", "w") as file:
     file.write(f'WKT,v\n"POLYGON(({ring}))",5\n')
+# Houses that are smaller than a cell: nine of ten lie between the centres.
+with open("houses.csv", "w") as file:
+    file.write("WKT,v\n")
+    for i in range(10):
+        x, y = LEFT + 20 * i + (4 if i == 0 else 6), TOP - 8
+        file.write(f'"POLYGON(({x} {y},{x + 3} {y},{x + 3} {y + 6},{x} {y + 6},{x} {y}))",5\n')
+gdal.VectorTranslate("houses.gpkg", "houses.csv", srcSRS="EPSG:32633", dstSRS="EPSG:32633", layers=["houses"])
 for name in "areas.shp", "areas.gpkg":
     gdal.VectorTranslate(name, "areas.csv", srcSRS="EPSG:32633", dstSRS="EPSG:32633", layers=["areas"])
 
@@ -58,6 +65,7 @@ for words, reason in (
         (["RasterizeFeatureClass", "FeatureClass=areas.shp", "Raster=cells.tif"], "The first shape gets 0"),
         (["RasterizeFeatureClass", "FeatureClass=areas.shp", "Raster=cells.tif", "ClassIndexField=v"], ""),
         (["RasterizeFeatureClass", "FeatureClass=areas.gpkg", "Raster=cells.tif"], ""),
+        (["RasterizeFeatureClass", "FeatureClass=houses.gpkg", "Raster=cells.tif"], "9 of 10 polygons cover no cell"),
         (["Remap", "Raster=classes.tif", "InputRanges=20 30", "OutputValues=1"], "Values like 11 are in no range"),
         (["Remap", "Raster=classes.tif", "InputRanges=20 30", "OutputValues=1", "AllowUnmatched=true"], ""),
         (["Remap", "Raster=cells.tif", "InputRanges=1 9", "OutputValues=1"], ""),

@@ -154,6 +154,19 @@ for ending in ("xlsx", "ods"):
                     f"RasterInfo={codes}", "InterpolationMethod=Nearest")
     assert got[0, :2].tolist() == [1250.5, 7.5], (ending, got)
 
+# Of several tables none is left out without a word, and an empty one is none.
+for ending, options in (("xlsx", []), ("ods", []), ("gpkg", ["-nlt", "NONE"])):
+    book = f"{FOLDER}/book.{ending}"
+    for name, rows in (("empty", ""), ("north", "1,5\n"), ("south", "2,7\n3,9\n")):
+        source = text(f"{name}.csv", "Value,people\n" + rows)
+        update = ["-update"] if os.path.exists(book) else []
+        subprocess.run(["ogr2ogr", *update, book, source, "-oo", "AUTODETECT_TYPE=YES", *options], check=True)
+        words = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={book}", "InputField=Value", "OutputField=people"]
+        if name == "north": assert render(words[0], "got.tif", *words[1:])[0][0].tolist() == [5, 2, 3], ending
+    code, told = messages(*words)
+    assert code == 1 and f"as in {book}/south: north, south." in told, told
+    assert render("Remap", "got.tif", *words[1:3], f"Table={book}/south", *words[4:])[0][0].tolist() == [1, 7, 9], ending
+
 # Cells of an attribute table that are empty stay so in files, whose tables know none.
 gaps = text("gaps.csv", "Value,Name,pH,use\n1,Water,,\n3,Soil,6.5,0\n")
 for name in ("gaps.tif", "gaps.img"):

@@ -53,8 +53,7 @@ HRESULT OpenLayer(const String& path, OpenedLayer& out) {
   };
   const std::filesystem::path whole = ToFileName(WithSignature(GrantCloudAccess(path)));
   file = open(whole);
-  if (file) RETURN_IF_FAILED(RefuseChoice(*file, path));
-  layer = file ? file->GetLayer(0) : nullptr;
+  if (file) RETURN_IF_FAILED(FindOnlyLayer(*file, path, layer));
   if (!file && (file = open(whole.parent_path()))) layer = file->GetLayerByName(whole.filename().c_str());
   if (!layer || layer->GetGeomType() == wkbNone) {
     if (layer) return ChainError(E_FAIL, path, {}, noShapes);
@@ -190,19 +189,26 @@ void ForgetFalseDegrees(GDALDataset& file) {
     if (HasFalseDegrees(*layer)) layer->GetLayerDefn()->GetGeomFieldDefn(0)->SetSpatialRef(nullptr);
 }
 
-HRESULT RefuseChoice(GDALDataset& file, TextView path) {
+HRESULT FindOnlyLayer(GDALDataset& file, TextView path, OGRLayer*& out) {
   constexpr int mostNamed = 12;  // of the hundred in a chart
+  out = file.GetLayer(0);
+  if (file.GetLayerCount() < 2) return S_OK;
+  const auto canHoldShapes = [](OGRLayer* layer) { return layer->GetGeomType() != wkbNone; };
+  bool areTables = true;
+  for (OGRLayer* const layer : file.GetLayers()) areTables = areTables && !canHoldShapes(layer);
   int count = 0;
-  String names, first;
+  GIntBig most = 0;  // rows: a workbook may begin with a page that explains it
+  String names;
   for (OGRLayer* const layer : file.GetLayers()) {
-    if (file.GetLayerCount() < 2 || layer->GetGeomType() == wkbNone || layer->GetFeatureCount() == 0) continue;
-    const String name = FromUtf8(layer->GetName());
-    if (++count == 1) names = first = name;
-    else if (count <= mostNamed) names += u", " + name;
+    const GIntBig rows = areTables || canHoldShapes(layer) ? layer->GetFeatureCount() : 0;
+    if (rows == 0) continue;
+    if (++count <= mostNamed) names += (count > 1 ? u", " : u"") + FromUtf8(layer->GetName());
+    if (rows > most) out = layer;
+    most = std::max(most, rows);
   }
   if (count < 2) return S_OK;
   return ChainError(E_FAIL, path, {},
-                    FormatString(u"Choose one of its layers, as in %s/%s: %s%s", path, first, names,
+                    FormatString(u"Choose one of its layers, as in %s/%s: %s%s", path, FromUtf8(out->GetName()), names,
                                  count > mostNamed ? u", …" : u"."));
 }
 

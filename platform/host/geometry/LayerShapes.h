@@ -14,8 +14,9 @@ namespace tovi {
 // and the file's layers lose it.
 void ForgetFalseDegrees(GDALDataset& file);
 
-// E_FAIL when several layers of a file hold shapes, of which the path names none. The error lists them.
-HRESULT RefuseChoice(GDALDataset& file, TextView path);
+// The only layer with shapes, or where none can hold any, the only table with rows; the first layer of an empty file.
+// E_FAIL when there are several, of which the path names none. The error lists them.
+HRESULT FindOnlyLayer(GDALDataset& file, TextView path, OGRLayer*& out);
 // For a path "file/table" whose file has no such table: says which ones there are.
 HRESULT RefuseTable(GDALDataset& file, TextView path);
 

@@ -296,7 +296,7 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
     RETURN_IF_FAILED(RefusePipe(path));
     if (const std::string text = SignedName(path); IsTextTable(text)) return OpenText(path, text, out);
     OpenedTable opened(path);
-    OGRLayer* const layer = opened.layer;
+    OGRLayer* layer = opened.layer;
     constexpr TextView otherWay = u"|layername=";  // in which some programs name a table
     if (const std::size_t end = path.find(otherWay); !layer && end != TextView::npos)
       return ChainError(E_FILE_NOT_FOUND, path, {},
@@ -307,7 +307,10 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
     if (!layer && FileExists(path) && !HasGdalError())
       return ChainError(E_FILE_NOT_FOUND, path, {}, u"GDAL reads no table from it. P2V makes shapes of a raster.");
     if (!layer) return ChainGdalError(path, E_FILE_NOT_FOUND);
-    if (opened.container == path) RETURN_IF_FAILED(RefuseChoice(*opened.file, path));
+    if (OGRLayer* only = layer; opened.container == path) {
+      RETURN_IF_FAILED(FindOnlyLayer(*opened.file, path, only));
+      if (only != layer && layer->GetFeatureCount() == 0) layer = only;
+    }
     OpenedFileLog::Note(*opened.file);
     const String name = FromUtf8(layer->GetName());
     // A flush writes databases of our own kind back; what another format would lose cannot be told.
