@@ -139,7 +139,7 @@ bool FunctionRasterDataset::HasFractionsOn(const Grid& grid) const {
 std::optional<bool> FunctionRasterDataset::AreMadeOfCodes(std::int32_t band) const {
   const auto function = m_function.Query<BasicFunction>();
   std::vector<const RasterView*> inputs;
-  if (function)
+  if (function && function->Promised().numbers != Numbers::Given)  // a table may give classes shares
     for (const ComPtr<Raster>& input : function->Inputs())
       if (!input->view.bands.front().dataset->About().isEndless) inputs.push_back(&input->view);
   // Rasters that are joined tell it together, by the pixels that all of them give.

@@ -193,8 +193,12 @@ def check_parts():
 parcels = write("parcels.tif", np.repeat(np.repeat(np.array([[10, 20, 30], [20, 30, 10], [30, 30, 20]], "u1"), 8, 0), 8, 1))
 for outputs, want in (("1 0.5 0", [1 / 2, 1 / 6, 1 / 2]), ("7 8 9", [8, 9, 7])):
     render("Remap", "shares.tif", f"Raster={parcels}", "InputRanges=10 10 20 20 30 30", f"OutputValues={outputs}")
-    got, _ = render("Identity", "share.tif", f"Raster={FOLDER}/shares.tif", "--size", "3", "1")
-    np.testing.assert_allclose(got.ravel(), want, rtol=1e-5)
+    remapped = {"rasterFunction": "Remap", "rasterFunctionArguments": {
+        "Raster": parcels, "InputRanges": "10 10 20 20 30 30", "OutputValues": outputs}}
+    for raster in f"{FOLDER}/shares.tif", remapped:
+        got, _ = render("RasterCalculator", "share.tif", f"Rasters={json.dumps([raster])}", "InputNames=S",
+                        "Expression=S * 2", "--size", "3", "1")
+        np.testing.assert_allclose(got.ravel(), np.multiply(want, 2), rtol=1e-5)
 
 check_formulas()
 check_parts()
