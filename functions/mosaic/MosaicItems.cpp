@@ -1,5 +1,7 @@
 #include "functions/mosaic/MosaicItems.h"
 
+#include <array>
+
 #include "functions/mosaic/ItemTemplates.h"
 #include "functions/mosaic/MosaicMessages.h"
 #include "platform/gavrinth/WhereClause.h"
@@ -195,9 +197,30 @@ void MosaicItems::ReportOtherMeaning(Row& row, const ComPtr<Raster>& item) const
   for (const auto& [subject, sentence] : earlier.joined.DifferencesToTell(*item)) TellFirst(subject, sentence);
 }
 
+// A number for missing pixels counts in all items, but only if one of the first states it.
+void MosaicItems::ReportLateGaps(const ComPtr<Raster>& item) const {
+  ComPtr<Raster> silent;
+  Variant stated;
+  {
+    const std::lock_guard lock(m_mutex);
+    if (IsEmpty(item->view.noData)) m_silentItem = item;
+    stated = m_gaps = JoinGaps(1, std::array{m_gaps, item->view.noData});
+    silent = m_silentItem;
+  }
+  if (!m_model || !silent) return;
+  const std::vector<double> counted = UnstatedGaps(m_model->view.noData, *silent);
+  for (const double gap : UnstatedGaps(stated, *silent))
+    if (std::ranges::find(counted, gap) == counted.end())
+      TellOnce(
+          u"Some rasters mark missing pixels with %g, and others do not. RasterInfo='{\"NoData\": %g}' does so in "
+          u"all.",
+          gap, gap);
+}
+
 // An item function gets the item by its name, unless that has another packing.
 HRESULT MosaicItems::OpenLikeModel(Variant& source, ComPtr<Raster>& out) const {
   if (Failed(OpenRaster(source, out))) return E_ITEM_OPEN;
+  if (out->BandCount() > 0) ReportLateGaps(out);
   if (!m_model || out->BandCount() == 0) return S_OK;
   if (const std::vector<double> gaps = UnstatedGaps(out->view.noData, *m_model); !gaps.empty() && m_isBound)
     TellOnce(
@@ -207,8 +230,7 @@ HRESULT MosaicItems::OpenLikeModel(Variant& source, ComPtr<Raster>& out) const {
         gaps.front(), gaps.front());
   const ComPtr<Raster> packed = out->Copy();
   RETURN_IF_FAILED(TakePackingOf(*m_model, *packed));
-  const String lostScale = FindLostScale(std::vector{m_model, packed}, true);
-  if (!lostScale.empty() && !m_hasToldOfScale.exchange(true)) Tell(lostScale);
+  TellFirst(u"scale", FindLostScale(std::vector{m_model, packed}, true));
   if (packed->view.bands.front().dataset == out->view.bands.front().dataset) return S_OK;
   out = packed;
   source = Variant(static_cast<IRaster*>(packed));

@@ -71,6 +71,8 @@ class MosaicItems {
   void PutClasses(const SharedClasses& classes) { m_classes = classes; }
   // How many bands, without opacity, an item has that has more than the mosaic; 0: none has.
   std::int32_t BandsOfLargerItem() const { return m_bandsOfLargerItem; }
+  // Once, whatever is found out about the subject later.
+  void TellFirst(TextView subject, const String& sentence) const;
   // What a Bind has to tell of the items that it has opened. From now on such things go to the log.
   std::vector<String> TakeWarnings();
   void Forget() const;
@@ -133,7 +135,7 @@ class MosaicItems {
   void TellOnce(const char16_t* format, const Parts&... parts) const {
     TellFirst(format, FormatString(format, parts...));
   }
-  void TellFirst(TextView subject, const String& sentence) const;
+  void ReportLateGaps(const ComPtr<Raster>& item) const;
   void ReportOtherPlace(Row& row, const Raster& item) const;
   void ReportOtherClasses(const Row& row, const Raster& item) const;
   void ReportOtherMeaning(Row& row, const ComPtr<Raster>& item) const;
@@ -146,7 +148,6 @@ class MosaicItems {
   std::optional<OpacityBand> m_opacity;  // empty until an item has told
   rstPixelType m_pixelType = rstUnknown;
   ComPtr<Raster> m_model;
-  mutable std::atomic<bool> m_hasToldOfScale{false};
   mutable std::atomic<std::int32_t> m_bandsOfLargerItem{0};
   bool m_keepsClasses = false;
   const bool m_ownerKeepsClasses = ClassesInMosaics::AreKept();
@@ -154,6 +155,8 @@ class MosaicItems {
   mutable std::vector<String> m_warnings;           // until then
   mutable std::set<String, StringLess> m_toldOnce;  // subjects
   SharedClasses m_classes;
+  mutable Variant m_gaps;  // that any item states, and one that states none
+  mutable ComPtr<Raster> m_silentItem;
   mutable std::map<String, Earlier, StringLess> m_earlier;  // by variable
   Lazy<Balancer> m_balancer;
   mutable std::mutex m_mutex;

@@ -128,7 +128,8 @@ HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSe
   const auto isOther = [&](const ComPtr<Raster>& sample) {
     return !UnstatedGaps(model->view.noData, *sample).empty() || StepInto(*model, *sample, 0).has_value();
   };
-  if (std::ranges::none_of(out.samples, isOther) && FindLostScale(out.samples, true).empty()) return result;
+  items.TellFirst(u"scale", FindLostScale(out.samples, true));
+  if (std::ranges::none_of(out.samples, isOther)) return result;
   out = stated;
   items.Forget();
   items.PutBandCount(std::max(out.bandCount, 0));

@@ -245,10 +245,18 @@ def check_gaps_of_several_numbers():
             values, valid = render(words[0], "gaps.tif", *words[1:])
             assert (~valid.ravel() == np.array(gaps, bool)).all(), (words, values)
             assert (values[valid] == np.arange(10, 14)[valid.ravel()]).all(), (words, values)
+        assert subprocess.run([sys.argv[1], "MergeRasters", listed, "MosaicOperator=Min", "-o", f"{FOLDER}/gaps.zfr"]).returncode == 0
+        assert (render("Identity", "gaps.tif", f"Raster={FOLDER}/gaps.zfr")[0] == np.arange(10, 14)).all(), order
     for order in tiles, tiles[::-1], tiles[3:] + tiles[:3]:
         for function in "MosaicRasters", "MergeRasters":
             values, valid = render(function, "gaps.tif", f"Rasters={json.dumps(order)}")
             assert (~valid).sum() == 4 and (values[valid] == 5).all(), (function, values)
+    # A mosaic looks at a few of its rasters beforehand.
+    for order, gap in (tiles, -9999), (tiles[::-1], -32767):
+        index = f"{FOLDER}/gaps{gap}.gpkg"
+        subprocess.run(["gdaltindex", index, *order], check=True, stdout=subprocess.DEVNULL)
+        assert f"missing pixels with {gap}, and others" in messages("Mosaic", f"Catalog={index}"), order
+        assert messages("Mosaic", f"Catalog={index}", f'RasterInfo={{"NoData": {gap}}}') == "", order
 
 
 def check_gaps_in_series():
