@@ -222,12 +222,6 @@ HRESULT MosaicItems::OpenLikeModel(Variant& source, ComPtr<Raster>& out) const {
   if (Failed(OpenRaster(source, out))) return E_ITEM_OPEN;
   if (out->BandCount() > 0) ReportLateGaps(out);
   if (!m_model || out->BandCount() == 0) return S_OK;
-  if (const std::vector<double> gaps = UnstatedGaps(out->view.noData, *m_model); !gaps.empty() && m_isBound)
-    TellOnce(
-        u"Some rasters mark missing pixels with %g, and the first ones do not. RasterInfo='{\"NoData\": %g}' does so "
-        u"in "
-        u"all.",
-        gaps.front(), gaps.front());
   const ComPtr<Raster> packed = out->Copy();
   RETURN_IF_FAILED(TakePackingOf(*m_model, *packed));
   TellFirst(u"scale", FindLostScale(std::vector{m_model, packed}, true));
