@@ -125,8 +125,7 @@ class MergeRastersObject final : public RememberingObject<MergeRastersFunction, 
 HRESULT MergeRastersFunction::OpenWithColours(const VARIANT& source, ComPtr<Raster>& out) const {
   RETURN_IF_FAILED(OpenRaster(source, out));
   if (m_takesFirstSlices) out = out->EachSlice().front();
-  if (m_keepsClasses || out->BandCount() != 1 || !ColormapOf(*out->view.bands.front().dataset)) return S_FALSE;
-  return ApplyFunction({u"ColormapToRGBFunction", {{u"Raster", ComPtr<Raster>(out)}}}, out);
+  return m_keepsClasses ? S_FALSE : ShowInColours(out);
 }
 
 HRESULT MergeRastersFunction::TakeOperator(Binding& binding) {

@@ -163,7 +163,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                         .grid = layout.grid,
                         .slices = ownSlices,
                         .kinds = layout.kinds,
-                        .judges = JudgesOf(settings->Operator(), layout.shareCells && !settings->clipsToFootprint),
+                        .judges = JudgesOf(settings->Operator(), layout.joinsFirst && !settings->clipsToFootprint),
                         // An image without opacity is opaque where its other bands have pixels.
                         .picksBands = m_source.items->Opacity().band == noBand}));
   if (layout.sample && givesMeans) binding.WarnOfDirections(*layout.sample);

@@ -93,7 +93,6 @@ HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const Mosaic
     if (Succeeded(ProjectCellSize(grid.extent, grid.reference, first.reference, cell)) &&
         (!out.sample || AreaOf(cell) < AreaOf(out.finerCell)))
       out.finerCell = cell;
-    out.shareCells = !out.sample || (out.shareCells && HaveCommonCells(first, grid));
     if (out.sample) return;
     out.sample = item;
     items.PutOpacity(OpacityOf(*item));
@@ -292,7 +291,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     return E_ITEM_OPEN;
   }
   if (out.sample || isStated) ClearErrors();  // of single items, which the layout is complete without
-  const PointPair finest = std::exchange(out.finerCell, {});
+  PointPair finest = std::exchange(out.finerCell, {});
   if (out.sample && !isStated) {
     const Grid& grid = out.sample->view.grid;
     const auto referenceOf = [](const ComPtr<Raster>& item) { return item->view.grid.reference; };
@@ -327,7 +326,15 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     out.grid.columns = static_cast<std::int32_t>(std::llround(extent.Width() / cell.x));
     out.grid.rows = static_cast<std::int32_t>(std::llround(extent.Height() / cell.y));
   }
-  out.shareCells = out.shareCells && HaveCommonCells(out.sample->view.grid, out.grid);
+  // Between the last cell of one tile and the first of the next lies a value that neither has, which heights and slopes
+  // show. Images on other cells would only lose their sharpness, and so would finer tiles.
+  constexpr double rounding = 1.01;
+  const auto shareCells = [&](const ComPtr<Raster>& item) { return HaveCommonCells(item->view.grid, out.grid); };
+  out.joinsFirst = !out.samples.empty() && std::ranges::all_of(out.samples, shareCells);
+  if (out.joinsFirst || !out.sample || IsImage(*out.sample)) return S_OK;
+  const Grid& first = out.sample->view.grid;
+  out.joinsFirst = Succeeded(ProjectCellSize(first.extent, first.reference, out.grid.reference, finest)) &&
+                   cell.x <= finest.x * rounding && cell.y <= finest.y * rounding;
   return S_OK;
 }
 

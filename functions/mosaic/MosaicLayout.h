@@ -21,7 +21,7 @@ struct MosaicLayout {
   bool isBandCountStated = false;
   std::vector<NumberKind> kinds;  // of the bands of the few
   SharedClasses classes;          // of the few, unless they are shown in their colours
-  bool shareCells = false;        // the few lie on the output's cells
+  bool joinsFirst = false;        // the few become one on the output's cells, and readers interpolate between these
   JoinedRasters joined;           // the few
   // The finest of the few. Only where the output's are those of a first one that are much larger; else 0.
   PointPair finerCell;

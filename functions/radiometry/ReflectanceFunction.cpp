@@ -203,9 +203,11 @@ HRESULT ReflectanceFunction::OpenCameraReflectance(const Binding& binding) {
 // unit is no reflectance, and has no place on the scale of whole numbers.
 bool ReflectanceFunction::ReadFinishedValues(Binding& binding) {
   std::vector<Calibration> packings;
+  const bool hasSun = Args::SunElevation.IsGiven(binding.arguments) ||
+                      !IsEmpty(m_input.raster->Property(c_name_SunElevation));  // else scenes of several were joined
   for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
     const std::optional<Packing> packing = PackingOf(*m_input.raster, band);
-    if (!packing || m_input.raster->FactsOf(band).IsCalibrated()) return false;
+    if (!packing || (hasSun && m_input.raster->FactsOf(band).IsCalibrated())) return false;
     packings.push_back({packing->scale, packing->offset, 1});
   }
   const auto isPlain = [](const Calibration& packing) { return packing.gain == 1 && packing.bias == 0; };
@@ -303,9 +305,9 @@ HRESULT ReflectanceFunction::ReadReflectanceGains(Binding& binding, double facto
   RETURN_IF_FAILED(ReadNumbers(binding, Args::ReflectanceGainValues, gains));
   RETURN_IF_FAILED(ReadNumbers(binding, Args::ReflectanceBiasValues, biases));
   for (std::size_t band = 0; band < Bands(); ++band) {
-    if (std::isnan(biases[band])) biases[band] = FactsOf(band).reflectanceBias.value_or(std::nan(""));
+    if (std::isnan(biases[band])) biases[band] = FactsOf(band).reflectanceBias.value_or(0);
     if (!(gains[band] > 0)) gains[band] = FactsOf(band).reflectanceGain.value_or(std::nan(""));
-    if (std::isnan(biases[band]) || !(gains[band] > 0)) return S_FALSE;
+    if (!(gains[band] > 0)) return S_FALSE;
   }
   for (std::size_t band = 0; band < Bands(); ++band) {
     m_calibrations.push_back({gains[band], biases[band], factor});

@@ -33,10 +33,10 @@ struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
                .help =
                    u"A number for each band: reflectance with the sun overhead is value × gain + bias; missing: as the "
                    u"image's metadata say.")
-  ARGUMENT_ROW(IDoubleArray*, ReflectanceBiasValues, .need = Need::Depends, .forEachBand = 1,
+  ARGUMENT_ROW(IDoubleArray*, ReflectanceBiasValues, .forEachBand = 1,
                .help =
                    u"A number for each band: reflectance with the sun overhead is value × gain + bias; missing: as the "
-                   u"image's metadata say.")
+                   u"image's metadata say, or 0.")
   ARGUMENT_PUT_FIRST(
       std::int32_t, ScaleFactor, .fallback = chosenByPixelType,
       .help =

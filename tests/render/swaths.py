@@ -65,8 +65,33 @@ def expect_nearest(values, valid, time):
 def check_slices():
     for time, day in enumerate(("2020-01-01", "2020-01-02", "2020-01-03")):
         values, valid = render("Identity", "shown.tif", f"Raster={SWATH}", "--slice", "Variable=smoke", "--slice",
-                               f"StdTime={day}")
+                               f"StdTime={day}", "--resampling", "Nearest")
         expect_nearest(values, valid, time)
+
+
+def check_what_lies_between_cells():
+    """Numbers that were measured are interpolated, like those of any other file, and codes are not."""
+    plane = 40 * EAST + 90 * LATITUDES
+    for kind, about, tolerance in (("f4", {}, 0.1), ("i2", {"units": "m"}, 1), ("i2", {"scale_factor": 0.5}, 1),
+                                   ("i2", {"flag_values": np.arange(9, dtype="i2")}, None)):
+        with netCDF4.Dataset(f"{FOLDER}/between.nc", "w") as file:
+            file.createDimension("along", 31)
+            file.createDimension("across", 24)
+            for name, stored, numbers, attributes in (
+                    ("longitude", "f8", EAST - 172, {"units": "degrees_east"}),
+                    ("latitude", "f8", LATITUDES, {"units": "degrees_north"}),
+                    ("height", kind, plane, {"coordinates": "longitude latitude", **about})):
+                made = file.createVariable(name, stored, ("along", "across"))
+                made.setncatts(attributes)
+                made.set_auto_maskandscale(False)
+                made[:] = np.round(numbers) if stored == "i2" else numbers
+        values, valid = render("Identity", "shown.tif", f"Raster={FOLDER}/between.nc")
+        x, y = centres(f"{FOLDER}/shown.tif")
+        if tolerance is None:
+            assert np.isin(values[valid], np.round(plane)).all()
+        else:
+            want = (40 * (x + 172) + 90 * y) * about.get("scale_factor", 1)
+            assert valid.any() and np.abs(values - want)[valid].max() <= tolerance, (kind, about)
 
 
 def check_even_variables_beside_swaths():
@@ -168,6 +193,7 @@ def check_pictures():
 
 
 check_slices()
+check_what_lies_between_cells()
 check_pictures()
 check_files_that_are_packed_in_several_ways()
 check_even_variables_beside_swaths()

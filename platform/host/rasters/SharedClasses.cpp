@@ -31,8 +31,9 @@ bool IsColour(const Field& column) {
 // How many pixels a class has is true for one raster only.
 bool CountsPixels(const Field& column) { return column.use == GFU_PixelCount || EqualNoCase(column.name, u"Count"); }
 
-// Whether a few windows show more numbers than classes do. A tile of classes may have lost its colours.
-bool HoldsImage(const Raster& raster) {
+// Whether a few windows show more numbers than classes do, or mostly others than those that have colours. A tile of
+// classes may have lost these.
+bool HoldsImage(const Raster& raster, std::span<const ColourEntry> colours) {
   constexpr std::int32_t side = 32, places = 3;
   constexpr std::size_t mostClasses = 32;
   const Grid& grid = raster.view.grid;
@@ -51,7 +52,11 @@ bool HoldsImage(const Raster& raster) {
     std::ranges::copy_if(pixels, std::inserter(numbers, numbers.end()),
                          [](double number) { return !std::isnan(number); });
   }
-  return numbers.size() > mostClasses;
+  const auto hasColour = [&](double number) {
+    const auto code = static_cast<std::size_t>(std::clamp<double>(number, -1, 1e9) + 1) - 1;  // -1 is beyond all
+    return code < colours.size() && colours[code] != noColour && colours[code] != black;
+  };
+  return numbers.size() > mostClasses || 2 * std::ranges::count_if(numbers, hasColour) < std::ssize(numbers);
 }
 
 }  // namespace
@@ -72,7 +77,7 @@ void SharedClasses::Add(const Raster& raster) {
     m_uncoloured.push_back(raster.Copy());
   if (HaveColours())
     for (const ComPtr<Raster>& other : std::exchange(m_uncoloured, {}))
-      m_differInColours = m_differInColours || HoldsImage(*other);
+      m_differInColours = m_differInColours || HoldsImage(*other, m_colours);
   if (m_differInColours) m_colours.clear();
   if (const auto table = dataset.AttributeTable().Query<ITable>()) AddTable(*table);
 }

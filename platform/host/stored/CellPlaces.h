@@ -7,6 +7,9 @@
 
 namespace tovi {
 
+// In place of a method by which pixels between such cells are made: like those of any other file, as the reader wants.
+inline constexpr std::int32_t methodOfReader = -1;
+
 // Those of all rows or of some.
 struct CellPlaces {
   std::int32_t columns = 0, rows = 0;

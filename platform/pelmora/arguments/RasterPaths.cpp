@@ -51,7 +51,9 @@ bool OpenAsSwaths(const CubeFile& file, const CubeOptions& options, ComPtr<Basic
   ComPtr<Raster> raster;
   if (!swath.empty())
     ApplyFunction({u"MultidimensionalRasterFunction",
-                   {{u"Raster", Variant(swath)}, {u"Variables", Variant(MakeStringArray(options.variables))}}},
+                   {{u"Raster", Variant(swath)},
+                    {u"Variables", Variant(MakeStringArray(options.variables))},
+                    {u"InterpolationMethod", Variant(methodOfReader)}}},
                   raster);
   ClearErrors();
   out = raster ? raster->view.Dataset() : nullptr;

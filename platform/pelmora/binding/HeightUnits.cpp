@@ -6,6 +6,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Units.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
+#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/vorlish/Names.h"
 
@@ -93,8 +94,10 @@ HRESULT TakeUnitOfMap(const Binding& binding, Input& heights) {
 }
 
 HRESULT TakeMetres(const Binding& binding, const char16_t* argument, ComPtr<Raster>& heights) {
+  if (!heights) return S_OK;
   ComPtr<Raster> converted;
-  if (heights) RETURN_IF_FAILED(Convert(binding, argument, 1, heights, converted));
+  RETURN_IF_FAILED(binding.Check(argument, OpenValues(heights)));
+  RETURN_IF_FAILED(Convert(binding, argument, 1, heights, converted));
   if (converted) heights = converted;
   return S_OK;
 }

@@ -8,6 +8,8 @@ namespace tovi {
 
 // A mosaic joins opacity with nothing else, whatever number its band has.
 ComPtr<Raster> WithoutOpacity(const Raster& raster);
+// A single band with a colour table becomes red, green and blue; S_FALSE for any other raster, which stays as it is.
+HRESULT ShowInColours(ComPtr<Raster>& raster);
 
 inline constexpr TextView lightOfBands = u"light";  // a subject
 // What users are told of such rasters. One sentence about each subject is enough, however many rasters there are.
