@@ -5,6 +5,7 @@
 #include "platform/host/geometry/PolygonRasterizer.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/tables/BasicTable.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/QueryFilter.h"
@@ -18,6 +19,7 @@
 #include "platform/pelmora/catalogs/FeatureBounds.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
 #include "platform/vorlish/Names.h"
 
@@ -69,6 +71,7 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   HRESULT WarnOfHiddenPolygons(const Binding& binding, const Grid& grid) const;
   HRESULT WarnOfSharedCells(const Binding& binding, const Grid& grid) const;
   String HowToAddPoints(const Binding& binding, const Grid& grid) const;
+  String HowToSortPolygons(const Binding& binding) const;
 
   HRESULT Search(const Request& request, const PixelBlock& block, IFeatureCursor** out) const;
   HRESULT ValueOf(IFeatureRow& feature, rstPixelType type, double& out) const;
@@ -291,6 +294,16 @@ String RasterizeFeatureClassFunction::HowToAddPoints(const Binding& binding, con
                       NumberToText(extent.ymax), file);
 }
 
+// So that the one that is meant comes last.
+String RasterizeFeatureClassFunction::HowToSortPolygons(const Binding& binding) const {
+  const Variant written = Args::FeatureClass.Value(binding.arguments);
+  const auto table = m_features.Query<BasicTable>();
+  if (!table || m_classField < 0 || written.vt != VT_BSTR || m_overlapMethod < toviOverlapSmallest) return {};
+  return FormatString(u" ogr2ogr -sql 'SELECT * FROM \"%s\" ORDER BY \"%s\"%s' sorted.gpkg %s", table->Name(),
+                      (*m_fields)[m_classField].name, m_overlapMethod == toviOverlapSmallest ? u" DESC" : u"",
+                      FilePathIn(View(written.bstrVal)));
+}
+
 HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenFeatures(binding));
   RETURN_IF_FAILED(FindClassField(binding));
@@ -312,7 +325,7 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   toviGeometryType shapes = toviGeometryNull;
   m_features->get_ShapeType(&shapes);
   if (shapes == toviGeometryPolygon && m_overlapMethod != toviOverlapLast)
-    binding.WarnIfGiven(Args::ResolveOverlapMethod, u"where polygons overlap, the last one stays.");
+    binding.WarnIfGiven(Args::ResolveOverlapMethod, u"the last polygon stays." + HowToSortPolygons(binding));
   RETURN_IF_FAILED(TakeQueryFilter(binding));
   if (shapes == toviGeometryPolygon && hasCells) RETURN_IF_FAILED(WarnOfHiddenPolygons(binding, shape.grid));
   if (m_classField < 0) return WarnOfNumbering(binding);

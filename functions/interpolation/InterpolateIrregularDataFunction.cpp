@@ -225,6 +225,10 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(arguments),
                                  {.whereClause = condition, .filter = Args::Where.name, .lowest = m_minimum}));
   RETURN_IF_FAILED(Describe(binding));
+  ComPtr<IEnvelope> bounds;
+  if (!m_isAroundPoints && !IsValidSpatialReference(m_source.reference) && Succeeded(m_source.FindBounds(bounds)))
+    WarnOfUnplacedShapes(binding, Args::PointFeatureClass.Value(arguments), bounds,
+                         {m_query.extent, 1, 1, m_query.reference});
   RETURN_IF_FAILED(OpenMask(binding));
 
   m_radius = Args::Radius(arguments);

@@ -7,6 +7,7 @@
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/products/Packings.h"
 #include "platform/host/rasters/LazyBySlice.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/parallel/Lazy.h"
@@ -107,7 +108,17 @@ void OptimalInterpolateFunction::WarnOfUnusedPoints(const Binding& binding, cons
     return place.CellOf(point).IsIn(grid.columns, grid.rows);
   };
   if (std::ranges::none_of(found.points, isUsed))
-    binding.Warn(u"No observation of PointFeatureClass lies on the raster, which stays as it is.");
+    return binding.Warn(u"No observation of PointFeatureClass lies on the raster, which stays as it is.");
+  constexpr double farOff = 10;  // standard deviations
+  const PixelRange seen = NumbersSeen(*m_background.raster);
+  double nearest = std::numeric_limits<double>::infinity();
+  for (const ScatteredPoint& point : found.points)
+    if (isUsed(point)) nearest = std::min(nearest, std::max({seen.low - point.z, point.z - seen.high, 0.0}));
+  if (nearest > farOff * std::sqrt(m_backgroundVariance))
+    binding.Warn(
+        FormatString(u"All observations differ from the raster by more than %.3g, which BackgroundVariance "
+                     u"does not expect. Are the units the same?",
+                     nearest));
 }
 
 HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {

@@ -42,8 +42,11 @@ struct ITableFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "02E11CA1-FA17-4BE1-A31A-C7C91DBD031A"_guid;
   ARGUMENT(IUnknown*, Raster, .widest = rstS32, .help = u"A raster of classes: one band of whole numbers.")
   // Or a record set.
-  ARGUMENT(IUnknown*, AttributeTable, .kind = ArgumentKind::Table, .resolves = false,
-           .help = u"Table that describes the classes of the raster, a row for each value.")
+  ARGUMENT(
+      IUnknown*, AttributeTable, .kind = ArgumentKind::Table, .resolves = false,
+      .help =
+          u"Table that describes the classes of the raster, a row for each value. Their numbers stand in the column "
+          u"Value, and their colours in Red, Green and Blue.")
   ARGUMENT_ROW(IUnknown*, AttributeTableAsRecordSet, .kind = ArgumentKind::Table, .resolves = false,
                .help = u"The rows themselves, for places where AttributeTable cannot be opened.")
 };

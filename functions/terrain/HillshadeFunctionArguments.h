@@ -14,7 +14,9 @@ inline constexpr Choice hillshadeTypes[] = {{u"Traditional", toviHillshadeTradit
                                             {u"Multidirectional", toviHillshadeMultidirectional}};
 
 inline constexpr const char16_t* helpOfAzimuth = u"Where the light comes from, in degrees clockwise from north.";
-inline constexpr const char16_t* helpOfAltitude = u"How high the light stands above the horizon, in degrees.";
+inline constexpr const char16_t* helpOfAltitude =
+    u"How high the light stands above the horizon, in degrees. It casts no "
+    u"shadows: ground behind a building stays lit.";
 
 struct IHillshadeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "14A88F3B-6BEE-4F29-940B-F0D30D241D0D"_guid;

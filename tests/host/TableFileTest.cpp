@@ -123,6 +123,8 @@ TEST_F(TableFileTest, FindsPointsInTexts) {
       {"POINT_X,POINT_Y,t", 0, 1},
       {"t,X_COORD,Y_COORD", 1, 2},
       {"Northing,Easting,t", 1, 0},
+      {"id,x_mp_100m,y_mp_100m", 1, 2},
+      {"Breite,t,Länge", 2, 0, true},
       {"Easting,lat,lon", 2, 1, true},  // of one pair, wherever the others stand
       {"LAT,LON,E/W", 1, 0, true, "W"},
       {"latitude,Lat_Dir,longitude", 2, 0, true, "south"},

@@ -35,12 +35,15 @@ cells = write("cells.tif", (rows + columns).astype("f4"))
 gaps = write("gaps.tif", np.ones((20, 20), "f4"), rows > 3)
 classes = write("classes.tif", (rows // 5 * 10 + 11).astype("u1"))
 image = write("image.tif", np.stack([rows, columns, rows]).astype("u1"))
+town = write("town.tif", (rows * columns % 3 == 1).astype("u1"))
+write("large.tif", np.full((4, 4), 5, "f4"), None, (LEFT, 5 * CELL, 0, TOP, 0, -5 * CELL))
 field = write("field.tif", np.sin(rows + columns).astype("f4"))
 data = gdal.Open(field, gdal.GA_Update)
 data.GetRasterBand(1).SetUnitType("mGal")
 data = None
 places = [(LEFT + 5 + 10 * (i % 7), TOP - 5 - 10 * (i % 3)) for i in range(60)]
 write_points("people.csv", [(*place, i % 5) for i, place in enumerate(places)])
+write_points("kelvins.csv", [(*place, 273 + i % 5) for i, place in enumerate(places)])
 write_points("kinds.csv", [(*place, int(place[0]) % 4) for place in places])
 ring = f"{LEFT} {TOP},{LEFT + 50} {TOP},{LEFT + 50} {TOP - 50},{LEFT} {TOP - 50},{LEFT} {TOP}"
 with open("areas.csv", "w") as file:
@@ -56,6 +59,8 @@ for name in "areas.shp", "areas.gpkg":
     gdal.VectorTranslate(name, "areas.csv", srcSRS="EPSG:32633", dstSRS="EPSG:32633", layers=["areas"])
 
 sums = "Kernel=1 1 1 1 1 1 1 1 1"
+errors = ["ValueField=v", "BackgroundVariance=4", "ObservationVariance=1", "BackgroundCorrelationLength=50"]
+both = ["RasterCalculator", 'Rasters=["large.tif", "town.tif"]', "InputNames=P,T", "CellsizeType=First"]
 for words, reason in (
         (["RasterizeFeatureClass", "FeatureClass=people.csv", "ClassIndexField=v", "Raster=cells.tif"],
          "39 points lie under others"),
@@ -75,6 +80,17 @@ for words, reason in (
         (["Convolution", "Raster=gaps.tif", "Type=Mean3x3"], ""),
         (["ExtractBand", "Raster=image.tif", "BandIDs=1 7 8"], "There is no band 7, so 2 is taken."),
         (["MergeRasters", 'Rasters=["cells.tif", "gaps.tif"]', "MosaicOperator=Blend"], ""),
+        (["Identity", "Raster=town.tif"], ""),
+        (["Identity", "Raster=town.tif", "--size", "5", "5"], "town.tif holds only 0 and 1"),
+        (["Identity", "Raster=town.tif", "--size", "5", "5", "--resampling", "Bilinear", "--type", "F32"], ""),
+        (["Identity", "Raster=town.tif", "--size", "5", "5", "--resampling", "Bilinear"], "--type F32 keeps them"),
+        (["Identity", "Raster=classes.tif", "--size", "5", "5"], ""),
+        (["Reproject", "Raster=town.tif", "SpatialReference=EPSG:3035", "XCellsize=50", "YCellsize=50"], "makes shares."),
+        ([*both, "Expression=T / P"], "town.tif holds only 0 and 1"), ([*both, "Expression=con(T == 1, P, 0)"], ""),
+        (["ApplyMask", "Raster=large.tif", "MaskRaster=town.tif", "CellsizeType=First"], ""),
+        (["Resample", "Raster=town.tif", "ResamplingType=Bilinear", "OutputCellsize=50"], "--type F32 keeps them"),
+        (["OptimalInterpolate", "Raster=cells.tif", "PointFeatureClass=people.csv", *errors], ""),
+        (["OptimalInterpolate", "Raster=cells.tif", "PointFeatureClass=kelvins.csv", *errors], "Are the units the same?"),
         (["Hillshade", "DEM=field.tif"], "")):
     said = told(*words)
     assert reason in said and said.count("\n") == (reason != ""), (words, said)

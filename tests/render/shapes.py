@@ -151,7 +151,15 @@ def check_polygons():
     for method, isTold in (("Largest", True), ("Last", False)):
         done = run("RasterizeFeatureClass", f"Raster={cells}", f"FeatureClass={metres}", f"ResolveOverlapMethod={method}",
                    "-o", f"{FOLDER}/first.tif")
-        assert done.returncode == 0 and ("where polygons overlap, the last one stays" in done.stderr) == isTold, done.stderr
+        assert done.returncode == 0 and ("the last polygon stays" in done.stderr) == isTold, done.stderr
+    wide = [[LEFT + 50 * x, TOP - 50 * y] for x, y in ((0, 0), (1, 0), (1, 1), (0, 1), (0, 0))]
+    # The advice puts the smaller zone, which lies below the other, on top.
+    zones = write_polygons("zones.geojson", [[square + square[:1]], [wide]])
+    words = ["RasterizeFeatureClass", f"Raster={cells}", "ClassIndexField=class", "-o", f"{FOLDER}/zones.tif"]
+    said = run(*words, f"FeatureClass={zones}", "ResolveOverlapMethod=Smallest").stderr
+    subprocess.run(said[said.index("ogr2ogr"):].splitlines()[0], shell=True, cwd=FOLDER, check=True)
+    values, valid = render(words[0], "zones.tif", *words[1:3], f"FeatureClass={FOLDER}/sorted.gpkg")
+    assert (values[valid] == 1).sum() == 4 and (values[valid] == 2).sum() == 21, values
 
 
 def smooth(values, valid, factor, axis):

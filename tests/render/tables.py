@@ -135,7 +135,7 @@ for words, said, told in ((between, "Where=rain > -999", "Where='\"rain\" > -999
     assert code == 0 and told in all_told, (words, all_told)
     code, all_told = messages(*(word for word in words if word.split("=")[0] != said.split("=")[0]), said)
     assert code == 0 and told not in all_told, (said, all_told)
-census = text("census.csv", "x_mp_100m;y_mp_100m;people\n500005;5199995;7\n")
+census = text("census.csv", "right;up;people\n500005;5199995;7\n")
 for words in (between, burnt):
     code, told = messages(*(word.replace(gauges, census).replace("rain", "people") for word in words))
     assert code == 1 and "two columns, like X and Y" in told, told
@@ -153,6 +153,16 @@ for ending in ("xlsx", "ods"):
     got, _ = render("InterpolateIrregularData", "rain.tif", f"PointFeatureClass={FOLDER}/sheet.{ending}", "ValueField=2019",
                     f"RasterInfo={codes}", "InterpolationMethod=Nearest")
     assert got[0, :2].tolist() == [1250.5, 7.5], (ending, got)
+
+# Their empty cells hold no text.
+notes = text("notes.csv", "Value,people,note\n1,5,old\n2,7,\n3,9,new\n")
+for ending in ("xlsx", "ods"):
+    subprocess.run(["ogr2ogr", f"{FOLDER}/notes.{ending}", notes, "-oo", "AUTODETECT_TYPE=YES", "-oo",
+                    "EMPTY_STRING_AS_NULL=YES"], check=True)
+    for condition, want in (("IS NOT NULL", [5, 2, 9]), ("IS NULL", [1, 7, 3]), ("<> 'old'", [1, 2, 9])):
+        got, _ = render("Remap", "got.tif", f"Raster={codes}", "UseTable=true", f"Table={FOLDER}/notes.{ending}",
+                        "InputField=Value", "OutputField=people", f"DefinitionExpression=note {condition}")
+        assert got[0].tolist() == want, (ending, condition, got)
 
 # Of several tables none is left out without a word, and an empty one is none.
 for ending, options in (("xlsx", []), ("ods", []), ("gpkg", ["-nlt", "NONE"])):

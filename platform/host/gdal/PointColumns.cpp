@@ -20,8 +20,10 @@ constexpr Coordinates known[] = {
     {" x ", " y "},
     {" lon long lng longitude decimallongitude londd longdd longitudedd gpslongitude ",
      " lat latitude decimallatitude latdd latitudedd gpslatitude ", true},
-    {" pointx xcoord coordx xcoordinate coordinatex utmx ", " pointy ycoord coordy ycoordinate coordinatey utmy "},
-    {" easting eastings utmeasting rechtswert ", " northing northings utmnorthing hochwert "}};
+    {" pointx xcoord coordx xcoordinate coordinatex utmx xmp100m xmp1km xmp10km ",
+     " pointy ycoord coordy ycoordinate coordinatey utmy ymp100m ymp1km ymp10km "},
+    {" easting eastings utmeasting rechtswert ", " northing northings utmnorthing hochwert "},
+    {" länge ", " breite ", true}};  // last, as these may be the sizes of things
 
 // The first column that has one of the names; -1 when there is none.
 int FindColumn(std::span<const std::string> columns, std::string_view names) {
