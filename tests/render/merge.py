@@ -118,28 +118,22 @@ def check_silence():
 
 def check_colours():
     """One band beside a picture is grey or, where it has a colour table, shown by that."""
-    def flat(name, *numbers, table=()):
-        path = write(name, np.stack([np.full((6, 6), number, "u1") for number in numbers]), None)
-        if table:
-            colours = gdal.ColorTable()
-            for code, colour in enumerate(table): colours.SetColorEntry(code, colour)
-            gdal.Open(path, gdal.GA_Update).GetRasterBand(1).SetColorTable(colours)
-        return path, table[numbers[0]][:3] if table else numbers * (3 // len(numbers))
-
-    picture, grey = flat("picture.tif", 10, 20, 30), flat("grey.tif", 200)
-    classes = flat("classes.tif", 2, table=((0, 0, 0), (9, 8, 7), (60, 170, 60)))
-    others = flat("others.tif", 1, table=((0, 0, 0), (90, 80, 70), (6, 17, 6)))
     hole = np.arange(36).reshape(6, 6) % 6 > 2
-    for front, back in ((picture, grey), (grey, picture), (classes, picture), (picture, classes), (classes, grey),
-                        (grey, classes), (classes, others)):
-        file = gdal.Open(front[0], gdal.GA_Update)
-        file.CreateMaskBand(gdal.GMF_PER_DATASET)
-        file.GetRasterBand(1).GetMaskBand().WriteArray(hole.astype("u1") * 255)
-        file = None
-        blended, _ = render("Blend", "blended.tif", f"Raster={front[0]}", f"BackgroundRaster={back[0]}", "Radius=0")
-        want = np.where(hole, *(np.reshape(colour, (3, 1, 1)) for _, colour in (front, back)))
-        np.testing.assert_array_equal(blended, want, str((front, back)))
-        os.remove(front[0] + ".msk") if os.path.exists(front[0] + ".msk") else None
+
+    def flat(name, valid, numbers, table=()):
+        path = write(name, np.stack([np.full((6, 6), number, "u1") for number in numbers]), valid)
+        file, colours = gdal.Open(path, gdal.GA_Update), gdal.ColorTable()
+        for code, colour in enumerate(table): colours.SetColorEntry(code, colour)
+        if table: file.GetRasterBand(1).SetColorTable(colours)
+        return path, np.reshape(table[numbers[0]] if table else numbers * (3 // len(numbers)), (3, 1, 1))
+
+    picture, grey = ((10, 20, 30),), ((200,),)
+    classes, others = ((2,), ((0, 0, 0), (9, 8, 7), (60, 170, 60))), ((1,), ((0, 0, 0), (90, 80, 70), (6, 17, 6)))
+    for pair in ((picture, grey), (grey, picture), (classes, picture), (picture, classes), (classes, grey),
+                 (grey, classes), (classes, others)):
+        (front, shown), (back, behind) = flat("front.tif", hole, *pair[0]), flat("back.tif", None, *pair[1])
+        blended, _ = render("Blend", "blended.tif", f"Raster={front}", f"BackgroundRaster={back}", "Radius=0")
+        np.testing.assert_array_equal(blended, np.where(hole, shown, behind), str(pair))
 
 
 def check_seams():
@@ -149,7 +143,7 @@ def check_seams():
         heights = np.tile((top - 10 * np.arange(20.0) - 5)[:, None], 300 // width).astype("f4")
         tiles.append(write(f"width{width}.tif", heights, None, (500000, width, 0, 5200000 + top, 0, -10)))
     for function in "MergeRasters", "MosaicRasters":
-        heights, _ = render(function, "finer.tif", f"Rasters={json.dumps(tiles)}", "--size", "150")
+        heights, _ = render(function, "finer.tif", f"Rasters={json.dumps(tiles)}", "--size", "150", "200")
         np.testing.assert_allclose(heights[5:-5, 5:-5], np.tile(-2 * np.arange(200.0)[:, None] - 1, 150)[5:-5, 5:-5],
                                    atol=0.01)
 
