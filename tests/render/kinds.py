@@ -176,6 +176,17 @@ def check_formulas():
     assert (out == corine[np.ix_(at, at)] // 100).all()
 
 
+def check_differences():
+    """What is taken from measurements was measured, too, although these terraces look like classes."""
+    terraces = np.floor(plain / 3)[:255, :255] * 3
+    ground = write("ground.tif", np.full((85, 85), 0.5, "f4"), None, (500000, 30, 0, 5200000, 0, -30))
+    heights = write("terraces.tif", terraces.astype("i2"), None, (500000, 10, 0, 5200000, 0, -10))
+    for words in ("Arithmetic", "Operation=Difference", "CellsizeType=Largest", f"Raster={heights}", f"Raster2={ground}"), \
+                 ("ComputeChange", f"Raster={ground}", f"Raster2={heights}"):
+        out, _ = render(words[0], "difference.tif", *words[1:])
+        np.testing.assert_allclose(abs(out), terraces.reshape(85, 3, 85, 3).mean((1, 3)) - 0.5, atol=1e-4, err_msg=words[0])
+
+
 def check_parts():
     """A flat tile beside a hilly one, and a dry month between wet ones, hold what the others do."""
     flat = np.where(rough(14) > 0.5, 10, 0).astype("i2")
@@ -201,6 +212,7 @@ for outputs, want in (("1 0.5 0", [1 / 2, 1 / 6, 1 / 2]), ("7 8 9", [8, 9, 7])):
         np.testing.assert_allclose(got.ravel(), np.multiply(want, 2), rtol=1e-5)
 
 check_formulas()
+check_differences()
 check_parts()
 wrong = check(CODES, True), check(MEASUREMENTS, False)
 assert wrong == ([], []), wrong

@@ -100,6 +100,16 @@ String DifferingUnits(const Raster& first, const Raster& other) {
   return units.empty() ? FindLostUnit(first, other) : UnitsThatMeet(units);
 }
 
+void TakeForMeasured(const InputList<Input>& inputs, bool picksBands) {
+  const auto isResampled = [](const Input* input) { return !input->raster->view.HasOwnCells(); };
+  const auto holdsCodes = [](const Input* input) { return input->raster->view.MayHoldCodes(); };
+  if (std::ranges::none_of(inputs, isResampled) || std::ranges::all_of(inputs, holdsCodes)) return;
+  for (Input* input : inputs)
+    input->UseOwnSettings({.options = usualReadOptions & ~ReadNearest,
+                           .picksBands = picksBands,
+                           .doubtful = DoubtfulNumbers::Measurements});
+}
+
 void WarnOfDifferingUnits(const Binding& binding, const String& both) { binding.Warn(UnitsThatMeet(both)); }
 
 }  // namespace tovi

@@ -12,6 +12,8 @@ enum class UnitOf {
 // After Describe, which takes other numbers than the input's for those of another unit: the output states the unit that
 // all of these inputs state. Numbers of the user's beside them count in it, and are none of the inputs.
 void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs);
+// After Describe, for rasters that are subtracted. Nobody takes classes from what was measured, so all of them were.
+void TakeForMeasured(const InputList<Input>& inputs, bool picksBands);
 
 // "m and ft" for two units that are not the same; else empty, also where one is none.
 String DifferingUnits(const String& a, const String& b);
