@@ -175,6 +175,7 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
                                                .pixelType = Forced(givesCodes ? rstU16 : rstF32),
                                                .bands = 1,
                                                .judges = isQuotient ? Judges::Results : Judges::Nothing}));
+  if (others == Numbers::Derived && !givesCodes) TakeForMeasured({&m_before, &m_after}, false);
   const ComPtr<IPropertySet> parameters = MakePropertySet();
   parameters->SetProperty(u"Method", Variant(static_cast<std::int32_t>(m_method)));
   binding.DefineKeyProperty(u"ComputeChangeParameters", Variant(parameters));
