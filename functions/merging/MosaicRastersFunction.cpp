@@ -193,11 +193,9 @@ void MosaicRastersFunction::KeepClasses(Binding& binding, const RasterListCatalo
   info.get_BandCount(&bands);
   catalog.info->get_Colormap(&colours);
   if (!ClassesInMosaics::AreKept() || bands > 0 || !HoldsClasses()) return;
-  if (catalog.differInColours) {
+  if (catalog.pictureType != rstUnknown) {
     info.put_BandCount(3);
-    rstPixelType type = rstUnknown;
-    info.get_PixelType(&type);
-    if (type < rstU8) info.put_PixelType(rstU8);  // for their brightness
+    info.put_PixelType(catalog.pictureType);
     binding.Warn(classesBecomePicture);
   } else if (colours) {
     info.put_BandCount(1);

@@ -96,9 +96,9 @@ bool AreFiner(const PointPair& cells, const PointPair& others) {
   return cells.x * cells.y < others.x * others.y * sizeOnOtherMaps * sizeOnOtherMaps;
 }
 
-constexpr std::string_view signature = "catalog of a list of rasters, 2\n";
+constexpr std::string_view signature = "catalog of a list of rasters, 3\n";
 constexpr const char16_t *rastersName = u"_rs", *catalogName = u"_rcn", *infoName = u"_info", *factsName = u"_facts",
-                         *sunName = u"_oneSun", *lightName = u"_oneLight", *coloursName = u"_differentColours";
+                         *sunName = u"_oneSun", *lightName = u"_oneLight", *pictureName = u"_pictureType";
 
 // Where the raster can be found again; empty when nothing leads there.
 String PlaceOf(const Variant& listed) {
@@ -129,7 +129,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
   ComPtr<ISpatialReference> reference = ComputeSpatialReference(opened);
   if (!reference) reference = MakeUnknownReference();
   const ComPtr<Raster> model = ModelForAll(opened), like = WithoutOpacity(*model);
-  rstPixelType type = like->view.pixelType;
+  rstPixelType type = like->view.pixelType, pictureType = rstU8;
   PointPair finest;
   JoinedRasters joined;
   SharedClasses classes;
@@ -145,6 +145,8 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     RETURN_IF_FAILED(TakePackingOf(*like, *shown));  // as the mosaic will read it
     joined.Add(*shown);
     classes.Add(*raster);
+    if (raster->BandCount() > 1 || !ColormapOf(*raster->view.Dataset()))
+      pictureType = CommonPixelType(pictureType, raster->view.pixelType);
     out.places.Add(*raster);
     out.turn = std::max(out.turn, TurnOn(reference, *raster));
     const HRESULT made = MakeRow(raster, reference, cell, row);
@@ -165,7 +167,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
   if (!IsComplex(type)) RETURN_IF_FAILED(out.info->put_PixelType(type));
   classes.PutInto(*out.info);
   out.facts = joined.Facts();
-  out.differInColours = classes.DifferInColours();
+  if (classes.DifferInColours()) out.pictureType = pictureType;
   return out.info->put_NoData(model->view.noData);
 }
 
@@ -208,7 +210,7 @@ RasterListCatalog CatalogFile::Load() const {
     loaded.facts.steps.push_back(ValuesOf(ofBand.Query<IPropertySet>().Get()));
   loaded.facts.haveOneSun = To<bool>(PropertyOf(stored, sunName));
   loaded.facts.seeOneLight = To<bool>(PropertyOf(stored, lightName));
-  loaded.differInColours = To<bool>(PropertyOf(stored, coloursName));
+  loaded.pictureType = static_cast<rstPixelType>(To<std::int32_t>(PropertyOf(stored, pictureName)));
   return loaded;
 }
 
@@ -233,7 +235,7 @@ void CatalogFile::Save(const RasterListCatalog& catalog) const {
     RETURN_IF_FAILED(stored->SetProperty(factsName, Variant(facts)));
     RETURN_IF_FAILED(stored->SetProperty(sunName, Variant(catalog.facts.haveOneSun)));
     RETURN_IF_FAILED(stored->SetProperty(lightName, Variant(catalog.facts.seeOneLight)));
-    RETURN_IF_FAILED(stored->SetProperty(coloursName, Variant(catalog.differInColours)));
+    RETURN_IF_FAILED(stored->SetProperty(pictureName, Variant(static_cast<std::int32_t>(catalog.pictureType))));
     const ComPtr<IStream> stream = CreateMemoryStream();
     RETURN_IF_FAILED(SaveObject(stored.Query<IUnknown>(), stream));
     RETURN_IF_FAILED(Rewind(stream));

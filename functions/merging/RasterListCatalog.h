@@ -17,7 +17,7 @@ struct RasterListCatalog {
   std::vector<ComPtr<Raster>> cubes = {};  // those of the list that have slices
   std::vector<ComPtr<BasicRasterDataset>> chains = {};
   JoinedFacts facts = {};
-  bool differInColours = false;  // one number has several
+  rstPixelType pictureType = rstUnknown;  // where one number has several colours: of a mosaic that shows these
   PlacesTogether places = {};
   double turn = 0;  // of directions on that map, in degrees
 };

@@ -419,9 +419,17 @@ def check_classes():
     blackened = tile("blackened.tif", 0, (1, 3, 2), names, {**colours, 3: (0, 0, 0)})  # as codes without a colour are
     silent = tile("silent.tif", 3, (2, 3, 3), names, None)  # came without its side file
     os.remove(f"{FOLDER}/silent.tif.aux.xml")
+    holed = [tile(f"holed{i}.tif", 3 * i, codes, names, colours) for i, codes in enumerate(((1, 1, 2), (2, 3, 3)))]
+    for i, name in enumerate(holed):  # nobody sees the colour of what is missing
+        band = (file := gdal.Open(f"{FOLDER}/{name}", gdal.GA_Update)).GetRasterBand(1)
+        table = band.GetColorTable().Clone()
+        table.SetColorEntry(0, (9 + i, 9, 9))
+        band.SetColorTable(table)
+        band.SetNoDataValue(0)
+        band = file = None
     of_west, of_east = {**colours, 3: (0, 0, 0)}, {**colours, 1: (0, 0, 0)}
     known = {1: "Water", 2: "Forest"}
-    for tiles, want in ((west, east), (1, colours, names)), (plain, (1, None, names)), \
+    for tiles, want in ((west, east), (1, colours, names)), (holed, (1, colours, names)), (plain, (1, None, names)), \
                        ((west, renamed), (1, colours, {})), ((west, repainted), (3, None, {})), \
                        ((blackened, east), (1, colours, names)), ((east, blackened), (1, colours, names)), \
                        ((west, plain[1]), (1, of_west, names)), ((plain[0], east), (1, of_east, names)), \
@@ -435,6 +443,12 @@ def check_classes():
                 pixels, _ = render(step[0], "classes.tif", *step[1:])
                 assert classes_of("classes.tif") == want, (words, step, classes_of("classes.tif"))
                 if want[0] == 1 and blackened not in tiles: assert pixels.tolist() == [[1, 1, 2, 2, 3, 3]]
+
+    # Their colours are bytes, whatever the type of the classes.
+    wide = write("wide.tif", np.array([[2, 3, 3]], "i4"), None, (500030, 10, 0, 5200000, 0, -10))
+    painted = {"rasterFunction": "Colormap", "rasterFunctionArguments": {"Raster": wide, "Colormap": [[2, 9, 9, 9], [3, 8, 8, 8]]}}
+    pixels, _ = render("MosaicRasters", "wide-mosaic.tif", f"Rasters={json.dumps([f'{FOLDER}/{west}', painted])}")
+    assert pixels.dtype == "u1" and pixels[0, 0].tolist() == [0, 0, 0, 9, 8, 8], pixels
 
     # A mosaic inside another one keeps them, too, when it is opened only to be read.
     inner = {"rasterFunction": "MergeRasters", "rasterFunctionArguments": {"Rasters": [f"{FOLDER}/{west}", f"{FOLDER}/{east}"]}}

@@ -89,7 +89,7 @@ void SharedClasses::AddColours(IRasterColormap& colormap) {
   for (std::size_t code = 0; code < m_colours.size() && !m_differInColours; ++code) {
     ColourEntry& known = m_colours[code];
     const ColourEntry other = table.At(static_cast<std::int64_t>(code));
-    if (known == other || other == noColour || (other == black && known != noColour)) continue;
+    if (known == other || AlphaOf(other) == 0 || (other == black && known != noColour)) continue;
     m_differInColours = known != noColour && known != black;
     known = other;
   }
