@@ -52,7 +52,7 @@ class ColormapFunction final : public RasterFunction {
     const bool areClasses = dataset.Colormap() || dataset.AttributeTable();
     const auto* const arguments = dynamic_cast<const Args*>(&binding.arguments);
     const rstPixelType type = m_input.PixelType();
-    if (type <= rstS8 || !IsReal(type) || (IsInteger(type) && areClasses) || !arguments) return S_OK;
+    if (type <= rstU8 || !IsReal(type) || (IsInteger(type) && areClasses) || !arguments) return S_OK;
     const Variant source = arguments->SourceOf(table);
     if (IsEmpty(source)) return S_OK;
     if (source.vt != VT_BSTR || !IsForIndices(View(source.bstrVal)))

@@ -59,13 +59,22 @@ HRESULT ReadColormapFile(TextView path, std::vector<std::uint32_t>& colours) {
   const HRESULT result = error ? ResultFromErrno(error.value()) : ReadFile(path, text);
   if (Failed(result)) return ChainError(result, path, {});
 
+  // Exports begin with lines of words, and names may stand behind the colours.
+  const auto isNumber = [](const Variant& word) {
+    double number = 0;
+    return JSONTo(word, number);
+  };
   TextView rest = text;
   for (std::int32_t number = 1; !rest.empty(); ++number) {
     const TextView line = rest.substr(0, rest.find(u'\n'));
     rest.remove_prefix(std::min(line.size() + 1, rest.size()));
     std::vector<Variant> numbers;
     for (const String& word : Split(line.substr(0, line.find(u'#')), u" ,\t\r")) numbers.emplace_back(word);
-    if (!numbers.empty() && !ReadEntry(numbers, colours))
+    const auto name =
+        std::find_if_not(numbers.begin() + std::min<std::ptrdiff_t>(std::ssize(numbers), 4), numbers.end(), isNumber);
+    numbers.erase(name, numbers.end());
+    const bool isHeading = colours.empty() && !numbers.empty() && !isNumber(numbers.front());
+    if (!numbers.empty() && !isHeading && !ReadEntry(numbers, colours))
       return RefuseEntry(numbers, path, FormatString(u"Line %d", number));
   }
   return colours.empty() ? ChainError(E_INVALIDARG, path, {}, u"The file holds no colour.") : S_OK;

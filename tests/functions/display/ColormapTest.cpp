@@ -239,6 +239,13 @@ TEST_F(ColormapFileTest, AFileIsReadWhenItIsPut) {
   EXPECT_EQ(Resolved(arguments), (Colours{0, 0x800000FF, 0, blue}));
   EXPECT_FALSE(Holds(arguments, u"ColormapName"));
   EXPECT_TRUE(Resolved(Arguments({{u"ColormapFile", path}})).empty());
+
+  for (const char* const others :
+       {"0 0 0 255 Water 2\n1 0 255 0 255 3rd forest", "INTERPOLATION:EXACT\n0,0,0,255,255,Water\n1,0,255,0",
+        "Value,Red,Green,Blue,Name\n0,0,0,255,\"Water, deep\"\n1,0,255,0,Forest"}) {
+    ASSERT_EQ(typed->put_ColormapFile(Write(others).c_str()), S_OK) << others;
+    EXPECT_EQ(Resolved(arguments), (Colours{blue, green})) << others;
+  }
 }
 
 TEST_F(ColormapFileTest, AFieldOfACatalogNamesTheFile) {
@@ -277,6 +284,7 @@ TEST(ColormapTest, ARampSpansMeasurementsAndLeavesBytesAndCodes) {
   } cases[] = {
       {"floats", Row(rstF32, heights), {u"ColorRampName", u"Elevation"}, rstU8, spread},
       {"whole numbers", Row(rstS16, heights), {u"ColormapName", u"Gray"}, rstU8, spread},
+      {"bytes with a sign", Row(rstS8, {-50, -40, 0, hole}), {u"ColorRampName", u"Elevation"}, rstU8, spread},
       {"a name as the colormap", Row(rstU16, heights), {u"Colormap", u"Blue to Red"}, rstU8, spread},
       {"indices have colours of their own",
        Row(rstF32, {-1, -0.5, 0, 0.75}),
