@@ -171,6 +171,12 @@ void WarnOfStoredLimits(const Binding& binding, const Raster& raster, std::span<
     return limit <= most && limit > std::max(packing.Unpack(most), packing.offset);
   };
   const auto tell = [&](double limit) {
+    // Who names some of the measured values knows of the scale, and means the others above them.
+    const PixelRange seen = NumbersSeen(*stored);
+    const auto isMeasured = [&](double other) {
+      return other != 0 && other > packing.Unpack(seen.low) && other < packing.Unpack(seen.high);
+    };
+    if (std::ranges::any_of(limits, isMeasured) || std::ranges::any_of(highest, isMeasured)) return;
     binding.Warn(FormatString(u"No pixel reaches %g, as their scale is applied. Write %g for that stored number.",
                               limit, packing.Unpack(limit)));
   };
