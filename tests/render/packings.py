@@ -397,6 +397,7 @@ def check_measured():
             (("Threshold", f"Raster={packed}", "Thresholds=3000"), 0 * reflectance, limit),
             (("Threshold", f"Raster={packed}", "Thresholds=0.25"), stored >= 2500, ""),
             (("Mask", f"Raster={packed}", "IncludedRanges=0 5000"), stored, "Write 0.5 for"),
+            (("Remap", f"Raster={packed}", "InputRanges=0 0.2 0.2 5000", "OutputValues=1 2"), 1 + (stored >= 2000), ""),
             (("Mask", f"Raster={packed}", "IncludedRanges=0 10"), stored, ""),  # no limit, and less than any stored number
             (("Arithmetic", f"Raster={packed}", f"Raster2={lost}", "Operation=Difference"), reflectance - stored,
              f"gdal_edit.py -scale 0.0001 -offset 0 {lost}"),
