@@ -15,6 +15,12 @@ bool ShowsUnpackedLight(const Input& input) {
                              [](const BandLight& band) { return band.Middle().has_value(); });
 }
 
+// The same ground has other numbers under another sun, or since Sentinel-2's have an offset.
+bool DependsOnScene(const Input& input) {
+  if (!input.raster || !input.raster->FactsOf(0).isReadAsStored) return false;
+  return input.raster->FactsOf(0).IsCalibrated() || IsOfSentinel2(*input.raster);
+}
+
 }  // namespace
 
 HRESULT TakeLearntPacking(const Binding& binding, const LearntPacking& learnt, const InputList<Input>& inputs) {
@@ -26,6 +32,9 @@ HRESULT TakeLearntPacking(const Binding& binding, const LearntPacking& learnt, c
     if (std::ranges::any_of(inputs, isPacked))
       binding.Warn(
           u"The file is packed, and the model gets its stored numbers. Reflectance with Albedo=true unpacks them.");
+    if (std::ranges::any_of(inputs, [](const Input* input) { return DependsOnScene(*input); }))
+      binding.Warn(
+          u"The model states no scale, and other scenes have other numbers. Train it on a copy that Identity makes.");
     return S_OK;
   }
   std::size_t next = 0;
