@@ -129,6 +129,11 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
     if (const ComPtr<IGeodataXform> exact = OrbitModelOf(Dataset(), own)) {
       if (HasHeights(binding.arguments)) m_transform = exact;
       else CheckHeights(binding);
+    } else if (!IsRealTransform(own) && HasHeights(binding.arguments) && Dataset()) {
+      if (const ComPtr<IGeodataXform> camera = CameraBehindMap(Dataset()->About().path)) {
+        m_transform = camera;
+        return camera->put_SpatialReference(NativeGrid().reference);
+      }
     }
     return S_OK;
   }

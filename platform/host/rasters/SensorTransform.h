@@ -63,6 +63,9 @@ ComPtr<IRaster> ElevationRasterOf(IGeodataXform* transform);  // the one in use,
 
 // A camera as rational polynomials, from items like "LINE_OFF=…"; null when some are missing. Its map is WGS 84.
 ComPtr<IGeodataXform> MakeRationalTransform(const std::vector<String>& items);
+// That of a file whose pixels lie on a map already, as they would on even ground; null for any other. The native space
+// is that map.
+ComPtr<IGeodataXform> CameraBehindMap(const String& file);
 
 // What elevation settings come to, for the classes that answer them. Places are longitudes and latitudes of WGS 84.
 struct Terrain {

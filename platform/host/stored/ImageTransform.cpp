@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/rasters/SensorTransform.h"
 #include "platform/host/stored/StoredReference.h"
@@ -37,6 +38,16 @@ ComPtr<IGeodataXform> FromRationalModel(GDALDataset& dataset) {
 }
 
 }  // namespace
+
+ComPtr<IGeodataXform> CameraBehindMap(const String& file) {
+  const GdalUse gdal;
+  double g[6];
+  const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(file).c_str(), GDAL_OF_RASTER));
+  if (!dataset || dataset->GetGeoTransform(g) != CE_None || g[2] != 0 || g[4] != 0) return nullptr;
+  const ComPtr<IGeodataXform> camera = FromRationalModel(*dataset);
+  const double toPixels[] = {1 / g[1], 0, -g[0] / g[1] - 0.5, 0, -1 / g[5], g[3] / g[5] + 0.5};
+  return camera ? ChainTransforms(MakeAffineTransform(toPixels, nullptr), camera) : nullptr;
+}
 
 // Of several placements the one counts that GDAL's tools take.
 ComPtr<IGeodataXform> MakeImageTransform(GDALDataset& dataset) {
