@@ -240,7 +240,8 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
   }
   CubeInfo cube = first->raster->Slices()->cube;
   m_sliceCount = static_cast<std::int32_t>(cube.SliceCount());
-  if (m_sliceCount > 0 && first->BandCount() > 1) return binding.Refuse(Args::Rasters, E_INVALIDARG);
+  if (m_sliceCount > 0 && first->BandCount() > 1)
+    return binding.Refuse(Args::Rasters, E_INVALIDARG, u"It has several bands. ExtractBand picks one.");
   m_dimension = Args::Dimension(binding.arguments);
   for (const CubeVariable& variable : cube.variables)
     if (m_dimension.empty() && wantsValues && !variable.dimensions.empty())

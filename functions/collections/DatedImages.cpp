@@ -41,6 +41,17 @@ bool MayBeInYear(TextView behind) {
   return parts[0].size() == 3 && parts[0] > u"000" && parts[0] <= u"366" && !(parts.size() > 1 && parts[1] == u"m");
 }
 
+// "T12:05" for 1205, _1205 and T1205 behind a day, also with seconds; empty for anything else.
+String ClockAt(TextView behind) {
+  const bool isParted = !behind.empty() && TextView(u"_-T").find(behind[0]) != TextView::npos;
+  const std::vector<TextView> parts = PartsOf(behind.substr(isParted));
+  if (parts.empty() || parts[0].data() != behind.data() + isParted || !IsDigit(parts[0][0])) return {};
+  const TextView clock = parts[0];
+  if ((clock.size() != 4 && clock.size() != 6) || clock.substr(0, 2) > u"23" || clock[2] > u'5') return {};
+  return u"T" + String(clock.substr(0, 2)) + u":" + String(clock.substr(2, 2)) +
+         (clock.size() > 4 && clock[4] <= u'5' ? u":" + String(clock.substr(4)) : String());
+}
+
 // "2020-01" for 202001, 2020-01, 2020_01 and 2020_1, where so many parts begin there and no other digit follows them.
 // In 2020_10m no month does, but a cell size.
 String DateAt(TextView text, std::size_t parts) {
@@ -55,6 +66,7 @@ String DateAt(TextView text, std::size_t parts) {
     while (at < text.size() && at < start + most && IsDigit(text[at])) date += text[at++];
     if (at == start || (!isParted && at < start + most)) return {};
   }
+  if (const String clock = parts == 3 ? ClockAt(text.substr(at)) : String(); !clock.empty()) return date + clock;
   const char16_t next = at < text.size() ? text[at] : u' ';
   if (parts == 1 && MayBeInYear(text.substr(at))) return {};
   return IsDigit(next) || (isParted && next == u'm') ? String() : date;

@@ -176,12 +176,15 @@ HRESULT VectorFieldFunction::TakeParts(const Binding& binding) {
   const ComPtr<MultidimensionalInfo> slices = m_first.raster->Slices();
   if (!slices || !areSame || source.empty() || !(m_first.raster->view.slices == m_second.raster->view.slices))
     return S_OK;
-  const bool isMagDir = EqualNoCase(Args::InputDataType(binding.arguments), c_value_Vector_MagDir);
-  const Part first = isMagDir ? Part::Magnitude : Part::U, second = isMagDir ? Part::Direction : Part::V;
+  const String type = Args::InputDataType(binding.arguments);
+  const auto isWanted = [&](Part first, Part second) {
+    return (first == Part::U && second == Part::V && !EqualNoCase(type, c_value_Vector_MagDir)) ||
+           (first == Part::Magnitude && second == Part::Direction && !EqualNoCase(type, c_value_Vector_UV));
+  };
   const CubeInfo& cube = slices->cube;
   for (const CubeVariable& one : cube.variables)
     for (const CubeVariable& other : cube.variables)
-      if (PartBeside(one, other) == first && PartBeside(other, one) == second) {
+      if (isWanted(PartBeside(one, other), PartBeside(other, one))) {
         m_first.raster->view.slices = Resolve(cube, {.entries = {{.variable = one.name}}});
         m_second.raster->view.slices = Resolve(cube, {.entries = {{.variable = other.name}}});
         return S_OK;

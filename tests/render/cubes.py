@@ -163,6 +163,14 @@ def check_dated_images():
         assert run("Rasterset", f"Rasterset={images}", "-o", "images.zfr").returncode == 0, images
         assert run("images.zfr", "-o", "first.tif").returncode == 0, images
         assert gdal.Open(f"{FOLDER}/first.tif").ReadAsArray().max() == 1, images
+    for number, form in enumerate(("{}{}", "{}_{}", "{}T{}00Z", "{}-{}")):
+        for hour in 6, 12, 18:
+            write(f"radar{number}_{form.format('20200105', f'{hour:02}30')}.tif", np.full((2, 2), hour, "f4"))
+        done = run("RasterCollection", f"RasterCollection={FOLDER}/radar{number}_*.tif", "-o", "radar.nc")
+        assert done.returncode == 0 and not done.stderr, (form, done.stderr)
+        with netCDF4.Dataset(f"{FOLDER}/radar.nc") as file:
+            np.testing.assert_allclose(file["StdTime" if "StdTime" in file.variables else "time"][:] % 1 * 24,
+                                       [6.5, 12.5, 18.5], err_msg=form)
     for number, form in enumerate(("2020Q{0}", "q{0}_2020", "2020-{1:03}", "MOD13Q1.A2020{1:03}.h18v04.061.2020170153412")):
         for quarter, day in (1, 1), (2, 92), (4, 275):  # of a leap year
             write(f"part{number}_{form.format(quarter, day)}.tif", np.full((2, 2), quarter, "f4"))
@@ -726,6 +734,21 @@ def check_valid_ranges():
         np.testing.assert_allclose(shown(f"Raster={path}\\{variable}"), want, rtol=1e-6, err_msg=variable)
         copy_of(f"{path}\\{variable}")
         np.testing.assert_allclose(stored(f"{FOLDER}/same.nc", variable), want, rtol=1e-6, err_msg=variable)
+    with netCDF4.Dataset(f"{FOLDER}/radar.h5", "w") as file:  # what radars write
+        for group, quantity, kind, stated in (("dataset1/data1", "DBZH", "u1", (0.5, -32.5, 251, 2)),
+                                              ("dataset2/data1", "RATE", "f8", (1, 0, -9999000, -8888000))):
+            own = file.createGroup(group)
+            what = own.createGroup("what")
+            what.quantity = quantity
+            what.gain, what.offset, what.nodata, what.undetect = map(float, stated)
+            for axis, length in ("y", 6), ("x", 8):
+                own.createDimension(axis, length)
+            own.createVariable("data", kind, ("y", "x"), fill_value=False)[:] = (
+                numbers if kind == "u1" else np.where(numbers < 3, -8888000, np.where(numbers > 250, -9999000, numbers)))
+    for group, want in ("dataset1/data1", np.where(numbers == 251, np.nan, numbers / 2 - 32.5)), ("dataset2/data1", valid[::-1]):
+        for raster in f"{FOLDER}/radar.h5\\{group}/data", f'HDF5:"{FOLDER}/radar.h5"://{group}/data':
+            values, has = render("Arithmetic", "radar.tif", f"Raster={raster}", "Raster2=0", "Operation=Sum")
+            np.testing.assert_allclose(np.where(has, values, np.nan), want, err_msg=raster)
     # GDAL's own names lead to the stored numbers.
     np.testing.assert_array_equal(shown(f'Raster=HDF5:"{path}"://range')[::-1], valid)
 

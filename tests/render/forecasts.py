@@ -120,6 +120,21 @@ def check_sums():
                 found[name][1], [pattern(step, RAIN, member) for step, member in enumerate(members, 1)], name)
 
 
+def check_days():
+    """The rain until midnight is that of the day before."""
+    hours = [message(pattern(step, RAIN), RAIN, step) for step in range(1, 31)]
+    total = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Sum"}}
+    days = {"dimension": "StdTime", "intervalUnits": "days", "intervalValue": 1}
+    for messages in hours, hours[::-1]:
+        subprocess.run([sys.argv[1], "RasterCollection", f"RasterCollection={grib('rain.grb2', messages)}", "-o",
+                        f"{FOLDER}/days.nc", f"AggregationDefinition={json.dumps(days)}",
+                        f"AggregationFunction={json.dumps(total)}"], check=True)
+        with netCDF4.Dataset(f"{FOLDER}/days.nc") as file:
+            sums = next(variable for variable in file.variables.values() if variable.ndim == 3)[:]
+        np.testing.assert_array_equal(sums, [sum(pattern(step, RAIN) for step in steps)
+                                             for steps in (range(1, 7), range(7, 31))])
+
+
 def check_runs_and_members():
     """What has the same time is another variable: members of an ensemble, and later runs."""
     members = grib("members.grb2", [message(pattern(step, subject, member), subject, step, member=member)
@@ -184,6 +199,7 @@ def check_units():
 
 check_orders()
 check_sums()
+check_days()
 check_files_of_one_hour()
 check_units()
 check_runs_and_members()

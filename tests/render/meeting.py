@@ -474,6 +474,33 @@ def check_lengths():
         np.testing.assert_array_equal(anomalies(f"{FOLDER}/means.nc", longer), np.subtract(want, 1))
 
 
+def check_moments():
+    """What is dated by the end of its hour meets the moment of that date, whichever others there are. Forecasts may
+    count hours since their start, and tell beside them when these are."""
+    start, hours = dates(0, 1, 1, 1)[0, 0], np.arange(1, 25)
+    analyses = series("analyses", uniform(hours), start + hours / 24, bounds=start + np.c_[hours - 1, hours] / 24)
+    shown, _ = render("Identity", "noon.tif", f"Raster={analyses}", "--slice", "StdTime=2001-01-01T12:00:00")
+    assert (shown == 12).all()
+    for steps in range(1, 13), range(25), range(1, 25), range(0, 24, 3):
+        steps = np.array(steps)
+        moments = series("moments", uniform(steps), start + steps / 24)
+        forecast = os.rename(series("forecast", uniform(steps), steps, unit="hours"), own := f"{FOLDER}/steps.nc") or own
+        with netCDF4.Dataset(forecast, "a") as file:
+            file["time"].delncattr("calendar")
+            file.renameDimension("time", "step")
+            file.renameVariable("time", "step")
+            run = file.createVariable("time", "f8")
+            run.units, run.standard_name, run[...] = UNIT, "forecast_reference_time", start
+            valid = file.createVariable("valid_time", "f4", ("step",))  # less exact than milliseconds
+            valid.units, valid.standard_name, valid[:] = "days since 2001-01-01", "time", steps / 24
+            file["forecast"].coordinates = "time valid_time"
+        count = ((steps > 0) & (steps < 25)).sum()
+        for pair in itertools.permutations((analyses, moments, forecast), 2):
+            met = anomalies(*pair)
+            np.testing.assert_array_equal(met, np.zeros(count if analyses in pair else len(steps)), err_msg=str(pair))
+
+
+check_moments()
 check_intervals()
 check_intervals_of_images()
 check_lengths()

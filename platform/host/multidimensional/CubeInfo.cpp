@@ -288,9 +288,10 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
   if (isSame(pair.start, pair.end)) {
     positions = select([&](const DimensionValue& v) {
       if (RECURRING(v.start)) return isSame(v.end, pair.start);  // seasons are known by their numbers
-      return (v.start <= pair.start || isSame(v.start, pair.start)) && pair.start < v.end && !isSame(pair.start, v.end);
+      return isSame(v.centre, pair.start) || ((v.start <= pair.start || isSame(v.start, pair.start)) &&
+                                              pair.start < v.end && !isSame(pair.start, v.end));
     });
-    // Ranges may overlap, and those of a climatology do.
+    // Ranges may overlap, or be dated by their ends, where the next ones begin.
     const auto distance = [&](std::size_t i) {
       const DimensionValue& v = values[i];
       return std::abs((std::isnan(v.centre) ? PositionOf(v) : v.centre) - pair.start);
@@ -372,7 +373,8 @@ std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) 
   return found;
 }
 
-// Ranges of a day or more describe whole days. Those of several single dates last to the last of them.
+// Ranges of a day or more describe whole days. Those of several single dates last to the last of them. Shorter ones
+// that are dated by their ends begin just behind the moment that ends the one before.
 std::vector<DimensionValue> CubeDimension::Periods() const {
   if (std::vector<DimensionValue> intervals = IntervalsOf(*this); !intervals.empty()) return intervals;
   const bool isWithoutGaps = std::ranges::adjacent_find(values, [](const DimensionValue& a, const DimensionValue& b) {
@@ -382,8 +384,10 @@ std::vector<DimensionValue> CubeDimension::Periods() const {
   for (const DimensionValue& range : values) {
     const double last = isWithoutGaps ? LastMomentOf(range) : range.end;
     const bool isShort = range.end - range.start < 1;
-    periods.push_back(isShort ? DimensionValue{range.start, last}
-                              : DimensionValue{std::floor(range.start), std::floor(last) + 1 - millisecond});
+    periods.push_back(isShort && isWithoutGaps && range.centre == range.end
+                          ? DimensionValue{range.start + millisecond / 2, range.end}
+                      : isShort ? DimensionValue{range.start, last}
+                                : DimensionValue{std::floor(range.start), std::floor(last) + 1 - millisecond});
   }
   return periods;
 }
@@ -391,7 +395,8 @@ std::vector<DimensionValue> CubeDimension::Periods() const {
 std::vector<std::size_t> CubeDimension::PeriodWith(const DimensionValue& time) const {
   if (!IsTime() || IsRecurring() || IsClimatology() || RECURRING(time.start)) return {};
   const auto positions = PositionsWhere(Periods(), [&](const DimensionValue& period) {
-    return period.start < period.end && period.start <= time.start && LastMomentOf(time) <= period.end;
+    const double first = time.end > time.start ? time.start + millisecond : time.start;
+    return period.start < period.end && period.start <= first && LastMomentOf(time) <= period.end;
   });
   return positions.size() == 1 ? positions : std::vector<std::size_t>();
 }

@@ -121,6 +121,8 @@ std::optional<PixelRange> ValidRangeOf(GDALDataset& dataset, GDALRasterBand& ban
       if (isPair || (name.ends_with("valid_min") && numbers.size() == 1)) ParseNumber(numbers.front(), range.low);
       if (isPair || (name.ends_with("valid_max") && numbers.size() == 1)) ParseNumber(numbers.back(), range.high);
     }
+  // Where a radar has seen nothing, floats have a number far below all others.
+  if (double unseen = 0; ParseNumber(ItemOfRadar(dataset, "undetect"), unseen) && unseen < 0) range.low = unseen / 2;
   return std::isfinite(range.low) || std::isfinite(range.high) ? std::optional(range) : std::nullopt;
 }
 
@@ -351,6 +353,7 @@ void StoredRasterDataset::DescribeFile(const String& path, GDALDataset& dataset)
       stored.noData = -9999;
       hasNoData = TRUE;
     }
+    if (!hasNoData) hasNoData = ParseNumber(ItemOfRadar(dataset, "nodata"), stored.noData);
     int flags = band.GetMaskFlags();
     if (shown == MarkedBand::Light && flags & GMF_ALPHA) flags = GMF_ALL_VALID;  // it masks none
     // NoData of all bands together makes a mask. One band alone may then have its number: pure red has two zeros.
