@@ -32,6 +32,13 @@ bool IsWhole(std::span<const double> series) {
   return std::ranges::none_of(series, [](double value) { return std::isnan(value); });
 }
 
+// As where a file states no values for its slices.
+bool AreOnlyNumbered(const CubeDimension& dimension) {
+  double next = 0;
+  return !dimension.IsTime() && dimension.properties.Text(c_name_MdInfo_Dimension_Unit).empty() &&
+         std::ranges::all_of(dimension.values, [&](const DimensionValue& value) { return value.start == next++; });
+}
+
 class TrendAnalysisFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -124,7 +131,10 @@ HRESULT TrendAnalysisFunction::ChooseDimension(const Binding& binding, const Cub
         static_cast<std::int64_t>(dimension->values.size()) < m_parameters.CoefficientCount())
       return binding.Refuse(Args::Raster, E_TOO_FEW_SLICES);
   }
-  name = cube.variables.front().Find(name)->name;  // as those who read the trend must spell it
+  const CubeDimension& chosen = *cube.variables.front().Find(name);
+  name = chosen.name;  // as those who read the trend must spell it
+  if (AreOnlyNumbered(chosen))
+    binding.Warn(FormatString(u"The dimension %s has no values; the trend is per slice.", name));
   return S_OK;
 }
 

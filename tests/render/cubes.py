@@ -749,6 +749,19 @@ def check_valid_ranges():
         for raster in f"{FOLDER}/radar.h5\\{group}/data", f'HDF5:"{FOLDER}/radar.h5"://{group}/data':
             values, has = render("Arithmetic", "radar.tif", f"Raster={raster}", "Raster2=0", "Operation=Sum")
             np.testing.assert_allclose(np.where(has, values, np.nan), want, err_msg=raster)
+    # Limits meet their own value, also where single precision keeps them or the scale.
+    hundredths = numbers % 101
+    quality = cube("quality.nc", places, {
+        "packed": (("lat", "lon"), hundredths, {"scale_factor": np.float32(0.01)}),
+        "single": (("lat", "lon"), (hundredths / 100).astype("f4"), {"valid_max": np.float32(0.6)})})
+    for limit in np.unique(hundredths):
+        got, _ = render("Threshold", "above.tif", f"Raster={quality}\\packed", f"Thresholds={limit / 100}")
+        np.testing.assert_array_equal(got, hundredths[::-1] >= limit, err_msg=str(limit))
+    for limit in 60, 70, 80, 90:  # of which some are more in single precision than in texts, and others less
+        with netCDF4.Dataset(quality, "a") as file:
+            file["single"].valid_max = np.float32(limit / 100)
+        for name in f"{quality}\\single", f'HDF5:"{quality}"://single':
+            assert np.nanmax(shown(f"Raster={name}")) == np.float32(hundredths[hundredths <= limit].max() / 100), name
     # GDAL's own names lead to the stored numbers.
     np.testing.assert_array_equal(shown(f'Raster=HDF5:"{path}"://range')[::-1], valid)
 
@@ -980,6 +993,18 @@ def check_written_dates():
         if isKnown:
             with netCDF4.Dataset(f"{FOLDER}/same.nc") as copy:
                 assert dates_of(copy, "time") == ["1999-12-31 06:00:00", "2000-01-31 12:00:00", "2000-03-01 00:00:00"]
+    # Texts beside the slices may tell the dates. Without any, a trend is one of steps.
+    for name in "date", "other":
+        with netCDF4.Dataset(f"{FOLDER}/texts.h5", "w") as file:
+            for axis, length in ("date", 3), ("letters", 8), ("row", 6), ("column", 8):
+                file.createDimension(axis, length)
+            file.createVariable(name, "S1", ("date", "letters"))[:] = np.array(
+                [list(f"201901{day}") for day in (11, 13, 15)], "S1")
+            file.createVariable("rise", "f4", ("date", "row", "column"))[:] = np.arange(3)[:, None, None]
+        done = run("TrendAnalysis", "Raster=texts.h5\\rise", "-o", "trend.tif")
+        assert done.returncode == 0 and ("no values; the trend is per slice" in done.stderr) == (name == "other"), done
+        slope = gdal.Open(f"{FOLDER}/trend.tif").ReadAsArray()[0]
+        np.testing.assert_allclose(slope, 0.5 if name == "date" else 1, rtol=1e-6)
 
 
 MEAN = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Mean"}}

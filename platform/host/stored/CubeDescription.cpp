@@ -70,21 +70,25 @@ Variant ValueOf(const GDALAttribute& attribute) {
   return ListOf(numbers);
 }
 
-// What a dimension calls its places; nothing when it has only numbers.
-std::vector<String> LabelsOf(const GDALDimension& dimension) {
-  constexpr GUInt64 most = 1 << 16;
-  const Array labels = dimension.GetIndexingVariable();
-  if (!labels || labels->GetDataType().GetClass() != GEDTC_STRING || dimension.GetSize() > most) return {};
-  const GUInt64 start = 0;
-  const auto count = static_cast<std::size_t>(dimension.GetSize());
-  std::vector<char*> texts(count);
-  if (!labels->Read(&start, &count, nullptr, nullptr, labels->GetDataType(), texts.data())) return {};
-  std::vector<String> names;
-  for (char* text : texts) {
-    names.push_back(FromUtf8(text ? text : ""));
-    CPLFree(text);
+// Of an array of texts, or of one whose rows are their letters. Nothing for other arrays.
+std::vector<String> TextsIn(const Array& array) {
+  constexpr GUInt64 most = 1 << 20;
+  const std::size_t axes = array ? array->GetDimensionCount() : 0;
+  if (axes < 1 || axes > 2 || array->GetDataType().GetClass() != GEDTC_STRING || array->GetTotalElementsCount() > most)
+    return {};
+  const std::vector<GUInt64> start(axes);
+  std::vector<std::size_t> count;
+  for (const Dimension& dimension : array->GetDimensions())
+    count.push_back(static_cast<std::size_t>(dimension->GetSize()));
+  const std::size_t pieces = axes > 1 ? count[1] : 1;
+  std::vector<char*> texts(count[0] * pieces);
+  if (!array->Read(start.data(), count.data(), nullptr, nullptr, array->GetDataType(), texts.data())) return {};
+  std::vector<String> whole(count[0]);
+  for (std::size_t i = 0; i < texts.size(); ++i) {
+    whole[i / pieces] += FromUtf8(texts[i] ? texts[i] : "");
+    CPLFree(texts[i]);
   }
-  return names;
+  return whole;
 }
 
 // GDAL marks the items of a raster that it has copied into such a file. What is not true of `other` is left out.
@@ -146,7 +150,7 @@ std::vector<double> NumbersOf(const Array& array) {
       !array->Read(start.data(), count.data(), nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64),
                    numbers.data()))
     return {};
-  const double scale = array->GetScale(), offset = array->GetOffset();
+  const double scale = DecimalOf(array->GetScale()), offset = DecimalOf(array->GetOffset());
   if (scale != 1 || offset != 0)
     for (double& number : numbers) number = number * scale + offset;
   return numbers;
@@ -729,7 +733,7 @@ class Describer {
       if (!array.bandAxis && (!wavelengths.empty() || isNamed || (m_file.hasBandsLast && i == 2))) {
         array.bandAxis = i;
         array.bandCount = static_cast<std::int32_t>(dimensions[i]->GetSize());
-        array.bandNames = LabelsOf(*dimensions[i]);
+        array.bandNames = TextsIn(dimensions[i]->GetIndexingVariable());
         array.bandWavelengths = std::move(wavelengths);
         std::vector<double> areBad = FlagsOfLight(dimensions[i]);
         for (double& flag : areBad) flag = flag == 0 ? 1 : 0;
@@ -1071,6 +1075,11 @@ class Describer {
         if (ownName != dimension.name) dimension.properties.Put(c_name_MdInfo_Dimension_Alias, Variant(ownName));
       }
     }
+    if (const auto dates = hasTime ? std::vector<double>() : WrittenDates(source); !dates.empty()) {
+      dimension.name = u"StdTime";
+      dimension.properties.Put(c_name_MdInfo_Dimension_Alias, Variant(ownName));
+      std::ranges::transform(dates, values.begin(), [](double date) { return DimensionValue{date, date}; });
+    }
     places.resize(size);
     std::iota(places.begin(), places.end(), std::uint64_t{0});
     const auto isBefore = [&](std::uint64_t a, std::uint64_t b) {
@@ -1090,6 +1099,20 @@ class Describer {
     if (!hasTime && !dimension.IsTime() && AsSeasons(dimension).IsTime())
       dimension.properties.Put(c_name_MdInfo_Dimension_Alias, Variant(c_name_StdTime));
     return dimension;
+  }
+
+  // Series of deformations date their slices by texts like "20190131", which no axis names.
+  std::vector<double> WrittenDates(const Dimension& dimension) const {
+    const Array own = dimension->GetIndexingVariable();
+    if (own && own->GetDataType().GetClass() == GEDTC_NUMERIC) return {};
+    for (const Array& array : m_file.all) {
+      std::vector<double> dates;
+      if (IsOneOf(array->GetName(), {u"date", u"dates", u"time"}))
+        for (const String& text : TextsIn(array))
+          if (const std::optional<double> date = TimeInDigits(text)) dates.push_back(*date);
+      if (!dates.empty() && dates.size() == dimension->GetSize()) return dates;
+    }
+    return {};
   }
 
   void DropMissing(const GDALMDArray& array, std::vector<double>& numbers) const {

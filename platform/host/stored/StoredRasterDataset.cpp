@@ -113,13 +113,17 @@ std::optional<PixelRange> ValidRangeOf(GDALDataset& dataset, GDALRasterBand& ban
   GDALDriver* const driver = dataset.GetDriver();
   if (!driver || !std::string_view(driver->GetDescription()).starts_with("HDF")) return std::nullopt;
   PixelRange range{-std::numeric_limits<double>::infinity(), std::numeric_limits<double>::infinity()};
+  // Texts lack the digits of single-precision numbers that only follow from their precision.
+  const auto read = [areSingles = band.GetRasterDataType() == GDT_Float32](TextView text, double& limit) {
+    if (ParseNumber(text, limit) && areSingles) limit = static_cast<float>(limit);
+  };
   for (GDALMajorObject* const object : {static_cast<GDALMajorObject*>(&dataset), static_cast<GDALMajorObject*>(&band)})
     for (char** item = object->GetMetadata(); item && *item; ++item) {
       const std::string_view text = *item, name = text.substr(0, text.find('='));
       const std::vector<String> numbers = Split(FromUtf8(*item + std::min(name.size() + 1, text.size())), u", ");
       const bool isPair = name.ends_with("valid_range") && numbers.size() == 2;
-      if (isPair || (name.ends_with("valid_min") && numbers.size() == 1)) ParseNumber(numbers.front(), range.low);
-      if (isPair || (name.ends_with("valid_max") && numbers.size() == 1)) ParseNumber(numbers.back(), range.high);
+      if (isPair || (name.ends_with("valid_min") && numbers.size() == 1)) read(numbers.front(), range.low);
+      if (isPair || (name.ends_with("valid_max") && numbers.size() == 1)) read(numbers.back(), range.high);
     }
   // Where a radar has seen nothing, floats have a number far below all others.
   if (double unseen = 0; ParseNumber(ItemOfRadar(dataset, "undetect"), unseen) && unseen < 0) range.low = unseen / 2;
