@@ -152,7 +152,9 @@ ComPtr<IGeometry> TextTable::ShapeOf(const Values& values) const {
 std::shared_ptr<const RowValues> TextTable::Read(std::size_t row, Values& values) const {
   m_rows.Split(row, values);
   auto out = std::make_shared<RowValues>(static_cast<std::size_t>(m_fields->Count()));
-  for (std::size_t i = 0; i < values.size(); ++i) (*out)[i] = m_columns[i].ValueOf(values[i]);
+  const bool isSheet = m_rows.Separator() == ofSpreadsheet;  // where an empty cell has no text, not an empty one
+  for (std::size_t i = 0; i < values.size(); ++i)
+    if (!isSheet || !values[i].empty()) (*out)[i] = m_columns[i].ValueOf(values[i]);
   if (m_shapes >= 0 || m_points)
     if (const ComPtr<IGeometry> shape = ShapeOf(values)) out->back() = shape;
   return out;
