@@ -17,6 +17,8 @@ class ClassTransitions {
   // A pixel's code is the place of its class here. Unchanged classes keep their values.
   const std::vector<ClassRecord>& Classes() const { return m_classes; }
 
+  bool Starts(double from) const { return m_from(from) >= 0; }  // whether the earlier table has the value
+
   // The code for a pixel's values in both rasters; -1 when it has no class.
   std::int32_t CodeOf(double from, double to) const {
     const std::int32_t row = m_from(from), column = m_to(to);

@@ -1,6 +1,7 @@
 // Computes what changed between two rasters, pixel by pixel: a difference of values, a distance between the vectors of
 // all bands, or the transition from one class to another.
 #include <algorithm>
+#include <atomic>
 #include <numbers>
 #include <numeric>
 
@@ -15,6 +16,7 @@
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
 #include "platform/pelmora/loops/Maps.h"
+#include "platform/runtime/ServerLogger.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -93,11 +95,13 @@ class ComputeChangeFunction final : public RasterFunction {
                       const Argument<String>& nameField, const char16_t* selection, ClassTable& out) const;
   HRESULT BuildTransitions(Binding& binding);
   HRESULT MapTransitions(const Operand (&operands)[2], const Request& request, PixelBlock& out) const;
+  void TellOfUnknown(double before, double after) const;
 
   Input m_before, m_after;
   Method m_method = Method::Difference;
   std::vector<std::int32_t> m_numbers;  // in the earlier raster, of the bands that are compared
   ClassTransitions m_transitions;
+  mutable std::atomic<bool> m_hasTold{false};  // of values without a class
 };
 
 // What the products of satellites call their bands, by the light that they see; none when a band has no such name.
@@ -223,10 +227,26 @@ HRESULT ComputeChangeFunction::MapTransitions(const Operand (&operands)[2], cons
   out.SetAllValid();
   for (std::int32_t row = 0; row < out.Height(); ++row)
     StorePixels(noData.data(), out, 0, std::int64_t{row} * out.Width(), out.Width(), Store::TruncateWrap);
-  return MapValues(operands, request, out, Store::TruncateWrap, [&](double before, double after) {
-    const std::int32_t code = m_transitions.CodeOf(before, after);
-    return ValidIf(code >= 0, static_cast<double>(code));
+  return MapRuns(std::span<const Operand>(operands), request, out, Store::TruncateWrap, [&](const Run<double>& run) {
+    BitMask mask = run.mask;
+    for (std::int64_t i = 0; i < run.count; ++i) {
+      const double before = run.In(0)[i], after = run.In(1)[i];
+      const std::int32_t code = m_transitions.CodeOf(before, after);
+      run.Out()[i] = code;
+      if (code >= 0 || !mask.IsValid(run.first + i)) continue;
+      mask.SetInvalid(run.first + i);
+      if (!m_hasTold.exchange(true)) TellOfUnknown(before, after);
+    }
   });
+}
+
+void ComputeChangeFunction::TellOfUnknown(double before, double after) const {
+  constexpr std::int32_t logCode = 80020;
+  const bool isLater = m_transitions.Starts(before);
+  ServerLogger::LogMessage(
+      ServerLogger::levelError, u"Compute Change Function", logCode,
+      FormatString(u"Values like %s have no row in the table of %s, and are missing in the output.",
+                   NumberToText(isLater ? after : before), isLater ? Args::Raster2.name : Args::Raster.name));
 }
 
 HRESULT ComputeChangeFunction::Read(const Request& request, PixelBlock& out) const {
