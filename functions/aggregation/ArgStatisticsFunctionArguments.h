@@ -21,7 +21,8 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
            .acceptsNames = true, .whenAbsent = S_OK,
            .help =
                u"What is told of the values of a pixel. Positions count from 0, in the order of the rasters, or of the "
-               u"slices of each, and stand for times where there are none.")
+               u"slices of each, and stand for times where there are none. Where several fit, they tie, and "
+               u"AllowTies=false takes the first.")
   ARGUMENT(
       std::int32_t, UndefinedClass, .fallback = 100, .whenAbsent = S_OK,
       .help = u"The number for pixels where several positions tie or none has a value; below 0 they become NoData.")

@@ -18,7 +18,8 @@ thread_local WarningListener* innermost = nullptr;
 String ExplainMissing(const ErrorStep& step) {
   const String& name = step.file.empty() ? step.context : step.file;
   if (name.find_first_of(u"*?") != String::npos)
-    return name + (FindRasters(name).front() == name
+    return name + (name.starts_with(u"/vsi") ? u": Patterns don't look into archives."
+                   : FindRasters(name).front() == name
                        ? u": No file has such a name."
                        : u": Only lists of rasters take such a pattern, like the Rasters of MergeRasters. Mosaic needs "
                          u"an index of the files, which gdaltindex makes.");
