@@ -64,7 +64,8 @@ struct IConvolutionFunctionArgumentsImpl : ArgumentsInterface {
       bool, MirrorEdges,
       .help =
           u"Continues the raster beyond its edges with its mirror image. Otherwise cells that are missing there, like "
-          u"those in gaps, count as equal to the pixel itself, so gradients come out too small beside them.")
+          u"those in gaps, count as equal to the pixel itself, so gradients come out too small beside them, and means "
+          u"lean towards the pixel's own value.")
 };
 
 using Args = FunctionArguments<IConvolutionFunctionArguments, IConvolutionFunctionArgumentsImpl>;

@@ -113,6 +113,16 @@ def check_classes():
     values, valid = render("some.tif", *words, "KeepMethod=All", "FromClassValues=5", "ToClassValues=2 11")
     want = np.where((a == 5) & (b == 2), 0, np.where((a == 5) & (b == 11), 1, 2))
     assert (valid == both).all() and (values[valid] == want[valid]).all()
+    # A class that has no row is missing, and people hear of it.
+    for which, lacking, full in (("Raster2", b, a), ("Raster", a, b)):
+        other = "Raster" if which == "Raster2" else "Raster2"
+        done = subprocess.run([sys.argv[1], "ComputeChange", "Method=ClassTransition", "-o", f"{FOLDER}/lacking.tif",
+                               f"{which}={write_classes('lacks.tif', lacking, valid_b, rows[:-1], columns)}",
+                               f"{other}={write_classes('full.tif', full, valid_b, rows, columns)}"],
+                              capture_output=True, text=True)
+        assert f"Values like 70000 have no row in the table of {which}," in done.stderr, done.stderr
+        valid = gdal.Open(f"{FOLDER}/lacking.tif").GetRasterBand(1).GetMaskBand().ReadAsArray() > 0
+        assert (valid == (valid_b & (lacking != 70000))).all(), which
     data = gdal.Open(f"{FOLDER}/some.tif")  # the table dies with it
     table = data.GetRasterBand(1).GetDefaultRAT()
     names = [table.GetNameOfCol(i) for i in range(table.GetColumnCount())]
