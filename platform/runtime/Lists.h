@@ -1,6 +1,7 @@
 // Lists that are made of others.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <type_traits>
 #include <vector>

@@ -148,8 +148,9 @@ void RasterView::Serve(const ReaderWishes& reader) {
   hasNaNGaps = own.hasNaNGaps || reader.hasNaNGaps;
 }
 
-void RasterView::ServeWriter(const WKSEnvelope& extent) {
+void RasterView::ServeWriter(const WKSEnvelope& extent, bool isPicture) {
   request = extent;
+  sparesOverviews = !isPicture;
   showsAllItems = true;
   wantsAllCells = TakesAllCells(resampling);  // which somebody has chosen
 }
