@@ -121,7 +121,8 @@ def check_classes():
                                f"{other}={write_classes('full.tif', full, valid_b, rows, columns)}"],
                               capture_output=True, text=True)
         assert f"Values like 70000 have no row in the table of {which}," in done.stderr, done.stderr
-        valid = gdal.Open(f"{FOLDER}/lacking.tif").GetRasterBand(1).GetMaskBand().ReadAsArray() > 0
+        lacks = gdal.Open(f"{FOLDER}/lacking.tif")  # the mask dies with it
+        valid = lacks.GetRasterBand(1).GetMaskBand().ReadAsArray() > 0
         assert (valid == (valid_b & (lacking != 70000))).all(), which
     data = gdal.Open(f"{FOLDER}/some.tif")  # the table dies with it
     table = data.GetRasterBand(1).GetDefaultRAT()

@@ -200,15 +200,11 @@ def what_cannot_be_read_right_is_refused():
         refuses("tiles.gpkg", "Identity", "Raster=tiles.gpkg", "-o", "never.tif")
         os.remove("tiles.gpkg")
 
-    # The other pages of a TIFF are no previews of the first one, unless they are much smaller.
-    for columns in (20, 18):
-        gdal.Translate("pages.tif", image(np.full((1, 9, 40), 1, "u1")))
-        for width, value in ((columns, 2), (40, 3) if columns < 20 else (10, 3)):
-            gdal.Translate("pages.tif", image(np.full((1, 9, width), value, "u1")),
-                           creationOptions=["APPEND_SUBDATASET=YES"])
-        if columns < 20: refuses("several rasters: 1, 2, 3", "Identity", "Raster=pages.tif", "-o", "never.tif")
-        else: assert (render("Identity", "out.tif", "Raster=pages.tif")[0] == 1).all()
-        assert (render("Identity", "out.tif", "Raster=pages.tif\\3")[0] == 3).all()
+    # A plain path shows the first page of a TIFF.
+    gdal.Translate("pages.tif", image(np.full((1, 9, 40), 1, "u1")))
+    gdal.Translate("pages.tif", image(np.full((1, 9, 40), 2, "u1")), creationOptions=["APPEND_SUBDATASET=YES"])
+    for page, value in ("", 1), ("\\2", 2):
+        assert (render("Identity", "out.tif", "Raster=pages.tif" + page)[0] == value).all()
 
     gdal.Translate("weather.nc", image(np.arange(1, 3, dtype="f4")[:, None, None] * np.ones((2, 3), "f4")))
     assert (render("Identity", "out.tif", "Raster=weather.nc")[0] == 1).all()  # its first variable, with a warning

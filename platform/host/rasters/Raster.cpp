@@ -427,6 +427,8 @@ HRESULT ComputeRun(const RasterView& view, const BandRun& run, std::int64_t colu
   part.filter = nullptr;
   const BasicRasterDataset::Description& about = run.dataset->About();
   part.wantsAllCells = part.wantsAllCells || HaveCommonCells(part.grid, about.native);
+  // What looks at windows from afar sees the ground from there.
+  if (about.CellsOf(about.VariableOf(part.slices)) == Cells::OfDistantReader) part.sparesOverviews = false;
   // Inputs that are joined are what all of them look like, and those of a formula what each does.
   const bool areParts = !about.hasNewNumbers && part.KindOf(part.bands.front()) == NumberKind::Unseen;
   if (!areParts) part.look = nullptr;

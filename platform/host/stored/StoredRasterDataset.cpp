@@ -141,14 +141,6 @@ void MaskBeyond(PixelRange valid, PixelBlock& block, std::int32_t band) {
   });
 }
 
-// GDAL shows the first page of a TIFF. Others may be previews of it, which have half its columns at most.
-bool HasOtherPages(GDALDataset& file) {
-  for (char** item = file.GetMetadata("SUBDATASETS"); item && *item; ++item)
-    if (int page = 0, columns = 0; std::sscanf(*item, "SUBDATASET_%*d_DESC=Page %d (%dP", &page, &columns) == 2)
-      if (page > 1 && 2 * columns > file.GetRasterXSize() + 1) return true;
-  return false;
-}
-
 // Why a file that GDAL opens gives no raster.
 String WhyNoBands(const String& path) {
   const std::vector<Subdataset> rasters = QuerySubdatasets(path);
@@ -621,7 +613,7 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
     if (!missing && !HasGdalError()) return ChainError(E_FAIL, path, {}, WhyUnreadable(name));
     return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
   }
-  if (handle->GetRasterCount() == 0 || HasOtherPages(*handle)) return ChainError(E_FAIL, path, {}, WhyNoBands(path));
+  if (handle->GetRasterCount() == 0) return ChainError(E_FAIL, path, {}, WhyNoBands(path));
   if (RasterOpenOptions::InForce("JPEG_READ_FLIR") == u"YES") {
     out = ReadThermalCounts(path, *handle);
     if (out) return S_OK;
