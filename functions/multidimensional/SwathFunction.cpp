@@ -214,6 +214,7 @@ HRESULT SwathFunction::Bind(Binding& binding) {
 
 bool SwathFunction::TakesNearest(const Raster* reader) const {
   if (m_method != methodOfReader) return m_method == toviSwathNearest;
+  if (m_places->HasVectors()) return true;  // an uneven grid's own cells show what the file holds
   const bool areCodes = !m_array.packing.IsReal() && m_input.raster->view.MayHoldCodes();
   return areCodes || (reader && (reader->view.resampling == rstNearest || reader->view.takesNearest));
 }
