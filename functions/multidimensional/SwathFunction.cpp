@@ -319,17 +319,19 @@ HRESULT SwathFunction::FindLookup(const Wanted& wanted, const PixelBlock& out, c
                                   const std::vector<SwathWindow>& windows,
                                   std::shared_ptr<const SwathLookup>& lookup) const {
   const BlockPlace& place = wanted.place;
-  const bool isNearest = wanted.isNearest;
+  const toviSwathMethod method = wanted.isNearest ? toviSwathNearest : m_method;
   const SwathLookup::Block block{place.grid, place.column, place.row, out.Width(), out.Height()};
   const auto build = [&](SwathLookup& fresh) -> HRESULT {
     std::vector<SwathCells> cells;
     RETURN_IF_FAILED(LoadPlaces(windows, cells));
-    if (!isNearest) return fresh.FindBetween(block, m_places->Columns(), cells, m_places->Measures());
-    return fresh.FindNearest(block, m_places->Columns(), [&](const BlockPlace& at, PixelBlock& numbers) {
-      return GridPixels(box, cells, {at, {}, 0, true}, numbers);
-    });
+    if (method != toviSwathBilinear)
+      RETURN_IF_FAILED(fresh.FindNearest(block, m_places->Columns(), [&](const BlockPlace& at, PixelBlock& numbers) {
+        return GridPixels(box, cells, {at, {}, 0, true}, numbers);
+      }));
+    return method == toviSwathNearest ? S_OK
+                                      : fresh.FindBetween(block, m_places->Columns(), cells, m_places->Measures());
   };
-  std::size_t number = isNearest;
+  auto number = static_cast<std::size_t>(method);
   const WKSEnvelope& extent = place.grid.extent;
   for (const double part :
        {extent.xmin, extent.ymin, extent.xmax, extent.ymax, static_cast<double>(place.column),
@@ -402,8 +404,10 @@ HRESULT SwathFunction::ReadFromCells(const Wanted& wanted, PixelBlock& out) cons
   std::vector<SwathCells> cells;
   RETURN_IF_FAILED(LoadPlaces(std::move(windows), cells));
   RETURN_IF_FAILED(LoadValues(wanted.slices[0], cells));
-  if (isBetween) return GridSwathCells(cells, m_places->Measures(), place, out);
-  return GridPixels(box, cells, wanted, out);
+  if (!isBetween) return GridPixels(box, cells, wanted, out);
+  out.Clear();
+  if (m_method == methodOfReader) RETURN_IF_FAILED(GridPixels(box, cells, {place, {}, 0, true}, out));
+  return GridSwathCells(cells, m_places->Measures(), place, out);
 }
 
 HRESULT SwathFunction::Read(const Request& request, PixelBlock& out) const {

@@ -447,11 +447,11 @@ void StoreRows(const std::vector<double>& values, std::int32_t top, PixelBlock& 
 
 HRESULT GridSwathCells(std::span<const SwathCells> cells, const SwathMeasures& measures, const BlockPlace& place,
                        PixelBlock& block) {
-  block.Clear();
   const std::int32_t width = block.Width();
   return ParallelRows(block, [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
     const auto count = static_cast<std::size_t>(bottom - top) * static_cast<std::size_t>(width);
-    std::vector<double> found(count, std::nan(""));
+    std::vector<double> found(count);
+    LoadPixelsOrNaN(block, 0, std::int64_t{top} * width, static_cast<std::int64_t>(count), found.data());
     RETURN_IF_FAILED(
         FindBetweenCells(cells, measures, place, width, top, bottom, [&](const auto& at, const auto& values) {
           const double value = at.Blend(values[0], values[1], values[2], values[3]);

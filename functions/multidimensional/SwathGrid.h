@@ -120,7 +120,7 @@ HRESULT FindBetweenCells(std::span<const SwathCells> cells, const SwathMeasures&
 void StoreRows(const std::vector<double>& values, std::int32_t top, PixelBlock& block);
 
 // Each pixel takes its value from the four neighbouring cells that it lies between, by where it does. Where a swath
-// covers a place twice, the later cells decide. Without a value of all four there is none.
+// covers a place twice, the later cells decide. Without a value of all four it stays as it is.
 HRESULT GridSwathCells(std::span<const SwathCells> cells, const SwathMeasures& measures, const BlockPlace& place,
                        PixelBlock& block);
 

@@ -80,18 +80,18 @@ static std::int32_t GapsIn(std::span<const T> series) {
   return gaps;
 }
 
-template <class T>
+template <class Cell, class T>
 std::int32_t SwathLookup::FillFromNearest(const PixelBlock& cells, std::int64_t pixel, std::span<T> series) const {
-  const std::int64_t nearest = m_nearest[static_cast<std::size_t>(pixel)];
+  const std::int64_t nearest = m_nearest.empty() ? -1 : m_nearest[static_cast<std::size_t>(pixel)];
   if (nearest < 0) std::ranges::fill(series, std::numeric_limits<T>::quiet_NaN());
-  else std::copy_n(cells.Pixels<T>(0) + InWindow(nearest) * series.size(), series.size(), series.data());
+  else std::copy_n(cells.Pixels<Cell>(0) + InWindow(nearest) * series.size(), series.size(), series.data());
   return GapsIn<T>(series);
 }
 
 template <class T>
 std::int32_t SwathLookup::FillFromFour(const PixelBlock& cells, std::int64_t pixel, rstPixelType type,
                                        std::span<T> series) const {
-  std::ranges::fill(series, std::numeric_limits<T>::quiet_NaN());
+  FillFromNearest<double>(cells, pixel, series);
   const auto place = static_cast<std::size_t>(pixel);
   for (std::size_t k = m_first[place]; k < m_first[place + 1]; ++k) {
     std::array<const double*, 4> values;
@@ -118,7 +118,7 @@ HRESULT SwathLookup::Fill(const PixelBlock& cells, std::int32_t firstSlice, rstP
         const std::span series(out.Pixels<T>(0) + pixel * out.SeriesLength() + firstSlice,
                                static_cast<std::size_t>(count));
         const std::int32_t gaps =
-            m_first.empty() ? FillFromNearest(cells, pixel, series) : FillFromFour(cells, pixel, type, series);
+            m_first.empty() ? FillFromNearest<T>(cells, pixel, series) : FillFromFour(cells, pixel, type, series);
         if (gaps < count) mask.SetValid(pixel);
         if (gaps > 0 && !std::isnan(missing))
           for (T& value : series) value = value == value ? value : static_cast<T>(missing);

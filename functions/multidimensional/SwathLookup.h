@@ -15,7 +15,8 @@ class SwathLookup {
     bool IsSame(const Block& other) const;
   };
 
-  // `columns` are those of the swath. A pixel has the value of one cell, if any, whose number `find` gives it.
+  // `columns` are those of the swath. A pixel has the value of one cell, if any, whose number `find` gives it. Before
+  // FindBetween, this is for pixels beyond the outermost cells and beside missing ones.
   HRESULT FindNearest(const Block& block, std::int32_t columns,
                       FunctionRef<HRESULT(const BlockPlace& place, PixelBlock& numbers)> find);
   // A pixel lies between four neighbours, as GridSwathCells has it. The cells are those near the block, without values.
@@ -46,7 +47,7 @@ class SwathLookup {
                                     m_window.column);
   }
   // How many gaps are left, with NaN.
-  template <class T>
+  template <class Cell, class T>
   std::int32_t FillFromNearest(const PixelBlock& cells, std::int64_t pixel, std::span<T> series) const;
   template <class T>
   std::int32_t FillFromFour(const PixelBlock& cells, std::int64_t pixel, rstPixelType type, std::span<T> series) const;

@@ -67,6 +67,10 @@ def check_slices():
         values, valid = render("Identity", "shown.tif", f"Raster={SWATH}", "--slice", "Variable=smoke", "--slice",
                                f"StdTime={day}", "--resampling", "Nearest")
         expect_nearest(values, valid, time)
+        # Interpolation loses no pixels at the edges and beside missing cells.
+        between, same = render("Identity", "shown.tif", f"Raster={SWATH}", "--slice", "Variable=smoke", "--slice",
+                               f"StdTime={day}")
+        assert (same == valid).all() and (between != values)[valid].any()
 
 
 def check_what_lies_between_cells():
