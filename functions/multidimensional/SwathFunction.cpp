@@ -289,9 +289,9 @@ HRESULT SwathFunction::ReadHalves(const Wanted& wanted, PixelBlock& out) const {
   const std::int32_t right = isWide ? width / 2 : 0, lower = isWide ? 0 : height / 2;  // where the second one begins
   const auto read = [&](std::int32_t column, std::int32_t row, std::int32_t columns, std::int32_t rows) -> HRESULT {
     const auto half = PixelBlock::Create(columns, rows, out.Bands(), out.Type(), out.SeriesLength());
-    const BlockPlace& whole = wanted.place;
-    const Wanted part{
-        {whole.grid, whole.column + column, whole.row + row}, wanted.slices, wanted.missing, wanted.isNearest};
+    Wanted part = wanted;
+    part.place.column += column;
+    part.place.row += row;
     RETURN_IF_FAILED(ReadFromCells(part, *half));
     CopyWindow(*half, 0, 0, out, column, row, columns, rows);
     return S_OK;
