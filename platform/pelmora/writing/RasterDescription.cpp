@@ -121,7 +121,11 @@ std::vector<Finding> RasterDescription::LossesIn(const std::filesystem::path& fi
   const ComPtr<Raster> found = written->FullRaster();
   std::vector<Finding> lost;
   const auto isPacked = [&](std::int32_t band) { return SurePacking(m_raster, band).IsReal(); };
-  const auto hasScale = [&](std::int32_t band) { return SurePacking(*found, band) == SurePacking(m_raster, band); };
+  const auto hasScale = [&](std::int32_t band) {
+    const Packing kept = SurePacking(*found, band), own = SurePacking(m_raster, band);
+    const auto isNear = [](double a, double b) { return static_cast<float>(a) == static_cast<float>(b); };
+    return isNear(kept.scale, own.scale) && isNear(kept.offset, own.offset);  // some files lack the last digit
+  };
   for (std::int32_t band = 0; band < m_raster.BandCount() && lost.empty(); ++band)
     if (isPacked(band) && (m_format.IsText() || !hasScale(band))) lost.push_back(Finding::LostScale);
   const ComPtr<IRasterColormap> colours = ColormapOf(*written);
