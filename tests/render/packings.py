@@ -386,6 +386,18 @@ def check_sensors():
             near(index, (ground[0] - ground[2]) / (ground[0] + ground[2]), tolerance, first, second, kind)
         light, _ = render("Reflectance", "out.tif", f"Raster={json.dumps(mosaic)}", "Albedo=true")
         near(light, ground, tolerance, first, second)
+    # Snow under a low sun has room beside bytes that end at 0.7, and these stay as they are.
+    summer, winter = (landsat(f"LT05_L1TP_195027_{day}_20200820_02_T1", 5, sun, 0.0025, -0.005, "u1",
+                              np.full((1, ROWS, COLUMNS), light), left)[0]
+                      for day, sun, light, left in (("20100712", 60, 0.3, 0), ("20101221", 25, 0.9, COLUMNS)))
+    for function, file in itertools.product(("MergeRasters", "MosaicRasters"), ("snow.tif", "snow.img")):
+        words = [sys.argv[1], function, f"Rasters={json.dumps([summer, winter])}", "-o", f"{FOLDER}/{file}"]
+        assert subprocess.run(words, capture_output=True, text=True, check=True).stderr == "", words
+        data = gdal.Open(f"{FOLDER}/{file}")
+        band = data.GetRasterBand(1)
+        found = band.ReadAsArray()
+        assert (found[:, :COLUMNS] == gdal.Open(summer).ReadAsArray()).all(), words
+        near(found * band.GetScale() + band.GetOffset(), np.repeat([[0.3, 0.9]], COLUMNS, 1).repeat(ROWS, 0), 0.005, words)
     # Copies say what their numbers stand for, so that other programs know it, too.
     render("Identity", "copy.tif", f"Raster={november[0]}")
     data = gdal.Open(f"{FOLDER}/copy.tif")
@@ -550,8 +562,10 @@ def check_beside_measured():
         for words in (("MosaicRasters", rasters), ("MergeRasters", rasters), ("Mosaic", f"Catalog={first}.gpkg")):
             near(render(words[0], "out.tif", *words[1:])[0], np.full((4, 10), 100.5), 1e-4, words)
             assert messages(*words) == "", words
-    # Also by another name of the unit, in other steps, of which neither file holds the other's, and without any.
-    tiles = [("F4", 500, 1, "metre"), ("i2", 5020, 0.1, "m"), ("i2", 30005, 0.01, "m"), ("i2", 480, 1, "")]
+    # Also by another name of the unit, in steps so fine that the other's numbers need a larger type, without any, and
+    # beside feet.
+    tiles = [("F4", 500, 1, "metre"), ("i2", 5020, 0.1, "m"), ("i2", 30050, 0.01, "m"), ("i2", 480, 1, ""),
+             ("i2", 16405, 0.1, "ft")]
     paths = [write(f"tile{i}.tif", np.full((4, 5), stored, kind.lower()), None, (500000 + 50 * i, 10, 0, 5200000, 0, -10))
              for i, (kind, stored, _, _) in enumerate(tiles)]
     for path, (_, _, scale, unit) in zip(paths, tiles):
@@ -559,10 +573,14 @@ def check_beside_measured():
         data.GetRasterBand(1).SetUnitType(unit)
         if scale != 1: data.GetRasterBand(1).SetScale(scale)
         data = None
-    for pair in (0, 1), (1, 0), (1, 2), (2, 1), (1, 3), (3, 1):
+    for pair in (0, 1), (1, 0), (1, 2), (2, 1), (1, 3), (3, 1), (1, 4), (4, 1):
         for function in "MosaicRasters", "MergeRasters":
             found, valid = render(function, "out.tif", f"Rasters={json.dumps([paths[i] for i in pair])}")
-            near(np.unique(found[valid]), np.unique([tiles[i][1] * tiles[i][2] for i in pair]), 1e-4, function, pair)
+            data = gdal.Open(f"{FOLDER}/out.tif")
+            scale = data.GetRasterBand(1).GetScale() or 1
+            assert scale == (tiles[pair[0]][2] if pair in ((1, 2), (2, 1)) else 1), (function, pair, scale)
+            near(np.unique(found[valid]) * scale, np.unique([tiles[i][1] * tiles[i][2] for i in pair]), 1e-4, function,
+                 pair)
     for kind, expected in ("U8", 100), ("U16", 10050):
         assert np.abs(render("Identity", "out.tif", f"Raster={packed}", "--type", kind)[0] - expected).max() <= 1, kind
 

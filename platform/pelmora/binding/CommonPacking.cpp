@@ -15,6 +15,7 @@
 #include "platform/pelmora/binding/JoinedRasters.h"
 #include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/ObjectStreams.h"
@@ -141,6 +142,26 @@ bool IsGuess(const Raster& first, const Raster& other, std::int32_t band) {
   };
   return (first.FactsOf(band).HasDoubtfulOffset() || other.FactsOf(band).HasDoubtfulOffset()) &&
          hasOffsetOfItsTime(first) == hasOffsetOfItsTime(other);
+}
+
+// No scale turns the stored numbers of both into those of one unit.
+bool CountInTwoUnits(const Raster& a, const Raster& b) {
+  const bool isPacked = PackingOf(a, 0).value_or(Packing()).IsReal() || PackingOf(b, 0).value_or(Packing()).IsReal();
+  return isPacked && HoldMeasurements(a, b, 0) && !DifferingUnits(UnitOfBand(a, 0), UnitOfBand(b, 0)).empty();
+}
+
+// In finer steps, the first one's type may end before the other's numbers do. Reflectances mostly end at 1.
+rstPixelType TypeWithRoom(const Raster& first, const Raster& other) {
+  constexpr double rounding = 1e-6;  // of scales in single precision
+  const rstPixelType type = first.view.pixelType, own = other.view.pixelType;
+  const std::optional<Packing> step = IsInteger(type) && IsInteger(own) ? StepInto(first, other, 0) : std::nullopt;
+  if (!step || step->scale < 1 + rounding) return type;
+  const double highest = PackingOf(first, 0).value_or(Packing()).Unpack(QueryMinMax(type).high);
+  if (other.FactsOf(0).isReadAsStored && highest >= 1) return type;
+  const PixelRange stored = QueryMinMax(own), shown{step->Unpack(stored.low), step->Unpack(stored.high)};
+  const rstPixelType common = CommonPixelType(type, own);
+  return Union(shown, QueryMinMax(common)) == QueryMinMax(common) ? common
+                                                                  : CommonPixelType(common, TypeOfWholeNumbers(shown));
 }
 
 bool HaveOnePacking(const Raster& first, const Raster& other) {
@@ -347,17 +368,15 @@ String FileBehind(const Raster& raster) {
 }
 
 ComPtr<Raster> ModelForAll(std::span<const ComPtr<Raster>> rasters) {
-  constexpr double rounding = 1e-6;  // of scales in single precision
   const ComPtr<Raster> model = rasters.front()->Copy();
   const Variant gaps = model->view.noData =
       JoinGaps(model->BandCount(), ListOf(rasters, [](const ComPtr<Raster>& raster) { return raster->view.noData; }));
   const auto isMeasured = [&](const ComPtr<Raster>& raster) {
-    const std::optional<Packing> step = StepInto(*model, *raster, 0);
-    const bool differs = step && std::fabs(step->scale - 1) > rounding && !raster->FactsOf(0).isReadAsStored;
-    return differs || IsMeasuredBeside(*model, *raster);
+    return IsMeasuredBeside(*model, *raster) || IsMeasuredBeside(*raster, *model) || CountInTwoUnits(*model, *raster);
   };
   if (HasFallingNumbers(*model) || std::ranges::any_of(rasters, isMeasured))
     ShowInPackings(std::vector<Packing>(static_cast<std::size_t>(model->BandCount())), *model);
+  for (const ComPtr<Raster>& raster : rasters) model->view.pixelType = TypeWithRoom(*model, *raster);
   model->view.noData = gaps;
   return model;
 }

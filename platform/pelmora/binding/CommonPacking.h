@@ -60,8 +60,8 @@ String FindLostScale(std::span<const ComPtr<Raster>> rasters, bool areAlike);
 String FileBehind(const Raster& raster);
 
 // What all others are read like: the first raster, with the numbers for missing pixels that any of them states.
-// Where stored numbers have other steps than those of the others, which would be rounded or cut off in them, or fall as
-// what was measured rises, all show what was measured.
+// Where stored numbers cannot be compared with those of the others, or fall as what was measured rises, it was
+// measured. Its type has room for all.
 ComPtr<Raster> ModelForAll(std::span<const ComPtr<Raster>> rasters);
 
 // Brings all inputs of a function to one packing that shows their pixels as one raster, or compares two images.

@@ -51,9 +51,10 @@ bool Join(const BandFacts& other, BandFacts& common) {
     return common.unit != other.unit && (common.unit.empty() ? common : other).hasLostUnit;
   };
   bool isNew = false;
-  const bool haveOnePacking = common.packing.value_or(Packing()) == other.packing.value_or(Packing());
-  if (common.packing != other.packing) common.packing.reset();
-  if (!haveOnePacking || differInUnit()) {
+  const Packing packing = common.packing.value_or(Packing());
+  const bool countApart = packing != other.packing.value_or(Packing()) || differInUnit();
+  if (common.packing != other.packing || (countApart && !packing.IsReal())) common.packing.reset();
+  if (countApart) {
     common.hasLostUnit = common.hasLostUnit || !common.unit.empty() || !other.unit.empty();
     common.unit.clear();
   } else {

@@ -29,16 +29,19 @@ void WarnOfCutResults(const Binding& binding, PixelRange results) {
   const PixelRange held = QueryMinMax(type);
   if (!IsInteger(type) || IsInteger(binding.AskedType()) || leavesRoom) return;
   if (results.low >= held.low && results.high <= held.high) return;
-  const auto has = [&](rstPixelType wider) {
-    const PixelRange range = QueryMinMax(wider);
-    return results.low >= range.low && results.high <= range.high;
-  };
   const String limits = results.low >= held.low     ? FormatString(u"above %.0f", held.high)
                         : results.high <= held.high ? FormatString(u"below %.0f", held.low)
                                                     : FormatString(u"below %.0f and above %.0f", held.low, held.high);
-  const char16_t* const wider = has(rstS16) ? u"S16" : has(rstS32) ? u"S32" : u"F64";
-  if (binding.TakeRoom(has(rstU8) ? rstU8 : has(rstS16) ? rstS16 : has(rstS32) ? rstS32 : rstF64, Lacks::Range)) return;
-  binding.Warn(FormatString(u"Results %s do not fit the pixel type. ", limits) + WiderType(wider, u"them"));
+  const rstPixelType wider = TypeOfWholeNumbers(results);
+  if (binding.TakeRoom(wider, Lacks::Range)) return;
+  binding.Warn(FormatString(u"Results %s do not fit the pixel type. ", limits) +
+               WiderType(PixelTypeName(std::max(wider, rstS16)), u"them"));
+}
+
+rstPixelType TypeOfWholeNumbers(PixelRange range) {
+  for (const rstPixelType type : {rstU8, rstS16, rstS32})
+    if (const PixelRange held = QueryMinMax(type); Union(range, held) == held) return type;
+  return rstF64;
 }
 
 PixelRange RangeOfSums(std::span<const double> weights, rstPixelType pixels) {
