@@ -148,9 +148,9 @@ void RasterView::Serve(const ReaderWishes& reader) {
   hasNaNGaps = own.hasNaNGaps || reader.hasNaNGaps;
 }
 
-void RasterView::ServeWriter(const WKSEnvelope& extent, bool isPicture) {
-  request = extent;
-  sparesOverviews = !isPicture;
+void RasterView::ServeWriter(const Grid& file) {
+  request = file.extent;
+  sparesOverviews = file.columns == 1 && file.rows == 1;
   showsAllItems = true;
   wantsAllCells = TakesAllCells(resampling);  // which somebody has chosen
 }

@@ -81,7 +81,7 @@ struct ReaderWishes {
   // A function reads it on cells that the chain states, and not on those of a host who looks at the result from afar:
   // what is made of all cells that a pixel covers is then made of the data, and not of its overviews.
   bool wantsAllCells = false;
-  // The overviews of a file may hold single cells, which serve a quick look, and no means.
+  // The overviews of a file may hold single cells, which serve a quick look, but not the mean of a whole raster.
   bool sparesOverviews = false;
   bool hasNaNGaps = false;  // in series of floating pixels, NaN stands for slices that have no valid pixel
   // At the whole that the pixels are handed on to, like a mosaic: where nobody says what they are, it tells that of all
@@ -142,8 +142,8 @@ struct RasterView : PixelRules {
   void PutPixelType(rstPixelType type);
   // Takes over what the reader of a function wants of its inputs.
   void Serve(const ReaderWishes& reader);
-  // For a file of this extent.
-  void ServeWriter(const WKSEnvelope& extent, bool isPicture = false);
+  // For one on this grid.
+  void ServeWriter(const Grid& file);
   // Between cells that hold whole numbers there are fractions. A block that has room for them gets them.
   void FillWithFractions(const PixelBlock& block) {
     if (IsFloating(block.Type()) && IsInteger(pixelType)) pixelType = CommonPixelType(pixelType, rstF32);

@@ -192,7 +192,7 @@ class CubeWriter {
       RasterView& view = layers.emplace_back(own.source->Copy())->view;
       if (!view.slicesAreFixed) view.slices = m_cube.DefinitionOf(slice);
       view.slicesAreFixed = true;
-      view.ServeWriter(own.grid.extent);
+      view.ServeWriter(own.grid);
     }
     const auto prepare = [&](std::size_t layer, std::int32_t column, std::int32_t row,
                              PixelBlock& block) -> FinishTile {
@@ -218,7 +218,7 @@ class CubeWriter {
     Layer& own = m_layers[slices[0].variable];
     const ComPtr<Raster> layer = own.source->Copy();
     layer->view.hasNaNGaps = true;
-    layer->view.ServeWriter(own.grid.extent);
+    layer->view.ServeWriter(own.grid);
     layer->view.slices.entries.clear();
     const CubeVariable& variable = m_cube.variables[slices[0].variable];
     for (const CubeDimension& dimension : variable.dimensions)

@@ -120,7 +120,8 @@ void Picture::Show(WrittenPixels& pixels) {
   for (std::int32_t band = 0; band < m_colours; ++band) m_shades.push_back(ShadesOf(band, pixels.Counts().Tallies()));
   // Codes keep their numbers in a table. One that no valid pixel has stands for the invalid ones.
   const bool isGif = m_format.Is("GIF"), knowsTables = isGif || m_format.Is("PNG") || m_format.Is("BMP");
-  const bool holdsCodes = (m_colourTable || m_holdsClasses) && type <= rstU8;
+  const bool needsAlpha = m_hasOpacity || (gaps.AnyInvalid() && !isGif && !m_holdsClasses);
+  const bool holdsCodes = (m_colourTable || m_holdsClasses) && !needsAlpha && type <= rstU8;
   m_hasTable = holdsCodes && knowsTables && pixels.Settle(true) && !gaps.HasMask();
   if (gaps.AnyInvalid() && (m_hasTable || isGif)) m_clear = m_hasTable ? gaps.Number() : 0;
   if (m_hasTable) return;

@@ -109,12 +109,12 @@ std::uint64_t PlainBytes(const Raster& raster, rstPixelType type, const Grid& gr
 }
 
 // E_ABORT as soon as it is known that the file cannot tell which pixels are invalid.
-HRESULT Fill(WrittenPixels& pixels, const Raster& raster, rstPixelType computed, const Grid& grid, bool isPicture,
+HRESULT Fill(WrittenPixels& pixels, const Raster& raster, rstPixelType computed, const Grid& grid,
              const SaveOptions& options) {
   constexpr TileSize wholeTiles{4 * PlainPixels::tileSize, PlainPixels::tileSize};
   const ComPtr<Raster> source = raster.Copy();
   source->view.pixelType = computed;
-  source->view.ServeWriter(grid.extent, isPicture);
+  source->view.ServeWriter(grid);
   const double total = static_cast<double>(grid.columns) * grid.rows;
   double done = 0;
   const auto prepare = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> FinishTile {
@@ -195,7 +195,7 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType computed, rstPixelType ty
   std::optional<Picture> picture;
   if (isPicture) picture.emplace(raster, format, description.Colormap(), options.hasChosenType);
 
-  const HRESULT filled = Fill(pixels, raster, computed, grid, isPicture, options);
+  const HRESULT filled = Fill(pixels, raster, computed, grid, options);
   if (filled == E_ABORT) return S_FALSE;
   RETURN_IF_FAILED(filled);
   ForgetGdalError();
