@@ -225,8 +225,13 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(arguments),
                                  {.whereClause = condition, .filter = Args::Where.name, .lowest = m_minimum}));
   RETURN_IF_FAILED(Describe(binding));
+  // A walk over millions of points would take as long as they do.
+  constexpr std::int64_t mostPoints = 100000;
   ComPtr<IEnvelope> bounds;
-  if (!m_isAroundPoints && !IsValidSpatialReference(m_source.reference) && Succeeded(m_source.FindBounds(bounds)))
+  std::int64_t points = mostPoints + 1;
+  if (m_source.features) m_source.features->FeatureCount(nullptr, &points);
+  if (!m_isAroundPoints && !IsValidSpatialReference(m_source.reference) && points <= mostPoints &&
+      Succeeded(m_source.FindBounds(bounds)))
     WarnOfUnplacedShapes(binding, Args::PointFeatureClass.Value(arguments), bounds,
                          {m_query.extent, 1, 1, m_query.reference});
   RETURN_IF_FAILED(OpenMask(binding));

@@ -215,8 +215,12 @@ HRESULT SwathFunction::Bind(Binding& binding) {
 bool SwathFunction::TakesNearest(const Raster* reader) const {
   if (m_method != methodOfReader) return m_method == toviSwathNearest;
   if (m_places->HasVectors()) return true;  // an uneven grid's own cells show what the file holds
+  if (!reader) return true;
+  // Who has chosen no method sees the cells, unless the numbers are heights or the like to him.
+  const RasterView& view = reader->view;
+  const bool isChosen = !view.sparesCodes || view.takesMeasurements;
   const bool areCodes = !m_array.packing.IsReal() && m_input.raster->view.MayHoldCodes();
-  return areCodes || (reader && (reader->view.resampling == rstNearest || reader->view.takesNearest));
+  return areCodes || !isChosen || view.resampling == rstNearest || view.takesNearest;
 }
 
 HRESULT SwathFunction::ReadValues(const Slice& slice, std::int32_t firstRow, std::int32_t rows,

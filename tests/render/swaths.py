@@ -65,16 +65,16 @@ def expect_nearest(values, valid, time):
 def check_slices():
     for time, day in enumerate(("2020-01-01", "2020-01-02", "2020-01-03")):
         values, valid = render("Identity", "shown.tif", f"Raster={SWATH}", "--slice", "Variable=smoke", "--slice",
-                               f"StdTime={day}", "--resampling", "Nearest")
+                               f"StdTime={day}")
         expect_nearest(values, valid, time)
         # Interpolation loses no pixels at the edges and beside missing cells.
         between, same = render("Identity", "shown.tif", f"Raster={SWATH}", "--slice", "Variable=smoke", "--slice",
-                               f"StdTime={day}")
+                               f"StdTime={day}", "--resampling", "Bilinear")
         assert (same == valid).all() and (between != values)[valid].any()
 
 
 def check_what_lies_between_cells():
-    """Numbers that were measured are interpolated, like those of any other file, and codes are not."""
+    """Numbers that were measured are interpolated for who asks for it."""
     plane = 40 * EAST + 90 * LATITUDES
     for kind, about, tolerance in (("f4", {}, 0.1), ("i2", {"units": "m"}, 1), ("i2", {"scale_factor": 0.5}, 1),
                                    ("i2", {"flag_values": np.arange(9, dtype="i2")}, None)):
@@ -89,7 +89,8 @@ def check_what_lies_between_cells():
                 made.setncatts(attributes)
                 made.set_auto_maskandscale(False)
                 made[:] = np.round(numbers) if stored == "i2" else numbers
-        values, valid = render("Identity", "shown.tif", f"Raster={FOLDER}/between.nc")
+        values, valid = render("Identity", "shown.tif", f"Raster={FOLDER}/between.nc",
+                               *[] if tolerance is None else ["--resampling", "Bilinear"])
         x, y = centres(f"{FOLDER}/shown.tif")
         if tolerance is None:
             assert np.isin(values[valid], np.round(plane)).all()
