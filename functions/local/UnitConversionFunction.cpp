@@ -344,7 +344,8 @@ HRESULT UnitConversionFunction::FindLine(const Binding& binding, std::size_t var
     if (!(metres > 0) && frequency > 0) metres = speedOfLight / frequency;
     if (!(metres > 0))
       return binding.Refuse(nullptr, E_NO_WAVELENGTH,
-                            u"gdal_edit.py -mo SAR_Product_RadarFrequency=5405000454 FILE states that of Sentinel-1.");
+                            u"The raster has no wavelength. gdal_edit.py -mo SAR_Product_RadarFrequency=5405000454 "
+                            u"FILE states that of Sentinel-1.");
     conversion.line.scale = metres / -12.56637061436;  // the way there and back, and towards the sensor
   } else if (SizeOfUnit(from) > 0 && SizeOfUnit(to) > 0) {
     conversion.line.scale = SizeOfUnit(from) / SizeOfUnit(to);

@@ -116,7 +116,8 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
   }
   if (chosen == variables.size())
     return name.empty() ? binding.Refuse(Args::Raster, E_GEOLOCATION,
-                                         u"Longitudes and latitudes must be in the same file; ncks -A adds them.")
+                                         u"The geolocation rasters are missing or do not fit. Longitudes and latitudes "
+                                         u"must be in the same file; ncks -A adds them.")
                         : binding.Refuse(Args::VariableName, E_SWATH_OPEN, u"The file has no variable " + name + u".");
   const bool hasSlices = variables[chosen].SliceCount() > 1 && !wanted.slice;
   if (hasSlices) {  // which belong to this variable alone
