@@ -92,9 +92,10 @@ String FindThinnedMask(BasicRasterDataset& dataset, const Grid& shown, bool isCo
   const bool choosesByMask = AreOfInput(promise.numbers) && promise.judges > Judges::Joins;
   isCompared = isCompared || choosesByMask || promise.numbers == Numbers::Given || promise.numbers == Numbers::Codes;
   // The chain of a formula is the last input, behind the rasters that it names.
-  for (const ComPtr<Raster>& input : function->Inputs() | std::views::reverse) {
-    BasicRasterDataset* const source = input->view.Dataset();
-    const Grid& cells = promise.cells == Cells::Own ? input->view.grid : shown;
+  const std::span<const ComPtr<Raster>> inputs = function->Inputs();
+  for (auto input = inputs.rbegin(); input != inputs.rend(); ++input) {
+    BasicRasterDataset* const source = (*input)->view.Dataset();
+    const Grid& cells = promise.cells == Cells::Own ? (*input)->view.grid : shown;
     if (const String mask = source ? FindThinnedMask(*source, cells, isCompared, seen) : String(); !mask.empty())
       return mask;
   }

@@ -17,8 +17,8 @@ bool ShowsUnpackedLight(const Input& input) {
 
 // The same ground has other numbers under another sun, or since Sentinel-2's have an offset.
 bool DependsOnScene(const Input& input) {
-  if (!input.raster || !input.raster->FactsOf(0).isReadAsStored) return false;
-  return input.raster->FactsOf(0).IsCalibrated() || IsOfSentinel2(*input.raster);
+  return input.raster && (input.raster->FactsOf(0).IsCalibrated() ||
+                          (input.raster->FactsOf(0).isReadAsStored && IsOfSentinel2(*input.raster)));
 }
 
 }  // namespace
@@ -34,7 +34,8 @@ HRESULT TakeLearntPacking(const Binding& binding, const LearntPacking& learnt, c
           u"The file is packed, and the model gets its stored numbers. Reflectance with Albedo=true unpacks them.");
     if (std::ranges::any_of(inputs, [](const Input* input) { return DependsOnScene(*input); }))
       binding.Warn(
-          u"The model states no scale, and other scenes have other numbers. Train it on a copy that Identity makes.");
+          u"The model states no scale, and other scenes have other numbers. Train and use it on what Reflectance "
+          u"makes.");
     return S_OK;
   }
   std::size_t next = 0;

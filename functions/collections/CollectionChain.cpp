@@ -197,7 +197,9 @@ std::int32_t FullestSlice(const CollectionPlan& plan) {
   const ComPtr<MultidimensionalInfo> sources = (plan.mapped ? plan.mapped : plan.collection)->Slices();
   std::size_t fullest = 0, most = 0;
   const auto count = [&](std::size_t slice, std::size_t rasters) {
-    if (rasters > most) fullest = slice, most = rasters;
+    if (rasters <= most) return;
+    fullest = slice;
+    most = rasters;
   };
   for (const ItemGroup& group : plan.groups)
     count(static_cast<std::size_t>(&group - plan.groups.data()), group.identifiers.size());

@@ -88,8 +88,7 @@ TEST_F(ProductFacts, ComeFromLandsatsDocument) {
                {c_name_RadianceBias, -51.0},
                {c_name_ReflectanceGain, 2e-5},
                {c_name_ReflectanceBias, -0.1},
-               {c_name_ValueScale, 2.3713781e-5},  // the gain and the bias by the sine of the sun's height
-               {c_name_ValueOffset, -0.1185689047}});
+               {c_name_ValueScale, {}}});
   // The surface's reflectance is finished: whoever calibrated it again would correct for the sun twice.
   ExpectFacts(StoreBand(u"scene_SR_B4.TIF"), 0,
               {{c_name_ValueScale, 2.75e-5}, {c_name_ValueOffset, -0.2}, {c_name_ReflectanceGain, {}}});

@@ -354,57 +354,6 @@ def check_differences():
             assert (found == 0).all(), (raster, found)
 
 
-def landsat(name, satellite, sun, gain, bias, kind, reflectance, left=0):
-    """The files of a scene as a sensor has counted, for the bands from green to near infrared."""
-    files = []
-    with open(f"{FOLDER}/{name}_MTL.txt", "w", encoding="utf-8") as document:
-        print(f'PROCESSING_LEVEL = "L1TP"\nSPACECRAFT_ID = "LANDSAT_{satellite}"\nSENSOR_ID = "TM"\n'
-              f"SUN_ELEVATION = {sun}\nGROUP = LEVEL1_RADIOMETRIC_RESCALING", file=document)
-        for band, light in enumerate(reflectance, 3 if satellite == 8 else 2):
-            print(f"REFLECTANCE_MULT_BAND_{band} = {gain}\nREFLECTANCE_ADD_BAND_{band} = {bias}", file=document)
-            stored = np.round((light * np.sin(np.radians(sun)) - bias) / gain).astype(kind)
-            files.append(write(f"{name}_B{band}.TIF", stored, None, (500000 + 30 * left, 30, 0, 5200000, 0, -30)))
-    return files
-
-
-def check_sensors():
-    """A sensor's own numbers for the same ground depend on its constants and on the sun."""
-    ground = random.uniform(0.1, 0.5, (3, ROWS, COLUMNS))
-    july, november, old = (landsat(name, *about, ground) for name, about in (
-        ("LC08_L1TP_195027_20210716_20210721_02_T1", (8, 57.8, 2e-5, -0.1, "u2")),
-        ("LC08_L1TP_195027_20211105_20211117_02_T1", (8, 25.5, 2e-5, -0.1, "u2")),
-        ("LT05_L1TP_195027_20110712_20200820_02_T1", (5, 56.1, 0.0025, -0.005, "u1"))))
-    for first, second, tolerance in (july, november, 1e-3), (november, july, 1e-3), (july, old, 0.03), (old, july, 0.03):
-        change, _ = render("ComputeChange", "out.tif", f"Raster={first[2]}", f"Raster2={second[2]}",
-                           "Method=RelativeDifference")
-        near(change, 0 * ground[2], tolerance, first, second)
-        stacks = [{"rasterFunction": "CompositeBand", "rasterFunctionArguments": {"Rasters": files}}
-                  for files in (first, second)]
-        for kind in "First", "Last", "Mean":
-            mosaic = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": stacks, "MosaicType": kind}}
-            index, _ = render("BandArithmetic", "out.tif", f"Raster={json.dumps(mosaic)}", "Method=NDWI")
-            near(index, (ground[0] - ground[2]) / (ground[0] + ground[2]), tolerance, first, second, kind)
-        light, _ = render("Reflectance", "out.tif", f"Raster={json.dumps(mosaic)}", "Albedo=true")
-        near(light, ground, tolerance, first, second)
-    # Snow under a low sun has room beside bytes that end at 0.7, and these stay as they are.
-    summer, winter = (landsat(f"LT05_L1TP_195027_{day}_20200820_02_T1", 5, sun, 0.0025, -0.005, "u1",
-                              np.full((1, ROWS, COLUMNS), light), left)[0]
-                      for day, sun, light, left in (("20100712", 60, 0.3, 0), ("20101221", 25, 0.9, COLUMNS)))
-    for function, file in itertools.product(("MergeRasters", "MosaicRasters"), ("snow.tif", "snow.img")):
-        words = [sys.argv[1], function, f"Rasters={json.dumps([summer, winter])}", "-o", f"{FOLDER}/{file}"]
-        assert subprocess.run(words, capture_output=True, text=True, check=True).stderr == "", words
-        data = gdal.Open(f"{FOLDER}/{file}")
-        band = data.GetRasterBand(1)
-        found = band.ReadAsArray()
-        assert (found[:, :COLUMNS] == gdal.Open(summer).ReadAsArray()).all(), words
-        near(found * band.GetScale() + band.GetOffset(), np.repeat([[0.3, 0.9]], COLUMNS, 1).repeat(ROWS, 0), 0.005, words)
-    # Copies say what their numbers stand for, so that other programs know it, too.
-    render("Identity", "copy.tif", f"Raster={november[0]}")
-    data = gdal.Open(f"{FOLDER}/copy.tif")
-    band = data.GetRasterBand(1)
-    near(band.ReadAsArray() * band.GetScale() + band.GetOffset(), ground[0], 1e-4)
-
-
 def check_outputs():
     """Texts and some formats cannot state a scale, so that people hear of packed numbers in them."""
     packed = write("hundredths.tif", np.full((2, 3), 27315, "u2"))
@@ -669,7 +618,6 @@ check_chosen()
 check_falling()
 check_beside_measured()
 check_copies()
-check_sensors()
 check_suns()
 check_unstated()
 check_means()

@@ -38,10 +38,10 @@ int FindColumn(std::span<const std::string> columns, std::string_view names) {
 // Called "EW", "LON_EW" or "Longitude Direction".
 int FindHemisphere(std::span<const std::string> columns, std::string_view coordinates, const char* letters) {
   std::string names = std::string(" ") + letters + ' ';
-  const CPLStringList known(CSLTokenizeString(std::string(coordinates).c_str()));
-  for (int i = 0; i < known.size(); ++i)
+  const CPLStringList stated(CSLTokenizeString(std::string(coordinates).c_str()));
+  for (int i = 0; i < stated.size(); ++i)
     for (const char* const word : {letters, "hem", "hemisphere", "dir", "direction", "ref"})
-      names.append(known[i]).append(word) += ' ';
+      names.append(stated[i]).append(word) += ' ';
   return FindColumn(columns, names);
 }
 

@@ -7,6 +7,7 @@
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/rasters/SensorTransform.h"
 #include "platform/host/stored/StoredReference.h"
+#include "platform/runtime/FileNames.h"
 
 namespace tovi {
 namespace {

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "platform/host/gdal/PointColumns.h"
+#include "platform/host/tables/Dates.h"
 #include "platform/host/tables/Fields.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/WrittenColumns.h"

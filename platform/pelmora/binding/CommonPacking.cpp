@@ -203,9 +203,9 @@ std::int32_t CountGaps(const Variant& noData) {
 // From now on pixels with any of the numbers are missing in a raster that states none.
 HRESULT PutGapsOn(std::span<const double> gaps, Raster& other) {
   if (gaps.empty() || StateGapsBelow(gaps, other)) return S_OK;
-  for (const double gap : std::views::reverse(gaps)) {  // the first of them is what the raster then states
+  for (auto gap = gaps.rbegin(); gap != gaps.rend(); ++gap) {  // the first of them is what the raster then states
     const ComPtr<Raster> model = other.Copy();
-    model->view.noData = Variant(gap);
+    model->view.noData = Variant(*gap);
     other.view.noData = {};
     RETURN_IF_FAILED(Repack(*model, other));
   }

@@ -1,6 +1,7 @@
 #include "platform/pelmora/catalogs/Outlines.h"
 
 #include "platform/host/geometry/Projecting.h"
+#include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/pelmora/arguments/Opening.h"

@@ -50,10 +50,10 @@ bool HoldsClasses(const Raster& raster) {
          raster.view.KindOf(raster.view.bands.front()) >= NumberKind::Unknown;
 }
 
-// A photo times its shades is a photo, unlike a ratio or a difference of its bands.
+// A photo times its shades, or less some of its light, is a photo, unlike a ratio or a difference of its bands.
 bool IsShaded(const BandOf& band) {
   const std::optional<PixelRange>& range = band.dataset->About().ofBytes;
-  return range && range->low >= 0 && range->high - range->low >= fewestGreys;
+  return range && range->low > -range->high && range->high - range->low >= fewestGreys;
 }
 
 ComPtr<PixelBlock> InColours(const PixelBlock& codes, const ColourTable& table, std::int32_t bands) {
@@ -108,7 +108,8 @@ PixelRange Picture::ShadesOf(std::int32_t band, const std::vector<Tally>& tallie
   if (shades.low == shades.high) shades = Union(shades, {0, 0});  // a single value is white, unless it is 0
   const bool falls = m_fall[static_cast<std::size_t>(band)];
   // One band may hold scores from 1 to 9 as well.
-  const bool isPhoto = !falls && m_isShaded && all.high <= 255 && (m_colours == 3 || all.high >= fewestGreys);
+  const bool isShown = all.low >= 0 && all.high <= 255 && (m_colours == 3 || all.high >= fewestGreys);
+  const bool isPhoto = !falls && m_isShaded && isShown;
   if (isPhoto || !(shades.low < shades.high)) return ofBytes;
   return falls ? PixelRange{shades.high, shades.low} : shades;
 }
