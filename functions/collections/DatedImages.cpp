@@ -33,12 +33,11 @@ std::vector<TextView> PartsOf(TextView name) {
   return parts;
 }
 
-// Whether a day of the year, a week or a tile's number stands behind a year. Nobody knows which.
-bool MayBeInYear(TextView behind) {
+// Whether a week stands behind a year, as in 2020-W23.
+bool BeginsWithWeek(TextView behind) {
   const std::vector<TextView> parts = PartsOf(behind);
-  if (parts.empty() || parts[0].data() > behind.data() + 1) return false;
-  if (EqualNoCase(parts[0], u"w")) return parts.size() > 1 && parts[1].size() == 2 && IsDigit(parts[1][0]);
-  return parts[0].size() == 3 && parts[0] > u"000" && parts[0] <= u"366" && !(parts.size() > 1 && parts[1] == u"m");
+  return parts.size() > 1 && parts[0].data() <= behind.data() + 1 && EqualNoCase(parts[0], u"w") &&
+         parts[1].size() == 2 && IsDigit(parts[1][0]);
 }
 
 // "T12:05" for 1205, _1205 and T1205 behind a day, also with seconds; empty for anything else.
@@ -68,7 +67,7 @@ String DateAt(TextView text, std::size_t parts) {
   }
   if (const String clock = parts == 3 ? ClockAt(text.substr(at)) : String(); !clock.empty()) return date + clock;
   const char16_t next = at < text.size() ? text[at] : u' ';
-  if (parts == 1 && MayBeInYear(text.substr(at))) return {};
+  if (parts == 1 && BeginsWithWeek(text.substr(at))) return {};
   return IsDigit(next) || (isParted && next == u'm') ? String() : date;
 }
 
@@ -112,13 +111,16 @@ std::optional<double> FindPartOfYear(std::span<const TextView> parts) {
   return std::nullopt;
 }
 
-// The name without "-06" after 2005, as in surveys of two years; empty for one that names no year and the next.
+// The name without "-06" after 2005, as in surveys of two years; empty for one that names no year and the next, or a
+// day, as in 2005-06-15.
 String WithoutNextYear(TextView name) {
+  if (FindDate(name, 3)) return {};
   const std::vector<TextView> parts = PartsOf(name);
   for (std::size_t i = 0; i + 1 < parts.size(); ++i) {
     const TextView year = parts[i], next = parts[i + 1];
-    const bool areYears = year.size() == 4 && next.size() == 2 && next.data() == year.data() + 5 && TimeOf(year) &&
-                          (ToLong(year) + 1) % 100 == ToLong(next) && IsDigit(next[0]);
+    const bool areYears = year.size() == 4 && next.size() == 2 && next.data() == year.data() + 5 &&
+                          next.data()[-1] == u'-' && TimeOf(year) && (ToLong(year) + 1) % 100 == ToLong(next) &&
+                          IsDigit(next[0]);
     const auto start = static_cast<std::size_t>(next.data() - name.data());
     if (areYears) return String(name.substr(0, start - 1)).append(name.substr(start + 2));
   }

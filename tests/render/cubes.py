@@ -180,7 +180,10 @@ def check_dated_images():
         assert times == "{43831,43922,44105}", (form, times)
     for forms, want in ((("2005-06", "2006-07", "2009-10"), "{38353,38718,39814}"),  # surveys of two years
                         (("2005-06", "2006-07", "2009-09"), "{38504,38899,40057}"),
-                        (("2005M06", "2006m07", "2009M09"), "{38504,38899,40057}")):
+                        (("2005M06", "2006m07", "2009M09"), "{38504,38899,40057}"),
+                        (("2010-11-03", "2010-11-19"), "{40485,40501}"), (("2009_10", "2010_11"), "{40087,40483}"),
+                        (("2005-06-15_1200", "2006-07-16_1200"), "{38518.5,38914.5}"),
+                        (("2010_250", "2015_250"), "{40179,42005}")):  # the number is that of a tile or a cell size
         for number, form in enumerate(forms):
             write(f"survey_{form}.tif", np.full((2, 2), number, "f4"))
         done = run("RasterCollection", f"RasterCollection={FOLDER}/survey_*.tif", "-o", "surveys.nc")
@@ -189,8 +192,8 @@ def check_dated_images():
         assert times == want, (forms, times)
         for form in forms:
             os.remove(f"{FOLDER}/survey_{form}.tif")
-    # Nobody knows the month, and whether the number is that of a day, of a tile or of a week.
-    for name in "ndvi_x.tif", "ndvi_05-02-2020.tif", "ndvi_2020_153.tif", "ndvi_2020-W23.tif":
+    # Nobody knows the month, and weeks have several first days.
+    for name in "ndvi_x.tif", "ndvi_05-02-2020.tif", "ndvi_2020-W23.tif":
         write(name, np.ones((2, 2), "f4"))
         done = run("RasterCollection", f"RasterCollection={FOLDER}/{name[:-4]}*.tif", "-o", "ndvi.nc")
         assert done.returncode == 1 and f"{name}: It tells no date" in done.stderr, done.stderr
@@ -670,12 +673,15 @@ def check_differences_of_temperatures():
     """Zero of an anomaly or an error is zero in all units, also in files and chains that have it from others."""
     facts = {"sst": (10, "degC", {}), "anom": (1.5, "degC", {"long_name": "Daily SST anomalies"}),
              "wrong": (0.5, "K", {"standard_name": "sea_surface_temperature standard_error"}),
-             "range": (5, "K", {"cell_methods": "time: range"}), "tas": (280, "K", {"long_name": "Bias-corrected heat"})}
+             "range": (5, "K", {"cell_methods": "time: range"}), "tas": (280, "K", {"long_name": "Bias-corrected heat"}),
+             "lst": (280, "K", {"long_name": "Land surface temperature (average error <= 1K)"}),
+             "normal": (280, "K", {"long_name": "Climatology for temperature anomalies"}),
+             "exact": (0.5, "K", {"long_name": "Estimated error standard deviation of analysed_sst"})}
     cube("heat.nc", {"time": ([0], DAYS), "lat": LATITUDES, "lon": LONGITUDES},
          {name: (("time", "lat", "lon"), np.full((1, 6, 8), value, "f4"), {"units": unit} | said)
           for name, (value, unit, said) in facts.items()})
     smooth = {"rasterFunction": "Statistics", "rasterFunctionArguments": {"Raster": "heat.nc"}}
-    wants = {"Fahrenheit": (50, 2.7, 0.9, 9, 44.33), "Kelvin": (283.15, 1.5, 0.5, 5, 280)}
+    wants = {"Fahrenheit": (50, 2.7, 0.9, 9, 44.33, 44.33, 44.33, 0.9), "Kelvin": (283.15, 1.5, 0.5, 5, 280, 280, 280, 0.5)}
     for source, unit in ("heat.nc", "Fahrenheit"), ("in_Fahrenheit.nc", "Kelvin"), (json.dumps(smooth), "Fahrenheit"):
         done = run("UnitConversion", f"Raster={source}", f"ToUnit={unit}", "-o", f"in_{unit}.nc")
         assert done.returncode == 0 and done.stderr == "", done.stderr

@@ -475,12 +475,17 @@ def check_lengths():
 
 
 def check_moments():
-    """What is dated by the end of its hour meets the moment of that date, whichever others there are. Forecasts may
-    count hours since their start, and tell beside them when these are."""
+    """What is dated by the end of its hour meets the moment of that date, whichever others there are, while a day meets
+    the month, the year or the 8 days that hold it. Forecasts may count hours since their start, and tell beside them
+    when these are."""
     start, hours = dates(0, 1, 1, 1)[0, 0], np.arange(1, 25)
     analyses = series("analyses", uniform(hours), start + hours / 24, bounds=start + np.c_[hours - 1, hours] / 24)
-    shown, _ = render("Identity", "noon.tif", f"Raster={analyses}", "--slice", "StdTime=2001-01-01T12:00:00")
-    assert (shown == 12).all()
+    for ranges, date, want in ((start + np.c_[hours - 1, hours] / 24, "2001-01-01T12:00:00", 12),
+                               (dates(0, 1, 1, 24), "2002-03-01", 15), (dates(0, 12, 12, 3), "2002-01-01", 2),
+                               (start + 8 * np.c_[hours - 1, hours], "2001-01-09", 2)):
+        path = series("ends", uniform(np.arange(len(ranges)) + 1), ranges[:, 1], bounds=ranges)
+        shown, _ = render("Identity", "moment.tif", f"Raster={path}", "--slice", f"StdTime={date}")
+        assert (shown == want).all(), (date, shown)
     for steps in range(1, 13), range(25), range(1, 25), range(0, 24, 3):
         steps = np.array(steps)
         moments = series("moments", uniform(steps), start + steps / 24)

@@ -288,8 +288,10 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
   if (isSame(pair.start, pair.end)) {
     positions = select([&](const DimensionValue& v) {
       if (RECURRING(v.start)) return isSame(v.end, pair.start);  // seasons are known by their numbers
-      return isSame(v.centre, pair.start) || ((v.start <= pair.start || isSame(v.start, pair.start)) &&
-                                              pair.start < v.end && !isSame(pair.start, v.end));
+      // A month that is dated by its end holds no day of the next one.
+      const bool isAtDate = isSame(v.centre, pair.start) && (!IsTime() || LastMomentOf(v) - v.start < 1);
+      return isAtDate || ((v.start <= pair.start || isSame(v.start, pair.start)) && pair.start < v.end &&
+                          !isSame(pair.start, v.end));
     });
     // Ranges may overlap, or be dated by their ends, where the next ones begin.
     const auto distance = [&](std::size_t i) {
