@@ -1,6 +1,7 @@
 #include "functions/collections/DatedImages.h"
 
 #include <algorithm>
+#include <functional>
 #include <span>
 
 #include "platform/host/geometry/Shape.h"
@@ -168,7 +169,9 @@ HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out
     names.emplace_back(BaseNameOf(ContainerOf(file)));
     if (const String year = WithoutNextYear(names.back()); !year.empty()) years.push_back(year);
   }
-  if (files.size() > 1 && years.size() == files.size()) names = years;  // one alone may be a month
+  // One alone may be a month.
+  const bool areSeveral = std::ranges::adjacent_find(years, std::not_equal_to(), DateInName) != years.end();
+  if (areSeveral && years.size() == files.size()) names = years;
   for (const String& file : files) {
     ComPtr<Raster> raster;
     ComPtr<IGeometry> own, outline;
