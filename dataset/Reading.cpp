@@ -140,8 +140,12 @@ std::optional<bool> FunctionRasterDataset::AreMadeOfCodes(std::int32_t band) con
   const auto function = m_function.Query<BasicFunction>();
   std::vector<const RasterView*> inputs;
   if (function && function->Promised().numbers != Numbers::Given)  // a table may give classes shares
-    for (const ComPtr<Raster>& input : function->Inputs())
-      if (!input->view.bands.front().dataset->About().isEndless) inputs.push_back(&input->view);
+    for (const ComPtr<Raster>& input : function->Inputs()) {
+      const BasicRasterDataset* const dataset = input->view.Dataset();  // may be open twice, on other cells
+      const auto isOfIt = [&](const RasterView* other) { return dataset && other->Dataset() == dataset; };
+      if (!input->view.bands.front().dataset->About().isEndless && std::ranges::none_of(inputs, isOfIt))
+        inputs.push_back(&input->view);
+    }
   // Rasters that are joined tell it together, by the pixels that all of them give.
   if (inputs.empty() || (inputs.size() > 1 && !m_about.hasNewNumbers)) return std::nullopt;
   return std::ranges::all_of(inputs, [&](const RasterView* input) {

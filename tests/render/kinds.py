@@ -118,6 +118,7 @@ CODES = [
     ("directions of flow", "i4", flow), ("parcels", "u2", parcels), ("parcels", "i4", parcels * 1001),
     ("parcels", "u2", numbered), ("squares", "u2", blocks[:, None] // 6 * 6 + blocks // 6 + 1),
     ("roads", "u1", np.add(*np.mgrid[:SIDE, :SIDE * 2:2]) % 90 < 2),
+    ("towns in steps of 1 beside others", "u1", np.where(relief > 0.5, 21 + (rough(17, 1.8) * 8).astype(int) % 4, classes([41, 71, 82, 90], 5, 2.5))),
     ("soils", "u2", classes(random.integers(1, 9999, 40), 2)), ("countries", "u1", classes(range(1, 60), 3, 2.5)),
     ("scenes with their classes", "u2", [*photo * 30, classes(range(1, 12), 4)],
      lambda path: names(path, "B2", "B3", "B4", "B8", "SCL"), 4),
@@ -210,6 +211,16 @@ for outputs, want in (("1 0.5 0", [1 / 2, 1 / 6, 1 / 2]), ("7 8 9", [8, 9, 7])):
         got, _ = render("RasterCalculator", "share.tif", f"Rasters={json.dumps([raster])}", "InputNames=S",
                         "Expression=S * 2", "--size", "3", "1")
         np.testing.assert_allclose(got.ravel(), np.multiply(want, 2), rtol=1e-5)
+
+# Also classes of heights, and on cells that are larger than the patches.
+for name, values, outputs in (("mixed", np.kron(random.integers(1, 6, (30, 30)), np.ones((10, 10))), [30, 10, 50, 20, 40]),
+                              ("heights", spread(relief, 0.6, 9.4), list(range(1, 10)))):
+    path = write(name + ".tif", values.astype("f4"), None, (500000, 10, 0, 5000000, 0, -10))
+    ranges = [each + end for each in range(1, len(outputs) + 1) for end in (-0.5, 0.5)]
+    remapped = {"rasterFunction": "Remap", "rasterFunctionArguments": {"Raster": path, "InputRanges": ranges, "OutputValues": outputs}}
+    for size in 45, 300:
+        got, _ = render("Reproject", "large.tif", f"Raster={json.dumps(remapped)}", "SpatialReference=EPSG:32632", f"XCellsize={size}")
+        assert set(got[~np.isnan(got)]) <= set(outputs), (name, size, np.unique(got))
 
 check_formulas()
 check_differences()

@@ -45,11 +45,25 @@ struct Edges {  // between neighbours in rows, or in columns
   int all = 0, byOne = 0;
 };
 
+// Plains have nearly every height between their lowest and highest. Rare ones are those of single roofs.
+bool HaveHeightsOfPlain(const std::map<double, int>& counts, std::size_t pixels) {
+  constexpr int fewestLevels = 7;
+  int levels = 0, runs = 0;
+  double before = std::nan("");
+  for (const auto& [level, count] : counts) {
+    if (static_cast<std::size_t>(count) * 1000 < pixels) continue;
+    ++levels;
+    if (level != before + 1) ++runs;
+    before = level;
+  }
+  return levels >= fewestLevels && 4 * runs <= levels;
+}
+
 // In patches, neighbours are equal far more often than any two pixels. Where codes meet, they differ as much as any
 // two, and measurements less. So the product of both is near 1 for codes, and near 0 for measurements.
 double FindPatches(const std::vector<double>& lines, const std::map<double, int>& counts,
                    const std::array<Edges, 2>& edges) {
-  constexpr std::size_t prime = 7919, fewestLevels = 7;
+  constexpr std::size_t prime = 7919;
   if (counts.size() < 3) return counts.size() < 2 ? 0 : 1;
   // The most frequent number is mostly what lies around the others, like the night around lights.
   const auto most = std::ranges::max_element(counts, {}, [](const auto& each) { return each.second; });
@@ -62,7 +76,7 @@ double FindPatches(const std::vector<double>& lines, const std::map<double, int>
   // In a plain, most heights differ by 1, whatever woods, dykes and houses stand there. Parcels that are numbered in
   // the order of their places do so in one direction.
   const auto areMostByOne = [](const Edges& some) { return 2 * some.byOne >= some.all; };
-  if (counts.size() >= fewestLevels && std::ranges::all_of(edges, areMostByOne)) return 0;
+  if (HaveHeightsOfPlain(counts, lines.size()) && std::ranges::all_of(edges, areMostByOne)) return 0;
   const double step = neighbours.steps / neighbours.unequal;
   // From one parcel to the next nothing lies between.
   if (neighbours.unequal < 0.4 * neighbours.count && step > 3) return 1;
@@ -83,6 +97,7 @@ bool Look::IsUnseen(std::int32_t band) const {
 
 HRESULT Look::ReadRows(std::size_t band, bool& areCodes) const {
   constexpr std::int32_t fewestBlocks = 6, mostBlocks = 48, longestRow = 1024, mostRows = 64, linesApart = 16;
+  constexpr std::size_t mostClasses = 100;
   constexpr int enoughEdges = 100;      // a map that is almost empty has them in few places
   constexpr double leastOfCodes = 0.2;  // land cover has 0.5 to 1, heights and images have less than 0.1
   const BasicRasterDataset::Description& about = m_dataset.About();
@@ -145,6 +160,11 @@ HRESULT Look::ReadRows(std::size_t band, bool& areCodes) const {
     for (std::int32_t row = i % linesApart; row < height; row += linesApart) takeLine(edges[0], row * width, 1, width);
     for (std::int32_t column = i % linesApart; column < width; column += linesApart)
       takeLine(edges[1], column, width, height);
+  }
+  // A table or a condition gives classes in any order, or shares with fractions. More numbers are those that it left.
+  if (about.hasNewNumbers && about.judges != Judges::Nothing && !counts.empty() && counts.size() <= mostClasses) {
+    areCodes = true;
+    return S_OK;
   }
   const double patches = FindPatches(lines, counts, edges);
   const bool isClear = hasEnoughEdges() && (patches < leastOfCodes / 2 || patches > leastOfCodes * 2);
