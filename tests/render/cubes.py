@@ -674,12 +674,15 @@ def check_differences_of_temperatures():
     """Zero of an anomaly or an error is zero in all units, also in files and chains that have it from others."""
     facts = {"sst": (10, "degC", {}), "anom": (1.5, "degC", {"long_name": "Daily SST anomalies"}),
              "wrong": (0.5, "K", {"standard_name": "sea_surface_temperature standard_error"}),
-             "range": (5, "K", {"cell_methods": "time: range"}), "tas": (280, "K", {"long_name": "Bias-corrected heat"})}
+             "range": (5, "K", {"cell_methods": "time: range"}), "tas": (280, "K", {"long_name": "Bias-corrected heat"}),
+             "lst": (280, "K", {"long_name": "Land surface temperature (average error <= 1K)"}),
+             "normal": (280, "K", {"long_name": "Climatology for temperature anomalies"}),
+             "exact": (0.5, "K", {"long_name": "Estimated error standard deviation of analysed_sst"})}
     cube("heat.nc", {"time": ([0], DAYS), "lat": LATITUDES, "lon": LONGITUDES},
          {name: (("time", "lat", "lon"), np.full((1, 6, 8), value, "f4"), {"units": unit} | said)
           for name, (value, unit, said) in facts.items()})
     smooth = {"rasterFunction": "Statistics", "rasterFunctionArguments": {"Raster": "heat.nc"}}
-    wants = {"Fahrenheit": (50, 2.7, 0.9, 9, 44.33), "Kelvin": (283.15, 1.5, 0.5, 5, 280)}
+    wants = {"Fahrenheit": (50, 2.7, 0.9, 9, 44.33, 44.33, 44.33, 0.9), "Kelvin": (283.15, 1.5, 0.5, 5, 280, 280, 280, 0.5)}
     for source, unit in ("heat.nc", "Fahrenheit"), ("in_Fahrenheit.nc", "Kelvin"), (json.dumps(smooth), "Fahrenheit"):
         done = run("UnitConversion", f"Raster={source}", f"ToUnit={unit}", "-o", f"in_{unit}.nc")
         assert done.returncode == 0 and done.stderr == "", done.stderr

@@ -15,14 +15,27 @@ const CubeVariable* VariableOf(const Raster& raster, std::int32_t band) {
   return shown.empty() ? nullptr : &slices->cube.variables[shown.front().variable];
 }
 
+// Sentences also tell how exact temperatures are, or what they are for.
+bool EndsWithDifferences(TextView text) {
+  text = Trim(text.substr(0, text.find_first_of(u"([")));  // without a unit
+  const auto ends = [&](TextView word) {
+    return EqualNoCase(text.substr(text.size() - std::min(text.size(), word.size())), word);
+  };
+  constexpr TextView endings[] = {u"anomaly", u"anomalies", u"standard deviation"};
+  return FindNoCase(text, u"standard deviation of") >= 0 ||
+         (FindNoCase(text, u"climatology") != 0 && std::ranges::any_of(endings, ends));
+}
+
 template <class TextOf>
-bool TellDifferences(String about, const TextOf& textOf) {
+bool TellDifferences(const String& name, const TextOf& textOf) {
   if (const String stated = textOf(unitsMetadata); !stated.empty()) return FindNoCase(stated, u"difference") >= 0;
-  for (const char16_t* const name : {u"standard_name", u"long_name", u"GRIB_COMMENT", u"cell_methods"})
-    about += u' ' + textOf(name);
+  for (const String& text : {name, textOf(u"long_name"), textOf(u"GRIB_COMMENT")})
+    if (EndsWithDifferences(text)) return true;
+  const String about = (name.find(u' ') == String::npos ? name : String()) + u' ' + textOf(u"standard_name") + u' ' +
+                       textOf(u"cell_methods");
   const auto names = [&](TextView word) { return FindNoCase(about, word) >= 0; };
-  constexpr TextView differences[] = {u"anom",           u"difference", u"deviation",         u"uncertaint",
-                                      u"standard_error", u"spread",     u"temperature range", u": range"};
+  constexpr TextView differences[] = {u"anom",           u"difference", u"deviation", u"uncertaint",
+                                      u"standard_error", u"spread",     u": range"};
   const bool isCorrected = names(u"correct") || names(u"adjust");  // "bias-corrected temperature"
   return std::ranges::any_of(differences, names) || (!isCorrected && (names(u"error") || names(u"bias")));
 }
