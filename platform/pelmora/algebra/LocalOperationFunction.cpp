@@ -271,9 +271,10 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   Input& first = m_operands.front();
   if (m_operation->Is(Leads) && first.BandCount() != bands) {  // its first band decides for all
     if (const std::int32_t own = first.BandCount(); own > 1)
-      binding.Warn(FormatString(u"The condition has %d bands, the output %d: only its first counts. ExtractBand "
-                                u"chooses others.",
-                                own, bands));
+      binding.Warn(
+          FormatString(u"The condition has %d bands, the output %d: only its first counts. ExtractBand "
+                       u"chooses others.",
+                       own, bands));
     first.raster = first.raster->WithBands(std::vector<std::int32_t>(static_cast<std::size_t>(bands), 0));
   }
 
