@@ -129,6 +129,21 @@ struct DatedPoints {
   }
 };
 
+bool UsesDistances(toviInterpolationMethod method) {
+  return method == toviInterpolateNearest || method == toviInterpolateInverseDistance;
+}
+
+// A degree to the east is shorter than one to the north, so that another point may be the nearest.
+void WarnOfDistances(const Binding& binding, const PointQuery& query) {
+  constexpr double tropics = 23.5, widestZone = 12;  // further apart, no projection keeps distances either
+  const WKSEnvelope& extent = query.extent;
+  if (!IsGeographic(query.reference) || extent.Width() > widestZone) return;
+  if (std::abs(extent.ymin + extent.ymax) / 2 < tropics) return;
+  binding.Warn(
+      FormatString(u"Distances are in degrees, which are shorter to the east. Give a RasterInfo in EPSG:%d for metres.",
+                   ZoneInMetres(extent)));
+}
+
 class InterpolateIrregularDataFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -225,6 +240,7 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(arguments),
                                  {.whereClause = condition, .filter = Args::Where.name, .lowest = m_minimum}));
   RETURN_IF_FAILED(Describe(binding));
+  if (UsesDistances(m_method)) WarnOfDistances(binding, m_query);
   // A walk over millions of points would take as long as they do.
   constexpr std::int64_t mostPoints = 100000;
   ComPtr<IEnvelope> bounds;
@@ -316,7 +332,7 @@ HRESULT InterpolateIrregularDataFunction::IndexPoints(const SlicePoints& slice, 
   std::vector<ScatteredPoint> points;
   RETURN_IF_FAILED(ReadSource(slice, points));
   out.radius = m_radius;
-  const bool usesRadius = m_method == toviInterpolateNearest || m_method == toviInterpolateInverseDistance;
+  const bool usesRadius = UsesDistances(m_method);
   if (usesRadius && !(m_radius > 0) && !points.empty()) out.radius = RadiusFor(points);
   // Cells have their left and upper edges only, but a raster around the points has the outermost ones, too.
   constexpr double inside = 1e-6;

@@ -1,9 +1,9 @@
 #include "functions/terrain/Elevation.h"
 
-#include <algorithm>
 #include <cmath>
 #include <limits>
 
+#include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {
@@ -31,12 +31,10 @@ HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* ar
 void WarnOfDegrees(const Binding& binding, const Input& input) {
   const Grid& grid = input.raster->view.grid;
   if (!IsGeographic(grid.reference)) return;
-  const double x = (grid.extent.xmin + grid.extent.xmax) / 2, y = (grid.extent.ymin + grid.extent.ymax) / 2;
-  const double zone = std::floor(std::remainder(x, 360) / 6) + 31;  // of UTM
   binding.Warn(
       FormatString(u"Slopes are wrong, as the cells are in degrees. Reproject the heights before, with "
-                   u"SpatialReference=EPSG:%.0f --type F32.",
-                   (y < 0 ? 32700 : 32600) + std::min(zone, 60.0)));
+                   u"SpatialReference=EPSG:%d --type F32.",
+                   ZoneInMetres(grid.extent)));
 }
 
 Cells CellsOfSlopes(const Binding& binding, const Input& input) {

@@ -55,8 +55,22 @@ with open("houses.csv", "w") as file:
         x, y = LEFT + 20 * i + (4 if i == 0 else 6), TOP - 8
         file.write(f'"POLYGON(({x} {y},{x + 3} {y},{x + 3} {y + 6},{x} {y + 6},{x} {y}))",5\n')
 gdal.VectorTranslate("houses.gpkg", "houses.csv", srcSRS="EPSG:32633", dstSRS="EPSG:32633", layers=["houses"])
+table = gdal.OpenEx("people.csv", gdal.OF_VECTOR,
+                    open_options=["X_POSSIBLE_NAMES=x", "Y_POSSIBLE_NAMES=y", "AUTODETECT_TYPE=YES"])
+gdal.VectorTranslate("stations.gpkg", table, srcSRS="EPSG:32633", dstSRS="EPSG:32633")
 for name in "areas.shp", "areas.gpkg":
     gdal.VectorTranslate(name, "areas.csv", srcSRS="EPSG:32633", dstSRS="EPSG:32633", layers=["areas"])
+
+for date, height in ("20210716", 61), ("20210725", 60), ("20211105", 24):  # the same ground under three suns
+    scene = f"LC08_L1TP_195027_{date}_02_T1"
+    light = 0.1 + 0.01 * columns
+    write(scene + "_B5.TIF", ((light * np.sin(np.radians(height)) + 0.1) / 2e-5).astype("u2"))
+    with open(scene + "_MTL.txt", "w") as file:
+        file.write('GROUP = PRODUCT_CONTENTS\n PROCESSING_LEVEL = "L1TP"\n SPACECRAFT_ID = "LANDSAT_8"\n'
+                   f' SENSOR_ID = "OLI_TIRS"\n SUN_ELEVATION = {height}\nGROUP = LEVEL1_RADIOMETRIC_RESCALING\n'
+                   " REFLECTANCE_MULT_BAND_5 = 2e-5\n REFLECTANCE_ADD_BAND_5 = -0.1\n")
+summer, later, autumn = (f"LC08_L1TP_195027_{date}_02_T1_B5.TIF" for date in ("20210716", "20210725", "20211105"))
+gdal.Warp("degrees.tif", "cells.tif", dstSRS="EPSG:4326")
 
 sums = "Kernel=1 1 1 1 1 1 1 1 1"
 errors = ["ValueField=v", "BackgroundVariance=4", "ObservationVariance=1", "BackgroundCorrelationLength=50"]
@@ -91,6 +105,12 @@ for words, reason in (
         (["Resample", "Raster=town.tif", "ResamplingType=Bilinear", "OutputCellsize=50"], "--type F32 keeps them"),
         (["OptimalInterpolate", "Raster=cells.tif", "PointFeatureClass=people.csv", *errors], ""),
         (["OptimalInterpolate", "Raster=cells.tif", "PointFeatureClass=kelvins.csv", *errors], "Are the units the same?"),
+        (["ComputeChange", "Raster=" + summer, "Raster2=" + autumn], "under different suns"),
+        (["MosaicRasters", f'Rasters=["{summer}", "{autumn}"]', "MosaicType=Mean"], "under different suns"),
+        (["ComputeChange", "Raster=" + summer, "Raster2=" + later], ""),
+        (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif",
+          "InterpolationMethod=Nearest"], "Give a RasterInfo in EPSG:32633"),
+        (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif"], ""),
         (["Hillshade", "DEM=field.tif"], "")):
     said = told(*words)
     assert reason in said and said.count("\n") == (reason != ""), (words, said)

@@ -289,6 +289,13 @@ HRESULT FitCells(const Grid& raster, ISpatialReference* to, PointPair& cell) {
   return S_OK;
 }
 
+int ZoneInMetres(const WKSEnvelope& degrees) {
+  constexpr int north = 32600, south = 32700, zones = 60;
+  const double x = (degrees.xmin + degrees.xmax) / 2, y = (degrees.ymin + degrees.ymax) / 2;
+  const auto zone = static_cast<int>(std::floor(std::remainder(x, 360) / 6)) + zones / 2 + 1;
+  return (y < 0 ? south : north) + std::min(zone, zones);
+}
+
 HRESULT CompareCells(const Grid& grid, const Grid& other, double& out) {
   PointPair cell{grid.CellWidth(), grid.CellHeight()};
   RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, other.reference, cell));

@@ -34,6 +34,10 @@ HRESULT FitCells(const Grid& raster, ISpatialReference* to, PointPair& cell);
 // size.
 HRESULT CompareCells(const Grid& grid, const Grid& other, double& out);
 
+// The zone of the universal transverse Mercator projection in which the middle of an extent in degrees lies, as the
+// number of its reference, for messages.
+int ZoneInMetres(const WKSEnvelope& degrees);
+
 // The valid area of a map that ends somewhere: the square world of Mercator's projection. False for others.
 bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out);
 

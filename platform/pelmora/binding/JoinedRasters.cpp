@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
+#include <numbers>
 
 #include "platform/host/geometry/Units.h"
 #include "platform/host/rasters/Colormap.h"
@@ -77,6 +79,19 @@ bool Join(const BandFacts& other, BandFacts& common) {
   return isNew;
 }
 
+// A sensor's numbers lead to reflectance by constants of its own, and by the height of the sun.
+String DifferingSuns(const Raster& first, const Raster& other) {
+  constexpr double visible = 0.05;  // neighbours of one morning differ by less
+  const auto stepOf = [](const Raster& raster) {
+    const double height = To<double>(raster.Property(c_name_SunElevation));
+    return raster.FactsOf(0).reflectanceGain.value_or(0) / std::sin(height * std::numbers::pi / 180);
+  };
+  if (HaveOneSun(first, other) || !(std::abs(stepOf(first) / stepOf(other) - 1) > visible)) return {};
+  return FormatString(
+      u"The numbers of %s and %s stand for light under different suns. Apply Reflectance to each first.",
+      FileBehind(first), FileBehind(other));
+}
+
 }  // namespace
 
 bool JoinedFacts::LoseUnit() const {
@@ -115,6 +130,7 @@ std::vector<Difference> JoinedRasters::DifferencesToTell(const Raster& raster) c
   std::vector<Difference> differences;
   for (const ComPtr<Raster>& teller : m_tellers)
     for (Difference& difference : std::array{Difference{u"units", DifferingUnits(*teller, raster)},
+                                             Difference{u"suns", DifferingSuns(*teller, raster)},
                                              Difference{lightOfBands, BandsOfOtherLight(*teller, raster)}})
       if (!difference.sentence.empty()) differences.push_back(std::move(difference));
   return differences;
