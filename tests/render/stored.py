@@ -297,6 +297,17 @@ def names_need_not_be_utf8():
     assert (gdal.Open("out.tif").ReadAsArray() == values).all()
 
 
+def years_are_names_and_places_are_none():
+    for given, kept in (("2016", "2020", "2024"),) * 2, (("1", "2", "3"), ("",) * 3), (("0", "1", "2"), ("",) * 3):
+        data = gdal.Open(write("years.tif", np.ones((3, 2, 2), "u1")), gdal.GA_Update)
+        for band, name in enumerate(given, 1):
+            data.GetRasterBand(band).SetDescription(name)
+        data = None
+        render("Identity", "named.tif", f"Raster={FOLDER}/years.tif")
+        data = gdal.Open(f"{FOLDER}/named.tif")
+        assert tuple(data.GetRasterBand(band).GetDescription() for band in (1, 2, 3)) == kept, given
+
+
 def blocks_give_the_pixels_that_gdal_reads():
     # Wider than a block, and so high that GDAL shows one strip of bytes as single rows.
     values = (np.add.outer(np.arange(2100) * 7, np.arange(1100)) + np.arange(4)[:, None, None] * 50).astype("u1")
@@ -363,6 +374,7 @@ what_cannot_be_read_right_is_refused()
 inputs_are_not_replaced()
 side_files_neither_go_nor_stay_wrongly()
 formats_do_not_round()
+years_are_names_and_places_are_none()
 only_known_colours_are_marked()
 heights_are_no_classes_in_any_format()
 names_need_not_be_utf8()

@@ -146,6 +146,24 @@ table = json.dumps({"rasterFunction": "Table", "rasterFunctionArguments": {"Rast
 got, _ = render("ColormapToRGB", "got.tif", f"Raster={table}")
 assert got[:, 0, :2].tolist() == [[255, 0], [128, 0], [0, 51]], got
 
+# Codes may be of any size, and one below 0 stands for what is missing. All keep their names and colours in every file.
+for kind, low in ("u4", 3), ("i4", -9999):
+    numbers = np.array([[low, 75056, 2807901001 if low > 0 else 9162000]], kind)
+    shades = np.array([[120, 1, 2], [10, 200, 30], [7, 8, 90]])
+    named = text("named.csv", "Value,Name,Red,Green,Blue\n" + "".join(
+        f"{code},class {code},{red},{green},{blue}\n" for code, (red, green, blue) in zip(numbers[0], shades)))
+    for ending in "tif", "nc":
+        render("Table", f"named.{ending}", f"Raster={write('numbers.tif', numbers)}", f"AttributeTable={named}")
+        path = f"{FOLDER}/named.{ending}"
+        both = json.dumps([path, write("beside.tif", numbers, placement=(500030, 10, 0, 5200000, 0, -10))])
+        for function, raster in ("ColormapToRGB", f"Raster={path}"), ("Identity", f"Raster={path}"):
+            got, _ = render(function, "got.png", raster)
+            assert (got[:, 0].T == shades).all(), (function, path, got)
+        assert not messages("MosaicRasters", f"Rasters={both}")[1], path
+        got, valid = render("Selection", "got.tif", f"Raster={path}", f"QueryFilter=ClassName = 'class {numbers[0, 2]}'"
+                            if ending == "nc" else f"QueryFilter=Name = 'class {numbers[0, 2]}'")
+        assert valid.tolist() == [[False, False, True]] and got[0, 2] == numbers[0, 2], (path, got)
+
 # Sheets of offices are read as texts are.
 sheet = text("sheet.csv", 'Easting,Northing,2019\n500005,5199995,"1.250,5"\n500015,5199995,7.5\n,,\nSource: the office,,\n')
 for ending in ("xlsx", "ods"):

@@ -80,9 +80,10 @@ HRESULT ReadColormapFile(TextView path, std::vector<std::uint32_t>& colours) {
   return colours.empty() ? ChainError(E_INVALIDARG, path, {}, u"The file holds no colour.") : S_OK;
 }
 
-class RasterColormap final : public Persisted<IRasterColormap, IColormapRange, IColormapFile> {
+class RasterColormap final : public Persisted<IRasterColormap, IColormapRange, IColormapFile, IColoursOfCodes> {
  public:
-  explicit RasterColormap(std::vector<ColourEntry> colours = {}) : Persisted(about), m_colours(std::move(colours)) {}
+  explicit RasterColormap(std::vector<ColourEntry> colours = {}, ColoursOfCodes others = {})
+      : Persisted(about), m_colours(std::move(colours)), m_others(std::move(others)) {}
 
   HRESULT get_Colors(VARIANT* out) override {
     return Guard([&] {
@@ -110,6 +111,8 @@ class RasterColormap final : public Persisted<IRasterColormap, IColormapRange, I
       return S_OK;
     });
   }
+
+  const ColoursOfCodes& OtherColours() const override { return m_others; }
 
   HRESULT Read(const std::vector<Variant>& entries) {
     std::vector<std::uint32_t> colours;
@@ -150,12 +153,13 @@ class RasterColormap final : public Persisted<IRasterColormap, IColormapRange, I
   }
 
   std::vector<std::uint32_t> m_colours;
+  ColoursOfCodes m_others;
 };
 
 }  // namespace
 
-ComPtr<IRasterColormap> MakeColormap(std::vector<ColourEntry> colours) {
-  return Make<RasterColormap>(std::move(colours));
+ComPtr<IRasterColormap> MakeColormap(std::vector<ColourEntry> colours, ColoursOfCodes others) {
+  return Make<RasterColormap>(std::move(colours), std::move(others));
 }
 
 HRESULT LoadColormap(const String& path, ComPtr<IRasterColormap>& out) {
@@ -173,16 +177,23 @@ ComPtr<IRasterColormap> ColormapOfClasses(ITable& table) {
   ComPtr<ICursor> cursor;
   if (!columns.AreThere() || Failed(table.FindField(u"Value", &valueField)) || valueField < 0) return nullptr;
   if (Failed(table.Search(nullptr, VARIANT_TRUE, &cursor))) return nullptr;
-  std::vector<ColourEntry> colours;
+  std::vector<ColourEntry> colours, last;
+  ColoursOfCodes others;
   HRESULT result = S_OK;
   for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;) {
     Variant value;
     std::array<std::int32_t, 3> colour;
     if (Failed(row->get_Value(valueField, &value))) return nullptr;
-    if (!NumberIn(value) || !columns.Read(*row, colour)) continue;  // as in the row of a sum
-    if (!ReadEntry({value, colour[0], colour[1], colour[2]}, colours)) return nullptr;
+    const std::optional<double> code = NumberIn(value);
+    if (!code || !columns.Read(*row, colour)) continue;  // as in the row of a sum
+    const bool isOther = *code == std::trunc(*code) && (*code < 0 || *code >= mostValues);
+    if (!ReadEntry({isOther ? Variant(0) : value, colour[0], colour[1], colour[2]}, isOther ? last : colours))
+      return nullptr;
+    if (isOther && *code >= -0x1p31 && *code < 0x1p32)
+      others[static_cast<std::int32_t>(static_cast<std::int64_t>(*code))] = last.front();
   }
-  return Failed(result) || colours.empty() ? nullptr : MakeColormap(std::move(colours));
+  if (Failed(result) || (colours.empty() && others.empty())) return nullptr;
+  return MakeColormap(std::move(colours), std::move(others));
 }
 
 }  // namespace
@@ -199,6 +210,7 @@ ColourTable::ColourTable(IRasterColormap& colormap) {
   const auto elements = ArrayElements<ColourEntry>(array, VT_I4);
   colours.assign(elements.begin(), elements.end());
   if (const auto range = Query<IColormapRange>(&colormap)) range->GetRange(&first, &last);
+  if (const auto codes = Query<IColoursOfCodes>(&colormap)) others = codes->OtherColours();
 }
 
 HRESULT ToRasterColormap(IJSONArray* json, ComPtr<IRasterColormap>& out) {

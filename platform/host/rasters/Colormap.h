@@ -1,6 +1,8 @@
 // The colours of pixel values.
 #pragma once
 
+#include <unordered_map>
+
 #include "platform/host/colour/Colour.h"
 
 class GDALRasterBand;
@@ -29,9 +31,15 @@ struct IColormapFile : Interface<> {
   // listed have no colour. A failure is chained and changes nothing.
   virtual HRESULT ReadFile(const char16_t* path) = 0;
 };
+// By the lower 32 bits of codes that an array from 0 on has no place for, like -9999 or 9162000.
+using ColoursOfCodes = std::unordered_map<std::int32_t, ColourEntry>;
+struct IColoursOfCodes : Interface<> {
+  static constexpr GUID iid = "B1C6E1B4-6A0D-4B52-9E0E-6B0C1F3D7A25"_guid;
+  virtual const ColoursOfCodes& OtherColours() const = 0;
+};
 inline constexpr GUID CLSID_RasterColormap = "92195722-5732-11D2-AAAD-00C04FA375FB"_guid;
 
-ComPtr<IRasterColormap> MakeColormap(std::vector<ColourEntry> colours);
+ComPtr<IRasterColormap> MakeColormap(std::vector<ColourEntry> colours, ColoursOfCodes others = {});
 HRESULT LoadColormap(const String& path, ComPtr<IRasterColormap>& out);  // a new one from a file
 
 // The colours that a dataset's numbers have, wherever it keeps them: in a colormap, else in the columns "Value", "Red",
@@ -40,11 +48,14 @@ ComPtr<IRasterColormap> ColormapOf(const BasicRasterDataset& dataset);
 
 // What a colormap holds, for looking pixels up.
 struct ColourTable {
+  ColourTable() = default;
   explicit ColourTable(IRasterColormap& colormap);
 
   ColourEntry At(std::int64_t value) const {
     const bool isCovered = value >= first && value <= last && value - first < std::ssize(colours);
-    return isCovered ? colours[static_cast<std::size_t>(value - first)] : noColour;
+    if (isCovered) return colours[static_cast<std::size_t>(value - first)];
+    const auto other = others.empty() ? others.end() : others.find(static_cast<std::int32_t>(value));
+    return other == others.end() ? noColour : other->second;
   }
   // The colours repeat without end, on both sides of the first value.
   ColourEntry Repeated(std::int64_t offset) const {
@@ -55,6 +66,7 @@ struct ColourTable {
 
   std::vector<ColourEntry> colours;
   std::int32_t first = 0, last = 255;
+  ColoursOfCodes others;
 };
 
 // From elements [value, red, green, blue] or with alpha behind. E_INVALIDARG and null for anything else.

@@ -33,7 +33,7 @@ bool CountsPixels(const Field& column) { return column.use == GFU_PixelCount || 
 
 // Whether a few windows show more numbers than classes do, or mostly others than those that have colours. A tile of
 // classes may have lost these.
-bool HoldsImage(const Raster& raster, std::span<const ColourEntry> colours) {
+bool HoldsImage(const Raster& raster, const ColourTable& colours) {
   constexpr std::int32_t side = 32, places = 3;
   constexpr std::size_t mostClasses = 32;
   const Grid& grid = raster.view.grid;
@@ -53,8 +53,8 @@ bool HoldsImage(const Raster& raster, std::span<const ColourEntry> colours) {
                          [](double number) { return !std::isnan(number); });
   }
   const auto hasColour = [&](double number) {
-    const auto code = static_cast<std::size_t>(std::clamp<double>(number, -1, 1e9) + 1) - 1;  // -1 is beyond all
-    return code < colours.size() && colours[code] != noColour && colours[code] != black;
+    const ColourEntry colour = colours.At(static_cast<std::int64_t>(std::clamp(std::floor(number), -0x1p31, 0x1p32)));
+    return colour != noColour && colour != black;
   };
   return numbers.size() > mostClasses || 2 * std::ranges::count_if(numbers, hasColour) < std::ssize(numbers);
 }
@@ -66,7 +66,7 @@ void SharedClasses::Add(const Raster& raster) {
   m_havePicture = raster.BandCount() != 1;
   if (m_havePicture) {
     m_differInColours = m_differInColours || HaveColours();
-    m_colours.clear();
+    m_colours = {};
     m_columns.clear();
     return;
   }
@@ -78,21 +78,22 @@ void SharedClasses::Add(const Raster& raster) {
   if (HaveColours())
     for (const ComPtr<Raster>& other : std::exchange(m_uncoloured, {}))
       m_differInColours = m_differInColours || HoldsImage(*other, m_colours);
-  if (m_differInColours) m_colours.clear();
+  if (m_differInColours) m_colours = {};
   if (const auto table = dataset.AttributeTable().Query<ITable>()) AddTable(*table);
 }
 
 // Files also state black for codes that nobody has given a colour, so it gives way to any other.
 void SharedClasses::AddColours(IRasterColormap& colormap) {
   const ColourTable table(colormap);
-  m_colours.resize(std::max(m_colours.size(), static_cast<std::size_t>(std::max(table.last + 1, 0))), noColour);
-  for (std::size_t code = 0; code < m_colours.size() && !m_differInColours; ++code) {
-    ColourEntry& known = m_colours[code];
-    const ColourEntry other = table.At(static_cast<std::int64_t>(code));
-    if (known == other || AlphaOf(other) == 0 || (other == black && known != noColour)) continue;
-    m_differInColours = known != noColour && known != black;
+  const auto add = [this](ColourEntry& known, ColourEntry other) {
+    if (known == other || AlphaOf(other) == 0 || (other == black && known != noColour)) return;
+    m_differInColours = m_differInColours || (known != noColour && known != black);
     known = other;
-  }
+  };
+  m_colours.last = std::max(m_colours.last, table.last);
+  m_colours.colours.resize(std::max(m_colours.colours.size(), static_cast<std::size_t>(std::max(table.last + 1, 0))));
+  for (std::int64_t code = 0; ColourEntry & known : m_colours.colours) add(known, table.At(code++));
+  for (const auto& [code, colour] : table.others) add(m_colours.others[code], colour);
 }
 
 void SharedClasses::AddTable(ITable& table) {
@@ -147,7 +148,8 @@ std::vector<String> SharedClasses::WhatIsLost() const {
 }
 
 void SharedClasses::PutInto(IRasterInfo3& info) const {
-  info.put_Colormap(m_colours.empty() ? nullptr : MakeColormap(m_colours).Query<IUnknown>().Get());
+  info.put_Colormap(HaveColours() ? MakeColormap(m_colours.colours, m_colours.others).Query<IUnknown>().Get()
+                                  : nullptr);
   info.put_AttributeTable(nullptr);
   const std::vector<const Column*> columns = CommonColumns();
   if (columns.empty()) return;

@@ -16,7 +16,7 @@ class SharedClasses {
   // columns of the tables while all that state something for a code state the same.
   void Add(const Raster& raster);
 
-  bool HaveColours() const { return !m_colours.empty(); }
+  bool HaveColours() const { return !m_colours.colours.empty() || !m_colours.others.empty(); }
   bool DifferInColours() const { return m_differInColours; }
   // Sentences for users, of colours and names that rasters have and the output has not.
   std::vector<String> WhatIsLost() const;
@@ -35,7 +35,7 @@ class SharedClasses {
 
   bool m_havePicture = false;  // of several bands, which has no classes
   bool m_differInColours = false;
-  std::vector<ColourEntry> m_colours;        // from code 0 on
+  ColourTable m_colours;                     // from code 0 on
   std::vector<ComPtr<Raster>> m_uncoloured;  // files that came before these
   std::vector<Column> m_columns;
 };

@@ -160,17 +160,18 @@ ComPtr<ITable> TableOfFlags(TextView values, TextView names, TextView colours) {
   const std::vector<String> codes = Split(values, u"{,}"), words = Split(names, u" "), shades = Split(colours, u" ");
   const bool haveNames = words.size() == codes.size(), haveColours = shades.size() == codes.size();
   if (codes.empty() || !(haveNames || (haveColours && words.empty()))) return nullptr;
-  const auto fields =
-      MakeFields({{.name = u"OID", .type = toviFieldOID}, {.name = u"Value", .type = toviFieldInteger}});
+  std::vector<double> numbers(codes.size());
+  if (!std::ranges::equal(codes, numbers, ParseNumber)) return nullptr;
+  const bool areLong = std::ranges::max(numbers) > std::numeric_limits<std::int32_t>::max();
+  const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID},
+                                  {.name = u"Value", .type = areLong ? toviFieldDouble : toviFieldInteger}});
   if (haveNames) fields->Add({.name = u"ClassName"});
   if (haveColours)
     for (const char16_t* part : {u"Red", u"Green", u"Blue"}) fields->Add({.name = part, .type = toviFieldInteger});
   RowMap rows;
   for (std::size_t i = 0; i < codes.size(); ++i) {
-    double code = 0;
-    if (!ParseNumber(codes[i], code)) return nullptr;
     const auto row = static_cast<std::int32_t>(i + 1);
-    RowValues cells{row, static_cast<std::int32_t>(code)};
+    RowValues cells{row, areLong ? Variant(numbers[i]) : Variant(static_cast<std::int32_t>(numbers[i]))};
     if (haveNames) {
       String name = words[i];
       std::ranges::replace(name, u'_', u' ');
