@@ -128,10 +128,9 @@ std::vector<Finding> RasterDescription::LossesIn(const std::filesystem::path& fi
   };
   for (std::int32_t band = 0; band < m_raster.BandCount() && lost.empty(); ++band)
     if (isPacked(band) && (m_format.IsText() || !hasScale(band))) lost.push_back(Finding::LostScale);
-  const ComPtr<IRasterColormap> colours = ColormapOf(*written);
-  if (m_lostColormap || (m_colormap && !(colours && HoldsColours(*colours, *m_colormap, withoutAlpha))))
-    lost.push_back(Finding::LostColours);
-  else if (m_colormap && !HoldsColours(*colours, *m_colormap, withAlpha)) lost.push_back(Finding::LostOpacity);
+  const ComPtr<IRasterColormap> colours = ColormapOf(*written), wanted = m_colormap ? m_colormap : m_lostColormap;
+  if (wanted && !(colours && HoldsColours(*colours, *wanted, withoutAlpha))) lost.push_back(Finding::LostColours);
+  else if (wanted && !HoldsColours(*colours, *wanted, withAlpha)) lost.push_back(Finding::LostOpacity);
   if (m_classes && !written->AttributeTable()) lost.push_back(Finding::LostNames);
   const std::int32_t bands = m_raster.BandCount();  // which alone tell readers what each of them is
   if (m_format.Is("MRF") && (bands == 2 || bands == 4) && !IsOpacity(m_raster, bands - 1))
