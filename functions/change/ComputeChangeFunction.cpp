@@ -200,7 +200,10 @@ HRESULT ComputeChangeFunction::ReadClasses(const Binding& binding, const Input& 
   const auto shown = colormap ? std::optional<ColourTable>(*colormap) : std::nullopt;
   const HRESULT result = ReadClassTable(*table, shown ? &*shown : nullptr, selected, name, out);
   if (Failed(result)) return binding.Refuse(result == E_CLASS_VALUE ? selection : input.argument, result);
-  return out.classes.empty() ? binding.Refuse(input.argument, E_INVALIDARG, u"No class is selected.") : S_OK;
+  if (!out.classes.empty()) return S_OK;
+  return binding.Refuse(input.argument, E_INVALIDARG,
+                        out.largestValue < 0 ? u"No class has a value from 0 to 2147483647. Remap gives shorter codes."
+                                             : u"No class is selected.");
 }
 
 HRESULT ComputeChangeFunction::BuildTransitions(Binding& binding) {
