@@ -219,22 +219,25 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
     }
   ComPtr<Raster> raster;
   HRESULT result = ObjectOf<ITable>(value) ? E_INVALIDARG : OpenRaster(value, raster);
+  const String reasons = Failed(result) ? ErrorText() : String();
+  const auto refuse = [&] { return reasons.empty() ? result : ChainError(result, {}, {}, reasons); };
   const bool isPattern = Failed(result) && !FileExists(path) && path.find_first_of(u"*?[") != String::npos;
   if (const std::vector<String> images = isPattern ? FindRasters(path) : std::vector{path}; images[0] != path) {
     ClearErrors();
     ComPtr<BasicTable> table;
-    RETURN_IF_FAILED(MakeTableOfImages(images, table));
+    const HRESULT listed = MakeTableOfImages(images, table);
+    if (listed == S_FALSE) return refuse();
+    RETURN_IF_FAILED(listed);
     RETURN_IF_FAILED(OpenCatalog(table, raster, out.name));
     out.dimensions = c_name_StdTime;
   } else if (Failed(result)) {
-    const String reasons = ErrorText();
     ClearErrors();
     if (ComPtr<ITable> table; Succeeded(OpenTable(value, table))) {
       result = OpenCatalog(table, raster, out.name);
       if (Failed(result)) return result;
     } else {
       ClearErrors();
-      return reasons.empty() ? result : ChainError(result, {}, {}, reasons);
+      return refuse();
     }
   }
   if (!raster->Slices())

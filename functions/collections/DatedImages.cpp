@@ -135,6 +135,13 @@ std::optional<double> DateOf(const Raster& raster, TextView name) {
   return named ? std::optional(TimeToDate(*named)) : std::nullopt;
 }
 
+bool IsSeries(const Raster& raster) {
+  const ComPtr<MultidimensionalInfo> slices = raster.Slices();
+  return slices && std::ranges::any_of(slices->cube.variables, [](const CubeVariable& variable) {
+           return variable.SliceCount() > 1 || variable.Find(c_name_StdTime);
+         });
+}
+
 }  // namespace
 
 std::optional<double> DateInName(TextView name) {
@@ -176,6 +183,7 @@ HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out
     ComPtr<Raster> raster;
     ComPtr<IGeometry> own, outline;
     RETURN_IF_FAILED(OpenRaster(Variant(file), raster));
+    if (IsSeries(*raster)) return S_FALSE;
     if (rows.empty()) reference = raster->view.grid.reference;
     const std::optional<double> date = DateOf(*raster, names[rows.size()]);
     if (!date)

@@ -937,6 +937,10 @@ def check_series_of_files():
         listed = json.dumps([f"{FOLDER}/listed{first}.nc" for first in firsts])
         out, _ = render("MosaicRasters", "sum.tif", f"Rasters={listed}", "MosaicType=Sum", "--slice", "StdTime=2001-01-05")
         np.testing.assert_allclose(out, want, rtol=1e-6, err_msg=str(firsts))
+    mean = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Mean"}}
+    done = run("RasterCollection", "RasterCollection=model?.nc", f"AggregationFunction={json.dumps(mean)}",
+               'AggregationDefinition={"dimension": "StdTime", "intervalUnits": "years"}', "-o", "never.nc")
+    assert done.returncode == 1 and "show rain at the same place, and at the same time" in done.stderr, done.stderr
     # Those that share none of their days make no map together.
     for first in 0, 1:
         cube(f"odd{first}.nc", places | {"time": (np.arange(first, 9, 2), DAYS)},
