@@ -452,6 +452,13 @@ def check_each_variable_as_it_is():
     np.testing.assert_array_equal(stored(f"{FOLDER}/sum.nc", "far"), stored(path, "far"))
     done = run("Statistics", f"Raster={path}", "-o", "mean.nc")  # of whole numbers, beside some with fractions
     assert done.returncode == 0 and done.stderr == "", done.stderr
+    days = np.arange(96).reshape(2, 6, 8) % 5
+    counts = cube("counts.nc", {"time": ([0, 1], DAYS), "lat": LATITUDES, "lon": LONGITUDES},
+                  {name: (("time", "lat", "lon"), days.astype(kind), {"units": "days"}) for name, kind in
+                   (("frost", "i2"), ("heat", "f4"))})
+    assert run("Identity", f"Raster={counts}", "--size", "1", "1", "-o", "one.nc").returncode == 0
+    for name in "frost", "heat":
+        np.testing.assert_allclose(stored(f"{FOLDER}/one.nc", name).ravel(), days.mean((1, 2)), rtol=1e-6, err_msg=name)
     np.testing.assert_array_equal(shown(f"Raster={path}\\far", "--slice", "StdTime=2001-01-02"), stored(path, "far")[1])
     done = run("MultidimensionalFilter", f"Raster={path}", 'Filter=[{"variable": "far"}]', "-o", "far.nc")
     assert done.returncode == 0 and done.stderr == "", done.stderr
