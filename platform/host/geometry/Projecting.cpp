@@ -138,12 +138,12 @@ std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* refe
 
 WKSEnvelope OnceAround(const WKSEnvelope& together, std::span<const WKSEnvelope> rasters,
                        ISpatialReference* reference) {
-  constexpr double rounding = 1e-6;
+  constexpr double rounding = 1e-6, mostTurns = 1.1;  // of the whole globe, whose first column may come again
   const double turn = WayAround(reference);
   if (!(turn > 0 && together.Width() > turn * (1 + rounding))) return together;
   WKSEnvelope once{together.xmin, together.ymin, together.xmin + turn, together.ymax};
   for (const WKSEnvelope& raster : rasters) {
-    if (raster.Width() < turn * (1 - rounding)) continue;
+    if (raster.Width() < turn * (1 - rounding) || raster.Width() > turn * mostTurns) continue;
     once.xmin = raster.xmin;
     once.xmax = raster.xmax;
     break;
