@@ -72,6 +72,7 @@ class CatalogBuilder {
     SlicePath path;
     WKSEnvelope extent;
     ComPtr<IGeometry> footprint;  // around it
+    bool isPlaced;                // false for one whose columns and rows are all that is known
     double time;                  // of a variable without such a dimension; NaN when its file does not say
     bool isLasting;               // whatever the time
     ComPtr<IUnknown> raster;      // of an uneven grid: the name of what brings it to an even one
@@ -167,6 +168,7 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
               .path = PathOf(file, slice),
               .extent = place.extent,
               .footprint = footprint,
+              .isPlaced = isSwath || array.isPlaced,
               .time = array.time,
               .isLasting = array.isLasting};
     for (std::size_t i = 0; i < about.dimensions.size(); ++i)
@@ -401,7 +403,7 @@ RowValues CatalogBuilder::ValuesOf(const Item& item, const Fields& fields) const
     if (const std::int32_t field = fields.IndexOf(name); field >= 0)
       values[static_cast<std::size_t>(field)] = std::move(value);
   };
-  put(c_name_ShapeField, Variant(item.footprint));
+  if (item.isPlaced || !m_reference) put(c_name_ShapeField, Variant(item.footprint));
   put(c_name_GroupField, Variant(item.group));
   put(c_name_Variable, Variant(item.variable));
   if (!item.raster) put(u"Path", Variant(ToText(item.path)));
