@@ -1208,6 +1208,27 @@ def check_uneven_grids():
         np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", "ocean"), np.where(ocean < 0, np.nan, ocean))
 
 
+def check_curved_grids_beside_tables():
+    """Tables have no place on the map. The names of coordinates may go on where others name them."""
+    rows, columns = np.indices((20, 24))
+    for name in ("curved.nc", "curved.h5"):
+        with netCDF4.Dataset(f"{FOLDER}/{name}", "w") as file:
+            for dimension, size in {"row": 20, "cell": 24, "entry": 50, "kind": 700}.items():
+                file.createDimension(dimension, size)
+            for variable, along, values, own in (
+                    ("latitude_pm", ("row", "cell"), 25.0 - rows, {"units": "degrees"}),
+                    ("longitude_pm", ("row", "cell"), columns - 17.0 + rows / 10, {"units": "degrees"}),
+                    ("heat", ("row", "cell"), rows + 1.0, {"coordinates": "latitude_pm longitude_pm"}),
+                    ("lookup", ("entry", "kind"), np.ones((50, 700)), {})):
+                stored = file.createVariable(variable, "f4", along)
+                stored.setncatts(own)
+                stored[:] = values
+        render("Identity", "curved.tif", f"Raster={FOLDER}/{name}")
+        left, _, _, top, _, _ = gdal.Open(f"{FOLDER}/curved.tif").GetGeoTransform()
+        assert -18 < left < -16.5 and 24.5 < top < 26, (name, left, top)
+        assert shown(f"Raster={FOLDER}/{name}", "--slice", "Variable=lookup").shape == (50, 700), name
+
+
 def check_longitudes_that_begin_anew():
     """Within a map, at Greenwich or at the date line, whether it is even or not."""
     numbers = np.arange(12, dtype="u1").reshape(3, 4)
@@ -1427,6 +1448,7 @@ check_many_files()
 check_series_of_files()
 check_joined_dimensions()
 check_uneven_grids()
+check_curved_grids_beside_tables()
 check_longitudes_that_begin_anew()
 check_axes_that_only_have_names()
 check_moving_cells()
