@@ -128,7 +128,11 @@ def check_refusals():
     wrong = template("wrong.json", function("Identity", Raster=function("Slope", DEM=RAMP, SlopeType="Percent")))
     high = template("high.json", function("Hillshade", DEM=RAMP, Altitude=4500))
     twice = template("twice.json", function("Arithmetic", Raster=RAMP, Raster2=1, ExtentType="$A", CellsizeType="$A"))
+    gdal.Translate(f"{FOLDER}/day_1.tif", RAMP)
+    open(f"{FOLDER}/day_2.tif", "w").close()  # as a failed download leaves it
     for words, *reasons in (
+            (["MosaicRasters", "Rasters=day_*.tif"], "day_2.tif: GDAL reads no raster from it."),
+            (["MosaicRasters", "Rasters=day_[2-9].tif"], "day_2.tif: GDAL reads no raster from it."),
             (shade + ["HillshadeType=7"], "HillshadeType: 7", "Traditional (0), Multidirectional (1)"),
             (shade + ["HillshadeType=Soft"], "HillshadeType: Soft", "Traditional (0)"),
             (shade + ["Altitude=4500"], "Altitude: 4500", "from -90 to 90"),
@@ -254,6 +258,18 @@ def check_means():
         assert not run(*words).stderr
     masked = json.dumps(function("Mask", Raster=f"{FOLDER}/heights.tif", NoDataValues=["-9999"]))
     assert not run("Identity", f"Raster={masked}", "--size", "1", "1", "-o", "mean.tif").stderr
+    assert not run("Slope", f"DEM={masked}", "-o", "slope.tif").stderr
+    for gap, kind in (-9999, "f4"), (-10000, "f4"), (-32767, "f4"), (-32768, "i2"), (-3000, "i2"):
+        path = write("gaps.tif", np.where(ROWS < 2, gap, 300 + ROWS).astype(kind), None, (500000, 10, 0, 5200000, 0, -10))
+        other = write("other.tif", (300 + ROWS).astype(kind), None, (500000, 10, 0, 5200000, 0, -10))
+        formula = "RasterCalculator", f"Rasters={path}", "InputNames=A"
+        for words, computes in ((("Slope", f"DEM={path}"), True), ((*formula, "Expression=A * 2"), True),
+                                (("MergeRasters", f"Rasters={json.dumps([path, other])}"), True),
+                                (("Resample", f"Raster={path}", "ResamplingType=Average", "OutputCellsize=20"), True),
+                                ((*formula, "Expression=con(A < 0, 0, A) * 2"), False), (("Identity", f"Raster={path}"), False)):
+            told = run(*words, "-o", "gaps-out.tif").stderr
+            assert told.count("Warning") == (computes and gap != -3000), (gap, words, told)
+            assert not told or f"gaps.tif has pixels of {gap}, " in told, (gap, words, told)
     run("RasterCalculator", f"Rasters={RAMP}", "InputNames=A", "Expression=(A > 9) + (A > 19)", "-o", "count.tif")
     words = "Identity", "Raster=count.tif", "--size", "1", "1", "-o", "mean.tif"
     assert not run(*words, "--resampling", "Bilinear").stderr

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <set>
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/Subdatasets.h"
@@ -69,10 +70,17 @@ bool IsRaster(const std::filesystem::path& path) {
          (HasExtension(name, u"SAFE") && IsFolder(name) && !FindProductFile(name).empty());
 }
 
+// Also what is none, but has the extension of the others, like a failed download: whoever opens it refuses it by name.
 std::vector<String> RastersLike(TextView pattern) {
+  std::vector<std::filesystem::path> paths = PathsLike(ToNative(pattern));
+  std::set<std::filesystem::path> extensions;
+  const auto others = std::ranges::partition(paths, IsRaster);
+  for (auto raster = paths.begin(); raster != others.begin(); ++raster) extensions.insert(raster->extension());
+  for (const char* const ofAnything : {"", ".csv", ".json", ".txt", ".xml"}) extensions.erase(ofAnything);
+  const auto isApart = [&](const auto& path) { return !extensions.contains(path.extension()) || IsPipe(path); };
+  if (others.size() < paths.size()) paths.erase(std::remove_if(others.begin(), others.end(), isApart), paths.end());
   std::vector<String> found;
-  for (const std::filesystem::path& path : PathsLike(ToNative(pattern)))
-    if (IsRaster(path)) found.push_back(FromFileName(path.string()));
+  for (const std::filesystem::path& path : paths) found.push_back(FromFileName(path.string()));
   std::ranges::sort(found, ComesBefore);
   return found;
 }
