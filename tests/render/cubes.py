@@ -273,6 +273,19 @@ def check_grid_mappings():
             there = osr.CoordinateTransformation(found, want).TransformPoint(75000, 45000)
             np.testing.assert_allclose(there[:2], (75000, 45000), atol=1e-3, err_msg=name)
 
+    # A mask that was added later lies on the cells of the others, whether it names their map or not.
+    latitudes, longitudes = np.mgrid[3.0:0:-1, 1:5]
+    mask = np.eye(3, 4, dtype="u1")
+    path = cube("masked.nc", {"y": ([40000.0, 30000, 20000], side), "x": ([5e4, 6e4, 7e4, 8e4], side)}, {
+        "lat": (("y", "x"), latitudes, {"units": "degrees_north"}),
+        "lon": (("y", "x"), longitudes, {"units": "degrees_east"}),
+        "rain": (("y", "x"), numbers, {"grid_mapping": "crs", "coordinates": "lon lat"}),
+        "mask": (("y", "x"), mask, {"coordinates": "lon lat"})})
+    with netCDF4.Dataset(path, "a") as file:
+        file.createVariable("crs", "i4").setncatts({"grid_mapping_name": "polar_stereographic", **at_pole})
+    np.testing.assert_array_equal(shown(f"Raster={path}\\mask"), mask)
+    assert gdal.Open(f"{FOLDER}/slice.tif").GetGeoTransform() == (45000, 10000, 0, 45000, 0, -10000)
+
 
 def check_plain_metres():
     """Metres alone don't say whether an axis goes along the map or up."""
