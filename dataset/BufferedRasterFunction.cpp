@@ -51,7 +51,6 @@ constexpr FunctionClass about{
     .name = u"BufferedRasterFunction",
     .description = u"Buffers last accessed pixel block(s).",
     .help = u"Keeps the blocks that were read last in memory.",
-    .make = MakeFunction<BufferedRasterFunction>,
     .takesAnyArguments = true,
     .documentVersion = 7,
     .streamVersions = {{6, 1}},

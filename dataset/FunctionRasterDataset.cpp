@@ -6,7 +6,6 @@
 #include "dataset/FunctionRasterDatasetName.h"
 #include "dataset/NativeCells.h"
 #include "module/ObjectMap.h"
-#include "platform/parallel/Edits.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/binding/RememberingObject.h"

@@ -2,7 +2,6 @@
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
 #include "platform/parallel/Edits.h"
-#include "platform/pelmora/chains/Members.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {

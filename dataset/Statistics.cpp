@@ -11,7 +11,6 @@
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/chains/Members.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

@@ -6,8 +6,6 @@
 
 #include "apps/render/PixelTypes.h"
 #include "platform/pelmora/arguments/CommonChoices.h"
-#include "platform/pelmora/texts/Complaints.h"
-#include "platform/pelmora/texts/ValuesOfTexts.h"
 #include "platform/runtime/Similar.h"
 
 namespace tovi::render {

@@ -40,8 +40,7 @@ class DodgingFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Check(Args::Table, OpenTable(Args::Table.Value(binding.arguments), table)));
     m_engine = Create<IDodgingEngine>(CLSID_DodgingEngine);
     m_engine->put_Option(VARIANT_TRUE);
-    const HRESULT result = m_engine->Initialize(table, m_input.PixelType(), m_input.BandCount());
-    if (Failed(result)) return binding.Refuse(Args::Table, result);
+    RETURN_IF_FAILED(binding.Check(Args::Table, m_engine->Initialize(table, m_input.PixelType(), m_input.BandCount())));
     binding.Warn(MissingTargets(Args::Table.name, *table, m_input.BandCount()));
     return S_OK;
   }
@@ -75,8 +74,7 @@ HRESULT DodgingFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured}));
   if (!m_engine) RETURN_IF_FAILED(MakeOwnEngine(binding));
   m_item = Args::RasterOID(binding.arguments);
-  const HRESULT result = m_engine->PrepareItem(nullptr, m_input.raster, m_item);
-  return Failed(result) ? binding.Refuse(nullptr, result) : S_OK;
+  return binding.Check(nullptr, m_engine->PrepareItem(nullptr, m_input.raster, m_item));
 }
 
 constexpr FunctionClass about{

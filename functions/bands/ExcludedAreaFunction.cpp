@@ -18,6 +18,10 @@ constexpr double noThreshold = std::numeric_limits<double>::max();
 constexpr KindOfInput imagesOfSeveralBands{u"images of several bands",
                                            [](const Raster& input) { return input.BandCount() > 1; }};
 
+#define LEANING_TOWARDS(colour) \
+  u"Pixels that lean more towards " colour u" become NoData, on a scale of 0 to 255 where 128 is grey; without " \
+  u"it there is no limit."
+
 struct IExcludedAreaFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "DFFF1D7C-BEE4-4BF3-8781-F6092817FA98"_guid;
   ARGUMENT(IUnknown*, Raster)
@@ -30,35 +34,17 @@ struct IExcludedAreaFunctionArguments : ArgumentsInterface {
                u"Pixels whose mean of red, green and blue is lower become NoData, on a scale of 0 to 255; without it "
                u"there is no limit.")
   ARGUMENT(double, RedThreshold, .fallback = noThreshold, .onlyWithout = u"LowHistogramThreshold",
-           .onlyFor = &imagesOfSeveralBands,
-           .help =
-               u"Pixels that lean more towards red become NoData, on a scale of 0 to 255 where 128 is grey; without it "
-               u"there is no limit.")
+           .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"red"))
   ARGUMENT(double, GreenThreshold, .fallback = noThreshold, .onlyWithout = u"LowHistogramThreshold",
-           .onlyFor = &imagesOfSeveralBands,
-           .help =
-               u"Pixels that lean more towards green become NoData, on a scale of 0 to 255 where 128 is grey; without "
-               u"it there is no limit.")
+           .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"green"))
   ARGUMENT(double, BlueThreshold, .fallback = noThreshold, .onlyWithout = u"LowHistogramThreshold",
-           .onlyFor = &imagesOfSeveralBands,
-           .help =
-               u"Pixels that lean more towards blue become NoData, on a scale of 0 to 255 where 128 is grey; without "
-               u"it there is no limit.")
+           .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"blue"))
   ARGUMENT(double, CyanThreshold, .fallback = noThreshold, .onlyWithout = u"LowHistogramThreshold",
-           .onlyFor = &imagesOfSeveralBands,
-           .help =
-               u"Pixels that lean more towards cyan become NoData, on a scale of 0 to 255 where 128 is grey; without "
-               u"it there is no limit.")
+           .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"cyan"))
   ARGUMENT(double, MagitaThreshold, .fallback = noThreshold, .onlyWithout = u"LowHistogramThreshold",
-           .onlyFor = &imagesOfSeveralBands,
-           .help =
-               u"Pixels that lean more towards magenta become NoData, on a scale of 0 to 255 where 128 is grey; "
-               u"without it there is no limit.")
+           .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"magenta"))
   ARGUMENT(double, YellowThreshold, .fallback = noThreshold, .onlyWithout = u"LowHistogramThreshold",
-           .onlyFor = &imagesOfSeveralBands,
-           .help =
-               u"Pixels that lean more towards yellow become NoData, on a scale of 0 to 255 where 128 is grey; without "
-               u"it there is no limit.")
+           .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"yellow"))
   ARGUMENT(double, LowHistogramThreshold, .fallback = -1, .isUnset = true, .onlyWith = {u"HighHistogramThreshold"},
            .help =
                u"The share of the lowest values of each band that becomes NoData, in percent; with "

@@ -114,7 +114,6 @@ constexpr FunctionClass about{
     .title = u"Label Bad Band Function",
     .description = u"Label bad bands in an HSI image.",
     .help = u"Marks bands of a hyperspectral image as bad.",
-    .arguments = ILabelBadBandsFunctionArguments::iid,
     .documentVersion = 350,
     .streamVersions = {{20, 1}},
 };

@@ -48,7 +48,6 @@ constexpr FunctionClass about{
         u"Enhances the spatial resolution of a multiband image by fusing it with a higher-resolution panchromatic "
         u"image.",
     .help = u"Pansharpening by the Gram-Schmidt method.",
-    .arguments = IPanSharpenGramSchmidtFunctionArguments::iid,
     .documentVersion = 5,
     .streamVersions = {{4, 1}},
     .withheld = withheld,

@@ -32,7 +32,6 @@ constexpr FunctionClass about{
         u"Enhances the spatial resolution of a multiband image by fusing it with a higher-resolution panchromatic "
         u"image.",
     .help = u"Sharpens a colour image by a finer grey one.",
-    .arguments = IPansharpeningFunctionArguments2::iid,
     .withheld = withheld,
     .processingCost = 2,
 };

@@ -247,7 +247,6 @@ constexpr FunctionClass about{
     .name = u"SubsetBandsFunction",
     .description = u"Extract bands from a raster by ranges or/and lists.",
     .help = u"Picks bands by numbers, ranges of wavelengths or names.",
-    .arguments = ISubsetBandsFunctionArguments2::iid,
     .streamVersions = {{12, 1}},
 };
 

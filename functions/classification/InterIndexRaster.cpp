@@ -28,8 +28,7 @@ HRESULT InterIndexRaster::Open(const Binding& binding, const Input& segments) {
   const OpenOptions options{.onlyFirstBand = true, .resampling = rstNearest};
   if (Args::InterIndexRaster.IsGiven(binding.arguments)) {
     RETURN_IF_FAILED(binding.Open(Args::InterIndexRaster, m_input, options));
-    const HRESULT result = ReadInfo();
-    if (Failed(result)) return binding.Refuse(Args::InterIndexRaster, result);
+    RETURN_IF_FAILED(binding.Check(Args::InterIndexRaster, ReadInfo()));
   } else {
     const BasicRasterDataset* const dataset = segments.raster->view.Dataset();
     const String path = dataset ? PathOfNumbers(dataset->About().path) : String();

@@ -89,8 +89,7 @@ HRESULT FindGrouping(const Binding& binding, IRasterFunction* aggregation, Colle
     BString text(given.vt == VT_BSTR ? View(given.bstrVal) : TextView());
     if (const auto json = ObjectOf<IJSONObject>(given)) RETURN_IF_FAILED(json->ToText(0, &text));
     if (!text.IsEmpty()) {
-      if (const HRESULT result = ToAggregationDefinition(text, out.definition); Failed(result))
-        return binding.Refuse(Args::AggregationDefinition, result);
+      RETURN_IF_FAILED(binding.Check(Args::AggregationDefinition, ToAggregationDefinition(text, out.definition)));
     } else {
       out.field = GroupFieldOf(aggregation);
       if (out.field.empty()) out.definition = Create<IAggregationDefinition>(CLSID_AggregationDefinition);

@@ -97,8 +97,8 @@ ComPtr<IGeometry> UniteParts(IGeometry* bag) {
 }
 
 HRESULT ReadQueryGeometry(const Binding& binding, ComPtr<IGeometry>& out) {
-  const HRESULT result = binding.Typed<IRasterCollectionFunctionArguments>()->get_QueryGeometry(&out);
-  if (Failed(result)) return binding.Refuse(Args::QueryGeometry, result);
+  RETURN_IF_FAILED(
+      binding.Check(Args::QueryGeometry, binding.Typed<IRasterCollectionFunctionArguments>()->get_QueryGeometry(&out)));
   RasterLogMessage(out ? "RCF::Bind - got query geometry" : "RCF::Bind - no query geometry");
   if (TypeOf(out) == toviGeometryBag) out = UniteParts(out);
   return S_OK;
@@ -283,8 +283,7 @@ HRESULT QueryCollection(const Binding& binding, const String& definition, Collec
   RasterLogMessage("RasterCollectionFunction::Bind - set up query filter");
   source.filter = MakeQueryFilter({.whereClause = clause, .geometry = source.queryGeometry, .options = options});
   ComPtr<IEnvelope> extent;
-  if (const HRESULT result = source.catalog->GetExtent(source.filter, &extent); Failed(result))
-    return binding.Refuse(Args::RasterCollection, result);
+  RETURN_IF_FAILED(binding.Check(Args::RasterCollection, source.catalog->GetExtent(source.filter, &extent)));
   RasterLogMessage("RasterCollectionFunction::Bind - done computing extent");
   source.extent = CoordsOf(extent);
   if (source.extent.IsEmpty())

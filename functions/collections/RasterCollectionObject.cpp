@@ -117,11 +117,8 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
 constexpr FunctionClass about{
     .clsid = "DA0E2525-8B77-4E97-B439-08FC30AF00B4"_guid,
     .name = u"RasterCollectionFunction",
-    .title = u"Raster Collection Function",
     .description = u"Map, Aggregate, Reduce, and Process a raster collection.",
     .help = u"Yearly or monthly mean, or another summary, of a time series of images.",
-    .make = MakeFunction<RasterCollectionFunction>,
-    .arguments = IRasterCollectionFunctionArguments::iid,
     .documentVersion = 10,
     .isOffered = false,
 };

@@ -55,15 +55,12 @@ class RastersetFunction final : public RasterFunction {
     RastersetSource source;
     RETURN_IF_FAILED(TakeArguments(binding, source));
     ComPtr<BasicRasterDataset> first;
-    if (const HRESULT result = OpenSet(Args::Rasterset.Value(binding.arguments), source, first); Failed(result))
-      return binding.Refuse(Args::Rasterset, result);
+    RETURN_IF_FAILED(binding.Check(Args::Rasterset, OpenSet(Args::Rasterset.Value(binding.arguments), source, first)));
     if (source.catalog) DescribeCatalog(source);
 
     auto walk = std::make_unique<RastersetWalk>(std::move(source));
-    if (const HRESULT result = walk->Reset(); Failed(result)) return binding.Refuse(Args::QueryFilter, result);
-    if (walk->Source().catalog)
-      if (const HRESULT result = walk->Next(false, nullptr, first); Failed(result))
-        return binding.Refuse(Args::Rasterset, result);
+    RETURN_IF_FAILED(binding.Check(Args::QueryFilter, walk->Reset()));
+    if (walk->Source().catalog) RETURN_IF_FAILED(binding.Check(Args::Rasterset, walk->Next(false, nullptr, first)));
     if (!first)
       return binding.Refuse(Args::Rasterset, E_INVALIDARG,
                             walk->Source().catalog && !walk->Source().attachments && walk->Source().rasterField < 0
@@ -86,10 +83,8 @@ class RastersetFunction final : public RasterFunction {
  private:
   static HRESULT TakeArguments(const Binding& binding, RastersetSource& source) {
     const auto typed = binding.Typed<IRastersetFunctionArguments>();
-    if (const HRESULT result = typed->get_ProcessingFunction(&source.processing); Failed(result))
-      return binding.Refuse(Args::ProcessingFunction, result);
-    if (const HRESULT result = typed->get_QueryFilter(&source.filter); Failed(result))
-      return binding.Refuse(Args::QueryFilter, result);
+    RETURN_IF_FAILED(binding.Check(Args::ProcessingFunction, typed->get_ProcessingFunction(&source.processing)));
+    RETURN_IF_FAILED(binding.Check(Args::QueryFilter, typed->get_QueryFilter(&source.filter)));
     source.imageSpace = Args::ImageSpace(binding.arguments);
     source.imageAddress = Args::ImageURI(binding.arguments);
     source.attributeName = Args::AttributeName(binding.arguments);
@@ -181,8 +176,7 @@ class RastersetFunction final : public RasterFunction {
     walk.PutGsd(GsdIn(m_reference));
     if (!source.processing) return S_OK;
     ComPtr<BasicRasterDataset> processed;
-    if (const HRESULT result = ApplyProcessingFunction(source, *first, processed); Failed(result))
-      return binding.Refuse(Args::ProcessingFunction, result);
+    RETURN_IF_FAILED(binding.Check(Args::ProcessingFunction, ApplyProcessingFunction(source, *first, processed)));
     first = processed;
     ComPtr<IRasterFunction> function;
     first.Query<IFunctionRasterDataset>()->get_Function(&function);
@@ -223,10 +217,8 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
     return walk ? Guard([&] { return walk->Reset(); }) : S_OK;
   }
   HRESULT Next(IPropertySet** properties, IRasterDataset** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (!walk) return E_PENDING;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
+      if (!walk) return E_PENDING;
       ComPtr<BasicRasterDataset> item;
       const HRESULT result = walk->Next(true, properties, item);
       return result == S_OK ? HandOut(item, out) : result;
@@ -234,11 +226,9 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
   }
 
   HRESULT GetFields(IFields** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    const auto source = VectorSource();
-    if (!source) return E_NOTIMPL;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
+      const auto source = VectorSource();
+      if (!source) return E_NOTIMPL;
       if (!vectorFields) RETURN_IF_FAILED(MakeVectorFields(*source));
       return HandOut(vectorFields, out);
     });
@@ -281,11 +271,8 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
 constexpr FunctionClass about{
     .clsid = "BDA0C6A5-4D0D-4F5C-9E54-0C2B6C0E7A31"_guid,
     .name = u"RastersetFunction",
-    .title = u"Rasterset Function",
     .description = u"Manage a set of rasters",
     .help = u"A set of rasters that a program reads one after the other.",
-    .make = MakeFunction<RastersetFunction>,
-    .arguments = IRastersetFunctionArguments::iid,
     .documentVersion = 11,
     .streamVersions = {{10, 1}},
     .isOffered = false,

@@ -143,8 +143,8 @@ HRESULT RemapFunction::TakeRanges(const Binding& binding, std::span<const double
 
 HRESULT RemapFunction::TakeGeometries(const Binding& binding) {
   ComPtr<IGeometryArray> geometries;
-  const HRESULT result = binding.Typed<IRemapFunctionArguments2>()->get_Geometries(&geometries);
-  if (Failed(result)) return binding.Refuse(Args::Geometries, result);
+  RETURN_IF_FAILED(
+      binding.Check(Args::Geometries, binding.Typed<IRemapFunctionArguments2>()->get_Geometries(&geometries)));
   ShapesOfAreas shapes;
   for (const ComPtr<IGeometry>& geometry : ElementsOf<IGeometry>(geometries.Get())) {
     m_hasGeometries = true;

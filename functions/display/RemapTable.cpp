@@ -37,8 +37,7 @@ void DropRowsWithoutInput(std::vector<RemapRow>& rows) {
 }  // namespace
 
 HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
-  const HRESULT result = binding.Typed<IRemapFunctionArguments>()->get_Table(&m_table);
-  if (Failed(result)) return binding.Refuse(Args::Table, result);
+  RETURN_IF_FAILED(binding.Check(Args::Table, binding.Typed<IRemapFunctionArguments>()->get_Table(&m_table)));
   if (!m_table && input.BandCount() == 1) m_table = input.raster->view.Dataset()->AttributeTable().Query<ITable>();
   if (!m_table) return binding.Refuse(Args::Table, E_INVALIDARG, howToGiveTable);
 

@@ -9,11 +9,13 @@
 namespace tovi::RasterCalculator {
 namespace {
 
-// The function of the name and an empty set of its arguments.
-HRESULT Create(const char16_t* name, ComPtr<BasicFunctionArguments>& arguments, Call& out) {
+using Values = std::initializer_list<std::pair<const char16_t*, Variant>>;
+
+HRESULT Create(const char16_t* name, Values values, Call& out) {
+  const auto arguments = CreateNamed<BasicFunctionArguments>(String(name) + u"Arguments");
   out.function = CreateNamed<IRasterFunction>(name);
-  arguments = CreateNamed<BasicFunctionArguments>(String(name) + u"Arguments");
   if (!out.function || !arguments) return REGDB_E_CLASSNOTREG;
+  for (const auto& [argument, value] : values) arguments->PutValue(argument, value);
   out.arguments = arguments->Identity();
   return S_OK;
 }
@@ -34,40 +36,35 @@ HRESULT MakeAspectNode(Operands operands, Call& out) {
 }
 
 // The arguments refuse a negative factor and keep their own then.
-HRESULT MakeSlopeNode(Operands operands, Call& out) {
+HRESULT MakeScaledNode(const char16_t* name, Values values, Operands operands, Call& out) {
   const double factor = ReadNumberOperand(operands, 1);
   if (std::isnan(factor)) return E_INVALIDARG;
-  ComPtr<BasicFunctionArguments> arguments;
-  RETURN_IF_FAILED(Create(u"SlopeFunction", arguments, out));
-  arguments->PutValue(u"DEM", Variant(operands[0]));
-  arguments->PutInRange(u"ZFactor", factor);
+  RETURN_IF_FAILED(Create(name, values, out));
+  out.arguments.Query<BasicFunctionArguments>()->PutInRange(u"ZFactor", factor);
   return S_OK;
+}
+
+HRESULT MakeSlopeNode(Operands operands, Call& out) {
+  return MakeScaledNode(u"SlopeFunction", {{u"DEM", Variant(operands[0])}}, operands, out);
 }
 
 template <std::int32_t type>
 HRESULT MakeCurvatureNode(Operands operands, Call& out) {
-  const double factor = ReadNumberOperand(operands, 1);
-  if (std::isnan(factor)) return E_INVALIDARG;
-  ComPtr<BasicFunctionArguments> arguments;
-  RETURN_IF_FAILED(Create(u"CurvatureFunction", arguments, out));
-  arguments->PutValue(u"Raster", Variant(operands[0]));
-  arguments->PutValue(u"Type", Variant(type));
-  arguments->PutInRange(u"ZFactor", factor);
-  return S_OK;
+  const Values values = {{u"Raster", Variant(operands[0])}, {u"Type", Variant(type)}};
+  return MakeScaledNode(u"CurvatureFunction", values, operands, out);
 }
 
 template <std::int32_t type>
 HRESULT MakeFocalNode(Operands operands, Call& out) {
   const double columns = ReadNumberOperand(operands, 1), rows = ReadNumberOperand(operands, 2);
   if (std::isnan(columns) || std::isnan(rows)) return E_INVALIDARG;
-  const auto truncated = [](double side) { return static_cast<std::int32_t>(std::clamp(side, -2e9, 2e9)); };
-  ComPtr<BasicFunctionArguments> arguments;
-  RETURN_IF_FAILED(Create(u"StatisticsFunction", arguments, out));
-  arguments->PutValue(u"Raster", Variant(operands[0]));
-  arguments->PutValue(u"Type", Variant(type));
-  arguments->PutValue(u"Columns", Variant(truncated(columns)));
-  arguments->PutValue(u"Rows", Variant(truncated(rows)));
-  return S_OK;
+  const auto truncated = [](double side) { return Variant(static_cast<std::int32_t>(std::clamp(side, -2e9, 2e9))); };
+  return Create(u"StatisticsFunction",
+                {{u"Raster", Variant(operands[0])},
+                 {u"Type", Variant(type)},
+                 {u"Columns", truncated(columns)},
+                 {u"Rows", truncated(rows)}},
+                out);
 }
 
 // Choices of the curvature and the statistics function.
@@ -176,18 +173,14 @@ const OperatorToken* FindOperator(TextView text) {
 
 HRESULT MakeCall(const OperatorToken& token, Operands operands, Call& out) {
   if (token.builder) return token.builder(operands, out);
-  ComPtr<BasicFunctionArguments> arguments;
-  if (const std::int32_t operation = ArithmeticOperation(token.code)) {
-    RETURN_IF_FAILED(Create(u"ArithmeticFunction", arguments, out));
-    arguments->PutValue(u"Raster", Variant(operands[0]));
-    arguments->PutValue(u"Raster2", Variant(operands[1]));
-    return arguments->PutValue(u"Operation", Variant(operation));
-  }
-  RETURN_IF_FAILED(Create(u"LocalOperationFunction", arguments, out));
+  if (const std::int32_t operation = ArithmeticOperation(token.code))
+    return Create(
+        u"ArithmeticFunction",
+        {{u"Raster", Variant(operands[0])}, {u"Raster2", Variant(operands[1])}, {u"Operation", Variant(operation)}},
+        out);
   const ComPtr<IArray> list = MakeObjectArray();
   for (const ComPtr<IUnknown>& operand : operands) list->Add(operand);
-  arguments->PutValue(u"Rasters", Variant(list));
-  return arguments->PutValue(u"Operation", Variant(token.code));
+  return Create(u"LocalOperationFunction", {{u"Rasters", Variant(list)}, {u"Operation", Variant(token.code)}}, out);
 }
 
 }  // namespace tovi::RasterCalculator

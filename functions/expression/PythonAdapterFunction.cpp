@@ -370,7 +370,6 @@ constexpr FunctionClass about{
     .title = u"Python Raster Function",
     .description = u"A raster function written in Python.",
     .help = u"Runs a raster function that you wrote in Python.",
-    .arguments = IPythonAdapterFunctionArguments::iid,
     .documentVersion = 6,
     .streamVersions = {{6, 1}},
 };

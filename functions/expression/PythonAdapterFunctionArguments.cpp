@@ -12,7 +12,6 @@
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -115,8 +115,8 @@ HRESULT RandomFunction::TakeDistribution(const Binding& binding, rstPixelType& t
     if (!parameter.name) break;
     double& value = values[index];
     const auto arguments = binding.Typed<IRandomFunctionArguments2>();
-    const HRESULT result = arguments->GetDistributionParameter(index++, parameter.name, &value);
-    if (Failed(result)) return binding.Refuse(parameter.name, result);
+    RETURN_IF_FAILED(
+        binding.Check(parameter.name, arguments->GetDistributionParameter(index++, parameter.name, &value)));
     // Without a value that the law allows there is nothing to draw.
     if (!(value >= parameter.low && value <= parameter.high)) return binding.Refuse(parameter.name, E_INVALIDARG);
     if (parameter.name == law.spread && value == 0)

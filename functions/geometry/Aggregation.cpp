@@ -3,7 +3,6 @@
 #include <numbers>
 
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/host/rasters/Resample.h"
 #include "platform/parallel/Threads.h"
 
 namespace tovi {

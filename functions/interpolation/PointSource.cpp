@@ -48,8 +48,7 @@ HRESULT PointSource::FindBounds(ComPtr<IEnvelope>& out) const {
 HRESULT PointSource::CheckFilter(const Binding& binding, const char16_t* argument, IQueryFilter* filter) const {
   if (!features || !filter) return S_OK;
   ComPtr<IFeatureCursor> trial;
-  const HRESULT result = features->Search(filter, VARIANT_TRUE, &trial);
-  return Failed(result) ? binding.Refuse(argument, result) : S_OK;
+  return binding.Check(argument, features->Search(filter, VARIANT_TRUE, &trial));
 }
 
 HRESULT PointSource::Read(PointQuery query, TablePoints& out) const {

@@ -192,8 +192,7 @@ HRESULT RecastFunction::Bind(Binding& binding) {
                          if (const auto function = Query<BasicFunction>(member)) function->ForgetChosenType();
                          return S_OK;
                        }});
-    const HRESULT result = functionDataset->Init(chain.function, chain.arguments);
-    if (Failed(result)) return binding.Refuse(Args::Raster, result);
+    RETURN_IF_FAILED(binding.Check(Args::Raster, functionDataset->Init(chain.function, chain.arguments)));
     m_input.raster = dataset->FullRaster();
   }
   for (const String& name : recasting.Unused())

@@ -117,7 +117,7 @@ HRESULT MergeFunction::Bind(Binding& binding) {
   const Variant catalog = Args::Catalog.Value(binding.arguments);
   ComPtr<BasicRasterDataset> dataset;
   if (IsEmpty(catalog)) return binding.Refuse(Args::Catalog, E_INVALIDARG);
-  if (const HRESULT result = OpenMosaic(catalog, dataset); Failed(result)) return binding.Refuse(Args::Catalog, result);
+  RETURN_IF_FAILED(binding.Check(Args::Catalog, OpenMosaic(catalog, dataset)));
   ComPtr<IRasterFunction> function;
   if (const auto chain = dataset.Query<IFunctionRasterDataset>()) chain->get_Function(&function);
   const auto mosaic = function.Query<IMosaicFunction>();
@@ -313,10 +313,8 @@ HRESULT MergeObject::get_Count(std::int64_t* out) {
 }
 
 HRESULT MergeObject::get_SelectedIdentifiers(IIdentifierSet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!m_walk) return E_INVALIDARG;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
+    if (!m_walk) return E_INVALIDARG;
     const auto all = Make<IdentifierSet>();
     ComPtr<IVectorizationFunction> source;
     HRESULT result = S_OK;
@@ -338,11 +336,8 @@ HRESULT MergeObject::get_SelectedIdentifiers(IIdentifierSet** out) {
 constexpr FunctionClass about{
     .clsid = "8BA0F304-50C7-4DF8-B4B2-328A73DB424B"_guid,
     .name = u"MergeFunction",
-    .title = u"Merge Function",
     .description = u"Merge a collection of features sets",
     .help = u"Joins the features that were found in many rasters.",
-    .make = MakeFunction<MergeFunction>,
-    .arguments = IMergeFunctionArguments::iid,
     .documentVersion = 300,
     .isOffered = false,
 };

@@ -138,9 +138,8 @@ HRESULT MergeRastersFunction::TakeOperator(Binding& binding) {
 
 HRESULT MergeRastersFunction::TakeFootprints(Binding& binding) {
   ComPtr<IUnknown> converted;
-  if (const HRESULT result = binding.Typed<IMergeRastersFunctionArguments>()->get_Footprints(&converted);
-      Failed(result))
-    return binding.Refuse(Args::Footprints, result);
+  RETURN_IF_FAILED(
+      binding.Check(Args::Footprints, binding.Typed<IMergeRastersFunctionArguments>()->get_Footprints(&converted)));
   const Variant given = Args::Footprints.Value(binding.arguments);
   std::vector<ComPtr<IGeometry>> footprints;
   if (const auto geometry = ObjectOf<IGeometry>(given)) footprints = PartsOf(geometry);
@@ -206,7 +205,7 @@ HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& in
     places.Add(*input.raster);
   }
   if (HidesOthers(m_operator)) binding.Warn(places.HiddenImages());
-  if (const HRESULT result = ShareGround(rasters); Failed(result)) return binding.Refuse(Args::Rasters, result);
+  RETURN_IF_FAILED(binding.Check(Args::Rasters, ShareGround(rasters)));
   if (haveClasses) binding.Warn(classesBecomePicture);
   return binding.ShareSlices(inputs);
 }
@@ -240,8 +239,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
     const RasterView& view = inputs[i].raster->view;
     Part& part = m_parts[i];
     part.extent = view.grid.extent;
-    if (const HRESULT result = Project(part.extent, view.grid.reference, cells.reference); Failed(result))
-      return binding.Refuse(Args::Rasters, result);
+    RETURN_IF_FAILED(binding.Check(Args::Rasters, Project(part.extent, view.grid.reference, cells.reference)));
     extent = Union(extent, part.extent);
     isMixed |= mayMix && (DifferInPlace(view.grid.reference, cells.reference) || inputs[i].ComputesOnAnyGrid());
     if (IsReal(type) && IsReal(view.pixelType)) type = CommonPixelType(type, view.pixelType);
@@ -293,8 +291,8 @@ HRESULT MergeRastersFunction::PutGivenStatistics(Binding& binding) const {
 
 HRESULT MergeRastersFunction::Bind(Binding& binding) {
   ComPtr<IUnknown> converted;
-  if (const HRESULT result = binding.Typed<IMergeRastersFunctionArguments>()->get_Rasters(&converted); Failed(result))
-    return binding.Refuse(Args::Rasters, result);
+  RETURN_IF_FAILED(
+      binding.Check(Args::Rasters, binding.Typed<IMergeRastersFunctionArguments>()->get_Rasters(&converted)));
   for (const Variant& source : ListedRasters(Args::Rasters.Value(binding.arguments)))
     m_parts.emplace_back().source = source;
   if (m_parts.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
@@ -311,8 +309,7 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
     loaded.info->get_BandCount(&bands);
     m_keepsClasses = bands == 1;
     ComPtr<Raster> raster;
-    if (const HRESULT result = OpenWithColours(m_parts.front().source, raster); Failed(result))
-      return binding.Refuse(Args::Rasters, result);
+    RETURN_IF_FAILED(binding.Check(Args::Rasters, OpenWithColours(m_parts.front().source, raster)));
     Input first;
     RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRaster*>(raster)), first));
     m_opacity = OpacityOf(*first.raster);
@@ -484,11 +481,9 @@ void MergeRastersObject::PersistOwnFields(Archive& archive) {
 constexpr FunctionClass about{
     .clsid = "96E60D70-6BF9-4486-B9ED-C41181259F71"_guid,
     .name = u"MergeRastersFunction",
-    .title = u"Merge Rasters Function",
     .description = u"Merges a collection of rasters on the fly.",
     .help = u"Merges rasters to one: the first, the mean, the sum or a blend.",
     .make = MakeFunction<MergeRastersFunction>,
-    .arguments = IMergeRastersFunctionArguments::iid,
     .documentVersion = 5,
     .streamVersions = {{5, 2}},
     .isOffered = false,

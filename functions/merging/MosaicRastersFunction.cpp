@@ -322,9 +322,7 @@ HRESULT InfoOfFinerCells(const RasterListCatalog& catalog, IRasterInfo3& stated,
 // A pixel that is larger than the rasters' cells may lie across a seam, and counts those of both sides.
 HRESULT MosaicRastersFunction::OpenMosaic(Binding& binding, const RasterListCatalog& catalog,
                                           const ComPtr<IRasterInfo3>& info) {
-  GUID argumentsClass;
-  RETURN_IF_FAILED(CLSIDFromProgID(u"toviDataSourcesRaster.MosaicFunctionArguments", &argumentsClass));
-  const auto arguments = Create<IRasterFunctionArguments>(argumentsClass);
+  const ComPtr<IRasterFunctionArguments> arguments = NewArgumentsOf(u"MosaicFunction");
   if (!arguments) return REGDB_E_CLASSNOTREG;
   RETURN_IF_FAILED(arguments->PutValue(u"Catalog", Variant(static_cast<ITable*>(catalog.table))));
   // Rasters of any cells fit equally well, so that only the order of the list counts.
@@ -332,8 +330,7 @@ HRESULT MosaicRastersFunction::OpenMosaic(Binding& binding, const RasterListCata
   ComPtr<BasicRasterDataset> dataset;
   const auto make = [&](const ComPtr<IRasterInfo3>& with) {
     RETURN_IF_FAILED(arguments->PutValue(u"RasterInfo", Variant(with)));
-    const HRESULT result = MakeFunctionDataset(m_function.Query<IRasterFunction>(), arguments, dataset);
-    return Failed(result) ? binding.Refuse(Args::Rasters, result) : S_OK;
+    return binding.Check(Args::Rasters, MakeFunctionDataset(m_function.Query<IRasterFunction>(), arguments, dataset));
   };
   RETURN_IF_FAILED(make(info));
   const Grid grid = dataset->About().native;
@@ -401,11 +398,8 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
 constexpr FunctionClass about{
     .clsid = "33C422D8-B2E5-4BA3-BDD3-2D6000E49723"_guid,
     .name = u"MosaicRastersFunction",
-    .title = u"Mosaic Rasters Function",
     .description = u"Performs on-the-fly mosaic on a collection of rasters.",
     .help = u"Mosaic of a list of files, or the mean, sum or maximum of a series.",
-    .make = MakeFunction<MosaicRastersFunction>,
-    .arguments = IMosaicRastersFunctionArguments::iid,
     .isOffered = false,
 };
 

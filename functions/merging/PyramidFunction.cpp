@@ -77,16 +77,14 @@ HRESULT PyramidFunction::Read(const Request& request, PixelBlock& out) const {
 constexpr FunctionClass about{
     .clsid = "A86FF4F1-8E1B-4EDD-82A3-32C2FAC94CE8"_guid,
     .name = u"PyramidFunction",
-    .title = u"Pyramid Function",
     .description = u"Defines a set of rasters that act as pyramid levels for the primary input raster",
     .help = u"Shows files of one scene at several cell sizes as one raster.",
-    .make = MakeFunction<PyramidFunction>,
     .arguments = IPyramidFunctionArguments2::iid,
     .documentVersion = 8,
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "C66F447E-F32F-47D4-A211-53213C7E62A2"_guid});
+const FunctionEntry<about, Args, PyramidFunction> entry({.clsid = "C66F447E-F32F-47D4-A211-53213C7E62A2"_guid});
 
 }  // namespace
 }  // namespace tovi

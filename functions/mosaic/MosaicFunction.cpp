@@ -73,8 +73,7 @@ HRESULT MosaicFunction::OpenCatalog(const Binding& binding, bool anew, ComPtr<Ba
   if (anew && table.Query<IDataset>() && Succeeded(table.Query<IDataset>()->get_FullName(&name)))
     RETURN_IF_FAILED(binding.Check(Args::Catalog, OpenTable(Variant(name), table)));
   out = table.Query<BasicTable>();
-  const HRESULT result = out ? AddOutlines(out) : E_INVALIDARG;
-  return Failed(result) ? binding.Refuse(Args::Catalog, result) : S_OK;
+  return binding.Check(Args::Catalog, out ? AddOutlines(out) : E_INVALIDARG);
 }
 
 HRESULT MosaicFunction::CheckSettings(const Binding& binding, const MosaicSettings& settings) const {

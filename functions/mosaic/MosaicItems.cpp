@@ -12,8 +12,6 @@
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/JoinedRasters.h"
-#include "platform/pelmora/binding/Unplaced.h"
 #include "platform/pelmora/inputs/ConstantRaster.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
@@ -373,14 +371,10 @@ void MosaicItems::Balance(std::int32_t identifier, const MosaicSettings& setting
     TellOnce(u"DodgingTable has no row for the raster %ld, which stays as it is.", identifier);
     return;
   }
-  GUID function, argumentsClass;
-  if (Failed(made) || Failed(CLSIDFromProgID(u"toviDataSourcesRaster.DodgingFunction", &function)) ||
-      Failed(CLSIDFromProgID(u"toviDataSourcesRaster.DodgingFunctionArguments", &argumentsClass)))
-    return;
-  const auto dodging = Create<IRasterFunction>(function);
-  const auto arguments = Create<IRasterFunctionArguments>(argumentsClass);
+  const auto dodging = CreateNamed<IRasterFunction>(u"DodgingFunction");
+  const ComPtr<IRasterFunctionArguments> arguments = NewArgumentsOf(u"DodgingFunction");
   const auto taker = dodging.Query<IDodgingFunction>();
-  if (!taker || !arguments) return;
+  if (Failed(made) || !taker || !arguments) return;
   taker->put_DodgingEngine(balancer->engine);
   arguments->PutValue(u"Raster", Variant(static_cast<IRaster*>(raster)));
   arguments->PutValue(u"RasterOID", Variant(identifier));

@@ -232,8 +232,6 @@ constexpr FunctionClass about{
     .title = u"Interpolate Raster By Dimension Function.",
     .description = u"Interpolates variable value for a given dimensional definition.",
     .help = u"Interpolates a series to other times or depths.",
-    .make = MakeFunction<InterpolateRasterByDimensionFunction>,
-    .arguments = IInterpolateRasterByDimensionFunctionArguments::iid,
     .documentVersion = 11,
     .dataType = c_value_Scientific,
 };

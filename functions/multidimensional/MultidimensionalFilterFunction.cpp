@@ -129,8 +129,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
         text = View(filter.bstrVal);
       }
       if (text.empty()) return S_OK;
-      if (const HRESULT result = ParseDefinition(text, &cube, m_filter); Failed(result))
-        return binding.Refuse(Args::Filter, result);
+      RETURN_IF_FAILED(binding.Check(Args::Filter, ParseDefinition(text, &cube, m_filter)));
     }
     if (m_filter.entries.empty()) return S_OK;
     if (const String reason = NoSuchSlices(cube, m_filter); !reason.empty())
@@ -158,8 +157,8 @@ class MultidimensionalFilterFunction final : public RasterFunction {
           return binding.Refuse(Args::RenameDimensionMap, E_INVALIDARG, reason);
       if (!RenameVariables(info.cube)) return binding.Refuse(Args::RenameVariableMap, E_INVALIDARG);
       for (const auto& [shown, inInput] : m_dimensions)
-        if (const HRESULT result = info.RenameDimension(u"*", inInput.c_str(), shown.c_str()); Failed(result))
-          return binding.Refuse(Args::RenameDimensionMap, result);
+        RETURN_IF_FAILED(
+            binding.Check(Args::RenameDimensionMap, info.RenameDimension(u"*", inInput.c_str(), shown.c_str())));
       return S_OK;
     }
     // The description of any variable may know a name to show.
@@ -211,11 +210,8 @@ class MultidimensionalFilterFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "8D3EF0D2-9D09-4CED-97DB-62342C38A330"_guid,
     .name = u"MultidimensionalFilterFunction",
-    .title = u"Multidimensional Filter Function",
     .description = u"Applies a filter on a multidimensional raster dataset.",
     .help = u"Picks years like 1991 to 2020, depths or variables, and renames them.",
-    .make = MakeFunction<MultidimensionalFilterFunction>,
-    .arguments = IMultidimensionalFilterFunctionArguments::iid,
     .documentVersion = 8,
     .dataType = c_value_Scientific,
     .isOffered = false,

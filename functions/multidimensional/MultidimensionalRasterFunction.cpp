@@ -85,16 +85,14 @@ class MultidimensionalRasterFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     const BasicFunctionArguments& arguments = binding.arguments;
-    if (const HRESULT result = TakeReference(Args::SpatialReference(arguments)); Failed(result))
-      return binding.Refuse(Args::SpatialReference, result);
+    RETURN_IF_FAILED(binding.Check(Args::SpatialReference, TakeReference(Args::SpatialReference(arguments))));
     ComPtr<BasicRasterDataset> held;
-    if (const HRESULT result = FindSource(Args::Raster(arguments), m_path, held); Failed(result))
-      return binding.Refuse(Args::Raster, result);
+    RETURN_IF_FAILED(binding.Check(Args::Raster, FindSource(Args::Raster(arguments), m_path, held)));
 
     std::vector<String> variables = Args::Variables(arguments);
     if (variables.empty() && Args::UseFirstVariable(arguments)) {
       String first;
-      if (const HRESULT result = FindFirstVariable(first); Failed(result)) return binding.Refuse(nullptr, result);
+      RETURN_IF_FAILED(binding.Check(nullptr, FindFirstVariable(first)));
       variables = {first};
     }
     for (const String& file : variables.empty() ? FilesAt(m_path) : std::vector<String>())
@@ -264,8 +262,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     StateFactsOfFirst(cube, binding);
     const bool isOneSlice = cube.variables.size() == 1 && cube.SliceCount() <= 1;  // whose statistics are the output's
     const String first = isOneSlice ? m_catalog->FirstPathOf(cube.variables[0].name) : String();
-    const HRESULT result = ReadVariableAttributes(cube, first, *binding.info);
-    return Failed(result) ? binding.Refuse(nullptr, result) : S_OK;
+    return binding.Check(nullptr, ReadVariableAttributes(cube, first, *binding.info));
   }
 
   HRESULT BindDataset(Binding& binding, BasicRasterDataset& dataset, const std::vector<String>& variables) {
@@ -279,8 +276,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
       for (const CubeVariable& variable : cube.variables)
         m_input.raster->view.slices.entries.push_back({.variable = variable.name});
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All}));
-    if (const HRESULT result = ReadVariableAttributes(cube, dataset, *binding.info); Failed(result))
-      return binding.Refuse(nullptr, result);
+    RETURN_IF_FAILED(binding.Check(nullptr, ReadVariableAttributes(cube, dataset, *binding.info)));
     return binding.info->put_MdInfo(Make<MultidimensionalInfo>(std::move(cube))->Identity());
   }
 
@@ -330,11 +326,8 @@ class MultidimensionalRasterObject final
 constexpr FunctionClass about{
     .clsid = "7C99EF41-F156-46DB-BF1D-4B68EDAE62B3"_guid,
     .name = u"MultidimensionalRasterFunction",
-    .title = u"Multidimensional Raster Function",
     .description = u"Facilitate working with multidimensional datasets.",
     .help = u"Opens a netCDF, GRIB, HDF or Zarr file with chosen variables.",
-    .make = MakeFunction<MultidimensionalRasterFunction>,
-    .arguments = IMultidimensionalRasterFunctionArguments::iid,
     .documentVersion = 8,
     .dataType = c_value_Scientific,
     .isOffered = false,

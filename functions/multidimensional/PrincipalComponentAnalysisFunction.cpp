@@ -224,17 +224,14 @@ HRESULT PrincipalComponentAnalysisFunction::ShowLoadings(const Request& request,
 constexpr FunctionClass about{
     .clsid = "5DC1BC68-D364-47C8-8614-464F4C8460D7"_guid,
     .name = u"PrincipalComponentAnalysisFunction",
-    .title = u"Principal Component Analysis Function",
     .description = u"Principal Component Analysis for multidimensional raster dataset",
     .help = u"Principal components of a series, from given covariances.",
-    .make = MakeFunction<PrincipalComponentAnalysisFunction>,
-    .arguments = IPrincipalComponentAnalysisFunctionArguments::iid,
     .documentVersion = 10,
     .streamVersions = {{4, 1}},
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "A85D614E-299B-4DA8-8223-F5F203EC1E25"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, PrincipalComponentAnalysisFunction> entry(
+    {.clsid = "A85D614E-299B-4DA8-8223-F5F203EC1E25"_guid, .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

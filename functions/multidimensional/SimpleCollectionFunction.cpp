@@ -47,12 +47,10 @@ class SimpleCollectionFunction final : public RasterFunction {
     const auto arguments = binding.Typed<ISimpleCollectionFunctionArguments>();
     if (m_input.raster.Query<IRasterCollectionMarker>()) RETURN_IF_FAILED(KeepOpened(*arguments));
     ComPtr<IMultidimensionalInfo> given;
-    if (const HRESULT result = arguments->get_MultidimensionalInfo(&given); Failed(result))
-      return binding.Refuse(Args::MultidimensionalInfo, result);
+    RETURN_IF_FAILED(binding.Check(Args::MultidimensionalInfo, arguments->get_MultidimensionalInfo(&given)));
     ComPtr<MultidimensionalInfo> info = InformationOf(given);
     if (!info) info = m_input.raster->Slices();
-    if (const HRESULT result = info ? S_OK : DescribeItems(m_input.raster, info); Failed(result))
-      return binding.Refuse(Args::Raster, result);
+    RETURN_IF_FAILED(binding.Check(Args::Raster, info ? S_OK : DescribeItems(m_input.raster, info)));
     if (!info) return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
     info = Make<MultidimensionalInfo>(info->cube);
     RETURN_IF_FAILED(RenameDimensions(binding, info));
@@ -97,11 +95,8 @@ class SimpleCollectionFunction final : public RasterFunction {
 constexpr FunctionClass about{
     .clsid = "36442D0E-65AB-4C44-BFF7-ACF67E021E6F"_guid,
     .name = u"SimpleCollectionFunction",
-    .title = u"Simple Collection Function",
     .description = u"Converts a raster collection to a multidimensional raster.",
     .help = u"Turns a collection of rasters into a series with dimensions.",
-    .make = MakeFunction<SimpleCollectionFunction>,
-    .arguments = ISimpleCollectionFunctionArguments::iid,
     .documentVersion = 11,
     .isOffered = false,
 };

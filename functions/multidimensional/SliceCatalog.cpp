@@ -28,10 +28,8 @@ namespace {
 HRESULT NameSwath(const String& slice, const String& variable, const CatalogSources& sources,
                   ComPtr<IFunctionRasterDatasetName>& out) {
   using Args = ISwathFunctionArguments;
-  GUID function;
-  RETURN_IF_FAILED(CLSIDFromProgID(u"toviDataSourcesRaster.SwathFunction", &function));
   const ComPtr<IRasterFunctionArguments> arguments = NewArgumentsOf(u"SwathFunction");
-  const auto swath = Create<IRasterFunction>(function);
+  const auto swath = CreateNamed<IRasterFunction>(u"SwathFunction");
   out = Create<IFunctionRasterDatasetName>(CLSID_FunctionRasterDatasetName);
   if (!arguments || !swath || !out) return REGDB_E_CLASSNOTREG;
   if (sources.cellSize > 0) {

@@ -93,7 +93,7 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
     path = View(value.bstrVal);
   } else {
     ComPtr<Raster> raster;
-    if (const HRESULT result = OpenRaster(value, raster); Failed(result)) return binding.Refuse(Args::Raster, result);
+    RETURN_IF_FAILED(binding.Check(Args::Raster, OpenRaster(value, raster)));
     if (const BasicRasterDataset* const dataset = raster->view.Dataset()) path = dataset->About().path;
   }
   const VariablePath wanted = ParseVariablePath(path);
@@ -126,8 +126,7 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
     chosen = 0;
   }
   m_array = file->Array(chosen);
-  if (const HRESULT result = SwathPlaces::Open(wanted.file, m_array, m_places); Failed(result))
-    return binding.Refuse(Args::Raster, result);
+  RETURN_IF_FAILED(binding.Check(Args::Raster, SwathPlaces::Open(wanted.file, m_array, m_places)));
   if (!Args::Reopen(binding.arguments) && value.vt != VT_BSTR) return binding.Open(Args::Raster, m_input);
   // A path without places leads to the whole variable.
   if (hasSlices || (wanted.slice && wanted.slice->places.empty() && variables[chosen].SliceCount() > 0)) m_file = file;
@@ -184,10 +183,9 @@ HRESULT SwathFunction::Describe(Binding& binding) {
   m_radius = m_places->HasVectors() ? measures.widest : measures.farthest;
   if (m_places->HasVectors() && m_method > toviSwathNearest) m_radius *= 2;
 
-  if (const HRESULT result = binding.Describe(like, MakeEnvelope(ExtentOfCells(found, *m_places, size), degrees),
-                                              {.numbers = Numbers::Measured, .pixelType = m_type, .bands = 1});
-      Failed(result))
-    return binding.Refuse(Args::RasterInfo, result);
+  RETURN_IF_FAILED(binding.Check(Args::RasterInfo,
+                                 binding.Describe(like, MakeEnvelope(ExtentOfCells(found, *m_places, size), degrees),
+                                                  {.numbers = Numbers::Measured, .pixelType = m_type, .bands = 1})));
   binding.info->put_CompressionQuality(0);
   binding.info->get_Extent(&extent);
   m_extent = CoordsOf(extent);
@@ -450,11 +448,8 @@ class SwathObject final
 constexpr FunctionClass about{
     .clsid = "0693810A-F0CA-4A5C-ACE5-D847C795ED30"_guid,
     .name = u"SwathFunction",
-    .title = u"Swath Function",
     .description = u"Interpolates from irregular grids or swath data.",
     .help = u"Puts a satellite's swath or a curved grid on an even one.",
-    .make = MakeFunction<SwathFunction>,
-    .arguments = ISwathFunctionArguments::iid,
     .documentVersion = 7,
 };
 

@@ -42,15 +42,14 @@ constexpr FunctionClass about{
     .title = u"Transpose Raster Function",
     .description = u"Transpose a multidimensional raster into a dimension-optimized raster.",
     .help = u"Series with all times of a pixel side by side, which read faster.",
-    .make = MakeFunction<TransposeFunction>,
     .takesAnyArguments = true,
     .documentVersion = 10,
     .streamVersions = {{11, 1}},
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "F435A96E-AA08-4E8B-B765-4D1AC8A00BB5"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, TransposeFunction> entry({.clsid = "F435A96E-AA08-4E8B-B765-4D1AC8A00BB5"_guid,
+                                                           .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

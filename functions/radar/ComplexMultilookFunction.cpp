@@ -96,10 +96,9 @@ HRESULT ComplexMultilookFunction::Bind(Binding& binding) {
     binding.DefineKeyProperty(c_name_DataType, c_value_Thematic);
   const rstPixelType type = TypeWithRoom(m_image.PixelType(), m_noData);
   Variant noData;
-  HRESULT result = RadarUtil::GetVariantForNoDataValue(m_noData, type, noData);
-  if (Succeeded(result)) result = binding.info->put_PixelType(type);
-  if (Succeeded(result)) result = binding.info->put_NoData(noData);
-  if (Failed(result)) return binding.Refuse(nullptr, result);
+  RETURN_IF_FAILED(binding.Check(nullptr, RadarUtil::GetVariantForNoDataValue(m_noData, type, noData)));
+  RETURN_IF_FAILED(binding.Check(nullptr, binding.info->put_PixelType(type)));
+  RETURN_IF_FAILED(binding.Check(nullptr, binding.info->put_NoData(noData)));
 
   binding.DefineProcessingHistory(m_image, u"ComplexMultilook",
                                   MakePropertySet({{u"RangeFactor", m_columns}, {u"AzimuthFactor", m_rows}}));
@@ -126,8 +125,7 @@ HRESULT ComplexMultilookFunction::DescribeWindows(Binding& binding) {
                                               .cells = Cells::Own,
                                               .grid = m_grid,
                                               .picksBands = true}));
-  const HRESULT result = transform ? PlaceOnMap(binding, *transform, m_grid) : S_OK;
-  return Failed(result) ? binding.Refuse(Args::Raster, result) : S_OK;
+  return binding.Check(Args::Raster, transform ? PlaceOnMap(binding, *transform, m_grid) : S_OK);
 }
 
 HRESULT ComplexMultilookFunction::Read(const Request& request, PixelBlock& out) const {

@@ -64,10 +64,9 @@ HRESULT OceanWindExtractionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(DescribeCells(binding, settings));
 
   String product;
-  HRESULT result = RadarUtil::GetProductID(*m_image.raster, product);
+  RETURN_IF_FAILED(binding.Check(Args::Raster, RadarUtil::GetProductID(*m_image.raster, product)));
   settings.image = m_image.raster;
-  if (Succeeded(result)) result = m_operator.Create(std::move(settings));
-  if (Failed(result)) return binding.Refuse(Args::Raster, result);
+  RETURN_IF_FAILED(binding.Check(Args::Raster, m_operator.Create(std::move(settings))));
 
   binding.NameBands({Operator::ChannelName(Operator::U), Operator::ChannelName(Operator::V)});
   binding.DefineKeyProperty(c_name_DataType, c_value_Vector_UV);
@@ -87,11 +86,9 @@ HRESULT OceanWindExtractionFunction::DescribeCells(Binding& binding, Operator::S
   PointPair pixel{cells.CellWidth(), cells.CellHeight()};
   if (transform) {
     const WKSPoint middle{(cells.extent.xmin + cells.extent.xmax) / 2, (cells.extent.ymin + cells.extent.ymax) / 2};
-    HRESULT result = S_OK;
     if (!IsGeographic(MapReferenceOf(transform)))
-      result = transform->put_SpatialReference(MakeSpatialReference("EPSG:4326"));
-    if (Succeeded(result)) result = TransformCellSize(*transform, toviNativeToMap, middle, pixel);
-    if (Failed(result)) return binding.Refuse(Args::Raster, result);
+      RETURN_IF_FAILED(binding.Check(Args::Raster, transform->put_SpatialReference(MakeSpatialReference("EPSG:4326"))));
+    RETURN_IF_FAILED(binding.Check(Args::Raster, TransformCellSize(*transform, toviNativeToMap, middle, pixel)));
   }
   const auto count = [](std::int32_t pixels, double side, double otherSide) {
     constexpr double tolerance = 1e-9;  // 0.3 / 0.1 is less than 3
@@ -109,8 +106,7 @@ HRESULT OceanWindExtractionFunction::DescribeCells(Binding& binding, Operator::S
   RadarUtil::SetRadarNoDataValue(binding.info);
   binding.DefineKeyProperty(u"SAR_Product_Rows", cells.rows);
   binding.DefineKeyProperty(u"SAR_Product_Cols", cells.columns);
-  const HRESULT result = transform ? PlaceOnMap(binding, *transform, cells) : S_OK;
-  return Failed(result) ? binding.Refuse(Args::Raster, result) : S_OK;
+  return binding.Check(Args::Raster, transform ? PlaceOnMap(binding, *transform, cells) : S_OK);
 }
 
 constexpr FunctionClass about{

@@ -1,5 +1,4 @@
 // Calibrates the images of several satellites to beta, sigma or gamma nought.
-#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <optional>

@@ -1,10 +1,7 @@
 #include "functions/radiometry/Haze.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <limits>
-#include <vector>
 
 #include "platform/host/rasters/Statistics.h"
 

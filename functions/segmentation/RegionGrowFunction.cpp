@@ -256,7 +256,6 @@ constexpr FunctionClass about{
     .name = u"RegionGrowFunction",
     .description = u"Grows segments from seed points.",
     .help = u"Grows regions of similar pixels from given points.",
-    .arguments = IRegionGrowFunctionArguments::iid,
     .documentVersion = 370,
     .streamVersions = {{6, 1}},
     .reads = Reads::WhatIsMeasured,  // as are the thresholds

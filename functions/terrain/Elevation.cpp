@@ -1,6 +1,5 @@
 #include "functions/terrain/Elevation.h"
 
-#include <cmath>
 #include <limits>
 
 #include "platform/host/geometry/Projecting.h"

@@ -1,6 +1,5 @@
 #include "platform/parallel/KeptParts.h"
 
-#include <list>
 #include <map>
 
 #include "platform/runtime/UsableMemory.h"

@@ -171,10 +171,8 @@ ConnectionPoints::~ConnectionPoints() {
 }
 
 HRESULT ConnectionPoints::Enumerate(IEnumConnectionPoints** out) const {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (m_points.empty()) return E_NO_CONNECTIONS;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
+    if (m_points.empty()) return E_NO_CONNECTIONS;
     ComPtr<IConnectionPointContainer> container;
     RETURN_IF_FAILED(m_points.front()->GetConnectionPointContainer(&container));
     return HandOut(Make<PointWalk>(container, std::vector<ComPtr<IConnectionPoint>>(m_points.begin(), m_points.end())),

@@ -1,6 +1,5 @@
 #include "platform/sondrel/RadarUtil.h"
 
-#include <algorithm>
 #include <limits>
 
 #include "platform/pelmora/arguments/Arguments.h"

@@ -1,6 +1,5 @@
 #include "platform/welmax/Network.h"
 
-#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <stdexcept>

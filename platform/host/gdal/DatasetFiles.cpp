@@ -5,7 +5,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <string_view>
 #include <unordered_set>
 
 #include "platform/host/gdal/GdalSetup.h"

@@ -1,7 +1,6 @@
 #include "platform/host/gdal/TiffTags.h"
 
 #include <algorithm>
-#include <string_view>
 
 namespace tovi {
 namespace {

@@ -245,10 +245,8 @@ HRESULT MultidimensionalInfo::Subset(IMultidimensionalDefinition* definition, IM
 }
 
 HRESULT MultidimensionalInfo::Aggregate(IAggregationDefinition* definition, IMultidimensionalInfo3** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!definition) return E_INVALIDARG;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
+    if (!definition) return E_INVALIDARG;
     CubeInfo aggregated;
     RETURN_IF_FAILED(tovi::Aggregate(cube, ValuesOf(definition), aggregated));
     return HandOutInfo(std::move(aggregated), out);

@@ -13,7 +13,6 @@
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/rasters/UprightGrid.h"
 #include "platform/host/rasters/Workspace.h"
-#include "platform/parallel/Edits.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"

@@ -15,10 +15,7 @@ class SliceRasters final : public Object<IRasterEnumeration> {
   }
 
   HRESULT Next(IRaster** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (m_next == m_slices.size()) return S_FALSE;
-    return Guard([&] { return HandOut(At(m_next++), out); });
+    return GuardOut(out, [&] { return m_next == m_slices.size() ? S_FALSE : HandOut(At(m_next++), out); });
   }
   HRESULT Reset() override { return Keep(m_next, 0); }
   HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_slices.size()), out); }

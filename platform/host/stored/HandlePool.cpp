@@ -4,10 +4,8 @@
 #include <sys/resource.h>
 
 #include "platform/host/gdal/DatasetFiles.h"
-#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/gdal/WritingFormats.h"
-#include "platform/runtime/FileEntries.h"
 
 namespace tovi {
 namespace {

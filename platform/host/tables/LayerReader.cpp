@@ -1,7 +1,5 @@
 #include "platform/host/tables/LayerReader.h"
 
-#include <algorithm>
-
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/geometry/Shape.h"

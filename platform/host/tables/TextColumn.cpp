@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <charconv>
 
-#include "platform/host/tables/Dates.h"
 #include "platform/host/tables/TableText.h"
 
 namespace tovi {

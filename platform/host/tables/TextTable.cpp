@@ -6,7 +6,6 @@
 #include <algorithm>
 
 #include "platform/host/geometry/Shape.h"
-#include "platform/host/tables/Dates.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/TableText.h"

@@ -1,7 +1,5 @@
 #include "platform/pelmora/arguments/Arguments.h"
 
-#include <algorithm>
-
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/tables/QueryFilter.h"

@@ -5,8 +5,6 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/host/tables/QueryFilter.h"
-#include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/ArgumentValues.h"
 #include "platform/pelmora/arguments/ObjectLists.h"
 #include "platform/pelmora/arguments/Opening.h"

@@ -1,6 +1,5 @@
 #include "platform/pelmora/binding/NumberColumns.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "platform/gavrinth/WhereClause.h"

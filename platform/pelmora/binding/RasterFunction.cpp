@@ -9,7 +9,6 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/pixels/CleanRead.h"
 #include "platform/host/rasters/SharedClasses.h"
-#include "platform/parallel/Edits.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/OpenedInputs.h"

@@ -1,7 +1,6 @@
 #include "platform/pelmora/kernels/PointGridding.h"
 
 #include <algorithm>
-#include <cmath>
 #include <tuple>
 
 #include "platform/host/pixels/PixelRows.h"

@@ -11,7 +11,6 @@
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
-#include "platform/pelmora/texts/ValuesOfTexts.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"

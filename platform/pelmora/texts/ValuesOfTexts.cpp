@@ -1,9 +1,7 @@
 #include "platform/pelmora/texts/ValuesOfTexts.h"
 
-#include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/rasters/Colormap.h"
-#include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/runtime/ErrorInfo.h"
