@@ -198,8 +198,7 @@ HRESULT GeometricMedianFunction::BindItems(Binding& binding, Input& mosaic, cons
     }
     RasterLogMessage("GeometricMedianFunction::bind: query catalog, maxCount = " + std::to_string(limit));
     ComPtr<IVariantArray> values;
-    const HRESULT result = catalog->GetFieldValues(nullptr, u"Raster", limit, &values);
-    if (Failed(result)) return binding.Refuse(Args::Rasters, result);
+    RETURN_IF_FAILED(binding.Check(Args::Rasters, catalog->GetFieldValues(nullptr, u"Raster", limit, &values)));
     const std::vector<Variant> items = ElementsOf(values);
     if (items.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG, u"The mosaic has no items.");
     m_inputs.assign(items.size(), {});
