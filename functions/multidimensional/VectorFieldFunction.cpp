@@ -136,16 +136,17 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
   binding.NameBands(isUV ? std::vector<String>{c_value_Vector_U, c_value_Vector_V}
                          : std::vector<String>{c_value_Vector_Magnitude, c_value_Vector_Direction});
   binding.DefineKeyProperty(c_name_DataType, Variant(outputType));
-  const bool hasDirections = !isUV || givesParts;  // between 1 and 359 degrees there is no 180
-  RETURN_IF_FAILED(binding.Describe(m_both, {.numbers = m_conversion == Conversion::None ? Numbers::Some
-                                                        : hasDirections                  ? Numbers::Codes
-                                                                                         : Numbers::Measured,
-                                             .pixelType = type,
-                                             .givesFractions = givesFractions,
-                                             .bands = 2,
-                                             .slices = NameVariables(outputType),
-                                             .kinds = {givesParts ? NumberKind::Codes : NumberKind::Measurements,
-                                                       hasDirections ? NumberKind::Codes : NumberKind::Measurements}}));
+  // Between 1 and 359 degrees there is no 180, but parts have means: those of all cells.
+  RETURN_IF_FAILED(binding.Describe(
+      m_both, {.numbers = m_conversion == Conversion::None ? Numbers::Some
+                          : isUV                           ? Numbers::Measured
+                                                           : Numbers::Codes,
+               .cells = givesParts ? Cells::Own : Cells::OfReader,
+               .pixelType = type,
+               .givesFractions = givesFractions,
+               .bands = 2,
+               .slices = NameVariables(outputType),
+               .kinds = {NumberKind::Measurements, isUV ? NumberKind::Measurements : NumberKind::Codes}}));
   StateUnits(binding, isUV, speed);
   return S_OK;
 }

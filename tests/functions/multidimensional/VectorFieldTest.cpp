@@ -155,6 +155,10 @@ TEST(VectorField, DoesNotAverageDirections) {
   output->view.grid.columns = 1;
   const double direction = Read(output, 1)[0].value();
   EXPECT_TRUE(direction == 359 || direction == 1) << direction;
+  const auto parts = Apply(
+      function, Of(Part(nullptr, {1, 1}), Part(nullptr, {90, 30}), From(c_value_Vector_MagDir, c_value_Vector_UV)));
+  parts->view.grid.columns = 1;
+  ExpectValues(Read(parts, 0), {0.75}, 1e-6);
 }
 
 TEST(VectorField, RecognisesItsInputsInEitherOrder) {
