@@ -65,7 +65,7 @@ std::vector<std::filesystem::path> PathsLike(const std::filesystem::path& patter
 // A raster, a chain or the folder of a product.
 bool IsRaster(const std::filesystem::path& path) {
   const String name = FromFileName(path.string());
-  if (IsPipe(path)) return false;
+  if (IsPipe(path) || HasExtension(name, u"ovr")) return false;  // overviews belong to the file beside them
   return IsFunctionDatasetFile(name) || GDALIdentifyDriverEx(path.c_str(), GDAL_OF_RASTER, nullptr, nullptr) ||
          (HasExtension(name, u"SAFE") && IsFolder(name) && !FindProductFile(name).empty());
 }
