@@ -73,7 +73,9 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
   const rstPixelType own = m_input.PixelType();
   if (!IsInteger(own)) {
     RasterLogMessage("TransposeBitsFunction::Bind - invalid pixel type = " + std::to_string(own));
-    return binding.Refuse(nullptr, E_NOTIMPL, u"Only whole numbers have bits.");
+    return binding.Refuse(nullptr, E_NOTIMPL,
+                          u"It takes whole numbers of up to 32 bits. Of longer ones, RasterCalculator with F % 8 >= 4 "
+                          u"tests bit 2.");
   }
   // Other whole numbers have more bits or fewer, and fractions have none.
   const rstPixelType asked = binding.AskedType();

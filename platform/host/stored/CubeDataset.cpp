@@ -241,7 +241,7 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
   // Of a single map; in a series or beside others, flags mostly tell of quality.
   ComPtr<IUnknown> AttributeTable() const override {
     const CubeInfo& info = m_file->Info();
-    if (info.variables.size() != 1 || info.SliceCount() > 0 || m_about.bandCount > 1) return nullptr;
+    if (info.variables.size() != 1 || info.SliceCount() > 1 || m_about.bandCount > 1) return nullptr;
     if (m_about.Kind() != NumberKind::Codes) return nullptr;  // its flags tell why pixels are missing
     const auto textOf = [&](const char16_t* name) { return info.variables[0].properties.Text(name); };
     return TableOfFlags(textOf(u"flag_values"), textOf(u"flag_meanings"), textOf(u"flag_colors")).Query<IUnknown>();
