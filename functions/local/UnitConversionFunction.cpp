@@ -55,7 +55,7 @@ struct IUnitConversionFunctionArguments : ArgumentsInterface {
       toviUnits, FromUnit, .fallback = toviMeters, .choices = unitChoices, .acceptsNames = true, .isUnset = true,
       .help =
           u"The unit of the values that state none, where no other band or variable states this very one; or another "
-          u"of this kind. Missing: the one that each band or variable states, and metres where none does.")
+          u"of this kind. Missing: the one that each band or variable states, and metres where none ever did.")
   ARGUMENT(toviUnits, ToUnit, .fallback = toviFeet, .choices = std::span(unitChoices).subspan(1), .acceptsNames = true,
            .help =
                u"The unit of the output; of lengths in a time, like mm/day, the length. Bands and variables that count "
@@ -323,10 +323,10 @@ HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
   if (!isAsked && !ToviUnitsToString(to)) return binding.Refuse(Args::ToUnit, ProblemOf(toviMeters, to).code);
   if (!areOfOther && !others.empty()) return RefuseUnits(binding, to, others, isAnyUnstated);
   if (asked <= 0) return binding.Refuse(nullptr, E_PENDING, u"The raster does not know its unit.");
-  if (!isAsked) {
-    if (const auto [argument, code] = ProblemOf(asked, to); argument)
-      return binding.Refuse(argument, code, u"The raster states no unit. FromUnit names it.");
-  }
+  const auto [argument, code] = ProblemOf(asked, to);
+  if (!isAsked && (argument || m_input.raster->FactsOf(0).hasLostUnit))
+    return binding.Refuse(argument ? argument : Args::FromUnit.name, argument ? code : E_PENDING,
+                          u"The raster states no unit. FromUnit names it.");
   for (Conversions& bands : m_variables) std::ranges::fill(bands, Conversion{asked, to});
   return S_OK;
 }

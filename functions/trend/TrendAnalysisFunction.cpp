@@ -7,6 +7,7 @@
 #include "functions/trend/TrendAnalysisFunctionArguments.h"
 #include "functions/trend/TrendModel.h"
 #include "module/ObjectMap.h"
+#include "platform/host/geometry/Units.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/multidimensional/SourceTime.h"
@@ -54,6 +55,7 @@ class TrendAnalysisFunction final : public RasterFunction {
   HRESULT ChooseSeasons(const Binding& binding, const CubeInfo& cube, const CubeInfo& aggregated);
   Seasons SeasonsOf(std::span<const double> positions) const;
   std::vector<String> BandNames() const;
+  void StateUnits(Binding& binding, const CubeInfo& cube) const;
   HRESULT TestSeries(const SeriesAxis& axis, const Request& request, PixelBlock& out, const Store& rule) const;
   HRESULT TestSeasons(const SeriesAxis& axis, const Request& request, PixelBlock& out, const Store& rule) const;
 
@@ -94,7 +96,28 @@ HRESULT TrendAnalysisFunction::Bind(Binding& binding) {
     if (const String unit = source ? source->properties.Text(c_name_MdInfo_Variable_Unit) : String(); !unit.empty())
       variable.properties.Put(c_name_SeriesUnits, Variant(unit));
   }
+  StateUnits(binding, slices->cube);
   return S_OK;
+}
+
+// Of the coefficients and of the error, where all variables are in one. Along time a fitted slope is per day.
+void TrendAnalysisFunction::StateUnits(Binding& binding, const CubeInfo& cube) const {
+  const auto unitOf = [](const CubeVariable& variable) {
+    return variable.properties.Text(c_name_MdInfo_Variable_Unit);
+  };
+  const CubeVariable& first = cube.variables.front();
+  const String unit = unitOf(first);
+  if (unit.empty() || std::ranges::count(cube.variables, unit, unitOf) != std::ssize(cube.variables)) return;
+  const bool isFit = HasModel(m_parameters.regressionType), isAlongTime = first.Find(m_parameters.dimension)->IsTime();
+  const std::int32_t bands = isFit ? m_parameters.CoefficientCount() + (m_options.givesRMSE ? 1 : 0) : 1;
+  std::int32_t constant = isFit ? 1 : 0;  // the band behind those of the powers
+  if (m_parameters.regressionType == toviTrendPolynomial) constant = m_parameters.order;
+  for (std::int32_t band = 0; band < bands; ++band) {
+    const std::int32_t power = std::max(constant - band, 0);
+    const bool isDifference = power == 0 && !(isFit && band == constant);  // which has another zero than temperatures
+    if ((power > 0 && !isAlongTime) || (isDifference && IsTemperature(ReadUnit(unit).code))) continue;
+    binding.State(band, &BandFacts::unit, power > 0 ? unit + FormatString(u" d-%d", power) : unit);
+  }
 }
 
 HRESULT TrendAnalysisFunction::ReadModel(const Binding& binding) {

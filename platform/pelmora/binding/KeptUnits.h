@@ -10,8 +10,9 @@ enum class UnitOf {
   Choices,  // also of numbers that are only rounded
 };
 // After Describe, which takes other numbers than the input's for those of another unit: the output states the unit that
-// all of these inputs state. Numbers of the user's beside them count in it, and are none of the inputs.
-void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs);
+// all of these inputs state, of rates " d-1" and the like behind it. Numbers of the user's beside them count in it, and
+// are none of the inputs.
+void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs, const String& perTime = {});
 // After Describe, for rasters that are subtracted. Nobody takes classes from what was measured, so all of them were.
 void TakeForMeasured(const InputList<Input>& inputs, bool picksBands);
 

@@ -324,6 +324,11 @@ TEST(KeptUnitsTest, SumsAndChoicesCountInTheUnitOfTheirInputs) {
                {"MosaicRastersFunction", {{u"Rasters", list({rain, same})}, {u"MosaicType", u"Sum"}}, u"mm"},
                {"MosaicRastersFunction", {{u"Rasters", list({rain, inches})}, {u"MosaicType", u"Sum"}}, u""},
                {"MergeRastersFunction", {{u"Rasters", list({rain, same})}, {u"MosaicOperator", u"Sum"}}, u"mm"},
+               {"ComputeChangeFunction", {{u"Raster", rain}, {u"Raster2", same}}, u"mm"},
+               {"ComputeChangeFunction", {{u"Raster", rain}, {u"Raster2", same}, {u"Method", 1}}, u""},
+               {"StatisticsFunction", {{u"Raster", rain}, {u"Type", u"StandardDeviation"}}, u"mm"},
+               {"GradientFunction", {{u"Raster", rain}}, u"mm"},
+               {"GradientFunction", {{u"Raster", rain}, {u"DenominatorUnit", u"CELLSIZE"}}, u""},
                {"RemapFunction", remap({-9, 0}, {0}), u"mm"},
                {"RemapFunction", remap({0, 1, 1, 9}, {1, 2}), u""}};
   for (const auto& [function, values, unit] : cases) {
@@ -333,6 +338,8 @@ TEST(KeptUnitsTest, SumsAndChoicesCountInTheUnitOfTheirInputs) {
   const auto feet = Apply(units, {{u"Raster", plain}, {u"FromUnit", u"Meters"}, {u"ToUnit", u"Feet"}});
   const auto area = Apply("ArithmeticFunction", arithmetic(ValueOf(feet), ValueOf(feet), u"Product"));
   EXPECT_TRUE(IsEmpty(area->Property(c_name_Unit)));
+  ComPtr<BasicRasterDataset> metres;  // nobody takes square feet for them
+  EXPECT_EQ(Bind(units, {{u"Raster", ValueOf(area)}, {u"ToUnit", u"Meters"}}, metres), E_PENDING);
 }
 
 // Rain is not a temperature, and nobody knows what the third band counts.

@@ -169,6 +169,21 @@ TEST(TrendAnalysisTest, TellsItsModel) {
   EXPECT_EQ(variable.dimensions[0].values[0].end, 9);
 }
 
+TEST(TrendAnalysisTest, CoefficientsCountInTheUnitOfTheSeries) {
+  const auto cube = MakeSpeckledCube(9);
+  const auto told = [&](const char16_t* unit, const Named& arguments) {
+    cube->Slices()->cube.variables[0].properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));
+    const auto trend = Apply(function, On(cube, arguments));
+    std::string all;
+    for (std::int32_t band = 0; band < trend->BandCount(); ++band) all += ToUtf8(trend->FactsOf(band).unit) + ",";
+    return all;
+  };
+  EXPECT_EQ(told(u"ft", linear), "ft d-1,ft,ft,,,");
+  EXPECT_EQ(told(u"ft", Parabola()), "ft d-2,ft d-1,ft,");
+  EXPECT_EQ(told(u"ft", test), "ft,,,,,");
+  EXPECT_EQ(told(u"degC", linear), "degC d-1,degC,,,,");  // an error of 1 °C is no 274.15 K
+}
+
 TEST(TrendAnalysisTest, KnowsTheUnitsOfCycles) {
   const std::pair<const char16_t*, double> units[] = {{u"yr", 365.25},      {u"Months", 30.4375}, {u"week", 7},
                                                       {u"decades", 3652.5}, {u"", 1.5},           {u"hours", 1 / 24.0}};
