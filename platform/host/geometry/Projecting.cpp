@@ -90,11 +90,12 @@ bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out) {
   return true;
 }
 
-MapStretch::MapStretch(ISpatialReference* map) : m_isMercator(IsMercator(map)) {
+MapStretch::MapStretch(ISpatialReference* map)
+    : m_isMercator(IsMercator(map)), m_keepsAreas(HasMethod(map, {u"Lambert Cylindrical Equal Area"})) {
   constexpr double degree = std::numbers::pi / 180, farEast = 1e5;
   const double radius = 6378137 * SizeOfBody(map);
   double metersPerUnit = 0;
-  if ((!m_isMercator && !HasMethod(map, {u"Equidistant Cylindrical"})) ||
+  if ((!m_isMercator && !m_keepsAreas && !HasMethod(map, {u"Equidistant Cylindrical"})) ||
       map->get_MetersPerUnit(&metersPerUnit) != S_OK || !(metersPerUnit > 0))
     return;
   const ComPtr<ISpatialReference> degrees = DegreesOf(map);
@@ -106,7 +107,7 @@ MapStretch::MapStretch(ISpatialReference* map) : m_isMercator(IsMercator(map)) {
   const double atEquator = farEast / (std::fabs(std::remainder(ends[1].x - ends[0].x, 360)) * degree);
   m_equator = equator.y;
   m_atEquator = atEquator * metersPerUnit / radius;
-  m_radius = m_isMercator ? atEquator : radius / metersPerUnit;
+  m_radius = m_isMercator ? atEquator : radius / metersPerUnit / (m_keepsAreas ? m_atEquator : 1);
 }
 
 PointPair MapStretch::At(double y) const {
@@ -114,7 +115,9 @@ PointPair MapStretch::At(double y) const {
   if (m_radius == 0 || !std::isfinite(up)) return {1, 1};
   if (m_isMercator) return {m_atEquator * std::cosh(up), m_atEquator * std::cosh(up)};
   constexpr double atPole = 1e-6;  // of the way around the equator
-  return {m_atEquator / std::max(std::cos(up), atPole), 1};
+  const double latitude = m_keepsAreas ? std::asin(std::clamp(up, -1.0, 1.0)) : up;
+  const double wider = m_atEquator / std::max(std::cos(latitude), atPole);
+  return {wider, m_keepsAreas ? 1 / wider : 1};
 }
 
 double WayAround(ISpatialReference* reference) {

@@ -42,7 +42,8 @@ int ZoneInMetres(const WKSEnvelope& degrees);
 bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out);
 
 // How many times as long as on the ground distances are to the right and up a map of the whole globe: in Mercator's
-// projection, and where longitudes and latitudes are even. On a sphere, which is within a third of a percent.
+// projection, and on cylinders with even longitudes and latitudes or areas. On a sphere, which is within half a
+// percent.
 class MapStretch {
  public:
   explicit MapStretch(ISpatialReference* map);
@@ -50,7 +51,7 @@ class MapStretch {
   PointPair At(double y) const;  // 1 on other maps
 
  private:
-  bool m_isMercator = false;
+  bool m_isMercator = false, m_keepsAreas = false;
   double m_equator = 0, m_radius = 0;  // of the globe, in units of the map at its equator
   double m_atEquator = 1;
 };

@@ -80,6 +80,8 @@ INSTANTIATE_TEST_SUITE_P(
              "+proj=merc +R=3396190"},
         Case{"even longitudes and latitudes", "SlopeFunction", east, rstF64, 200, percent, 1,
              6378137 * std::numbers::pi / 3 + 1, "+proj=eqc +R=6378137"},
+        Case{"even areas", "SlopeFunction", east, rstF64, 200, percent, 1, 6378137 * std::sqrt(0.75) + 1,
+             "+proj=cea +R=6378137"},
         Case{"degrees of Mars", "SlopeFunction", east, rstF64, 100 / 111000.0 * (6378137.0 / 3396190), percent, 1, 0,
              "+proj=longlat +R=3396190"},
         Case{"a number that means unknown", "SlopeFunction", {0, 1, 2, 0, 1, unknown, 0, 1, 2}, rstF64, 100, percent},
