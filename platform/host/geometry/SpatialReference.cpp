@@ -324,8 +324,16 @@ void ProjectCellSize(ISpatialReference* from, ISpatialReference* to, double& wid
 OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpatialReference* to) {
   const ComPtr<SpatialReference> a = Concrete(from), b = Concrete(to);
   OGRCoordinateTransformation* const way = a && b ? WayBetween(a->horizontal, b->horizontal) : nullptr;
-  if (!way && SizeOfBody(from) != SizeOfBody(to) && ErrorText().empty())
+  if (way || !a || !b || !ErrorText().empty()) return way;
+  if (SizeOfBody(from) != SizeOfBody(to))
     ChainError(E_FAIL, {}, {}, u"The coordinates are of different bodies, like the Earth and Mars.");
+  const auto isLocal = [](ISpatialReference* reference) { return !IsGeographic(reference) && !IsProjected(reference); };
+  if (SizeOfBody(from) == SizeOfBody(to) && (isLocal(from) || isLocal(to)))
+    ChainError(
+        E_FAIL, {}, {},
+        FormatString(u"'%s' is a local grid, of which nobody knows where it lies in %s. Give both the same "
+                     u"reference.",
+                     FromUtf8((isLocal(from) ? a : b)->facts.name), FromUtf8((isLocal(from) ? b : a)->facts.name)));
   return way;
 }
 
