@@ -230,6 +230,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   const Variant written = Args::ClippingGeometry.Value(binding.arguments);
   if (m_clipping.raster) {
     RETURN_IF_FAILED(binding.ShareSlices({&m_input, &m_clipping}));
+    PlaceLike(m_clipping.raster, m_input.raster);
   } else {
     RETURN_IF_FAILED(binding.Check(Args::ClippingGeometry, typed->get_ClippingGeometry(&given)));
     if (IsInOtherOrder(given.Query<IEnvelope>(), m_input.raster->view.grid))

@@ -44,7 +44,7 @@ inline constexpr FactsTogether meaningOfVariable[] = {unitOfVariable[0],
                                                       {u"_FillValue", u"missing_value", u"scale_factor", u"add_offset",
                                                        u"valid_min", u"valid_max", u"valid_range", u"actual_range"},
                                                       {u"units_metadata"},
-                                                      {u"standard_name"},
+                                                      {u"standard_name", u"positive"},
                                                       {u"long_name", u"description"},
                                                       {u"ABPP"},
                                                       {u"HasMeans", u"flag_values", u"flag_masks", u"flag_meanings"}};

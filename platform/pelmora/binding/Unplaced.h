@@ -12,6 +12,9 @@ class BoundArguments;
 String WithoutReference(const Raster& raster, TextView consequence);
 void WarnOfNoReference(const BoundArguments& binding, const Raster& raster, TextView consequence);
 
+// A raster without a spatial reference counts in that of the one beside it, as the output does.
+void PlaceLike(const ComPtr<Raster>& other, ComPtr<Raster>& raster);
+
 // Looks at the rasters that a function puts together.
 class PlacesTogether {
  public:
@@ -50,6 +53,7 @@ class PlacesTogether {
   double m_lowest = INFINITY, m_highest = -INFINITY;  // ground that models of sensors assume
   bool m_isGroundGiven = false;                       // for one of the images, and the others take it
   Heights m_heights, m_otherHeights;                  // the first that are stated, and the first that differ
+  ComPtr<Raster> m_aboveEllipsoid, m_unstated;        // heights of which only the first say that they count from it
 };
 
 }  // namespace tovi

@@ -46,6 +46,8 @@ TEST(UnplacedRasters, AreNamedWhereverTheirPlaceMatters) {
       {"ReprojectFunction", to(beside, "EPSG:4326"), Refused},  // metres are no degrees
       {"ClipFunction", {{u"Raster", ValueOf(beside)}, {u"ClippingGeometry", area}}, Warned},
       {"ClipFunction", {{u"Raster", ValueOf(placed)}, {u"ClippingGeometry", area}}, Silent},
+      {"ClipFunction", {{u"Raster", ValueOf(beside)}, {u"ClippingRaster", ValueOf(placed)}}, Warned},
+      {"BlendFunction", {{u"Raster", ValueOf(beside)}, {u"BackgroundRaster", ValueOf(placed)}}, Warned},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(std::string(c.function) + " " + std::to_string(&c - cases));
