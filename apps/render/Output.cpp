@@ -23,6 +23,7 @@
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/binding/MainVariable.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/pelmora/kernels/Directions.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/SliceChoice.h"
 #include "platform/pelmora/texts/TemplatesWithTexts.h"
@@ -105,7 +106,7 @@ String FindThinnedMask(BasicRasterDataset& dataset, const Grid& shown, bool isCo
 // A single pixel stands for the whole raster: a mean with its fraction. One cell of a mask would tell nothing.
 void SummarizeInOne(const Settings& settings, Raster& raster) {
   rstPixelType& type = raster.view.pixelType;
-  if (!settings.resampling && raster.view.MayHoldCodes()) {
+  if (!settings.resampling && raster.view.MayHoldCodes() && !FindDirections(raster)) {
     const BasicRasterDataset* const dataset = raster.view.Dataset();
     if (dataset && dataset->About().isThematic)
       return Warn("This is the class of a single cell. --resampling Majority takes the most frequent one.");
@@ -121,6 +122,17 @@ void SummarizeInOne(const Settings& settings, Raster& raster) {
     return own && IsInteger(own->view.pixelType);
   };
   if (slices && std::ranges::any_of(slices->cube.variables, isWhole)) type = rstF64;
+}
+
+// Means of speeds beside single directions are no vectors, and a single direction stands for no whole raster. What is
+// made of the means of both parts is right.
+void WarnOfDirections(const Raster& shown, const Grid& cells) {
+  const RasterView& view = shown.view;
+  const bool areVectors = EqualNoCase(DataTypeOf(shown), c_value_Vector_MagDir);
+  if (view.resampling == rstNearest || view.grid.rows >= cells.rows || (!areVectors && view.grid.columns > 1) ||
+      view.QuantityOf(view.bands.front()).isMadeAnew)
+    return;
+  if (const String warning = WarningOfDirections(shown); !warning.empty()) Warn(ToUtf8(warning));
 }
 
 ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset) {
@@ -282,6 +294,7 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   const String out = FromFileName(settings.out);
   if (wantsFeatures || !IsCubeFormat(out)) TakeOneSlice(*raster);
   if (wantsFeatures) return WriteFeatures(settings, dataset, raster, inputFiles);
+  WarnOfDirections(*raster, dataset.FullRaster()->view.grid);
   std::vector<Finding> findings;
   SaveOptions options{.window = settings.window,
                       .hasChosenType = settings.type != rstUnknown,

@@ -210,12 +210,10 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
 }
 
 void DescribedOutput::WarnOfDirections(const Raster& averaged) const {
-  const std::optional<String> variable = FindDirections(averaged);
-  if (!variable) return;
+  const String warning = WarningOfDirections(averaged);
+  if (warning.empty()) return;
   m_averagedDirections = averaged.Copy();
-  Warn((variable->empty() ? u"The raster" : *variable) +
-       u" holds directions, whose means are wrong. VectorField with OutputDataType=Vector_UV makes parts that have "
-       u"means.");
+  Warn(warning);
 }
 
 void DescribedOutput::WarnOfTurn(double degrees) const {

@@ -124,6 +124,14 @@ std::optional<String> FindDirections(const Raster& raster) {
   return std::nullopt;
 }
 
+String WarningOfDirections(const Raster& averaged) {
+  const std::optional<String> variable = FindDirections(averaged);
+  if (!variable) return {};
+  return (variable->empty() ? u"The raster" : *variable) +
+         u" holds directions, whose means are wrong. VectorField with OutputDataType=Vector_UV makes parts that have "
+         u"means.";
+}
+
 double TurnOn(ISpatialReference* map, const Raster& raster) {
   const BasicRasterDataset* const dataset = raster.view.Dataset();
   if (!dataset || !DifferInPlace(dataset->About().reference, map) || !CountsFromNorth(raster)) return 0;

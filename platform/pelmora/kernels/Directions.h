@@ -24,6 +24,8 @@ bool ShowsDirections(const Raster& raster, std::int32_t band);
 // The first variable of which a band holds directions in degrees, among those that the raster may show. Its name is
 // empty for an ordinary raster.
 std::optional<String> FindDirections(const Raster& raster);
+// What to tell whoever averages them; empty where there are none.
+String WarningOfDirections(const Raster& averaged);
 // How far, in degrees, numbers of the raster that count from the way up its map point wrong on another one, at most; 0
 // where there are none.
 double TurnOn(ISpatialReference* map, const Raster& raster);
