@@ -23,7 +23,7 @@ constexpr std::int32_t mostRadius = 46340;  // whose square fits 32 bits
 
 // A pixel where the foreground has none, from the foreground around it and the background behind it; NaN for neither.
 double Fill(const CellsAround<double>& foreground, std::int32_t radius, double background) {
-  double values = 0, weights = 0;
+  double values = 0, weights = 0, lowest = HUGE_VAL, highest = -HUGE_VAL;
   std::int32_t nearest = radius * radius;  // corners of the square are further off, but count as at its edge
   for (std::int32_t dy = -radius; dy <= radius; ++dy)
     for (std::int32_t dx = -radius; dx <= radius; ++dx) {
@@ -32,13 +32,17 @@ double Fill(const CellsAround<double>& foreground, std::int32_t radius, double b
       const std::int32_t distance = dx * dx + dy * dy;  // squared
       values += value / distance;
       weights += 1.0 / distance;
+      lowest = std::min(lowest, value);
+      highest = std::max(highest, value);
       nearest = std::min(nearest, distance);
     }
   if (!(weights > 0)) return background;
-  const double mean = values / weights;
+  // Rounding must not bring a mean below all of its numbers, as it is truncated.
+  const double mean = std::clamp(values / weights, lowest, highest);
   if (std::isnan(background)) return mean;
   const double remaining = radius - std::sqrt(static_cast<double>(nearest)) + 1, away = remaining * remaining;
-  return (background / away + mean / nearest) / (1 / away + 1.0 / nearest);
+  const double blended = (background / away + mean / nearest) / (1 / away + 1.0 / nearest);
+  return std::clamp(blended, std::min(background, mean), std::max(background, mean));
 }
 
 class BlendFunction final : public RasterFunction {

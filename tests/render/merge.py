@@ -85,6 +85,12 @@ def check_blend():
         away = (radius - np.sqrt(nearest) + 1) ** 2
         expected[row, column] = (behind[row, column] / away + mean / nearest) / (1 / away + 1 / nearest)
     assert np.abs(blended - expected).max() < 1e-4
+    # Means of equal numbers are no less than these.
+    hole = np.ones((side, side), bool)
+    hole[10:25, 12:30] = False
+    for kind in "u1", "i2":
+        filled, seen = render("Blend", "plain.tif", f"Raster={write('plain.tif', np.full((side, side), 100, kind), hole, placement)}")
+        assert (filled[seen] == 100).all() and seen.sum() > hole.sum()
     # A tile of a single class does not show that it holds any, but the map behind it does.
     cover = np.kron(RANDOM.choice([10, 20, 42, 50], (5, 5)), np.ones((8, 8))).astype("u1")
     sea = write("sea.tif", np.full((side, side), 42, "u1"), valid, placement)
@@ -107,12 +113,12 @@ def check_silence():
     for words in ("MergeRasters",), ("MosaicRasters",), (*formula, "Expression=con(a > 99, b, con(b > 99, a, c))"), \
                  (*formula, "Expression=a + b + c"):
         for rasters, unit in ((metres, silent, silent), "m"), ((silent, metres, silent), "m"), \
-                             ((silent, metres, metres), "m"), ((silent, metres, feet), ""):
+                             ((silent, metres, metres), "m"), ((silent, metres, feet), "unknown"):
             done = subprocess.run([sys.argv[1], *words, f"Rasters={json.dumps(rasters)}", "-o", f"{FOLDER}/told.tif"],
                                   capture_output=True, text=True, check=True)
             file = gdal.Open(f"{FOLDER}/told.tif")
             made = file.GetRasterBand(1)
-            assert made.GetUnitType() == unit and ("units" in done.stderr) == (not unit), (words, rasters, done.stderr)
+            assert made.GetUnitType() == unit and ("units" in done.stderr) == (unit == "unknown"), (words, rasters, done.stderr)
             if "+" not in words[-1]: assert made.GetDescription() == "depth", (words, rasters, made.GetDescription())
 
 
