@@ -87,11 +87,11 @@ void RefuseApart(const Settings& settings) {
   }
 }
 
-std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output) {
+std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output, const Raster& shown) {
   const std::vector<String> inputs = InputPaths(output);
   std::vector<String> files = FilesOf(settings, inputs);
   RefuseToReplace(settings, files);
-  CheckChain(output, inputs);
+  CheckChain(output, shown, inputs);
   return files;
 }
 

@@ -9,7 +9,7 @@ namespace tovi::render {
 
 // Complains when the output would replace a file that it is computed from, and shows the warnings of its chain.
 // Returns the files that the inputs consist of.
-std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output);
+std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output, const Raster& shown);
 
 // Refuses an output without pixels where two of the typed rasters and shapes lie in different places.
 void RefuseApart(const Settings& settings);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <limits>
 #include <optional>
 
@@ -11,10 +12,9 @@ namespace tovi {
 class MarksOfGaps {
  public:
   void Take(double number) {
-    constexpr double emptyFloat = 1e38, emptyShort = 32768;
+    constexpr double usual[] = {999, 9999, 10000, 32767, 32768, 99999, 999999}, emptyFloat = 1e38;
     const double size = std::trunc(-number);
-    const bool isMark =
-        size == 999 || size == 9999 || size == 99999 || size == 999999 || size == emptyShort || size > emptyFloat;
+    const bool isMark = size > emptyFloat || std::ranges::find(usual, size) != std::end(usual);
     double& extreme = isMark ? m_highestMark : m_lowestValue;
     extreme = isMark ? std::max(extreme, number) : std::min(extreme, number);
   }

@@ -29,8 +29,8 @@ HRESULT OpenTemplate(const TemplateCall& call, ComPtr<Raster>& out, std::vector<
       std::vector<String> inputs;
       QueryDatasetPaths(dataset->Identity(), inputs);
       AddPathsOfChains(inputs);
-      texts::CheckChain(*dataset, inputs);
       const ComPtr<Raster> raster = call.isQuick ? dataset->FullRaster() : texts::CarefulView(*dataset);
+      texts::CheckChain(*dataset, *raster, inputs);
       texts::ChooseSlices(call.slices, log.Files(), *raster);
       out = raster;
       return S_OK;
