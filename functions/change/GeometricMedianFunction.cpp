@@ -37,7 +37,9 @@ struct IGeometricMedianFunctionArguments : ArgumentsInterface {
       .help =
           u"Which cells the output gets where the rasters' cells differ in size; without it those of the first raster.")
   ARGUMENT(std::int32_t, MaxIteration, .fallback = 10,
-           .help = u"After how many steps the search for the median ends at the latest.")
+           .help =
+               u"After how many steps the search for the median ends at the latest. Where rasters differ much, 10 may "
+               u"leave it short of the median; 500 reaches it.")
   ARGUMENT(double, Epsilon, .fallback = 0.001,
            .help = u"The search for the median ends when a step moves it by less, in units of the pixels.")
 };

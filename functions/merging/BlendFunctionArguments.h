@@ -14,7 +14,9 @@ struct IBlendFunctionArguments : ArgumentsInterface {
                u"Fills the gaps and the surroundings of the foreground; missing: gaps are filled from the pixels "
                u"around them.")
   ARGUMENT(std::int32_t, Radius, .fallback = 5, .low = 0,
-           .help = u"Distance in pixels over which the foreground fades into the background.")
+           .help =
+               u"Within this distance, in pixels, values are estimated from the foreground, also in gaps and beyond "
+               u"its edge; 0 fills gaps with the background as it is.")
   // In the raster's reference unless it has its own.
   ARGUMENT(
       IEnvelope*, Extent, .resolves = false,

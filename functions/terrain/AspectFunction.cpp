@@ -15,9 +15,9 @@ struct Args : ArgumentsInterface {
       IUnknown*, Raster, .alias = u"DEM",
       .help =
           u"Heights of the surface whose direction is measured; only the first band counts. Level ground has "
-          u"the direction 0, or -1 where fractions are asked for. North is the way up the raster, which on many "
-          u"maps is not quite that to the pole. Where a single neighbour at a corner is missing, directions are up to "
-          u"10 degrees off.")
+          u"the direction 0; for classes use --type F32, which keeps it apart as -1. North is the way up the raster, "
+          u"which on many maps is not quite that to the pole. Where a single neighbour at a corner is missing, "
+          u"directions are up to 10 degrees off.")
   ARGUMENT_ROW(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
                .isIdle = true)
   ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .isUnset = true, .isIdle = true)
