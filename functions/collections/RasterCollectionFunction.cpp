@@ -233,6 +233,20 @@ HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
     StateCellMethods(m_plan.sources->cube, StatisticOf(m_plan.templates.Last()), slices->cube.variables);
   RETURN_IF_FAILED(binding.info->put_MdInfo(slices ? slices->Identity() : nullptr));
   binding.TakeMeaningOf(shown);
+  for (std::size_t i = 0; i < binding.Variables().size(); ++i) {
+    OwnProperties& properties = binding.Variables()[i].properties;
+    if (!properties.Text(c_name_MdInfo_Variable_Unit).empty()) continue;
+    // The templates may have made another unit of its own, which any of its slices tells.
+    const auto own = std::ranges::find(m_plan.slices, i, &Slice::variable);
+    const bool isShown = own == m_plan.slices.end() || m_plan.slices[static_cast<std::size_t>(slice)].variable == i;
+    ComPtr<Raster> made = fullest;
+    std::int32_t count = 0;
+    if (!isShown && Failed(MakeSlice(m_plan, static_cast<std::int32_t>(own - m_plan.slices.begin()),
+                                     binding.Typed<IRasterFunctionArguments>(), made, count)))
+      ClearErrors();
+    else if (const String unit = made->FactsOf(0).unit; !unit.empty())
+      properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));
+  }
   if (!Args::CopyAttributeTable(binding.arguments)) RETURN_IF_FAILED(binding.info->put_AttributeTable(nullptr));
   return PlaceOutput(binding);
 }
