@@ -1025,7 +1025,7 @@ def check_calendars():
 def check_written_dates():
     """Numbers that are dates become steps, which all programs read; where nobody says that they are, users are told."""
     numbers = np.arange(3 * 48, dtype="f4").reshape(3, 6, 8)
-    for unit, isKnown in ("day as %Y%m%d.%f", True), ("YYYYMMDD", False):
+    for unit, isKnown in ("day as %Y%m%d.%f", True), ("YYYYMMDD", True), ("digits", False):
         path = cube("dates.nc", {"time": ([19991231.25, 20000131.5, 20000301], {"units": unit, "standard_name": "time"}),
                                  "lat": LATITUDES, "lon": LONGITUDES}, {"rain": (("time", "lat", "lon"), numbers, {})})
         assert ("Times along time are missing or no dates" in copy_of(path)) != isKnown

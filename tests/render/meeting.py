@@ -37,6 +37,20 @@ def series(name, values, times, calendar="standard", bounds=None, kind="bounds",
     return path
 
 
+def sorted_by(name, axes, numbers):
+    """`axes` has values and attributes by name."""
+    path = f"{FOLDER}/{name}.nc"
+    with netCDF4.Dataset(path, "w") as file:
+        for axis, (places, attributes) in (axes | {"lat": ([10.5, 9.5], {"units": "degrees_north"}),
+                                                   "lon": ([0.5, 1.5, 2.5], {"units": "degrees_east"})}).items():
+            file.createDimension(axis, len(places))
+            coordinate = file.createVariable(axis, "f8", (axis,))
+            coordinate.setncatts(attributes)
+            coordinate[:] = places
+        file.createVariable("heat", "f8", (*axes, "lat", "lon"))[:] = numbers[..., None, None]
+    return path
+
+
 def limits(calendar, years, months):
     """The first moments of so many months of each year, and their last."""
     number = lambda year, month: cftime.date2num(cftime.datetime(year + month // 12, month % 12 + 1, 1,
@@ -125,6 +139,8 @@ def check_climatologies():
     for path in monthly:
         np.testing.assert_array_equal(anomalies(path, numbered), np.ones(36))
         np.testing.assert_array_equal(anomalies(numbered, path), -np.ones(36))
+    grouped = sorted_by("grouped", {"month": (np.arange(1, 13), {})}, months)  # by xarray
+    np.testing.assert_array_equal(anomalies(monthly[0], grouped), np.ones(36))
     start = np.arange(0, 10, 0.25)
     hourly = series("hourly", uniform(np.tile(months[:4] + 1, 10)), start + 0.125, bounds=np.c_[start, start + 0.25])
     day = series("day", uniform(months[:4]), start[:4] + 0.125, bounds=np.c_[start[:4], start[:4] + 29.25],
@@ -505,7 +521,48 @@ def check_moments():
             np.testing.assert_array_equal(met, np.zeros(count if analyses in pair else len(steps)), err_msg=str(pair))
 
 
+def check_runs():
+    """Forecasts by run and step, and months by year, are series of the times that they are for."""
+    months, day = limits("standard", range(2001, 2003), 12)[:, 0], dates(0, 1, 1, 1)[0, 0]
+    hours = day + np.arange(1, 25) / 24
+    run = {"units": UNIT, "standard_name": "forecast_reference_time"}
+    for axes, times in (({"time": ([day, day + 0.5], run),
+                          "step": (np.arange(1, 13), {"units": "hours", "standard_name": "forecast_period"})}, hours),
+                        ({"forecast_reference_time": (months[4:5], run),
+                          "forecastMonth": (np.arange(1, 7), {"units": "1"})}, months[4:10]),
+                        ({"year": ([2001, 2002], {}), "month": (np.arange(1, 13), {})}, months)):
+        numbers = np.arange(len(times)) + 1.0
+        observed = series("observed", uniform(numbers), times)
+        table = numbers.reshape([len(places) for places, _ in axes.values()])
+        for path in (sorted_by("runs", axes, table), sorted_by("steps", dict(reversed(axes.items())), table.T)):
+            for pair in (path, observed), (observed, path):
+                np.testing.assert_array_equal(anomalies(*pair), np.zeros(len(times)), err_msg=f"{path} {[*axes]}")
+
+
+def check_units():
+    """Each variable keeps its unit in sums and means, and has the one that the last function makes."""
+    path = series("rain", uniform([25.4] * 12), limits("standard", [2001], 12)[:, 0])
+    with netCDF4.Dataset(path, "a") as file:
+        file.createVariable("loss", "f8", ("time", "lat", "lon"))[:] = 50.8
+        file["rain"].units = file["loss"].units = "mm"
+    total = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Sum"}}
+    inches = {"rasterFunction": "UnitConversion", "rasterFunctionArguments": {"Raster": "$$", "ToUnit": "Inches"}}
+    years = ["RasterCollection", f"RasterCollection={path}", f"AggregationFunction={json.dumps(total)}",
+             'AggregationDefinition={"dimension": "StdTime", "intervalUnits": "years", "intervalValue": 1}']
+    for words in ([*years, "-o", f"{FOLDER}/sums.nc"],
+                  ["UnitConversion", f"Raster={FOLDER}/sums.nc", "ToUnit=Inches", "-o", f"{FOLDER}/inches.nc"],
+                  [*years, f"ProcessingFunction={json.dumps(inches)}", "-o", f"{FOLDER}/chain.nc"]):
+        subprocess.run([sys.argv[1], *words], check=True)
+    for name, unit, one in ("sums", "mm", 25.4), ("inches", "in", 1), ("chain", "in", 1):
+        with netCDF4.Dataset(f"{FOLDER}/{name}.nc") as file:
+            for variable, count in ("rain", 12), ("loss", 24):
+                assert file[variable].units == unit, (name, file[variable])
+                np.testing.assert_allclose(file[variable][:], count * one, rtol=1e-6, err_msg=name)
+
+
 check_moments()
+check_runs()
+check_units()
 check_intervals()
 check_intervals_of_images()
 check_lengths()

@@ -40,9 +40,9 @@ constexpr PartOfMillisecond shortUnits[] = {
 
 // Units of numbers that are dates, and the steps that they stand for.
 constexpr std::pair<TextView, TextView> writtenDates[] = {
-    {u"day as %Y%m%d.%f", u"days since 1970-01-01"},
-    {u"month as %Y%m.%f", u"months since 1970-01-01"},
-    {u"year as %Y.%f", u"years since 1970-01-01"},
+    {u"day as %Y%m%d.%f", u"days since 1970-01-01"}, {u"month as %Y%m.%f", u"months since 1970-01-01"},
+    {u"year as %Y.%f", u"years since 1970-01-01"},   {u"YYYYMMDD", u"days since 1970-01-01"},
+    {u"YYYYMM", u"months since 1970-01-01"},         {u"YYYY", u"years since 1970-01-01"},
 };
 
 // "1800-1-1 00:00:0.0 +1:00", also "… UTC": what stands behind the day, in milliseconds.
@@ -149,7 +149,8 @@ double DaysIn(toviTimeUnits unit) {
 }
 
 bool SourceTime::LooksLikeTime(TextView unit) {
-  return FindNoCase(unit, u" since ") >= 0 || FindNoCase(unit, u" as %Y") >= 0 || EqualNoCase(Trim(unit), unitOfGrib);
+  return FindNoCase(unit, u" since ") >= 0 || FindNoCase(unit, u" as %Y") >= 0 || UnitOfSteps(unit) != unit ||
+         EqualNoCase(Trim(unit), unitOfGrib);
 }
 
 TextView SourceTime::UnitOfSteps(TextView unit) {

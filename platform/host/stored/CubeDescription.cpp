@@ -590,6 +590,62 @@ class Describer {
     variable.dimensions = {std::move(dimension)};
   }
 
+  // Forecasts that are sorted by their runs, and the steps of each, are a series of the times that they are for, and so
+  // are months that are sorted by years. Where runs overlap, each stays one of its own.
+  void JoinSteps(const GDALMDArray& source, CubeVariable& variable, CubeArray& array) const {
+    if (variable.dimensions.empty() || !variable.dimensions[0].IsTime() || variable.dimensions[0].IsRecurring()) return;
+    const CubeDimension& runs = variable.dimensions[0];
+    const String calendar = runs.properties.Text(u"calendar");
+    for (std::size_t i = 1; i < variable.dimensions.size(); ++i) {
+      const CubeDimension& steps = variable.dimensions[i];
+      const CubeArray::Axis &ofRuns = array.dimensions[0], &ofSteps = array.dimensions[i];
+      const bool areMonths = IsOneOf(ToUtf8(steps.name), {u"month", u"forecastMonth", u"leadtime_month"});  // from 1
+      if (!areMonths && steps.properties.Text(u"standard_name") != u"forecast_period" &&
+          !HasTimesOf(source.GetDimensions()[ofRuns.axis], source.GetDimensions()[ofSteps.axis]))
+        continue;
+      const String unit = areMonths ? u"months" : steps.properties.Text(c_name_MdInfo_Dimension_Unit);
+      std::vector<std::pair<DimensionValue, std::uint64_t>> times;  // each with its place
+      for (std::size_t run = 0; run < runs.values.size(); ++run) {
+        SourceTime scale;
+        if (!SourceTime::Parse(unit + u" since " + TimeToText(runs, runs.values[run].start), calendar, scale)) return;
+        const auto timeOf = [&](double step) { return scale.ToStdTime(areMonths ? step - 1 : step); };
+        for (std::size_t step = 0; step < steps.values.size(); ++step) {
+          const DimensionValue& own = steps.values[step];
+          times.push_back({{.start = timeOf(own.start), .end = timeOf(own.end), .centre = timeOf(own.centre)},
+                           ofRuns.places[run] * ofSteps.places.size() + ofSteps.places[step]});
+        }
+      }
+      const auto startOf = [](const auto& time) { return time.first.start; };
+      if (std::ranges::any_of(times, [](const auto& time) { return std::isnan(time.first.start); })) return;
+      std::ranges::sort(times, {}, startOf);
+      if (std::ranges::adjacent_find(times, {}, startOf) != times.end()) return;
+      CubeArray::Axis axis{ofRuns.axis, {}, ofSteps.axis, ofSteps.places.size()};
+      CubeDimension dimension{.name = c_name_StdTime};
+      std::vector<DimensionValue> values;
+      for (const auto& [value, place] : times) {
+        values.push_back(value);
+        axis.places.push_back(place);
+      }
+      dimension.properties.Put(c_name_MdInfo_Dimension_Alias, Variant(u"time"));
+      dimension.properties.Put(c_name_MdInfo_Dimension_Unit, Variant(unit + u" since 1970-01-01"));
+      if (!calendar.empty()) dimension.properties.Put(u"calendar", Variant(calendar));
+      dimension.PutValues(std::move(values));
+      variable.dimensions[0] = std::move(dimension);
+      array.dimensions[0] = std::move(axis);
+      variable.dimensions.erase(variable.dimensions.begin() + static_cast<std::ptrdiff_t>(i));
+      array.dimensions.erase(array.dimensions.begin() + static_cast<std::ptrdiff_t>(i));
+      return;
+    }
+  }
+
+  // Whether the file tells a time for each step of each run.
+  bool HasTimesOf(const Dimension& runs, const Dimension& steps) const {
+    return std::ranges::any_of(m_file.all, [&](const Array& array) {
+      return array->GetDimensionCount() == 2 && AxisOf(*array, runs) && AxisOf(*array, steps) &&
+             SourceTime::LooksLikeTime(FromUtf8(array->GetUnit()));
+    });
+  }
+
   struct MapAxes {
     std::size_t x, y;
     bool hasCurvedCoordinates = false;  // longitudes and latitudes of each cell
@@ -779,6 +835,7 @@ class Describer {
       array.dimensions.insert(isTime ? array.dimensions.begin() : array.dimensions.end(), std::move(axis));
     }
     if (series.size() > 1) JoinMoments(series, variable, array);
+    else JoinSteps(*source, variable, array);
     if (hasTime || series.size() > 1) return;
     array.time = TimeOf(*source);
     array.isLasting = m_hasMoments || std::ranges::any_of(m_file.all, [&](const Array& other) {
@@ -1082,9 +1139,13 @@ class Describer {
       if (const String calendar = dimension.properties.Text(u"calendar"); !calendar.empty())
         dimension.properties.Put(u"calendar", Variant(SourceTime::UsualCalendar(calendar)));
       if (light) dimension.properties.Put(u"standard_name", Variant(u"radiation_wavelength"));  // whatever its name
-      const String unit = FromUtf8(coordinates->GetUnit());
-      if (!unit.empty()) dimension.properties.Put(c_name_MdInfo_Dimension_Unit, Variant(unit));
       ReadValues(coordinates, values);
+      const auto isYear = [](const DimensionValue& value) {
+        return value.start >= 1000 && value.start < 3000 && value.start == std::floor(value.start);
+      };
+      String unit = FromUtf8(coordinates->GetUnit());
+      if (unit.empty() && EqualNoCase(ownName, u"year") && std::ranges::all_of(values, isYear)) unit = u"YYYY";
+      if (!unit.empty()) dimension.properties.Put(c_name_MdInfo_Dimension_Unit, Variant(unit));
       SourceTime scale;
       const bool isTime = !hasTime && SourceTime::Parse(unit, FromUtf8(TextOf(*coordinates, "calendar")), scale);
       // Singles have too few digits for milliseconds.

@@ -272,8 +272,7 @@ std::vector<SliceRun> RunsOf(const CubeArray& array, std::span<const Slice> slic
   for (std::size_t k = 0; k < slices.size(); ++k) {
     std::vector<GUInt64> start(array.axisCount);
     if (array.bandAxis) start[*array.bandAxis] = static_cast<GUInt64>(band);
-    for (std::size_t i = 0; i < array.dimensions.size(); ++i)
-      start[array.dimensions[i].axis] = array.dimensions[i].places[slices[k].values[i]];
+    for (std::size_t i = 0; i < array.dimensions.size(); ++i) array.dimensions[i].Put(slices[k].values[i], start);
     const std::string* path = &array.path;
     if (!array.moments.empty()) {
       const CubeArray::Moment& moment = array.moments[start[0]];
@@ -630,8 +629,7 @@ std::optional<ZarrName> ParseZarrName(TextView path) {
 SlicePath PathOf(const CubeFile& file, const Slice& slice) {
   const CubeArray& array = file.Array(slice.variable);
   std::map<std::size_t, std::uint64_t> places;  // in the array's order
-  for (std::size_t i = 0; i < array.dimensions.size(); ++i)
-    places[array.dimensions[i].axis] = array.dimensions[i].places[slice.values[i]];
+  for (std::size_t i = 0; i < array.dimensions.size(); ++i) array.dimensions[i].Put(slice.values[i], places);
   SlicePath path{file.Path(), array.path, {}};
   if (!array.moments.empty()) {
     const CubeArray::Moment& moment = array.moments[places[0]];
@@ -645,13 +643,19 @@ SlicePath PathOf(const CubeFile& file, const Slice& slice) {
 bool SliceOf(const CubeFile& file, const SlicePath& path, Slice& out) {
   const CubeArray& array = file.Array(0);
   std::vector<std::size_t> axes;  // in the array's order, as the path has them
-  for (const CubeArray::Axis& axis : array.dimensions) axes.push_back(axis.axis);
+  for (const CubeArray::Axis& axis : array.dimensions) {
+    axes.push_back(axis.axis);
+    if (axis.steps > 1) axes.push_back(axis.stepAxis);
+  }
   std::ranges::sort(axes);
+  const auto placeOn = [&](std::size_t axis) {
+    const auto order = static_cast<std::size_t>(std::ranges::find(axes, axis) - axes.begin());
+    return order < path.places.size() ? path.places[order] : 0;
+  };
   out = {0, {}, 0};
   for (const CubeArray::Axis& axis : array.dimensions) {
-    const auto order = static_cast<std::size_t>(std::ranges::find(axes, axis.axis) - axes.begin());
-    const std::uint64_t place = order < path.places.size() ? path.places[order] : 0;
-    const auto found = std::ranges::find(axis.places, place);
+    const std::uint64_t step = axis.steps > 1 ? placeOn(axis.stepAxis) : 0;
+    const auto found = std::ranges::find(axis.places, placeOn(axis.axis) * axis.steps + step);
     if (found == axis.places.end()) return false;
     out.values.push_back(static_cast<std::size_t>(found - axis.places.begin()));
   }

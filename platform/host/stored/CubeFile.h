@@ -50,6 +50,15 @@ struct CubeArray {
   struct Axis {
     std::size_t axis;                   // of the array
     std::vector<std::uint64_t> places;  // along it, of each value of the dimension
+    // Forecasts may have an axis for their runs and one for the steps of each: `places` then counts the steps of all.
+    std::size_t stepAxis = 0;
+    std::uint64_t steps = 1;
+
+    // Where one value of the dimension is on the axes of the array.
+    void Put(std::size_t value, auto& start) const {
+      if (steps > 1) start[stepAxis] = places[value] % steps;
+      start[axis] = places[value] / steps;
+    }
   };
   std::vector<Axis> dimensions;  // in the order of the variable's dimensions
   // Files that are sorted by time may have an array for each moment of a variable. The first axis, that of time, then
