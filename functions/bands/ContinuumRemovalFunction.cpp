@@ -1,6 +1,7 @@
 // Divides the spectrum of each pixel by its continuum. Bands that are invalid at a pixel are left out of its spectrum,
 // and those that are marked as bad out of all: they keep their places, without pixels.
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/kernels/Continuum.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
 #include "platform/pelmora/loops/Maps.h"
@@ -33,6 +34,7 @@ class ContinuumRemovalFunction final : public RasterFunction {
       return binding.Refuse(Args::Raster, result, u"Every band needs a wavelength.");
     m_wavelengths = PlacesOf(light);
     m_badBands = BadBandsOf(*m_input.raster);
+    RETURN_IF_FAILED(Unpack(binding, Formula::OfQuotients, m_input.BandCount(), m_input));
     return binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = rstF32});
   }
 

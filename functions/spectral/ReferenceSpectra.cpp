@@ -18,11 +18,13 @@ HRESULT LearnFromPolygons(const Input& input, ITable* polygons, ReferenceSpectra
 }
 
 // Of a cube only the names are the same in all slices. `reason` says more than the code, as in the next routines.
-HRESULT ReadPolygons(const Input& input, const ComPtr<ITable>& polygons, ReferenceSpectra& out, String& reason) {
+HRESULT ReadPolygons(Binding& binding, const ComPtr<ITable>& polygons, Input& input, ReferenceSpectra& out,
+                     String& reason) {
   toviGeometryType shape = toviGeometryNull;
   RETURN_IF_FAILED(polygons.Query<IFeatureClass>()->get_ShapeType(&shape));
   if (shape != toviGeometryPolygon) return E_TRAINING_SHAPE;
   if (!ClassFieldOf(*polygons)) return E_TRAINING_FIELDS;
+  RETURN_IF_FAILED(Unpack(binding, Formula::OfQuotients, 0, input));
   if (!input.raster->Slices()) {
     RETURN_IF_FAILED(LearnFromPolygons(input, polygons, out));
     const auto gap = std::ranges::find_if(out.values, [](double value) { return std::isnan(value); });
@@ -172,7 +174,7 @@ HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments
     source = arguments.polygons.name;
     for (const ArgumentRow* idle : {&arguments.file, &arguments.definition})
       binding.WarnIfGiven(*idle, FormatString(u"%s counts before it.", source));
-    result = ReadPolygons(input, polygons, out, reason);
+    result = ReadPolygons(binding, polygons, input, out, reason);
   } else {
     binding.WarnIfGiven(arguments.polygons, u"the table has no shapes.");
     ComPtr<IJSONObject> definition = FindDefinition(binding.arguments, arguments.file, arguments.definition, reason);

@@ -17,6 +17,7 @@ from rasters import FOLDER, render, write
 random = np.random.default_rng(67)
 BANDS = ["B02", "B03", "B04", "B08"]
 ROWS, COLUMNS = 12, 15
+HEAT = np.arange(43000, 43000 + 10 * ROWS * COLUMNS, 10, "u2").reshape(ROWS, COLUMNS)  # from 296 to 302 K
 STEP = 0.002  # of an index, for one step of the stored numbers
 
 
@@ -354,6 +355,31 @@ def check_differences():
             assert (found == 0).all(), (raster, found)
 
 
+def check_spectra():
+    """Shares and angles are those of reflectances, and a change of heat is in kelvins. Names may tell only the day."""
+    a, b = np.round(random.uniform(0.01, 0.5, (2, len(BANDS), ROWS, COLUMNS)), 4)
+    first, second = scene("20230710", a), scene("20230810", b)
+    lengths = np.sqrt((a * a).sum(0) * (b * b).sum(0))
+    for method, expected in (("RelativeDifference", ((b - a) / np.maximum(a, b))[0]),
+                             ("Angle", np.arccos((a * b).sum(0) / lengths))):
+        found, _ = render("ComputeChange", "out.tif", f"Raster={first}", f"Raster2={second}", f"Method={method}")
+        near(found.squeeze(), expected, 1e-4, method)
+    unpacked = json.dumps({"rasterFunction": "Reflectance", "rasterFunctionArguments": {"Raster": first, "Albedo": True}})
+    near(*(render("ContinuumRemoval", "out.tif", f"Raster={raster}")[0] for raster in (first, unpacked)), 1e-4)
+    for name in "S2A_20230710.tif", "T33UUP_20230710_stack.tif", "sentinel2_20230710_B2348.tif":
+        for offset in 1000, 0:  # as published, and in clouds' copies
+            path = write(name, np.round(a * 10000 + offset).astype("u2"))
+            found, _ = render("BandArithmetic", "out.tif", f"Raster={path}", "Method=NDVI", "BandIndexes=4 3")
+            near(found.squeeze(), ndvi(a), 1e-3, name, offset)
+    heat = [write(f"LC09_L2SP_192026_{day}_{day}_02_T1_ST_B10.TIF", np.full((ROWS, COLUMNS), number, "u2"))
+            for day, number in (("20230613", 44000), ("20230824", 45000))]
+    found, _ = render("ComputeChange", "out.tif", f"Raster={heat[0]}", f"Raster2={heat[1]}")
+    near(found.squeeze(), np.full((ROWS, COLUMNS), 3.41802), 1e-4)
+    words = "Threshold", f"Raster={write('LC09_L2SP_192026_20230613_20230613_02_T1_ST_B10.TIF', HEAT)}"
+    assert "Write 44178 for 300" in messages(*words, "Thresholds=300")
+    assert messages(*words, "Thresholds=44178") == ""
+
+
 def check_outputs():
     """Texts and some formats cannot state a scale, so that people hear of packed numbers in them."""
     packed = write("hundredths.tif", np.full((2, 3), 27315, "u2"))
@@ -527,7 +553,7 @@ def check_beside_measured():
             found, valid = render(function, "out.tif", f"Rasters={json.dumps([paths[i] for i in pair])}")
             data = gdal.Open(f"{FOLDER}/out.tif")
             scale = data.GetRasterBand(1).GetScale() or 1
-            assert scale == (tiles[pair[0]][2] if pair in ((1, 2), (2, 1)) else 1), (function, pair, scale)
+            assert scale == (0.01 if pair == (2, 1) else 1), (function, pair, scale)  # coarser steps would round
             near(np.unique(found[valid]) * scale, np.unique([tiles[i][1] * tiles[i][2] for i in pair]), 1e-4, function,
                  pair)
     for kind, expected in ("U8", 100), ("U16", 10050):
@@ -611,6 +637,7 @@ check_gaps_of_several_numbers()
 check_gaps_in_series()
 check_units()
 check_differences()
+check_spectra()
 check_outputs()
 check_measured()
 check_offsets()

@@ -10,6 +10,7 @@ enum class Formula {
   OfValues,        // other numbers give another result
   OfReflectances,  // with constants beside these, so that the result for other numbers means nothing
   OfQuotients,     // of sums, which are the same for packed values that have no offset
+  OfDifferences,   // which people know as they are stored, if the scale is a power of ten
 };
 // Replaces an input by the values that its bands' scale and offset lead to or, for numbers of a known product, by their
 // reflectances. The output's bands then state that they are no packed numbers. Where nothing tells what whole numbers
@@ -32,8 +33,8 @@ double StoredNumber(const Raster& raster, std::int32_t band, double measured);
 // are told of pairs in which no pixel can lie.
 std::vector<double> RangesFor(const Binding& binding, const Argument<IDoubleArray*>& argument, const Input& input);
 // Of numbers of the user's that are meant for the stored pixels, where these are unpacked: a factor that is their
-// scale, and limits, in other numbers than a type of pixels can stand for. Also of limits in degrees Celsius for
-// kelvins.
+// scale, and limits, in other numbers than a type of pixels can stand for. Also of limits that were measured, where the
+// pixels are read as they are stored, and of those in degrees Celsius for kelvins.
 void WarnOfSecondScale(const Binding& binding, const Raster& raster, double factor);
 void WarnOfStoredLimits(const Binding& binding, const Raster& raster, std::span<const double> limits,
                         std::span<const double> highest = {});
