@@ -184,6 +184,26 @@ sharpened = {"rasterFunction": "Pansharpening",
                                          "PanImage": write("LANDSAT_9_OLI_TIRS_L1TP_B8.TIF", images[0])}}
 assert "Reflectance" in message("NDVI", f"Raster={json.dumps(sharpened)}", "ScientificOutput=true")
 
+# ---- Radiances beside a document of the way to reflectance, and codes above what was measured
+
+radiances = write("ps_AnalyticMS.tif", values)
+coefficients = np.array([1.65, 1.75, 1.9, 3.1]) * 1e-5
+with open(f"{FOLDER}/ps_AnalyticMS_metadata.xml", "w") as file:
+    file.write('<ps:E xmlns:ps="p"><ps:illuminationElevationAngle>61</ps:illuminationElevationAngle>')
+    for band, coefficient in enumerate(coefficients, 1):
+        file.write(f"<ps:bandSpecificMetadata><ps:bandNumber>{band}</ps:bandNumber><ps:reflectanceCoefficient>"
+                   f"{coefficient}</ps:reflectanceCoefficient></ps:bandSpecificMetadata>")
+    file.write("</ps:E>")
+blue, green, red, infrared = values * coefficients[:, None, None]
+out, _ = render("BandArithmetic", "out.tif", f"Raster={radiances}", "Method=NDVI", "BandIndexes=4 3")
+assert np.allclose(out.flat[1:], ratio(infrared, red).flat[1:], atol=1e-5), out
+
+for name, kind, most in (("MOD16A2GF.061_ET_500m_doy2023161.tif", "i2", 32700), ("MYD15A2H.061_Lai_500m.tif", "u1", 100),
+                         ("MYD15A2H.061_FparLai_QC.tif", "u1", 255)):
+    codes = np.array([[5, most, min(most + 61, np.iinfo(kind).max)]], kind)
+    _, valid = render("Identity", "out.tif", f"Raster={write(name, codes)}")
+    assert np.array_equal(valid, codes <= most), (name, valid)
+
 # ---- A drone's frame. The newer sensors of the light from above count in hundredths; only level light counts.
 
 frame = gdal.Open(write("frame.tif", values[0]), gdal.GA_Update)

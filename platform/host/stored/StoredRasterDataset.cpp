@@ -107,11 +107,24 @@ bool FitsDoubles(GDALRasterBand& band, const Window& window, const BitMask& mask
   }
 }
 
+// Images of MODIS that were cut out as GeoTIFF have lost the limits: above them stand codes for towns, water and
+// others.
+std::optional<PixelRange> ValidRangeByName(std::string_view file, GDALDataType type) {
+  const bool isOfModis = file.starts_with("MOD") || file.starts_with("MYD") || file.starts_with("MCD");
+  if (!isOfModis || file.find("QC") != std::string_view::npos) return std::nullopt;
+  const std::string_view kind = file.substr(3, 3);
+  if (kind == "15A" && type == GDT_Byte) return PixelRange{0, 100};
+  if ((kind == "16A" || kind == "17A") && type == GDT_Int16) return PixelRange{-32767, 32700};
+  return std::nullopt;
+}
+
 // GDAL hands on the limits of valid numbers in HDF files, but looks at them only in netCDF. In HDF5 the name of the
 // array stands before each attribute's.
 std::optional<PixelRange> ValidRangeOf(GDALDataset& dataset, GDALRasterBand& band) {
   GDALDriver* const driver = dataset.GetDriver();
-  if (!driver || !std::string_view(driver->GetDescription()).starts_with("HDF")) return std::nullopt;
+  const std::string_view format = driver ? driver->GetDescription() : "";
+  if (format == "GTiff") return ValidRangeByName(CPLGetFilename(dataset.GetDescription()), band.GetRasterDataType());
+  if (!format.starts_with("HDF")) return std::nullopt;
   PixelRange range{-std::numeric_limits<double>::infinity(), std::numeric_limits<double>::infinity()};
   // Texts lack the digits of single-precision numbers that only follow from their precision.
   const auto read = [areSingles = band.GetRasterDataType() == GDT_Float32](TextView text, double& limit) {
