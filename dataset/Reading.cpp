@@ -136,7 +136,7 @@ bool FunctionRasterDataset::HasFractionsOn(const Grid& grid) const {
          });
 }
 
-std::optional<bool> FunctionRasterDataset::AreMadeOfCodes(std::int32_t band) const {
+std::optional<Seen> FunctionRasterDataset::SeenInInputs(std::int32_t band) const {
   const auto function = m_function.Query<BasicFunction>();
   std::vector<const RasterView*> inputs;
   if (function && function->Promised().numbers != Numbers::Given)  // a table may give classes shares
@@ -148,10 +148,16 @@ std::optional<bool> FunctionRasterDataset::AreMadeOfCodes(std::int32_t band) con
     }
   // Rasters that are joined tell it together, by the pixels that all of them give.
   if (inputs.empty() || (inputs.size() > 1 && !m_about.hasNewNumbers)) return std::nullopt;
-  return std::ranges::all_of(inputs, [&](const RasterView* input) {
-    const bool hasSameBands = std::ssize(input->bands) == m_about.bandCount && band < m_about.bandCount;
-    return hasSameBands ? input->MayBeCodes(input->bands[static_cast<std::size_t>(band)]) : input->MayHoldCodes();
-  });
+  Seen least = Seen::Codes;
+  for (const RasterView* input : inputs) {
+    const std::span<const BandOf> all = input->bands;
+    const bool hasSameBands = std::ssize(all) == m_about.bandCount && band < m_about.bandCount;
+    Seen most = Seen::Measurements;
+    for (const BandOf& one : hasSameBands ? all.subspan(static_cast<std::size_t>(band), 1) : all)
+      most = std::max(most, input->SeenIn(one));
+    least = std::min(least, most);
+  }
+  return least;
 }
 
 HRESULT FunctionRasterDataset::ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block) {

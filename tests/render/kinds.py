@@ -213,6 +213,26 @@ for outputs, want in (("1 0.5 0", [1 / 2, 1 / 6, 1 / 2]), ("7 8 9", [8, 9, 7])):
                         "Expression=S * 2", "--size", "3", "1")
         np.testing.assert_allclose(got.ravel(), np.multiply(want, 2), rtol=1e-5)
 
+    # Finer cells and those of other maps get them as they are.
+    for name, *more in ("Identity", "--size", "97", "97"), ("Reproject", "SpatialReference=EPSG:32632"):
+        for raster in f"{FOLDER}/shares.tif", json.dumps(remapped):
+            got, valid = render(name, "share.tif", f"Raster={raster}", *more)
+            assert set(got[valid]) == set(map(float, outputs.split())), (name, raster, np.unique(got))
+
+# Weights of classes are shares in any file, and rounded measurements are none.
+for name, values, are_shares in (("weights", classes([0.35, 0.8, -1.2, 0.1, 2.25]), True),
+                                 ("halves of a degree", (2 * spread(relief, -4, 9)).round() / 2, False),
+                                 ("tenths", spread(light, 0, 1).round(1), False)):
+    path = write("rounded.tif", values.astype("f4"))
+    out, _ = render("Identity", "finer.tif", "Raster=" + path, "--size", "700", "700")
+    assert (set(out.ravel()) <= set(values.astype("f4").ravel())) == are_shares, (name, np.unique(out))
+
+# What a threshold parts has a mean, too, for who asks for it.
+slope = write("slope.tif", np.tile(np.arange(100, dtype="f4"), (60, 1)), None, (500000, 10, 0, 5000000, 0, -10))
+for size, want in (("1", "1"), [[0.3]]), (("5", "1", "--resampling", "Bilinear", "--type", "F32"), [[0, 0, 0, 0.5, 1]]):
+    out, _ = render("Threshold", "steep.tif", "Raster=" + slope, "Thresholds=70", "--size", *size)
+    np.testing.assert_allclose(out, want, atol=1e-6)
+
 # Also classes of heights, and on cells that are larger than the patches.
 for name, values, outputs in (("mixed", np.kron(random.integers(1, 6, (30, 30)), np.ones((10, 10))), [30, 10, 50, 20, 40]),
                               ("heights", spread(relief, 0.6, 9.4), list(range(1, 10)))):

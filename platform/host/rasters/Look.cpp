@@ -41,9 +41,7 @@ bool HasJumpingEdges(const Pairs& neighbours, const Pairs& any) {
          neighbours.steps * any.count < 0.5 * any.steps * neighbours.count;
 }
 
-struct Edges {  // between neighbours in rows, or in columns
-  int all = 0, byOne = 0;
-};
+using Edges = std::vector<std::pair<double, double>>;  // unequal neighbours in rows, or in columns
 
 // Plains have nearly every height between their lowest and highest. Rare ones are those of single roofs.
 bool HaveHeightsOfPlain(const std::map<double, int>& counts, std::size_t pixels) {
@@ -75,12 +73,30 @@ double FindPatches(const std::vector<double>& lines, const std::map<double, int>
   if (neighbours.unequal == 0 || any.unequal == 0 || HasJumpingEdges(neighbours, any)) return 1;
   // In a plain, most heights differ by 1, whatever woods, dykes and houses stand there. Parcels that are numbered in
   // the order of their places do so in one direction.
-  const auto areMostByOne = [](const Edges& some) { return 2 * some.byOne >= some.all; };
+  const auto areMostByOne = [](const Edges& some) {
+    return 2 * std::ranges::count_if(some, [](auto edge) { return std::fabs(edge.first - edge.second) == 1; }) >=
+           std::ssize(some);
+  };
   if (HaveHeightsOfPlain(counts, lines.size()) && std::ranges::all_of(edges, areMostByOne)) return 0;
   const double step = neighbours.steps / neighbours.unequal;
   // From one parcel to the next nothing lies between.
   if (neighbours.unequal < 0.4 * neighbours.count && step > 3) return 1;
   return (1 - neighbours.unequal / neighbours.count * any.count / any.unequal) * (step * any.unequal / any.steps);
+}
+
+// Measurements with fractions are often rounded, like to halves of a degree, and these are neighbours, too.
+void CountLevels(std::vector<double>& lines, std::map<double, int>& counts, std::array<Edges, 2>& edges) {
+  std::map<double, double> places;
+  std::map<double, int> ofPlaces;
+  for (const auto& [level, count] : counts) {
+    const double place = places[level] = static_cast<double>(places.size());
+    ofPlaces[place] = count;
+  }
+  for (double& number : lines)
+    if (!std::isnan(number)) number = places[number];
+  for (Edges& some : edges)
+    for (auto& [a, b] : some) a = places[a], b = places[b];
+  counts = std::move(ofPlaces);
 }
 
 }  // namespace
@@ -89,17 +105,17 @@ Look::Look(BasicRasterDataset& dataset, std::size_t variable)
     : serial(dataset.About().serial),
       m_dataset(dataset),
       m_variable(variable),
-      m_areCodes(static_cast<std::size_t>(dataset.About().bandCount) + 1) {}
+      m_found(static_cast<std::size_t>(dataset.About().bandCount) + 1) {}
 
 bool Look::IsUnseen(std::int32_t band) const {
   return m_dataset.About().QuantityOf(band, m_variable).kind == NumberKind::Unseen;
 }
 
-HRESULT Look::ReadRows(std::size_t band, bool& areCodes) const {
+HRESULT Look::ReadRows(std::size_t band, Seen& found) const {
   constexpr std::int32_t fewestBlocks = 6, mostBlocks = 48, longestRow = 1024, mostRows = 64, linesApart = 16;
   constexpr std::size_t mostClasses = 100;
-  constexpr int enoughEdges = 100;      // a map that is almost empty has them in few places
-  constexpr double leastOfCodes = 0.2;  // land cover has 0.5 to 1, heights and images have less than 0.1
+  constexpr std::size_t enoughEdges = 100;  // a map that is almost empty has them in few places
+  constexpr double leastOfCodes = 0.2;      // land cover has 0.5 to 1, heights and images have less than 0.1
   const BasicRasterDataset::Description& about = m_dataset.About();
   RasterView view = m_dataset.FullRaster()->view;
   view.grid = about.native;
@@ -113,14 +129,15 @@ HRESULT Look::ReadRows(std::size_t band, bool& areCodes) const {
   const CubeInfo cube = about.slices ? about.slices->cube : CubeInfo();
   std::vector<Slice> slices(1);
   if (about.slices) slices = MatchSlices(cube, {.entries = {{.variable = cube.variables[m_variable].name}}}).Slices();
-  if (const std::optional<bool> areMadeOfCodes = m_dataset.AreMadeOfCodes(static_cast<std::int32_t>(band))) {
-    areCodes = *areMadeOfCodes;
+  if (const std::optional<Seen> inInputs = m_dataset.SeenInInputs(static_cast<std::int32_t>(band))) {
+    found = *inInputs;
     return S_OK;
   }
+  bool haveFractions = false;
   std::vector<double> lines;  // rows and columns, with NaN at their ends
   std::map<double, int> counts;
   std::array<Edges, 2> edges;
-  const auto hasEnoughEdges = [&] { return edges[0].all + edges[1].all >= enoughEdges; };
+  const auto hasEnoughEdges = [&] { return edges[0].size() + edges[1].size() >= enoughEdges; };
   for (int i = 0; i < (hasEnoughEdges() ? fewestBlocks : mostBlocks) && !slices.empty() && !bands.empty(); ++i) {
     // Multiples of these steps cover a cube evenly, however many there are.
     const auto place = [i](double step, std::int64_t size) {
@@ -144,8 +161,9 @@ HRESULT Look::ReadRows(std::size_t band, bool& areCodes) const {
     if (Failed(read)) continue;
     std::vector<double> pixels(static_cast<std::size_t>(block->Count()));
     LoadPixelsOrNaN(*block, 0, 0, block->Count(), pixels.data());
-    if (std::ranges::any_of(pixels, [](double number) { return !std::isnan(number) && number != std::trunc(number); }))
-      return S_OK;
+    haveFractions = haveFractions || std::ranges::any_of(pixels, [](double number) {
+                      return !std::isnan(number) && number != std::trunc(number);
+                    });
     const auto takeLine = [&](Edges& own, std::int32_t from, std::int32_t step, std::int32_t length) {
       lines.push_back(std::nan(""));
       for (std::int32_t pixel = 0; pixel < length; ++pixel) {
@@ -153,38 +171,41 @@ HRESULT Look::ReadRows(std::size_t band, bool& areCodes) const {
         lines.push_back(number);
         if (std::isnan(number)) continue;
         ++counts[number];
-        if (!std::isnan(before) && before != number) ++own.all;
-        if (std::fabs(before - number) == 1) ++own.byOne;
+        if (!std::isnan(before) && before != number) own.emplace_back(before, number);
       }
     };
     for (std::int32_t row = i % linesApart; row < height; row += linesApart) takeLine(edges[0], row * width, 1, width);
     for (std::int32_t column = i % linesApart; column < width; column += linesApart)
       takeLine(edges[1], column, width, height);
+    if (haveFractions && counts.size() > mostClasses) return S_OK;
   }
-  // A table or a condition gives classes in any order, or shares with fractions. More numbers are those that it left.
+  const Seen ofClasses = haveFractions ? Seen::Shares : Seen::Codes;
+  // A table or a condition gives them in any order. More numbers are those that it left.
   if (about.hasNewNumbers && about.judges != Judges::Nothing && !counts.empty() && counts.size() <= mostClasses) {
-    areCodes = true;
+    found = ofClasses;
     return S_OK;
   }
+  if (haveFractions) CountLevels(lines, counts, edges);
   const double patches = FindPatches(lines, counts, edges);
   const bool isClear = hasEnoughEdges() && (patches < leastOfCodes / 2 || patches > leastOfCodes * 2);
-  const std::size_t all = m_areCodes.size() - 1;
-  areCodes = isClear || band == all || all == 1 ? patches >= leastOfCodes : At(all);
+  const std::size_t all = m_found.size() - 1;
+  const bool tellsItself = isClear || band == all || all == 1;
+  found = !tellsItself ? At(all) : patches >= leastOfCodes ? ofClasses : Seen::Measurements;
   return S_OK;
 }
 
-bool Look::At(std::size_t band) const {
-  const bool* areCodes = nullptr;  // stays so in a read that was cancelled
-  m_areCodes[band].Get(areCodes, [&](bool& found) { return ReadRows(band, found); });
-  return areCodes && *areCodes;
+Seen Look::At(std::size_t band) const {
+  const Seen* known = nullptr;  // stays so in a read that was cancelled
+  m_found[band].Get(known, [&](Seen& found) { return ReadRows(band, found); });
+  return known ? *known : Seen::Measurements;
 }
 
-std::optional<bool> Look::FindsOnlyCodes(const BasicRasterDataset& part) const {
+std::optional<Seen> Look::FindsInAll(const BasicRasterDataset& part) const {
   constexpr std::int32_t mostBands = 8;
-  if (m_areCodes.empty()) return &part == &m_dataset ? std::optional(true) : std::nullopt;
-  std::set<bool> found;
+  if (m_found.empty()) return &part == &m_dataset ? std::optional(Seen::Codes) : std::nullopt;
+  std::set<Seen> found;
   for (std::int32_t band = 0; band < std::min(m_dataset.About().bandCount, mostBands); ++band)
-    if (IsUnseen(band)) found.insert(FindsCodes(band));
+    if (IsUnseen(band)) found.insert(Finds(band));
   return found.size() == 1 ? std::optional(*found.begin()) : std::nullopt;
 }
 

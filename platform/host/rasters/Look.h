@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "platform/host/pixels/Quantity.h"
 #include "platform/parallel/Lazy.h"
 
 namespace tovi {
@@ -17,24 +18,24 @@ class Look {
 
   // Whoever asks first reads a few rows of the band, from all slices and tiles. Where these say too little, all bands
   // tell it. Parts of the dataset ask while it is read, so it is there.
-  bool FindsCodes(std::int32_t band) const { return At(static_cast<std::size_t>(band)); }
+  Seen Finds(std::int32_t band) const { return At(static_cast<std::size_t>(band)); }
   bool HasFoundCodes(std::int32_t band) const {
-    const bool* const found = m_areCodes[static_cast<std::size_t>(band)].IfBuilt();
-    return found && *found;
+    const Seen* const found = m_found[static_cast<std::size_t>(band)].IfBuilt();
+    return found && *found == Seen::Codes;
   }
   // In all bands alike; none where they differ, or say nothing of a part of them.
-  std::optional<bool> FindsOnlyCodes(const BasicRasterDataset& part) const;
+  std::optional<Seen> FindsInAll(const BasicRasterDataset& part) const;
 
   const std::uint64_t serial;  // of the description that it belongs to
 
  private:
-  bool At(std::size_t band) const;
-  HRESULT ReadRows(std::size_t band, bool& areCodes) const;
+  Seen At(std::size_t band) const;
+  HRESULT ReadRows(std::size_t band, Seen& found) const;
   bool IsUnseen(std::int32_t band) const;
 
   BasicRasterDataset& m_dataset;
   const std::size_t m_variable;
-  std::vector<Lazy<bool>> m_areCodes;  // in each band, and in all together
+  std::vector<Lazy<Seen>> m_found;  // in each band, and in all together
 };
 
 }  // namespace tovi
