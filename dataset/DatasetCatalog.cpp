@@ -10,19 +10,16 @@
 #include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
 
 namespace tovi {
-namespace {
 
 constexpr std::int32_t tableCatalog = 7;
 
-HRESULT TableOf(IMosaicFunction* mosaic, ComPtr<BasicTable>& out) {
+static HRESULT TableOf(IMosaicFunction* mosaic, ComPtr<BasicTable>& out) {
   ComPtr<ITable> table;
   if (!mosaic) return E_FAIL;
   RETURN_IF_FAILED(mosaic->get_Catalog(&table));
   out = table.Query<BasicTable>();
   return out ? S_OK : E_UNEXPECTED;
 }
-
-}  // namespace
 
 DatasetCatalog::DatasetCatalog(FunctionRasterDataset& dataset)
     : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}

@@ -7,16 +7,13 @@
 #include "platform/runtime/Files.h"
 
 namespace tovi {
-namespace {
 
 // How often a grid is halved until it fits into the size.
-std::int32_t LevelsDownTo(const Grid& grid, const PointPair& size) {
+static std::int32_t LevelsDownTo(const Grid& grid, const PointPair& size) {
   std::int32_t levels = 0;
   while ((grid.columns >> levels) > size.x || (grid.rows >> levels) > size.y) ++levels;
   return levels;
 }
-
-}  // namespace
 
 DatasetPyramids::DatasetPyramids(FunctionRasterDataset& dataset)
     : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}

@@ -5,11 +5,10 @@
 #include "platform/pelmora/kernels/Footprint.h"
 
 namespace tovi {
-namespace {
 
 // Datasets do not persist with a transform: a stored one gets the elevation raster of the transform that it replaces,
 // and the dataset whose model it reads. They go to a copy, since others may hold the stored one.
-ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& replaced, IRasterDataset* dataset) {
+static ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& replaced, IRasterDataset* dataset) {
   ComPtr<IGeodataXform> own, copy;
   replaced.get_GeodataXform(&own);
   const ComPtr<IRaster> elevation = ElevationRasterOf(own);
@@ -19,8 +18,6 @@ ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& replaced
   if (const auto reader = copy.Query<IDatasetTransform>()) reader->put_RasterDataset(dataset);
   return copy;
 }
-
-}  // namespace
 
 // The function goes on computing where it did: readers then ask for its own cells, never for another grid.
 void FunctionRasterDataset::TakeStoredTransform(IRasterInfo3& stored) {

@@ -6,16 +6,13 @@
 #include "platform/host/tables/RecordSet.h"
 
 namespace tovi {
-namespace {
 
 // A date outside the years 100 to 9999 has no text.
-bool ToPropertyText(const VARIANT& value, String& out) {
+static bool ToPropertyText(const VARIANT& value, String& out) {
   if (value.vt != VT_DATE || (value.date > earliestDate && value.date < latestDate)) return To(value, out);
   out = String(u"<?>");
   return true;
 }
-
-}  // namespace
 
 HRESULT WritePropertySet(IRasterJSONConverter& converter, IPropertySet* set, IJSONObject* json) {
   if (!set) return E_INVALIDARG;

@@ -3,14 +3,11 @@
 #include <algorithm>
 
 namespace tovi {
-namespace {
 
-std::vector<const ObjectMapEntry*>& Entries() {
+static std::vector<const ObjectMapEntry*>& Entries() {
   static std::vector<const ObjectMapEntry*> entries;
   return entries;
 }
-
-}  // namespace
 
 // Sorted, so that nothing depends on the order in which the files were linked.
 ObjectMapEntry::ObjectMapEntry(const Class& described, const GUID& ofCategory) : row(described), category(ofCategory) {

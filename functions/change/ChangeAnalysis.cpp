@@ -5,12 +5,9 @@
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 constexpr const char16_t* analysisType = u"AnalysisType";
 constexpr const char16_t *ccdcType = u"CCDC", *landTrendrType = u"LandTrendr";
-
-}  // namespace
 
 std::vector<String> ModelBandNames(ChangeAnalysis analysis, TextView band) {
   const String name(band);

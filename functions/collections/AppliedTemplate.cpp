@@ -8,10 +8,9 @@
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
 
 // Below a template stand its arguments; among them variables, whose values may be templates again.
-HRESULT ResolveReferences(IUnknown* object, const SliceReferences& resolve, std::set<IUnknown*>& seen) {
+static HRESULT ResolveReferences(IUnknown* object, const SliceReferences& resolve, std::set<IUnknown*>& seen) {
   if (!object || !seen.insert(Query<IUnknown>(object).Get()).second) return S_OK;  // a template may hold itself
   if (const auto nested = Query<IRasterFunctionTemplate>(object)) {
     ComPtr<IUnknown> arguments;
@@ -53,8 +52,6 @@ HRESULT ResolveReferences(IUnknown* object, const SliceReferences& resolve, std:
   }
   return S_OK;
 }
-
-}  // namespace
 
 HRESULT LoadTemplate(TextView text, ComPtr<IRasterFunction>& out) {
   ComPtr<IRasterFunctionTemplate> loaded;

@@ -8,10 +8,9 @@
 #include "platform/pelmora/log/RasterLog.h"
 
 namespace tovi {
-namespace {
 
 // Of an area, so that it can be computed with.
-HRESULT ReadQueryGeometry(IJSONObject* json, ComPtr<IGeometry>& out) {
+static HRESULT ReadQueryGeometry(IJSONObject* json, ComPtr<IGeometry>& out) {
   for (const toviGeometryType type : {toviGeometryPolygon, toviGeometryEnvelope})
     if (ReadGeometry(json, type, out) == S_OK) {
       if (const ComPtr<IGeometry> simple = type == toviGeometryPolygon ? UniteAreas(out) : nullptr) out = simple;
@@ -24,8 +23,6 @@ HRESULT ReadQueryGeometry(IJSONObject* json, ComPtr<IGeometry>& out) {
   RasterLogMessage("RCF::GetQueryGeometryFromJSON - failed to convert to geometry");
   return E_NOINTERFACE;
 }
-
-}  // namespace
 
 HRESULT RasterCollectionFunctionArguments::get_AggregationDefinition(IAggregationDefinition** out) {
   return GuardOut(out, [&]() -> HRESULT {

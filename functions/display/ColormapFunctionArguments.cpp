@@ -6,16 +6,13 @@
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
 
 // Empty for a member that is no text, and for "$Name", which stands for a variable.
-String PlainText(IJSONObject* json, const char16_t* name) {
+static String PlainText(IJSONObject* json, const char16_t* name) {
   String text;
   TryGet(json, name, text);
   return text.starts_with(u'$') ? String() : text;
 }
-
-}  // namespace
 
 void ColormapFunctionArguments::ClearColours() {
   for (const char16_t* name : {Colormap.name, ColormapName.name, ColormapFile.name, ColorRamp.name}) Remove(name);

@@ -168,10 +168,8 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   return S_OK;
 }
 
-namespace {
-
 // What the key properties were when the class could still be asked.
-void DefineKnownProperties(Binding& binding) {
+static void DefineKnownProperties(Binding& binding) {
   Variant known;
   binding.Typed<IRasterFunctionArguments>()->GetValue(cachedProperties, &known);
   for (const auto& [name, value] : ValuesOf(ObjectOf<IPropertySet>(known).Get())) {
@@ -187,8 +185,6 @@ void DefineKnownProperties(Binding& binding) {
     }
   }
 }
-
-}  // namespace
 
 // The checkerboard of a function that was bound before it was stored.
 HRESULT PythonAdapterFunction::BindPlaceholder(Binding& binding, const String& path) {

@@ -14,20 +14,17 @@
 #include "platform/runtime/Files.h"
 
 namespace tovi {
-namespace {
 
 constexpr const char16_t* allowQuickOpen = u"AllowQuickOpen";
 
 // What the data type of a declared parameter means for its value; every other one is a text.
-ArgumentKind KindOf(TextView dataType) {
+static ArgumentKind KindOf(TextView dataType) {
   if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Raster)) return ArgumentKind::Raster;
   if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Rasters)) return ArgumentKind::Rasters;
   if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Numeric)) return ArgumentKind::Double;
   if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Boolean)) return ArgumentKind::Boolean;
   return ArgumentKind::Text;
 }
-
-}  // namespace
 
 // ---- values
 

@@ -85,10 +85,8 @@ HRESULT PythonAdapterObject::GetAllBandProperties(std::int32_t band, IStringArra
 
 // ---- features
 
-namespace {
-
 // Fields come as {"fields": […]}, the form that record sets have in JSON.
-HRESULT ParseFields(const Variant& given, ComPtr<Fields>& out) {
+static HRESULT ParseFields(const Variant& given, ComPtr<Fields>& out) {
   const String text(given.vt == VT_BSTR ? Trim(View(given.bstrVal)) : TextView());
   if (text.empty()) return S_OK;
   ComPtr<BasicTable> table;
@@ -98,8 +96,6 @@ HRESULT ParseFields(const Variant& given, ComPtr<Fields>& out) {
   if (table->TableFields()->Count() > 0) out = table->TableFields();
   return S_OK;
 }
-
-}  // namespace
 
 HRESULT PythonAdapterObject::MakeFields(ComPtr<Fields>& out) {
   const ReadHold hold;

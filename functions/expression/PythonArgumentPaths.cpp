@@ -7,13 +7,10 @@
 #include "platform/runtime/Files.h"
 
 namespace tovi {
-namespace {
 
-bool IsPath(const VARIANT& value) {
+static bool IsPath(const VARIANT& value) {
   return value.vt == VT_BSTR && View(value.bstrVal).size() > 2 && IsFullPath(View(value.bstrVal));
 }
-
-}  // namespace
 
 // Each value that is a path or an object, which may hold some. The module has rules of its own.
 void PythonAdapterFunctionArguments::VisitSources(

@@ -8,11 +8,8 @@
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 constexpr const char16_t* fileList = u"_FileList";
-
-}  // namespace
 
 // ---- binding
 

@@ -91,10 +91,8 @@ RasterProfile BeginCutting() { return MakeProfileScope(readScope, __LINE__, u"Mo
 
 void LogMosaicError(TextView message) { ServerLogger::LogMessage(ServerLogger::levelError, source, logCode, message); }
 
-namespace {
-
 // Why the method cannot order items; empty when it can.
-TextView WhyUnordered(const ItemFields& fields, const MosaicSettings& settings) {
+static TextView WhyUnordered(const ItemFields& fields, const MosaicSettings& settings) {
   const bool hasCenter = fields.centerX >= 0 && fields.centerY >= 0;
   const bool hasNadir = fields.nadirX >= 0 && fields.nadirY >= 0;
   switch (settings.method) {
@@ -108,8 +106,6 @@ TextView WhyUnordered(const ItemFields& fields, const MosaicSettings& settings) 
     default: return {};
   }
 }
-
-}  // namespace
 
 void ReportOrder(BasicTable& catalog, const MosaicSettings& settings) {
   const TextView missing = WhyUnordered(ItemFields(*catalog.TableFields(), settings), settings);

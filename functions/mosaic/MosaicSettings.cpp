@@ -3,15 +3,12 @@
 #include <algorithm>
 
 namespace tovi {
-namespace {
 
-void Carry(Archive& archive, const char16_t* name, bool& value) {
+static void Carry(Archive& archive, const char16_t* name, bool& value) {
   VARIANT_BOOL flag = ToVariantBool(value);
   archive.Flag(name, flag);
   value = flag != VARIANT_FALSE;
 }
-
-}  // namespace
 
 void MosaicSettings::PutLockRasterIds(TextView list) {
   lockRasterIds = list;

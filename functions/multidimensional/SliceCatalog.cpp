@@ -22,11 +22,10 @@
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 // The swath function over one slice. It is bound when its pixels are wanted.
-HRESULT NameSwath(const String& slice, const String& variable, const CatalogSources& sources,
-                  ComPtr<IFunctionRasterDatasetName>& out) {
+static HRESULT NameSwath(const String& slice, const String& variable, const CatalogSources& sources,
+                         ComPtr<IFunctionRasterDatasetName>& out) {
   using Args = ISwathFunctionArguments;
   const ComPtr<IRasterFunctionArguments> arguments = NewArgumentsOf(u"SwathFunction");
   const auto swath = CreateNamed<IRasterFunction>(u"SwathFunction");
@@ -47,8 +46,6 @@ HRESULT NameSwath(const String& slice, const String& variable, const CatalogSour
   RETURN_IF_FAILED(out->putref_Function(swath));
   return out->putref_Arguments(arguments);
 }
-
-}  // namespace
 
 // Collects the slices of one file after another.
 class CatalogBuilder {

@@ -9,15 +9,12 @@
 #include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {
-namespace {
 
 constexpr std::size_t lanes = Lanes::count;
 constexpr std::size_t neighboursAside = 2;  // of a frequency, in each direction
 constexpr std::array<double, 2 * neighboursAside + 1> weightsOfNeighbours{1, 2, 3, 2, 1};
 
-std::size_t GroupsOf(std::size_t count) { return (count + lanes - 1) / lanes; }
-
-}  // namespace
+static std::size_t GroupsOf(std::size_t count) { return (count + lanes - 1) / lanes; }
 
 Transforms::Transforms(std::size_t length) : m_length(length) {
   for (std::size_t i = 0; i < length; ++i)

@@ -10,13 +10,9 @@
 
 namespace tovi {
 
-namespace {
-
 constexpr const char16_t* calibrationStep = u"RadiometricCalibration";
 constexpr const char16_t* noiseStep = u"ThermalNoiseRemoval";
 constexpr const char16_t* noiseKey = u"SAR_Product_ThermalNoiseCorrectionPerformed";
-
-}  // namespace
 
 HRESULT RadarObject::GetRadarProperties(IRadarAdapter** out) {
   const auto bound = Bound();

@@ -9,13 +9,12 @@
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
 
 constexpr const char16_t* seedPoints = u"SeedPoints";
 
 // A table of points in the reference of the first one, with a field for each name. A seed may lack only its last
 // number.
-HRESULT BuildSeedRecordSet(IJSONArray* seeds, std::span<const String> names, ComPtr<IRecordSet>& out) {
+static HRESULT BuildSeedRecordSet(IJSONArray* seeds, std::span<const String> names, ComPtr<IRecordSet>& out) {
   ComPtr<BasicTable> table;
   ComPtr<ISpatialReference> reference;
   for (const Variant& element : ElementsOf(seeds)) {
@@ -48,8 +47,6 @@ HRESULT BuildSeedRecordSet(IJSONArray* seeds, std::span<const String> names, Com
   out = MakeRecordSet(table);
   return S_OK;
 }
-
-}  // namespace
 
 HRESULT RegionGrowFunctionArguments::PutSeedPoints(IJSONArray* seeds) {
   struct NamedField {

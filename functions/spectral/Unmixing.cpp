@@ -7,13 +7,12 @@
 #include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {
-namespace {
 
 // Products below this share of what they are made of are rounding noise.
 constexpr double noise = 1e-12;
 
 // Several sums side by side, which need not wait for each other.
-double Product(const double* a, const double* b, std::size_t count) {
+static double Product(const double* a, const double* b, std::size_t count) {
   constexpr std::size_t lanes = 8;
   double sums[lanes] = {}, sum = 0;
   std::size_t i = 0;
@@ -23,8 +22,6 @@ double Product(const double* a, const double* b, std::size_t count) {
   for (const double one : sums) sum += one;
   return sum;
 }
-
-}  // namespace
 
 LinearUnmixing PrepareUnmixing(std::span<const double> spectra, std::size_t bands, bool sumsToOne) {
   const auto rows = static_cast<Eigen::Index>(bands);

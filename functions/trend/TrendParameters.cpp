@@ -3,12 +3,9 @@
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 constexpr const char16_t *regressionTypeKey = u"RegressionType", *frequencyKey = u"Frequency", *orderKey = u"Order",
                          *dimensionKey = u"DimensionName", *cycleLengthKey = u"CycleLength";
-
-}  // namespace
 
 std::int64_t TrendParameters::CoefficientCount() const {
   if (regressionType == toviTrendLinear) return 2;

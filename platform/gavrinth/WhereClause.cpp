@@ -302,9 +302,7 @@ std::optional<SqlNode> ParseWhereClause(TextView clause) {
   return tree;
 }
 
-namespace {
-
-void CollectColumns(SqlNode& node, std::vector<String>& names) {
+static void CollectColumns(SqlNode& node, std::vector<String>& names) {
   if (node.kind == Sql::Minimum || node.kind == Sql::Maximum) return;  // columns of another table
   if (node.kind == Sql::Column) {
     const auto known =
@@ -314,8 +312,6 @@ void CollectColumns(SqlNode& node, std::vector<String>& names) {
   }
   for (SqlNode& part : node.parts) CollectColumns(part, names);
 }
-
-}  // namespace
 
 std::vector<String> ColumnNames(SqlNode& clause) {
   std::vector<String> names;

@@ -52,11 +52,9 @@ bool IsPipe(const std::string& path) {
   return false;
 }
 
-namespace {
-
 // The file itself, or the first pipe that a virtual one leads to; empty when there is none. Long lists come from
 // programs that have opened each source, and to look at all of them again would take as long as opening the list.
-std::string FindPipe(const std::string& path, std::set<std::string>& seen) {
+static std::string FindPipe(const std::string& path, std::set<std::string>& seen) {
   constexpr std::uintmax_t longest = 256 << 10;
   std::error_code none;
   if (IsPipe(path)) return path;
@@ -75,8 +73,6 @@ std::string FindPipe(const std::string& path, std::set<std::string>& seen) {
   document.find_node(leadsToPipe);
   return found;
 }
-
-}  // namespace
 
 HRESULT RefusePipe(TextView path) {
   std::set<std::string> seen;

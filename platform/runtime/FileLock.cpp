@@ -8,10 +8,9 @@
 #include <cerrno>
 
 namespace tovi {
-namespace {
 
 // Removes a lock's file whose holder is gone. False while there is one.
-bool RemoveStale(const std::string& path) {
+static bool RemoveStale(const std::string& path) {
   const int file = open(path.c_str(), O_RDWR | O_CLOEXEC);
   if (file < 0) return errno == ENOENT;
   const bool isStale = flock(file, LOCK_EX | LOCK_NB) == 0;
@@ -23,8 +22,6 @@ bool RemoveStale(const std::string& path) {
   close(file);
   return isStale;
 }
-
-}  // namespace
 
 HRESULT FileLock::TryAcquire(TextView path) {
   if (m_file >= 0) return S_OK;

@@ -230,10 +230,8 @@ HRESULT ReadFile(TextView path, std::vector<char>& out) {
   return S_OK;
 }
 
-namespace {
-
 // Without a byte order mark, a text that begins with a plain character still tells its order.
-String TextOfBytes(std::string_view bytes) {
+static String TextOfBytes(std::string_view bytes) {
   const auto byte = [&](std::size_t i) { return i < bytes.size() ? static_cast<std::uint8_t>(bytes[i]) : 1u; };
   const bool isLittle = (byte(0) == 0xFF && byte(1) == 0xFE) || (byte(0) != 0 && byte(1) == 0);
   const bool isBig = (byte(0) == 0xFE && byte(1) == 0xFF) || (byte(0) == 0 && byte(1) != 0);
@@ -243,8 +241,6 @@ String TextOfBytes(std::string_view bytes) {
     text += static_cast<char16_t>(isLittle ? byte(i) | byte(i + 1) << 8 : byte(i) << 8 | byte(i + 1));
   return text;
 }
-
-}  // namespace
 
 HRESULT ReadFile(TextView path, String& out) {
   std::vector<char> bytes;

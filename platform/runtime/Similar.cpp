@@ -4,10 +4,9 @@
 #include <numeric>
 
 namespace tovi {
-namespace {
 
 // How many letters were forgotten, added, replaced or swapped with their neighbour.
-std::size_t MistakesBetween(TextView a, TextView b) {
+static std::size_t MistakesBetween(TextView a, TextView b) {
   std::vector<std::size_t> beforeLast, last(b.size() + 1), row(b.size() + 1);
   std::iota(last.begin(), last.end(), 0);
   for (std::size_t i = 1; i <= a.size(); ++i) {
@@ -22,8 +21,6 @@ std::size_t MistakesBetween(TextView a, TextView b) {
   }
   return last[b.size()];
 }
-
-}  // namespace
 
 String MostSimilar(TextView written, const std::vector<String>& names) {
   constexpr std::size_t shortestPart = 3;  // letters

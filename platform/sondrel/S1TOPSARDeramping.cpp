@@ -22,16 +22,13 @@ double S1TOPSARDerampingDemodulationOperator::Ramp::PhaseAt(double time) const {
   return -std::numbers::pi * (rate * t + 2 * centroid) * t;
 }
 
-namespace {
-
 // Annotation from before 2015 has an element for each of three coefficients.
-bool ReadRampCoefficients(const ComPtr<IJSONObject>& json, const char16_t* polynomial, std::vector<double>& out) {
+static bool ReadRampCoefficients(const ComPtr<IJSONObject>& json, const char16_t* polynomial,
+                                 std::vector<double>& out) {
   if (RadarUtil::ReadCoefficients(json, polynomial, out)) return true;
   out.resize(3);
   return TryGet(json.Get(), u"c0", out[0]) && TryGet(json.Get(), u"c1", out[1]) && TryGet(json.Get(), u"c2", out[2]);
 }
-
-}  // namespace
 
 bool S1TOPSARDerampingDemodulationOperator::ReadEstimates(const SARProperties& keys, const char16_t* list,
                                                           const char16_t* polynomial, std::vector<Estimate>& out) {

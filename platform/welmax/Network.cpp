@@ -7,7 +7,6 @@
 #include "platform/welmax/OnnxFile.h"
 
 namespace tovi::welmax {
-namespace {
 
 constexpr std::int64_t largestInput = std::int64_t{1} << 28;  // values
 constexpr std::int64_t freeSide = 512;                        // of networks that take images of any size
@@ -16,13 +15,11 @@ constexpr std::int64_t mostPixels = 1 << 18;                  // of several wind
 // What a network with as many pixels out as in leaves out on each side of its output: there it saw zeros in place of
 // the image. Windows then lie at multiples of a power of two from each other, so that layers which halve the image
 // halve it alike in all of them.
-std::int32_t MarginOf(std::int32_t side, std::int32_t reach) {
+static std::int32_t MarginOf(std::int32_t side, std::int32_t reach) {
   std::int32_t step = 1;
   while (step < 32 && side % (2 * step) == 0 && 2 * step <= side / 8) step *= 2;
   return std::min((reach + step - 1) / step, side / 4 / step) * step;
 }
-
-}  // namespace
 
 Network::Network(std::string_view file) {
   ReadInputShape(file);

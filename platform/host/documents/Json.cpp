@@ -599,10 +599,8 @@ HRESULT GetPixelType(IJSONObject* json, const char16_t* name, rstPixelType& out)
   return S_OK;
 }
 
-namespace {
-
 // Behind the bracket that opens one level too many. Brackets within texts open none.
-std::size_t FindTooDeep(std::string_view json) {
+static std::size_t FindTooDeep(std::string_view json) {
   int depth = 0;
   bool isText = false;
   for (std::size_t i = 0; i < json.size(); ++i) {
@@ -614,8 +612,6 @@ std::size_t FindTooDeep(std::string_view json) {
   }
   return 0;
 }
-
-}  // namespace
 
 String FaultInJSON(TextView text) {
   const std::string bytes = ToUtf8(text);

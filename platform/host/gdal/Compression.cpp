@@ -9,12 +9,9 @@
 #include <vector>
 
 namespace tovi {
-namespace {
 
 constexpr int usualLevel = 6;
 constexpr std::size_t mostBytes = std::size_t{1} << 30;
-
-}  // namespace
 
 HRESULT CompressBuffer(IStream* stream, Variant& out) {
   if (!stream) return E_POINTER;

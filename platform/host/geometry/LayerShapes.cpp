@@ -291,10 +291,8 @@ bool HasShapes(const String& path, bool areAreas) {
   return false;
 }
 
-namespace {
-
 // Whether all lines end where they begin, so that they can be taken for areas.
-bool AreOutlines(OGRLayer& layer) {
+static bool AreOutlines(OGRLayer& layer) {
   bool areClosed = layer.GetFeatureCount() > 0;
   for (const OGRFeatureUniquePtr& feature : layer) {
     const std::unique_ptr<OGRGeometry> area(OGRGeometryFactory::forceTo(feature->StealGeometry(), wkbPolygon));
@@ -302,8 +300,6 @@ bool AreOutlines(OGRLayer& layer) {
   }
   return areClosed;
 }
-
-}  // namespace
 
 String WhyNoAreas(const VARIANT& shapes) {
   const GdalUse gdal;

@@ -327,16 +327,12 @@ ComPtr<IGeometry> Unite(IGeometry* a, IGeometry* b) {
   return MakeGeometry(std::unique_ptr<OGRGeometry>(first->Union(second.get())).get(), ReferenceOf(a));
 }
 
-namespace {
-
 // The areas of a result; null when it has none.
-ComPtr<IGeometry> AreasOf(const OGRGeometry* result, IGeometry* like) {
+static ComPtr<IGeometry> AreasOf(const OGRGeometry* result, IGeometry* like) {
   auto areas = std::make_unique<OGRMultiPolygon>();
   if (result) ForEachPolygon(*result, [&](const OGRPolygon& part) { areas->addGeometry(&part); });
   return areas->IsEmpty() ? nullptr : MakeGeometry(areas.get(), ReferenceOf(like));
 }
-
-}  // namespace
 
 ComPtr<IGeometry> IntersectAreas(IGeometry* a, IGeometry* b) {
   const GdalUse gdal;
@@ -563,11 +559,9 @@ ComPtr<IGeometry> Shifted(IGeometry* source, PointPair way) {
   return FromPixels(source, way, {1, -1}, ReferenceOf(source));
 }
 
-namespace {
-
 // The pieces of a part of a shape, moved by whole turns, inside an area. Where the two only touch there are none.
-void AddPieces(const OGRGeometry& part, const OGRGeometry& area, bool isBox, ISpatialReference* reference,
-               OGRGeometryCollection& out) {
+static void AddPieces(const OGRGeometry& part, const OGRGeometry& area, bool isBox, ISpatialReference* reference,
+                      OGRGeometryCollection& out) {
   OGREnvelope edges, bounds;
   area.getEnvelope(&edges);
   part.getEnvelope(&bounds);
@@ -596,8 +590,6 @@ void AddPieces(const OGRGeometry& part, const OGRGeometry& area, bool isBox, ISp
     });
   }
 }
-
-}  // namespace
 
 ComPtr<IGeometry> CutShape(IGeometry* source, IGeometry* area) {
   const GdalUse gdal;

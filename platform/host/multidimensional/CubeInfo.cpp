@@ -581,10 +581,8 @@ CubeInfo Subset(const CubeInfo& cube, const SliceSelection& selection) {
   return cut;
 }
 
-namespace {
-
 // Entries with the selected values: of all dimensions, or of those that the definition names.
-SliceDefinition EntriesOf(const CubeInfo& cube, const SliceSelection& selection, bool ofAllDimensions) {
+static SliceDefinition EntriesOf(const CubeInfo& cube, const SliceSelection& selection, bool ofAllDimensions) {
   SliceDefinition exact;
   for (const auto& [index, values, lengths, isAsked] : selection.variables) {
     const CubeVariable& variable = cube.variables[index];
@@ -599,8 +597,6 @@ SliceDefinition EntriesOf(const CubeInfo& cube, const SliceSelection& selection,
   }
   return exact;
 }
-
-}  // namespace
 
 SliceDefinition Resolve(const CubeInfo& cube, const SliceDefinition& definition) {
   return EntriesOf(cube, MatchSlices(cube, definition), false);

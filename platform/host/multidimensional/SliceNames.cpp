@@ -11,14 +11,10 @@ String Listed(const std::vector<String>& names) {
   return list;
 }
 
-namespace {
-
-String NoSuch(const char16_t* kind, TextView name, const std::vector<String>& others) {
+static String NoSuch(const char16_t* kind, TextView name, const std::vector<String>& others) {
   return u"There is no " + String(kind) + u" " + String(name) + (others.empty() ? u"" : u", but " + Listed(others)) +
          u".";
 }
-
-}  // namespace
 
 String NoSuchVariable(const CubeInfo& cube, TextView name) {
   std::vector<String> names;

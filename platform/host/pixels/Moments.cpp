@@ -5,12 +5,9 @@
 #include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {
-namespace {
 
 // Several running values, so that the loops vectorise. Whole numbers add up exactly in any order.
 constexpr std::int64_t lanes = 8;
-
-}  // namespace
 
 FOR_WIDE_VECTORS double Dot(const double* a, const double* b, std::int64_t count) {
   double sums[lanes] = {};

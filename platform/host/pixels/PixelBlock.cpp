@@ -308,17 +308,13 @@ HRESULT PixelBlock::get_HasData(VARIANT_BOOL* out) {
   return S_OK;
 }
 
-namespace {
-
-HRESULT BorrowArray(VARTYPE kind, std::size_t count, void* data, VARIANT* out) {
+static HRESULT BorrowArray(VARTYPE kind, std::size_t count, void* data, VARIANT* out) {
   VariantClear(out);
   out->parray = SafeArrayBorrow(kind, count, data);
   if (!out->parray) return E_OUTOFMEMORY;
   out->vt = VT_ARRAY | VT_BYREF | kind;
   return S_OK;
 }
-
-}  // namespace
 
 HRESULT PixelBlock::get_PixelDataByRef(std::int32_t band, VARIANT* out) {
   if (band < 0 || band >= m_bands) return E_INVALIDARG;

@@ -6,13 +6,10 @@
 #include "platform/host/documents/Json.h"
 
 namespace tovi {
-namespace {
 
 constexpr GIntBig mostBytes = GIntBig{256} << 20;
 
-bool HasChildren(const pugi::xml_node& element) { return element.first_child().type() == pugi::node_element; }
-
-}  // namespace
+static bool HasChildren(const pugi::xml_node& element) { return element.first_child().type() == pugi::node_element; }
 
 pugi::xml_node ProductDocument::Root() const {
   std::call_once(m_once, [&] {

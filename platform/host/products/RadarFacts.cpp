@@ -10,11 +10,10 @@
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 constexpr const char* spaceItem = "PixelSpace";
 
-bool ReadDomain(GDALDataset& dataset, ProductFacts& facts) {
+static bool ReadDomain(GDALDataset& dataset, ProductFacts& facts) {
   for (char** item = dataset.GetMetadata(radarDomain); item && *item; ++item) {
     const char* const equal = std::strchr(*item, '=');
     if (!equal || std::string_view(*item, static_cast<std::size_t>(equal - *item)) == spaceItem) continue;
@@ -32,8 +31,6 @@ bool ReadDomain(GDALDataset& dataset, ProductFacts& facts) {
   }
   return facts.late != nullptr;
 }
-
-}  // namespace
 
 WKSEnvelope PixelSpaceOf(GDALDataset& file) {
   const char* const text = file.GetMetadataItem(spaceItem, radarDomain);

@@ -169,9 +169,7 @@ HRESULT LoadColormap(const String& path, ComPtr<IRasterColormap>& out) {
   return S_OK;
 }
 
-namespace {
-
-ComPtr<IRasterColormap> ColormapOfClasses(ITable& table) {
+static ComPtr<IRasterColormap> ColormapOfClasses(ITable& table) {
   const ColourColumns columns(table);
   std::int32_t valueField = -1;
   ComPtr<ICursor> cursor;
@@ -195,8 +193,6 @@ ComPtr<IRasterColormap> ColormapOfClasses(ITable& table) {
   if (Failed(result) || (colours.empty() && others.empty())) return nullptr;
   return MakeColormap(std::move(colours), std::move(others));
 }
-
-}  // namespace
 
 ComPtr<IRasterColormap> ColormapOf(const BasicRasterDataset& dataset) {
   if (const auto colormap = dataset.Colormap().Query<IRasterColormap>()) return colormap;

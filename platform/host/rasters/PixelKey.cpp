@@ -3,20 +3,17 @@
 #include <cmath>
 
 namespace tovi {
-namespace {
 
 constexpr double tolerance = 1e-5;  // of a cell
 
 // Where `cells` cells of another grid begin, when both their ends lie on borders of this grid's cells, that many apart.
-std::optional<std::int64_t> FirstCell(double begin, double end, std::int32_t cells) {
+static std::optional<std::int64_t> FirstCell(double begin, double end, std::int32_t cells) {
   constexpr double farthest = 1e15;  // doubles still tell whole numbers apart
   const double first = std::floor(begin + 0.5);
   const bool fits = std::fabs(begin - first) <= tolerance && std::fabs(end - first - cells) <= tolerance;
   if (!fits || std::fabs(first) > farthest) return std::nullopt;
   return static_cast<std::int64_t>(first);
 }
-
-}  // namespace
 
 PixelKey::PixelKey(const RasterView& view) : m_view(view) {
   for (const BandOf& band : view.bands) m_bands.emplace_back(band.dataset->About().serial, band.index);

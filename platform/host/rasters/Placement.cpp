@@ -10,11 +10,10 @@
 #include "platform/host/rasters/SensorTransform.h"
 
 namespace tovi {
-namespace {
 
-WKSPoint Between(WKSPoint a, WKSPoint b, double way) { return {a.x + way * (b.x - a.x), a.y + way * (b.y - a.y)}; }
-
-}  // namespace
+static WKSPoint Between(WKSPoint a, WKSPoint b, double way) {
+  return {a.x + way * (b.x - a.x), a.y + way * (b.y - a.y)};
+}
 
 bool ReachesAround(const Grid& grid, const Grid& native) {
   const double tolerance = hair * native.CellWidth(), fullTurn = WayAround(native.reference);

@@ -150,11 +150,9 @@ void Terrain::Persist(Archive& archive) {
   archive(u"CorrectGeoid", correctsGeoid);
 }
 
-namespace {
-
 // The ground's heights. Where the terrain does not know them, it is as high as the model assumes.
-HRESULT FindHeights(const SensorModel& model, const Terrain& terrain, std::span<const WKSPoint> places,
-                    std::span<double> out) {
+static HRESULT FindHeights(const SensorModel& model, const Terrain& terrain, std::span<const WKSPoint> places,
+                           std::span<double> out) {
   RETURN_IF_FAILED(terrain.Heights(places, out));
   if (std::ranges::none_of(out, [](double z) { return std::isnan(z); })) return S_OK;
   std::vector<double> undulations(places.size());
@@ -163,8 +161,6 @@ HRESULT FindHeights(const SensorModel& model, const Terrain& terrain, std::span<
     if (std::isnan(out[i])) out[i] = terrain.Limited(model.UsualHeight() - undulations[i]);
   return S_OK;
 }
-
-}  // namespace
 
 HRESULT FindPixels(const SensorModel& model, const Terrain& terrain, std::span<WKSPoint> points,
                    std::span<double> heights) {

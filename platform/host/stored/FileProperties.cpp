@@ -293,14 +293,10 @@ void WriteRadarProperties(BasicRasterDataset& from, GDALDataset& to) {
   to.SetMetadata(items.List(), radarDomain);
 }
 
-namespace {
-
-bool HoldsClasses(GDALRasterBand& band) {
+static bool HoldsClasses(GDALRasterBand& band) {
   return EQUAL(TextOfItem(band, layerTypeItem).c_str(), "thematic") || band.GetColorTable() || ClassNamesOf(band) ||
          HasClassTable(band) || NamesCodes(FromUtf8(band.GetDescription()));
 }
-
-}  // namespace
 
 bool IsThematic(GDALDataset& dataset) {
   if (dataset.GetRasterCount() != 1) return false;

@@ -15,7 +15,6 @@
 #include "platform/host/stored/GdalTypes.h"
 
 namespace tovi {
-namespace {
 
 constexpr double mostOfOpacity = 0.2;  // of its pixels are partly transparent in other ways than most
 constexpr const char* settledOption = "MARKED_BANDS_ARE_LIGHT";
@@ -23,7 +22,7 @@ constexpr const char* settledOption = "MARKED_BANDS_ARE_LIGHT";
 // Opacity is nearly everywhere 0 or one other number, mostly the highest, and few more where a part is translucent.
 // Light changes from pixel to pixel, or is dim where it does not, as near infrared over water. The share of pixels that
 // speak for light; none where all are 0.
-std::optional<double> VarietyOf(GDALRasterBand& band, double leastOfFull) {
+static std::optional<double> VarietyOf(GDALRasterBand& band, double leastOfFull) {
   constexpr int fewestBlocks = 3, mostBlocks = 48, mostColumns = 256, mostRows = 16, enough = 1000;
   constexpr std::size_t mostLevels = 4;
   int width = 0, height = 0;
@@ -58,8 +57,6 @@ std::optional<double> VarietyOf(GDALRasterBand& band, double leastOfFull) {
   for (const auto& [count, number] : levels) usual += count;
   return 1 - static_cast<double>(usual) / seen;
 }
-
-}  // namespace
 
 MarkedBand LookAtMarkedBand(GDALDataset& dataset, int number) {
   GDALRasterBand& band = *dataset.GetRasterBand(number);

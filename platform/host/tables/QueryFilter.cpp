@@ -3,14 +3,11 @@
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 constexpr std::int16_t versions[] = {1};
 constexpr PersistedClass aboutIdentifiers{"D79BDAF0-CAA8-11D2-B2BE-0000F878229E"_guid, u"IdentifierSet", versions};
 constexpr PersistedClass aboutPlain{"FDFEBD95-ED75-11D0-9A95-080009EC734B"_guid, u"QueryFilter", versions};
 constexpr PersistedClass aboutSpatial{"FDFEBD96-ED75-11D0-9A95-080009EC734B"_guid, u"SpatialQueryFilter", versions};
-
-}  // namespace
 
 // ---- identifiers
 

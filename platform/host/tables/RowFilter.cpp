@@ -12,11 +12,10 @@
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
 
 // Puts the least or greatest value of a column in place of each SELECT. The table that one names is the searched table
 // itself.
-HRESULT ResolveSelects(BasicTable& table, SqlNode& node) {
+static HRESULT ResolveSelects(BasicTable& table, SqlNode& node) {
   if (node.kind != Sql::Minimum && node.kind != Sql::Maximum) {
     for (SqlNode& part : node.parts) RETURN_IF_FAILED(ResolveSelects(table, part));
     return S_OK;
@@ -39,8 +38,6 @@ HRESULT ResolveSelects(BasicTable& table, SqlNode& node) {
   node = std::move(best);
   return S_OK;
 }
-
-}  // namespace
 
 HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
   const QueryFilter::Terms terms = TermsOf(filter);

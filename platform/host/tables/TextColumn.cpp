@@ -6,11 +6,10 @@
 #include "platform/host/tables/TableText.h"
 
 namespace tovi {
-namespace {
 
 // Reads numbers like -12.5, as most are, without a text for each. Codes like 007 are none, and neither are those that
 // lose digits as numbers.
-bool ReadPlainNumber(std::string_view text, WrittenNumber& out) {
+static bool ReadPlainNumber(std::string_view text, WrittenNumber& out) {
   constexpr std::size_t mostDigits = 15;
   const std::string_view digits = text.substr(text.starts_with('-'));
   const std::size_t whole = std::min(digits.find_first_not_of("0123456789"), digits.size());
@@ -23,8 +22,6 @@ bool ReadPlainNumber(std::string_view text, WrittenNumber& out) {
       std::from_chars(text.data(), text.data() + text.size(), out.value, std::chars_format::fixed);
   return error == std::errc() && end == text.data() + text.size();
 }
-
-}  // namespace
 
 void TextColumn::Take(const WrittenNumber& number, std::string_view text) {
   ++m_texts;

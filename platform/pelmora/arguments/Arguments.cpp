@@ -71,9 +71,7 @@ std::optional<Variant> BasicFunctionArguments::Stored(TextView name) const {
   return row && row->alias ? m_values.Find(row->alias) : std::nullopt;
 }
 
-namespace {
-
-Variant ValueBehind(const Variant& stored, const ArgumentRow* row) {
+static Variant ValueBehind(const Variant& stored, const ArgumentRow* row) {
   Variant value = Dereference(stored);
   if (!row || value.vt != VT_BSTR) return value;
   const TextView text = Trim(View(value.bstrVal));
@@ -81,8 +79,6 @@ Variant ValueBehind(const Variant& stored, const ArgumentRow* row) {
   if (const Choice* choice = FindChoice(row->choices, text)) return choice->value;
   return value;
 }
-
-}  // namespace
 
 Variant BasicFunctionArguments::Value(TextView name) const {
   const std::optional<Variant> stored = Stored(name);
@@ -119,10 +115,8 @@ HRESULT BasicFunctionArguments::GetObject(TextView name, IUnknown** out) const {
   return HandOut(stored->punkVal, out);
 }
 
-namespace {
-
 // False when the value is no list of numbers, nor one number. An empty list is one.
-bool ReadNumbers(const VARIANT& value, std::vector<double>& out) {
+static bool ReadNumbers(const VARIANT& value, std::vector<double>& out) {
   const auto add = [&out](const VARIANT& one) { return To(one, out.emplace_back()); };
   if (const auto numbers = ObjectOf<IDoubleArray>(value)) {
     out = ElementsOf(numbers.Get());
@@ -151,8 +145,6 @@ bool ReadNumbers(const VARIANT& value, std::vector<double>& out) {
   }
   return true;
 }
-
-}  // namespace
 
 std::vector<double> NumbersOf(const VARIANT& value) {
   std::vector<double> numbers;

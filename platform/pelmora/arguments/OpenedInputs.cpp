@@ -168,10 +168,8 @@ String PathOfName(const VARIANT& value) {
   return isFile ? String(path.Text()) : String();
 }
 
-namespace {
-
 // Whether a quarter or less is left of the thread's stack. Hosts give their threads as much as they like.
-bool IsStackShort() noexcept {
+static bool IsStackShort() noexcept {
   struct Stack {
     void* end = nullptr;
     std::size_t size = 0;
@@ -186,8 +184,6 @@ bool IsStackShort() noexcept {
   const auto* here = static_cast<const char*>(__builtin_frame_address(0));
   return static_cast<std::size_t>(here - static_cast<const char*>(stack.end)) <= stack.size / 4;
 }
-
-}  // namespace
 
 OpeningScope::OpeningScope() noexcept { ++depth; }
 OpeningScope::~OpeningScope() {

@@ -166,10 +166,8 @@ HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster
   return S_OK;
 }
 
-namespace {
-
 // A path that stands where a raster may is saved as a raster's name, but can be that of a table.
-HRESULT OpenNamed(IName& name, ComPtr<IUnknown>& out) {
+static HRESULT OpenNamed(IName& name, ComPtr<IUnknown>& out) {
   const HRESULT result = name.Open(&out);
   BString path;
   ComPtr<BasicTable> table;
@@ -184,11 +182,7 @@ HRESULT OpenNamed(IName& name, ComPtr<IUnknown>& out) {
   return result;
 }
 
-}  // namespace
-
-namespace {
-
-HRESULT TryToOpenTable(const Variant& followed, ComPtr<ITable>& out) {
+static HRESULT TryToOpenTable(const Variant& followed, ComPtr<ITable>& out) {
   if (followed.vt == VT_BSTR && !View(followed.bstrVal).empty()) {
     ComPtr<BasicTable> table;
     RETURN_IF_FAILED(OpenTableFile(View(followed.bstrVal), table));
@@ -205,8 +199,6 @@ HRESULT TryToOpenTable(const Variant& followed, ComPtr<ITable>& out) {
   out = object.Query<ITable>();
   return out ? S_OK : E_INVALIDARG;
 }
-
-}  // namespace
 
 HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out) {
   out = nullptr;

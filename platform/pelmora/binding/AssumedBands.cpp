@@ -7,16 +7,13 @@
 #include "platform/pelmora/kernels/Wavelengths.h"
 
 namespace tovi {
-namespace {
 
-String JoinWithAnd(const std::vector<String>& items) {
+static String JoinWithAnd(const std::vector<String>& items) {
   String text;
   for (std::size_t i = 0; i < items.size(); ++i)
     text += (i == 0 ? u"" : i + 1 < items.size() ? u", " : u" and ") + items[i];
   return text;
 }
-
-}  // namespace
 
 HRESULT FindLight(const Binding& binding, const Input& image, const UsualBands& usual, std::vector<std::int32_t>& out) {
   const Raster& raster = *image.raster;

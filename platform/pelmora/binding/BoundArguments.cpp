@@ -13,18 +13,15 @@
 #include "platform/runtime/Files.h"
 
 namespace tovi {
-namespace {
 
 // The file that an argument names, if it is one.
-String FileNamedBy(const BasicFunctionArguments& arguments, const char16_t* name) {
+static String FileNamedBy(const BasicFunctionArguments& arguments, const char16_t* name) {
   const Variant value = arguments.Value(name);
   const ArgumentRow* const row = arguments.FindRow(name);
   const bool isFile = value.vt == VT_BSTR && row && PathsIn(row, name) == PathsOf::Files;
   const String path(isFile ? FilePathIn(View(value.bstrVal)) : TextView());
   return ExtensionOf(path).empty() ? String() : path;
 }
-
-}  // namespace
 
 String BoundArguments::FunctionName() const { return m_function.m_name; }
 

@@ -321,15 +321,11 @@ HRESULT BasicFunction::ComputeStatsHistogram(VARIANT_BOOL anew) {
 
 // ---- caches
 
-namespace {
-
 // There is nothing to do for a function that has no cache. One that is not bound does not know where its own is.
-HRESULT AnswerWithoutCache(bool isBound, const FunctionClass& about) {
+static HRESULT AnswerWithoutCache(bool isBound, const FunctionClass& about) {
   if (isBound) return S_OK;
   return Guard([&] { return dynamic_cast<const CachingFunction*>(about.make().get()) ? E_INVALIDARG : S_OK; });
 }
-
-}  // namespace
 
 HRESULT BasicFunction::RefreshCache() {
   const auto cache = Cache();

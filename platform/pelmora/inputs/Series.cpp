@@ -212,10 +212,8 @@ SeriesAxis AllSlicesOf(const Input& input, const Request& request) {
   return all;
 }
 
-namespace {
-
 // The slices of one raster that stand behind those of a variable that several have together.
-SeriesAxis AxisBehind(const CubeInfo& own, const String& ownName, const CubeInfo& shared) {
+static SeriesAxis AxisBehind(const CubeInfo& own, const String& ownName, const CubeInfo& shared) {
   SeriesAxis axis;
   SliceDefinition wanted;
   for (const CubeDimension& dimension : shared.variables[0].dimensions)
@@ -236,8 +234,6 @@ SeriesAxis AxisBehind(const CubeInfo& own, const String& ownName, const CubeInfo
   if (isInOrder && axis.order.size() == axis.Length()) axis.order.clear();
   return axis;
 }
-
-}  // namespace
 
 std::vector<SeriesAxis> SharedSeriesOf(const InputList<const Input>& inputs, const MergeRules& rules,
                                        String& variable) {

@@ -6,10 +6,9 @@
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {
-namespace {
 
-HRESULT ComputeOutline(const WKSEnvelope& box, IGeodataXform* transform, ISpatialReference* reference,
-                       std::int32_t points, IGeometry** outline, IMapPoint** center) {
+static HRESULT ComputeOutline(const WKSEnvelope& box, IGeodataXform* transform, ISpatialReference* reference,
+                              std::int32_t points, IGeometry** outline, IMapPoint** center) {
   if (outline) *outline = nullptr;
   if (center) *center = nullptr;
   if (box.IsEmpty()) return E_PENDING;
@@ -34,8 +33,6 @@ HRESULT ComputeOutline(const WKSEnvelope& box, IGeodataXform* transform, ISpatia
     return outline ? HandOut(MakePolygon(ring, reference), outline) : S_OK;
   });
 }
-
-}  // namespace
 
 HRESULT ComputeFootprint(BasicRasterDataset& dataset, std::int32_t points, IGeometry** outline, IMapPoint** center) {
   const BasicRasterDataset::Description& about = dataset.About();

@@ -3,7 +3,6 @@
 #include <array>
 
 namespace tovi {
-namespace {
 
 constexpr std::int8_t noDigit = -1;
 
@@ -18,7 +17,7 @@ constexpr std::array<std::int8_t, 256> digits = [] {
 }();
 
 // Appends the bytes of the text's whole groups. False for a character that is no digit.
-bool AppendBytes(TextView text, std::vector<std::uint8_t>& bytes) {
+static bool AppendBytes(TextView text, std::vector<std::uint8_t>& bytes) {
   const std::size_t groups = text.size() / 4;
   bytes.resize(bytes.size() + groups * 3);
   std::uint8_t* next = bytes.data() + bytes.size() - groups * 3;
@@ -33,8 +32,6 @@ bool AppendBytes(TextView text, std::vector<std::uint8_t>& bytes) {
   }
   return true;
 }
-
-}  // namespace
 
 HRESULT FindModelEntry(const DocumentPart& document, FunctionRef<bool(TextView classifier)> isKnown,
                        std::optional<DocumentPart>& out) {

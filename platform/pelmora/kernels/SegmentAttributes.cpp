@@ -7,15 +7,12 @@
 #include "platform/pelmora/kernels/ConnectedRegions.h"
 
 namespace tovi {
-namespace {
 
 constexpr std::int32_t mostBands = 0xFFFF;  // more say that a definition is damaged
 
-bool HaveOneSize(const PixelBlock& a, const PixelBlock& b) {
+static bool HaveOneSize(const PixelBlock& a, const PixelBlock& b) {
   return a.Width() == b.Width() && a.Height() == b.Height();
 }
-
-}  // namespace
 
 HRESULT CreateIndexBlockFromSegmentBlock(const PixelBlock& segments, PixelBlock& indexes, SegmentIndexes& out) {
   if (!HaveOneSize(segments, indexes) || indexes.Type() != rstS32) return E_INVALIDARG;

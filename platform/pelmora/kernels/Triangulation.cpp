@@ -352,11 +352,9 @@ double Triangulation::Linear(double x, double y, Facet& near) const {
   return IsOutside(m_triangles[static_cast<std::size_t>(near)]) ? unknown : InPlane(place, point);
 }
 
-namespace {
-
 // Of the circle through three points that run against the clock; false when they are nearly in line.
-bool FindCentre(const ScatteredPoint& first, const ScatteredPoint& second, const ScatteredPoint& third,
-                ScatteredPoint& out) {
+static bool FindCentre(const ScatteredPoint& first, const ScatteredPoint& second, const ScatteredPoint& third,
+                       ScatteredPoint& out) {
   constexpr double flatness = 1e-7;
   const double ax = second.x - first.x, ay = second.y - first.y, bx = third.x - first.x, by = third.y - first.y;
   const double area = ax * by - ay * bx, squareA = ax * ax + ay * ay, squareB = bx * bx + by * by;
@@ -364,8 +362,6 @@ bool FindCentre(const ScatteredPoint& first, const ScatteredPoint& second, const
   out = {first.x + (by * squareA - ay * squareB) / (2 * area), first.y + (ax * squareB - bx * squareA) / (2 * area), 0};
   return true;
 }
-
-}  // namespace
 
 double Triangulation::NaturalNeighbor(double x, double y, Facet& near) const {
   if (m_triangles.empty() || !HasPlace({x, y, 0})) return unknown;

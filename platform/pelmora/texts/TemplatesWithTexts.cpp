@@ -180,10 +180,8 @@ VariableRows RowsOfVariables(IRasterFunctionTemplate& chain) {
   return rows;
 }
 
-namespace {
-
 // As people may write it, too: numbers with blanks between, other lists and objects in JSON.
-String WrittenValue(const Variant& value, const ArgumentRow& row) {
+static String WrittenValue(const Variant& value, const ArgumentRow& row) {
   constexpr std::size_t longest = 60;
   String text;
   if (row.kind == ArgumentKind::DoubleArray || row.kind == ArgumentKind::LongArray) return Join(NumbersOf(value), u" ");
@@ -197,8 +195,6 @@ String WrittenValue(const Variant& value, const ArgumentRow& row) {
   if (IsNumeric(value) && row.kind == ArgumentKind::Boolean) return To<bool>(value) ? u"true" : u"false";
   return IsNumeric(value) || value.vt == VT_BSTR ? To<String>(value) : String();
 }
-
-}  // namespace
 
 std::map<String, String, StringLess> DefaultsOfVariables(IRasterFunctionTemplate& chain) {
   std::map<String, String, StringLess> defaults;
@@ -242,10 +238,8 @@ ComPtr<BasicRasterDataset> Bind(IRasterFunction* function, IUnknown* values, IUn
   return dataset;
 }
 
-namespace {
-
-ComPtr<BasicRasterDataset> OpenChain(const std::string& path, const std::vector<Assignment>& values,
-                                     rstPixelType type) {
+static ComPtr<BasicRasterDataset> OpenChain(const std::string& path, const std::vector<Assignment>& values,
+                                            rstPixelType type) {
   const std::vector<std::string> names = ListOf(values, &Assignment::name);
   if (!names.empty())
     Complain(path + " keeps the values that it was saved with and takes no others: " + Listed(names) +
@@ -260,8 +254,6 @@ ComPtr<BasicRasterDataset> OpenChain(const std::string& path, const std::vector<
     Complain(LibraryError());
   return dataset;
 }
-
-}  // namespace
 
 ComPtr<BasicRasterDataset> BindTemplate(const std::string& textOrPath, const std::vector<Assignment>& values,
                                         rstPixelType type) {

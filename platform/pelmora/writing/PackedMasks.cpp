@@ -4,17 +4,14 @@
 #include <cstring>
 
 namespace tovi {
-namespace {
 
-bool IsSame(const BitMask& a, const BitMask& b) {
+static bool IsSame(const BitMask& a, const BitMask& b) {
   const std::int64_t whole = a.Count() / 8;
   if (std::memcmp(a.GetBits(), b.GetBits(), static_cast<std::size_t>(whole)) != 0) return false;
   for (std::int64_t i = whole * 8; i < a.Count(); ++i)
     if (a.IsValid(i) != b.IsValid(i)) return false;
   return true;
 }
-
-}  // namespace
 
 // Each run of equal bytes as its length and the byte. Masks that would grow by that stay as they are.
 PackedMasks::PackedMasks(const PixelBlock& block) {

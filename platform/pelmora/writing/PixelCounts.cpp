@@ -10,9 +10,8 @@
 #include "platform/host/stored/StoredStatistics.h"
 
 namespace tovi {
-namespace {
 
-void CountValues(const PixelBlock& block, const BitMask& counted, ValueCounts& counts) {
+static void CountValues(const PixelBlock& block, const BitMask& counted, ValueCounts& counts) {
   double numbers[runLength];
   for (std::int64_t first = 0; first < block.Count(); first += runLength) {
     const std::int64_t count =
@@ -24,8 +23,6 @@ void CountValues(const PixelBlock& block, const BitMask& counted, ValueCounts& c
     }
   }
 }
-
-}  // namespace
 
 PixelCounts::PixelCounts(std::int32_t bands, std::vector<BandHistogram> histograms, bool countsClasses)
     : m_tallies(static_cast<std::size_t>(bands)), m_histograms(std::move(histograms)) {

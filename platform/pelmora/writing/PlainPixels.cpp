@@ -10,12 +10,9 @@
 #include "platform/host/stored/GdalTypes.h"
 
 namespace tovi {
-namespace {
 
 // Where GDAL notes what a format has no place for, and what some drivers found out.
-std::filesystem::path SideFileOf(std::filesystem::path file) { return file += ".aux.xml"; }
-
-}  // namespace
+static std::filesystem::path SideFileOf(std::filesystem::path file) { return file += ".aux.xml"; }
 
 void PlainPixels::CloseFile::operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
 
