@@ -159,7 +159,7 @@ for kind, low in ("u4", 3), ("i4", -9999):
         for function, raster in ("ColormapToRGB", f"Raster={path}"), ("Identity", f"Raster={path}"):
             got, _ = render(function, "got.png", raster)
             assert (got[:, 0].T == shades).all(), (function, path, got)
-        assert not messages("MosaicRasters", f"Rasters={both}")[1], path
+        assert "colours" not in messages("MosaicRasters", f"Rasters={both}")[1], path
         got, valid = render("Selection", "got.tif", f"Raster={path}", f"QueryFilter=ClassName = 'class {numbers[0, 2]}'"
                             if ending == "nc" else f"QueryFilter=Name = 'class {numbers[0, 2]}'")
         assert valid.tolist() == [[False, False, True]] and got[0, 2] == numbers[0, 2], (path, got)

@@ -24,7 +24,10 @@ std::vector<ColourEntry> ColoursOf(const PixelBlock& codes, const ColourTable& t
 
 WrittenPixels::WrittenPixels(PlainPixels file, Validity validity, PixelCounts counts, IRasterColormap* colours)
     : m_file(std::move(file)), m_validity(std::move(validity)), m_counts(std::move(counts)) {
-  if (colours) m_colourTable.emplace(*colours);
+  if (!colours) return;
+  m_colourTable.emplace(*colours);
+  const auto listed = std::ssize(m_colourTable->colours) - std::ranges::count(m_colourTable->colours, noColour);
+  m_mostOthers = std::max(m_mostOthers, static_cast<std::size_t>(listed) + m_colourTable->others.size());
 }
 
 WrittenPixels::Part WrittenPixels::Prepare(PixelBlock& block) const {
@@ -40,10 +43,15 @@ WrittenPixels::Part WrittenPixels::Prepare(PixelBlock& block) const {
   PixelBlock& pixels = *part.pixels;
   if (m_colourTable) {
     part.colours.valid = pixels.Mask(0).CountValidBits();
-    for (const ColourEntry colour : ColoursOf(pixels, *m_colourTable)) {
+    const std::vector<ColourEntry> colours = ColoursOf(pixels, *m_colourTable);
+    for (const ColourEntry colour : colours) {
       part.colours.coloured += AlphaOf(colour) > 0;
       part.colours.opaque += AlphaOf(colour) == opaque;
     }
+    std::vector<double> codes(part.colours.coloured < part.colours.valid ? colours.size() : 0);
+    LoadPixelsOrNaN(pixels, 0, 0, std::ssize(codes), codes.data());
+    for (std::size_t i = 0; i < codes.size() && part.colours.others.size() <= m_mostOthers; ++i)
+      if (colours[i] == noColour && codes[i] == codes[i]) part.colours.others.insert(codes[i]);
   }
   part.validity = m_validity.Find(pixels);
   part.counts = m_counts.OfNothing();
@@ -59,6 +67,7 @@ void WrittenPixels::Write(std::int32_t column, std::int32_t row, Part part) {
   m_colours.valid += part.colours.valid;
   m_colours.coloured += part.colours.coloured;
   m_colours.opaque += part.colours.opaque;
+  m_colours.others.merge(part.colours.others);
   m_counts.Add(part.counts);
   m_allFit = m_allFit && part.fits;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 
 #include "platform/host/rasters/Colormap.h"
 #include "platform/pelmora/writing/PixelCounts.h"
@@ -21,6 +22,7 @@ class WrittenPixels {
   // How many valid pixels there are, and how many of them the colormap has a colour for.
   struct ColourCount {
     std::int64_t valid = 0, coloured = 0, opaque = 0;
+    std::set<double> others = {};  // numbers without a colour, or the first of them
   };
   // A block, and what is found out about it before its turn has come.
   struct Part {
@@ -47,14 +49,18 @@ class WrittenPixels {
   const PixelCounts& Counts() const { return m_counts; }
   bool AreOpaque() const { return m_colours.opaque == m_colours.valid; }
   bool AnyTranslucent() const { return m_colours.opaque < m_colours.coloured; }
-  // Whether the colormap does not know the values of many valid pixels. A picture leaves them out, or shows them black.
-  bool LackColours() const { return m_colours.coloured < m_colours.valid - m_colours.valid / 10; }
+  // Whether the colormap does not know many valid pixels, or more numbers than it has colours for. A picture leaves
+  // them out, or shows them black.
+  bool LackColours() const {
+    return m_colours.coloured < m_colours.valid - m_colours.valid / 10 || m_colours.others.size() > m_mostOthers;
+  }
 
  private:
   PlainPixels m_file;
   Validity m_validity;
   PixelCounts m_counts;
   std::optional<ColourTable> m_colourTable;
+  std::size_t m_mostOthers = 8;  // numbers that a list of classes may lack
   ColourCount m_colours;
   bool m_allFit = true;  // the file's type holds the pixels as they are
 };
