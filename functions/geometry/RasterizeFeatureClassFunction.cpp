@@ -83,6 +83,7 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   std::int32_t m_classField = -1;         // none: identifiers are burned
   toviFieldType m_classType = toviFieldOID;
   bool m_hasFractions = false;  // which are no classes
+  bool m_hasLongCodes = false;  // of more than 32 bits
   QueryFilter::Terms m_terms;
   toviOverlapMethod m_overlapMethod = toviOverlapFirst;
 };
@@ -136,6 +137,7 @@ HRESULT RasterizeFeatureClassFunction::FindFractions() {
     RETURN_IF_FAILED(feature->get_Value(m_classField, &value));
     const double number = NumberIn(value).value_or(0);
     m_hasFractions = number != std::trunc(number);
+    m_hasLongCodes = m_hasLongCodes || std::fabs(number) > std::numeric_limits<std::int32_t>::max();
   }
   return result;
 }
@@ -177,7 +179,7 @@ HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const 
   Input pattern;
   RETURN_IF_FAILED(binding.Open(Args::Raster, pattern));
   Output output{.numbers = Numbers::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(rstS32), .bands = 1};
-  if (m_hasFractions) output.pixelType = Forced(PixelTypeOfKind(KindOfField(m_classType)));
+  if (m_hasFractions || m_hasLongCodes) output.pixelType = Forced(PixelTypeOfKind(KindOfField(m_classType)));
   const RasterView& view = pattern.raster->view;
   if (IsRealTransform(view.transform)) output.grid = view.grid;  // features lie on the map, not on a turned image
   RETURN_IF_FAILED(binding.Describe(pattern, output));

@@ -20,9 +20,9 @@ constexpr Coordinates known[] = {
     {" x ", " y "},
     {" lon long lng longitude decimallongitude londd longdd longitudedd gpslongitude ",
      " lat latitude decimallatitude latdd latitudedd gpslatitude ", true},
-    {" pointx xcoord coordx xcoordinate coordinatex utmx xmp100m xmp1km xmp10km ",
-     " pointy ycoord coordy ycoordinate coordinatey utmy ymp100m ymp1km ymp10km "},
-    {" easting eastings utmeasting rechtswert ", " northing northings utmnorthing hochwert "},
+    {" pointx xcoord coordx xcoordinate coordinatex utmx xmp xmp100m xmp1km xmp10km ",
+     " pointy ycoord coordy ycoordinate coordinatey utmy ymp ymp100m ymp1km ymp10km "},
+    {" easting eastings east utmeasting rechtswert ", " northing northings north utmnorthing hochwert "},
     {" länge ", " breite ", true}};  // last, as these may be the sizes of things
 
 // The first column that has one of the names; -1 when there is none.
@@ -33,6 +33,19 @@ int FindColumn(std::span<const std::string> columns, std::string_view names) {
     return names.find(' ' + letters + ' ') != names.npos;
   });
   return found == columns.end() ? -1 : static_cast<int>(found - columns.begin());
+}
+
+// The only column whose first or last word is one of the names; -1 when there is none, or there are several.
+int FindWord(std::span<const std::string> columns, std::string_view names) {
+  int found = -1;
+  for (int i = 0; i < static_cast<int>(columns.size()); ++i) {
+    const CPLStringList words(CSLTokenizeString2(CPLString(columns[i]).tolower().c_str(), " _-./@()[]:", 0));
+    const auto isName = [&](int word) { return names.find(' ' + std::string(words[word]) + ' ') != names.npos; };
+    if (words.empty() || !(isName(0) || isName(words.size() - 1))) continue;
+    if (found >= 0) return -1;
+    found = i;
+  }
+  return found;
 }
 
 // Called "EW", "LON_EW" or "Longitude Direction".
@@ -55,7 +68,9 @@ std::optional<PointColumns> FindPointColumns(std::span<const std::string> names)
     if (found.areDegrees) found.northOrSouth = FindHemisphere(names, columns.y, "ns");
     return found;
   }
-  return std::nullopt;
+  // Like "stop_lat" or "Latitude (WGS84)".
+  const PointColumns degrees{FindWord(names, known[1].x), FindWord(names, known[1].y), true};
+  return degrees.x < 0 || degrees.y < 0 ? std::nullopt : std::optional(degrees);
 }
 
 std::optional<PointColumns> FindPointColumns(const OGRFeatureDefn& table) {

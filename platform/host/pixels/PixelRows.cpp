@@ -269,13 +269,15 @@ HRESULT Convert(const PixelBlock& source, PixelBlock& target, std::span<const st
 bool HoldsPixels(rstPixelType type, const PixelBlock& block) {
   if (Holds(type, block.Type())) return true;
   const PixelRange range = QueryMinMax(type);
+  const bool areWhole = IsInteger(block.Type());
   double values[runLength];
   for (std::int32_t band = 0; band < block.Bands(); ++band)
     for (std::int64_t first = 0; first < block.Count(); first += runLength) {
       const std::int64_t count = std::min(runLength, block.Count() - first);
       LoadPixelsOrNaN(block, band, first, count, values);
       const auto isOther = [&](double value) {
-        return value < range.low || value > range.high || (IsInteger(type) && value != std::trunc(value));
+        return value < range.low || value > range.high || (IsInteger(type) && value != std::trunc(value)) ||
+               (areWhole && type == rstF32 && value != static_cast<float>(value));
       };
       if (std::any_of(values, values + count, [&](double value) { return value == value && isOther(value); }))
         return false;

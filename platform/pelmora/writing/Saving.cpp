@@ -165,10 +165,12 @@ void CheckTarget(const fs::path& path, const FileFormat& format, rstPixelType ty
 // format does not keep all of them, or not which are invalid. The file appears when it is whole.
 HRESULT WriteRaster(const Raster& raster, rstPixelType computed, rstPixelType type, const fs::path& path,
                     const SaveOptions& options) {
+  const FileFormat format(options.format, path);
+  // GDAL says so when all is computed.
+  if (format.Is("GPKG") && type > rstS16 && type != rstF32) return S_FALSE;
   const Grid grid = WindowOf(raster.view.grid, options.window);
   if (options.compression == Compression::None) RETURN_IF_FAILED(CheckDiskRoom(path, PlainBytes(raster, type, grid)));
   ForgetGdalError();
-  const FileFormat format(options.format, path);
   const RasterDescription description(raster, type, format, options);
   const StorageOptions storage(raster, type, format, description.Colormap() != nullptr, options);
   const fs::path target = fs::absolute(path);
@@ -269,10 +271,9 @@ HRESULT SaveRaster(const Raster& given, TextView path, const SaveOptions& option
         result = WriteRaster(*fitted, type, narrow.type, target, options);
       }
       if (result == S_FALSE) result = WriteRaster(raster, raster.view.pixelType, type, target, options);
-      // Each has room for all values and more; formats have one, both or none.
+      // Formats have one, both or none.
       for (const rstPixelType wider : {TypeWithRoom(type), rstF32}) {
-        const bool hasRoom = wider != rstF32 || PixelSize(type) <= 2;
-        if (result != S_FALSE || !IsInteger(type) || !hasRoom) continue;
+        if (result != S_FALSE || !IsInteger(type)) continue;
         result = Guard([&] { return WriteRaster(raster, raster.view.pixelType, wider, target, options); });
         if (result != E_FAIL) continue;  // that is what drivers say of types that they lack
         ClearErrors();
