@@ -50,7 +50,8 @@ struct IInterpolateIrregularDataFunctionArguments2 : Interface<IInterpolateIrreg
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false)
   ARGUMENT_ROW(String, TempPath, .kind = ArgumentKind::Place, .resolves = false,
                .help = u"A folder that keeps the triangles between the points for the next time; only without Radius.")
-  ARGUMENT_ROW(String, Where, .resolves = false, .help = u"Which points count, like \"DEPTH > 10\"; without it all do.")
+  ARGUMENT_ROW(String, Where, .resolves = false,
+               .help = u"Which points count, like \"DEPTH > 10\"; without it all do. Empty texts are '', not NULL.")
   ARGUMENT_ROW(double, MinimumZ, .fallback = std::numeric_limits<double>::lowest(), .resolves = false,
                .help = u"The lowest value that counts; without it there is no limit.")
   ARGUMENT_ROW(double, MaximumZ, .fallback = std::numeric_limits<double>::max(), .resolves = false,

@@ -207,7 +207,9 @@ bool IsCutShort(const std::string& file) {
 }
 
 String WhyUnreadable(const std::string& file) {
-  if (!FileBytes(file).At(0, 4).starts_with("PK\3\4")) return u"GDAL reads no raster from it.";
+  const std::string begin = FileBytes(file).At(0, 4);
+  if (begin.starts_with("\x1F\x8B")) return u"It is packed. This unpacks it: gunzip -k '" + FromFileName(file) + u"'";
+  if (!begin.starts_with("PK\3\4")) return u"GDAL reads no raster from it.";
   return u"It is a ZIP archive. This unpacks the files in it: unzip '" + FromFileName(file) + u"'";
 }
 
