@@ -90,7 +90,8 @@ String WhyUnreadable(const String& token, std::span<const String> names) {
     return FormatString(u"\"%s\" is no name. Logical not has a blank behind it: ! %s", token, token.substr(1));
   const TextView begin = TextView(token).substr(0, token.size() - 1);
   const bool lostItsExponent = (token.back() == u'e' || token.back() == u'E') && IsNumber(begin);
-  if (lostItsExponent || IsNumber(token)) return u"A number has an exponent only without a point and a sign: 1e5, but 0.000001";
+  if (lostItsExponent || IsNumber(token))
+    return u"A number has an exponent only without a point and a sign: 1e5, but 0.000001";
   return FormatString(u"\"%s\" is no number, function or name of an input", token);
 }
 
