@@ -22,6 +22,7 @@ constexpr const char* calibrated = R"(Raster={"rasterFunction": "S1RadiometricCa
     "rasterFunctionArguments": {"Raster": "radar.tif", "CalibrationType": 0}})";
 
 constexpr Exception unknownNumbers{Rule::Silence, "nobody knows reflectances of the image"};
+constexpr Exception fewColours{Rule::Silence, "bytes below 16 have nearly one colour of a ramp"};
 constexpr Exception unknownLevel{Rule::Silence, "the heights may be above the sea or above the ellipsoid"};
 
 const Exception otherNeighbours{Rule::Codes, "on other cells, a pixel has other neighbours"};
@@ -38,7 +39,7 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
          Numbers::AreCodes}}},
       {"bandarithmetic", {{"BandArithmetic", {"Raster=image.tif", "BandIndexes=4 3"}, unknownNumbers}}},
       {"bands",
-       {{"ContinuumRemoval", {"Raster=image.tif"}},
+       {{"ContinuumRemoval", {"Raster=image.tif"}, unknownNumbers},
         {"CreateColorComposite", {"Raster=image.tif", "BandIndexesR=B4", "BandIndexesG=B3 - B2", "BandIndexesB=B1"}},
         {"Dodging",
          {"Raster=image.tif", "RasterOID=1", "Table=tones.csv"},
@@ -81,8 +82,8 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
        {{"BufferedRaster", {"Raster=image.tif"}},
         {"CachedRaster", {"Raster=image.tif", "CacheLocation=caches", "CacheBaseName=image"}}}},
       {"display",
-       {{"Colormap", {"Raster=classes.tif", "ColorRamp=Elevation"}, Numbers::AreCodes},
-        {"ColormapToRGB", {colourMap}},
+       {{"Colormap", {"Raster=classes.tif", "ColorRamp=Elevation"}, Numbers::AreCodes, fewColours},
+        {"ColormapToRGB", {colourMap}, fewColours},
         {"ColorspaceConversion", {"Raster=colours.tif"}, Numbers::AreCodes},
         {"Complex", {"Raster=radar.tif"}},
         {"CompositeBand",

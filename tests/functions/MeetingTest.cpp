@@ -13,6 +13,7 @@
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
 #include "platform/pelmora/texts/OpenTemplate.h"
@@ -694,9 +695,12 @@ std::string MeetingTest::Check() {
     case Rule::Scale:
       Enter("OtherPacking", {.packing = Packing{1, 10}});
       return CheckScale(output, BindHere(example)->FullRaster(), name);
-    case Rule::Packing:
+    case Rule::Packing: {
       Enter("Packed", {.packing = Packing{2, 20}});
-      return DifferenceOfSlices(output, BindHere(example)->FullRaster());
+      ComPtr<Raster> apart = output, alike = BindHere(example)->FullRaster();
+      if (Failed(OpenValues(apart)) || Failed(OpenValues(alike))) return "has no values";
+      return DifferenceOfSlices(apart, alike);
+    }
     case Rule::Codes:
       // A function that computes on its reader's cells may find other codes there.
       return keepsClasses() || (knowsCodes() && dataset->About().cells != Cells::OfReaderOnAnyMap) ? CheckCodes(output)

@@ -89,7 +89,8 @@ def check_blend():
     hole = np.ones((side, side), bool)
     hole[10:25, 12:30] = False
     for kind in "u1", "i2":
-        filled, seen = render("Blend", "plain.tif", f"Raster={write('plain.tif', np.full((side, side), 100, kind), hole, placement)}")
+        plain = write("plain.tif", np.full((side, side), 100, kind), hole, placement)
+        filled, seen = render("Blend", "filled.tif", "Raster=" + plain)
         assert (filled[seen] == 100).all() and seen.sum() > hole.sum()
     # A tile of a single class does not show that it holds any, but the map behind it does.
     cover = np.kron(RANDOM.choice([10, 20, 42, 50], (5, 5)), np.ones((8, 8))).astype("u1")

@@ -313,8 +313,8 @@ def check_units():
             assert done.returncode == 0 and ("units ft and m" in done.stderr) == isTold, done.stderr
 
 
-    # One that states none may have lost its unit, but heights elsewhere may just be greater.
-    for unit, factor, isTold in ("cm", 100, True), ("cm", 1, False), ("ft", 3, False):
+    # One that states none may have lost its unit, unless both have numbers of one size.
+    for unit, factor, isTold in ("cm", 100, True), ("cm", 1, False), ("ft", 3, True), ("ft", 1, False):
         path = write("much.tif", np.full((6, 8), 100 * factor, "f4"), None, (500080, 10, 0, 5200000, 0, -10))
         data = gdal.Open(path, gdal.GA_Update)
         data.GetRasterBand(1).SetUnitType(unit)

@@ -376,11 +376,12 @@ ComPtr<Raster> ModelForAll(std::span<const ComPtr<Raster>> rasters) {
   const auto isMeasured = [&](const ComPtr<Raster>& raster) {
     return IsMeasuredBeside(*model, *raster) || IsMeasuredBeside(*raster, *model) || CountInTwoUnits(*model, *raster);
   };
-  // Steps of the first one would round those of others. Reflectances are no truer than what people know them in.
+  // Much coarser steps of the first one would take a digit from others. Reflectances are no truer than what people know
+  // them in.
   const auto isFiner = [&](const ComPtr<Raster>& raster) {
-    constexpr double rounding = 1e-6;
+    constexpr double muchFiner = 0.1;
     const std::optional<Packing> step = StepInto(*model, *raster, 0);
-    return step && std::fabs(step->scale) < 1 - rounding && IsInteger(model->view.pixelType) &&
+    return step && std::fabs(step->scale) < muchFiner && IsInteger(model->view.pixelType) &&
            !model->FactsOf(0).isReadAsStored;
   };
   if (HasFallingNumbers(*model) || std::ranges::any_of(rasters, isMeasured) || std::ranges::any_of(rasters, isFiner))

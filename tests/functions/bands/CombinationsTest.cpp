@@ -351,7 +351,7 @@ TEST(ContinuumRemovalTest, RatiosHaveNeitherTheScaleNorTheNoDataNumberOfTheInput
   const auto output = Apply(continuum, With(input));
   ExpectValues(SpectrumOf(output), {1, 0.5, 1});
   EXPECT_TRUE(IsEmpty(output->view.noData));
-  EXPECT_TRUE(IsEmpty(output->BandProperty(c_name_ValueScale, 0)));
+  EXPECT_EQ(To<double>(output->BandProperty(c_name_ValueScale, 0)), 1);
 }
 
 TEST(ContinuumRemovalTest, LeavesInvalidBandsOutOfTheSpectrum) {
