@@ -154,6 +154,10 @@ std::size_t PrefixOf(TextView name) {
     const std::size_t start = name.find(u'/', 1) + 1;
     return start > 0 && start < name.size() && name[start] == u'{' ? start + 1 : start;
   }
+  // Drivers, also with numbers, as in NETCDF:a.nc:rain and GTIFF_DIR:2:a.tif.
+  const std::size_t end = name.find_first_not_of(u"ABCDEFGHIJKLMNOPQRSTUVWXYZ_0123456789");
+  if (end > 0 && end < name.size() && name[end] == u':' && !name.substr(end).starts_with(u"://"))
+    return end + 1 + PrefixOf(name.substr(end + 1));
   const std::size_t colon = name.find(u":/");
   return colon == TextView::npos || colon > name.find(u'/') || name.substr(colon).starts_with(u"://") ? 0 : colon + 1;
 }

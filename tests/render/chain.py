@@ -1,6 +1,9 @@
 #!/usr/bin/python3
 """Keeps a chain in a file, moves it with its data, and renders it from there."""
+import json
 import os
+import shutil
+import subprocess
 import sys
 
 import numpy as np
@@ -25,3 +28,21 @@ for chain in "sum.zfr", "sum.zmd", "sum.zfrx":
     file = gdal.Open(f"{FOLDER}/out.tif")
     assert file.GetRasterBand(2).GetDescription() == "Near infrared"
     assert file.GetGeoTransform() == (500000, 10, 0, 5200000, 0, -10)
+
+# Files of the same names in the folder of whoever reads a chain are not its own.
+for folder, value in ("year", 1), ("another", 2):
+    os.makedirs(f"{FOLDER}/{folder}/images")
+    for month in "0503", "0601":
+        write(f"{folder}/images/vh_2023{month}.tif", np.full((3, 4), value, "f4"))
+    write(f"{folder}/factor.tif", np.full((3, 4), 10 * value, "f4"))
+product = {"rasterFunction": "Arithmetic",
+           "rasterFunctionArguments": {"Raster": "@0", "Raster2": "factor.tif", "Operation": "Product"}}
+for chain in "all.zfr", "all.zfrx":
+    words = ["RasterCollection", "RasterCollection=images/vh_*.tif", f"ItemFunction={json.dumps(product)}", "-o", chain]
+    assert subprocess.run([sys.argv[1], *words], cwd=f"{FOLDER}/year").returncode == 0
+    for place in "year", "elsewhere":  # moved alone it finds them where they were
+        os.makedirs(f"{FOLDER}/{place}", exist_ok=True)
+        shutil.copy(f"{FOLDER}/year/{chain}", f"{FOLDER}/{place}/copy.{chain}")
+        words = [f"{FOLDER}/{place}/copy.{chain}", "-o", f"{FOLDER}/first.tif"]
+        assert subprocess.run([sys.argv[1], *words], cwd=f"{FOLDER}/another").returncode == 0
+        assert (gdal.Open(f"{FOLDER}/first.tif").ReadAsArray() == 10).all(), (chain, place)

@@ -1,17 +1,28 @@
 #include "platform/host/datasets/Names.h"
 
+#include <glob.h>
+
 #include <algorithm>
 
 #include "platform/host/datasets/Dataset.h"
 #include "platform/host/documents/Persist.h"
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/Subdatasets.h"
+#include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
 
 thread_local DataPlaces* innermost = nullptr;
+
+// Whether a file is there, or any that a pattern like "ndvi_*.tif" names.
+bool LeadsToFiles(const String& path) {
+  glob_t found{};
+  const bool leads = FileExists(path) || glob(ToFileName(path).c_str(), GLOB_NOSORT, nullptr, &found) == 0;
+  globfree(&found);
+  return leads;
+}
 
 // The name of data, taken apart around the path of its file.
 struct NameWithFile {
@@ -72,7 +83,7 @@ String DocumentFolder::Find(const String& path, const String& way) {
   if (way.empty()) return path;
   String moved = NormalizePath(JoinPath(m_folder, way));
   // A relative path never means the folder in which somebody happens to work.
-  return FileExists(moved) || !IsFullPath(path) || !FileExists(path) ? moved : path;
+  return LeadsToFiles(moved) || !IsFullPath(path) || !LeadsToFiles(path) ? moved : path;
 }
 
 // ---- what all names share

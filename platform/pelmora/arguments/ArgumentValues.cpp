@@ -504,9 +504,18 @@ HRESULT ReadRasterInfo(const VARIANT& written, IRasterFunctionTemplateMapper* ma
   return result;
 }
 
+// A template knows the places of its files only when it is made where these are written. One with a fault stays JSON,
+// and whoever applies it tells the fault.
 Variant ReadFunction(const VARIANT& written) {
   const Variant value = ParsedJson(written);
-  return value.vt == VT_BSTR ? PathIn(value) : ObjectOf<IJSONObject>(value) ? ValueFromJSON(value) : Variant();
+  if (value.vt == VT_BSTR) return PathIn(value);
+  const auto json = ObjectOf<IJSONObject>(value);
+  const Variant made = json ? ValueFromJSON(value) : Variant();
+  ComPtr<IUnknown> chain;
+  if (!ObjectOf<IJSONObject>(made) || ObjectFromJSON(json, u"RasterFunctionTemplate", chain) == S_OK)
+    return chain ? Variant(chain) : made;
+  ClearErrors();
+  return value;
 }
 
 // What would be in the file may stand there itself.

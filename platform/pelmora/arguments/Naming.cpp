@@ -2,6 +2,7 @@
 
 #include "platform/host/documents/Persist.h"
 #include "platform/host/gdal/CloudAccess.h"
+#include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/tables/RecordSet.h"
 #include "platform/pelmora/arguments/ArgumentArray.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -92,7 +93,8 @@ Variant PlaceOfRaster(TextView text) {
   String list;
   for (const String& file : FilesOfList(String(text))) list += (list.empty() ? u"" : u";") + FullPath(file);
   if (!list.empty()) return MakeRasterDatasetName(list);
-  return FileExists(FilePathIn(text)) || IsFullPath(text) ? Variant(MakeRasterDatasetName(text)) : Variant(text);
+  if (FileExists(FilePathIn(text)) || IsFullPath(text)) return MakeRasterDatasetName(text);
+  return FindRasters(text).front() == text ? Variant(text) : Variant(MakeRasterDatasetName(FullPath(text)));
 }
 
 Variant PlacesOfRasters(const VARIANT& value) {
