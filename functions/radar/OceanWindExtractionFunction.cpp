@@ -51,8 +51,7 @@ class OceanWindExtractionFunction final : public RadarFunction {
 
 HRESULT OceanWindExtractionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
-  if (HoldsDecibels(*m_image.raster) || IsMostlyNegative(*m_image.raster))
-    return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED);
+  if (HoldsDecibels(*m_image.raster)) return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED);
   if (StepTaken(m_image, u"TerrainFlatten"))
     return binding.Refuse(Args::Raster, E_INVALIDARG, u"The sea needs no terrain flattening: take the image before.");
   Operator::Settings settings{.bands = {Operator::U, Operator::V}};

@@ -71,7 +71,7 @@ class SARIndicesFunction final : public RadarFunction {
     if (!IsReal(m_image.PixelType())) return binding.Refuse(Args::Raster, E_COMPLEX_REFUSED);
     const std::vector<std::int32_t> bands = FindPolarisations(*m_image.raster, m_index);
     const ComPtr<Raster> used = bands.empty() ? m_image.raster : m_image.raster->WithBands(bands);
-    if (HoldsDecibels(*used) || IsMostlyNegative(*used))
+    if (HoldsDecibels(*used))
       return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED,
                             u"The raster is in decibels. UnitConversion with FromUnit=IntensityDB and "
                             u"ToUnit=Intensity makes powers of them.");

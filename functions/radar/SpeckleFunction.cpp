@@ -26,7 +26,7 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
   if (HoldsDecibels(*m_image.raster))
     return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED,
                           u"The raster is in decibels, of which a mean is none of the power. Filter it before they are "
-                          u"made, or after UnitConversion with ToUnit=Intensity.");
+                          u"made, or after UnitConversion with FromUnit=IntensityDB and ToUnit=Intensity.");
   const toviSpeckleFilterType type = Args::FilterType(arguments);
   const toviSpeckleFilterKernel kernel = Args::FilterSize(arguments);
   const toviSpeckleNoiseModel model = Args::NoiseModel(arguments);

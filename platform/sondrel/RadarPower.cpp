@@ -66,11 +66,9 @@ bool StatesUnit(const Raster& raster, TextView word) {
   return false;
 }
 
-bool HoldsDecibels(const Raster& raster) { return StatesUnit(raster, u"dB") || StatesUnit(raster, u"decibel"); }
-
-// In the middle. Where noise was taken off, a few powers are below 0, too. What functions make of radar images states
-// what it is, and may take long to read.
-bool IsMostlyNegative(const Raster& raster) {
+// Whether it holds what no powers are, in the middle. Where noise was taken off, a few of these are below 0, too. What
+// functions make of radar images states what it is, and may take long to read.
+static bool IsMostlyNegative(const Raster& raster) {
   constexpr std::int32_t side = 64;
   const Grid& grid = raster.view.grid;
   if (!IsReal(raster.view.pixelType) || QueryMinMax(raster.view.pixelType).low >= 0 ||
@@ -90,6 +88,10 @@ bool IsMostlyNegative(const Raster& raster) {
     negative += std::ranges::count_if(values, [](double value) { return value < 0; });
   }
   return 2 * negative > valid;
+}
+
+bool HoldsDecibels(const Raster& raster) {
+  return StatesUnit(raster, u"dB") || StatesUnit(raster, u"decibel") || IsMostlyNegative(raster);
 }
 
 HRESULT MapPower(const PixelBlock& samples, bool arePowers, PixelBlock& out, const Store& rule,

@@ -28,9 +28,7 @@ struct PowerRun {
 bool HoldsPowers(const Raster& raster);
 // Whether the image as a whole, or one of its bands, states a unit with that word, like "Amplitude" in "Amplitude DB".
 bool StatesUnit(const Raster& raster, TextView word);
-bool HoldsDecibels(const Raster& raster);
-// Whether it holds what no powers are: decibels that nobody states.
-bool IsMostlyNegative(const Raster& raster);
+bool HoldsDecibels(const Raster& raster);  // also when nobody states them
 
 // Real pixels of the output get the new power, by the rule, and complex ones the sample with that power and its own
 // phase. The output is valid where the samples are.

@@ -41,9 +41,9 @@ TEST(SpeckleTest, FiltersKeepTheMeanAndFollowNoGaps) {
     ExpectSound(gaps);
     const auto constant = MakeRaster({.columns = 3, .rows = 2, .type = rstS16, .bands = {{7, 7, hole, 7, 7, 7}}});
     ExpectValues(Read(Apply(speckle, Settings(constant, type))), {7, 7, hole, 7, 7, 7});
-    const double noPower = -std::numeric_limits<double>::infinity();  // in decibels
-    const auto decibels = MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {{-7, noPower, -7}}});
-    ExpectValues(Read(Apply(speckle, Settings(decibels, type))), {-7, hole, -7});
+    const double infinite = std::numeric_limits<double>::infinity();
+    const auto divided = MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {{7, infinite, 7}}});
+    ExpectValues(Read(Apply(speckle, Settings(divided, type))), {7, hole, 7});
   }
 }
 
@@ -101,7 +101,9 @@ TEST(SpeckleTest, RefusesWhatItCannotFilter) {
                 u"already been despeckled using 'Refined Lee' filter");
   const auto decibels = Apply("IdentityFunction", {{u"Raster", ValueOf(image)}});
   EXPECT_EQ(decibels->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(u"dB")), S_OK);
-  ExpectRefusal(speckle, {{u"Raster", ValueOf(decibels)}}, E_DECIBEL_REFUSED, u"decibels");
+  const auto unstated = MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {{-7, -12, -9}}});
+  for (const auto& raster : {decibels, unstated})
+    ExpectRefusal(speckle, {{u"Raster", ValueOf(raster)}}, E_DECIBEL_REFUSED, u"decibels");
 }
 
 }  // namespace
