@@ -340,11 +340,12 @@ HRESULT CatalogBuilder::FindHidden() {
       place.insert(place.end(), {value.start, value.end, 1.0 * value.twin});
       hasTime = hasTime || name == c_name_StdTime;
     }
-    // What lasts is the same in each file, and the cells of a swath fill little of the rectangle around them.
-    if (!hasTime || item.raster) continue;
+    if (!hasTime) continue;  // what lasts is the same in each file
     std::vector<const Item*>& others = known[{item.variable, std::move(place)}];
     const auto above = std::ranges::find_if(others, [&](const Item* other) {
-      return other->path.file != item.path.file && ShowSamePlace(other->extent, item.extent);
+      // Cells of swaths fill little of the rectangle around them, but two with the very same one are alike.
+      const bool showsSame = item.raster ? other->extent == item.extent : ShowSamePlace(other->extent, item.extent);
+      return other->path.file != item.path.file && showsSame;
     });
     if (above == others.end()) {
       others.push_back(&item);

@@ -215,9 +215,9 @@ bool SwathFunction::TakesNearest(const Raster* reader) const {
   if (m_method != methodOfReader) return m_method == toviSwathNearest;
   if (m_places->HasVectors()) return true;  // an uneven grid's own cells show what the file holds
   if (!reader) return true;
-  // Who has chosen no method sees the cells, unless the numbers are heights or the like to him.
+  // Who has chosen no method sees the cells, unless a function has one for them, as for heights.
   const RasterView& view = reader->view;
-  const bool isChosen = !view.sparesCodes || view.takesMeasurements;
+  const bool isChosen = !view.sparesCodes || view.methodBelow;
   const bool areCodes = !m_array.packing.IsReal() && m_input.raster->view.MayHoldCodes();
   return areCodes || !isChosen || view.resampling == rstNearest || view.takesNearest;
 }

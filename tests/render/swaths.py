@@ -73,6 +73,39 @@ def check_slices():
         assert (same == valid).all() and (between != values)[valid].any()
 
 
+def check_functions_over_slices():
+    """What is made of many slices is made of their cells, also where files are joined, unless somebody has chosen a
+    method for them or a function has its own, as for heights."""
+    later = write_swath("later.nc")
+    with netCDF4.Dataset(later, "a") as file:
+        file["time"][:] = [3, 4, 5]
+    cells = np.unique(STORED[STORED != -99]) * 0.5 + 3
+    for files in (SWATH, f"{SWATH};{later}"):
+        series = '{"rasterFunction": "MultidimensionalFilter", "rasterFunctionArguments": {"Raster": "%s", ' \
+                 '"Variables": "smoke"}}' % files
+        highest, valid = render("MosaicRasters", "highest.tif", f"Rasters={series}", "MosaicType=Max")
+        assert valid.any() and np.isin(highest[valid], cells).all(), files
+        between, valid = render("MosaicRasters", "highest.tif", f"Rasters={series}", "MosaicType=Max", "--resampling",
+                                "Bilinear")
+        assert not np.isin(between[valid], cells).all(), files
+    refused = subprocess.run([sys.argv[1], "MosaicRasters", f"Rasters={SWATH};{write_swath('member.nc')}", "-o",
+                              f"{FOLDER}/members.tif"], capture_output=True, text=True)
+    assert "at the same place, and at the same time" in refused.stderr, refused.stderr
+    with netCDF4.Dataset(f"{FOLDER}/plane.nc", "w") as file:
+        for dimension, size in (("along", 31), ("across", 24)):
+            file.createDimension(dimension, size)
+        for name, numbers, unit in (("longitude", EAST - 172, "degrees_east"), ("latitude", LATITUDES, "degrees_north"),
+                                    ("height", 2 * LATITUDES, "m")):
+            made = file.createVariable(name, "f8", ("along", "across"))
+            made.setncatts({"units": unit, **({"coordinates": "longitude latitude"} if name == "height" else {})})
+            made[:] = numbers
+    plane = '{"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": "%s/plane.nc", "Raster2": 1, ' \
+            '"Operation": "Sum"}}' % FOLDER
+    for raster in (f"{FOLDER}/plane.nc", plane):
+        slopes, valid = render("Slope", "slopes.tif", f"DEM={raster}")
+        assert valid.any() and slopes[valid].max() < 1.1 * slopes[valid].min() and slopes[valid].min() > 0
+
+
 def check_what_lies_between_cells():
     """Numbers that were measured are interpolated for who asks for it."""
     plane = 40 * EAST + 90 * LATITUDES
@@ -198,6 +231,7 @@ def check_pictures():
 
 
 check_slices()
+check_functions_over_slices()
 check_what_lies_between_cells()
 check_pictures()
 check_files_that_are_packed_in_several_ways()

@@ -762,7 +762,6 @@ bool Resampler::PlaceOnCells(WKSEnvelope& extent) const {
 HRESULT Resampler::Compute(std::int64_t column, std::int64_t row, PixelBlock& out) const {
   RasterView native = m_view;
   native.resampling = native.methodBelow.value_or(native.resampling);
-  native.methodBelow.reset();
   native.grid = m_dataset.LevelGrid(m_level);
   if (native.request && !PlaceOnCells(*native.request)) native.request.reset();
   native.transform = nullptr;

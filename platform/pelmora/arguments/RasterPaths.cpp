@@ -97,7 +97,9 @@ HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
 HRESULT OpenTogether(const std::vector<String>& files, ComPtr<BasicRasterDataset>& out) {
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(
-      ApplyFunction({u"MultidimensionalRasterFunction", {{u"Raster", Variant(Join(files, u";"))}}}, raster));
+      ApplyFunction({u"MultidimensionalRasterFunction",
+                     {{u"Raster", Variant(Join(files, u";"))}, {u"InterpolationMethod", Variant(methodOfReader)}}},
+                    raster));
   out = raster->view.Dataset();
   return S_OK;
 }

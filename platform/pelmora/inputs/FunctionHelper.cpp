@@ -46,15 +46,13 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   // How a function wants its input resampled says nothing of what that is on its own cells, and is made of.
   const bool takesMethod = options & ReadResampling || (options & ReadChoice && ChoosesCell(reader.resampling));
   const bool takesNearest = doubtful == DoubtfulNumbers::AllCodes || (options & ReadNearest && reader.takesNearest);
+  // Who has chosen means for codes gets them also of those that the result is made of.
+  const bool mayAverage = doubtful == DoubtfulNumbers::AsReader || doubtful == DoubtfulNumbers::Measurements;
+  view.averagesCodes = view.averagesCodes || (reader.averagesCodes && mayAverage);
   const rstResamplingTypes below = reader.methodBelow.value_or(reader.resampling);
-  if (view.HasOwnCells()) {
-    view.resampling = below;
-    view.methodBelow.reset();
-  } else if (takesMethod) {
-    view.resampling = reader.resampling;
-  } else {
-    view.methodBelow = below;
-  }
+  if (!takesMethod) view.methodBelow = below;
+  if (view.HasOwnCells()) view.resampling = below;
+  else if (takesMethod) view.resampling = reader.resampling;
   view.takesNearest = takesNearest && !view.HasOwnCells();
   if ((options & ReadSlices) && !view.slicesAreFixed && !reader.slices.entries.empty())
     view.slices = {.entries = reader.slices.entries};  // without the index, which is true for the reader only
