@@ -125,7 +125,7 @@ HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSe
   model->view.noData = JoinGaps(model->BandCount(), std::array{model->view.noData, out.noData});
   items.PutModel(model);
   const auto isOther = [&](const ComPtr<Raster>& sample) {
-    return !UnstatedGaps(model->view.noData, *sample).empty() || StepInto(*model, *sample, 0).has_value();
+    return !UnstatedGaps(model->view.noData, *sample).empty() || StepInto(*model, *sample).has_value();
   };
   items.TellFirst(u"scale", FindLostScale(out.samples, true));
   if (std::ranges::none_of(out.samples, isOther)) return result;

@@ -21,7 +21,10 @@ bool HaveOnePacking(const InputList<const Input>& inputs);
 // What numbers are multiplied by, and what is then added, to have them in another packing: that of the first raster.
 // None for codes, where they have it already, and where one raster states nothing.
 Packing StepBetween(const Packing& own, const Packing& wanted);
-std::optional<Packing> StepInto(const Raster& first, const Raster& other, std::int32_t band);
+std::vector<std::optional<Packing>> StepsInto(const Raster& first, const Raster& other, std::int32_t bands);
+inline std::optional<Packing> StepInto(const Raster& first, const Raster& other) {
+  return StepsInto(first, other, 1)[0];
+}
 
 // How functions that count with the numbers of rasters read them: as what was measured. Those that people know as they
 // are stored stay so, but images of one quantity, like scenes of two years, are all read like the first.
