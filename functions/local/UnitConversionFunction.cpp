@@ -55,7 +55,8 @@ struct IUnitConversionFunctionArguments : ArgumentsInterface {
       toviUnits, FromUnit, .fallback = toviMeters, .choices = unitChoices, .acceptsNames = true, .isUnset = true,
       .help =
           u"The unit of the values that state none, where no other band or variable states this very one; or another "
-          u"of this kind. Missing: the one that each band or variable states, and metres where none ever did.")
+          u"of this kind. Missing: the one that each band or variable states, else metres. After a formula "
+          u"that changes the unit it has to be named.")
   ARGUMENT(toviUnits, ToUnit, .fallback = toviFeet, .choices = std::span(unitChoices).subspan(1), .acceptsNames = true,
            .help =
                u"The unit of the output; of lengths in a time, like mm/day, the length. Bands and variables that count "
@@ -324,7 +325,7 @@ HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
   if (!areOfOther && !others.empty()) return RefuseUnits(binding, to, others, isAnyUnstated);
   if (asked <= 0) return binding.Refuse(nullptr, E_PENDING, u"The raster does not know its unit.");
   const auto [argument, code] = ProblemOf(asked, to);
-  if (!isAsked && (argument || m_input.raster->FactsOf(0).hasLostUnit))
+  if (!isAsked && (argument || HasLostUnit(*m_input.raster, 0)))
     return binding.Refuse(argument ? argument : Args::FromUnit.name, argument ? code : E_PENDING,
                           u"The raster states no unit. FromUnit names it.");
   for (Conversions& bands : m_variables) std::ranges::fill(bands, Conversion{asked, to});

@@ -132,8 +132,7 @@ def packed_values_keep_their_meaning():
                          (["Arithmetic", "Raster=plain.tif", "Raster2=packed.tif"], 276.6),
                          (["sum.json"], 276.6)):
         assert run(*words, "-o", "out.tif") == (0, ""), words
-        meaning = bands_of("out.tif", lambda band: (band.GetScale() or 1, band.GetOffset() or 0,
-                                                    band.GetUnitType().replace("unknown", "")))
+        meaning = bands_of("out.tif", lambda band: (band.GetScale() or 1, band.GetOffset() or 0, band.GetUnitType()))
         assert meaning == [(0.1, 220, "K") if value == 275.6 else (1, 0, "")], (words, meaning)
         (scale, offset, _), = meaning
         assert np.allclose(gdal.Open("out.tif").ReadAsArray() * scale + offset, value, atol=1e-4), words

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/host/geometry/Units.h"
+
 namespace tovi {
 namespace {
 
@@ -50,6 +52,19 @@ String UnitOfBand(const Raster& raster, std::int32_t band) {
 String UnitOfVariable(const Raster& raster, std::int32_t band) {
   const CubeVariable* const shown = VariableOf(raster, band);
   return shown ? shown->properties.Text(c_name_MdInfo_Variable_Unit) : String();
+}
+
+bool HasLostUnit(const Raster& raster, std::int32_t band) {
+  const NumberKind kind = raster.view.KindOf(raster.view.bands[static_cast<std::size_t>(band)]);
+  return kind <= NumberKind::Unseen && raster.FactsOf(band).hasLostUnit;
+}
+
+bool ShowsDecibels(const Raster& raster) {
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
+    if (const std::int32_t unit = ReadUnit(UnitOfBand(raster, band)).code;
+        unit == toviAmplitudeDB || unit == toviIntensityDB)
+      return true;
+  return false;
 }
 
 bool AreDifferences(const CubeVariable& variable) {

@@ -52,6 +52,11 @@ bool PlaceByControlPoints(const Raster& raster, const Grid& grid, GDALDataset& f
   return file.SetGCPs(static_cast<int>(points.size()), points.data(), OgrReference(MapReferenceOf(placed))) == CE_None;
 }
 
+bool HasHeights(const GDALDataset& file) {
+  const OGRSpatialReference* const reference = file.GetSpatialRef();
+  return reference && reference->IsCompound();
+}
+
 void DescribeValues(const Raster& raster, std::int32_t band, GDALRasterBand& out) {
   if (const Packing packing = SurePacking(raster, band); packing.IsReal()) {
     out.SetScale(packing.scale);
@@ -161,8 +166,11 @@ void RasterDescription::DescribeBand(std::int32_t index, GDALDataset& file) cons
   DescribeValues(m_raster, index, out);
   const String name = band.dataset->BandName(band.index);
   if (name != FormatString(u"Band_%ld", index + 1)) out.SetDescription(ToUtf8(name).c_str());
-  // Readers take lengths without a unit for metres, and GDAL gives them that of the heights in the reference.
-  if (!*out.GetUnitType() && !m_format.IsPicture() && m_raster.FactsOf(index).hasLostUnit) out.SetUnitType("unknown");
+  if (!*out.GetUnitType() && !m_format.IsPicture()) {
+    if (HasLostUnit(m_raster, index)) out.SetMetadataItem(ToUtf8(c_name_HasLostUnit).c_str(), "1");
+    // GDAL gives a band that states no unit that of the heights in its reference.
+    if (HasHeights(file) && m_raster.FactsOf(index).hasLostUnit) out.SetUnitType("unknown");
+  }
   const std::int32_t own[] = {index};
   if (m_type == rstF64 && holdsSingles(*m_raster.WithBands(own)))
     out.SetMetadataItem(ToUtf8(precisionNote).c_str(), std::to_string(bitsOfSingles).c_str());

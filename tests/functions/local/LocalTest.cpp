@@ -285,7 +285,7 @@ TEST(UnitConversionTest, ConvertsWhatPackedNumbersStandFor) {
 
 TEST(KeptUnitsTest, SumsAndChoicesCountInTheUnitOfTheirInputs) {
   const Variant plain = ValueOf(Row(rstF32, {1, 2})), rain = Stating(plain, {u"mm"}), same = Stating(plain, {u"mm"}),
-                inches = Stating(plain, {u"in"}), heat = Stating(plain, {u"degC"});
+                inches = Stating(plain, {u"in"}), metres = Stating(plain, {u"m"}), heat = Stating(plain, {u"degC"});
   const auto list = [](std::initializer_list<Variant> rasters) {
     const ComPtr<IArray> all = MakeObjectArray();
     for (const Variant& raster : rasters) all->Add(ObjectOf<IUnknown>(raster));
@@ -312,8 +312,8 @@ TEST(KeptUnitsTest, SumsAndChoicesCountInTheUnitOfTheirInputs) {
                {"ArithmeticFunction", arithmetic(5.0, rain, u"Difference"), u"mm"},
                {"ArithmeticFunction", arithmetic(rain, same, u"Sum"), u"mm"},
                {"ArithmeticFunction", arithmetic(rain, inches, u"Sum"), u""},
-               {"ArithmeticFunction", arithmetic(rain, plain, u"Sum"), u"mm"},
-               {"ArithmeticFunction", arithmetic(plain, rain, u"Difference"), u"mm"},
+               {"ArithmeticFunction", arithmetic(metres, plain, u"Sum"), u"m"},
+               {"ArithmeticFunction", arithmetic(plain, rain, u"Difference"), u""},  // of metres, perhaps
                {"ArithmeticFunction", arithmetic(rain, same, u"Product"), u""},
                {"ArithmeticFunction", arithmetic(heat, 273.15, u"Sum"), u""},  // kelvins
                {"RasterCalculatorFunction", formula(u"con(A < 0, 0.0, A)"), u"mm"},
@@ -338,8 +338,8 @@ TEST(KeptUnitsTest, SumsAndChoicesCountInTheUnitOfTheirInputs) {
   const auto feet = Apply(units, {{u"Raster", plain}, {u"FromUnit", u"Meters"}, {u"ToUnit", u"Feet"}});
   const auto area = Apply("ArithmeticFunction", arithmetic(ValueOf(feet), ValueOf(feet), u"Product"));
   EXPECT_TRUE(IsEmpty(area->Property(c_name_Unit)));
-  ComPtr<BasicRasterDataset> metres;  // nobody takes square feet for them
-  EXPECT_EQ(Bind(units, {{u"Raster", ValueOf(area)}, {u"ToUnit", u"Meters"}}, metres), E_PENDING);
+  ComPtr<BasicRasterDataset> converted;  // nobody takes square feet for metres
+  EXPECT_EQ(Bind(units, {{u"Raster", ValueOf(area)}, {u"ToUnit", u"Meters"}}, converted), E_PENDING);
 }
 
 // Rain is not a temperature, and nobody knows what the third band counts.
