@@ -9,6 +9,10 @@ namespace {
 TEST(SameUnits, AreKnownInAnySpelling) {
   const std::pair<TextView, TextView> same[] = {
       {u"m", u"Meters"},
+      {u"m", u"m a.s.l."},
+      {u"m", u"metres above sea level"},
+      {u"m", u"m \u00FC. NHN"},
+      {u"ft", u"ft NAVD88"},
       {u"m s-1", u"m/s"},
       {u"m s**-1", u"m s^-1"},
       {u"m s\u207B\u00B9", u"Meters per Second"},

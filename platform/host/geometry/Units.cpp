@@ -255,6 +255,15 @@ TextView WithoutRemark(TextView text) {
   return isRemark ? text.substr(0, start) : text;
 }
 
+// Whether what follows a length, like " a.s.l.", " NAVD88" or " \u00FC. NHN", says from where it counts.
+bool IsReference(TextView text) {
+  String plain = MakeLower(text);
+  std::erase_if(plain, [](char16_t c) { return TextView(u" .+_").find(c) != TextView::npos; });
+  constexpr TextView references[] = {u"above", u"below", u"asl", u"amsl", u"msl", u"bsl", u"agl",  u"bgl",  u"\u00FC",
+                                     u"nhn",   u"nn",    u"slm", u"snm",  u"npm", u"nap", u"navd", u"ngvd", u"ahd"};
+  return std::ranges::any_of(references, [&](TextView known) { return plain.starts_with(known); });
+}
+
 // Whether what follows a length, like "/day", " per day" or ".day**-1", says how often it comes.
 bool IsRate(TextView text, const Measure& rate) {
   const bool isOfTime = rate.powers.size() == 1 && rate.powers.begin()->second == -1;
@@ -324,6 +333,7 @@ StatedUnit ReadUnit(TextView text) {
     const std::int32_t length = CodeOf(text.substr(0, end));
     if (!IsLength(length)) continue;
     const String perTime(text.substr(end));
+    if (IsReference(perTime)) return {length, {}};
     const Measure rate = ReadFactors(perTime);
     if (!IsRate(perTime, rate)) continue;
     Measure speed = MeaningOf(*Find(length));

@@ -33,8 +33,9 @@ HRESULT Convert(const Binding& binding, const char16_t* argument, double metresP
   const auto isOther = [&](const String& own) {
     const String& unit = ofSystem.empty() ? own : ofSystem;
     const std::int32_t code = StringToToviUnits(unit);
-    // Whoever shades a magnetic field looks at shapes, but an unknown word may be a length.
-    if (!IsLength(code) && unknown.empty() && NamesUnit(unit) && !IsMeasure(unit)) unknown = unit;
+    // Whoever shades a magnetic field looks at shapes, but an unknown word may be a length, and "kft" is one.
+    const bool mayBeLength = NamesUnit(unit) && (!IsMeasure(unit) || SizeInUnit(unit, u"m") > 0);
+    if (!IsLength(code) && unknown.empty() && mayBeLength) unknown = unit;
     if (!IsLength(code) || LengthOfSize(SizeOfUnit(code)) == wanted) return false;
     stated = unit;
     return true;
@@ -51,11 +52,17 @@ HRESULT Convert(const Binding& binding, const char16_t* argument, double metresP
     const bool isMetric = wanted == toviMeters;
     const bool isAssumed =
         !hasSeveral && !NamesUnit(UnitOfBand(*heights, 0)) && !isMetric && binding.arguments.FindRow(u"ZFactor");
+    const double size = SizeInUnit(unknown, u"m") / metresPerUnit;
     if (!isChosen && (isAssumed || !unknown.empty()))
       binding.Warn(FormatString(u"The heights state %s, so they count as %s, like the map. ZFactor=%.6g is for %s.",
                                 unknown.empty() ? String(u"no unit") : u"the unit '" + unknown + u"'",
-                                ToviUnitsToString(wanted), isMetric ? SizeOfUnit(toviFeet) : 1 / metresPerUnit,
-                                isMetric ? u"feet" : u"metres"));
+                                ToviUnitsToString(wanted),
+                                size > 0   ? size
+                                : isMetric ? SizeOfUnit(toviFeet)
+                                           : 1 / metresPerUnit,
+                                size > 0   ? unknown
+                                : isMetric ? u"feet"
+                                           : u"metres"));
     return S_OK;
   }
   const std::int32_t own = StringToToviUnits(stated);
