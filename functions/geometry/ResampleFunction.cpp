@@ -76,7 +76,7 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
                                               .grid = grid,
                                               .picksBands = m_method != aggregateVectorAverage,
                                               .readOptions = ReadPixelType | ReadGrid}));
-  if (method == rstAverage) binding.WarnOfDirections(*m_input.raster);
+  if (method == rstAverage) binding.WarnOfMeans(*m_input.raster);
   binding.info->put_FirstPyramidLevel(1);
   binding.info->put_MaximumPyramidLevel(0);
   return binding.info->put_LODInfos(nullptr);

@@ -165,7 +165,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                         .judges = JudgesOf(settings->Operator(), layout.joinsFirst && !settings->clipsToFootprint),
                         // An image without opacity is opaque where its other bands have pixels.
                         .picksBands = m_source.items->Opacity().band == noBand}));
-  if (layout.sample && givesMeans) binding.WarnOfDirections(*layout.sample);
+  if (layout.sample && givesMeans) binding.WarnOfMeans(*layout.sample);
   if (layout.bandCount == 1 && AreOfInput(NumbersOf(settings->Operator()))) {
     binding.TakeClasses(layout.classes);
     m_source.items->PutClasses(layout.classes);

@@ -114,13 +114,26 @@ def check_silence():
     for words in ("MergeRasters",), ("MosaicRasters",), (*formula, "Expression=con(a > 99, b, con(b > 99, a, c))"), \
                  (*formula, "Expression=a + b + c"):
         for rasters, unit in ((metres, silent, silent), "m"), ((silent, metres, silent), "m"), \
-                             ((silent, metres, metres), "m"), ((silent, metres, feet), "unknown"):
+                             ((silent, metres, metres), "m"), ((silent, metres, feet), ""):
             done = subprocess.run([sys.argv[1], *words, f"Rasters={json.dumps(rasters)}", "-o", f"{FOLDER}/told.tif"],
                                   capture_output=True, text=True, check=True)
             file = gdal.Open(f"{FOLDER}/told.tif")
             made = file.GetRasterBand(1)
-            assert made.GetUnitType() == unit and ("units" in done.stderr) == (unit == "unknown"), (words, rasters, done.stderr)
+            assert made.GetUnitType() == unit and ("units" in done.stderr) == (not unit), (words, rasters, done.stderr)
             if "+" not in words[-1]: assert made.GetDescription() == "depth", (words, rasters, made.GetDescription())
+
+    def told(*words):
+        return subprocess.run([sys.argv[1], *words], capture_output=True, text=True, cwd=FOLDER).stderr
+
+    for path in "area.tif", "area.nc":  # nobody takes square feet for metres
+        assert told("Arithmetic", f"Raster={feet}", f"Raster2={feet}", "Operation=Product", "-o", path) == ""
+        file = gdal.Open(f"{FOLDER}/{path}")
+        assert file.GetRasterBand(1).GetUnitType() == ""
+        assert "FromUnit names it" in told("UnitConversion", f"Raster={path}", "ToUnit=Feet", "-o", "converted.tif"), path
+    band("power.tif", "dB")
+    for raster in "power.tif", '{"rasterFunction": "UnitConversion", "rasterFunctionArguments": ' \
+                               '{"Raster": "power.tif", "ToUnit": "Intensity"}}':
+        assert ("means of decibels" in told("Statistics", f"Raster={raster}", "-o", "mean.tif")) == (raster == "power.tif")
 
 
 def check_colours():

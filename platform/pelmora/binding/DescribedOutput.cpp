@@ -7,6 +7,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/SourceTime.h"
 #include "platform/host/pixels/Store.h"
+#include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/pelmora/kernels/Directions.h"
 
 namespace tovi {
@@ -198,7 +199,7 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
     ForgetClasses();
   } else if (const ComPtr<Raster>& input = m_keyProperties.described; output.numbers == Numbers::Mixed && input) {
     if (!input->view.HasMeans()) ForgetClasses();
-    WarnOfDirections(*input);
+    WarnOfMeans(*input);
   }
 
   const auto [type, rule] = output.pixelType;
@@ -209,7 +210,11 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   return info->put_PixelType(isChosen ? type : m_pixelType);
 }
 
-void DescribedOutput::WarnOfDirections(const Raster& averaged) const {
+void DescribedOutput::WarnOfMeans(const Raster& averaged) const {
+  if (ShowsDecibels(averaged))
+    Warn(
+        u"These are means of decibels, which are lower than those of the power. UnitConversion with ToUnit=Intensity "
+        u"comes first.");
   const String warning = WarningOfDirections(averaged);
   if (warning.empty()) return;
   m_averagedDirections = averaged.Copy();

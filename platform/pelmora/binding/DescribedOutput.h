@@ -69,7 +69,7 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   // After Describe: the range of a formula's results, by those of its operands.
   PixelRange FollowRange(const Input& first, const Input& second, FunctionRef<double(double, double)> formula);
   // For a function that makes means and describes its output by no input.
-  void WarnOfDirections(const Raster& averaged) const;
+  void WarnOfMeans(const Raster& averaged) const;
   void WarnOfTurn(double degrees) const;  // of north, on the map of the output
 
  protected:
