@@ -15,11 +15,13 @@ struct IContourFunctionArguments : ArgumentsInterface {
   ARGUMENT(
       double, SigmaGaussian, .fallback = 2.5, .low = 0, .raises = true,
       .help = u"How much the surface is smoothed first: the standard deviation of a Gaussian in pixels, 0 for none.")
-  ARGUMENT(toviContourType, ContourType, .choices = contourTypes, .whenAbsent = S_OK,
-           .help =
-               u"Draws lines as 1 and bold ones as 2, fills the zones between them with numbers up to 256, which then "
-               u"begin anew, or shows "
-               u"only the smoothed surface. Cells beside a line belong to the lower zone.")
+  ARGUMENT(
+      toviContourType, ContourType, .choices = contourTypes, .whenAbsent = S_OK,
+      .help =
+          u"Draws lines as 1 and bold ones as 2 and leaves the rest missing: con(isnull(L), shade, 0) draws them "
+          u"over a picture. Or fills the zones between them with numbers up to 256, which then begin anew, or "
+          u"shows only the smoothed surface. Cells beside a line belong to the lower zone. Zones are numbered from "
+          u"the lowest one in the raster, so sheets differ; Remap gives the same numbers everywhere.")
   ARGUMENT(double, ZBase, .onlyWith = {u"ContourType", {toviContourLines, toviContourFill}},
            .help = u"Height from which the levels of all contours are counted.")
   ARGUMENT(std::int32_t, NumberOfContours, .low = 0, .raises = true,

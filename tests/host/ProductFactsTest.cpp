@@ -280,6 +280,7 @@ TEST_F(ProductFacts, OfCopiesLieInTheirPixels) {
 
 TEST_F(ProductFacts, AreTheNamesOfFilesThatTellTheLight) {
   ExpectFacts(StoreBand(u"cut_B08.tif"), 0, {{c_name_BandName, u"cut_B08"}});
+  ExpectFacts(StoreBand(u"s1_20200131_vh.tif"), 0, {{c_name_BandName, u"VH"}});
   ExpectFacts(StoreBand(u"red river.tif"), 0, {{c_name_BandName, u"Band_1"}});
 }
 

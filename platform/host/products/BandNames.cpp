@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include "platform/vorlish/Names.h"
 
@@ -149,6 +150,15 @@ String ReadBandNumber(TextView name) {
     number = std::move(other);
   }
   return number;
+}
+
+String ReadPolarisation(TextView name) {
+  const std::vector<String> words = WordsOf(name);
+  const char16_t* found = nullptr;
+  for (const char16_t* const polarisation : {u"HH", u"HV", u"VV", u"VH"})
+    if (std::ranges::find(words, MakeLower(polarisation)) != words.end())
+      if (std::exchange(found, polarisation)) return {};
+  return found ? found : u"";
 }
 
 String DescribeLight(TextView kind) { return Join(WordsOf(kind), u" "); }

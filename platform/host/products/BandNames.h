@@ -24,6 +24,9 @@ String ReadBandNumber(TextView name);
 // Whether a name says one of these, so that it is worth taking from a file or a variable that holds one band.
 inline bool TellsLight(TextView name) { return ReadLight(name).kind || !ReadBandNumber(name).empty(); }
 
+// "VV" for a radar band in "S1B_20200131_VV"; empty for other names, and for several.
+String ReadPolarisation(TextView name);
+
 // An image that products have beside the bands of light, like classes and chances of clouds.
 struct OtherImage {
   TextView name;

@@ -77,13 +77,14 @@ void NameOtherImages(GDALDataset& dataset, const std::string& image, ProductFact
   }
 }
 
-// "cut_B08.tif" and "nir.tif" tell what their band sees. Landsat's own number counts in "HLS.L30.T32UMU.….B05.tif".
+// "cut_B08.tif", "nir.tif" and "s1_VV.tif" tell what their band sees. Landsat's own number counts in
+// "HLS.L30.T32UMU.….B05.tif".
 void NameByFile(GDALDataset& dataset, const std::string& image, ProductFacts& facts) {
   if (dataset.GetRasterCount() != 1 || *dataset.GetRasterBand(1)->GetDescription()) return;
-  const String name = FromUtf8(CPLGetBasename(image.c_str()));
-  if (!TellsLight(name)) return;
+  const String name = FromUtf8(CPLGetBasename(image.c_str())), polarisation = ReadPolarisation(name);
+  if (!TellsLight(name) && polarisation.empty()) return;
   facts.bands.resize(1);
-  facts.bands[0].name = name;
+  facts.bands[0].name = polarisation.empty() ? name : polarisation;
   if (name.find(u"HLS.L30.") == String::npos) return;
   for (const SensorBand& band : landImager)
     if (ReadBandNumber(name) == u"b" + FromUtf8(band.number)) facts.bands[0].name = band.name;
