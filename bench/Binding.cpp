@@ -15,12 +15,11 @@
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
 
 constexpr std::int32_t side = 256, largeSide = 512;
 
-HRESULT BindFunction(const String& name, std::initializer_list<std::pair<const char16_t*, Variant>> values,
-                     ComPtr<Raster>& out) {
+static HRESULT BindFunction(const String& name, std::initializer_list<std::pair<const char16_t*, Variant>> values,
+                            ComPtr<Raster>& out) {
   GUID function, argumentsClass;
   RETURN_IF_FAILED(CLSIDFromProgID(u"toviDataSourcesRaster." + name + u"Function", &function));
   RETURN_IF_FAILED(CLSIDFromProgID(u"toviDataSourcesRaster." + name + u"FunctionArguments", &argumentsClass));
@@ -32,7 +31,7 @@ HRESULT BindFunction(const String& name, std::initializer_list<std::pair<const c
   return S_OK;
 }
 
-HRESULT BindChain(const char* file, ComPtr<Raster>& out) {
+static HRESULT BindChain(const char* file, ComPtr<Raster>& out) {
   constexpr int length = 10;
   Variant value(FromUtf8(file));
   for (int i = 0; i < length; ++i) {
@@ -44,19 +43,19 @@ HRESULT BindChain(const char* file, ComPtr<Raster>& out) {
 
 // Calls read(column, row) for all whole blocks.
 template <class Read>
-HRESULT ForeachBlock(std::int32_t size, std::int32_t columns, std::int32_t rows, const Read& read) {
+static HRESULT ForeachBlock(std::int32_t size, std::int32_t columns, std::int32_t rows, const Read& read) {
   for (std::int32_t row = 0; row + size <= rows; row += size)
     for (std::int32_t column = 0; column + size <= columns; column += size) RETURN_IF_FAILED(read(column, row));
   return S_OK;
 }
 
-HRESULT ReadChain(const Raster& raster, std::int32_t size) {
+static HRESULT ReadChain(const Raster& raster, std::int32_t size) {
   const auto block = PixelBlock::Create(size, size, raster.BandCount(), raster.view.pixelType);
   return ForeachBlock(size, raster.view.grid.columns, raster.view.grid.rows,
                       [&](std::int32_t column, std::int32_t row) { return raster.Read(column, row, *block); });
 }
 
-HRESULT ReadFile(const char* path) {
+static HRESULT ReadFile(const char* path) {
   const GDALDatasetUniquePtr file(GDALDataset::Open(path, GDAL_OF_RASTER));
   if (!file) return E_FAIL;
   std::vector<float> pixels(std::size_t{side} * side);
@@ -68,7 +67,7 @@ HRESULT ReadFile(const char* path) {
 }
 
 template <class Work>
-HRESULT PrintTimeOf(const Work& work) {
+static HRESULT PrintTimeOf(const Work& work) {
   const auto start = std::chrono::steady_clock::now();
   const std::clock_t processor = std::clock();
   RETURN_IF_FAILED(work());
@@ -77,7 +76,7 @@ HRESULT PrintTimeOf(const Work& work) {
   return S_OK;
 }
 
-HRESULT TimeHost(const char* library, const char* file, int runs) {
+static HRESULT TimeHost(const char* library, const char* file, int runs) {
   RETURN_IF_FAILED(LoadClassLibrary(library));
   for (int run = 0; run < runs; ++run) {
     ComPtr<Raster> chain, slope;
@@ -95,7 +94,6 @@ HRESULT TimeHost(const char* library, const char* file, int runs) {
   return S_OK;
 }
 
-}  // namespace
 }  // namespace tovi
 
 int main(int count, char** words) {

@@ -4,18 +4,16 @@
 
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/host/rasters/Tiles.h"
 #include "platform/host/tables/MemoryTable.h"
 
 namespace tovi {
-namespace {
 
 using ValueCounts = std::map<double, double>;
 
 // With more values than this a raster holds measures, not classes.
 constexpr std::size_t maximumClasses = 65536;
 
-HRESULT CountValues(const Raster& raster, ValueCounts& counts) {
+static HRESULT CountValues(const Raster& raster, ValueCounts& counts) {
   constexpr TileSize tile{1024, 1024};
   return ReadTiles(raster, {}, raster.view.pixelType, tile, [&](std::int32_t, std::int32_t, PixelBlock& block) {
     double values[runLength];
@@ -31,7 +29,7 @@ HRESULT CountValues(const Raster& raster, ValueCounts& counts) {
 }
 
 // Values beyond 32 signed bits need a field of doubles.
-ComPtr<BasicTable> MakeAttributeTable(const ValueCounts& counts, rstPixelType type, TextView name) {
+static ComPtr<BasicTable> MakeAttributeTable(const ValueCounts& counts, rstPixelType type, TextView name) {
   const bool isWide = type == rstU32;
   const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID},
                                   {.name = u"Value", .type = isWide ? toviFieldDouble : toviFieldInteger},
@@ -44,13 +42,11 @@ ComPtr<BasicTable> MakeAttributeTable(const ValueCounts& counts, rstPixelType ty
   return MakeMemoryTable(fields, name, std::move(rows));
 }
 
-HRESULT CheckHasClasses(const BasicRasterDataset::Description& about) {
+static HRESULT CheckHasClasses(const BasicRasterDataset::Description& about) {
   if (about.bandCount < 1) return E_PENDING;
   if (about.bandCount > 1) return E_BAND_COUNT;
   return IsInteger(about.pixelType) ? S_OK : E_PIXEL_TYPE;
 }
-
-}  // namespace
 
 HRESULT DatasetTools::get_AttributeTable(ITable** out) {
   RETURN_IF_FAILED(HandOut(m_dataset.AttributeTable().Query<ITable>(), out));

@@ -3,7 +3,6 @@
 #include "dataset/BufferedRasterFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/inputs/BlockCache.h"
 
 namespace tovi {

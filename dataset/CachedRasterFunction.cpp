@@ -2,11 +2,9 @@
 #include "dataset/CachedRasterFunctionArguments.h"
 #include "dataset/TableCache.h"
 #include "module/ObjectMap.h"
-#include "platform/host/datasets/Dataset.h"
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/parallel/Lazy.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
@@ -17,7 +15,6 @@
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/ObjectStreams.h"
-#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,6 @@
 // Arguments of the cached raster function.
 #pragma once
 
-#include "platform/host/datasets/Names.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {

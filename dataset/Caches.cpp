@@ -38,8 +38,7 @@ HRESULT FunctionRasterDataset::get_IsCacheStale(VARIANT_BOOL* out) {
 }
 
 HRESULT FunctionRasterDataset::GetFiles(IGeometry* area, IStringArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   const auto function = Chain().function.Query<IRasterFunction2>();
   return function && function->GetFiles(area, out) == S_OK ? S_OK : m_file.get_FileList(out);
 }

@@ -1,9 +1,5 @@
 #include "dataset/ComputedTiles.h"
 
-#include <algorithm>
-#include <cmath>
-#include <limits>
-
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/SeriesBlocks.h"
 

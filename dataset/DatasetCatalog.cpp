@@ -4,7 +4,6 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
-#include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
 #include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
@@ -158,8 +157,7 @@ HRESULT DatasetCatalog::GetExtent(IQueryFilter* filter, IEnvelope** out) {
 
 HRESULT DatasetCatalog::GetMultidimensionalInfo(IQueryFilter* filter, const char16_t* variable,
                                                 const char16_t* dimensions, IMultidimensionalInfo** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   return AskItems(
       [&](IImageCatalog& catalog) {
         return catalog.GetMultidimensionalInfo(CombinedFilter(filter), variable, dimensions, out);
@@ -243,8 +241,7 @@ HRESULT DatasetCatalog::GetItemRaster(std::int32_t identifier, VARIANT* out) {
 }
 
 HRESULT DatasetCatalog::get_Catalog(IFeatureClass** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   ComPtr<BasicTable> items;
   RETURN_IF_FAILED(TableOf(ItemMosaic(), items));
   return HandOut(items.Query<IFeatureClass>(), out);

@@ -1,14 +1,12 @@
 // A file holds exactly what the stream does.
 #include "dataset/DatasetFile.h"
 
-#include <algorithm>
 #include <filesystem>
 
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
 #include "platform/host/documents/MetadataFile.h"
 #include "platform/host/gdal/RasterFiles.h"
-#include "platform/host/tables/QueryFilter.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/RasterFieldValue.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
@@ -17,8 +15,6 @@
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileStream.h"
 #include "platform/runtime/Files.h"
-#include "platform/runtime/ObjectStreams.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "dataset/StoredChain.h"
-#include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/pelmora/chains/FunctionDatasetFiles.h"
 #include "platform/runtime/Part.h"
 

@@ -1,7 +1,5 @@
 #include "dataset/DatasetProduct.h"
 
-#include <algorithm>
-
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/Subdatasets.h"
@@ -10,7 +8,6 @@
 #include "platform/pelmora/chains/ProductBuilder.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -54,8 +51,7 @@ class ItemWalk final : public Object<IEnumDataset> {
   explicit ItemWalk(IRasterDatasetContainer* container) : m_container(container) {}
 
   HRESULT Next(IDataset** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     std::int32_t count = 0;
     RETURN_IF_FAILED(m_container->get_ItemCount(&count));
     if (m_next >= count) return S_FALSE;
@@ -185,8 +181,7 @@ HRESULT DatasetProduct::get_ItemPath(std::int32_t index, BSTR* out) {
 }
 
 HRESULT DatasetProduct::get_ItemDatasetName(std::int32_t index, IName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   BString path;
   RETURN_IF_FAILED(get_ItemPath(index, &path));
   return Guard([&] { return HandOut(MakeRasterDatasetName(path.Text()), out); });

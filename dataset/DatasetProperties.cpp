@@ -3,16 +3,13 @@
 #include <set>
 
 #include "dataset/FunctionRasterDataset.h"
-#include "platform/parallel/Edits.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
-bool IsFound(HRESULT result, const VARIANT& value) { return result == S_OK && !IsEmpty(value); }
+static bool IsFound(HRESULT result, const VARIANT& value) { return result == S_OK && !IsEmpty(value); }
 
 // Bits of a value that are in use, as far as the type tells.
-std::int32_t EstimateABPP(rstPixelType type) {
+static std::int32_t EstimateABPP(rstPixelType type) {
   switch (type) {
     case rstU1: return 1;
     case rstU2: return 2;
@@ -20,8 +17,6 @@ std::int32_t EstimateABPP(rstPixelType type) {
     default: return static_cast<std::int32_t>(PixelSize(RealPixelType(type)) * 8);
   }
 }
-
-}  // namespace
 
 // "Band_1" and so on, unless a property names the band. When two names are equal, none counts.
 void FunctionRasterDataset::NameBands() {

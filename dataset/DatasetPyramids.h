@@ -1,8 +1,6 @@
 // A function dataset has no pixels to reduce: its pyramids are those of the stored rasters that its chain reads.
 #pragma once
 
-#include <functional>
-
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/runtime/Part.h"
 

@@ -12,8 +12,6 @@
 #include "dataset/DatasetPyramids.h"
 #include "dataset/DatasetTools.h"
 #include "platform/host/rasters/VariableRasters.h"
-#include "platform/parallel/Edits.h"
-#include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/pelmora/binding/PreparedBind.h"
 #include "platform/runtime/ConnectionPoint.h"
 

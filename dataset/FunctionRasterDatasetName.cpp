@@ -1,6 +1,5 @@
 #include "dataset/FunctionRasterDatasetName.h"
 
-#include <algorithm>
 #include <mutex>
 
 #include "dataset/FunctionRasterDataset.h"
@@ -8,7 +7,6 @@
 #include "platform/host/documents/MetadataFile.h"
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/Subdatasets.h"
-#include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/log/RasterProfile.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -71,8 +69,7 @@ HRESULT FunctionRasterDatasetName::put_FullPath(const char16_t* path) {
 }
 
 HRESULT FunctionRasterDatasetName::get_Table(IClass** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   ComPtr<IUnknown> table = m_table, opened;
   if (const auto name = m_table.Query<IName>()) {
     if (name->Open(&opened) != S_OK) return S_OK;

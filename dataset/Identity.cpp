@@ -1,7 +1,6 @@
 // A function dataset among others: what it is called, opened, closed and reopened, and what it tells its listeners.
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
-#include "platform/parallel/Edits.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {

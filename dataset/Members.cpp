@@ -3,18 +3,15 @@
 
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
-#include "platform/parallel/Edits.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/runtime/Files.h"
-#include "platform/runtime/ObjectStreams.h"
 
 namespace tovi {
-namespace {
 
 // The name of a dataset that is nothing but the result of a function of that class: no pixel type was asked of it, and
 // it has no properties and no file of its own. Null for any other value.
-ComPtr<FunctionRasterDatasetName> PlainResultOf(const GUID& wanted, const VARIANT& value) {
+static ComPtr<FunctionRasterDatasetName> PlainResultOf(const GUID& wanted, const VARIANT& value) {
   const auto name = ObjectOf<FunctionRasterDatasetName>(value);
   const auto function = name ? name->chain.function.Query<IPersistStream>() : nullptr;
   GUID clsid;
@@ -26,7 +23,7 @@ ComPtr<FunctionRasterDatasetName> PlainResultOf(const GUID& wanted, const VARIAN
 }
 
 // The input of a function that passes it on as it is; false for any other value.
-bool IsPassedOn(const VARIANT& value, Variant& input) {
+static bool IsPassedOn(const VARIANT& value, Variant& input) {
   const auto name = PlainResultOf(CLSID_IdentityFunction, value);
   if (!name) return false;
   const auto arguments = name->chain.arguments.Query<IRasterFunctionArguments>();
@@ -39,7 +36,7 @@ bool IsPassedOn(const VARIANT& value, Variant& input) {
   return ElementsOf(names) == std::vector<String>{u"Raster"} && arguments->GetValue(u"Raster", &input) == S_OK;
 }
 
-bool Shorten(IRasterFunctionArguments& arguments) {
+static bool Shorten(IRasterFunctionArguments& arguments) {
   bool isShorter = false;
   ComPtr<IStringArray> names;
   arguments.get_Names(&names);
@@ -56,7 +53,7 @@ bool Shorten(IRasterFunctionArguments& arguments) {
 constexpr GUID CLSID_ExtractBandFunction = "F9FE7BB2-8910-4B5A-BCB5-FE990BD3E517"_guid;
 
 // The bands that the arguments of an ExtractBand choose; none unless a fixed list of indices is all that they hold.
-std::vector<std::int32_t> ExtractedBands(BasicFunctionArguments* arguments) {
+static std::vector<std::int32_t> ExtractedBands(BasicFunctionArguments* arguments) {
   if (!arguments || arguments->About().function != CLSID_ExtractBandFunction) return {};
   if (arguments->Has(u"BandNames") || arguments->Has(u"BandWavelengths")) return {};
   ComPtr<IUnknown> list;
@@ -65,7 +62,7 @@ std::vector<std::int32_t> ExtractedBands(BasicFunctionArguments* arguments) {
 }
 
 // The arguments of the ExtractBand behind a dataset's name or a template; null for any other value.
-ComPtr<BasicFunctionArguments> ExtractionBehind(const VARIANT& value) {
+static ComPtr<BasicFunctionArguments> ExtractionBehind(const VARIANT& value) {
   if (const auto name = PlainResultOf(CLSID_ExtractBandFunction, value))
     return name->chain.arguments.Query<BasicFunctionArguments>();
   FunctionParts parts;
@@ -77,7 +74,7 @@ ComPtr<BasicFunctionArguments> ExtractionBehind(const VARIANT& value) {
 
 // An ExtractBand of an ExtractBand takes its bands straight from the input of the inner one. An index outside the
 // inner list stands for the nearest one in it, as it does unmerged, so that the pixels stay the same.
-bool MergeExtractions(BasicFunctionArguments& outer) {
+static bool MergeExtractions(BasicFunctionArguments& outer) {
   Variant input;
   outer.GetValue(u"Raster", &input);
   const std::vector<std::int32_t> outerBands = ExtractedBands(&outer);
@@ -94,8 +91,6 @@ bool MergeExtractions(BasicFunctionArguments& outer) {
   outer.PutValue(u"MissingBandAction", Variant(inner->Get<std::int32_t>(u"MissingBandAction")));
   return true;
 }
-
-}  // namespace
 
 // Works on a copy: others may read the functions below.
 HRESULT FunctionRasterDataset::Simplify() {

@@ -2,8 +2,6 @@
 // info are those of the map then.
 #pragma once
 
-#include <optional>
-
 #include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {

@@ -1,14 +1,9 @@
 // The road by which pixels leave a function dataset.
-#include <algorithm>
-#include <cmath>
 #include <set>
 
 #include "dataset/FunctionRasterDataset.h"
-#include "platform/host/documents/Array.h"
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/parallel/Edits.h"
-#include "platform/parallel/Threads.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/AskedTypes.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -34,12 +29,10 @@ CellOffset FunctionRasterDataset::ShareCells(RasterView& view) const {
   return offset;
 }
 
-namespace {
-
 // Whether all that the rasters show is stored on these cells, so that nobody's wishes change it: no pixel is resampled,
 // and no catalog chooses among its items. `known` are datasets that have been looked at.
-bool AreStoredOn(const Grid& cells, std::span<const ComPtr<Raster>> rasters,
-                 std::set<const BasicRasterDataset*>& known) {
+static bool AreStoredOn(const Grid& cells, std::span<const ComPtr<Raster>> rasters,
+                        std::set<const BasicRasterDataset*>& known) {
   return !rasters.empty() && std::ranges::all_of(rasters, [&](const ComPtr<Raster>& raster) {
     return !IsRealTransform(raster->view.transform) && std::ranges::all_of(raster->view.bands, [&](const BandOf& band) {
       BasicRasterDataset& dataset = *band.dataset;
@@ -50,8 +43,6 @@ bool AreStoredOn(const Grid& cells, std::span<const ComPtr<Raster>> rasters,
     });
   });
 }
-
-}  // namespace
 
 void FunctionRasterDataset::FindWhetherReadersAgree() {
   const auto function = m_chain.function.Query<BasicFunction>();
@@ -319,11 +310,9 @@ HRESULT FunctionRasterDataset::OpenVariable(const char16_t* name, IRaster** out)
   return S_OK;
 }
 
-namespace {
-
 // The same arguments with what `change` makes of each raster.
-ComPtr<BasicFunctionArguments> WithRasters(const BasicFunctionArguments& arguments,
-                                           FunctionRef<ComPtr<Raster>(const Raster&)> change) {
+static ComPtr<BasicFunctionArguments> WithRasters(const BasicFunctionArguments& arguments,
+                                                  FunctionRef<ComPtr<Raster>(const Raster&)> change) {
   const ComPtr<BasicFunctionArguments> changed = arguments.Copy();
   const auto changeOne = [&](const Variant& value) {
     ComPtr<Raster> raster;
@@ -340,8 +329,6 @@ ComPtr<BasicFunctionArguments> WithRasters(const BasicFunctionArguments& argumen
   ClearErrors();
   return changed;
 }
-
-}  // namespace
 
 ComPtr<BasicFunctionArguments> FunctionRasterDataset::OpenedArguments(const BasicFunctionArguments& arguments) {
   const std::lock_guard lock(m_mutex);

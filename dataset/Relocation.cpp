@@ -1,6 +1,5 @@
 #include "dataset/Relocation.h"
 
-#include <algorithm>
 #include <set>
 
 #include "platform/host/gdal/RasterFiles.h"
@@ -11,17 +10,16 @@
 #include "platform/runtime/Files.h"
 
 namespace tovi {
-namespace {
 
-void Require(HRESULT result) {
+static void Require(HRESULT result) {
   if (Failed(result)) throw ResultError(result);
 }
 
 // Where all data of a copy lie when the host's service takes part.
-String CacheFolderOf(const String& folder) { return folder + u".Cache"; }
+static String CacheFolderOf(const String& folder) { return folder + u".Cache"; }
 
 // The chain in a file, with its data.
-HRESULT CopyChainFile(const String& folder, const String& path, const String& target) {
+static HRESULT CopyChainFile(const String& folder, const String& path, const String& target) {
   ComPtr<BasicRasterDataset> chain;
   ComPtr<IDataset> copy, saved;
   ComPtr<IWorkspace> workspace;
@@ -32,7 +30,7 @@ HRESULT CopyChainFile(const String& folder, const String& path, const String& ta
 }
 
 // The files of a dataset, and those that a catalog lists beside itself, by paths from there.
-std::vector<String> FilesToCopy(const String& path, const String& home) {
+static std::vector<String> FilesToCopy(const String& path, const String& home) {
   std::vector<String> files = AllFilesOf(path);
   std::set<String> known(files.begin(), files.end());
   for (const String& item : FilesOfItems({path}))
@@ -45,7 +43,7 @@ std::vector<String> FilesToCopy(const String& path, const String& home) {
 // Copies the files of a dataset so that its main file lies in `folder`. They keep their names and their places relative
 // to each other, by which they find each other. False when a place is outside `root` or holds something else, or when
 // a strange side file there would change the dataset.
-bool CopyBeside(const String& path, const String& folder, const String& root) {
+static bool CopyBeside(const String& path, const String& folder, const String& root) {
   const String target = JoinPath(folder, FileOf(path));
   if (FileExists(target)) return HaveSameBytes(path, target);
   const String home = NormalizePath(FullPath(FolderOf(path)));
@@ -63,8 +61,6 @@ bool CopyBeside(const String& path, const String& folder, const String& root) {
   }
   return HaveSameBytes(path, target);
 }
-
-}  // namespace
 
 Relocation::Relocation(TextView folder) : m_folder(NormalizePath(FullPath(folder))) {
   const auto service = Create<ICopyRelocation>(CLSID_CopyRelocation);

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <map>
-#include <optional>
 
 #include "platform/pelmora/chains/CopyRelocation.h"
 

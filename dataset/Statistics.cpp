@@ -1,30 +1,25 @@
 // Statistics, histograms and colormaps of a function dataset. They are computed from the chain's pixels, shown by the
 // raster info, and kept with the dataset's properties, so that its file has them too.
-#include <algorithm>
-
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/BandSummaries.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/RasterBand.h"
-#include "platform/parallel/Edits.h"
 #include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
 
 // A stored colormap without colours takes away the chain's.
-bool HasColors(const ComPtr<IUnknown>& colormap) {
+static bool HasColors(const ComPtr<IUnknown>& colormap) {
   Variant colors;
   const auto known = colormap.Query<IRasterColormap>();
   return !known || Failed(known->get_Colors(&colors)) || colors.parray->Count() > 0;
 }
 
 // Statistics, histograms and NoData. Those that have become untrue are dropped from the stored info.
-void TakeSummaries(IRasterInfo3& stored, std::int32_t invalid, IRasterInfo3& output) {
+static void TakeSummaries(IRasterInfo3& stored, std::int32_t invalid, IRasterInfo3& output) {
   std::int32_t bands = 0;
   output.get_BandCount(&bands);
   for (std::int32_t band = 0; band < bands; ++band) {
@@ -42,8 +37,8 @@ void TakeSummaries(IRasterInfo3& stored, std::int32_t invalid, IRasterInfo3& out
 
 // The items of a catalog show at some cell sizes only. Where a sample is so coarse that none would, it is taken of
 // those with the nearest cells, by a copy of the function: others may be reading the mosaic as it is.
-HRESULT ChooseRasterToSample(FunctionRasterDataset& dataset, const StoredChain& chain, const Sampling& sampling,
-                             ComPtr<Raster>& out) {
+static HRESULT ChooseRasterToSample(FunctionRasterDataset& dataset, const StoredChain& chain, const Sampling& sampling,
+                                    ComPtr<Raster>& out) {
   out = dataset.FullRaster();
   const auto mosaic = chain.function.Query<IMosaicFunction3>();
   if (!mosaic) return S_OK;
@@ -68,8 +63,6 @@ HRESULT ChooseRasterToSample(FunctionRasterDataset& dataset, const StoredChain& 
   out = shown->FullRaster();
   return S_OK;
 }
-
-}  // namespace
 
 ComPtr<IRasterInfo3> FunctionRasterDataset::StoredInfo(bool make) {
   if (auto stored = ObjectOf<IRasterInfo3>(PropertyOf(m_chain.properties, infoProperty))) return stored;

@@ -3,9 +3,8 @@
 #include "platform/pelmora/arguments/Naming.h"
 
 namespace tovi {
-namespace {
 
-HRESULT SaveConverted(IUnknown* object, IStream* stream, bool clearDirty) {
+static HRESULT SaveConverted(IUnknown* object, IStream* stream, bool clearDirty) {
   Variant converted;
   RETURN_IF_FAILED(ConvertFunctionArgument(Variant(object), false, converted));
   return SaveObject(converted.punkVal, stream, clearDirty);
@@ -13,14 +12,12 @@ HRESULT SaveConverted(IUnknown* object, IStream* stream, bool clearDirty) {
 
 // What the stored raster info and the function have found out while they worked travels among the properties. It can
 // be found out again, so a failure ends nothing.
-void HandOverProperties(const StoredChain& chain, HRESULT (IPersistProperties::*operation)(IPropertySet*)) {
+static void HandOverProperties(const StoredChain& chain, HRESULT (IPersistProperties::*operation)(IPropertySet*)) {
   if (!chain.properties) return;
   for (const auto& keeper : {ObjectOf<IPersistProperties>(PropertyOf(chain.properties, u"RasterInfo")),
                              chain.function.Query<IPersistProperties>()})
     if (keeper) (keeper.Get()->*operation)(chain.properties);
 }
-
-}  // namespace
 
 ComPtr<IArray> StoredChain::Whole() const {
   const ComPtr<IArray> parts = MakeObjectArray();

@@ -5,8 +5,6 @@
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/RasterFieldValue.h"
-#include "platform/vorlish/BandMeaning.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 

@@ -3,7 +3,6 @@
 #include "platform/pelmora/arguments/ArgumentArray.h"
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/host/documents/Persist.h"
 #include "platform/pelmora/arguments/Naming.h"
 #include "platform/pelmora/arguments/Opening.h"
 

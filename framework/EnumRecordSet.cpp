@@ -6,7 +6,6 @@
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/catalogs/ItemClause.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,6 @@
 #include "framework/JSONForms.h"
 
 #include "platform/host/documents/JsonTexts.h"
-#include "platform/host/documents/PropertySet.h"
 #include "platform/host/rasters/RasterHistograms.h"
 #include "platform/host/tables/RecordSet.h"
 

@@ -3,7 +3,6 @@
 
 #include "module/ObjectMap.h"
 #include "platform/pelmora/arguments/PathManagers.h"
-#include "platform/runtime/Class.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,6 @@
 #include "framework/QueriedFeatures.h"
 
 #include "framework/RasterFunctionTable.h"
-#include "platform/host/tables/MemoryTable.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 
 namespace tovi {

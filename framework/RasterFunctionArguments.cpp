@@ -1,6 +1,5 @@
 // Named arguments that belong to no single function: for functions without a class of their own, and for templates.
 #include "module/ObjectMap.h"
-#include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/arguments/Template.h"
 
 namespace tovi {

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "framework/ForwardingFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/arguments/FunctionCollection.h"
@@ -44,8 +42,7 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
     return *index < 0 ? S_FALSE : S_OK;
   }
   HRESULT get_Element(std::int32_t index, IRasterFunction** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     return Holds(index) ? HandOut(m_functions[static_cast<std::size_t>(index)], out) : S_FALSE;
   }
   HRESULT put_Element(std::int32_t index, IRasterFunction* function) override {

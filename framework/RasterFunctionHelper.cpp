@@ -1,14 +1,9 @@
 // Turns what a function receives as an input into one raster and its description, and reads blocks of it.
-#include <algorithm>
-
 #include "module/ObjectMap.h"
-#include "platform/host/geometry/Transforms.h"
-#include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/rasters/SensorTransform.h"
 #include "platform/host/rasters/UprightGrid.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/chains/TileCache.h"
-#include "platform/pelmora/inputs/FunctionHelper.h"
 
 namespace tovi {
 namespace {
@@ -119,8 +114,7 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
   }
 
   HRESULT get_RasterInfo(IRasterInfo3** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     if (!m_info) m_info = Create<IRasterInfo3>(CLSID_RasterInfo);
     return m_info ? HandOut(m_info, out) : REGDB_E_CLASSNOTREG;
   }

@@ -1,11 +1,9 @@
 #include "framework/RasterFunctionTable.h"
 
 #include "module/ObjectMap.h"
-#include "platform/gavrinth/WhereClause.h"
 #include "platform/host/tables/TableFile.h"
 #include "platform/parallel/HeldLock.h"
 #include "platform/runtime/Files.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 

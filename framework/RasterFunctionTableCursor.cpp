@@ -1,9 +1,6 @@
 // Cursors over the features that a function finds.
-#include <algorithm>
-
 #include "framework/RasterFunctionTable.h"
 #include "platform/host/geometry/Projecting.h"
-#include "platform/host/tables/RowFilter.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/arguments/Opening.h"
 

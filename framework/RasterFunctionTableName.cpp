@@ -1,11 +1,8 @@
 // The name of a function's feature class: it persists with the function and makes the table anew when it is gone.
 #include "module/ObjectMap.h"
-#include "platform/host/documents/Metadata.h"
-#include "platform/host/documents/Persist.h"
 #include "platform/host/tables/MemoryWorkspace.h"
 #include "platform/pelmora/arguments/Naming.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

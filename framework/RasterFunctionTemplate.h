@@ -1,10 +1,7 @@
 // A function whose inputs are named variables, with the texts that describe it to people.
 #pragma once
 
-#include <optional>
-
 #include "framework/ForwardingFunction.h"
-#include "platform/host/datasets/Names.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/catalogs/ListedChains.h"
 #include "platform/pelmora/catalogs/Vectorization.h"

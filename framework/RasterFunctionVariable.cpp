@@ -2,11 +2,7 @@
 // supplies under its name or one of its aliases.
 #include "framework/TemplateResolution.h"
 #include "module/ObjectMap.h"
-#include "platform/host/datasets/Names.h"
-#include "platform/host/documents/Persist.h"
-#include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/arguments/Naming.h"
-#include "platform/pelmora/arguments/Template.h"
 
 namespace tovi {
 namespace {

@@ -1,10 +1,7 @@
 #include "framework/RasterInfo.h"
 
-#include <algorithm>
-
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/SensorTransform.h"
-#include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 
 namespace tovi {
@@ -31,8 +28,7 @@ HRESULT PutElement(std::vector<ComPtr<T>>& list, std::int32_t band, T* element, 
 
 template <class T>
 HRESULT GetElement(const std::vector<ComPtr<T>>& list, std::int32_t band, T** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   if (band < 0 || static_cast<std::size_t>(band) >= list.size()) return E_INVALIDARG;
   return HandOut(list[static_cast<std::size_t>(band)], out);
 }
@@ -221,8 +217,7 @@ HRESULT RasterInfo::put_Histogram(std::int32_t band, IRasterHistogram* histogram
 }
 
 HRESULT RasterInfo::get_ValuePair(IPnt** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   return m_valuePair ? HandOut(Make<Pnt>(m_valuePair->x, m_valuePair->y), out) : S_FALSE;
 }
 HRESULT RasterInfo::put_ValuePair(IPnt* pair) {

@@ -1,9 +1,6 @@
 // The description of a raster's storage. Extents are copied in and out, all other objects are shared.
 #pragma once
 
-#include <optional>
-
-#include "platform/host/documents/Persist.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/RecordSet.h"
 

@@ -1,19 +1,15 @@
 // Raster infos as streams, XML and JSON. Each form has its own order and its own selection of properties.
-#include <algorithm>
-
 #include "framework/RasterInfo.h"
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 constexpr std::int32_t mostBands = 1 << 20;  // a document with more is damaged
 
 // The form of NoData: one value for all bands, or an array with one for each, in the last one's kind if that holds them
 // all and else in doubles. A band without a number keeps its place.
-Variant MakeNoData(std::vector<Variant> values) {
+static Variant MakeNoData(std::vector<Variant> values) {
   for (Variant& value : values) {
     if (double number = 0; value.vt == VT_BSTR && JSONTo(value, number)) value = number;  // JSON has NaN as a text
     if (!IsNumeric(value)) value = Variant();
@@ -41,12 +37,10 @@ Variant MakeNoData(std::vector<Variant> values) {
 }
 
 // One value for each band. An info that counts no bands may still carry what a dataset keeps with its properties.
-std::vector<Variant> ListNoData(const Variant& noData, std::int32_t bands) {
+static std::vector<Variant> ListNoData(const Variant& noData, std::int32_t bands) {
   if (bands < 1) bands = noData.vt & VT_ARRAY && noData.parray ? static_cast<std::int32_t>(noData.parray->Count()) : 1;
   return ListOf(bands, [&](std::int32_t band) { return NoDataElement(noData, band); });
 }
-
-}  // namespace
 
 void RasterInfo::Persist(Archive& archive) {
   if (archive.form == Archive::Stream) PersistStream(archive);

@@ -1,11 +1,6 @@
 // A list of raster infos that persists in all forms.
-#include <algorithm>
-
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/host/documents/Persist.h"
-#include "platform/host/documents/PropertySet.h"
-#include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {
 namespace {
@@ -95,8 +90,7 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
  private:
   template <class I>
   HRESULT HandOutElement(std::int32_t index, I** out) {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     return IsInside(index) ? HandOut(m_elements[static_cast<std::size_t>(index)], out) : E_INVALIDARG;
   }
   bool IsInside(std::int32_t index) const { return index >= 0 && static_cast<std::size_t>(index) < m_elements.size(); }

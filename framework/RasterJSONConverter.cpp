@@ -4,8 +4,6 @@
 
 #include "framework/JSONForms.h"
 #include "module/ObjectMap.h"
-#include "platform/host/documents/PropertySet.h"
-#include "platform/host/documents/TypeNames.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/tables/RecordSet.h"
 #include "platform/pelmora/arguments/Template.h"

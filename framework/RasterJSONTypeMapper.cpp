@@ -3,9 +3,7 @@
 
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/host/documents/TypeNames.h"
 #include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,5 @@
 // A single value as an object, for places that take objects only.
 #include "module/ObjectMap.h"
-#include "platform/host/documents/Persist.h"
-#include "platform/pelmora/arguments/Arguments.h"
 
 namespace tovi {
 namespace {

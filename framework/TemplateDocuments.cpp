@@ -1,14 +1,11 @@
 // Templates as streams, XML and JSON.
 #include "framework/RasterFunctionTemplate.h"
 #include "framework/TemplateResolution.h"
-#include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/arguments/Naming.h"
 #include "platform/runtime/Files.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 constexpr std::int16_t newest = 5;
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, 2, 3, 4, 4, newest};
@@ -16,7 +13,7 @@ constexpr std::int16_t versions[] = {-1, -1, -1, -1, 2, 3, 4, 4, newest};
 // In a stream the properties travel among the arguments.
 constexpr const char16_t* propertiesName = u"__Properties";
 
-ComPtr<IUnknown> WithProperties(const ComPtr<IUnknown>& arguments, IPropertySet* properties) {
+static ComPtr<IUnknown> WithProperties(const ComPtr<IUnknown>& arguments, IPropertySet* properties) {
   const auto values = arguments.Query<BasicFunctionArguments>();
   if (!values || !properties) return arguments;
   const auto copy = values->Copy();  // others may read the arguments meanwhile
@@ -24,13 +21,11 @@ ComPtr<IUnknown> WithProperties(const ComPtr<IUnknown>& arguments, IPropertySet*
   return copy->Identity();
 }
 
-ComPtr<IUnknown> Converted(Archive& archive, IUnknown* object) {
+static ComPtr<IUnknown> Converted(Archive& archive, IUnknown* object) {
   Variant converted;
   if (object) archive.Note(ConvertFunctionArgument(Variant(object), archive.form != Archive::Stream, converted));
   return ObjectOf<IUnknown>(converted);
 }
-
-}  // namespace
 
 void RasterFunctionTemplate::Persist(Archive& archive) {
   const bool isStream = archive.form == Archive::Stream, isJson = archive.form == Archive::Json;

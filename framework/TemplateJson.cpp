@@ -5,32 +5,29 @@
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 constexpr const char16_t* wrappedValue = u"$$RasterValue";
 constexpr const char16_t* rasterVariable = u"$$RasterVariable";  // names the member that is the raster
 
 // A member under its JSON name or the name of the element.
 template <class T>
-bool TryGetEither(IJSONObject* json, const char16_t* name, T& out) {
+static bool TryGetEither(IJSONObject* json, const char16_t* name, T& out) {
   return TryGet(json, AsJSONName(name).c_str(), out) || TryGet(json, name, out);
 }
 
 // The caller's JSON stays as it is.
-ComPtr<IJSONObjectEx> CopyOf(IJSONObject* json) {
+static ComPtr<IJSONObjectEx> CopyOf(IJSONObject* json) {
   ComPtr<IJSONObjectEx> copy = MakeJSONObject();
   for (const auto& [name, value] : MembersOf(json)) copy->AddValue(name.c_str(), value);
   return copy;
 }
 
 // The rasters that JSON in place of arguments describes, also inside a list. Anything else stays as it is.
-ComPtr<IUnknown> RastersOf(IUnknown* arguments) {
+static ComPtr<IUnknown> RastersOf(IUnknown* arguments) {
   if (const auto list = Query<IArray>(arguments)) {
     std::int32_t index = 0;
     for (const ComPtr<IUnknown>& element : ElementsOf(list.Get())) list->put_Element(index++, RastersOf(element));
@@ -43,8 +40,8 @@ ComPtr<IUnknown> RastersOf(IUnknown* arguments) {
 }
 
 // The further arguments of a function without an arguments class.
-HRESULT ReadOwnArguments(IRasterFunction* function, IJSONObject* json, IRasterFunctionTemplateMapper* mapper,
-                         IRasterFunctionArguments& out) {
+static HRESULT ReadOwnArguments(IRasterFunction* function, IJSONObject* json, IRasterFunctionTemplateMapper* mapper,
+                                IRasterFunctionArguments& out) {
   const auto own = Query<BasicFunction>(function);
   for (const ArgumentRow& row : own ? own->About().rows : std::span<const ArgumentRow>()) {
     Variant member, value;
@@ -57,8 +54,8 @@ HRESULT ReadOwnArguments(IRasterFunction* function, IJSONObject* json, IRasterFu
 
 // What a function without an arguments class works on: the first raster among the members, or the one that the template
 // is applied to.
-HRESULT WrapRaster(IJSONObject* json, const String& variable, IRasterFunctionTemplateMapper* mapper,
-                   IRasterFunctionArguments& out) {
+static HRESULT WrapRaster(IJSONObject* json, const String& variable, IRasterFunctionTemplateMapper* mapper,
+                          IRasterFunctionArguments& out) {
   Variant member, value;
   const String names[] = {variable, u"Raster", u"Rasters", u"Raster[]", u"DEM"};
   for (const String& name : names)
@@ -68,8 +65,8 @@ HRESULT WrapRaster(IJSONObject* json, const String& variable, IRasterFunctionTem
   return out.PutValue(wrappedValue, value);
 }
 
-HRESULT ReadArguments(IJSONObject* json, String variable, bool ofTemplate, IRasterFunctionTemplateMapper* mapper,
-                      IRasterFunctionArguments2& out) {
+static HRESULT ReadArguments(IJSONObject* json, String variable, bool ofTemplate, IRasterFunctionTemplateMapper* mapper,
+                             IRasterFunctionArguments2& out) {
   const ComPtr<IJSONObjectEx> members = CopyOf(json);
   Variant member;
   const bool hasList = ofTemplate && TryGet(members.Get(), u"Rasters", member);
@@ -86,14 +83,12 @@ HRESULT ReadArguments(IJSONObject* json, String variable, bool ofTemplate, IRast
 }
 
 // A template that must not run foreign modules tells its functions.
-HRESULT BlockUntrustedModules(IUnknown* arguments) {
+static HRESULT BlockUntrustedModules(IUnknown* arguments) {
   return ForeachDatasetName(arguments, {.operate = [](IUnknown* object) {
                               const auto found = Query<IRasterFunctionArguments>(object);
                               return found ? found->PutValue(c_name_BlockUntrustedModules, Variant(true)) : S_OK;
                             }});
 }
-
-}  // namespace
 
 HRESULT RasterFunctionTemplate::ToJSON(IJSONObject** out) {
   return GuardOut(out, [&]() -> HRESULT {

@@ -2,11 +2,9 @@
 
 #include <set>
 
-#include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,12 +1,9 @@
 // The door of the library: what a host calls to get classes and to have them registered.
 #include <dlfcn.h>
 
-#include <algorithm>
 #include <unordered_map>
 
 #include "module/ObjectMap.h"
-#include "platform/runtime/Class.h"
-#include "platform/runtime/ClassIdentity.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Registry.h"
 

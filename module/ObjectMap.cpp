@@ -1,7 +1,5 @@
 #include "module/ObjectMap.h"
 
-#include <algorithm>
-
 namespace tovi {
 
 static std::vector<const ObjectMapEntry*>& Entries() {

@@ -1,9 +1,6 @@
 // The library's creatable classes. No file lists them: each class enters itself, with one line in its own file.
 #pragma once
 
-#include <optional>
-#include <span>
-
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 

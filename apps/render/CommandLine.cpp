@@ -1,6 +1,5 @@
 #include "apps/render/CommandLine.h"
 
-#include <algorithm>
 #include <charconv>
 #include <filesystem>
 

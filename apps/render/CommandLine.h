@@ -1,11 +1,6 @@
 // The words of the command, sorted. What NAME=VALUE means depends on the function: see ValuesOfTexts.h.
 #pragma once
 
-#include <optional>
-#include <string>
-#include <vector>
-
-#include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/Tiles.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/ValuesOfTexts.h"

@@ -1,6 +1,5 @@
 #include "apps/render/Inputs.h"
 
-#include <algorithm>
 #include <set>
 
 #include "platform/host/gdal/DatasetFiles.h"
@@ -11,29 +10,25 @@
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
-#include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
 #include "platform/pelmora/texts/SliceChoice.h"
-#include "platform/pelmora/texts/ValuesOfTexts.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
-#include "platform/runtime/Path.h"
 
 namespace tovi::render {
-namespace {
 
 // As far as they can be found: a chain that holds pixels in memory does not tell.
-std::vector<String> InputPaths(BasicRasterDataset& output) {
+static std::vector<String> InputPaths(BasicRasterDataset& output) {
   std::vector<String> paths;
   QueryDatasetPaths(output.Identity(), paths);
   AddPathsOfChains(paths);
   return paths;
 }
 
-bool IsTiff(TextView path) { return HasExtension(path, u"tif") || HasExtension(path, u"tiff"); }
+static bool IsTiff(TextView path) { return HasExtension(path, u"tif") || HasExtension(path, u"tiff"); }
 
-std::vector<String> FilesOf(const Settings& settings, std::vector<String> inputs) {
+static std::vector<String> FilesOf(const Settings& settings, std::vector<String> inputs) {
   const String out = FromFileName(settings.out);
   // A TIFF image leads to no other data, and its own files were noted when it was opened. Long lists of them would take
   // as long to look into again as to read.
@@ -52,12 +47,10 @@ std::vector<String> FilesOf(const Settings& settings, std::vector<String> inputs
   return {files.begin(), files.end()};
 }
 
-void RefuseToReplace(const Settings& settings, const std::vector<String>& files) {
+static void RefuseToReplace(const Settings& settings, const std::vector<String>& files) {
   if (FindSameFile(settings.out, files))
     Complain(settings.out + ": The function reads this file and cannot replace it.");
 }
-
-}  // namespace
 
 void RefuseApart(const Settings& settings) {
   const std::optional<NamedFunction> function = FindFunction(settings.function);

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "apps/render/CommandLine.h"
-#include "platform/host/rasters/Raster.h"
 #include "platform/pelmora/texts/ChainWarnings.h"
 
 namespace tovi::render {

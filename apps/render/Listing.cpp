@@ -1,6 +1,5 @@
 #include "apps/render/Listing.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <sstream>
@@ -15,15 +14,13 @@ namespace tovi::render {
 
 using namespace texts;
 
-namespace {
-
 // Letters, not bytes.
-std::size_t WidthOf(const std::string& text) {
+static std::size_t WidthOf(const std::string& text) {
   return static_cast<std::size_t>(std::ranges::count_if(text, [](char c) { return (c & 0xC0) != 0x80; }));
 }
 
 // In lines of up to 80 letters. Those after the first one begin with more blanks.
-void PrintWrapped(std::size_t indent, std::size_t indentOfOthers, const std::string& text) {
+static void PrintWrapped(std::size_t indent, std::size_t indentOfOthers, const std::string& text) {
   constexpr std::size_t longest = 80;
   std::string line(indent, ' '), word;
   bool isFirstWord = true;
@@ -38,12 +35,14 @@ void PrintWrapped(std::size_t indent, std::size_t indentOfOthers, const std::str
   std::puts(line.c_str());
 }
 
-std::string LabelOf(const Choice& choice) { return ToUtf8(choice.name) + " (" + std::to_string(choice.value) + ")"; }
+static std::string LabelOf(const Choice& choice) {
+  return ToUtf8(choice.name) + " (" + std::to_string(choice.value) + ")";
+}
 
 // "SlopeType: one of Degrees (1), PercentRise (2); default Degrees", and under it what the argument does. Choices that
 // need an explanation have lines of their own.
-void PrintArgument(const ArgumentRow& row, const std::string& name, const String& fallback,
-                   const std::vector<String>& names = {}, const String& dependence = {}) {
+static void PrintArgument(const ArgumentRow& row, const std::string& name, const String& fallback,
+                          const std::vector<String>& names = {}, const String& dependence = {}) {
   constexpr std::size_t indent = 2, indentOfHelp = 6, indentOfMore = 10;
   const auto isExplained = [](const Choice& choice) { return choice.help != nullptr; };
   const bool areExplained = std::ranges::any_of(row.choices, isExplained);
@@ -66,7 +65,7 @@ void PrintArgument(const ArgumentRow& row, const std::string& name, const String
 }
 
 // How a value of the argument may look in a command.
-std::string SampleOf(const ArgumentRow& row) {
+static std::string SampleOf(const ArgumentRow& row) {
   if (!row.choices.empty()) return ToUtf8(row.choices.front().name);
   switch (row.kind) {
     case ArgumentKind::Raster:
@@ -78,7 +77,7 @@ std::string SampleOf(const ArgumentRow& row) {
   }
 }
 
-void ListVariables(IRasterFunctionTemplate& chain) {
+static void ListVariables(IRasterFunctionTemplate& chain) {
   const auto defaults = DefaultsOfVariables(chain);
   std::puts("A template of functions. Its variables:");
   for (const auto& [name, rows] : RowsOfVariables(chain)) {
@@ -88,8 +87,6 @@ void ListVariables(IRasterFunctionTemplate& chain) {
                     defaults.contains(name) ? defaults.at(name) : DefaultOf(*rows.front()));
   }
 }
-
-}  // namespace
 
 void ListFunctions() {
   for (const NamedFunction& each : AllFunctions()) std::printf("%-28s %s\n", each.name.c_str(), each.Help().c_str());

@@ -1,14 +1,10 @@
 #include "apps/render/Source.h"
 
-#include <algorithm>
 #include <filesystem>
 #include <set>
 
-#include "platform/pelmora/arguments/ArgumentValues.h"
-#include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
 #include "platform/pelmora/texts/TemplatesWithTexts.h"
-#include "platform/pelmora/texts/ValuesOfTexts.h"
 
 namespace tovi::render {
 namespace {

@@ -1,10 +1,7 @@
 // How the values of a multidimensional raster are grouped along one dimension, as an object that documents hold.
 #include "module/ObjectMap.h"
-#include "platform/host/documents/Persist.h"
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/tables/Dates.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,6 @@
 // Where in a pixel's stack of values the one lies that is looked for, or how many values lie in a range.
 #pragma once
 
-#include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/arguments/AggregationFunction.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/inputs/Series.h"

@@ -1,9 +1,6 @@
 #include "functions/bandarithmetic/BandFinder.h"
 
-#include <algorithm>
-
 #include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/kernels/NamedLight.h"
 
 namespace tovi {
 

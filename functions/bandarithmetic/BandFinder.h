@@ -1,10 +1,7 @@
 // Finds the bands that a formula or a list asks for.
 #pragma once
 
-#include <optional>
-
 #include "platform/pelmora/binding/BandWords.h"
-#include "platform/pelmora/kernels/Wavelengths.h"
 
 namespace tovi {
 

@@ -1,11 +1,7 @@
 #include "functions/bandarithmetic/Expression.h"
 
-#include <algorithm>
-#include <functional>
-
 #include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/runtime/SyntaxErrors.h"
 
 namespace tovi {

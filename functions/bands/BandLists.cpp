@@ -1,12 +1,9 @@
 #include "functions/bands/BandLists.h"
 
-#include <algorithm>
-
 namespace tovi {
-namespace {
 
 // "1 - 3", "1:3", "1..3" and "1–3" as "1-3". With a blank only before it, the sign belongs to the number.
-String WithPlainRanges(TextView written) {
+static String WithPlainRanges(TextView written) {
   const String text = ReplaceNoCase(written, u"..", u":");
   const auto isDigit = [](TextView all, std::size_t at) {
     return at != TextView::npos && all[at] >= u'0' && all[at] <= u'9';
@@ -28,13 +25,11 @@ String WithPlainRanges(TextView written) {
 }
 
 // "660" and "660nm".
-bool ReadNumber(TextView text, double& out) {
+static bool ReadNumber(TextView text, double& out) {
   const std::size_t end = text.find_last_of(u"0123456789.") + 1;
   const TextView units[] = {u"", u"nm", u"um", u"µm"};
   return ParseNumber(text.substr(0, end), out) && std::ranges::count(units, text.substr(end)) > 0;
 }
-
-}  // namespace
 
 HRESULT SplitBandList(const Binding& binding, const Argument<String>& list, std::vector<String>& items) {
   const String text = list(binding.arguments);

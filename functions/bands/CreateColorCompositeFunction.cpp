@@ -1,9 +1,7 @@
 // Red, green and blue from three expressions over the input's bands: three band arithmetics, stacked.
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/BandWords.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/sondrel/RadarUtil.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,11 +1,8 @@
 // Balances the colours of one raster of a collection, with an engine that all of them share.
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/DodgingEngine.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

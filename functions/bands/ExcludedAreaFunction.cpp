@@ -8,7 +8,6 @@
 #include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/loops/Maps.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,13 +1,10 @@
 // Reorders or extracts bands. Only the chosen ones are ever read.
 #include <numeric>
-#include <utility>
 
 #include "functions/bands/ExtractBandFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/log/RasterLog.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,30 +1,25 @@
 #include "functions/bands/ExtractBandFunctionArguments.h"
 
-#include <algorithm>
-
 #include "platform/pelmora/arguments/BandLists.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/log/RasterLog.h"
 
 namespace tovi {
-namespace {
 
 using Args = ExtractBandFunctionArguments;
 
 constexpr const char16_t* lists[] = {Args::BandWavelengths, Args::BandNames, Args::BandIDs};
 
-bool IsLetter(char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z'); }
-bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
+static bool IsLetter(char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z'); }
+static bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
 
 // Band numbers are small and whole.
-bool MeansWavelengths(TextView text, const std::vector<double>& numbers) {
+static bool MeansWavelengths(TextView text, const std::vector<double>& numbers) {
   constexpr double fewestNanometres = 100;
   return std::ranges::all_of(numbers, [](double number) { return number >= fewestNanometres; }) ||
          text.find_first_not_of(u"0123456789; \t\n\v\f\r") != TextView::npos;
 }
-
-}  // namespace
 
 HRESULT Args::get_BandIDs(ILongArray** out) {
   return GuardOut(out, [&] {

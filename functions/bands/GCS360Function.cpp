@@ -2,7 +2,6 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 namespace {

@@ -1,5 +1,4 @@
 // The ground sample distance: how much ground a pixel of an image covers, along its row (dx) and its column (dy).
-#include <algorithm>
 #include <array>
 
 #include "functions/bands/GSDFunctionArguments.h"
@@ -9,10 +8,8 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/HeightUnits.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 namespace {

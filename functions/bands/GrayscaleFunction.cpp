@@ -1,5 +1,4 @@
 // One band that is a weighted sum of the input's. Bands without weight are not read, and their gaps do not matter.
-#include <algorithm>
 #include <numeric>
 
 #include "functions/bands/WeightedSum.h"

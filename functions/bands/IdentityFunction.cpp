@@ -1,7 +1,6 @@
 // Makes the first link of a chain out of any raster. An image without a place on the map can be given one.
 #include "module/ObjectMap.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
 
 namespace tovi {

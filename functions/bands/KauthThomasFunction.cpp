@@ -1,16 +1,10 @@
 // The tasseled cap (Kauth and Thomas 1976): turns the bands of a known sensor into brightness, greenness, wetness and
 // lesser components. Documents call the class "TasseledCapFunction".
-#include <algorithm>
-#include <span>
-
 #include "functions/bands/Validity.h"
 #include "functions/bands/WeightedSum.h"
 #include "module/ObjectMap.h"
-#include "platform/host/pixels/PixelType.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/kernels/BandMatching.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,12 +1,8 @@
 // Gives bands of a hyperspectral image the key property "IsBadBand". The pixels stay as they are.
-#include <algorithm>
 #include <set>
 
 #include "functions/bands/BandLists.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/RasterFunction.h"
-#include "platform/pelmora/kernels/BandMatching.h"
-#include "platform/pelmora/kernels/Wavelengths.h"
 
 namespace tovi {
 namespace {

@@ -1,12 +1,9 @@
 // Makes NoData of pixels that have listed values or lie outside a range. The verdicts of all bands make one mask.
-#include <algorithm>
-
 #include "functions/bands/Validity.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/BandNumbers.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 namespace {

@@ -3,7 +3,6 @@
 #include "module/ObjectMap.h"
 #include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
 #include "platform/pelmora/arguments/AggregationFunction.h"
-#include "platform/pelmora/binding/CommonPacking.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
 #include "platform/pelmora/inputs/Parts.h"
 

@@ -3,7 +3,6 @@
 
 #include "functions/bands/Pansharpener.h"
 #include "module/ObjectMap.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

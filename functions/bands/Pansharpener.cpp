@@ -8,14 +8,13 @@
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
 
 constexpr std::int32_t tileSide = 128;     // colour cells of a sample's tiles
 constexpr std::int32_t mostTiles = 8;      // along a side, of a large image
 constexpr std::int32_t largestRatio = 16;  // panchromatic cells along a colour cell that a sample looks at
 
 // Scales to the sum 1; false when that cannot be.
-bool Normalise(std::vector<double>& weights) {
+static bool Normalise(std::vector<double>& weights) {
   const double sum = std::accumulate(weights.begin(), weights.end(), 0.0);
   if (!(sum > 0 && std::isfinite(sum))) return false;
   for (double& weight : weights) weight /= sum;
@@ -23,15 +22,15 @@ bool Normalise(std::vector<double>& weights) {
 }
 
 // How many cells of the one grid a cell of the other covers, along the side where they are fewer.
-double CountCells(const Grid& in, const Grid& under) {
+static double CountCells(const Grid& in, const Grid& under) {
   RasterView view;
   view.grid = under;
   return Placement(view, in).Coarseness();
 }
 
 // A part of a grid, each of whose cells is cut into so many along both sides.
-Grid CutGrid(const Grid& grid, std::int32_t column, std::int32_t row, std::int32_t width, std::int32_t height,
-             std::int32_t ratio = 1) {
+static Grid CutGrid(const Grid& grid, std::int32_t column, std::int32_t row, std::int32_t width, std::int32_t height,
+                    std::int32_t ratio = 1) {
   const double left = grid.extent.xmin + column * grid.CellWidth(), top = grid.extent.ymax - row * grid.CellHeight();
   return {{left, top - height * grid.CellHeight(), left + width * grid.CellWidth(), top},
           width * ratio,
@@ -40,7 +39,7 @@ Grid CutGrid(const Grid& grid, std::int32_t column, std::int32_t row, std::int32
 }
 
 // The whole raster or, when it is large and a sample will do, small ones spread evenly over it.
-std::vector<ComPtr<Raster>> ChooseParts(const ComPtr<Raster>& raster, bool takesAll) {
+static std::vector<ComPtr<Raster>> ChooseParts(const ComPtr<Raster>& raster, bool takesAll) {
   const Grid& grid = raster->view.grid;
   constexpr std::int32_t mostCells = mostTiles * tileSide;
   if (takesAll || std::max(grid.columns, grid.rows) <= mostCells) return {raster};
@@ -59,9 +58,9 @@ std::vector<ComPtr<Raster>> ChooseParts(const ComPtr<Raster>& raster, bool takes
 }
 
 // Interpolated values keep their fractions.
-rstPixelType TypeWithFractions(rstPixelType type) { return Holds(rstF32, type) ? rstF32 : rstF64; }
+static rstPixelType TypeWithFractions(rstPixelType type) { return Holds(rstF32, type) ? rstF32 : rstF64; }
 
-HRESULT ReadOn(const Grid& grid, const Raster& raster, PixelBlock& out) {
+static HRESULT ReadOn(const Grid& grid, const Raster& raster, PixelBlock& out) {
   const ComPtr<Raster> reader = raster.Copy();
   reader->view.grid = grid;
   reader->view.resampling = rstBilinear;
@@ -70,7 +69,7 @@ HRESULT ReadOn(const Grid& grid, const Raster& raster, PixelBlock& out) {
 }
 
 // Without the negative ones. Colours that tell nothing about the panchromatic band count alike.
-std::vector<double> EstimateWeights(const Distribution& images) {
+static std::vector<double> EstimateWeights(const Distribution& images) {
   std::vector<double> withPan = images.covariance.back();
   withPan.pop_back();
   std::vector<double> weights = PanSharpenGramSchmidt::ComputeMSToPanWeights(images.covariance, withPan);
@@ -78,8 +77,6 @@ std::vector<double> EstimateWeights(const Distribution& images) {
   if (!Normalise(weights)) weights.assign(weights.size(), 1.0 / static_cast<double>(weights.size()));
   return weights;
 }
-
-}  // namespace
 
 HRESULT Pansharpener::Bind(Binding& binding, toviPansharpeningType type, HRESULT forTooFewBands) {
   m_type = type;

@@ -5,8 +5,6 @@
 // becomes M + P - I or M * P / I. By the Gram-Schmidt transform it becomes M + s (P - I), where s is its share of I.
 #pragma once
 
-#include <functional>
-
 #include "functions/bands/PansharpeningFunctionArguments.h"
 #include "platform/host/rasters/LazyBySlice.h"
 #include "platform/pelmora/kernels/PanSharpenGramSchmidt.h"

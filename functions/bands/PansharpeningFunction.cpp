@@ -2,7 +2,6 @@
 // ratio to that sum, or by the Gram-Schmidt transform.
 #include "functions/bands/Pansharpener.h"
 #include "module/ObjectMap.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,16 +1,12 @@
 #include "functions/bands/PansharpeningInputs.h"
 
-#include <cmath>
-
 #include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
 
 namespace tovi {
-namespace {
 
 // The dataset, when the raster shows all of it as it is stored; only then can it be given another place.
-const BasicRasterDataset::Description* WholeImage(const Raster& raster) {
+static const BasicRasterDataset::Description* WholeImage(const Raster& raster) {
   const BasicRasterDataset* dataset = raster.view.Dataset();
   if (!dataset || dataset->About().cells == Cells::OfReaderOnAnyMap) return nullptr;
   const WKSEnvelope &shown = raster.view.grid.extent, &whole = dataset->About().extent;
@@ -21,7 +17,7 @@ const BasicRasterDataset::Description* WholeImage(const Raster& raster) {
 
 // Whether two sensor images, or two without any place, are one picture in cells of two sizes. Upright rasters on a map
 // need no such guess.
-bool AreOnePicture(const Raster& pan, const Raster& colour) {
+static bool AreOnePicture(const Raster& pan, const Raster& colour) {
   const auto *fine = WholeImage(pan), *coarse = WholeImage(colour);
   if (!fine || !coarse) return false;
   const double across = static_cast<double>(fine->native.columns) / coarse->native.columns;
@@ -51,22 +47,20 @@ bool AreOnePicture(const Raster& pan, const Raster& colour) {
 }
 
 // Stretches the image's own cells over the native space of the panchromatic one.
-void LayOver(const Grid& panNative, Raster& raster) {
+static void LayOver(const Grid& panNative, Raster& raster) {
   const Grid& native = raster.view.Dataset()->About().native;
   raster.view.transform = MakeRectangleTransform(native.extent, panNative.extent, panNative.reference);
   raster.view.grid = {panNative.extent, native.columns, native.rows, panNative.reference};
 }
 
 // Levels until the two sides together are about 512 cells.
-void SuggestPyramidLevels(IRasterInfo3& info, const Grid& grid) {
+static void SuggestPyramidLevels(IRasterInfo3& info, const Grid& grid) {
   std::int32_t levels = 0;
   info.get_MaximumPyramidLevel(&levels);
   if (levels > 0) return;
   levels = static_cast<std::int32_t>(std::floor(std::log2(static_cast<double>(grid.columns) + grid.rows) + 0.99)) - 9;
   if (levels > 0) info.put_MaximumPyramidLevel(levels);
 }
-
-}  // namespace
 
 HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
   RETURN_IF_FAILED(binding.Open(u"PanImage", pan, {.onlyFirstBand = true}));

@@ -5,8 +5,6 @@
 #include "functions/bands/BandLists.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/binding/RasterFunction.h"
-#include "platform/pelmora/kernels/Wavelengths.h"
 
 namespace tovi {
 namespace {

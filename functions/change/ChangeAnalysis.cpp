@@ -1,8 +1,6 @@
 #include "functions/change/ChangeAnalysis.h"
 
-#include "platform/host/documents/PropertySet.h"
 #include "platform/pelmora/arguments/Arguments.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 

@@ -1,6 +1,5 @@
 #include "functions/change/ChangeSearch.h"
 
-#include <algorithm>
 #include <compare>
 
 #include "functions/change/ChangeAnalysis.h"

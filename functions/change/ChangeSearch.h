@@ -1,8 +1,6 @@
 // Finds the changes of a pixel in the models that an analysis has made of its history.
 #pragma once
 
-#include <optional>
-
 #include "functions/change/DetectChangeFunctionArguments.h"
 
 namespace tovi {

@@ -1,6 +1,5 @@
 #include "functions/change/ClassTable.h"
 
-#include <algorithm>
 #include <map>
 #include <random>
 #include <set>
@@ -8,7 +7,6 @@
 #include "platform/host/tables/ColourColumns.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/host/tables/Numbers.h"
-#include "platform/runtime/Result.h"
 
 namespace tovi {
 namespace {

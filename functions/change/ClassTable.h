@@ -2,7 +2,6 @@
 #pragma once
 
 #include <array>
-#include <span>
 #include <unordered_map>
 
 #include "platform/host/rasters/Colormap.h"

@@ -1,21 +1,18 @@
 #include "functions/change/ClassTransitions.h"
 
-#include <algorithm>
-#include <limits>
 #include <map>
 
 namespace tovi {
-namespace {
 
 // The place of the class of the same value, or -1.
-std::int32_t FindSame(const ClassRecord& wanted, const std::vector<ClassRecord>& classes) {
+static std::int32_t FindSame(const ClassRecord& wanted, const std::vector<ClassRecord>& classes) {
   const auto found = std::ranges::find(classes, wanted.value, &ClassRecord::value);
   return found == classes.end() ? -1 : static_cast<std::int32_t>(found - classes.begin());
 }
 
 // The same classes may have other numbers in another year. Where one table has all names of the other, each once, these
 // tell which are the same, and the later classes take the earlier values.
-void FollowNames(const ClassTable& from, ClassTable& to) {
+static void FollowNames(const ClassTable& from, ClassTable& to) {
   std::map<String, std::int32_t> values;
   for (const ClassRecord& one : from.classes)
     if (!values.emplace(one.name, one.value).second) return;
@@ -33,8 +30,8 @@ void FollowNames(const ClassTable& from, ClassTable& to) {
   to.largestValue = largest;
 }
 
-HRESULT ChooseColour(const ClassRecord& from, const ClassRecord& to, TransitionColour choice,
-                     std::array<std::int16_t, 3>& out) {
+static HRESULT ChooseColour(const ClassRecord& from, const ClassRecord& to, TransitionColour choice,
+                            std::array<std::int16_t, 3>& out) {
   switch (choice) {
     case TransitionColour::Average:
       for (std::size_t i = 0; i < 3; ++i) out[i] = static_cast<std::int16_t>((from.colour[i] + to.colour[i]) / 2);
@@ -44,8 +41,6 @@ HRESULT ChooseColour(const ClassRecord& from, const ClassRecord& to, TransitionC
   }
   return E_NOTIMPL;
 }
-
-}  // namespace
 
 std::int32_t ClassTransitions::Append(ClassRecord record) {
   m_classes.push_back(std::move(record));

@@ -3,7 +3,6 @@
 #include "functions/change/ChangeSearch.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/inputs/Series.h"
 

@@ -3,7 +3,6 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/SliceNames.h"
-#include "platform/host/multidimensional/StdTime.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/loops/Neighbourhood.h"

@@ -1,9 +1,7 @@
 #include "functions/change/ImageSeries.h"
 
-#include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/pelmora/binding/MainVariable.h"
 #include "platform/pelmora/kernels/BandMatching.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 

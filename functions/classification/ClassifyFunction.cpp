@@ -6,9 +6,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,28 +1,23 @@
 #include "functions/classification/InterIndexRaster.h"
 
-#include <algorithm>
-
 #include "functions/classification/ClassifyFunctionArguments.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
-namespace {
 
 using Args = ClassifyFunctionArguments;
 
 // "folder/name.tif" has its numbers in "folder/name_index.tif".
-String PathOfNumbers(const String& segments) {
+static String PathOfNumbers(const String& segments) {
   const std::size_t name = segments.find_last_of(u"/\\") + 1;  // 0 without a folder
   const std::size_t dot = segments.rfind(u'.');
   String path = segments;
   return path.insert(dot == String::npos || dot < name ? path.size() : dot, u"_index");
 }
 
-bool AreAlike(double a, double b) { return std::min(a, b) / std::max(a, b) >= 0.99999; }
-
-}  // namespace
+static bool AreAlike(double a, double b) { return std::min(a, b) / std::max(a, b) >= 0.99999; }
 
 HRESULT InterIndexRaster::Open(const Binding& binding, const Input& segments) {
   const OpenOptions options{.onlyFirstBand = true, .resampling = rstNearest};

@@ -1,8 +1,6 @@
 #include "functions/classification/NearestReferences.h"
 
-#include <algorithm>
 #include <bit>
-#include <cmath>
 
 #include "platform/host/pixels/PixelRows.h"
 

@@ -1,12 +1,10 @@
 // Predicts a value for each pixel with a trained forest of regression trees.
 #include "functions/classification/LearntNumbers.h"
 #include "module/ObjectMap.h"
-#include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/opencv/OpenCv.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/pelmora/arguments/Definitions.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/kernels/ModelBytes.h"
 #include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {

@@ -1,6 +1,4 @@
 // Gives all pixels of a segment the class that its attributes have.
-#include <algorithm>
-
 #include "functions/classification/Classifier.h"
 #include "functions/classification/ClassifyFunctionArguments.h"
 #include "functions/classification/InterIndexRaster.h"

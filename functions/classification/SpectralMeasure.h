@@ -3,7 +3,6 @@
 #pragma once
 
 #include "functions/classification/Classifier.h"
-#include "platform/parallel/FunctionRef.h"
 
 namespace tovi {
 

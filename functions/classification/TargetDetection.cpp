@@ -8,7 +8,6 @@
 #include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {
-namespace {
 
 using Background = TargetClassStatistics::Background;
 using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
@@ -16,7 +15,7 @@ using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowM
 constexpr double leastFraction = 1e-12;  // of a matrix's largest value; what is smaller counts as 0
 
 // Directions in which the matrix does not reach have no part in the inverse.
-Eigen::MatrixXd SymmetricPseudoInverse(const Matrix& matrix) {
+static Eigen::MatrixXd SymmetricPseudoInverse(const Matrix& matrix) {
   const Eigen::SelfAdjointEigenSolver<Eigen::MatrixXd> solver(matrix);
   if (solver.info() != Eigen::Success) return Eigen::MatrixXd(matrix).completeOrthogonalDecomposition().pseudoInverse();
   const Eigen::ArrayXd values = solver.eigenvalues().array().max(0);
@@ -25,8 +24,8 @@ Eigen::MatrixXd SymmetricPseudoInverse(const Matrix& matrix) {
   return solver.eigenvectors() * inverses.asDiagonal() * solver.eigenvectors().transpose();
 }
 
-std::shared_ptr<const Background> MakeBackground(ClassifierKind kind, std::vector<std::int32_t> bands,
-                                                 const TargetArrays& arrays) {
+static std::shared_ptr<const Background> MakeBackground(ClassifierKind kind, std::vector<std::int32_t> bands,
+                                                        const TargetArrays& arrays) {
   const auto count = static_cast<Eigen::Index>(bands.size()), all = static_cast<Eigen::Index>(arrays.mean.size());
   const Matrix covariance = Eigen::Map<const Matrix>(arrays.covariance.data(), all, all)(bands, bands);
   Background background;
@@ -41,7 +40,7 @@ std::shared_ptr<const Background> MakeBackground(ClassifierKind kind, std::vecto
 }
 
 // Settles the scale. False when the class cannot be found.
-bool Scale(ClassifierKind kind, double tolerance, TargetClassStatistics& target) {
+static bool Scale(ClassifierKind kind, double tolerance, TargetClassStatistics& target) {
   const Background& background = *target.background;
   const auto count = static_cast<Eigen::Index>(target.weights.size());
   const Eigen::Map<Eigen::VectorXd> weights(target.weights.data(), count);
@@ -58,8 +57,6 @@ bool Scale(ClassifierKind kind, double tolerance, TargetClassStatistics& target)
   target.scale = variance > 0 && std::isfinite(variance) ? std::sqrt(variance) : 0;
   return true;
 }
-
-}  // namespace
 
 std::vector<TargetClassStatistics> PrepareTargets(ClassifierKind kind, std::size_t classes,
                                                   const TargetArrays& arrays) {

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "functions/classification/Classifier.h"
 #include "platform/opencv/OpenCv.h"
 #include "platform/parallel/Lazy.h"

@@ -2,7 +2,6 @@
 
 #include <set>
 
-#include "platform/host/documents/Json.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"

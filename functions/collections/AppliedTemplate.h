@@ -1,8 +1,6 @@
 // Templates applied to one raster, or to a list of them.
 #pragma once
 
-#include <functional>
-
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 

@@ -1,9 +1,6 @@
 #include "functions/collections/CollectionChain.h"
 
-#include <algorithm>
-
 #include "functions/collections/AppliedTemplate.h"
-#include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/binding/SteppedSeries.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"

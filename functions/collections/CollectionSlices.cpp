@@ -3,24 +3,21 @@
 #include <map>
 
 #include "platform/host/multidimensional/SliceNames.h"
-#include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/log/RasterLog.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 using Args = RasterCollectionFunctionArguments;
 constexpr std::int32_t mostValues = 2000000;
 
-String GroupFieldOf(IRasterFunction* aggregation) {
+static String GroupFieldOf(IRasterFunction* aggregation) {
   BString field;
   if (const auto own = Query<IRasterFunctionTemplate>(aggregation)) own->get_Group(&field);
   return String(field.Text());
 }
 
 // A dimension can say under which names the dimensions are shown.
-HRESULT RenameDimensions(const Binding& binding, CubeInfo& cube, CollectionSource& source) {
+static HRESULT RenameDimensions(const Binding& binding, CubeInfo& cube, CollectionSource& source) {
   for (const String& name : Split(source.dimensions, u","))
     for (CubeVariable& variable : cube.variables) {
       CubeDimension* const dimension = variable.Find(name);
@@ -39,8 +36,6 @@ HRESULT RenameDimensions(const Binding& binding, CubeInfo& cube, CollectionSourc
     }
   return S_OK;
 }
-
-}  // namespace
 
 HRESULT GroupItems(IImageCatalog& catalog, IQueryFilter* filter, const String& field, std::vector<ItemGroup>& out) {
   ComPtr<IFields> fields;

@@ -4,7 +4,6 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/log/RasterLog.h"
 
 namespace tovi {

@@ -1,7 +1,6 @@
 // What hosts ask of a set of rasters.
 #pragma once
 
-#include "platform/host/documents/PropertySet.h"
 #include "platform/host/rasters/RasterDataset.h"
 
 namespace tovi {

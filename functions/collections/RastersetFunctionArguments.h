@@ -1,7 +1,6 @@
 // Arguments of the raster set function.
 #pragma once
 
-#include "platform/host/tables/QueryFilter.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 

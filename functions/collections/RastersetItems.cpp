@@ -3,10 +3,8 @@
 #include "functions/collections/AppliedTemplate.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/runtime/Path.h"
 
 namespace tovi {
 namespace {

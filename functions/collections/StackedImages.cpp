@@ -1,31 +1,28 @@
 #include "functions/collections/StackedImages.h"
 
-#include <algorithm>
-
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
-HRESULT ReadField(IImageCatalog& catalog, IQueryFilter* filter, const String& field, std::vector<Variant>& out) {
+static HRESULT ReadField(IImageCatalog& catalog, IQueryFilter* filter, const String& field, std::vector<Variant>& out) {
   ComPtr<IVariantArray> values;
   RETURN_IF_FAILED(catalog.GetFieldValues(filter, field.c_str(), 0, &values));
   out = ElementsOf(values);
   return S_OK;
 }
 
-WKSEnvelope BoundsOf(const Variant& shape) {
+static WKSEnvelope BoundsOf(const Variant& shape) {
   ComPtr<IEnvelope> box;
   if (const auto geometry = ObjectOf<IGeometry>(shape)) geometry->get_Envelope(&box);
   return CoordsOf(box);
 }
 
 // Each image joins the first set of which it covers none.
-std::vector<std::vector<std::size_t>> Spread(const std::vector<std::size_t>& images,
-                                             const std::vector<WKSEnvelope>& bounds) {
+static std::vector<std::vector<std::size_t>> Spread(const std::vector<std::size_t>& images,
+                                                    const std::vector<WKSEnvelope>& bounds) {
   std::vector<std::vector<std::size_t>> sets;
   for (const std::size_t image : images) {
     const auto isFree = [&](const std::vector<std::size_t>& set) {
@@ -37,8 +34,6 @@ std::vector<std::vector<std::size_t>> Spread(const std::vector<std::size_t>& ima
   }
   return sets;
 }
-
-}  // namespace
 
 HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const CubeInfo& slices) {
   ComPtr<IFields> all;

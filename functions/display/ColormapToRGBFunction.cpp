@@ -3,7 +3,6 @@
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/loops/Maps.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

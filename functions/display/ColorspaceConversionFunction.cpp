@@ -3,7 +3,6 @@
 
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
-#include "platform/host/rasters/Colormap.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/loops/Maps.h"
 

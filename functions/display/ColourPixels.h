@@ -1,8 +1,6 @@
 // What the functions share that turn values into colours.
 #pragma once
 
-#include <optional>
-
 #include "platform/host/rasters/Colormap.h"
 #include "platform/pelmora/inputs/Input.h"
 #include "platform/runtime/ErrorInfo.h"

@@ -1,11 +1,9 @@
 // The amplitude, intensity or phase of complex pixels, which may come as two rasters of their parts; or these two
 // joined.
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/CommonPacking.h"
 #include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/sondrel/RadarUtil.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -4,10 +4,8 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/arguments/RasterInfoValues.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/RasterizingFunction.h"
 
 namespace tovi {

@@ -1,7 +1,6 @@
 // Arguments of the constant function.
 #pragma once
 
-#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/arguments/RasterInfoValues.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 

@@ -3,8 +3,6 @@
 
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/host/pixels/Store.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 
 namespace tovi {

@@ -2,7 +2,6 @@
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/PackedColours.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {

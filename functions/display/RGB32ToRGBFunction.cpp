@@ -3,7 +3,6 @@
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/PackedColours.h"
 #include "platform/pelmora/loops/Maps.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

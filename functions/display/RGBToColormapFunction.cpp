@@ -2,7 +2,6 @@
 // colours.
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/kernels/ColormapGenerator.h"
 #include "platform/pelmora/loops/Maps.h"

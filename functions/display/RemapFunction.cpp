@@ -4,15 +4,12 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/parallel/Lazy.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/OutputRange.h"
 #include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
 #include "platform/runtime/ServerLogger.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

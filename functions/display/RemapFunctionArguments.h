@@ -2,7 +2,6 @@
 #pragma once
 
 #include "platform/host/geometry/GeometryArray.h"
-#include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {

@@ -1,8 +1,5 @@
 #include "functions/display/RemapTable.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
@@ -11,11 +8,10 @@
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
 
 using Args = RemapFunctionArguments;
 
-rstPixelType PixelTypeOf(toviFieldType type) {
+static rstPixelType PixelTypeOf(toviFieldType type) {
   switch (type) {
     case toviFieldSmallInteger: return rstS16;
     case toviFieldInteger: return rstS32;
@@ -25,16 +21,14 @@ rstPixelType PixelTypeOf(toviFieldType type) {
   }
 }
 
-std::optional<double> NumberAt(IRow& row, std::int32_t field) {
+static std::optional<double> NumberAt(IRow& row, std::int32_t field) {
   Variant value;
   return field < 0 || Failed(row.get_Value(field, &value)) ? std::nullopt : NumberIn(value);
 }
 
-void DropRowsWithoutInput(std::vector<RemapRow>& rows) {
+static void DropRowsWithoutInput(std::vector<RemapRow>& rows) {
   std::erase_if(rows, [](const RemapRow& row) { return std::isnan(row.lower); });
 }
-
-}  // namespace
 
 HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   RETURN_IF_FAILED(binding.Check(Args::Table, binding.Typed<IRemapFunctionArguments>()->get_Table(&m_table)));

@@ -3,7 +3,6 @@
 
 #include "functions/display/RemapFunctionArguments.h"
 #include "functions/display/ValueMapping.h"
-#include "platform/host/tables/QueryFilter.h"
 
 namespace tovi {
 

@@ -3,8 +3,6 @@
 #include "functions/display/StretchFunctionArguments.h"
 #include "functions/display/StretchedStatistics.h"
 #include "module/ObjectMap.h"
-#include "platform/host/rasters/StatisticsLists.h"
-#include "platform/pelmora/arguments/ObjectLists.h"
 #include "platform/pelmora/binding/OutputRange.h"
 #include "platform/pelmora/binding/RememberingObject.h"
 #include "platform/pelmora/inputs/InputSample.h"

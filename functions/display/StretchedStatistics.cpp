@@ -5,16 +5,15 @@
 #include "platform/host/pixels/Store.h"
 
 namespace tovi {
-namespace {
 
-double Median(std::span<const double> values, std::span<const double> counts, double total) {
+static double Median(std::span<const double> values, std::span<const double> counts, double total) {
   const double half = std::floor(total * 0.5);
   std::size_t bin = 0;
   for (double running = counts[0]; running < half && bin + 1 < counts.size(); running += counts[bin]) ++bin;
   return values[bin];
 }
 
-BandHistogram Rebin(std::span<const double> values, std::span<const double> counts, std::size_t bins) {
+static BandHistogram Rebin(std::span<const double> values, std::span<const double> counts, std::size_t bins) {
   const double low = std::min(values.front(), values.back()), high = std::max(values.front(), values.back());
   const double width = (high - low) / static_cast<double>(bins - 1);
   BandHistogram histogram{low - width / 2, high + width / 2, std::vector<double>(bins)};
@@ -25,8 +24,6 @@ BandHistogram Rebin(std::span<const double> values, std::span<const double> coun
   }
   return histogram;
 }
-
-}  // namespace
 
 std::vector<double> BinCentres(const BandHistogram& histogram) {
   std::vector<double> centres(histogram.counts.size());

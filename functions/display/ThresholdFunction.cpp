@@ -1,11 +1,9 @@
 // 1 where a pixel reaches its band's threshold, else 0. Thresholds are given, or part the band's histogram in two.
-#include <limits>
 #include <numeric>
 
 #include "functions/display/StretchedStatistics.h"
 #include "functions/display/ThresholdFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/host/rasters/BandSummaries.h"
 #include "platform/pelmora/binding/BandNumbers.h"
 #include "platform/pelmora/binding/OutputRange.h"
 #include "platform/pelmora/binding/PackedValues.h"

@@ -1,13 +1,12 @@
 #include "functions/display/ValueMapping.h"
 
 namespace tovi {
-namespace {
 
-double Next(double value) { return std::nextafter(value, Store::infinity); }
+static double Next(double value) { return std::nextafter(value, Store::infinity); }
 
 // Whether the rows are single values, or ranges of not too many whole numbers. They then act like entries of a table,
 // in which a later one overwrites an earlier one.
-bool IsTableOfValues(std::span<const RemapRow> rows, rstPixelType input) {
+static bool IsTableOfValues(std::span<const RemapRow> rows, rstPixelType input) {
   if (std::ranges::none_of(rows, [](const RemapRow& row) { return row.upper > row.lower; })) return true;
   constexpr std::size_t fewRows = 8;
   constexpr double longestOfFewRows = 1 << 16, longest = 1 << 22;
@@ -17,7 +16,7 @@ bool IsTableOfValues(std::span<const RemapRow> rows, rstPixelType input) {
 }
 
 // What RemapRow::Holds says, as ranges in the order of their precedence.
-std::vector<RangeIndex::Range> RangesOf(std::span<const RemapRow> rows, const ValueMapping::Rules& rules) {
+static std::vector<RangeIndex::Range> RangesOf(std::span<const RemapRow> rows, const ValueMapping::Rules& rules) {
   const double tolerance = ToleranceOf(rules.input);
   std::vector<RangeIndex::Range> ranges;
   std::int32_t label = 0;
@@ -30,8 +29,6 @@ std::vector<RangeIndex::Range> RangesOf(std::span<const RemapRow> rows, const Va
   if (!rules.firstRowWins && IsTableOfValues(rows, rules.input)) std::ranges::reverse(ranges);
   return ranges;
 }
-
-}  // namespace
 
 double ToleranceOf(rstPixelType input) { return input == rstF64 ? 1e-15 : input == rstF32 ? double{1e-6F} : 0; }
 

@@ -1,8 +1,6 @@
 // The rows of a remapping, and what they make of pixels.
 #pragma once
 
-#include <optional>
-
 #include "functions/display/RangeIndex.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/kernels/LookupTable.h"

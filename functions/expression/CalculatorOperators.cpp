@@ -1,11 +1,5 @@
 #include "functions/expression/CalculatorOperators.h"
 
-#include <algorithm>
-#include <limits>
-
-#include "platform/host/documents/Array.h"
-#include "platform/host/documents/TypeNames.h"
-
 namespace tovi::RasterCalculator {
 namespace {
 

@@ -1,9 +1,5 @@
 #include "functions/expression/CalculatorParser.h"
 
-#include <algorithm>
-#include <limits>
-#include <utility>
-
 #include "platform/runtime/SyntaxErrors.h"
 
 namespace tovi::RasterCalculator {

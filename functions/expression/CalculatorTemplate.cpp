@@ -1,11 +1,8 @@
 #include "functions/expression/CalculatorTemplate.h"
 
-#include <algorithm>
 #include <map>
 
 #include "dataset/BufferedRasterFunctionArguments.h"
-#include "platform/host/geometry/SpatialReference.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/runtime/SyntaxErrors.h"
 
 namespace tovi::RasterCalculator {

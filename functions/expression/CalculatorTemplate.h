@@ -2,7 +2,6 @@
 #pragma once
 
 #include "functions/expression/CalculatorParser.h"
-#include "platform/host/geometry/Grid.h"
 #include "platform/pelmora/arguments/Template.h"
 
 namespace tovi::RasterCalculator {

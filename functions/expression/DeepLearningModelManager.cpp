@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <filesystem>
 #include <mutex>
 
@@ -18,7 +17,6 @@
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
-#include "platform/runtime/UnfinishedFiles.h"
 
 namespace tovi {
 namespace {

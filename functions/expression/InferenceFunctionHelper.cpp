@@ -71,8 +71,7 @@ class InferenceFunctionHelper final : public Object<IInferenceFunctionHelper> {
     return m_arguments->get_ParameterInfo(out);
   }
   HRESULT get_AdapterInfo(IUnknown** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     RETURN_IF_FAILED(LoadInferenceFunction());
     ComPtr<IPropertySet> info;
     RETURN_IF_FAILED(m_arguments->get_FunctionInfo(&info));
@@ -99,8 +98,7 @@ class InferenceFunctionHelper final : public Object<IInferenceFunctionHelper> {
   }
   HRESULT Load();
   HRESULT GetText(const char16_t* name, BSTR* out) {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     RETURN_IF_FAILED(LoadInferenceFunction());
     Variant value;
     RETURN_IF_FAILED(m_arguments.Query<IRasterFunctionArguments>()->GetValue(name, &value));

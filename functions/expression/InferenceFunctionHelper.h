@@ -1,7 +1,6 @@
 // Prepares the Python function that runs a deep-learning model.
 #pragma once
 
-#include "platform/host/documents/Json.h"
 #include "platform/pelmora/arguments/Arguments.h"
 
 namespace tovi {

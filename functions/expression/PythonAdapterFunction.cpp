@@ -6,14 +6,12 @@
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/ServerLogger.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 using Args = PythonAdapterFunctionArguments;
 
-bool IsComplete(IRasterInfo3* info) {
+static bool IsComplete(IRasterInfo3* info) {
   std::int32_t bands = 0;
   rstPixelType type = rstUnknown;
   ComPtr<IPnt> cellSize;
@@ -29,7 +27,7 @@ bool IsComplete(IRasterInfo3* info) {
 }
 
 // Whether both describe the same cells.
-bool HasSameCells(IRasterInfo3* a, IRasterInfo3* b) {
+static bool HasSameCells(IRasterInfo3* a, IRasterInfo3* b) {
   ComPtr<IEnvelope> extents[2];
   ComPtr<IPnt> cells[2];
   ComPtr<ISpatialReference> references[2];
@@ -43,8 +41,6 @@ bool HasSameCells(IRasterInfo3* a, IRasterInfo3* b) {
   return first.Contains(second) && second.Contains(first) && CoordsOf(cells[0]).x == CoordsOf(cells[1]).x &&
          CoordsOf(cells[0]).y == CoordsOf(cells[1]).y && IsSameSpatialReference(references[0], references[1]);
 }
-
-}  // namespace
 
 // ---- binding
 
@@ -358,8 +354,6 @@ void PythonAdapterFunction::CombineInputMask(const PixelBlock& input, PixelBlock
 
 // ---- the class
 
-namespace {
-
 constexpr FunctionClass about{
     .clsid = "12460949-D290-42D2-9586-88A161C4A8D0"_guid,
     .name = u"PythonAdapterFunction",
@@ -374,5 +368,4 @@ const FunctionEntry<about, Args, PythonAdapterObject> entry(
     {.clsid = CLSID_PythonAdapterFunctionArguments,
      .name = u"PythonAdaptorFunctionArguments"});  // documents spell it like the function
 
-}  // namespace
 }  // namespace tovi

@@ -7,7 +7,6 @@
 #include "functions/expression/PythonInputs.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/arguments/Placeholder.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
 
 namespace tovi {

@@ -1,7 +1,5 @@
 #include "functions/expression/PythonAdapterFunctionArguments.h"
 
-#include <algorithm>
-
 #include "functions/expression/PythonModuleLoading.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/parallel/HeldLock.h"

@@ -1,17 +1,13 @@
 // Arguments of the Python function: the module, the class in it, and the parameters that the class declares itself.
 #pragma once
 
-#include <functional>
 #include <mutex>
 #include <set>
 
-#include "platform/host/datasets/Dataset.h"
-#include "platform/host/datasets/Names.h"
 #include "platform/pelmora/arguments/CommonChoices.h"
 #include "platform/pelmora/arguments/SlowArguments.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/python/PyModule.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 

@@ -4,7 +4,6 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/pelmora/arguments/ArgumentArray.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 

@@ -1,6 +1,4 @@
 // Where the data lie that the arguments of a Python function lead to, with its module.
-#include <algorithm>
-
 #include "functions/expression/PythonAdapterFunctionArguments.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/python/PythonModules.h"

@@ -1,22 +1,17 @@
 #include "functions/expression/PythonInputs.h"
 
-#include <algorithm>
-
-#include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/RasterInfoValues.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/kernels/BandMatching.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
-Variant Plain(const ComPtr<Raster>& raster) { return Variant(static_cast<IRaster*>(raster)); }
+static Variant Plain(const ComPtr<Raster>& raster) { return Variant(static_cast<IRaster*>(raster)); }
 
 // Where the data of a raster or of each of a list lie; empty when nobody knows.
-Variant ReferenceTo(const Variant& value) {
+static Variant ReferenceTo(const Variant& value) {
   if (value.vt == VT_BSTR) return value;
   if (const auto list = ObjectOf<IArray>(value)) {
     std::vector<String> places;
@@ -32,8 +27,8 @@ Variant ReferenceTo(const Variant& value) {
 
 // Identifiers count from 0. Names that are not all known stand for the first bands: classes rely on that for images
 // whose bands have no names.
-std::vector<std::int32_t> BandsNamed(const Binding& binding, TextView label, const Raster& raster,
-                                     const Variant& wanted) {
+static std::vector<std::int32_t> BandsNamed(const Binding& binding, TextView label, const Raster& raster,
+                                            const Variant& wanted) {
   if (ObjectOf<ILongArray>(wanted) || ObjectOf<IDoubleArray>(wanted)) return WholeNumbersOf(wanted);
   const std::vector<String> names = TextsOf(wanted);
   std::vector<std::int32_t> bands;
@@ -46,7 +41,7 @@ std::vector<std::int32_t> BandsNamed(const Binding& binding, TextView label, con
   return bands;
 }
 
-HRESULT ExtractBands(const Binding& binding, TextView label, const Variant& wanted, Input& input) {
+static HRESULT ExtractBands(const Binding& binding, TextView label, const Variant& wanted, Input& input) {
   const std::vector<std::int32_t> bands = BandsNamed(binding, label, *input.raster, wanted);
   if (bands.empty()) return S_FALSE;
   for (std::size_t i = 0; i < bands.size(); ++i)
@@ -59,7 +54,7 @@ HRESULT ExtractBands(const Binding& binding, TextView label, const Variant& want
 }
 
 // Stretches the whole range of the sensor's numbers to the range that a model was made for.
-HRESULT RescaleToDataRange(const Binding& binding, const std::vector<double>& range, Input& input) {
+static HRESULT RescaleToDataRange(const Binding& binding, const std::vector<double>& range, Input& input) {
   if (range.size() != 2) return S_FALSE;
   const bool isUnitRange = range[0] >= 0 && range[1] <= 1;
   if (!isUnitRange && input.PixelType() <= rstU8) return S_FALSE;
@@ -83,15 +78,13 @@ HRESULT RescaleToDataRange(const Binding& binding, const std::vector<double>& ra
   return S_OK;
 }
 
-ComPtr<IPropertySet> KeyMetadataOf(const Raster& raster, const std::vector<String>& names) {
+static ComPtr<IPropertySet> KeyMetadataOf(const Raster& raster, const std::vector<String>& names) {
   const ComPtr<IPropertySet> found = MakePropertySet();
   for (const String& name : names)
     if (const Variant value = raster.Property(name.c_str()); !IsEmpty(value))
       found->SetProperty(MakeLower(name).c_str(), value);
   return found;
 }
-
-}  // namespace
 
 ComPtr<IPropertySet> PythonConfiguration::Copy() const {
   const ComPtr<IPropertySet> copy = MakePropertySet();

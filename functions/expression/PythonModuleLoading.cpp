@@ -1,13 +1,10 @@
 #include "functions/expression/PythonModuleLoading.h"
 
-#include <algorithm>
-
 #include "functions/expression/PythonAdapterFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/KeyedStore.h"
 #include "platform/python/PythonModules.h"
-#include "platform/runtime/Class.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "functions/expression/RandomDistributions.h"
-#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/arguments/RasterInfoValues.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 

@@ -3,7 +3,6 @@
 
 #include "functions/expression/RasterCacheFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/chains/TileCache.h"
 #include "platform/runtime/Digest.h"
 
@@ -134,14 +133,12 @@ class RasterCacheObject final : public FunctionObject<RasterCacheFunction, IRast
   using FunctionObject::FunctionObject;
 
   HRESULT get_Cache(IRasterDataset3** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     const auto bound = Bound();
     return bound ? OpenCache(bound->Name().c_str(), nullptr, out) : S_OK;
   }
   HRESULT get_CacheInfo(IPropertySet** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     return WhenBound([&](const RasterCacheFunction& bound) -> HRESULT {
       ComPtr<TileCache> cache;
       RETURN_IF_FAILED(bound.SelectCache(bound.Name(), nullptr, cache));

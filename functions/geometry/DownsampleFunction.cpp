@@ -1,16 +1,11 @@
 // Leaves a raster as it is, but for readers with much coarser cells: for them it is smoothed with a Gaussian before it
 // is resampled, so that fine detail does not turn into false patterns.
-#include <optional>
-
 #include "functions/geometry/DownsampleFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Placement.h"
 #include "platform/host/rasters/Resample.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/GaussianFilter.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

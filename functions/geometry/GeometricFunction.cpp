@@ -7,15 +7,11 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/host/rasters/RadarDataset.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/pelmora/binding/HeightUnits.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Settings.h"
 #include "platform/sondrel/SensorModelXform.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -3,7 +3,6 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -129,16 +128,14 @@ class P2VObject final : public FunctionObject<P2VFunction, IVectorizationFunctio
   using FunctionObject::FunctionObject;
 
   HRESULT GetFields(IFields** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     return WhenBound([&](const P2VFunction& bound) { return HandOut(bound.FeatureFields(), out); });
   }
   HRESULT GetVectorizationProperties(IPropertySet** out) override { return Answer(nullptr, out); }
   HRESULT Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) override {
     const ComPtr<Raster> reader = Query<Raster>(raster);
     if (!reader) return E_INVALIDARG;
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     return WhenBound([&](const P2VFunction& bound) { return bound.Vectorize(window, *reader, out); });
   }
 };

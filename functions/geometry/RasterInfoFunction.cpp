@@ -6,7 +6,6 @@
 #include "functions/geometry/RasterInfoObject.h"
 #include "functions/geometry/StatedProperties.h"
 #include "module/ObjectMap.h"
-#include "platform/host/datasets/Names.h"
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/geometry/Transforms.h"
@@ -14,11 +13,9 @@
 #include "platform/host/rasters/UprightGrid.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/arguments/RasterInfoValues.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/ServerLogger.h"
 #include "platform/runtime/Settings.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -4,8 +4,6 @@
 #include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/geometry/Transforms.h"
 #include "platform/pelmora/arguments/ArgumentArray.h"
-#include "platform/pelmora/arguments/RasterInfoValues.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 

@@ -1,7 +1,6 @@
 // The raster info function as a host holds it. It remembers enough about its input to describe it without opening it.
 #pragma once
 
-#include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/pelmora/arguments/Placeholder.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 

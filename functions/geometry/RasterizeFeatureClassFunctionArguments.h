@@ -1,8 +1,6 @@
 // Arguments of the function that rasterizes a feature class.
 #pragma once
 
-#include "platform/host/rasters/RasterInfo.h"
-#include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/kernels/ShapeBurner.h"
 

@@ -8,10 +8,7 @@
 #include "platform/host/geometry/Units.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/Unplaced.h"
-#include "platform/pelmora/kernels/BandUnits.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -11,19 +11,14 @@
 #include "functions/interpolation/InterpolateIrregularDataFunctionArguments.h"
 #include "functions/interpolation/PointSource.h"
 #include "module/ObjectMap.h"
-#include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/LayerShapes.h"
-#include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/host/tables/SqlQuery.h"
-#include "platform/parallel/Lazy.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/RasterInfoValues.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/RasterizingFunction.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
 #include "platform/pelmora/catalogs/TriangulatedSurface.h"
@@ -31,7 +26,6 @@
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileLock.h"
 #include "platform/runtime/UsableMemory.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

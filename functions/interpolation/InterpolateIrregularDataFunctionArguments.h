@@ -1,7 +1,6 @@
 // Arguments of the function that interpolates scattered points.
 #pragma once
 
-#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/arguments/TableArguments.h"
 #include "platform/pelmora/kernels/PointGridding.h"
 

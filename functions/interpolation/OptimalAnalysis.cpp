@@ -1,24 +1,19 @@
 #include "functions/interpolation/OptimalAnalysis.h"
 
 #include <Eigen/Core>
-#include <algorithm>
-#include <cmath>
 #include <tuple>
 
 #include "platform/parallel/Threads.h"
 
 namespace tovi {
-namespace {
 
 constexpr double reachInLengths = 6;  // where the correlation is 1e-8
 
-double Correlation(double distanceInLengths) { return std::exp(-distanceInLengths * distanceInLengths / 2); }
+static double Correlation(double distanceInLengths) { return std::exp(-distanceInLengths * distanceInLengths / 2); }
 
-std::vector<double> CorrelationsUpTo(std::int32_t reach, double cellsPerLength) {
+static std::vector<double> CorrelationsUpTo(std::int32_t reach, double cellsPerLength) {
   return ListOf(reach + 1, [&](std::int32_t cells) { return Correlation(cells / cellsPerLength); });
 }
-
-}  // namespace
 
 HRESULT OptimalAnalysis::Build(std::vector<ObservedCell> cells, const Grid& grid, double length, bool goesAroundWorld) {
   // Each round of the solution goes through all pairs of cells that are in reach of each other.

@@ -1,10 +1,6 @@
 // Corrects a field by observations: L. S. Gandin, "Objective Analysis of Meteorological Fields", 1965.
 #pragma once
 
-#include <cstdint>
-#include <span>
-#include <vector>
-
 #include "platform/host/geometry/Grid.h"
 
 namespace tovi {

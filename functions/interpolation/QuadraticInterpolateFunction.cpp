@@ -1,22 +1,16 @@
 // Interpolates observations of many times into a raster with a slice for each period.
-#include <algorithm>
-
 #include "functions/interpolation/PointSource.h"
 #include "functions/interpolation/QuadraticFit.h"
 #include "functions/interpolation/QuadraticInterpolateFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/pixels/Store.h"
 #include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/pelmora/arguments/RasterInfoValues.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/RasterizingFunction.h"
 #include "platform/pelmora/kernels/PointGridding.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,6 @@
 // Arguments of the function that interpolates observations of many times.
 #pragma once
 
-#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/arguments/TableArguments.h"
 
 namespace tovi {

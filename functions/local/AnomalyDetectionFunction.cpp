@@ -1,8 +1,5 @@
 // Scores how much each pixel of an image stands out from the pixels around it, all bands taken together.
 #include <Eigen/Core>
-#include <algorithm>
-#include <cmath>
-#include <limits>
 
 #include "module/ObjectMap.h"
 #include "platform/opencv/OpenCv.h"

@@ -3,15 +3,12 @@
 
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/LayerShapes.h"
-#include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/Unplaced.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -70,8 +67,7 @@ HRESULT ClipFunctionArguments::get_ClippingGeometry(IGeometry** out) {
 }
 
 HRESULT ClipFunctionArguments::get_Extent(IEnvelope** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   if (const auto extent = Extent(*this)) return HandOut(extent, out);
   ComPtr<IGeometry> geometry;
   if (ComputeExtent(*this) || UseInputFeatureGeometry(*this)) get_ClippingGeometry(&geometry);

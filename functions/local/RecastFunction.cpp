@@ -9,7 +9,6 @@
 #include "platform/pelmora/arguments/OpenedInputs.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/arguments/WrittenPlaces.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 namespace {

@@ -1,5 +1,4 @@
 // Takes bits out of integer pixels, like the flags of a quality band, and puts them together in a new order.
-#include <algorithm>
 #include <bit>
 #include <numeric>
 

@@ -1,7 +1,6 @@
 // Arguments of the blend function.
 #pragma once
 
-#include "platform/host/geometry/Geometry.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {

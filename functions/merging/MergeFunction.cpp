@@ -4,7 +4,6 @@
 #include "functions/merging/MergeFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
@@ -131,8 +130,7 @@ HRESULT MergeFunction::Bind(Binding& binding) {
 // ---- the catalog
 
 HRESULT MergeObject::GetRecordSets(IQueryFilter* filter, IPropertySet* properties, IEnumRecordSet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   return WhenBound([&](const MergeFunction& bound) -> HRESULT {
     const auto sets = Create<IEnumRecordSetInit>(CLSID_EnumRecordSet);
     if (!sets) return REGDB_E_CLASSNOTREG;
@@ -166,8 +164,7 @@ HRESULT MergeObject::GetTimeExtent(IUnknown*, double* start, double* end) {
 }
 
 HRESULT MergeObject::get_FootprintFeatureClass(IFeatureClass** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   const auto bound = Bound();
   if (!bound) return S_FALSE;
   const auto features = bound->Items().Query<IFeatureClass>();
@@ -177,8 +174,7 @@ HRESULT MergeObject::get_FootprintFeatureClass(IFeatureClass** out) {
 // ---- merged record sets
 
 HRESULT MergeObject::GetFields(IFields** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   const auto bound = Bound();
   return bound && bound->FeatureFields() ? HandOut(bound->FeatureFields(), out) : E_FAIL;
 }
@@ -242,8 +238,7 @@ HRESULT MergeObject::Merge(IEnumRecordSet* sets, IRecordSet** out) const {
 
 HRESULT MergeObject::Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) {
   if (!raster) return E_INVALIDARG;
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   return WhenBound([&](const MergeFunction& bound) -> HRESULT {
     const auto sets = Create<IEnumRecordSetInit>(CLSID_EnumRecordSet);
     if (!sets) return REGDB_E_CLASSNOTREG;
@@ -253,8 +248,7 @@ HRESULT MergeObject::Vectorize(const PixelRectangle& window, IRaster* raster, IR
 }
 
 HRESULT MergeObject::GetRecords(IQueryFilter* filter, IPropertySet* properties, IRecordSet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   ComPtr<IEnumRecordSet> sets;
   RETURN_IF_FAILED(GetRecordSets(filter, properties, &sets));
   return Merge(sets, out);

@@ -1,8 +1,6 @@
 // Arguments of the merge function.
 #pragma once
 
-#include "platform/host/rasters/RasterInfo.h"
-#include "platform/host/tables/Fields.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {

@@ -1,6 +1,5 @@
 #include "functions/merging/MergeRastersFunctionArguments.h"
 
-#include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/gdal/Compression.h"
 #include "platform/host/rasters/RasterCatalog.h"
@@ -8,13 +7,12 @@
 #include "platform/pelmora/arguments/Template.h"
 
 namespace tovi {
-namespace {
 
 constexpr std::int16_t newestVersion = 2;
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, -1, newestVersion};
 
 // "tiles/*.tif" stands for all rasters of that kind.
-ComPtr<IArray> NamesOf(std::span<const String> paths) {
+static ComPtr<IArray> NamesOf(std::span<const String> paths) {
   const ComPtr<IArray> names = MakeObjectArray();
   for (const String& path : paths)
     for (const String& found : FindRasters(path)) names->Add(MakeRasterDatasetName(found).Query<IUnknown>());
@@ -22,7 +20,7 @@ ComPtr<IArray> NamesOf(std::span<const String> paths) {
 }
 
 // Whether a list is only a place for one, as Unpack leaves it.
-bool IsOpenPlace(IUnknown* list, const ArgumentRow& row) {
+static bool IsOpenPlace(IUnknown* list, const ArgumentRow& row) {
   const auto variable = Query<IRasterFunctionVariable>(list);
   BString name;
   Variant value;
@@ -30,7 +28,7 @@ bool IsOpenPlace(IUnknown* list, const ArgumentRow& row) {
          Succeeded(variable->get_Value(&value)) && IsEmpty(value);
 }
 
-HRESULT Pack(IUnknown* given, const ArgumentRow& row, bool clearDirty, Variant& out) {
+static HRESULT Pack(IUnknown* given, const ArgumentRow& row, bool clearDirty, Variant& out) {
   const Variant list(IsOpenPlace(given, row) ? nullptr : given);
   Variant stored;
   RETURN_IF_FAILED(ConvertFunctionArgument(PlaceInDocument(list, PathsIn(&row, row.name), false), false, stored));
@@ -40,7 +38,7 @@ HRESULT Pack(IUnknown* given, const ArgumentRow& row, bool clearDirty, Variant& 
 }
 
 // An empty list leaves the place open for one.
-HRESULT Unpack(const Variant& packed, const ArgumentRow& row, Variant& out) {
+static HRESULT Unpack(const Variant& packed, const ArgumentRow& row, Variant& out) {
   ComPtr<IStream> stream;
   ComPtr<IUnknown> list;
   RETURN_IF_FAILED(UncompressBuffer(packed, stream));
@@ -55,8 +53,6 @@ HRESULT Unpack(const Variant& packed, const ArgumentRow& row, Variant& out) {
   out = list;
   return S_OK;
 }
-
-}  // namespace
 
 HRESULT MergeRastersFunctionArguments::get_Rasters(IUnknown** out) {
   return GuardOut(out, [&]() -> HRESULT {

@@ -1,7 +1,6 @@
 // Arguments of the mosaic rasters function.
 #pragma once
 
-#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/catalogs/MosaicOperators.h"
 

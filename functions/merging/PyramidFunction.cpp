@@ -3,8 +3,6 @@
 #include "functions/merging/PyramidFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
-#include "platform/pelmora/binding/CommonPacking.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 namespace {

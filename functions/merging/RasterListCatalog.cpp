@@ -1,8 +1,5 @@
 #include "functions/merging/RasterListCatalog.h"
 
-#include <algorithm>
-
-#include "platform/host/documents/PropertySet.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/SharedClasses.h"
@@ -21,13 +18,11 @@
 #include "platform/pelmora/kernels/Footprint.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 // "z12345678_9ABC_…y": a new name for each catalog that any database takes.
-String NewCatalogName() {
+static String NewCatalogName() {
   String name = StringFromGUID(CreateGuid());
   std::ranges::replace(name, u'-', u'_');
   std::ranges::replace(name, u'{', u'z');
@@ -35,7 +30,7 @@ String NewCatalogName() {
   return name;
 }
 
-ComPtr<Fields> CatalogFields(ComPtr<ISpatialReference> reference, bool hasVariables) {
+static ComPtr<Fields> CatalogFields(ComPtr<ISpatialReference> reference, bool hasVariables) {
   ComPtr<Fields> fields = MakeFields({{.name = u"OBJECTID", .type = toviFieldOID},
                                       {.name = u"Shape",
                                        .type = toviFieldGeometry,
@@ -51,20 +46,20 @@ ComPtr<Fields> CatalogFields(ComPtr<ISpatialReference> reference, bool hasVariab
 }
 
 // What the dataset says, else the outline of its extent.
-HRESULT OutlineOf(const Raster& raster, ISpatialReference* reference, ComPtr<IGeometry>& out) {
+static HRESULT OutlineOf(const Raster& raster, ISpatialReference* reference, ComPtr<IGeometry>& out) {
   auto outline = ObjectOf<IGeometry>(raster.Property(c_name_Footprint));
   if (!outline) RETURN_IF_FAILED(ComputeFootprint(raster, 0, &outline, nullptr));
   return ProjectShape(outline, reference, out);
 }
 
 // Whose slice the raster is.
-String VariableOf(const Raster& raster) {
+static String VariableOf(const Raster& raster) {
   const std::vector<SliceDefinition::Entry>& slices = raster.view.slices.entries;
   return raster.view.slicesAreFixed && !slices.empty() ? slices.front().variable : String();
 }
 
 // S_FALSE for a raster that lies wholly beyond the globe, or the reference's part of it.
-HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* reference, PointPair& cell, RowValues& out) {
+static HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* reference, PointPair& cell, RowValues& out) {
   const Grid& grid = raster->view.grid;
   WKSEnvelope extent = grid.extent;
   RETURN_IF_FAILED(ProjectVisible(extent, grid.reference, reference));
@@ -92,7 +87,7 @@ HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* reference, Poin
 // Cells of one size come out of another map up to a hundredth larger or smaller, as in neighbouring zones.
 constexpr double sizeOnOtherMaps = 0.99;
 
-bool AreFiner(const PointPair& cells, const PointPair& others) {
+static bool AreFiner(const PointPair& cells, const PointPair& others) {
   return cells.x * cells.y < others.x * others.y * sizeOnOtherMaps * sizeOnOtherMaps;
 }
 
@@ -101,7 +96,7 @@ constexpr const char16_t *rastersName = u"_rs", *catalogName = u"_rcn", *infoNam
                          *sunName = u"_oneSun", *lightName = u"_oneLight", *pictureName = u"_pictureType";
 
 // Where the raster can be found again; empty when nothing leads there.
-String PlaceOf(const Variant& listed) {
+static String PlaceOf(const Variant& listed) {
   const Variant source = Dereference(listed);
   if (source.vt == VT_BSTR) return FullPath(View(source.bstrVal));
   const auto object = ObjectOf<IUnknown>(source);
@@ -115,8 +110,6 @@ String PlaceOf(const Variant& listed) {
   const auto dataset = raster ? ComPtr<BasicRasterDataset>(raster->view.Dataset()) : object.Query<BasicRasterDataset>();
   return dataset ? dataset->About().path : String();
 }
-
-}  // namespace
 
 HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariables, RasterListCatalog& out,
                               std::size_t& failed) {

@@ -1,7 +1,6 @@
 // A list of rasters as a catalog: one row each, with the raster, its outline and what a mosaic sorts by.
 #pragma once
 
-#include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/BasicTable.h"
 #include "platform/pelmora/binding/JoinedRasters.h"

@@ -1,16 +1,12 @@
 #include "functions/mosaic/ItemSearch.h"
 
-#include <algorithm>
-
 #include "functions/mosaic/ItemTemplates.h"
 #include "functions/mosaic/MosaicSort.h"
-#include "platform/host/multidimensional/StdTime.h"
 #include "platform/host/rasters/SensorTransform.h"
 #include "platform/host/tables/Dates.h"
 #include "platform/pelmora/log/RasterLog.h"
 
 namespace tovi {
-namespace {
 
 constexpr std::int32_t ownCellSizePreference = 4;  // the search serves the mosaic's own cells, whatever is asked
 // How much finer cells count against an item, by the preference.
@@ -18,15 +14,15 @@ constexpr double finerFactors[] = {0.5, 1.0, 0.01, 0.99, 0.01};
 constexpr std::size_t mostTags = 99;
 constexpr std::size_t shortList = 1000;
 
-String NumberInClause(double value) { return FormatString(u"%.15g", value); }
+static String NumberInClause(double value) { return FormatString(u"%.15g", value); }
 
-bool IsWholeNumber(TextView text) {
+static bool IsWholeNumber(TextView text) {
   text = Trim(text);
   if (text.starts_with(u'-')) text.remove_prefix(1);
   return !text.empty() && std::ranges::all_of(text, [](char16_t c) { return c >= u'0' && c <= u'9'; });
 }
 
-bool HasShortLists(BasicTable& catalog) {
+static bool HasShortLists(BasicTable& catalog) {
   ComPtr<IWorkspace> workspace;
   std::int32_t kind = 0;
   if (Failed(catalog.get_Workspace(&workspace))) return false;
@@ -34,14 +30,15 @@ bool HasShortLists(BasicTable& catalog) {
   return database && Succeeded(database->get_Kind(&kind)) && kind == toviDatabaseWithShortLists;
 }
 
-void LogFailure(const char* what, HRESULT code, const String* sortFields, const String& clause, const String& own) {
+static void LogFailure(const char* what, HRESULT code, const String* sortFields, const String& clause,
+                       const String& own) {
   std::string line = std::string("MosaicFunction: ") + what + " failed, error = " + std::to_string(code);
   if (sortFields) line += ", sort column = " + WideToNarrow(sortFields->c_str());
   RasterLogMessage(line + ", where clauses: " + WideToNarrow(clause.c_str()) + ", " + WideToNarrow(own.c_str()));
 }
 
 // The rows of a filter that also lie in another set.
-void RestrictTo(IIdentifierSet* identifiers, QueryFilter::Terms& terms) {
+static void RestrictTo(IIdentifierSet* identifiers, QueryFilter::Terms& terms) {
   const auto more = Query<IdentifierSet>(identifiers);
   if (!more) return;
   const auto earlier = terms.identifiers.Query<IdentifierSet>();
@@ -50,8 +47,6 @@ void RestrictTo(IIdentifierSet* identifiers, QueryFilter::Terms& terms) {
     if (!earlier || earlier->values.contains(identifier)) both->values.insert(identifier);
   terms.identifiers = both;
 }
-
-}  // namespace
 
 // ---- clauses
 

@@ -2,7 +2,6 @@
 // where they are given, they count.
 #pragma once
 
-#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/catalogs/MosaicOperators.h"

@@ -14,7 +14,6 @@
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/inputs/ConstantRaster.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

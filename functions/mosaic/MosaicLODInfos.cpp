@@ -1,7 +1,6 @@
 #include "platform/pelmora/catalogs/MosaicLODInfos.h"
 
 #include "module/ObjectMap.h"
-#include "platform/host/documents/Persist.h"
 
 namespace tovi {
 namespace {

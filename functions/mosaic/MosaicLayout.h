@@ -2,8 +2,6 @@
 #pragma once
 
 #include "functions/mosaic/MosaicItems.h"
-#include "platform/host/rasters/SharedClasses.h"
-#include "platform/pelmora/binding/JoinedRasters.h"
 
 namespace tovi {
 

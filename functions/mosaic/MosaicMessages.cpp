@@ -1,11 +1,9 @@
 #include "functions/mosaic/MosaicMessages.h"
 
-#include "platform/host/tables/BasicTable.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ServerLogger.h"
 
 namespace tovi {
-namespace {
 
 constexpr const char16_t* readScope = u"MosaicFunction::Read";  // most steps of a read have its name
 constexpr const char16_t* source = u"MosaicFunction";
@@ -14,20 +12,18 @@ constexpr std::int32_t logCode = 80020;
 // `line` tells steps of one name apart. They are described by the format, whose text nobody asks for unless somebody
 // profiles.
 template <class... Arguments>
-RasterProfile MakeProfileScope(const char16_t* name, std::int32_t line, const char16_t* format,
-                               const Arguments&... arguments) {
+static RasterProfile MakeProfileScope(const char16_t* name, std::int32_t line, const char16_t* format,
+                                      const Arguments&... arguments) {
   if (!RasterProfileManager::isProfiling()) return {1, name, line};
   return {1, name, line, RasterProfile::make_formater(format, arguments...)};
 }
 
-String MosaicReadMessage(const Request& request, const PixelBlock& block) {
+static String MosaicReadMessage(const Request& request, const PixelBlock& block) {
   const Grid& grid = request.grid;
   return FormatString(u"MosaicFunction::Read (TLC=[%.1f, %.1f], Block=[%d, %d], CellSize=[%.1f, %.1f])",
                       static_cast<double>(request.column), static_cast<double>(request.row), block.Width(),
                       block.Height(), grid.CellWidth(), grid.CellHeight());
 }
-
-}  // namespace
 
 RasterProfile BeginRead(const Request& request, const PixelBlock& block) {
   const Grid& grid = request.grid;

@@ -3,8 +3,6 @@
 #pragma once
 
 #include "functions/mosaic/ItemFields.h"
-#include "platform/host/tables/Row.h"
-#include "platform/pelmora/catalogs/Composition.h"
 #include "platform/pelmora/inputs/Input.h"
 #include "platform/pelmora/log/RasterProfile.h"
 

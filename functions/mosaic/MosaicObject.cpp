@@ -2,8 +2,6 @@
 
 #include "functions/mosaic/MosaicFunctionArguments.h"
 #include "platform/host/geometry/DatumTransform.h"
-#include "platform/host/geometry/PolygonRasterizer.h"
-#include "platform/host/geometry/Projecting.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/Digest.h"
@@ -160,8 +158,7 @@ HRESULT MosaicObject::GetWhereClause(IMapPoint* cellSize, BSTR* out) {
 }
 
 HRESULT MosaicObject::Search(IQueryFilter* filter, IMapPoint* cellSize, ICursor** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   if (!filter) return E_INVALIDARG;
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
     const SharedSettings::Values now = settings->Now();
@@ -217,8 +214,7 @@ HRESULT MosaicObject::FindRow(const char16_t* whereClause, ComPtr<Row>& out) con
 }
 
 HRESULT MosaicObject::GetItemRaster(const char16_t* whereClause, IRaster** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   if (!whereClause) return E_INVALIDARG;
   ComPtr<Row> row;
   RETURN_IF_FAILED(FindRow(whereClause, row));
@@ -230,8 +226,7 @@ HRESULT MosaicObject::GetItemRaster(const char16_t* whereClause, IRaster** out) 
 }
 
 HRESULT MosaicObject::GetRasterDataset(const char16_t* whereClause, IRasterDataset** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   if (!whereClause) return E_INVALIDARG;
   const auto bound = Bound();
   ComPtr<Row> row;

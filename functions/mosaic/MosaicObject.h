@@ -3,7 +3,6 @@
 
 #include "functions/mosaic/MosaicReader.h"
 #include "platform/host/tables/TableEvents.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/RasterizingFunction.h"
 #include "platform/pelmora/catalogs/ListedChains.h"
 #include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"

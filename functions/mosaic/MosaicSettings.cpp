@@ -1,7 +1,5 @@
 #include "functions/mosaic/MosaicSettings.h"
 
-#include <algorithm>
-
 namespace tovi {
 
 static void Carry(Archive& archive, const char16_t* name, bool& value) {

@@ -3,7 +3,6 @@
 
 #include <mutex>
 
-#include "platform/host/documents/Persist.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"

@@ -1,42 +1,37 @@
 #include "functions/mosaic/MosaicSort.h"
 
-#include <algorithm>
-
 #include "platform/host/rasters/SensorTransform.h"
 #include "platform/host/tables/Dates.h"
 #include "platform/host/tables/Numbers.h"
 
 namespace tovi {
-namespace {
 
 constexpr double anglePerClass = 0.35;  // radians
 constexpr std::int64_t last = std::numeric_limits<std::int64_t>::max();
 constexpr double farthest = std::numeric_limits<double>::max();
 
 template <class T>
-int Compared(T a, T b) {
+static int Compared(T a, T b) {
   return (a > b) - (a < b);
 }
 // Tables hand out whole numbers of 64 bits as doubles.
-std::int64_t IntegerOf(const VARIANT& value, std::int64_t otherwise) {
+static std::int64_t IntegerOf(const VARIANT& value, std::int64_t otherwise) {
   double number = 0;
   constexpr double most = 9e18;
   const bool isWhole =
       IsNumeric(value) && To(value, number) && number == std::trunc(number) && std::fabs(number) < most;
   return isWhole ? static_cast<std::int64_t>(number) : otherwise;
 }
-double Square(double v) { return v * v; }
+static double Square(double v) { return v * v; }
 
 // Where the camera stood that took an item; false for items without a sensor model that knows.
-bool SensorPosition(const VARIANT& item, WKSPointZ& out) {
+static bool SensorPosition(const VARIANT& item, WKSPointZ& out) {
   const auto value = ObjectOf<IRasterFieldValue>(item);
   ComPtr<IRasterDataset> dataset;
   if (!value || Failed(value->get_RasterDataset(&dataset))) return false;
   const auto camera = dataset.Query<BasicRasterDataset>()->About().transform.Query<ISensorPosition>();
   return camera && camera->get_SensorPosition(&out) == S_OK;
 }
-
-}  // namespace
 
 double NumberOf(const VARIANT& value) {
   return value.vt == VT_DATE ? value.date : NumberIn(value).value_or(noCoordinate);

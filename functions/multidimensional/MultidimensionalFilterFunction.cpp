@@ -1,17 +1,11 @@
 // Shows some slices of a multidimensional raster, under other names if that is wanted.
-#include <algorithm>
-
 #include "functions/multidimensional/InfoOnceBound.h"
 #include "module/ObjectMap.h"
-#include "platform/host/multidimensional/Merging.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/rasters/VariableRasters.h"
-#include "platform/pelmora/arguments/FunctionInterfaces.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,29 +1,23 @@
 // Shows a file of variables and dimensions as one multidimensional raster.
 #include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
 
-#include <algorithm>
-
 #include "functions/multidimensional/InfoOnceBound.h"
 #include "functions/multidimensional/SliceStacks.h"
 #include "functions/multidimensional/SwathFunctionArguments.h"
 #include "functions/multidimensional/VariableAttributes.h"
 #include "module/ObjectMap.h"
-#include "platform/host/datasets/Names.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/products/PixelFacts.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/pelmora/arguments/ArgumentValues.h"
-#include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/RasterPaths.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -141,8 +135,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
  private:
   // The files that have the variable, as if nothing else were in them.
   HRESULT OpenFromCatalog(const String& variable, IRaster** out) const {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     const String files = Join(m_catalog->FilesOf(variable), u";");
     if (files.empty() || m_catalog->Info().variables.size() < 2 || IsMosaicEdited()) return S_FALSE;
     const CatalogSources& sources = m_catalog->Sources();

@@ -3,9 +3,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/opencv/OpenCv.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/inputs/Series.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

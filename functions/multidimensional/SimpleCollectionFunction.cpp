@@ -2,9 +2,7 @@
 #include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/pelmora/arguments/Template.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

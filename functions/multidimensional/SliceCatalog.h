@@ -1,7 +1,6 @@
 // Slices as items of a catalog, for sources that no single grid holds: variables on uneven grids, or several files.
 #pragma once
 
-#include "platform/host/multidimensional/CubeInfo.h"
 #include "platform/host/multidimensional/VariableMaps.h"
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/tables/MemoryTable.h"

@@ -1,6 +1,5 @@
 #include "functions/multidimensional/SliceStacks.h"
 
-#include <algorithm>
 #include <numeric>
 
 #include "platform/host/geometry/Projecting.h"

@@ -1,7 +1,6 @@
 // Arguments of the swath function.
 #pragma once
 
-#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {

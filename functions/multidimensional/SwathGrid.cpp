@@ -1,36 +1,33 @@
 #include "functions/multidimensional/SwathGrid.h"
 
-#include <algorithm>
-
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
 
 namespace tovi {
-namespace {
 
 constexpr double nearPole = 75;  // from this latitude on, cells are looked for on a plane that touches the pole
 constexpr std::int64_t mostMeasured = 1 << 18;
 
-double AroundGlobe(double difference) { return difference > halfCircle ? wholeCircle - difference : difference; }
+static double AroundGlobe(double difference) { return difference > halfCircle ? wholeCircle - difference : difference; }
 
-void Widen(std::pair<double, double>& range, const std::vector<double>& numbers) {
+static void Widen(std::pair<double, double>& range, const std::vector<double>& numbers) {
   for (const double number : numbers)  // comparisons pass over NaN
     range = {number < range.first ? number : range.first, number > range.second ? number : range.second};
 }
 
 // On the ground, by the haversine formula; NaN when a place is missing.
-double DegreesBetween(const WKSPoint& a, const WKSPoint& b) {
+static double DegreesBetween(const WKSPoint& a, const WKSPoint& b) {
   const double down = std::sin((b.y - a.y) * radians / 2), across = std::sin((b.x - a.x) * radians / 2);
   const double square = down * down + std::cos(a.y * radians) * std::cos(b.y * radians) * across * across;
   return 2 * std::asin(std::fmin(std::sqrt(square), 1)) / radians;
 }
 
-WKSPoint PlaceOf(const CellPlaces& places, std::int32_t column, std::int32_t row) {
+static WKSPoint PlaceOf(const CellPlaces& places, std::int32_t column, std::int32_t row) {
   return {places.Longitude(column, row), places.Latitude(column, row)};
 }
 
 // The number below which so large a part of the others lies; 0 for none.
-double Quantile(std::vector<double>& numbers, double part) {
+static double Quantile(std::vector<double>& numbers, double part) {
   if (numbers.empty()) return 0;
   const auto at = numbers.begin() + static_cast<std::ptrdiff_t>(part * static_cast<double>(numbers.size() - 1));
   std::ranges::nth_element(numbers, at);
@@ -38,7 +35,7 @@ double Quantile(std::vector<double>& numbers, double part) {
 }
 
 // Whether a row leads all around the globe, with its ends not much farther apart than neighbours.
-bool IsRowClosed(const CellPlaces& places, std::int32_t row) {
+static bool IsRowClosed(const CellPlaces& places, std::int32_t row) {
   constexpr double farthest = 2;
   double turns = 0, widest = 0;
   WKSPoint first, last;
@@ -54,7 +51,7 @@ bool IsRowClosed(const CellPlaces& places, std::int32_t row) {
          DegreesBetween(last, first) <= farthest * widest;
 }
 
-bool IsRowFolded(const CellPlaces& places, std::int32_t row) {
+static bool IsRowFolded(const CellPlaces& places, std::int32_t row) {
   constexpr std::int32_t fewest = 16;  // shorter rows are narrow by themselves
   constexpr double farthest = 2, most = 0.95;
   std::vector<double> steps, apart;
@@ -70,7 +67,7 @@ bool IsRowFolded(const CellPlaces& places, std::int32_t row) {
 
 // On the way around four neighbours the longitude turns once where they surround a pole, and else not at all. Half a
 // turn on one side leads over the pole.
-bool IsPoleBetween(const CellPlaces& places, std::int32_t column, std::int32_t row) {
+static bool IsPoleBetween(const CellPlaces& places, std::int32_t column, std::int32_t row) {
   constexpr double nearly = 1e-6;
   const std::size_t upper = places.Index(column, row - 1), lower = places.Index(column, row);
   const std::size_t corners[] = {upper - 1, upper, lower, lower - 1};
@@ -85,8 +82,6 @@ bool IsPoleBetween(const CellPlaces& places, std::int32_t column, std::int32_t r
   }
   return std::fabs(turns) > halfCircle || atPole == 1;
 }
-
-}  // namespace
 
 SwathMeasuring::SwathMeasuring(std::int32_t columns, std::int32_t rows)
     : m_rows(rows),

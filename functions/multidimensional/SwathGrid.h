@@ -2,10 +2,7 @@
 #pragma once
 
 #include <array>
-#include <cmath>
-#include <limits>
 #include <numbers>
-#include <span>
 
 #include "platform/host/stored/CellPlaces.h"
 #include "platform/parallel/FunctionRef.h"

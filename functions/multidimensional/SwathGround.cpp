@@ -1,25 +1,20 @@
 #include "functions/multidimensional/SwathGround.h"
 
-#include <algorithm>
-
 #include "platform/parallel/Threads.h"
 
 namespace tovi {
-namespace {
 
 // How many degrees of longitude a way can span that begins at a latitude.
-double LongitudesWithin(double degrees, double latitude) {
+static double LongitudesWithin(double degrees, double latitude) {
   if (!(std::fabs(latitude) + degrees < highest)) return halfCircle;
   return std::asin(std::sin(degrees * radians) / std::cos(latitude * radians)) / radians;
 }
 
 // The squared straight line between places that are so many degrees apart on a globe with the radius 1.
-double SquareOf(double degrees) {
+static double SquareOf(double degrees) {
   const double line = 2 * std::sin(std::min(degrees, halfCircle) * radians / 2);
   return line * line;
 }
-
-}  // namespace
 
 WKSEnvelope GrownOnGround(const WKSEnvelope& box, double degrees) {
   const double aside = LongitudesWithin(degrees, std::max(std::fabs(box.ymin), std::fabs(box.ymax)));

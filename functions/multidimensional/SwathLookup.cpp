@@ -1,6 +1,5 @@
 #include "functions/multidimensional/SwathLookup.h"
 
-#include <algorithm>
 #include <mutex>
 
 #include "platform/host/pixels/PixelRows.h"

@@ -1,6 +1,5 @@
 #include "functions/multidimensional/SwathPlaces.h"
 
-#include <algorithm>
 #include <map>
 #include <mutex>
 

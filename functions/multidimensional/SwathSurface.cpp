@@ -1,22 +1,19 @@
 #include "functions/multidimensional/SwathSurface.h"
 
-#include <algorithm>
-
 #include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {
-namespace {
 
 constexpr double beyondEquator = 30;  // so far each half reaches into the other one, for the triangles on the equator
 
 // NaN for places of the other half.
-WKSPoint ToHalf(const WKSPoint& place, double fromPole, double farthest) {
+static WKSPoint ToHalf(const WKSPoint& place, double fromPole, double farthest) {
   return fromPole <= farthest ? ToPolarPlane(place, fromPole) : WKSPoint();
 }
-WKSPoint ToNorth(const WKSPoint& place) { return ToHalf(place, highest - place.y, highest); }
-WKSPoint ToSouth(const WKSPoint& place) { return ToHalf(place, highest + place.y, highest); }
+static WKSPoint ToNorth(const WKSPoint& place) { return ToHalf(place, highest - place.y, highest); }
+static WKSPoint ToSouth(const WKSPoint& place) { return ToHalf(place, highest + place.y, highest); }
 
-HRESULT BuildHalf(const std::vector<ScatteredPoint>& all, double pole, Triangulation& out) {
+static HRESULT BuildHalf(const std::vector<ScatteredPoint>& all, double pole, Triangulation& out) {
   std::vector<ScatteredPoint> half;
   for (const ScatteredPoint& point : all) {
     const WKSPoint at = ToHalf({point.x, point.y}, std::fabs(pole - point.y), highest + beyondEquator);
@@ -26,8 +23,8 @@ HRESULT BuildHalf(const std::vector<ScatteredPoint>& all, double pole, Triangula
 }
 
 // Gives the pixels without a value those of a further surface.
-HRESULT AddSurface(const Triangulation& surface, toviInterpolationMethod method, const BlockPlace& place,
-                   PixelBlock& block, const ToPlane& toPlane = {}) {
+static HRESULT AddSurface(const Triangulation& surface, toviInterpolationMethod method, const BlockPlace& place,
+                          PixelBlock& block, const ToPlane& toPlane = {}) {
   if (surface.Nodes().empty()) return S_OK;
   const auto more = PixelBlock::Create(block.Width(), block.Height(), 1, rstF64);
   RETURN_IF_FAILED(GridSurface(surface, method, place, *more, toPlane));
@@ -44,10 +41,10 @@ HRESULT AddSurface(const Triangulation& surface, toviInterpolationMethod method,
 }
 
 // From 0 to 360.
-double OnGlobe(double longitude) { return longitude - wholeCircle * std::floor(longitude / wholeCircle); }
+static double OnGlobe(double longitude) { return longitude - wholeCircle * std::floor(longitude / wholeCircle); }
 
 // The cells on the rim, in order. Those without a place are left out.
-std::vector<WKSPoint> OutlineOf(const CellPlaces& places) {
+static std::vector<WKSPoint> OutlineOf(const CellPlaces& places) {
   std::vector<WKSPoint> outline;
   const auto add = [&](std::int32_t c, std::int32_t r) {
     const WKSPoint at{OnGlobe(places.Longitude(c, r)), places.Latitude(c, r)};
@@ -62,7 +59,7 @@ std::vector<WKSPoint> OutlineOf(const CellPlaces& places) {
 }
 
 // The latitudes at which the outline crosses a meridian, ascending.
-std::vector<double> CrossingsOf(const std::vector<WKSPoint>& outline, double meridian) {
+static std::vector<double> CrossingsOf(const std::vector<WKSPoint>& outline, double meridian) {
   std::vector<double> latitudes;
   for (std::size_t i = 0; i < outline.size(); ++i) {
     const WKSPoint &from = outline[i], &to = outline[i + 1 < outline.size() ? i + 1 : 0];
@@ -74,7 +71,7 @@ std::vector<double> CrossingsOf(const std::vector<WKSPoint>& outline, double mer
 }
 
 // Inside, the way to a pole crosses the outline an odd number of times. The outline itself belongs to the inside.
-void CutToOutline(const std::vector<WKSPoint>& outline, const BlockPlace& place, PixelBlock& block) {
+static void CutToOutline(const std::vector<WKSPoint>& outline, const BlockPlace& place, PixelBlock& block) {
   constexpr double onEdge = 1e-9;
   const tovi::Grid& grid = place.grid;
   BitMask mask = block.Mask(0);
@@ -92,8 +89,6 @@ void CutToOutline(const std::vector<WKSPoint>& outline, const BlockPlace& place,
     }
   }
 }
-
-}  // namespace
 
 HRESULT SwathSurface::Build(const CellPlaces& places, const std::vector<double>& values) {
   m_surroundsPole = SurroundsPole(places);

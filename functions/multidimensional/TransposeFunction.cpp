@@ -1,8 +1,5 @@
 // A multidimensional raster whose pixels carry the values of all slices side by side.
 #include "module/ObjectMap.h"
-#include "platform/host/multidimensional/MultidimensionalInfo.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 namespace {

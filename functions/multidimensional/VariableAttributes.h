@@ -1,8 +1,6 @@
 // What the attributes of a source's variables say about the pixels of all of them.
 #pragma once
 
-#include "platform/host/multidimensional/CubeInfo.h"
-#include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {

@@ -1,10 +1,6 @@
 #include "functions/radar/CoregisteredKeys.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "platform/host/documents/LateList.h"
-#include "platform/host/products/SARTexts.h"
 #include "platform/sondrel/SARVectorList.h"
 #include "platform/sondrel/SensorModelXform.h"
 

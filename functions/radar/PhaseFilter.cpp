@@ -1,9 +1,6 @@
 #include "functions/radar/PhaseFilter.h"
 
-#include <algorithm>
 #include <array>
-#include <cmath>
-#include <functional>
 #include <numbers>
 
 #include "platform/host/pixels/PixelRows.h"

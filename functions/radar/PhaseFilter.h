@@ -4,7 +4,6 @@
 #pragma once
 
 #include <complex>
-#include <vector>
 
 #include "platform/host/pixels/PixelBlock.h"
 

@@ -2,11 +2,7 @@
 
 #include <numbers>
 
-#include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/host/geometry/Transforms.h"
-#include "platform/host/products/SARTexts.h"
-#include "platform/host/tables/Fields.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/ErrorInfo.h"

@@ -1,7 +1,5 @@
 #include "functions/radar/SampleInterpolation.h"
 
-#include <algorithm>
-
 #include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {

@@ -1,8 +1,5 @@
 #include "functions/radar/SpeckleFilter.h"
 
-#include <algorithm>
-#include <cmath>
-#include <limits>
 #include <numbers>
 
 #include "platform/pelmora/kernels/FocalFilter.h"

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "functions/radiometry/RadiometricModels.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 

@@ -2,7 +2,6 @@
 // beside the host's program, and gets the whole image file.
 #include <dlfcn.h>
 
-#include <cmath>
 #include <filesystem>
 
 #include "functions/radiometry/RadiometricModels.h"

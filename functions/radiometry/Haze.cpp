@@ -1,8 +1,5 @@
 #include "functions/radiometry/Haze.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "platform/host/rasters/Statistics.h"
 
 namespace tovi {

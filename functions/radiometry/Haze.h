@@ -2,9 +2,6 @@
 #pragma once
 
 #include <array>
-#include <limits>
-#include <optional>
-#include <vector>
 
 #include "platform/host/pixels/PixelBlock.h"
 

@@ -1,7 +1,6 @@
 // Turns the numbers of a camera's image into radiance, reflectance or temperature.
 #include "functions/radiometry/CameraImage.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 namespace {

@@ -5,7 +5,6 @@
 #include <numeric>
 
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

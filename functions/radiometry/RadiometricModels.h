@@ -3,9 +3,7 @@
 
 #include <memory>
 
-#include "platform/host/documents/PropertySet.h"
 #include "platform/host/geometry/Units.h"
-#include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {

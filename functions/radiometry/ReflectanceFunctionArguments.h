@@ -2,8 +2,6 @@
 // them with what it has used, so that saved arguments hold everything.
 #pragma once
 
-#include <limits>
-
 #include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {

@@ -7,9 +7,6 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/LazyBySlice.h"
 #include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/binding/RasterFunction.h"
-#include "platform/pelmora/kernels/BandMatching.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

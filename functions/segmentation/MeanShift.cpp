@@ -1,12 +1,8 @@
 #include "functions/segmentation/MeanShift.h"
 
-#include <algorithm>
 #include <array>
 #include <atomic>
-#include <cmath>
 #include <cstring>
-#include <limits>
-#include <vector>
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"

@@ -1,7 +1,5 @@
 #include "functions/segmentation/RegionGrowFunctionArguments.h"
 
-#include <algorithm>
-
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/geometry/Projecting.h"

@@ -1,8 +1,6 @@
 // Regions around seeds: the pixels that are connected with a seed, near it, and like its pixel.
 #pragma once
 
-#include <vector>
-
 #include "platform/host/pixels/PixelBlock.h"
 #include "platform/parallel/KeptParts.h"
 

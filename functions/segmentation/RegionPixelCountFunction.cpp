@@ -1,14 +1,10 @@
 // Gives each pixel the number of pixels in its region: the connected pixels that have its value.
-#include <cmath>
-
 #include "functions/segmentation/RegionPixelCountFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/ConnectedRegions.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,15 +1,11 @@
 // Segments an image: each pixel gets the colour of its segment.
-#include <cmath>
-
 #include "functions/segmentation/MeanShift.h"
 #include "functions/segmentation/SegmentMeanShiftFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/SegmentAttributes.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

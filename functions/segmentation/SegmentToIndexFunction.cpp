@@ -1,15 +1,11 @@
 // Numbers the segments of a segmented raster. A segment has the number of its first cell, counted row by row from 1, so
 // no other one in the raster has it, wherever the blocks end in which segments are looked for.
-#include <limits>
-
 #include "functions/segmentation/SegmentToIndexFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/SegmentAttributes.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -10,16 +10,15 @@
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
 
-HRESULT LearnFromPolygons(const Input& input, ITable* polygons, ReferenceSpectra& out) {
+static HRESULT LearnFromPolygons(const Input& input, ITable* polygons, ReferenceSpectra& out) {
   const HRESULT result = ComputeClassMeanSpectra(input.raster, polygons, out.names, out.values);
   return Failed(result) ? E_TRAINING_MEANS : S_OK;
 }
 
 // Of a cube only the names are the same in all slices. `reason` says more than the code, as in the next routines.
-HRESULT ReadPolygons(Binding& binding, const ComPtr<ITable>& polygons, Input& input, ReferenceSpectra& out,
-                     String& reason) {
+static HRESULT ReadPolygons(Binding& binding, const ComPtr<ITable>& polygons, Input& input, ReferenceSpectra& out,
+                            String& reason) {
   toviGeometryType shape = toviGeometryNull;
   RETURN_IF_FAILED(polygons.Query<IFeatureClass>()->get_ShapeType(&shape));
   if (shape != toviGeometryPolygon) return E_TRAINING_SHAPE;
@@ -41,11 +40,12 @@ HRESULT ReadPolygons(Binding& binding, const ComPtr<ITable>& polygons, Input& in
 }
 
 // A definition has values for all bands of the image, or for those that are not left out.
-bool FitBands(std::int32_t bands, const std::vector<bool>& stays) {
+static bool FitBands(std::int32_t bands, const std::vector<bool>& stays) {
   return bands == std::ssize(stays) || bands == std::ranges::count(stays, true);
 }
 
-HRESULT ReadEndmembers(IJSONObject* definition, const std::vector<bool>& stays, ReferenceSpectra& out, String& reason) {
+static HRESULT ReadEndmembers(IJSONObject* definition, const std::vector<bool>& stays, ReferenceSpectra& out,
+                              String& reason) {
   const DocumentPart document(definition, reason);
   std::int32_t count = 0, bands = 0;
   if (Failed(document.Get(u"NumberOfEndmembers", count)) || Failed(document.Get(u"NumberOfBands", bands)))
@@ -72,14 +72,15 @@ HRESULT ReadEndmembers(IJSONObject* definition, const std::vector<bool>& stays, 
   return S_OK;
 }
 
-HRESULT ReadClasses(IJSONObject* definition, const std::vector<bool>& stays, ReferenceSpectra& out, String& reason) {
+static HRESULT ReadClasses(IJSONObject* definition, const std::vector<bool>& stays, ReferenceSpectra& out,
+                           String& reason) {
   std::int32_t bands = 0;
   if (Failed(ReadClassDefinitions(definition, bands, out.names, out.values, reason))) return E_ENDMEMBER_CLASSES;
   return FitBands(bands, stays) ? S_OK : E_ENDMEMBER_BANDS;
 }
 
 // By how much a library's reflectances are to be multiplied to lie in the range of the raster's numbers.
-double RangeOf(const Binding& binding, const Raster& raster) {
+static double RangeOf(const Binding& binding, const Raster& raster) {
   if (IsFloating(raster.view.pixelType)) return 1;
   if (raster.view.pixelType == rstU8) return 255;
   if (raster.view.pixelType == rstS8) return 127;
@@ -96,8 +97,8 @@ double RangeOf(const Binding& binding, const Raster& raster) {
   return range;
 }
 
-HRESULT ReadLibrary(Binding& binding, IJSONObject* definition, bool removesContinuum, Input& input,
-                    ReferenceSpectra& out, String& reason) {
+static HRESULT ReadLibrary(Binding& binding, IJSONObject* definition, bool removesContinuum, Input& input,
+                           ReferenceSpectra& out, String& reason) {
   ComPtr<ISpectralLibrary> library;
   RETURN_IF_FAILED(ReadSpectralLibrary({definition, reason}, library));
   if (const HRESULT result = library->MatchToRaster(input.raster, 0); Failed(result)) {
@@ -140,8 +141,8 @@ HRESULT ReadLibrary(Binding& binding, IJSONObject* definition, bool removesConti
   return binding.OpenResult(input.argument, {u"ContinuumRemovalFunction", {{u"Raster", input}}}, input);
 }
 
-HRESULT ReadDefinition(Binding& binding, IJSONObject* definition, SpectralLibraries libraries,
-                       const std::vector<bool>& stays, Input& input, ReferenceSpectra& out, String& reason) {
+static HRESULT ReadDefinition(Binding& binding, IJSONObject* definition, SpectralLibraries libraries,
+                              const std::vector<bool>& stays, Input& input, ReferenceSpectra& out, String& reason) {
   std::int32_t mark = 0;
   String type;
   if (TryGet(definition, u"ToviEndmemberDefinitionFile", mark)) return ReadEndmembers(definition, stays, out, reason);
@@ -152,8 +153,6 @@ HRESULT ReadDefinition(Binding& binding, IJSONObject* definition, SpectralLibrar
   out.areOfLibrary = true;
   return ReadLibrary(binding, definition, libraries == SpectralLibraries::WithoutContinuum, input, out, reason);
 }
-
-}  // namespace
 
 HRESULT ReferenceSpectra::Learn(const Input& slice) {
   const HRESULT result = polygons ? LearnFromPolygons(slice, polygons, *this) : S_OK;

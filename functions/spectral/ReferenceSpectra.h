@@ -2,7 +2,6 @@
 // from a definition: of endmembers, of a classifier, or a library of measured spectra.
 #pragma once
 
-#include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 

@@ -1,13 +1,9 @@
 // Mixes the bands of an image by a matrix, for instance to turn infrared bands into natural-looking colours.
-#include <algorithm>
-#include <cmath>
-
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/loops/Maps.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

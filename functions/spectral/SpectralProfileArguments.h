@@ -1,7 +1,6 @@
 // What the arguments of functions that know reference spectra have in common.
 #pragma once
 
-#include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/Definitions.h"
 
 namespace tovi {

@@ -1,8 +1,6 @@
 #include "functions/spectral/Unmixing.h"
 
 #include <Eigen/Dense>
-#include <algorithm>
-#include <cmath>
 
 #include "platform/host/pixels/PixelRows.h"
 

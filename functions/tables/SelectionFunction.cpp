@@ -1,19 +1,12 @@
 // Keeps the pixels whose values are selected, by a list or by rows of the raster's attribute table. It can also show
 // which cells of another raster are selected: those of the table source, which may lie in another reference.
-#include <algorithm>
-
 #include "module/ObjectMap.h"
-#include "platform/host/documents/Json.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
-#include "platform/host/tables/QueryFilter.h"
-#include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/NumberColumns.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
-#include "platform/pelmora/binding/RasterFunction.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

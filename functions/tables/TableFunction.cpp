@@ -2,9 +2,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/host/tables/RecordSet.h"
-#include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/TableArguments.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

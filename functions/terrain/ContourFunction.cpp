@@ -1,7 +1,4 @@
 // Contour lines, filled contours, or the smoothed surface from which both are drawn.
-#include <algorithm>
-#include <limits>
-
 #include "functions/terrain/ContourFunctionArguments.h"
 #include "functions/terrain/ContourTracing.h"
 #include "functions/terrain/Elevation.h"

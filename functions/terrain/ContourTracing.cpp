@@ -1,8 +1,5 @@
 #include "functions/terrain/ContourTracing.h"
 
-#include <algorithm>
-#include <limits>
-
 #include "platform/parallel/Threads.h"
 
 namespace tovi {

@@ -1,11 +1,8 @@
 // Filters a raster with a kernel: smooths, sharpens, shows edges and lines.
-#include <algorithm>
 #include <atomic>
-#include <cmath>
 #include <numeric>
 
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/KernelFilter.h"

@@ -1,7 +1,5 @@
 #include "functions/terrain/Elevation.h"
 
-#include <limits>
-
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
 

@@ -3,7 +3,6 @@
 
 #include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/RasterFunction.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 

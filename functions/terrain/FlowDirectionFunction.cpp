@@ -1,7 +1,6 @@
 // Where water flows: the steepest of the eight directions around each cell of an elevation model, in several forms. A
 // raster of records that this function made serves as input too, for the simpler forms.
 #include <bit>
-#include <limits>
 
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/Flow.h"
@@ -9,8 +8,6 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/binding/HeightUnits.h"
-#include "platform/pelmora/binding/RasterFunction.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

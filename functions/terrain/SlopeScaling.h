@@ -2,8 +2,6 @@
 // grows with the cells, so that coarse views of a terrain keep their relief.
 #pragma once
 
-#include <cmath>
-
 #include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {

@@ -1,10 +1,6 @@
 #include "functions/trend/MannKendall.h"
 
-#include <algorithm>
 #include <array>
-#include <cmath>
-#include <cstddef>
-#include <limits>
 
 #include "functions/trend/CountingSort.h"
 #include "platform/host/pixels/PixelRows.h"

@@ -2,7 +2,6 @@
 #include "functions/trend/RasterCorrelationFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/MainVariable.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/inputs/Series.h"
 
 namespace tovi {

@@ -1,7 +1,4 @@
 // Fits a trend to the values that each pixel has along a dimension, or tests whether they have one.
-#include <algorithm>
-#include <cmath>
-
 #include "functions/trend/MannKendall.h"
 #include "functions/trend/StoreTrend.h"
 #include "functions/trend/TrendAnalysisFunctionArguments.h"
@@ -9,13 +6,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Units.h"
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/host/multidimensional/MultidimensionalInfo.h"
-#include "platform/host/multidimensional/SourceTime.h"
-#include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/numerics/Probabilities.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,8 +1,6 @@
 #include "functions/trend/TrendModel.h"
 
 #include <Eigen/Dense>
-#include <algorithm>
-#include <cmath>
 #include <numbers>
 
 #include "platform/pelmora/numerics/Probabilities.h"

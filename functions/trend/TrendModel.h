@@ -4,7 +4,6 @@
 #include <Eigen/Core>
 
 #include "functions/trend/TrendParameters.h"
-#include "platform/host/pixels/PixelType.h"
 #include "platform/pelmora/inputs/Series.h"
 
 namespace tovi {

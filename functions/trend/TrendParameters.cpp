@@ -1,7 +1,5 @@
 #include "functions/trend/TrendParameters.h"
 
-#include "platform/vorlish/Names.h"
-
 namespace tovi {
 
 constexpr const char16_t *regressionTypeKey = u"RegressionType", *frequencyKey = u"Frequency", *orderKey = u"Order",

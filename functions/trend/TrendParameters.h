@@ -7,8 +7,6 @@
 //   const HRESULT result = ReadTrendParameters(*m_input.raster, trend);  // S_FALSE: no raster of trends
 #pragma once
 
-#include <optional>
-
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {

@@ -2,13 +2,10 @@
 #include "functions/trend/StoreTrend.h"
 #include "functions/trend/TrendParameters.h"
 #include "module/ObjectMap.h"
-#include "platform/host/multidimensional/MultidimensionalDefinition.h"
-#include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/rasters/LazyBySlice.h"
 #include "platform/host/rasters/Tiles.h"
 #include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

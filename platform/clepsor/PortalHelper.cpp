@@ -1,6 +1,5 @@
 #include "platform/clepsor/PortalHelper.h"
 
-#include <algorithm>
 #include <mutex>
 
 #include "platform/host/gdal/HttpRequest.h"

@@ -1,7 +1,5 @@
 #include "platform/gavrinth/WhereClause.h"
 
-#include <algorithm>
-
 namespace tovi {
 namespace {
 

@@ -7,9 +7,6 @@
 //           | LOWER ( value ) | UPPER ( value ) | ( SELECT MIN|MAX ( column ) FROM table [WHERE clause] )
 #pragma once
 
-#include <optional>
-#include <vector>
-
 #include "platform/runtime/Variant.h"
 
 namespace tovi {

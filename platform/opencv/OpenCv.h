@@ -1,11 +1,8 @@
 // What functions have OpenCV compute. It lies in a shared object of its own, which is loaded for the first of them.
 #pragma once
 
-#include <cstdint>
 #include <memory>
-#include <span>
 
-#include "platform/runtime/Result.h"
 #include "platform/runtime/Text.h"
 
 namespace tovi {

@@ -5,9 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <exception>
-#include <limits>
 #include <thread>
-#include <vector>
 
 #include "platform/parallel/Edits.h"
 #include "platform/parallel/ThreadPool.h"

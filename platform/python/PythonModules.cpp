@@ -3,12 +3,10 @@
 #include <filesystem>
 #include <mutex>
 
-#include "platform/host/datasets/Names.h"
 #include "platform/python/PyModule.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/LateLibrary.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,9 +1,6 @@
 // Creating objects by class identifier: of the layer's own classes, and of class libraries that the host has loaded.
 #pragma once
 
-#include <string>
-#include <vector>
-
 #include "platform/runtime/Text.h"
 #include "platform/runtime/Unknown.h"
 

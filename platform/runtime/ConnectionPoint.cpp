@@ -123,8 +123,7 @@ HRESULT ConnectionPoints::Point::Unadvise(std::uint32_t cookie) {
 }
 
 HRESULT ConnectionPoints::Point::EnumConnections(IEnumConnections** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   if (const std::lock_guard lock(m_mutex); m_sinks.empty()) return E_NO_CONNECTIONS;
   return Guard([&] { return HandOut(Make<Walk>(this), out); });
 }
@@ -181,8 +180,7 @@ HRESULT ConnectionPoints::Enumerate(IEnumConnectionPoints** out) const {
 }
 
 HRESULT ConnectionPoints::Find(const GUID& events, IConnectionPoint** out) const {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   for (const auto& point : m_points) {
     GUID iid;
     point->GetConnectionInterface(&iid);

@@ -1,8 +1,6 @@
 // A short text that stands for some bytes: the same on every machine, and a valid name for a file.
 #pragma once
 
-#include <span>
-
 #include "platform/runtime/Stream.h"
 
 namespace tovi {

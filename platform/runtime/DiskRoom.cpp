@@ -11,10 +11,9 @@
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
 
 // 0, or the reason.
-int TryToTakeRoom(int file, std::uint64_t bytes) {
+static int TryToTakeRoom(int file, std::uint64_t bytes) {
   rlimit limit{};
   if (getrlimit(RLIMIT_FSIZE, &limit) == 0 && bytes > limit.rlim_cur) return EFBIG;
   int reason = 0;
@@ -28,15 +27,13 @@ int TryToTakeRoom(int file, std::uint64_t bytes) {
 }
 
 // "1.5 GB", in powers of 1000 like disks.
-String SizeText(std::uint64_t bytes) {
+static String SizeText(std::uint64_t bytes) {
   constexpr const char16_t* units[] = {u"bytes", u"kB", u"MB", u"GB", u"TB", u"PB", u"EB"};
   double size = static_cast<double>(bytes);
   std::size_t unit = 0;
   for (; size >= 1000 && unit + 1 < std::size(units); ++unit) size /= 1000;
   return FormatString(u"%.3g %s", size, units[unit]);
 }
-
-}  // namespace
 
 HRESULT CheckDiskRoom(const std::string& file, std::uint64_t bytes) {
   rlimit limit{};

@@ -1,7 +1,5 @@
 #include "platform/runtime/ErrorInfo.h"
 
-#include <algorithm>
-
 #include "platform/runtime/Path.h"
 
 namespace tovi {

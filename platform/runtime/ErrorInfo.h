@@ -2,8 +2,6 @@
 // and on their way up, the newest step in front.
 #pragma once
 
-#include <vector>
-
 #include "platform/runtime/Text.h"
 #include "platform/runtime/Unknown.h"
 

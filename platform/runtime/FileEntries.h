@@ -1,9 +1,6 @@
 // Entries of folders as they stand, links among them.
 #pragma once
 
-#include <cstdint>
-#include <string>
-
 #include "platform/runtime/Result.h"
 #include "platform/runtime/Text.h"
 

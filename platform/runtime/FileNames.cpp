@@ -1,19 +1,18 @@
 #include "platform/runtime/FileNames.h"
 
 namespace tovi {
-namespace {
 
 constexpr char16_t escapeBase = 0xDC00;
 
 // The bytes of the character that begins with this one, if it is one.
-std::size_t SequenceLength(unsigned char lead) { return lead < 0xC0 ? 1 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4; }
+static std::size_t SequenceLength(unsigned char lead) {
+  return lead < 0xC0 ? 1 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
+}
 
-bool IsEscapedByte(TextView text, std::size_t at) {
+static bool IsEscapedByte(TextView text, std::size_t at) {
   const bool endsPair = at > 0 && text[at - 1] >= 0xD800 && text[at - 1] < 0xDC00;
   return text[at] >= escapeBase + 0x80 && text[at] <= escapeBase + 0xFF && !endsPair;
 }
-
-}  // namespace
 
 String FromFileName(std::string_view bytes) {
   String text = FromUtf8(bytes);

@@ -1,10 +1,7 @@
 // Files and folders. Whoever writes a file leaves the earlier one whole until the new one is complete.
 #pragma once
 
-#include <functional>
 #include <memory>
-#include <span>
-#include <vector>
 
 #include "platform/runtime/NotCopied.h"
 #include "platform/runtime/Path.h"

@@ -3,8 +3,6 @@
 // and stays until the process ends.
 #pragma once
 
-#include <type_traits>
-
 #include "platform/runtime/Text.h"
 
 namespace tovi {

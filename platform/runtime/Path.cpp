@@ -1,7 +1,5 @@
 #include "platform/runtime/Path.h"
 
-#include <algorithm>
-
 namespace tovi {
 namespace {
 

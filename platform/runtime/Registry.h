@@ -2,10 +2,6 @@
 // file can decide what code is loaded. Names ignore letter case, "\" separates them.
 #pragma once
 
-#include <cstdint>
-#include <optional>
-#include <vector>
-
 #include "platform/runtime/Text.h"
 
 namespace tovi::registry {

@@ -4,12 +4,9 @@
 #include <cstdio>
 
 namespace tovi::ServerLogger {
-namespace {
 
-std::atomic<Sink> hostSink{nullptr};
-std::atomic<std::int32_t> highestLevel{levelError};
-
-}  // namespace
+static std::atomic<Sink> hostSink{nullptr};
+static std::atomic<std::int32_t> highestLevel{levelError};
 
 void SetSink(Sink sink, std::int32_t mostLevel) noexcept {
   hostSink = sink;

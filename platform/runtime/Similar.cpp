@@ -1,6 +1,5 @@
 #include "platform/runtime/Similar.h"
 
-#include <algorithm>
 #include <numeric>
 
 namespace tovi {

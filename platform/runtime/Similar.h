@@ -1,8 +1,6 @@
 // Which name somebody may have meant who wrote another one.
 #pragma once
 
-#include <vector>
-
 #include "platform/runtime/Text.h"
 
 namespace tovi {

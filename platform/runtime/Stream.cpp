@@ -1,6 +1,5 @@
 #include "platform/runtime/Stream.h"
 
-#include <algorithm>
 #include <map>
 
 #include "platform/runtime/Class.h"

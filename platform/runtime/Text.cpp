@@ -1,13 +1,10 @@
 #include "platform/runtime/Text.h"
 
-#include <algorithm>
 #include <charconv>
 #include <clocale>
-#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <cwctype>
-#include <limits>
 #include <memory>
 
 namespace tovi {
@@ -203,12 +200,10 @@ String FromUtf8(std::string_view text) {
 
 // ---- numbers
 
-namespace {
-
-String Widen(std::string_view ascii) { return String(ascii.begin(), ascii.end()); }
+static String Widen(std::string_view ascii) { return String(ascii.begin(), ascii.end()); }
 
 template <class T>
-String RealToText(T value) {
+static String RealToText(T value) {
   if (!std::isfinite(value)) return {};
   const T size = std::fabs(value);
   const bool plain = value == 0 || (size >= T(1e-5) && size < T(1e15));
@@ -217,8 +212,6 @@ String RealToText(T value) {
       std::to_chars(buffer, std::end(buffer), value, plain ? std::chars_format::fixed : std::chars_format::scientific);
   return Widen({buffer, end.ptr});
 }
-
-}  // namespace
 
 String NumberToText(float value) { return RealToText(value); }
 String NumberToText(double value) { return RealToText(value); }

@@ -1,9 +1,16 @@
 // Texts are UTF-16. BSTR is the form in which they cross interfaces: allocated by the runtime, its length kept before
 // the first character, always terminated; null is the empty text.
+//
+// Nearly every file has this header, so it also brings the standard ones that most of them use.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
+#include <limits>
+#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>

@@ -9,24 +9,21 @@
 #include <string>
 
 namespace tovi {
-namespace {
 
 constexpr std::int64_t unlimited = std::numeric_limits<std::int64_t>::max();
 
 // Groups without a limit say "max" or a number that no machine reaches.
-std::int64_t LimitIn(const std::filesystem::path& file) {
+static std::int64_t LimitIn(const std::filesystem::path& file) {
   std::int64_t bytes = 0;
   return std::ifstream(file) >> bytes && bytes > 0 ? bytes : unlimited;
 }
 
-std::int64_t MemoryOfMachine() {
+static std::int64_t MemoryOfMachine() {
   const std::int64_t all = std::int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
   std::ifstream file("/proc/self/cgroup");
   const std::string own(std::istreambuf_iterator<char>(file), {});
   return std::min(all > 0 ? all : unlimited, MemoryOfGroups("/sys/fs/cgroup", own));
 }
-
-}  // namespace
 
 std::int64_t MemoryOfGroups(const std::filesystem::path& mounted, std::string_view own) {
   std::int64_t least = unlimited;

@@ -1,10 +1,8 @@
 #include "platform/runtime/Variant.h"
 
-#include <algorithm>
 #include <charconv>
 #include <chrono>
 #include <cstdlib>
-#include <limits>
 
 namespace tovi {
 namespace {
@@ -376,12 +374,10 @@ Variant ArrayElement(const VARIANT& array, std::size_t index) {
 
 // ---- dates
 
-namespace {
-
 constexpr std::int64_t dayZero = -25569;  // 1899-12-30 in days of std::chrono
 
 // Days since day zero and seconds since midnight, to the nearest second.
-void SplitDate(double date, std::int64_t& day, std::int64_t& second) {
+static void SplitDate(double date, std::int64_t& day, std::int64_t& second) {
   const double whole = std::trunc(date);
   day = static_cast<std::int64_t>(whole);
   second = static_cast<std::int64_t>(std::floor(std::fabs(date - whole) * 86400 + 0.5));
@@ -391,11 +387,9 @@ void SplitDate(double date, std::int64_t& day, std::int64_t& second) {
   }
 }
 
-double JoinDate(std::int64_t day, double dayFraction) {
+static double JoinDate(std::int64_t day, double dayFraction) {
   return day >= 0 ? static_cast<double>(day) + dayFraction : static_cast<double>(day) - dayFraction;
 }
-
-}  // namespace
 
 bool DateToFields(double date, DateFields& out) noexcept {
   if (!(date > earliestDate && date < latestDate)) return false;

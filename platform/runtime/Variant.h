@@ -1,9 +1,6 @@
 // VARIANT: a value of any kind, as arguments, properties and fields hold it. Variant owns one.
 #pragma once
 
-#include <cmath>
-#include <span>
-
 #include "platform/runtime/Text.h"
 #include "platform/runtime/Unknown.h"
 

@@ -3,7 +3,6 @@
 #include <array>
 #include <numbers>
 
-#include "platform/host/products/SARTexts.h"
 #include "platform/host/rasters/BasicSensorTransform.h"
 #include "platform/parallel/Threads.h"
 

@@ -1,8 +1,5 @@
 #include "platform/sondrel/Orbit.h"
 
-#include <algorithm>
-#include <limits>
-
 #include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {

@@ -1,8 +1,5 @@
 // Hands out the metadata of a radar product.
-#include <algorithm>
-
 #include "platform/host/rasters/RasterDataset.h"
-#include "platform/runtime/Class.h"
 #include "platform/sondrel/SARProperties.h"
 
 namespace tovi {

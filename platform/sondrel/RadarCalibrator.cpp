@@ -1,9 +1,5 @@
 #include "platform/sondrel/RadarCalibrator.h"
 
-#include <algorithm>
-#include <limits>
-#include <optional>
-
 namespace tovi {
 namespace {
 

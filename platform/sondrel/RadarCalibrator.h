@@ -7,7 +7,6 @@
 //   calibrator.Read(m_input, request, out)
 #pragma once
 
-#include "platform/pelmora/inputs/Input.h"
 #include "platform/sondrel/RadarPower.h"
 #include "platform/sondrel/RadarUtil.h"
 #include "platform/sondrel/SARVectorList.h"

@@ -1,18 +1,14 @@
 #include "platform/sondrel/RadarUtil.h"
 
-#include <limits>
-
 #include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/arguments/Chain.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 constexpr double negativeNoData = -9999;
 
 // The dataset behind a function that reads a radar image; null when it is none or its input is out of reach.
-ComPtr<BasicRasterDataset> InputOf(BasicRasterDataset& dataset) {
+static ComPtr<BasicRasterDataset> InputOf(BasicRasterDataset& dataset) {
   FunctionParts chain;
   if (!GetFunctionParts(dataset.Identity(), chain)) return nullptr;
   ComPtr<IRadarAdapter> adapter;
@@ -25,13 +21,11 @@ ComPtr<BasicRasterDataset> InputOf(BasicRasterDataset& dataset) {
   return ObjectOf<BasicRasterDataset>(value);
 }
 
-ComPtr<IPropertySet> HistoryOf(BasicRasterDataset& dataset) {
+static ComPtr<IPropertySet> HistoryOf(BasicRasterDataset& dataset) {
   Variant history;
   dataset.GetProperty(c_name_ProcessingHistory, &history);
   return ObjectOf<IPropertySet>(history);
 }
-
-}  // namespace
 
 bool RadarUtil::HasRadarProperties(BasicRasterDataset& dataset) { return static_cast<bool>(SARProperties(dataset)); }
 

@@ -1,31 +1,26 @@
 #include "platform/sondrel/RadiometricTerrainFlatteningOperator.h"
 
-#include <algorithm>
-
 #include "platform/host/geometry/Projecting.h"
 #include "platform/parallel/Threads.h"
 #include "platform/sondrel/RadarPower.h"
 #include "platform/sondrel/SARUtilCoordSys.h"
 
 namespace tovi {
-namespace {
 
-ISpatialReference* Wgs84() {
+static ISpatialReference* Wgs84() {
   static const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference("EPSG:4326");
   return wgs84;
 }
 
-Vector3 Normalised(const Vector3& a) { return 1 / Length(a) * a; }
+static Vector3 Normalised(const Vector3& a) { return 1 / Length(a) * a; }
 
 // The mean of a ramp that rises from 0 at 0 to 1 at 1, between two places.
-double MeanOfRamp(double from, double to) {
+static double MeanOfRamp(double from, double to) {
   constexpr double narrow = 1e-6;
   const auto integral = [](double x) { return x <= 0 ? 0 : x < 1 ? x * x / 2 : x - 0.5; };
   if (std::fabs(to - from) < narrow) return std::clamp((from + to) / 2, 0.0, 1.0);
   return (integral(to) - integral(from)) / (to - from);
 }
-
-}  // namespace
 
 // A part of the image inside one burst, and the areas that are seen in its pixels.
 struct RadiometricTerrainFlatteningOperator::Tile {

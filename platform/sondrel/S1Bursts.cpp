@@ -1,16 +1,12 @@
 #include "platform/sondrel/S1Bursts.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "platform/host/products/SARTexts.h"
 
 namespace tovi {
 namespace RadarUtil {
-namespace {
 
 // One column for each line of a burst; none when the product has no such table.
-std::vector<std::int32_t> ReadColumns(IJSONObject* burst, const char16_t* name) {
+static std::vector<std::int32_t> ReadColumns(IJSONObject* burst, const char16_t* name) {
   std::vector<std::int32_t> columns;
   String text;
   std::vector<std::string_view> tokens;
@@ -27,12 +23,10 @@ std::vector<std::int32_t> ReadColumns(IJSONObject* burst, const char16_t* name) 
 
 // The first line with a valid sample, or the last one by reverse iterators; 0 when the burst has none.
 template <class Iterator>
-std::ptrdiff_t DistanceToValid(Iterator begin, Iterator end) {
+static std::ptrdiff_t DistanceToValid(Iterator begin, Iterator end) {
   const Iterator found = std::find_if(begin, end, [](std::int32_t column) { return column >= 0; });
   return found == end ? 0 : found - begin;
 }
-
-}  // namespace
 
 HRESULT S1Bursts::Initialize(const SARProperties& keys) {
   *this = S1Bursts();

@@ -1,10 +1,7 @@
 #include "platform/sondrel/S1TOPSARDeramping.h"
 
-#include <algorithm>
-#include <cmath>
 #include <numbers>
 
-#include "platform/host/products/SARTexts.h"
 #include "platform/parallel/Threads.h"
 #include "platform/sondrel/InterferogramPhase.h"
 #include "platform/sondrel/SARPolynomials.h"

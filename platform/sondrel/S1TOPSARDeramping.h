@@ -2,8 +2,6 @@
 // from the middle of a burst. No resampling survives that, so the phase is turned back first and restored afterwards.
 #pragma once
 
-#include <span>
-
 #include "platform/sondrel/RadarUtil.h"
 #include "platform/sondrel/SARGeometry.h"
 

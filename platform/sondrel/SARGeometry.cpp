@@ -1,30 +1,26 @@
 #include "platform/sondrel/SARGeometry.h"
 
-#include <algorithm>
 #include <array>
 #include <numbers>
 
 #include "platform/sondrel/SARUtilCoordSys.h"
 
 namespace tovi {
-namespace {
 
 using namespace SARUtilCoordSys;
 
-double Evaluate(const std::vector<double>& coefficients, double x) {
+static double Evaluate(const std::vector<double>& coefficients, double x) {
   double sum = 0;
   for (std::size_t i = coefficients.size(); i-- > 0;) sum = coefficients[i] + x * sum;
   return sum;
 }
 
 // The distance of the ellipsoid from the centre of the earth, in the direction of a point.
-double RadiusUnder(const Vector3& point) {
+static double RadiusUnder(const Vector3& point) {
   const double squareOfRatio = 1 - squaredEccentricity;  // of the half axes
   const double ofAxis = point.z * point.z, ofEquator = point.x * point.x + point.y * point.y;
   return equatorialRadius * std::sqrt((ofEquator + ofAxis) / (ofEquator + ofAxis / squareOfRatio));
 }
-
-}  // namespace
 
 HRESULT SARGeometry::Create(SARImage image, Orbit orbit, SARGeometry& out) {
   const bool hasPixels = image.columns > 0 && image.rows > 0 && image.lineInterval != 0 && image.columnSpacing > 0 &&

@@ -2,9 +2,6 @@
 // then; the orbit turns these two into a place, given the height.
 #pragma once
 
-#include <cstdint>
-#include <span>
-
 #include "platform/host/geometry/Geometry.h"
 #include "platform/sondrel/Orbit.h"
 

@@ -1,6 +1,4 @@
 // What the keys of a radar product tell about the geometry of its image.
-#include <algorithm>
-
 #include "platform/host/products/SARTexts.h"
 #include "platform/sondrel/S1Bursts.h"
 #include "platform/sondrel/SARGeometry.h"

@@ -1,9 +1,6 @@
 // Polynomials in the documents of products.
 #pragma once
 
-#include <cstdint>
-#include <vector>
-
 #include "platform/host/documents/Json.h"
 
 namespace tovi::RadarUtil {

@@ -1,10 +1,7 @@
 #include "platform/sondrel/SARProperties.h"
 
-#include <algorithm>
-
 #include "platform/host/products/SARTexts.h"
 #include "platform/host/rasters/Raster.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 SARProperties::SARProperties(BasicRasterDataset& dataset) { dataset.get_RadarProperties(&m_adapter); }

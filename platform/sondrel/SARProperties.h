@@ -10,8 +10,6 @@
 // changes. Bursts are read by RadarUtil::S1Bursts, tables of calibration and noise by SARVectorList.
 #pragma once
 
-#include <optional>
-
 #include "platform/host/products/RadarKeys.h"
 #include "platform/host/rasters/RadarDataset.h"
 

@@ -1,7 +1,5 @@
 #include "platform/sondrel/SARUtilCoordSys.h"
 
-#include <algorithm>
-#include <cmath>
 #include <numbers>
 
 #include "platform/host/geometry/Projecting.h"

@@ -1,17 +1,14 @@
 #include "platform/sondrel/SARVectorList.h"
 
-#include <algorithm>
-#include <cmath>
 #include <numeric>
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/products/SARTexts.h"
 
 namespace tovi {
-namespace {
 
 template <class T, class Parse>
-bool ReadNumbers(const Variant& value, std::vector<T>& out, const Parse& parse) {
+static bool ReadNumbers(const Variant& value, std::vector<T>& out, const Parse& parse) {
   if (value.vt != VT_BSTR) {  // a single one
     double number = 0;
     if (Failed(RadarUtil::VariantToValue(value, number))) return false;
@@ -27,7 +24,7 @@ bool ReadNumbers(const Variant& value, std::vector<T>& out, const Parse& parse) 
   return true;
 }
 
-bool ParseColumn(std::string_view text, std::int32_t& out) {
+static bool ParseColumn(std::string_view text, std::int32_t& out) {
   std::int64_t column = 0;
   if (!SARUtilString::ToInt64(text, column) || column < INT32_MIN || column > INT32_MAX) return false;
   out = static_cast<std::int32_t>(column);
@@ -35,8 +32,8 @@ bool ParseColumn(std::string_view text, std::int32_t& out) {
 }
 
 // Adds `weight` times the values between the columns to the row.
-void AddAlong(const std::vector<std::int32_t>& columns, const std::vector<double>& values, double weight, double first,
-              double step, std::span<double> out) {
+static void AddAlong(const std::vector<std::int32_t>& columns, const std::vector<double>& values, double weight,
+                     double first, double step, std::span<double> out) {
   std::size_t next = 0;
   const auto fillTo = [&](double end, double start, double value, double slope) {
     const double count = std::ceil((end - first) / step);  // of the places before `end`
@@ -51,12 +48,12 @@ void AddAlong(const std::vector<std::int32_t>& columns, const std::vector<double
   fillTo(INFINITY, 0, values.back(), 0);
 }
 
-FOR_WIDE_VECTORS void MixVectors(const double* before, const double* after, double way, double* __restrict out,
-                                 std::size_t count) {
+static FOR_WIDE_VECTORS void MixVectors(const double* before, const double* after, double way, double* __restrict out,
+                                        std::size_t count) {
   for (std::size_t i = 0; i < count; ++i) out[i] = before[i] + way * (after[i] - before[i]);
 }
 
-void SortByColumn(SARVectorList::Vector& vector) {
+static void SortByColumn(SARVectorList::Vector& vector) {
   const std::vector<std::int32_t> columns = vector.columns;
   if (std::ranges::is_sorted(columns)) return;
   std::vector<std::size_t> order(columns.size());
@@ -71,7 +68,7 @@ void SortByColumn(SARVectorList::Vector& vector) {
     if (!values.empty()) arrange(values);
 }
 
-HRESULT ParseTable(IJSONArray* list, SARVectorTable& out) {
+static HRESULT ParseTable(IJSONArray* list, SARVectorTable& out) {
   const auto isFixed = [](TextView name) {
     return EqualNoCase(name, u"azimuthTime") || EqualNoCase(name, u"line") || EqualNoCase(name, u"pixel");
   };
@@ -100,8 +97,6 @@ HRESULT ParseTable(IJSONArray* list, SARVectorTable& out) {
   }
   return S_OK;
 }
-
-}  // namespace
 
 HRESULT SARVectorList::Read(IJSONArray* list, SARVectorList& out, bool stacksBursts) {
   if (!list) return E_INVALIDARG;

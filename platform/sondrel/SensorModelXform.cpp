@@ -2,7 +2,6 @@
 
 #include "platform/host/products/SARTexts.h"
 #include "platform/host/rasters/BasicSensorTransform.h"
-#include "platform/host/rasters/RasterDataset.h"
 #include "platform/sondrel/SARGeometry.h"
 #include "platform/sondrel/SARProperties.h"
 

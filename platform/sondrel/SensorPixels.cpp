@@ -5,10 +5,9 @@
 #include "platform/sondrel/RadarUtil.h"
 
 namespace tovi {
-namespace {
 
 // Whether it is a radar image in the pixels that the satellite delivered, which no function has put on the map.
-bool IsAsRadarSaw(BasicRasterDataset& image) {
+static bool IsAsRadarSaw(BasicRasterDataset& image) {
   const ComPtr<IGeodataXform> placed = Unwrapped(image.About().transform);
   if (!placed.Query<IControlPointXform>() || !RadarUtil::HasRadarProperties(image)) return false;
   Variant type;
@@ -29,5 +28,4 @@ const Provider sensorPixels(showRadarPixels, [](RasterView& view) {
     RadarUtil::RemoveGeodataXform(view);
 });
 
-}  // namespace
 }  // namespace tovi

@@ -6,7 +6,6 @@
 #include <numbers>
 
 namespace tovi {
-namespace {
 
 // The coefficients have the numbers of the paper, from 1.
 constexpr double c[] = {0,      -0.6878, -0.7957, 0.3380,  -0.1728, 0,      0.0040, 0.1103, 0.0159, 6.7329,
@@ -19,7 +18,7 @@ constexpr double slowest = 0.2, fastest = 50;
 // Where a function that rises from below 0 at `low` to 0 or more at `high` is 0: false position, with the Illinois
 // rule for an end that stays.
 template <class Function>
-double FindRoot(const Function& function, double low, double high) {
+static double FindRoot(const Function& function, double low, double high) {
   constexpr double precision = 1e-10;
   constexpr int mostSteps = 100;
   double below = function(low), above = function(high);
@@ -43,7 +42,7 @@ double FindRoot(const Function& function, double low, double high) {
 
 // Where a function with one peak between two places is highest, by the golden section.
 template <class Function>
-double FindPeak(const Function& function, double low, double high) {
+static double FindPeak(const Function& function, double low, double high) {
   constexpr double precision = 1e-5, section = 1 / std::numbers::phi;
   while (high - low > precision) {
     const double part = section * (high - low);
@@ -52,8 +51,6 @@ double FindPeak(const Function& function, double low, double high) {
   }
   return (low + high) / 2;
 }
-
-}  // namespace
 
 WindModel::WindModel(double incidence) : m_x((incidence - 40) / 25) {
   const double x = m_x, x2 = x * x;

@@ -218,10 +218,8 @@ void CheckNetwork(std::string_view file) {
     if (!known.contains(Part(output, inputName))) Refuse("No layer gives the network's output.");
 }
 
-namespace {
-
 // The network's inputs that are no weights: old files list these, too.
-std::vector<std::string_view> ImagesOf(std::string_view graph) {
+static std::vector<std::string_view> ImagesOf(std::string_view graph) {
   std::vector<std::string_view> weights, inputs = Parts(graph, graphInput);
   for (const std::string_view tensor : Parts(graph, graphWeights)) weights.push_back(Part(tensor, weightsName));
   std::erase_if(inputs, [&](std::string_view input) {
@@ -230,24 +228,24 @@ std::vector<std::string_view> ImagesOf(std::string_view graph) {
   return inputs;
 }
 
-std::string Varint(std::uint64_t value) {
+static std::string Varint(std::uint64_t value) {
   std::string bytes;
   for (; value >= 0x80; value >>= 7) bytes += static_cast<char>(value | 0x80);
   return bytes + static_cast<char>(value);
 }
 // The bytes may be as many as the file's, and are copied once.
-void AddField(std::uint64_t number, std::string_view bytes, std::string& message) {
+static void AddField(std::uint64_t number, std::string_view bytes, std::string& message) {
   message += Varint(number << 3 | 2) + Varint(bytes.size());
   message += bytes;
 }
-std::string Field(std::uint64_t number, std::string_view bytes) {
+static std::string Field(std::uint64_t number, std::string_view bytes) {
   std::string field;
   AddField(number, bytes, field);
   return field;
 }
 
 // The message with another content of the field that holds `old`.
-std::string Replaced(std::string_view message, std::string_view old, std::string_view content) {
+static std::string Replaced(std::string_view message, std::string_view old, std::string_view content) {
   std::string result;
   result.reserve(message.size() + content.size());
   for (Message reader(message); reader.Next();)
@@ -255,8 +253,6 @@ std::string Replaced(std::string_view message, std::string_view old, std::string
     else result += reader.whole;
   return result;
 }
-
-}  // namespace
 
 std::vector<std::int64_t> InputShape(std::string_view file) {
   std::vector<std::int64_t> shape;
@@ -285,10 +281,8 @@ bool HasBandsLast(std::string_view file) {
   return false;
 }
 
-namespace {
-
 // The constants of a network by their names: weights, and what layers for constants give.
-std::map<std::string_view, std::string_view> ConstantsOf(std::string_view graph) {
+static std::map<std::string_view, std::string_view> ConstantsOf(std::string_view graph) {
   std::map<std::string_view, std::string_view> constants;
   for (const std::string_view tensor : Parts(graph, graphWeights)) constants[Part(tensor, weightsName)] = tensor;
   for (const std::string_view node : Parts(graph, graphNode))
@@ -300,7 +294,7 @@ std::map<std::string_view, std::string_view> ConstantsOf(std::string_view graph)
 }
 
 // The fields of an attribute that hold the tensor's values; empty when they are of another type.
-std::string ValuesAsAttribute(std::string_view tensor) {
+static std::string ValuesAsAttribute(std::string_view tensor) {
   constexpr std::uint64_t float32 = 1, int64 = 7, attributeFloat = 2, fourBytes = 5;
   std::uint64_t type = 0;
   std::vector<std::int64_t> listed;
@@ -320,7 +314,8 @@ std::string ValuesAsAttribute(std::string_view tensor) {
 }
 
 // The layer as it is when it has nothing of the kind.
-std::string WithAttributes(std::string_view node, const std::map<std::string_view, std::string_view>& constants) {
+static std::string WithAttributes(std::string_view node,
+                                  const std::map<std::string_view, std::string_view>& constants) {
   const std::string_view operation = Part(node, nodeOperation);
   std::vector<std::string_view> names;  // of what follows the first input
   if (operation == "Clip") names = {"min", "max"};
@@ -342,7 +337,7 @@ std::string WithAttributes(std::string_view node, const std::map<std::string_vie
   return fresh;
 }
 
-std::string WithShape(std::string_view image, const std::vector<std::int64_t>& shape) {
+static std::string WithShape(std::string_view image, const std::vector<std::int64_t>& shape) {
   const std::string_view type = Part(image, inputType), tensor = Part(type, typeOfTensor),
                          sizes = Part(tensor, tensorShape);
   std::string fresh;
@@ -350,8 +345,6 @@ std::string WithShape(std::string_view image, const std::vector<std::int64_t>& s
     fresh += Field(shapeSize, size > 0 ? Varint(sizeValue << 3) + Varint(static_cast<std::uint64_t>(size)) : "");
   return Replaced(image, type, Replaced(type, tensor, Replaced(tensor, sizes, fresh)));
 }
-
-}  // namespace
 
 std::string ForOpenCV(std::string_view file, const std::vector<std::int64_t>& inputShape) {
   const std::string_view graph = Part(file, modelGraph), image = ImagesOf(graph).at(0);

@@ -1,12 +1,10 @@
 // Colours are sRGB (IEC 61966-2-1); CIELab follows CIE 15:2004, with the white point D65.
 #include "platform/host/colour/Blend.h"
 
-#include <algorithm>
 #include <array>
 #include <numbers>
 
 namespace tovi {
-namespace {
 
 using Triple = std::array<double, 3>;
 using Matrix = std::array<Triple, 3>;
@@ -18,13 +16,13 @@ constexpr Matrix rgbOfXyz = {
 constexpr Triple whitePoint = {0.95047, 1, 1.08883};
 constexpr double knee = 6.0 / 29;  // below it, lightness is a straight line instead of a cube root
 
-Triple Times(const Matrix& matrix, const Triple& v) {
+static Triple Times(const Matrix& matrix, const Triple& v) {
   Triple product;
   for (std::size_t i = 0; i < 3; ++i) product[i] = matrix[i][0] * v[0] + matrix[i][1] * v[1] + matrix[i][2] * v[2];
   return product;
 }
 
-Triple LabOfRgb(Triple rgb) {
+static Triple LabOfRgb(Triple rgb) {
   for (double& part : rgb) {
     part /= 255;
     part = part <= 0.04045 ? part / 12.92 : std::pow((part + 0.055) / 1.055, 2.4);
@@ -37,7 +35,7 @@ Triple LabOfRgb(Triple rgb) {
   return {116 * f[1] - 16, 500 * (f[0] - f[1]), 200 * (f[1] - f[2])};
 }
 
-Triple RgbOfLab(const Triple& lab) {
+static Triple RgbOfLab(const Triple& lab) {
   const double fy = (lab[0] + 16) / 116;
   Triple xyz = {fy + lab[1] / 500, fy, fy - lab[2] / 200};
   for (std::size_t i = 0; i < 3; ++i) {
@@ -49,14 +47,14 @@ Triple RgbOfLab(const Triple& lab) {
   return rgb;
 }
 
-double Between(double from, double to, double t) { return from + (to - from) * t; }
+static double Between(double from, double to, double t) { return from + (to - from) * t; }
 
-Triple Between(const Triple& from, const Triple& to, double t) {
+static Triple Between(const Triple& from, const Triple& to, double t) {
   return {Between(from[0], to[0], t), Between(from[1], to[1], t), Between(from[2], to[2], t)};
 }
 
 // Between two colours in CIELab, around the axis of the greys instead of across it.
-Triple AroundGrey(const Triple& from, const Triple& to, double t) {
+static Triple AroundGrey(const Triple& from, const Triple& to, double t) {
   constexpr double leastChroma = 0.01;  // a grey has no hue, and takes that of the other end
   const double fromChroma = std::hypot(from[1], from[2]), toChroma = std::hypot(to[1], to[2]);
   const auto hueOf = [](const Triple& lab) { return std::atan2(lab[2], lab[1]); };
@@ -66,9 +64,9 @@ Triple AroundGrey(const Triple& from, const Triple& to, double t) {
   return {Between(from[0], to[0], t), chroma * std::cos(hue), chroma * std::sin(hue)};
 }
 
-Triple RgbOf(ColourEntry entry) { return {1.0 * RedOf(entry), 1.0 * GreenOf(entry), 1.0 * BlueOf(entry)}; }
+static Triple RgbOf(ColourEntry entry) { return {1.0 * RedOf(entry), 1.0 * GreenOf(entry), 1.0 * BlueOf(entry)}; }
 
-Triple RgbAt(const RampPart& part, double t) {
+static Triple RgbAt(const RampPart& part, double t) {
   const Triple from = RgbOf(part.from), to = RgbOf(part.to);
   switch (part.algorithm) {
     case toviCIELabAlgorithm: return RgbOfLab(Between(LabOfRgb(from), LabOfRgb(to), t));
@@ -78,9 +76,7 @@ Triple RgbAt(const RampPart& part, double t) {
 }
 
 // The way through CIELab may leave the colours that a screen has.
-std::uint32_t ToByte(double part) { return static_cast<std::uint32_t>(std::clamp(part + 0.5, 0.0, 255.0)); }
-
-}  // namespace
+static std::uint32_t ToByte(double part) { return static_cast<std::uint32_t>(std::clamp(part + 0.5, 0.0, 255.0)); }
 
 void AppendBlend(const RampPart& part, std::int32_t count, std::vector<ColourEntry>& colours) {
   for (std::int32_t i = 0; i < count; ++i) {

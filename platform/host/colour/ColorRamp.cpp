@@ -1,6 +1,5 @@
 #include "platform/host/colour/ColorRamp.h"
 
-#include <algorithm>
 #include <mutex>
 #include <random>
 

@@ -79,8 +79,7 @@ constexpr std::uint32_t ndvi3Table[] = {
     0x277500, 0x267300};
 
 std::vector<ColourEntry> BuildColormapFromRgbTable(std::span<const std::uint32_t> table) {
-  std::vector<ColourEntry> colours;
-  for (const std::uint32_t rgb : table) colours.push_back(MakeEntry(rgb >> 16, rgb >> 8, rgb));
+  auto colours = ListOf(table, [](std::uint32_t rgb) { return MakeEntry(rgb >> 16, rgb >> 8, rgb); });
   colours.resize(usualRampSize, colours.back());
   return colours;
 }

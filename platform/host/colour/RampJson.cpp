@@ -1,8 +1,5 @@
 #include "platform/host/colour/RampJson.h"
 
-#include <algorithm>
-#include <optional>
-
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/runtime/ErrorInfo.h"
 

@@ -95,8 +95,7 @@ HRESULT BasicDatasetName::get_NameString(BSTR* out) {
 HRESULT BasicDatasetName::get_SubsetNames(IEnumDatasetName** out) {
   return Guard([&] {
     const String file = FileOfItems();
-    std::vector<String> paths;
-    for (const Subdataset& one : QuerySubdatasets(file)) paths.push_back(file + u"\\" + one.item);
+    auto paths = ListOf(QuerySubdatasets(file), [&](const Subdataset& one) { return file + u"\\" + one.item; });
     return paths.empty() ? Answer(nullptr, out, S_FALSE) : HandOut(Make<NameWalk>(std::move(paths)), out);
   });
 }

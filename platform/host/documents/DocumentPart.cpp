@@ -1,18 +1,15 @@
 #include "platform/host/documents/DocumentPart.h"
 
 namespace tovi {
-namespace {
 
 // The place of the first element that is no number; -1 when all are.
 template <class T>
-std::int64_t TakeNumbers(IJSONArray* list, std::vector<T>& out) {
+static std::int64_t TakeNumbers(IJSONArray* list, std::vector<T>& out) {
   out.clear();
   for (const Variant& element : ElementsOf(list))
     if (!JSONTo(element, out.emplace_back())) return std::ssize(out) - 1;
   return -1;
 }
-
-}  // namespace
 
 HRESULT DocumentPart::Refuse(const char16_t* name, TextView why, HRESULT code) const {
   if (m_fault->empty()) *m_fault = m_way + name + u" " + String(why) + u".";

@@ -1,6 +1,5 @@
 #include "platform/host/documents/Json.h"
 
-#include <cmath>
 #include <map>
 #include <nlohmann/json.hpp>
 #include <unordered_map>

@@ -1,13 +1,10 @@
 #include "platform/host/documents/JsonConverter.h"
 
-#include <algorithm>
-
 #include "platform/host/documents/Base64.h"
 
 namespace tovi {
-namespace {
 
-ComPtr<IRasterJSONConverter> Converter() {
+static ComPtr<IRasterJSONConverter> Converter() {
   auto converter = Create<IRasterJSONConverter>(CLSID_RasterJSONConverter);
   if (!converter) throw ResultError(REGDB_E_CLASSNOTREG);
   return converter;
@@ -17,7 +14,7 @@ ComPtr<IRasterJSONConverter> Converter() {
 constexpr const char16_t* bytesType = u"Bytes";
 constexpr const char16_t* bytesMember = u"base64";
 
-Variant BytesToJSON(const VARIANT& value) {
+static Variant BytesToJSON(const VARIANT& value) {
   const auto bytes = ArrayElements<std::uint8_t>(value, VT_UI1);
   const ComPtr<IJSONObjectEx> json = MakeJSONObject();
   json->AddValue(bytesMember, Variant(FromUtf8(ToBase64(bytes.data(), bytes.size()))));
@@ -26,7 +23,7 @@ Variant BytesToJSON(const VARIANT& value) {
 }
 
 // Empty for any other value.
-Variant BytesFromJSON(const VARIANT& json) {
+static Variant BytesFromJSON(const VARIANT& json) {
   const auto object = ObjectOf<IJSONObject>(json);
   String type, text;
   if (!TryGet(object.Get(), u"type", type) || type != bytesType || !TryGet(object.Get(), bytesMember, text)) return {};
@@ -35,8 +32,6 @@ Variant BytesFromJSON(const VARIANT& json) {
   std::ranges::copy(bytes, ArrayElements<char>(value, VT_UI1).begin());
   return value;
 }
-
-}  // namespace
 
 HRESULT ObjectToJSON(IUnknown* object, ComPtr<IUnknown>& out) { return Converter()->ToJSON(object, &out); }
 HRESULT ObjectFromJSON(IUnknown* json, const char16_t* typeName, ComPtr<IUnknown>& out) {

@@ -25,13 +25,11 @@ class Store {
     return WithLock([&] { return Add(KeyOf(key), object); });
   }
   HRESULT Get(const VARIANT& key, IUnknown** out) {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     return WithLock([&] { return Find(KeyOf(key), out); });
   }
   HRESULT GetOrPut(const VARIANT& key, IUnknown* object, IUnknown** out) {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     return WithLock([&]() -> HRESULT {
       const Key wanted = KeyOf(key);
       if (Find(wanted, out) == S_OK) return S_OK;

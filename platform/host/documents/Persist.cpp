@@ -3,7 +3,6 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/PropertySet.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/runtime/Stream.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,5 @@
 #include "platform/host/documents/PropertySet.h"
 
-#include <algorithm>
-
 #include "platform/host/documents/Xml.h"
 
 namespace tovi {

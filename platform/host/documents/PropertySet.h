@@ -2,7 +2,6 @@
 #pragma once
 
 #include <mutex>
-#include <optional>
 
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/NameIndex.h"

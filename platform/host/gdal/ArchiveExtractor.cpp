@@ -4,12 +4,9 @@
 #include <sys/stat.h>
 #include <zlib.h>
 
-#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <memory>
-#include <span>
-#include <vector>
 
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"

@@ -2,10 +2,8 @@
 
 #include <cpl_vsi.h>
 
-#include <algorithm>
 #include <map>
 #include <mutex>
-#include <optional>
 
 #include "platform/host/documents/Json.h"
 #include "platform/runtime/Files.h"

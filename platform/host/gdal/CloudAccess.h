@@ -2,7 +2,6 @@
 // ever holds one.
 #pragma once
 
-#include "platform/runtime/Result.h"
 #include "platform/runtime/Text.h"
 
 namespace tovi {

@@ -3,10 +3,7 @@
 #include <cpl_conv.h>
 #include <zlib.h>
 
-#include <algorithm>
-#include <limits>
 #include <memory>
-#include <vector>
 
 namespace tovi {
 

@@ -1,9 +1,6 @@
 // Packed parts of documents.
 #pragma once
 
-#include <span>
-#include <string>
-
 #include "platform/runtime/Stream.h"
 
 namespace tovi {

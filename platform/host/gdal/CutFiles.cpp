@@ -2,16 +2,12 @@
 
 #include <gdal_priv.h>
 
-#include <algorithm>
 #include <array>
 #include <bit>
-#include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <map>
 #include <memory>
-#include <string_view>
-#include <utility>
 
 #include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/gdal/FileBytes.h"

@@ -1,8 +1,6 @@
 // Files that were not copied to their end, as far as their own headers tell.
 #pragma once
 
-#include <string>
-
 #include "platform/runtime/Text.h"
 
 namespace tovi {

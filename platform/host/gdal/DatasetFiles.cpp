@@ -4,7 +4,6 @@
 #include <ogrsf_frmts.h>
 #include <sys/stat.h>
 
-#include <algorithm>
 #include <unordered_set>
 
 #include "platform/host/gdal/GdalSetup.h"

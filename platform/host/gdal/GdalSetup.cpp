@@ -9,13 +9,10 @@
 #include <atomic>
 #include <bit>
 #include <chrono>
-#include <cstdint>
 #include <cstring>
 #include <mutex>
 #include <new>
-#include <optional>
 #include <thread>
-#include <utility>
 
 #include "platform/host/gdal/CutFiles.h"
 #include "platform/host/gdal/WritingFormats.h"

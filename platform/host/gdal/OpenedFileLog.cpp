@@ -2,16 +2,11 @@
 
 #include <gdal_priv.h>
 
-#include <utility>
-
 #include "platform/runtime/FileNames.h"
 
 namespace tovi {
-namespace {
 
-thread_local OpenedFileLog* innermost = nullptr;
-
-}  // namespace
+static thread_local OpenedFileLog* innermost = nullptr;
 
 OpenedFileLog::OpenedFileLog() : m_outer(std::exchange(innermost, this)) {}
 OpenedFileLog::~OpenedFileLog() { innermost = m_outer; }

@@ -2,8 +2,6 @@
 // GDAL's own, like NETCDF:"a.nc":wind, is no path. Who must not write over an input asks a log.
 #pragma once
 
-#include <vector>
-
 #include "platform/runtime/NotCopied.h"
 #include "platform/runtime/Path.h"
 

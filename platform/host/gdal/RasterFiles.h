@@ -1,9 +1,6 @@
 // The files that stored rasters are made of.
 #pragma once
 
-#include <span>
-#include <vector>
-
 #include "platform/runtime/Text.h"
 
 namespace tovi {

@@ -1,10 +1,6 @@
 // Options for the rasters that this thread opens while the object lives. Openers find them in GDAL's configuration.
 #pragma once
 
-#include <optional>
-#include <string>
-#include <vector>
-
 #include "platform/runtime/NotCopied.h"
 #include "platform/runtime/Text.h"
 

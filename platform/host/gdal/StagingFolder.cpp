@@ -9,14 +9,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
 #include <fstream>
-#include <string>
 #include <thread>
-#include <utility>
 
 #include "platform/host/gdal/DatasetFiles.h"
 #include "platform/parallel/Threads.h"

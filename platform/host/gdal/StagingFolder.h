@@ -4,11 +4,7 @@
 
 #include <array>
 #include <filesystem>
-#include <optional>
-#include <span>
-#include <vector>
 
-#include "platform/runtime/NotCopied.h"
 #include "platform/runtime/Text.h"
 #include "platform/runtime/UnfinishedFiles.h"
 

@@ -2,11 +2,9 @@
 
 #include <gdal_priv.h>
 
-#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
-#include <functional>
 
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/GdalSetup.h"
@@ -14,11 +12,10 @@
 #include "platform/runtime/Files.h"
 
 namespace tovi {
-namespace {
 
 // Sentinel-1 has each image as it was delivered, which goes by the name of its swath and polarisation, and as GDAL
 // calibrates it: "IW1_VV" of SENTINEL1_CALIB:UNCALIB:/data/manifest.safe:IW1_VV:COMPLEX, and "SIGMA0:IW1_VV".
-String RadarItemOf(TextView name) {
+static String RadarItemOf(TextView name) {
   const std::vector<String> parts = Split(name, u":");
   if (parts.size() < 5) return String(name);
   const String &calibration = parts[1], &image = parts[parts.size() - 2], &unit = parts.back();
@@ -27,7 +24,7 @@ String RadarItemOf(TextView name) {
 }
 
 // "wind" of NETCDF:"/data/scene.nc":wind, "2" of GTIFF_DIR:2:/data/pages.tif.
-String ItemOf(TextView name, TextView file) {
+static String ItemOf(TextView name, TextView file) {
   if (name.starts_with(u"SENTINEL1_CALIB:")) return RadarItemOf(name);
   String item(name.substr(name.find(u':') + 1));
   if (const std::size_t at = item.find(file); at != String::npos) item.erase(at, file.size());
@@ -39,7 +36,7 @@ String ItemOf(TextView name, TextView file) {
 
 // Images as they were delivered come first, so that a part of a name finds them. Complex ones have no others: GDAL
 // lists them as calibrated, too, but calibrates only the powers of detected images.
-void ArrangeRadarImages(std::vector<Subdataset>& images) {
+static void ArrangeRadarImages(std::vector<Subdataset>& images) {
   const auto isCalibrated = [](const Subdataset& image) {
     return image.path.starts_with(u"SENTINEL1_CALIB:") && !image.path.starts_with(u"SENTINEL1_CALIB:UNCALIB:");
   };
@@ -52,7 +49,7 @@ void ArrangeRadarImages(std::vector<Subdataset>& images) {
 
 // Of products, GDAL opens the folders of Sentinel-1 and the archives of other satellites itself. Any other file stays
 // as it is.
-String FileOfProduct(const String& file) {
+static String FileOfProduct(const String& file) {
   if (EqualNoCase(ExtensionOf(file), u"SAFE") && IsFolder(file))
     if (String document = FindProductFile(file); !document.empty()) return document;
   if (!EqualNoCase(ExtensionOf(file), u"zip") || !FileExists(file)) return file;
@@ -68,21 +65,19 @@ String FileOfProduct(const String& file) {
 }
 
 // A product of Sentinel-1 has its polarisations as bands, and one of Sentinel-2 only a list of images.
-bool HasBands(const String& product) {
+static bool HasBands(const String& product) {
   const GdalUse gdal;
   const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(product).c_str(), GDAL_OF_RASTER));
   return dataset && dataset->GetRasterCount() > 0;
 }
 
-bool IsText(const std::filesystem::path& file) {
+static bool IsText(const std::filesystem::path& file) {
   std::vector<char> bytes(512);
   std::ifstream stream(file, std::ios::binary);
   stream.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
   bytes.resize(static_cast<std::size_t>(stream.gcount()));
   return !bytes.empty() && std::find(bytes.begin(), bytes.end(), '\0') == bytes.end();
 }
-
-}  // namespace
 
 std::vector<Subdataset> QuerySubdatasets(TextView given) {
   const GdalUse gdal;

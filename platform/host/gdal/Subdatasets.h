@@ -1,9 +1,6 @@
 // Files that hold several rasters. The path of one of them is that of the file, "\" and its item: "scene.nc\wind".
 #pragma once
 
-#include <optional>
-#include <vector>
-
 #include "platform/runtime/Text.h"
 
 namespace tovi {

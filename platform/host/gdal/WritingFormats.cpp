@@ -3,10 +3,8 @@
 #include <cpl_conv.h>
 #include <gdal_priv.h>
 
-#include <algorithm>
 #include <array>
 #include <cstring>
-#include <utility>
 
 #include "platform/host/gdal/GdalSetup.h"
 

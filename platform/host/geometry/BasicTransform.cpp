@@ -2,8 +2,6 @@
 
 #include <gdal_alg.h>
 
-#include <cmath>
-
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/Projecting.h"
 

@@ -1,8 +1,6 @@
 // How large a cell is in another space, where it may be turned and curved.
 #pragma once
 
-#include <cmath>
-
 #include "platform/host/geometry/Geometry.h"
 
 namespace tovi {

@@ -1,7 +1,5 @@
 #include "platform/host/geometry/CommonCells.h"
 
-#include <cmath>
-
 #include "platform/host/geometry/Projecting.h"
 
 namespace tovi {

@@ -2,7 +2,6 @@
 #include <gdal_alg.h>
 
 #include <Eigen/LU>
-#include <cmath>
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/BasicTransform.h"

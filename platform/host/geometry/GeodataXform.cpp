@@ -1,7 +1,4 @@
 // The plain transforms, those that are made of others, and what works on any transform.
-#include <algorithm>
-#include <cmath>
-
 #include "platform/host/geometry/BasicTransform.h"
 
 namespace tovi {

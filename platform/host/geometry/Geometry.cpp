@@ -1,7 +1,5 @@
 #include "platform/host/geometry/Geometry.h"
 
-#include <algorithm>
-
 #include "platform/host/geometry/GeometryObject.h"
 
 namespace tovi {

@@ -1,8 +1,6 @@
 // Points and envelopes, and what all geometries answer. x is easting or longitude, y northing or latitude, always.
 #pragma once
 
-#include <limits>
-
 #include "platform/host/geometry/SpatialReference.h"
 #include "platform/runtime/Stream.h"
 

@@ -8,10 +8,9 @@
 #include "platform/host/geometry/Shape.h"
 
 namespace tovi {
-namespace {
 
 // Those who give codes to coordinate systems, EPSG first.
-std::vector<std::string> ListAuthorities() {
+static std::vector<std::string> ListAuthorities() {
   std::vector<std::string> authorities{"EPSG"};
   PJ_CONTEXT* const context = proj_context_create();
   const PROJ_STRING_LIST listed = proj_get_authorities_from_database(context);
@@ -22,7 +21,7 @@ std::vector<std::string> ListAuthorities() {
   return authorities;
 }
 
-ComPtr<IGeometry> ReadPoint(IJSONObject* json, ISpatialReference* reference) {
+static ComPtr<IGeometry> ReadPoint(IJSONObject* json, ISpatialReference* reference) {
   double x = 0, y = 0, z = 0;
   if (!TryGet(json, u"x", x) || !TryGet(json, u"y", y)) return nullptr;
   const ComPtr<IMapPoint> point = MakePoint(x, y, reference);
@@ -32,7 +31,7 @@ ComPtr<IGeometry> ReadPoint(IJSONObject* json, ISpatialReference* reference) {
 
 constexpr const char16_t* sides[] = {u"xmin", u"ymin", u"xmax", u"ymax"};
 
-ComPtr<IGeometry> ReadEnvelope(IJSONObject* json, ISpatialReference* reference) {
+static ComPtr<IGeometry> ReadEnvelope(IJSONObject* json, ISpatialReference* reference) {
   double coords[4];
   for (int i = 0; i < 4; ++i)
     if (!TryGet(json, sides[i], coords[i])) return nullptr;
@@ -41,7 +40,7 @@ ComPtr<IGeometry> ReadEnvelope(IJSONObject* json, ISpatialReference* reference) 
 
 // ---- shapes
 
-bool ReadVertices(const VARIANT& json, OGRSimpleCurve& line) {
+static bool ReadVertices(const VARIANT& json, OGRSimpleCurve& line) {
   const auto array = ObjectOf<IJSONArray>(json);
   if (!array) return false;
   const std::vector<Variant> vertices = ElementsOf(array.Get());
@@ -56,7 +55,7 @@ bool ReadVertices(const VARIANT& json, OGRSimpleCurve& line) {
   return true;
 }
 
-Variant WriteVertices(const OGRSimpleCurve& line, bool backwards = false) {
+static Variant WriteVertices(const OGRSimpleCurve& line, bool backwards = false) {
   const ComPtr<IJSONArrayEx> vertices = MakeJSONArray();
   for (int i = 0; i < line.getNumPoints(); ++i) {
     const int vertex = backwards ? line.getNumPoints() - 1 - i : i;
@@ -69,7 +68,7 @@ Variant WriteVertices(const OGRSimpleCurve& line, bool backwards = false) {
   return vertices;
 }
 
-std::unique_ptr<OGRGeometry> ReadRings(const std::vector<Variant>& rings) {
+static std::unique_ptr<OGRGeometry> ReadRings(const std::vector<Variant>& rings) {
   std::vector<std::unique_ptr<OGRGeometry>> polygons;
   for (const Variant& json : rings) {
     OGRLinearRing ring;
@@ -87,7 +86,7 @@ std::unique_ptr<OGRGeometry> ReadRings(const std::vector<Variant>& rings) {
       OGRGeometryFactory::organizePolygons(owned.data(), static_cast<int>(owned.size()), nullptr));
 }
 
-bool IsGeoJson(IJSONObject* json) {
+static bool IsGeoJson(IJSONObject* json) {
   Variant coordinates;
   String type;
   TryGet(json, u"type", type);
@@ -96,7 +95,7 @@ bool IsGeoJson(IJSONObject* json) {
 }
 
 // One shape, or a bag of those of several features.
-ComPtr<IGeometry> ReadGeoJson(IJSONObject* json) {
+static ComPtr<IGeometry> ReadGeoJson(IJSONObject* json) {
   String text;
   if (Failed(TextOf(json, text))) return nullptr;
   const GdalUse gdal;
@@ -113,13 +112,13 @@ ComPtr<IGeometry> ReadGeoJson(IJSONObject* json) {
   return MakeGeometry(all, MakeSpatialReference(layer->GetSpatialRef()));
 }
 
-std::unique_ptr<OGRGeometry> ReadPart(const VARIANT& json) {
+static std::unique_ptr<OGRGeometry> ReadPart(const VARIANT& json) {
   const ComPtr<IGeometry> part = ReadAnyGeometry(ObjectOf<IJSONObject>(json));
   return part ? Made(OgrGeometry(part)->clone()) : nullptr;
 }
 
 // Null for JSON without the members of that type.
-std::unique_ptr<OGRGeometry> ReadShape(IJSONObject* json, toviGeometryType type) {
+static std::unique_ptr<OGRGeometry> ReadShape(IJSONObject* json, toviGeometryType type) {
   const char16_t* const member = type == toviGeometryMultipoint ? u"points"
                                  : type == toviGeometryPolygon  ? u"rings"
                                  : type == toviGeometryBag      ? u"geometries"
@@ -154,14 +153,14 @@ std::unique_ptr<OGRGeometry> ReadShape(IJSONObject* json, toviGeometryType type)
   return lines;
 }
 
-void AddRings(const OGRPolygon& polygon, IJSONArray& rings) {
+static void AddRings(const OGRPolygon& polygon, IJSONArray& rings) {
   for (const OGRLinearRing* ring : polygon) {
     const bool isOuter = ring == polygon.getExteriorRing();
     rings.AddValue(WriteVertices(*ring, ring->isClockwise() != isOuter));
   }
 }
 
-HRESULT WriteShape(const OGRGeometry& shape, IJSONObject* json) {
+static HRESULT WriteShape(const OGRGeometry& shape, IJSONObject* json) {
   const ComPtr<IJSONArrayEx> list = MakeJSONArray();
   const auto add = [&](const char16_t* member) { return json->AddValue(member, Variant(list)); };
   switch (wkbFlatten(shape.getGeometryType())) {
@@ -187,8 +186,6 @@ HRESULT WriteShape(const OGRGeometry& shape, IJSONObject* json) {
       return add(u"geometries");
   }
 }
-
-}  // namespace
 
 ComPtr<ISpatialReference> SpatialReferenceOfCode(std::int32_t code) {
   static const std::vector<std::string> authorities = ListAuthorities();
@@ -278,9 +275,7 @@ HRESULT WritePair(IPnt* pair, IJSONObject* json) {
 
 // ---- in XML
 
-namespace {
-
-const char16_t* WriteJSONText(IUnknown* object, String& text) {
+static const char16_t* WriteJSONText(IUnknown* object, String& text) {
   constexpr const char16_t* types[] = {nullptr, u"Point", u"Multipoint", u"Polyline", u"Polygon", u"Envelope"};
   const ComPtr<IJSONObjectEx> json = MakeJSONObject();
   const char16_t* name = nullptr;
@@ -302,7 +297,7 @@ const char16_t* WriteJSONText(IUnknown* object, String& text) {
   return Succeeded(result) && Succeeded(TextOf(json, text)) ? name : nullptr;
 }
 
-HRESULT ReadJSONText(IUnknown* sample, TextView text, ComPtr<IUnknown>& out) {
+static HRESULT ReadJSONText(IUnknown* sample, TextView text, ComPtr<IUnknown>& out) {
   const auto kind = Query<IGeometry>(sample);
   const auto pair = Query<IPnt>(sample);
   out = nullptr;
@@ -324,8 +319,7 @@ HRESULT ReadJSONText(IUnknown* sample, TextView text, ComPtr<IUnknown>& out) {
   return out ? S_OK : E_FAIL;
 }
 
-const Provider writing(writeJSONText, WriteJSONText);
-const Provider reading(readJSONText, ReadJSONText);
+static const Provider writing(writeJSONText, WriteJSONText);
+static const Provider reading(readJSONText, ReadJSONText);
 
-}  // namespace
 }  // namespace tovi

@@ -2,9 +2,7 @@
 
 #include <ogrsf_frmts.h>
 
-#include <algorithm>
 #include <filesystem>
-#include <string_view>
 
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/GdalSetup.h"

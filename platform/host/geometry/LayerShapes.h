@@ -1,8 +1,6 @@
 // The shapes that a file holds.
 #pragma once
 
-#include <vector>
-
 #include "platform/host/geometry/Geometry.h"
 
 class GDALDataset;

@@ -2,25 +2,22 @@
 
 #include <ogr_geometry.h>
 
-#include <algorithm>
 #include <map>
 #include <mutex>
 #include <numbers>
 #include <numeric>
-#include <optional>
 
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 
 namespace tovi {
-namespace {
 
 constexpr double pole = 90, halfTurn = 180;
 // Just before the meridian at which a map is cut open: on it, PROJ may choose either side of the map.
 constexpr double farthestEast = halfTurn - 1e-9;
 
 // The meridian in the middle of the map.
-double MiddleOf(ISpatialReference* map, ISpatialReference* degrees) {
+static double MiddleOf(ISpatialReference* map, ISpatialReference* degrees) {
   OGRErr found = OGRERR_FAILURE;
   const double stated = OgrReference(map)->GetNormProjParm(SRS_PP_CENTRAL_MERIDIAN, 0, &found);
   if (found == OGRERR_NONE) return stated;
@@ -28,10 +25,10 @@ double MiddleOf(ISpatialReference* map, ISpatialReference* degrees) {
   return Succeeded(Project({&origin, 1}, map, degrees)) && !origin.IsEmpty() ? origin.x : 0;
 }
 
-WKSPoint MiddleInDegrees(WKSPoint a, WKSPoint b) { return {std::midpoint(a.x, b.x), std::midpoint(a.y, b.y)}; }
+static WKSPoint MiddleInDegrees(WKSPoint a, WKSPoint b) { return {std::midpoint(a.x, b.x), std::midpoint(a.y, b.y)}; }
 
 // On the shortest way over the ground.
-WKSPoint MiddleOnGround(WKSPoint a, WKSPoint b) {
+static WKSPoint MiddleOnGround(WKSPoint a, WKSPoint b) {
   constexpr double radian = std::numbers::pi / halfTurn;
   double x = 0, y = 0, z = 0;
   for (const WKSPoint& end : {a, b}) {
@@ -43,8 +40,9 @@ WKSPoint MiddleOnGround(WKSPoint a, WKSPoint b) {
 }
 
 // Halves the ways from places that the map shows to others that it does not, until each of the first is at its edge.
-HRESULT ApproachEdge(std::span<WKSPoint> shown, std::vector<WKSPoint> beyond, WKSPoint (*middleOf)(WKSPoint, WKSPoint),
-                     ISpatialReference* degrees, ISpatialReference* map) {
+static HRESULT ApproachEdge(std::span<WKSPoint> shown, std::vector<WKSPoint> beyond,
+                            WKSPoint (*middleOf)(WKSPoint, WKSPoint), ISpatialReference* degrees,
+                            ISpatialReference* map) {
   constexpr int halvings = 24;
   for (int step = 0; step < halvings; ++step) {
     std::vector<WKSPoint> middles;
@@ -57,7 +55,7 @@ HRESULT ApproachEdge(std::span<WKSPoint> shown, std::vector<WKSPoint> beyond, WK
 }
 
 // Moves places that the map shows as far on the given way as it shows them without a gap.
-HRESULT Walk(std::span<WKSPoint> places, PointPair way, ISpatialReference* degrees, ISpatialReference* map) {
+static HRESULT Walk(std::span<WKSPoint> places, PointPair way, ISpatialReference* degrees, ISpatialReference* map) {
   constexpr std::size_t steps = 36;
   std::vector<WKSPoint> passed;
   for (const WKSPoint& place : places)
@@ -79,7 +77,7 @@ HRESULT Walk(std::span<WKSPoint> places, PointPair way, ISpatialReference* degre
 
 // Maps around a point show the whole world but the place opposite to that, which becomes their rim. Where on the
 // meridian opposite to the middle it lies; nothing for other maps, and where it is a pole.
-std::optional<double> FindOpposite(double middle, ISpatialReference* degrees, ISpatialReference* map) {
+static std::optional<double> FindOpposite(double middle, ISpatialReference* degrees, ISpatialReference* map) {
   constexpr int halvings = 20;  // of a degree, to the decimetre
   const auto distance = [](const WKSPoint& a, const WKSPoint& b) { return std::hypot(a.x - b.x, a.y - b.y); };
   std::vector<WKSPoint> east, west;
@@ -116,7 +114,7 @@ std::optional<double> FindOpposite(double middle, ISpatialReference* degrees, IS
 }
 
 // Leads a side of the area around a place on it, towards the middle.
-void GoAround(std::vector<WKSPoint>& side, WKSPoint place, double middle) {
+static void GoAround(std::vector<WKSPoint>& side, WKSPoint place, double middle) {
   constexpr double radius = 0.7;  // on an ellipsoid, the shortest ways to the other side of the world end so far apart
   constexpr int steps = 360;
   const double north = side.front().y < side.back().y ? 1 : -1, inwards = place.x > middle ? -1 : 1;
@@ -130,8 +128,6 @@ void GoAround(std::vector<WKSPoint>& side, WKSPoint place, double middle) {
   const auto next = std::ranges::find_if(side, [&](const WKSPoint& point) { return (point.y - place.y) * north > 0; });
   side.insert(next, way.begin(), way.end());
 }
-
-}  // namespace
 
 ComPtr<ISpatialReference> DegreesOf(ISpatialReference* map) {
   thread_local std::map<ISpatialReference*, ComPtr<ISpatialReference>> known;

@@ -3,8 +3,6 @@
 // border is inside, on a right or upper one outside: neighbours share no cell.
 #pragma once
 
-#include <algorithm>
-
 #include "platform/host/geometry/Projecting.h"
 
 namespace tovi {

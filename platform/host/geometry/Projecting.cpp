@@ -1,8 +1,5 @@
 #include "platform/host/geometry/Projecting.h"
 
-#include <algorithm>
-#include <cmath>
-#include <limits>
 #include <map>
 #include <numbers>
 
@@ -165,10 +162,8 @@ WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, cons
   return part.IsEmpty() ? touched : part;
 }
 
-namespace {
-
 // Those of an envelope's images; empty where there are none.
-HRESULT FindBounds(const WKSEnvelope& envelope, MapPoints toMap, WKSEnvelope& out) {
+static HRESULT FindBounds(const WKSEnvelope& envelope, MapPoints toMap, WKSEnvelope& out) {
   // The edges alone say nothing about what lies inside.
   constexpr std::size_t side = 21;
   std::vector<WKSPoint> points;
@@ -186,8 +181,6 @@ HRESULT FindBounds(const WKSEnvelope& envelope, MapPoints toMap, WKSEnvelope& ou
         RETURN_IF_FAILED(ReachEdge(step, size, toMap, out));
   return S_OK;
 }
-
-}  // namespace
 
 HRESULT ProjectVisible(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to) {
   if (envelope.IsEmpty() || !DifferInPlace(from, to)) return S_OK;

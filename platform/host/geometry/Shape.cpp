@@ -3,9 +3,6 @@
 #include <cpl_error.h>
 #include <ogr_geometry.h>
 
-#include <algorithm>
-#include <cmath>
-
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/GeometryObject.h"
 #include "platform/host/geometry/MapReach.h"

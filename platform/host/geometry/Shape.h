@@ -2,9 +2,6 @@
 // straight. What a shape holds never changes, so copies share it.
 #pragma once
 
-#include <functional>
-#include <vector>
-
 #include "platform/host/geometry/Geometry.h"
 #include "platform/parallel/FunctionRef.h"
 

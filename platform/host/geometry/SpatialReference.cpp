@@ -2,8 +2,6 @@
 
 #include <ogr_spatialref.h>
 
-#include <algorithm>
-#include <cmath>
 #include <map>
 #include <mutex>
 #include <unordered_map>
@@ -12,8 +10,6 @@
 #include "platform/host/geometry/MapReach.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/VerticalSystem.h"
-#include "platform/runtime/ErrorInfo.h"
-#include "platform/runtime/Stream.h"
 
 namespace tovi {
 namespace {
@@ -264,18 +260,14 @@ HeightOrigin HeightOriginOf(ISpatialReference* reference) {
   return concrete->whole->system.IsCompound() ? HeightOrigin::Sea : HeightOrigin::Ellipsoid;
 }
 
-namespace {
-
 constexpr int heightAxis = 2;
 
 // Depths count down from where heights count up.
-OGRAxisOrientation HeightAxisOf(const OGRSpatialReference& system) {
+static OGRAxisOrientation HeightAxisOf(const OGRSpatialReference& system) {
   OGRAxisOrientation orientation = OAO_Other;
   system.GetAxis(nullptr, heightAxis, &orientation);
   return orientation;
 }
-
-}  // namespace
 
 bool IsVCSSame(ISpatialReference* a, ISpatialReference* b) {
   const ComPtr<SpatialReference> first = Concrete(a), second = Concrete(b);
@@ -356,12 +348,10 @@ HRESULT TransformHeights(ISpatialReference* from, ISpatialReference* to, std::sp
   return S_OK;
 }
 
-namespace {
-
 // Beyond the outline of many maps of the world, PROJ names places that the map shows elsewhere: the way back from there
 // leads to another point. Only points that are marked as shown are looked at.
-void DropBeyondOutline(ISpatialReference* map, std::span<const double> x, std::span<const double> y,
-                       std::span<int> isShown) {
+static void DropBeyondOutline(ISpatialReference* map, std::span<const double> x, std::span<const double> y,
+                              std::span<int> isShown) {
   constexpr double tolerance = 1000;  // metres; PROJ is less exact only far from where a map is of use
   double metersPerUnit = 0;
   map->get_MetersPerUnit(&metersPerUnit);
@@ -387,7 +377,7 @@ void DropBeyondOutline(ISpatialReference* map, std::span<const double> x, std::s
 
 // Whether the map goes on around many points for as far as they lie apart. A few places tell that, so that ordinary
 // maps pay nothing for their outline.
-bool LieFarInside(ISpatialReference* map, std::span<const double> x, std::span<const double> y) {
+static bool LieFarInside(ISpatialReference* map, std::span<const double> x, std::span<const double> y) {
   constexpr std::size_t side = 16, fewest = 4 * side * side;
   if (x.size() < fewest) return false;
   const auto [west, east] = std::ranges::minmax(x);
@@ -403,8 +393,6 @@ bool LieFarInside(ISpatialReference* map, std::span<const double> x, std::span<c
   DropBeyondOutline(map, nodesX, nodesY, isShown);
   return std::ranges::all_of(isShown, [](int is) { return is; });
 }
-
-}  // namespace
 
 bool TransformPoints(ISpatialReference* from, ISpatialReference* to, std::span<double> x, std::span<double> y) {
   const GdalUse gdal{GdalUse::IfThere()};

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <memory>
-#include <span>
 
 #include "platform/runtime/Class.h"
 #include "platform/runtime/Variant.h"

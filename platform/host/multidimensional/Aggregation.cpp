@@ -1,26 +1,22 @@
 #include "platform/host/multidimensional/Aggregation.h"
 
-#include <algorithm>
-
 #include "platform/host/documents/Json.h"
-#include "platform/runtime/Class.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 constexpr double unitStep = -recurringLimit;             // the start of a season of 3 months is -(7 × 1000000 + 3)
 constexpr double mostValues = 1e7;                       // more are a slip in the interval
 constexpr const char16_t* intervalsName = u"intervals";  // of a dimension: "1 months since 2020-05-01T00:00:00"
 
 // The smallest start and the largest end.
-DimensionValue Hull(std::span<const DimensionValue> values) {
+static DimensionValue Hull(std::span<const DimensionValue> values) {
   DimensionValue hull = values.front();
   for (const DimensionValue& value : values) hull = {std::min(hull.start, value.start), std::max(hull.end, value.end)};
   return hull;
 }
 // A value that selects exactly these.
-DimensionValue Gathered(std::span<const DimensionValue> values, const CubeDimension& dimension) {
+static DimensionValue Gathered(std::span<const DimensionValue> values, const CubeDimension& dimension) {
   if (values.size() == 1) return values.front();
   if (!dimension.IsClimatology()) return Hull(values);
   std::vector<DimensionValue> dates;
@@ -28,7 +24,7 @@ DimensionValue Gathered(std::span<const DimensionValue> values, const CubeDimens
   return Hull(dates);
 }
 
-std::vector<DimensionValue> ExplicitValues(const Aggregation& how) {
+static std::vector<DimensionValue> ExplicitValues(const Aggregation& how) {
   const std::vector<double>& starts = how.starts.empty() ? how.ends : how.starts;
   const std::vector<double>& ends = how.ends.empty() ? how.starts : how.ends;
   std::vector<DimensionValue> values;
@@ -37,7 +33,7 @@ std::vector<DimensionValue> ExplicitValues(const Aggregation& how) {
 }
 
 // The seasons in which the values lie, each with its number.
-std::vector<DimensionValue> RecurringValues(const Aggregation& how, const CubeDimension& dimension) {
+static std::vector<DimensionValue> RecurringValues(const Aggregation& how, const CubeDimension& dimension) {
   const auto interval = static_cast<std::int32_t>(std::clamp(how.interval, 1.0, unitStep - 1));
   const double kind = RecurringValue(how.units, interval, 0).start;
   const SourceTime calendar = SourceTime::CalendarOf(dimension);
@@ -51,18 +47,18 @@ std::vector<DimensionValue> RecurringValues(const Aggregation& how, const CubeDi
 }
 
 // Start k, always counted from the first, so that months keep the day of the month.
-double StepFrom(double first, double steps, toviTimeUnits unit) {
+static double StepFrom(double first, double steps, toviTimeUnits unit) {
   return unit == toviTimeUnknown ? first + steps : AddTime(first, steps, unit);
 }
 
-String TextOfIntervals(const Aggregation& how, const String& start) {
+static String TextOfIntervals(const Aggregation& how, const String& start) {
   constexpr const char16_t* units[] = {u"days",  u"milliseconds", u"seconds", u"minutes", u"hours",    u"days",
                                        u"weeks", u"months",       u"years",   u"decades", u"centuries"};
   return NumberToText(how.interval) + u" " + units[how.units] + u" since " + start;
 }
 
 // Steps that gather the values lying in them; empty ones are left out.
-std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDimension& dimension) {
+static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDimension& dimension) {
   std::vector<DimensionValue> values = dimension.values;
   if (values.empty()) return values;
   const auto placeOf = [own = PlacesOf(dimension)](const DimensionValue& value) { return PositionOf(own(value)); };
@@ -94,7 +90,7 @@ std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDimension&
   return gathered;
 }
 
-std::vector<DimensionValue> AggregatedValues(CubeDimension& dimension, const Aggregation& how) {
+static std::vector<DimensionValue> AggregatedValues(CubeDimension& dimension, const Aggregation& how) {
   dimension.properties.Set()->RemoveProperty(intervalsName);
   if (!how.starts.empty() || !how.ends.empty()) return ExplicitValues(how);
   if (MakesSeasons(how)) return RecurringValues(how, dimension);
@@ -106,8 +102,6 @@ std::vector<DimensionValue> AggregatedValues(CubeDimension& dimension, const Agg
       within.push_back(value);
   return within.empty() ? within : std::vector{Gathered(within, dimension)};
 }
-
-}  // namespace
 
 DimensionValue RecurringValue(toviTimeUnits unit, std::int32_t interval, std::int32_t season) {
   return {-(static_cast<std::int32_t>(unit) * unitStep + interval), static_cast<double>(season)};

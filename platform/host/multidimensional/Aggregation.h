@@ -2,7 +2,6 @@
 #pragma once
 
 #include <bit>
-#include <limits>
 
 #include "platform/host/multidimensional/CubeInfo.h"
 #include "platform/host/multidimensional/SourceTime.h"

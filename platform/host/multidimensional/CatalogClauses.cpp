@@ -1,6 +1,5 @@
 #include "platform/host/multidimensional/CatalogClauses.h"
 
-#include <algorithm>
 #include <map>
 
 #include "platform/gavrinth/WhereClause.h"

@@ -1,6 +1,5 @@
 #include "platform/host/multidimensional/CubeInfo.h"
 
-#include <algorithm>
 #include <tuple>
 
 #include "platform/host/multidimensional/Aggregation.h"
@@ -571,10 +570,9 @@ CubeInfo Subset(const CubeInfo& cube, const SliceSelection& selection) {
         variable.dimensions.push_back(dimension);
         continue;
       }
-      std::vector<DimensionValue> kept;
-      for (const std::size_t position : values[i]) kept.push_back(dimension.values[position]);
+      const auto valueAt = [&](std::size_t position) { return dimension.values[position]; };
       variable.dimensions.push_back({dimension.name, {}, dimension.properties});
-      variable.dimensions.back().PutValues(std::move(kept));
+      variable.dimensions.back().PutValues(ListOf(values[i], valueAt));
     }
     cut.variables.push_back(std::move(variable));
   }

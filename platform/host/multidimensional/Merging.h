@@ -1,8 +1,6 @@
 // Several informations or definitions together.
 #pragma once
 
-#include <span>
-
 #include "platform/host/multidimensional/CubeInfo.h"
 
 namespace tovi {

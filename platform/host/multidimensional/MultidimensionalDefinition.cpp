@@ -1,10 +1,7 @@
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 
-#include <algorithm>
-
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/tables/Dates.h"
-#include "platform/runtime/Class.h"
 
 namespace tovi {
 namespace {
@@ -129,8 +126,7 @@ class MultidimensionalDefinition final
     return S_OK;
   }
   HRESULT Resolve(IMultidimensionalInfo* info, IMultidimensionalDefinition** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     const auto described = Query<MultidimensionalInfo>(info);
     if (!described) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {

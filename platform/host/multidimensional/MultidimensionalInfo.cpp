@@ -1,25 +1,21 @@
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 
-#include <algorithm>
-
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/multidimensional/SourceTime.h"
-#include "platform/runtime/Class.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 // The variables that a name stands for; none for an unknown one.
-std::vector<CubeVariable*> Addressed(CubeInfo& cube, const char16_t* name) {
+static std::vector<CubeVariable*> Addressed(CubeInfo& cube, const char16_t* name) {
   std::vector<CubeVariable*> found;
   for (CubeVariable& variable : cube.variables)
     if (IsAnyVariable(View(name)) || variable.name == View(name)) found.push_back(std::addressof(variable));
   return found;
 }
 
-std::vector<CubeDimension*> Addressed(CubeInfo& cube, const char16_t* dimension, const char16_t* variable) {
+static std::vector<CubeDimension*> Addressed(CubeInfo& cube, const char16_t* dimension, const char16_t* variable) {
   std::vector<CubeDimension*> found;
   for (CubeVariable* owner : Addressed(cube, variable))
     if (CubeDimension* own = owner->Find(View(dimension))) found.push_back(own);
@@ -27,16 +23,16 @@ std::vector<CubeDimension*> Addressed(CubeInfo& cube, const char16_t* dimension,
 }
 
 // The attributes of one variable, or of the whole dataset; null for an unknown variable.
-OwnProperties* FindProperties(CubeInfo& cube, const char16_t* name) {
+static OwnProperties* FindProperties(CubeInfo& cube, const char16_t* name) {
   if (CubeVariable* variable = cube.Find(View(name))) return std::addressof(variable->properties);
   return IsAnyVariable(View(name)) ? std::addressof(cube.properties) : nullptr;
 }
 
-std::int32_t ToCount(std::int64_t count) {
+static std::int32_t ToCount(std::int64_t count) {
   return static_cast<std::int32_t>(std::min<std::int64_t>(count, std::numeric_limits<std::int32_t>::max()));
 }
 
-HRESULT HandOutValues(std::span<const DimensionValue> values, IDoubleArray** starts, IDoubleArray** ends) {
+static HRESULT HandOutValues(std::span<const DimensionValue> values, IDoubleArray** starts, IDoubleArray** ends) {
   std::vector<double> first, last;
   for (const DimensionValue& value : values) {
     first.push_back(value.start);
@@ -46,11 +42,9 @@ HRESULT HandOutValues(std::span<const DimensionValue> values, IDoubleArray** sta
   return HandOut(MakeDoubleArray(last), ends);
 }
 
-HRESULT HandOutInfo(CubeInfo cube, IMultidimensionalInfo3** out) {
+static HRESULT HandOutInfo(CubeInfo cube, IMultidimensionalInfo3** out) {
   return HandOut(Make<MultidimensionalInfo>(std::move(cube)), out);
 }
-
-}  // namespace
 
 const CubeInfo* CubeOf(IUnknown* info) {
   const auto object = Query<MultidimensionalInfo>(info);
@@ -90,11 +84,7 @@ HRESULT MultidimensionalInfo::RemoveVariable(const char16_t* name) {
 }
 
 HRESULT MultidimensionalInfo::get_VariableNames(IStringArray** out) {
-  return Guard([&] {
-    std::vector<String> names;
-    for (const CubeVariable& variable : cube.variables) names.push_back(variable.name);
-    return HandOut(MakeStringArray(names), out);
-  });
+  return Guard([&] { return HandOut(MakeStringArray(ListOf(cube.variables, &CubeVariable::name)), out); });
 }
 
 HRESULT MultidimensionalInfo::RenameVariable(const char16_t* oldName, const char16_t* newName,

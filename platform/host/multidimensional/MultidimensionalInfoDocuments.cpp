@@ -5,14 +5,13 @@
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 constexpr std::int16_t streamVersion = 1;
 constexpr const char16_t* documentElement = u"JSON";
 
 // ---- stream
 
-HRESULT SaveDimension(const CubeDimension& dimension, IStream* stream) {
+static HRESULT SaveDimension(const CubeDimension& dimension, IStream* stream) {
   std::vector<double> starts, ends;
   for (const DimensionValue& value : dimension.values) {
     starts.push_back(value.start);
@@ -24,14 +23,14 @@ HRESULT SaveDimension(const CubeDimension& dimension, IStream* stream) {
   return SaveObject(dimension.HasRanges() ? MakeDoubleArray(ends) : ComPtr<IDoubleArray>(), stream);
 }
 
-HRESULT LoadProperties(IStream* stream, OwnProperties& out) {
+static HRESULT LoadProperties(IStream* stream, OwnProperties& out) {
   ComPtr<IPropertySet> properties;
   RETURN_IF_FAILED(LoadObject(properties, stream));
   out.Adopt(properties);
   return S_OK;
 }
 
-HRESULT LoadDimension(IStream* stream, CubeDimension& out) {
+static HRESULT LoadDimension(IStream* stream, CubeDimension& out) {
   ComPtr<IDoubleArray> starts, ends;
   RETURN_IF_FAILED(Read(stream, out.name));
   RETURN_IF_FAILED(LoadProperties(stream, out.properties));
@@ -44,7 +43,7 @@ HRESULT LoadDimension(IStream* stream, CubeDimension& out) {
   return S_OK;
 }
 
-HRESULT LoadVariable(IStream* stream, CubeVariable& out) {
+static HRESULT LoadVariable(IStream* stream, CubeVariable& out) {
   std::uint32_t dimensions = 0;
   RETURN_IF_FAILED(Read(stream, out.name));
   RETURN_IF_FAILED(LoadProperties(stream, out.properties));
@@ -56,7 +55,7 @@ HRESULT LoadVariable(IStream* stream, CubeVariable& out) {
 
 // ---- JSON
 
-HRESULT WriteProperties(const OwnProperties& properties, IJSONObject& owner) {
+static HRESULT WriteProperties(const OwnProperties& properties, IJSONObject& owner) {
   const ComPtr<IJSONObjectEx> json = MakeJSONObject();
   for (const auto& [name, value] : ValuesOf(properties.Set())) {
     Variant written;
@@ -66,14 +65,14 @@ HRESULT WriteProperties(const OwnProperties& properties, IJSONObject& owner) {
   return owner.AddValue(u"properties", Variant(json));
 }
 
-void ReadProperties(IJSONObject* owner, OwnProperties& out) {
+static void ReadProperties(IJSONObject* owner, OwnProperties& out) {
   ComPtr<IJSONObject> json;
   TryGet(owner, u"properties", json);
   for (const auto& [name, value] : MembersOf(json))
     if (!name.empty()) out.Put(name.c_str(), ValueFromJSON(value));
 }
 
-HRESULT WriteValues(const CubeDimension& dimension, IJSONObject& json) {
+static HRESULT WriteValues(const CubeDimension& dimension, IJSONObject& json) {
   const ComPtr<IJSONArrayEx> values = MakeJSONArray();
   for (const DimensionValue& value : dimension.values) {
     if (value.start == value.end) {
@@ -89,7 +88,7 @@ HRESULT WriteValues(const CubeDimension& dimension, IJSONObject& json) {
 }
 
 // People write dates for times.
-HRESULT ReadValues(IJSONObject* json, CubeDimension& out) {
+static HRESULT ReadValues(IJSONObject* json, CubeDimension& out) {
   const auto read = [&](const Variant& value, double& number) {
     DimensionValue date{};
     if (!out.IsTime() || value.vt != VT_BSTR || Failed(ParseDimensionValue(out, View(value.bstrVal), date)))
@@ -117,7 +116,7 @@ HRESULT ReadValues(IJSONObject* json, CubeDimension& out) {
 
 // Calls `read` with each object of a list; E_FAIL for an element that is none.
 template <class Read>
-HRESULT ForEachObject(IJSONObject* owner, const char16_t* name, const Read& read) {
+static HRESULT ForEachObject(IJSONObject* owner, const char16_t* name, const Read& read) {
   ComPtr<IJSONArray> list;
   TryGet(owner, name, list);
   for (const Variant& element : ElementsOf(list.Get())) {
@@ -127,8 +126,6 @@ HRESULT ForEachObject(IJSONObject* owner, const char16_t* name, const Read& read
   }
   return S_OK;
 }
-
-}  // namespace
 
 HRESULT MultidimensionalInfo::Save(IStream* stream, bool) {
   if (!stream) return E_POINTER;

@@ -2,8 +2,6 @@
 // its dimensions, such as time or depth.
 #pragma once
 
-#include <limits>
-
 #include "platform/host/documents/PropertySet.h"
 
 namespace tovi {

@@ -1,7 +1,5 @@
 #include "platform/host/multidimensional/SliceNames.h"
 
-#include <algorithm>
-
 namespace tovi {
 
 String Listed(const std::vector<String>& names) {
@@ -17,9 +15,8 @@ static String NoSuch(const char16_t* kind, TextView name, const std::vector<Stri
 }
 
 String NoSuchVariable(const CubeInfo& cube, TextView name) {
-  std::vector<String> names;
-  for (const CubeVariable& variable : cube.variables) names.push_back(variable.name);
-  return IsAnyVariable(name) || cube.Find(name) ? String() : NoSuch(u"variable", name, names);
+  if (IsAnyVariable(name) || cube.Find(name)) return {};
+  return NoSuch(u"variable", name, ListOf(cube.variables, &CubeVariable::name));
 }
 
 String NoSuchDimension(const CubeInfo& cube, TextView name) {

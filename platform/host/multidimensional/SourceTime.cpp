@@ -1,7 +1,5 @@
 #include "platform/host/multidimensional/SourceTime.h"
 
-#include <algorithm>
-
 #include "platform/host/multidimensional/CubeInfo.h"
 #include "platform/host/tables/Dates.h"
 #include "platform/runtime/NamedTime.h"

@@ -2,8 +2,6 @@
 // written dates, like 18500131.5 with the unit "day as %Y%m%d.%f".
 #pragma once
 
-#include <optional>
-
 #include "platform/host/multidimensional/StdTime.h"
 
 namespace tovi {

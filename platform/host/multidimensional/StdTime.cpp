@@ -1,11 +1,8 @@
 #include "platform/host/multidimensional/StdTime.h"
 
-#include <algorithm>
-
 #include "platform/runtime/NamedTime.h"
 
 namespace tovi {
-namespace {
 
 using std::chrono::days;
 using std::chrono::milliseconds;
@@ -16,15 +13,13 @@ constexpr sys_days epoch = std::chrono::year(1899) / 12 / 30;
 constexpr double millisecondsOfDay = 86400000;
 
 // The same day so many months later, or the last one of a shorter month.
-TimePoint AddMonths(TimePoint time, std::int64_t months) {
+static TimePoint AddMonths(TimePoint time, std::int64_t months) {
   const sys_days day = std::chrono::floor<days>(time);
   const year_month_day date(day);
   const auto month = std::chrono::year_month(date.year(), date.month()) + std::chrono::months(months);
   const year_month_day moved = month / date.day();
   return (moved.ok() ? sys_days(moved) : sys_days(month / std::chrono::last)) + (time - day);
 }
-
-}  // namespace
 
 TimePoint ToTimePoint(double time) {
   // Ten thousand years on each side are more than any calendar here serves; beyond them numbers could overflow.

@@ -3,16 +3,15 @@
 #include "platform/host/documents/Array.h"
 
 namespace tovi {
-namespace {
 
-Variant ArrayOf(std::initializer_list<Variant> values) {
+static Variant ArrayOf(std::initializer_list<Variant> values) {
   const ComPtr<IVariantArray> array = MakeVariantArray();
   for (const Variant& value : values) array->Add(value);
   return Variant(array);
 }
 
 template <class Map, class Encode>
-HRESULT ToVariant(const Map& map, Variant& out, const Encode& encode) {
+static HRESULT ToVariant(const Map& map, Variant& out, const Encode& encode) {
   const ComPtr<IVariantArray> all = MakeVariantArray();
   for (const auto& [name, value] : map) RETURN_IF_FAILED(all->Add(encode(name, value)));
   out = Variant(all);
@@ -21,7 +20,7 @@ HRESULT ToVariant(const Map& map, Variant& out, const Encode& encode) {
 
 // `kinds` are those of what follows the name.
 template <class Map, class Decode>
-HRESULT FromVariant(Map& map, const VARIANT& value, std::initializer_list<VARTYPE> kinds, const Decode& decode) {
+static HRESULT FromVariant(Map& map, const VARIANT& value, std::initializer_list<VARTYPE> kinds, const Decode& decode) {
   map.clear();
   const std::vector<Variant> all = ElementsOf(ObjectOf<IVariantArray>(value).Get());
   if (all.empty()) return S_FALSE;
@@ -35,8 +34,6 @@ HRESULT FromVariant(Map& map, const VARIANT& value, std::initializer_list<VARTYP
   }
   return S_OK;
 }
-
-}  // namespace
 
 HRESULT RescaleMapToVariant(const RescaleMap& map, Variant& out) {
   return ToVariant(map, out, [](const String& name, const VariablePacking& packing) {

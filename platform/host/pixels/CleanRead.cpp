@@ -1,16 +1,14 @@
 #include "platform/host/pixels/CleanRead.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
 
-thread_local int cleanDepth = 0;
+static thread_local int cleanDepth = 0;
 
-void ClearInvalid(PixelBlock& block, std::int32_t band) noexcept {
+static void ClearInvalid(PixelBlock& block, std::int32_t band) noexcept {
   const BitMask mask = block.Mask(band);
   if (mask.AllValid()) return;
   const std::int64_t count = block.Count();
@@ -33,8 +31,6 @@ void ClearInvalid(PixelBlock& block, std::int32_t band) noexcept {
       if (!mask.IsValid(pixel)) clear(pixel, pixel + 1);
   }
 }
-
-}  // namespace
 
 CleanRead::FreshErrors::FreshErrors() noexcept {
   if (!IsHolding()) ClearErrors();

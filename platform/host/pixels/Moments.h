@@ -1,8 +1,6 @@
 // Means and covariances of the bands of a raster, gathered block by block.
 #pragma once
 
-#include <vector>
-
 #include "platform/host/pixels/PixelBlock.h"
 
 namespace tovi {

@@ -1,10 +1,6 @@
 // Which numbers count as the one that a raster states for missing pixels.
 #pragma once
 
-#include <algorithm>
-#include <cmath>
-#include <limits>
-
 #include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {

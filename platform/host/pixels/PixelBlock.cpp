@@ -2,7 +2,6 @@
 
 #include <sys/mman.h>
 
-#include <algorithm>
 #include <bit>
 #include <cstdlib>
 #include <cstring>
@@ -14,14 +13,12 @@ namespace tovi {
 
 // ---- masks
 
-namespace {
-
 constexpr std::size_t alignment = 64;
-constexpr std::size_t Padded(std::size_t bytes) { return (bytes + alignment - 1) / alignment * alignment; }
+static constexpr std::size_t Padded(std::size_t bytes) { return (bytes + alignment - 1) / alignment * alignment; }
 
 // Copies `count` bits, most significant first in each byte.
-void CopyBits(std::uint8_t* target, std::int64_t to, const std::uint8_t* source, std::int64_t from,
-              std::int64_t count) {
+static void CopyBits(std::uint8_t* target, std::int64_t to, const std::uint8_t* source, std::int64_t from,
+                     std::int64_t count) {
   const auto bit = [&](std::int64_t i) { return source[i >> 3] >> (7 - (i & 7)) & 1; };
   const auto copyOne = [&] {
     const auto mask = static_cast<std::uint8_t>(0x80 >> (to & 7));
@@ -46,14 +43,12 @@ void CopyBits(std::uint8_t* target, std::int64_t to, const std::uint8_t* source,
   while (count > 0) copyOne();
 }
 
-void SetBits(std::uint8_t* target, std::int64_t from, std::int64_t count) {
+static void SetBits(std::uint8_t* target, std::int64_t from, std::int64_t count) {
   for (; count > 0 && from & 7; ++from, --count) target[from >> 3] |= static_cast<std::uint8_t>(0x80 >> (from & 7));
   std::memset(target + (from >> 3), 0xFF, static_cast<std::size_t>(count >> 3));
   for (from += count & ~7, count &= 7; count > 0; ++from, --count)
     target[from >> 3] |= static_cast<std::uint8_t>(0x80 >> (from & 7));
 }
-
-}  // namespace
 
 std::int64_t BitMask::CountValidBits() const noexcept {
   const std::int64_t count = Count();

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <memory>
-#include <span>
 
 #include "platform/host/pixels/PixelType.h"
 #include "platform/runtime/Class.h"

@@ -1,25 +1,21 @@
 #include "platform/host/pixels/PixelRows.h"
 
-#include <algorithm>
-#include <limits>
-
 #include "platform/host/pixels/NoDataRange.h"
 
 namespace tovi {
-namespace {
 
 template <class From, class To>
-FOR_WIDE_VECTORS void CastAll(const From* __restrict from, To* __restrict to, std::int64_t count) {
+static FOR_WIDE_VECTORS void CastAll(const From* __restrict from, To* __restrict to, std::int64_t count) {
   for (std::int64_t i = 0; i < count; ++i) to[i] = static_cast<To>(from[i]);
 }
 
 template <class Out>
-void Load(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, Out* out) {
+static void Load(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, Out* out) {
   VisitPixelType(block.Type(), [&](auto tag) { CastAll(block.Pixels<decltype(tag)>(band) + first, out, count); });
 }
 
 template <class Out>
-void LoadOrNaN(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, Out* out) {
+static void LoadOrNaN(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, Out* out) {
   Load(block, band, first, count, out);
   const BitMask mask = block.Mask(band);
   if (mask.AllValid(first, count)) return;
@@ -28,12 +24,12 @@ void LoadOrNaN(const PixelBlock& block, std::int32_t band, std::int64_t first, s
 }
 
 template <class T, Store::Rounding rounding, bool wraps>
-FOR_WIDE_VECTORS void StoreAll(const double* __restrict values, T* __restrict pixels, std::int64_t count) {
+static FOR_WIDE_VECTORS void StoreAll(const double* __restrict values, T* __restrict pixels, std::int64_t count) {
   for (std::int64_t i = 0; i < count; ++i) pixels[i] = detail::RoundAndFit<T>(values[i], rounding, wraps);
 }
 
 template <class T, Store::Rounding rounding, bool wraps>
-void StoreValid(const double* values, T* pixels, const BitMask& mask, std::int64_t first, std::int64_t count) {
+static void StoreValid(const double* values, T* pixels, const BitMask& mask, std::int64_t first, std::int64_t count) {
   if (mask.AllValid(first, count)) return StoreAll<T, rounding, wraps>(values, pixels + first, count);
   const std::uint8_t* bits = mask.GetBits();
   for (std::int64_t i = 0; i < count; ++i) {
@@ -51,7 +47,7 @@ void StoreValid(const double* values, T* pixels, const BitMask& mask, std::int64
 
 // The loop that is compiled for a rule's rounding and overflow.
 template <class T>
-auto ChooseStore(const Store& rule) {
+static auto ChooseStore(const Store& rule) {
   using enum Store::Rounding;
   if constexpr (std::is_integral_v<T>) {
     const bool wraps = rule.overflow == Store::Overflow::Wrap;
@@ -64,13 +60,13 @@ auto ChooseStore(const Store& rule) {
 }
 
 template <class From, class To>
-FOR_WIDE_VECTORS void LimitAll(const From* __restrict values, To* __restrict limited, std::int64_t count,
-                               detail::Limiter limit) {
+static FOR_WIDE_VECTORS void LimitAll(const From* __restrict values, To* __restrict limited, std::int64_t count,
+                                      detail::Limiter limit) {
   for (std::int64_t i = 0; i < count; ++i) limited[i] = static_cast<To>(limit(values[i]));
 }
 
 template <class From>
-FOR_WIDE_VECTORS void MaskNaNs(const From* values, BitMask mask, std::int64_t first, std::int64_t count) {
+static FOR_WIDE_VECTORS void MaskNaNs(const From* values, BitMask mask, std::int64_t first, std::int64_t count) {
   std::int64_t found = 0;  // most runs have none, and this loop is fast
   for (std::int64_t i = 0; i < count; ++i) found += values[i] != values[i];
   if (found == 0) return;
@@ -79,8 +75,8 @@ FOR_WIDE_VECTORS void MaskNaNs(const From* values, BitMask mask, std::int64_t fi
 }
 
 template <class From>
-void StoreRun(const From* values, PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count,
-              const Store& rule) {
+static void StoreRun(const From* values, PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count,
+                     const Store& rule) {
   const BitMask mask = block.Mask(band);
   if (rule.nan == Store::NaN::Invalid || (rule.nan == Store::NaN::InvalidInInteger && IsInteger(block.Type())))
     MaskNaNs(values, mask, first, count);
@@ -102,17 +98,17 @@ void StoreRun(const From* values, PixelBlock& block, std::int32_t band, std::int
   });
 }
 
-std::int32_t SourceBand(std::span<const std::int32_t> map, std::int32_t band) {
+static std::int32_t SourceBand(std::span<const std::int32_t> map, std::int32_t band) {
   return map.empty() ? band : band < static_cast<std::int32_t>(map.size()) ? map[static_cast<std::size_t>(band)] : -1;
 }
 
 // Numbers of a block's elements: two for each complex pixel, the series of a series pixel.
-std::int64_t ElementsPerPixel(const PixelBlock& block) {
+static std::int64_t ElementsPerPixel(const PixelBlock& block) {
   return std::int64_t{block.SeriesLength()} * (IsComplex(block.Type()) ? 2 : 1);
 }
 
 template <class T, class IsMissing>
-[[gnu::flatten]] FOR_WIDE_VECTORS bool IsAnyMissing(const T* pixels, std::int64_t count, IsMissing isMissing) {
+[[gnu::flatten]] static FOR_WIDE_VECTORS bool IsAnyMissing(const T* pixels, std::int64_t count, IsMissing isMissing) {
   int any = 0;
   for (std::int64_t i = 0; i < count; ++i) any |= isMissing(pixels[i]);
   return any;
@@ -121,7 +117,7 @@ template <class T, class IsMissing>
 // Makes the pixels of a band invalid for which `isMissing` holds; of a series, all values, and of a complex pixel the
 // real part while the other is 0.
 template <class T, class IsMissing>
-void MaskWhere(PixelBlock& block, std::int32_t band, IsMissing isMissing) {
+static void MaskWhere(PixelBlock& block, std::int32_t band, IsMissing isMissing) {
   const T* pixels = block.Pixels<T>(band);
   BitMask mask = block.Mask(band);
   const std::int64_t count = block.Count(), elements = ElementsPerPixel(block);
@@ -146,7 +142,7 @@ void MaskWhere(PixelBlock& block, std::int32_t band, IsMissing isMissing) {
 }
 
 // The ends of the floats' range mark missing pixels. Texts round them, and overviews hold means of them and of others.
-void MaskBeyondMeasure(PixelBlock& block, std::int32_t band) {
+static void MaskBeyondMeasure(PixelBlock& block, std::int32_t band) {
   VisitPixelType(RealPixelType(block.Type()), [&](auto tag) {
     using T = decltype(tag);
     if constexpr (std::is_floating_point_v<T>)
@@ -156,8 +152,9 @@ void MaskBeyondMeasure(PixelBlock& block, std::int32_t band) {
 
 // Limits of a type by its code, so that U4 ends at 15 although it is stored in a byte.
 template <class To, class From>
-FOR_WIDE_VECTORS void ConvertElements(const From* __restrict source, std::int64_t sourceStep, To* __restrict target,
-                                      std::int64_t targetStep, std::int64_t count, PixelRange range, bool holds) {
+static FOR_WIDE_VECTORS void ConvertElements(const From* __restrict source, std::int64_t sourceStep,
+                                             To* __restrict target, std::int64_t targetStep, std::int64_t count,
+                                             PixelRange range, bool holds) {
   if (holds) {
     for (std::int64_t i = 0; i < count; ++i) target[i * targetStep] = static_cast<To>(source[i * sourceStep]);
     return;
@@ -173,8 +170,6 @@ FOR_WIDE_VECTORS void ConvertElements(const From* __restrict source, std::int64_
     }
   }
 }
-
-}  // namespace
 
 void LoadPixels(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, double* out) {
   Load(block, band, first, count, out);

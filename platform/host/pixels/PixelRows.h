@@ -2,9 +2,6 @@
 // gives the same bits as a loop for each pair of types, and a formula is written once.
 #pragma once
 
-#include <algorithm>
-#include <cmath>
-
 #include "platform/host/pixels/PixelBlock.h"
 #include "platform/host/pixels/Store.h"
 

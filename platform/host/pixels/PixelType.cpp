@@ -1,7 +1,5 @@
 #include "platform/host/pixels/PixelType.h"
 
-#include <limits>
-
 namespace tovi {
 namespace {
 

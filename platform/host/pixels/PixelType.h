@@ -1,10 +1,6 @@
 // The cell types of rasters.
 #pragma once
 
-#include <algorithm>
-#include <cstddef>
-#include <cstdint>
-
 #include "platform/runtime/Variant.h"
 
 namespace tovi {

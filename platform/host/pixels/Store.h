@@ -1,9 +1,6 @@
 // How the result of a formula becomes a pixel.
 #pragma once
 
-#include <algorithm>
-#include <limits>
-
 #include "platform/host/pixels/PixelType.h"
 
 namespace tovi {

@@ -2,11 +2,8 @@
 
 #include <gdal_priv.h>
 
-#include <algorithm>
 #include <cfloat>
 #include <charconv>
-#include <cmath>
-#include <functional>
 
 #include "platform/host/gdal/Items.h"
 #include "platform/runtime/ErrorInfo.h"

@@ -3,8 +3,6 @@
 // the pixels decide.
 #pragma once
 
-#include <span>
-
 #include "platform/host/rasters/Raster.h"
 
 class GDALDataset;

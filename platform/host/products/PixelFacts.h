@@ -2,8 +2,6 @@
 // to radiance, the sun. Files of any format keep it as plain items, which GDAL's tools copy along.
 #pragma once
 
-#include <optional>
-
 #include "platform/host/products/ProductFacts.h"
 #include "platform/host/rasters/Raster.h"
 

@@ -1,8 +1,5 @@
 #include "platform/host/products/RadarKeys.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "platform/host/products/SARTexts.h"
 
 namespace tovi {

@@ -1,9 +1,6 @@
 // RADARSAT-2 products: one document tells about all polarisations, and names the tables by which they are calibrated.
 #include <gdal_priv.h>
 
-#include <algorithm>
-#include <cmath>
-
 #include "platform/host/gdal/Items.h"
 #include "platform/host/products/ProductDocument.h"
 #include "platform/host/products/RadarFacts.h"

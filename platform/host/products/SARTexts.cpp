@@ -1,11 +1,9 @@
 #include "platform/host/products/SARTexts.h"
 
-#include <algorithm>
 #include <charconv>
 #include <chrono>
 
 namespace tovi {
-namespace {
 
 using namespace std::chrono;
 
@@ -13,7 +11,7 @@ constexpr sys_days firstDay{year{1858} / 11 / 17};
 constexpr std::int64_t microsecondsOfDay = 86400'000'000;
 
 // Two or four digits at the place.
-bool ReadDigits(TextView text, std::size_t place, std::size_t count, int& out) noexcept {
+static bool ReadDigits(TextView text, std::size_t place, std::size_t count, int& out) noexcept {
   out = 0;
   for (const char16_t c : text.substr(place, count)) {
     if (c < u'0' || c > u'9') return false;
@@ -23,7 +21,7 @@ bool ReadDigits(TextView text, std::size_t place, std::size_t count, int& out) n
 }
 
 // The digits behind the point, rounded to microseconds.
-bool ReadDecimals(TextView digits, std::int64_t& microseconds) noexcept {
+static bool ReadDecimals(TextView digits, std::int64_t& microseconds) noexcept {
   constexpr std::size_t most = 9;
   if (digits.size() > most) return false;
   std::int64_t billionths = 0;
@@ -36,7 +34,7 @@ bool ReadDecimals(TextView digits, std::int64_t& microseconds) noexcept {
   return true;
 }
 
-std::string_view TrimBlanks(std::string_view text) {
+static std::string_view TrimBlanks(std::string_view text) {
   constexpr const char* blanks = " \t\r\n";
   const std::size_t first = text.find_first_not_of(blanks);
   return first == std::string_view::npos ? std::string_view()
@@ -44,7 +42,7 @@ std::string_view TrimBlanks(std::string_view text) {
 }
 
 template <class T>
-bool ParseWhole(std::string_view text, T& out) noexcept {
+static bool ParseWhole(std::string_view text, T& out) noexcept {
   text = TrimBlanks(text);
   if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
   T value{};
@@ -53,8 +51,6 @@ bool ParseWhole(std::string_view text, T& out) noexcept {
   out = value;
   return true;
 }
-
-}  // namespace
 
 bool ParseTime(TextView text, std::int64_t& microseconds) noexcept {
   constexpr TextView shape = u"0000-00-00T00:00:00";

@@ -3,9 +3,6 @@
 // where it is moved.
 #pragma once
 
-#include <limits>
-#include <string_view>
-
 #include "platform/runtime/Variant.h"
 
 namespace tovi {

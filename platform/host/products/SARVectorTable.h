@@ -2,8 +2,6 @@
 // columns and values as text.
 #pragma once
 
-#include <functional>
-
 #include "platform/host/documents/Json.h"
 
 namespace tovi {

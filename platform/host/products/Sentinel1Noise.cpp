@@ -1,9 +1,6 @@
 #include "platform/host/products/Sentinel1Noise.h"
 
-#include <algorithm>
 #include <charconv>
-#include <cmath>
-#include <optional>
 #include <set>
 #include <sstream>
 
@@ -138,9 +135,7 @@ struct Stretch {
 
 // Column numbers come as text, like all numbers.
 std::vector<std::int32_t> ColumnsOf(const std::vector<double>& places) {
-  std::vector<std::int32_t> columns;
-  for (const double place : places) columns.push_back(static_cast<std::int32_t>(std::clamp(place, -1e9, 1e9)));
-  return columns;
+  return ListOf(places, [](double place) { return static_cast<std::int32_t>(std::clamp(place, -1e9, 1e9)); });
 }
 
 // What the document says.
@@ -207,18 +202,14 @@ ComPtr<IJSONArray> ReadNoiseVectors(const pugi::xml_node& noise, const Annotated
   return MakeVectorList([found](SARVectorTable& table) { return found->MakeTable(table); });
 }
 
-namespace {
-
 constexpr const char *elementOfLines = "imageLines", *elementOfBurst = "burst";
 
 template <class T>
-void PutAttribute(pugi::xml_node node, const char* name, T number) {
+static void PutAttribute(pugi::xml_node node, const char* name, T number) {
   char text[40];
   *std::to_chars(text, text + sizeof text - 1, number).ptr = '\0';
   node.append_attribute(name).set_value(text);
 }
-
-}  // namespace
 
 std::string TextOfNoise(const pugi::xml_node& noise, const AnnotatedLines& lines) {
   if (!noise) return {};

@@ -2,8 +2,6 @@
 // of the same name in "annotation". Users open the folder, one of its swaths, or the file of pixels alone.
 #include <gdal_priv.h>
 
-#include <algorithm>
-
 #include "platform/host/products/ProductDocument.h"
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/products/RadarKeys.h"

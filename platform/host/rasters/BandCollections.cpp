@@ -1,5 +1,4 @@
 // Rasters and datasets as collections of bands. A dataset answers what its full raster does.
-#include <algorithm>
 #include <numeric>
 
 #include "platform/host/pixels/PixelRows.h"

@@ -1,24 +1,18 @@
 #include "platform/host/rasters/BandSummaries.h"
 
-#include <algorithm>
-#include <cmath>
-#include <functional>
-#include <optional>
-
 #include "platform/host/pixels/Moments.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Tally.h"
 #include "platform/host/rasters/Tiles.h"
 
 namespace tovi {
-namespace {
 
 constexpr TileSize tile{1024, 1024};
 constexpr std::size_t maximumBins = 2048;
 constexpr std::int32_t mostCovariedBands = 16;  // the work grows with the square
 
 // The bins of a band whose range is known; those of small types need none.
-BandHistogram MakeBins(rstPixelType type, const BandStatistics& statistics) {
+static BandHistogram MakeBins(rstPixelType type, const BandStatistics& statistics) {
   PixelRange range{statistics.minimum, statistics.maximum};
   if (type <= rstS8) range = QueryMinMax(type);
   else if (statistics.pixelCount == 0) return {0, 0, {0.0}};
@@ -31,8 +25,8 @@ BandHistogram MakeBins(rstPixelType type, const BandStatistics& statistics) {
 using TakeBlock = FunctionRef<void(const PixelBlock&)>;
 
 // Of the pixels in all blocks that `walk` hands over. It is called once for each pass.
-HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass, FunctionRef<HRESULT(TakeBlock)> walk,
-                  std::vector<BandSummary>& out) {
+static HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass, FunctionRef<HRESULT(TakeBlock)> walk,
+                         std::vector<BandSummary>& out) {
   std::vector<BandSummary> all(static_cast<std::size_t>(bands));
   std::vector<Tally> tallies(all.size());
   std::optional<Moments> moments;  // during the first pass
@@ -81,15 +75,13 @@ HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass, Functi
 
 // The value that `percent` of the values precede in that order. Rearranges them.
 template <class Order>
-double ValueAfter(std::vector<double>& values, double percent, Order order) {
+static double ValueAfter(std::vector<double>& values, double percent, Order order) {
   const auto count = static_cast<double>(values.size());
   const double rank = percent > 0 ? std::min(count * percent / 100, count - 1) : 0;
   const auto found = values.begin() + static_cast<std::ptrdiff_t>(rank);
   std::ranges::nth_element(values, found, order);
   return *found;
 }
-
-}  // namespace
 
 HistogramBins::HistogramBins(BandHistogram& histogram)
     : m_histogram(histogram),

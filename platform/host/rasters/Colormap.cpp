@@ -2,7 +2,6 @@
 
 #include <gdal_priv.h>
 
-#include <cmath>
 #include <filesystem>
 
 #include "platform/host/documents/Persist.h"

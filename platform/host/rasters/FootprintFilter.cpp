@@ -3,12 +3,11 @@
 #include <cstring>
 
 namespace tovi {
-namespace {
 
 constexpr std::int64_t noNeighbour = -1;
 
 // The first valid neighbour of a pixel, beginning with those that share a side with it.
-std::int64_t FindNeighbour(const BitMask& mask, std::int32_t column, std::int32_t row) {
+static std::int64_t FindNeighbour(const BitMask& mask, std::int32_t column, std::int32_t row) {
   constexpr std::int32_t steps[][2] = {{-1, 0}, {1, 0}, {0, -1}, {0, 1}, {-1, -1}, {1, -1}, {-1, 1}, {1, 1}};
   for (const auto& [right, down] : steps) {
     const std::int32_t c = column + right, r = row + down;
@@ -20,7 +19,7 @@ std::int64_t FindNeighbour(const BitMask& mask, std::int32_t column, std::int32_
 
 // For each invalid pixel that has a valid neighbour.
 template <class Visit>
-void VisitEdge(const BitMask& mask, Visit visit) {
+static void VisitEdge(const BitMask& mask, Visit visit) {
   for (std::int32_t r = 0; r < mask.GetHeight(); ++r)
     for (std::int32_t c = 0; c < mask.GetWidth(); ++c) {
       const std::int64_t at = std::int64_t{r} * mask.GetWidth() + c;
@@ -29,15 +28,13 @@ void VisitEdge(const BitMask& mask, Visit visit) {
     }
 }
 
-void Shrink(BitMask& area) {
+static void Shrink(BitMask& area) {
   std::vector<std::int64_t> edge;
   area.Invert();
   VisitEdge(area, [&](std::int64_t at, std::int64_t) { edge.push_back(at); });
   area.Invert();
   for (const std::int64_t at : edge) area.SetInvalid(at);
 }
-
-}  // namespace
 
 HRESULT FootprintFilter::CutCells(PixelBlock& cells, const Place& place, bool areMeans) const {
   std::vector<std::uint8_t> bits(MaskBytes(cells.Count())), ofBand(bits.size());

@@ -2,8 +2,6 @@
 
 #include <ogr_geometry.h>
 
-#include <algorithm>
-
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/PixelKey.h"
 

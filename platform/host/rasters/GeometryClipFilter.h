@@ -2,7 +2,6 @@
 #pragma once
 
 #include <list>
-#include <optional>
 
 #include "platform/host/geometry/PolygonRasterizer.h"
 #include "platform/host/rasters/Raster.h"

@@ -2,7 +2,6 @@
 // for by itself.
 #pragma once
 
-#include <algorithm>
 #include <map>
 
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"

@@ -1,8 +1,6 @@
 // A look at numbers of which nobody says whether they are codes.
 #pragma once
 
-#include <vector>
-
 #include "platform/host/pixels/Quantity.h"
 #include "platform/parallel/Lazy.h"
 

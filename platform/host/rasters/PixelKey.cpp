@@ -1,7 +1,5 @@
 #include "platform/host/rasters/PixelKey.h"
 
-#include <cmath>
-
 namespace tovi {
 
 constexpr double tolerance = 1e-5;  // of a cell

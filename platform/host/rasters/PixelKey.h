@@ -1,8 +1,6 @@
 // The one answer to "do two views show the same pixels?", for every cache.
 #pragma once
 
-#include <optional>
-
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {

@@ -1,9 +1,5 @@
 #include "platform/host/rasters/Placement.h"
 
-#include <algorithm>
-#include <cmath>
-#include <limits>
-
 #include "platform/host/geometry/CellSize.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/rasters/Resample.h"

@@ -2,8 +2,6 @@
 // copies the view, never pixels; reading changes nothing, so one raster serves many threads.
 #pragma once
 
-#include <optional>
-
 #include "platform/host/rasters/RasterDataset.h"
 
 namespace tovi {

@@ -3,7 +3,6 @@
 #include <fnmatch.h>
 #include <gdal_priv.h>
 
-#include <algorithm>
 #include <filesystem>
 #include <set>
 
@@ -14,7 +13,6 @@
 #include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
-#include "platform/runtime/Path.h"
 
 namespace tovi {
 namespace {
@@ -79,8 +77,7 @@ std::vector<String> RastersLike(TextView pattern) {
   for (const char* const ofAnything : {"", ".csv", ".json", ".txt", ".xml"}) extensions.erase(ofAnything);
   const auto isApart = [&](const auto& path) { return !extensions.contains(path.extension()) || IsPipe(path); };
   if (others.size() < paths.size()) paths.erase(std::remove_if(others.begin(), others.end(), isApart), paths.end());
-  std::vector<String> found;
-  for (const std::filesystem::path& path : paths) found.push_back(FromFileName(path.string()));
+  auto found = ListOf(paths, [](const std::filesystem::path& path) { return FromFileName(path.string()); });
   std::ranges::sort(found, ComesBefore);
   return found;
 }

@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <numeric>
 
 #include "platform/host/documents/MetadataFile.h"
@@ -13,9 +12,7 @@
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/rasters/UprightGrid.h"
 #include "platform/host/rasters/Workspace.h"
-#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 
@@ -182,8 +179,7 @@ HRESULT BasicRasterDataset::get_MaximumPyramidLevel(std::int32_t* out) {
 }
 
 HRESULT BasicRasterDataset::get_LODInfos(IRasterLODInfos** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   ComPtr<IRasterInfo3> info;
   RETURN_IF_FAILED(get_RasterInfo(&info));
   if (!info) return E_FAIL;

@@ -1,6 +1,5 @@
 #include "platform/host/rasters/RasterHistograms.h"
 
-#include "platform/host/documents/Array.h"
 #include "platform/host/documents/Persist.h"
 
 namespace tovi {

@@ -2,7 +2,6 @@
 // the class library; the layer reaches it by its identifier.
 #pragma once
 
-#include "platform/host/documents/PropertySet.h"
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {

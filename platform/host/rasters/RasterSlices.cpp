@@ -1,6 +1,4 @@
 // A raster's slices, as hosts and functions over lists of rasters see them.
-#include <algorithm>
-
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/rasters/Raster.h"
 

@@ -1,27 +1,24 @@
 // Rasters in streams.
-#include <algorithm>
-
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {
-namespace {
 
 // Marks the number of datasets where choices follow that older streams do not have.
 constexpr std::uint32_t hasChoices = std::uint32_t{1} << 31;
 
-bool MakesChoices(const RasterView& view) {
+static bool MakesChoices(const RasterView& view) {
   return !view.slices.entries.empty() || view.slicesAreFixed || view.overviewStep != ReaderWishes().overviewStep;
 }
 
-HRESULT WriteChoices(const RasterView& view, IStream* stream) {
+static HRESULT WriteChoices(const RasterView& view, IStream* stream) {
   RETURN_IF_FAILED(Write(stream, view.overviewStep));
   RETURN_IF_FAILED(Write(stream, static_cast<std::uint8_t>(view.slicesAreFixed)));
   return SaveObject(MakeDefinition(view.slices), stream);
 }
 
-HRESULT ReadChoices(IStream* stream, RasterView& view) {
+static HRESULT ReadChoices(IStream* stream, RasterView& view) {
   std::uint8_t isFixed = 0;
   ComPtr<IUnknown> slices;
   RETURN_IF_FAILED(Read(stream, view.overviewStep));
@@ -32,14 +29,12 @@ HRESULT ReadChoices(IStream* stream, RasterView& view) {
   return S_OK;
 }
 
-std::vector<BasicRasterDataset*> DatasetsOf(const RasterView& view) {
+static std::vector<BasicRasterDataset*> DatasetsOf(const RasterView& view) {
   std::vector<BasicRasterDataset*> datasets;
   for (const BandOf& band : view.bands)
     if (std::ranges::find(datasets, band.dataset.Get()) == datasets.end()) datasets.push_back(band.dataset);
   return datasets;
 }
-
-}  // namespace
 
 HRESULT WriteView(const RasterView& view, IStream* stream) {
   RETURN_IF_FAILED(Write(stream, view.grid.extent));

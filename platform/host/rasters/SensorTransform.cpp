@@ -1,10 +1,8 @@
 // The height of the ground under a sensor, and where its lines of sight meet the ground.
 #include "platform/host/rasters/SensorTransform.h"
 
-#include <algorithm>
 #include <map>
 
-#include "platform/host/documents/Persist.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/BasicSensorTransform.h"

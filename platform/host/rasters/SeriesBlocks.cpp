@@ -1,6 +1,5 @@
 #include "platform/host/rasters/SeriesBlocks.h"
 
-#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstring>
@@ -9,10 +8,9 @@
 #include "platform/host/pixels/Turn.h"
 
 namespace tovi {
-namespace {
 
 // One pixel in the type of a block, as bytes.
-std::vector<std::uint8_t> PixelOf(double value, rstPixelType type) {
+static std::vector<std::uint8_t> PixelOf(double value, rstPixelType type) {
   std::vector<std::uint8_t> bytes(PixelSize(type));
   VisitPixelType(type, [&](auto pixel) {
     pixel = StoreValue<decltype(pixel)>(value, Store::RoundClamp);
@@ -21,7 +19,7 @@ std::vector<std::uint8_t> PixelOf(double value, rstPixelType type) {
   return bytes;
 }
 
-std::vector<std::vector<std::uint8_t>> GapsOf(const RasterView& view, const PixelBlock& block) {
+static std::vector<std::vector<std::uint8_t>> GapsOf(const RasterView& view, const PixelBlock& block) {
   std::vector<std::vector<std::uint8_t>> gaps;
   for (std::int32_t band = 0; band < block.Bands(); ++band)
     gaps.push_back(PixelOf(GapValue(view, block.Type(), band), block.Type()));
@@ -30,7 +28,7 @@ std::vector<std::vector<std::uint8_t>> GapsOf(const RasterView& view, const Pixe
 
 // Calls `use` with the size of a pixel as a constant.
 template <class Use>
-void WithPixelSize(rstPixelType type, const Use& use) {
+static void WithPixelSize(rstPixelType type, const Use& use) {
   switch (PixelSize(type)) {
     case 1: return use(std::integral_constant<std::size_t, 1>());
     case 2: return use(std::integral_constant<std::size_t, 2>());
@@ -41,8 +39,8 @@ void WithPixelSize(rstPixelType type, const Use& use) {
 }
 
 // Puts plain blocks into the series, from place `first` on. What is invalid in them becomes a gap there, too.
-void PutSlices(std::span<const ComPtr<PixelBlock>> slices, std::int32_t first,
-               std::span<const std::vector<std::uint8_t>> gaps, PixelBlock& series) {
+static void PutSlices(std::span<const ComPtr<PixelBlock>> slices, std::int32_t first,
+                      std::span<const std::vector<std::uint8_t>> gaps, PixelBlock& series) {
   for (std::int32_t band = 0; band < series.Bands(); ++band)
     WithPixelSize(series.Type(), [&](auto size) {
       using Pixel = std::array<std::uint8_t, size>;
@@ -65,7 +63,7 @@ void PutSlices(std::span<const ComPtr<PixelBlock>> slices, std::int32_t first,
 
 // Copies numbers into a narrower type. False when it lacks any of them.
 template <class Real, class Narrow>
-FOR_WIDE_VECTORS bool CopyExactly(const Real* __restrict numbers, std::int64_t count, Narrow* __restrict out) {
+static FOR_WIDE_VECTORS bool CopyExactly(const Real* __restrict numbers, std::int64_t count, Narrow* __restrict out) {
   using Bits = std::conditional_t<sizeof(Real) == 4, std::uint32_t, std::uint64_t>;
   constexpr Real low = std::numeric_limits<Narrow>::min(), high = std::numeric_limits<Narrow>::max();
   Bits differing = 0;
@@ -79,7 +77,7 @@ FOR_WIDE_VECTORS bool CopyExactly(const Real* __restrict numbers, std::int64_t c
 
 // Of valid pixels only.
 template <class Real, class Narrow>
-bool CopyExactly(const PixelBlock& from, std::int32_t band, Narrow* out) {
+static bool CopyExactly(const PixelBlock& from, std::int32_t band, Narrow* out) {
   const Real* const numbers = from.Pixels<Real>(band);
   const BitMask mask = from.Mask(band);
   for (std::int64_t first = 0; first < from.Count(); first += runLength) {
@@ -92,7 +90,7 @@ bool CopyExactly(const PixelBlock& from, std::int32_t band, Narrow* out) {
 }
 
 template <class Real>
-bool CopyExactly(const PixelBlock& from, std::int32_t band, PixelBlock& to, std::int32_t target) {
+static bool CopyExactly(const PixelBlock& from, std::int32_t band, PixelBlock& to, std::int32_t target) {
   bool isExact = false;
   VisitPixelType(to.Type(), [&]<class Narrow>(Narrow) {
     if constexpr (std::is_integral_v<Narrow> && sizeof(Narrow) < sizeof(Real))
@@ -102,8 +100,8 @@ bool CopyExactly(const PixelBlock& from, std::int32_t band, PixelBlock& to, std:
 }
 
 template <class Real>
-void TurnSlices(const PixelBlock& slices, std::int32_t bands, std::int32_t band, std::int64_t first,
-                PixelBlock& series) {
+static void TurnSlices(const PixelBlock& slices, std::int32_t bands, std::int32_t band, std::int64_t first,
+                       PixelBlock& series) {
   constexpr std::int64_t most = 1024;  // pixels, of which some slices have room in the processor's cache
   std::vector<Real> numbers(static_cast<std::size_t>(slicesAtOnce * most));
   std::array<const Real*, slicesAtOnce> rows;
@@ -119,8 +117,6 @@ void TurnSlices(const PixelBlock& slices, std::int32_t bands, std::int32_t band,
     }
   }
 }
-
-}  // namespace
 
 std::vector<SliceDefinition> SelectedSlices(const RasterView& view) {
   std::vector<SliceDefinition> definitions;

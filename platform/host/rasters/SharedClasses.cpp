@@ -2,38 +2,36 @@
 
 #include <gdal_rat.h>
 
-#include <algorithm>
 #include <array>
-#include <cmath>
 #include <set>
-#include <utility>
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
 
 constexpr ColourEntry black = 0xFF000000;
 
-thread_local bool areClassesKept = false;
+static thread_local bool areClassesKept = false;
 
-bool SayTheSame(const Variant& a, const Variant& b) {
+static bool SayTheSame(const Variant& a, const Variant& b) {
   return IsNumeric(a) && IsNumeric(b) ? To<double>(a) == To<double>(b) : IsEqual(a, b);
 }
 
-bool IsColour(const Field& column) {
+static bool IsColour(const Field& column) {
   return std::ranges::any_of(std::array{u"Red", u"Green", u"Blue"},
                              [&](TextView name) { return EqualNoCase(column.name, name); });
 }
 
 // How many pixels a class has is true for one raster only.
-bool CountsPixels(const Field& column) { return column.use == GFU_PixelCount || EqualNoCase(column.name, u"Count"); }
+static bool CountsPixels(const Field& column) {
+  return column.use == GFU_PixelCount || EqualNoCase(column.name, u"Count");
+}
 
 // Whether a few windows show more numbers than classes do, or mostly others than those that have colours. A tile of
 // classes may have lost these.
-bool HoldsImage(const Raster& raster, const ColourTable& colours) {
+static bool HoldsImage(const Raster& raster, const ColourTable& colours) {
   constexpr std::int32_t side = 32, places = 3;
   constexpr std::size_t mostClasses = 32;
   const Grid& grid = raster.view.grid;
@@ -58,8 +56,6 @@ bool HoldsImage(const Raster& raster, const ColourTable& colours) {
   };
   return numbers.size() > mostClasses || 2 * std::ranges::count_if(numbers, hasColour) < std::ssize(numbers);
 }
-
-}  // namespace
 
 void SharedClasses::Add(const Raster& raster) {
   if (m_havePicture) return;

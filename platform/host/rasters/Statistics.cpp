@@ -1,7 +1,5 @@
 #include "platform/host/rasters/Statistics.h"
 
-#include <cmath>
-
 #include "platform/host/documents/Persist.h"
 #include "platform/host/rasters/StatedSummaries.h"
 

@@ -1,9 +1,6 @@
 // Statistics and histograms of bands, as plain records.
 #pragma once
 
-#include <limits>
-#include <vector>
-
 #include "platform/runtime/Class.h"
 #include "platform/runtime/Stream.h"
 

@@ -1,8 +1,5 @@
 #include "platform/host/rasters/StatisticsLists.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "platform/host/documents/Persist.h"
 #include "platform/host/rasters/StatedSummaries.h"
 

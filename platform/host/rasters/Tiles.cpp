@@ -1,8 +1,6 @@
 #include "platform/host/rasters/Tiles.h"
 
-#include <algorithm>
 #include <atomic>
-#include <cmath>
 #include <condition_variable>
 #include <mutex>
 

@@ -1,9 +1,6 @@
 // Reading a whole raster: tiles are computed side by side and handed over one after the other.
 #pragma once
 
-#include <functional>
-#include <span>
-
 #include "platform/host/rasters/Raster.h"
 #include "platform/parallel/Threads.h"
 

@@ -1,7 +1,5 @@
 #include "platform/host/rasters/UprightGrid.h"
 
-#include <cmath>
-
 namespace tovi {
 
 Grid UprightGrid(const BasicRasterDataset::Description& about) {

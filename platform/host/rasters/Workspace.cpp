@@ -1,10 +1,7 @@
 // Folders as workspaces. All who have a folder open share one object, so that its events reach them all.
-#include <algorithm>
-
-#include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/rasters/Workspace.h"
+#include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/tables/MemoryWorkspace.h"
-#include "platform/parallel/Edits.h"
 #include "platform/runtime/ConnectionPoint.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"

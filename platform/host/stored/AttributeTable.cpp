@@ -3,22 +3,17 @@
 #include <gdal_priv.h>
 #include <gdal_rat.h>
 
-#include <algorithm>
-#include <cmath>
-#include <limits>
-#include <optional>
 #include <unordered_set>
 
 #include "platform/host/tables/MemoryTable.h"
 
 namespace tovi {
-namespace {
 
-toviFieldType TypeOfColumn(GDALRATFieldType type) {
+static toviFieldType TypeOfColumn(GDALRATFieldType type) {
   return type == GFT_Integer ? toviFieldInteger : type == GFT_Real ? toviFieldDouble : toviFieldText;
 }
 
-Variant ValueAt(const GDALRasterAttributeTable& source, int row, int column) {
+static Variant ValueAt(const GDALRasterAttributeTable& source, int row, int column) {
   switch (source.GetTypeOfCol(column)) {
     case GFT_Integer: return source.GetValueAsInt(row, column);
     case GFT_Real: {
@@ -29,7 +24,7 @@ Variant ValueAt(const GDALRasterAttributeTable& source, int row, int column) {
   }
 }
 
-std::optional<GDALRATFieldType> ColumnTypeOf(toviFieldType type) {
+static std::optional<GDALRATFieldType> ColumnTypeOf(toviFieldType type) {
   switch (type) {
     case toviFieldSmallInteger:
     case toviFieldInteger: return GFT_Integer;
@@ -43,11 +38,11 @@ std::optional<GDALRATFieldType> ColumnTypeOf(toviFieldType type) {
 
 // GDAL's tables have no empty cells. Of their numbers only NaN tells that there is none, which colours and values of
 // pixels cannot be.
-bool CanBeEmpty(const GDALRasterAttributeTable& table, int column) {
+static bool CanBeEmpty(const GDALRasterAttributeTable& table, int column) {
   return table.GetTypeOfCol(column) == GFT_Real && table.GetUsageOfCol(column) == GFU_Generic;
 }
 
-void PutValueAt(GDALRasterAttributeTable& target, int row, int column, const Variant& value) {
+static void PutValueAt(GDALRasterAttributeTable& target, int row, int column, const Variant& value) {
   constexpr double none = std::numeric_limits<double>::quiet_NaN();
   switch (target.GetTypeOfCol(column)) {
     case GFT_Integer: return target.SetValue(row, column, To<std::int32_t>(value));
@@ -58,7 +53,7 @@ void PutValueAt(GDALRasterAttributeTable& target, int row, int column, const Var
 }
 
 // Columns of our own tables tell it by their names.
-GDALRATFieldUsage UseOf(const Field& field) {
+static GDALRATFieldUsage UseOf(const Field& field) {
   constexpr struct {
     TextView name;
     GDALRATFieldUsage use;
@@ -71,19 +66,19 @@ GDALRATFieldUsage UseOf(const Field& field) {
 }
 
 // The counts of a histogram's bins alone, without the values that they belong to.
-bool IsHistogram(const GDALRasterAttributeTable& table) {
+static bool IsHistogram(const GDALRasterAttributeTable& table) {
   for (int column = 0; column < table.GetColumnCount(); ++column)
     if (table.GetUsageOfCol(column) != GFU_PixelCount) return false;
   return true;
 }
 
-const GDALRasterAttributeTable* TableOf(GDALRasterBand& band) {
+static const GDALRasterAttributeTable* TableOf(GDALRasterBand& band) {
   const GDALRasterAttributeTable* const table = band.GetDefaultRAT();
   return table && !IsHistogram(*table) ? table : nullptr;
 }
 
 // The names of the values from 0 on. Some formats have no other table.
-ComPtr<ITable> TableOfNames(char** names) {
+static ComPtr<ITable> TableOfNames(char** names) {
   const auto fields = MakeFields(
       {{.name = u"OID", .type = toviFieldOID}, {.name = u"Value", .type = toviFieldInteger}, {.name = u"ClassName"}});
   RowMap rows;
@@ -93,10 +88,10 @@ ComPtr<ITable> TableOfNames(char** names) {
   return MakeMemoryTable(fields, u"Attributes", std::move(rows));
 }
 
-bool IsColour(GDALRATFieldUsage use) { return use >= GFU_Red && use <= GFU_AlphaMax; }
+static bool IsColour(GDALRATFieldUsage use) { return use >= GFU_Red && use <= GFU_AlphaMax; }
 
 // One more than the highest value of a table; 0 when its values cannot number the rows, or do not tell them apart.
-HRESULT CountCodes(ITable& table, std::int32_t valueField, std::int32_t& out) {
+static HRESULT CountCodes(ITable& table, std::int32_t valueField, std::int32_t& out) {
   constexpr double most = 65536;
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
@@ -117,7 +112,7 @@ HRESULT CountCodes(ITable& table, std::int32_t valueField, std::int32_t& out) {
 }
 
 // Whether each field has a row without a value.
-HRESULT FindGaps(ITable& table, std::vector<bool>& out) {
+static HRESULT FindGaps(ITable& table, std::vector<bool>& out) {
   ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &cursor));
   HRESULT result = S_OK;
@@ -131,11 +126,9 @@ HRESULT FindGaps(ITable& table, std::vector<bool>& out) {
   return Failed(result) ? result : S_OK;
 }
 
-bool IsPixelCount(const Field& field) {
+static bool IsPixelCount(const Field& field) {
   return IsNumeric(field.type) && (field.use == GFU_PixelCount || (!field.use && EqualNoCase(field.name, u"Count")));
 }
-
-}  // namespace
 
 bool HasPixelCounts(ITable& table) {
   ComPtr<IFields> fields;

@@ -1,7 +1,6 @@
 // Attribute tables of stored rasters: a row for each value of the pixels.
 #pragma once
 
-#include <cstdint>
 #include <unordered_map>
 
 #include "platform/host/tables/Table.h"

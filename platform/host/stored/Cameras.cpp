@@ -4,7 +4,6 @@
 
 #include <fstream>
 
-#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/Items.h"
 #include "platform/host/gdal/TiffTags.h"
 #include "platform/host/products/CameraFacts.h"

@@ -1,17 +1,14 @@
 #include "platform/host/stored/CellPlaces.h"
 
-#include <algorithm>
-
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
 
 constexpr double farthestLongitude = 360, farthestLatitude = 90;  // what lies beyond stands for "nowhere"
 
 // Some products have means of coordinates. Of cells on the date line these come out on the other side of the globe.
-void DropFalseMeans(CellPlaces& places) {
+static void DropFalseMeans(CellPlaces& places) {
   constexpr double aside = 90;
   const auto distance = [](double a, double b) { return std::fabs(std::remainder(a - b, 360)); };
   std::vector<double>& x = places.longitudes;
@@ -24,7 +21,7 @@ void DropFalseMeans(CellPlaces& places) {
 }
 
 // Ocean models write 0, 0 for cells on land that they leave out. A single such cell may really lie there.
-void DropZeros(CellPlaces& places) {
+static void DropZeros(CellPlaces& places) {
   std::vector<double>& x = places.longitudes;
   const auto isZero = [&](std::size_t i) { return x[i] == 0 && places.latitudes[i] == 0; };
   for (std::int32_t row = 0; row < places.rows; ++row) {
@@ -37,8 +34,6 @@ void DropZeros(CellPlaces& places) {
     }
   }
 }
-
-}  // namespace
 
 void Unwrap(std::vector<double>& longitudes) {
   constexpr double wholeCircle = 360, halfCircle = 180;

@@ -1,8 +1,6 @@
 // Where the cells of variables lie that have no even grid: those of a satellite's swath, or of a curved model grid.
 #pragma once
 
-#include <cmath>
-
 #include "platform/host/stored/CubeFile.h"
 
 namespace tovi {

@@ -2,8 +2,6 @@
 
 #include <gdal_priv.h>
 
-#include <algorithm>
-
 #include "platform/host/documents/KeyValues.h"
 #include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/gdal/GdalSetup.h"
@@ -19,8 +17,6 @@
 #include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
-#include "platform/vorlish/BandMeaning.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

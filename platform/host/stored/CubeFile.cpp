@@ -3,7 +3,6 @@
 #include <cpl_conv.h>
 #include <gdal_priv.h>
 
-#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <map>
@@ -12,7 +11,6 @@
 #include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/CutFiles.h"
-#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/pixels/Store.h"
@@ -22,7 +20,6 @@
 #include "platform/host/stored/HandlePool.h"
 #include "platform/host/stored/SharedBlocks.h"
 #include "platform/parallel/Threads.h"
-#include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 

@@ -2,9 +2,7 @@
 // by GDAL's multidimensional interface. A file is described once, and then read from any thread.
 #pragma once
 
-#include <limits>
 #include <memory>
-#include <optional>
 
 #include "platform/host/geometry/Grid.h"
 #include "platform/host/multidimensional/CubeInfo.h"

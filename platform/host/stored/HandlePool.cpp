@@ -8,10 +8,9 @@
 #include "platform/host/gdal/WritingFormats.h"
 
 namespace tovi {
-namespace {
 
 // By which GDAL tells threads apart.
-GIntBig& ThreadNumber() {
+static GIntBig& ThreadNumber() {
   auto* number = static_cast<GIntBig*>(CPLGetTLS(CTLS_RESPONSIBLEPID));
   if (!number) {
     number = static_cast<GIntBig*>(CPLMalloc(sizeof *number));
@@ -21,14 +20,14 @@ GIntBig& ThreadNumber() {
   return *number;
 }
 
-GIntBig UnknownNumber() {
+static GIntBig UnknownNumber() {
   static std::atomic<GIntBig> last{0};
   return --last;  // real ones are positive
 }
 
-thread_local GIntBig realNumber = 0;
+static thread_local GIntBig realNumber = 0;
 
-Handle Open(const std::string& path) {
+static Handle Open(const std::string& path) {
   // Windows of uncompressed tiles go straight into our blocks instead of through GDAL's block cache: ten times as fast.
   // The option is read when a file is opened.
   const CPLConfigOptionSetter direct("GTIFF_DIRECT_IO", "YES", true);
@@ -46,8 +45,6 @@ Handle Open(const std::string& path) {
     NoteGdalError(ToUtf8(View(RasterErrorMessage(kept))).c_str());
   return handle;
 }
-
-}  // namespace
 
 Handle OpenHandle(const std::string& path) {
   constexpr int mostTries = 5;

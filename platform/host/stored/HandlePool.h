@@ -5,12 +5,9 @@
 #include <gdal_priv.h>
 #include <pthread.h>
 
-#include <functional>
 #include <list>
 #include <memory>
 #include <mutex>
-#include <string>
-#include <vector>
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/runtime/FileEntries.h"

@@ -1,8 +1,6 @@
 // The transform of a file that is not placed upright on a map.
 #include <gdal_priv.h>
 
-#include <algorithm>
-
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/rasters/SensorTransform.h"
@@ -10,14 +8,13 @@
 #include "platform/runtime/FileNames.h"
 
 namespace tovi {
-namespace {
 
-ComPtr<IGeodataXform> FromPlacement(const double (&g)[6], ISpatialReference* reference) {
+static ComPtr<IGeodataXform> FromPlacement(const double (&g)[6], ISpatialReference* reference) {
   const double coefficients[] = {g[1], -g[2], g[0] + (g[1] + g[2]) / 2, g[4], -g[5], g[3] + (g[4] + g[5]) / 2};
   return MakeAffineTransform(coefficients, reference);
 }
 
-ComPtr<IGeodataXform> FromControlPoints(GDALDataset& dataset) {
+static ComPtr<IGeodataXform> FromControlPoints(GDALDataset& dataset) {
   // GDAL counts columns and rows from the corner of an image, and rows downwards.
   const WKSEnvelope space = PixelSpaceOf(dataset);
   const double width = space.Width() / dataset.GetRasterXSize(), height = space.Height() / dataset.GetRasterYSize();
@@ -32,13 +29,11 @@ ComPtr<IGeodataXform> FromControlPoints(GDALDataset& dataset) {
   return MakePolynomialTransform(points, fittingOrder);
 }
 
-ComPtr<IGeodataXform> FromRationalModel(GDALDataset& dataset) {
+static ComPtr<IGeodataXform> FromRationalModel(GDALDataset& dataset) {
   std::vector<String> items;
   for (char** item = dataset.GetMetadata("RPC"); item && *item; ++item) items.push_back(FromUtf8(*item));
   return items.empty() ? nullptr : MakeRationalTransform(items);
 }
-
-}  // namespace
 
 ComPtr<IGeodataXform> CameraBehindMap(const String& file) {
   const GdalUse gdal;

@@ -2,15 +2,9 @@
 
 #include <gdal_priv.h>
 
-#include <algorithm>
-#include <cmath>
-#include <functional>
 #include <map>
-#include <string_view>
-#include <vector>
 
 #include "platform/host/gdal/RasterOpenOptions.h"
-#include "platform/host/pixels/PixelType.h"
 #include "platform/host/products/BandNames.h"
 #include "platform/host/stored/GdalTypes.h"
 

@@ -2,9 +2,6 @@
 // bytes, also where that sees near infrared.
 #pragma once
 
-#include <optional>
-#include <span>
-
 #include "platform/host/rasters/Raster.h"
 
 class GDALDataset;

@@ -1,10 +1,8 @@
 #include "platform/host/stored/SideFile.h"
 
 #include "platform/host/gdal/CheckedFiles.h"
-#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/stored/HandlePool.h"
-#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 

@@ -9,7 +9,6 @@
 
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/CutFiles.h"
-#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/Items.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
@@ -20,7 +19,6 @@
 #include "platform/host/rasters/BandSummaries.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
-#include "platform/host/rasters/Raster.h"
 #include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/Cameras.h"
 #include "platform/host/stored/FileProperties.h"
@@ -34,7 +32,6 @@
 #include "platform/host/stored/StripReader.h"
 #include "platform/host/tables/TableFile.h"
 #include "platform/runtime/FileNames.h"
-#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 namespace {

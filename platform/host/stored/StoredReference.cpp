@@ -10,12 +10,11 @@
 #include "platform/host/gdal/TiffTags.h"
 
 namespace tovi {
-namespace {
 
 constexpr std::uint16_t keys = 34735, numbers = 34736, texts = 34737;  // the tags of a reference
 
 // Whether GDAL has the reference from the tags of a TIFF file alone.
-bool HasItFromTags(GDALDataset& dataset) {
+static bool HasItFromTags(GDALDataset& dataset) {
   const auto* const withSideFile = dynamic_cast<const GDALPamDataset*>(&dataset);
   double transform[6];
   return !CPLGetConfigOption("GDAL_GEOREF_SOURCES", nullptr) && !CPLGetConfigOption("GTIFF_SRS_SOURCE", nullptr) &&
@@ -25,7 +24,7 @@ bool HasItFromTags(GDALDataset& dataset) {
 }
 
 // All that the tags say about it. Without a placement the file may have both from a side file; then it is "".
-std::string StatementOf(const TiffTags& tags) {
+static std::string StatementOf(const TiffTags& tags) {
   constexpr std::uint16_t cellSize = 33550, placement = 34264;
   if (!tags.Has(keys) || (!tags.Has(cellSize) && !tags.Has(placement))) return {};
   std::string statement(1, tags.IsBigEndian() ? 'M' : 'I');
@@ -39,7 +38,7 @@ std::string StatementOf(const TiffTags& tags) {
 
 // The code of a projected system of EPSG's, when the tags state it as GDAL does: with a name and the usual units, and
 // without heights. 0 for any other statement.
-int CodeOf(const TiffTags& tags) {
+static int CodeOf(const TiffTags& tags) {
   const std::string stated = tags.WholeNumbers(keys);
   int code = 0, end = 0;
   std::sscanf(stated.c_str(),
@@ -51,7 +50,7 @@ int CodeOf(const TiffTags& tags) {
 
 // The system of the code, when its names are those in the tags; else null. GDAL would look for all the names in PROJ's
 // database, which takes a fifth of the time of a small command, and then take the system of the code.
-ComPtr<ISpatialReference> CodedReference(const TiffTags& tags) {
+static ComPtr<ISpatialReference> CodedReference(const TiffTags& tags) {
   const int code = CodeOf(tags);
   OGRSpatialReference system;
   if (code == 0 || system.importFromEPSG(code) != OGRERR_NONE) return nullptr;
@@ -61,8 +60,6 @@ ComPtr<ISpatialReference> CodedReference(const TiffTags& tags) {
                        tags.Text(texts) == std::string(system.GetName()) + '|' + geographic + '|';
   return isWhole ? MakeSpatialReference(&system) : nullptr;
 }
-
-}  // namespace
 
 ComPtr<ISpatialReference> ReferenceOf(GDALDataset& dataset) {
   if (!HasItFromTags(dataset)) return MakeSpatialReference(dataset.GetSpatialRef());

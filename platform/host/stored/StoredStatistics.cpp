@@ -1,7 +1,5 @@
 #include "platform/host/stored/StoredStatistics.h"
 
-#include <algorithm>
-
 #include <gdal_pam.h>
 
 #include "platform/host/gdal/Items.h"
@@ -10,9 +8,8 @@
 #include "platform/host/stored/SideFile.h"
 
 namespace tovi {
-namespace {
 
-std::int32_t SkipFactor(GDALRasterBand& band, const char* name) {
+static std::int32_t SkipFactor(GDALRasterBand& band, const char* name) {
   const char* text = band.GetMetadataItem(name);
   return text ? std::max(std::atoi(text), 1) : 1;
 }
@@ -23,44 +20,44 @@ constexpr const char* covariancesItem = "STATISTICS_COVARIANCES";
 constexpr const char *minimumItem = "STATISTICS_MINIMUM", *maximumItem = "STATISTICS_MAXIMUM";
 
 // Viewers make them of a few pixels, between which the highest and the lowest lie.
-bool IsEstimated(const char* answer) { return answer && CPLTestBool(answer); }
+static bool IsEstimated(const char* answer) { return answer && CPLTestBool(answer); }
 
-GDALRasterBandPamInfo* SideFileOf(GDALRasterBand& band) {
+static GDALRasterBandPamInfo* SideFileOf(GDALRasterBand& band) {
   auto* const sideFile = dynamic_cast<GDALPamRasterBand*>(&band);
   return sideFile ? sideFile->GetPamInfo() : nullptr;
 }
 
-bool HasEstimatedHistogram(GDALRasterBand& band) {
+static bool HasEstimatedHistogram(GDALRasterBand& band) {
   const GDALRasterBandPamInfo* const stored = SideFileOf(band);
   return stored && stored->psSavedHistograms &&
          IsEstimated(CPLGetXMLValue(stored->psSavedHistograms, "HistItem.Approximate", nullptr));
 }
 
 // GDAL itself knows statistics only with mean and deviation.
-bool ReadRange(GDALRasterBand& band, BandStatistics& out) {
+static bool ReadRange(GDALRasterBand& band, BandStatistics& out) {
   const char *low = band.GetMetadataItem(minimumItem), *high = band.GetMetadataItem(maximumItem);
   return low && high && ParseNumber(FromUtf8(low), out.minimum) && ParseNumber(FromUtf8(high), out.maximum);
 }
 
 // Empty when one of them is no number: the others would stand in the wrong places.
-std::vector<double> ReadCovariances(GDALRasterBand& band) {
+static std::vector<double> ReadCovariances(GDALRasterBand& band) {
   std::vector<double> row;
   for (const String& item : Split(FromUtf8(TextOfItem(band, covariancesItem)), u", "))
     if (!ParseNumber(item, row.emplace_back())) return {};
   return row;
 }
 
-void WriteCovariances(const std::vector<double>& row, GDALRasterBand& band) {
+static void WriteCovariances(const std::vector<double>& row, GDALRasterBand& band) {
   if (!row.empty()) band.SetMetadataItem(covariancesItem, ToUtf8(Join(row, u",")).c_str());
 }
 
 // GDAL puts an integer into the middle of its bin; here it is the lower edge.
-double LowerEdge(GDALRasterBand& band, const BandHistogram& histogram) {
+static double LowerEdge(GDALRasterBand& band, const BandHistogram& histogram) {
   const bool hasBinForEach = histogram.high - histogram.low == static_cast<double>(histogram.counts.size());
   return hasBinForEach && !GDALDataTypeIsFloating(band.GetRasterDataType()) ? 0.5 : 0;
 }
 
-void RemoveSummary(GDALRasterBand& band) {
+static void RemoveSummary(GDALRasterBand& band) {
   const CPLStringList items(CSLDuplicate(band.GetMetadata()));
   for (int i = 0; i < items.size(); ++i)
     if (const std::string item = items[i]; item.starts_with("STATISTICS_"))
@@ -73,7 +70,7 @@ void RemoveSummary(GDALRasterBand& band) {
   stored->poParentDS->MarkPamDirty();
 }
 
-void WriteSummary(const StoredSummary& summary, GDALRasterBand& band) {
+static void WriteSummary(const StoredSummary& summary, GDALRasterBand& band) {
   RemoveSummary(band);
   if (summary.histogram) WriteHistogram(*summary.histogram, band);
   const BandStatistics values = RecordOf(summary.statistics.Get());
@@ -89,10 +86,10 @@ void WriteSummary(const StoredSummary& summary, GDALRasterBand& band) {
   WriteCovariances(values.covariances, band);
 }
 
-bool HasAll(const StoredSummary& summary) { return RecordOf(summary.statistics.Get()).HasMoments(); }
+static bool HasAll(const StoredSummary& summary) { return RecordOf(summary.statistics.Get()).HasMoments(); }
 
 // As far as a file keeps them: it holds 14 digits, and whole counts.
-bool IsAlike(const StoredSummary& a, const StoredSummary& b) {
+static bool IsAlike(const StoredSummary& a, const StoredSummary& b) {
   const BandStatistics first = RecordOf(a.statistics.Get()), second = RecordOf(b.statistics.Get());
   const auto differs = [](double x, double y) {
     return std::isnan(x) != std::isnan(y) || std::fabs(x - y) > 1e-12 * std::fabs(x);
@@ -101,8 +98,6 @@ bool IsAlike(const StoredSummary& a, const StoredSummary& b) {
          !differs(first.maximum, second.maximum) && !differs(first.mean, second.mean) &&
          RecordOf(a.histogram.Get()).counts.size() == RecordOf(b.histogram.Get()).counts.size();
 }
-
-}  // namespace
 
 StoredSummary ReadSummary(GDALRasterBand& band) {
   StoredSummary found;

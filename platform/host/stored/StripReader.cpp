@@ -1,11 +1,9 @@
 #include "platform/host/stored/StripReader.h"
 
-#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <set>
 
-#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/Items.h"
 #include "platform/runtime/UsableMemory.h"
 

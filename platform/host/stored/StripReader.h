@@ -5,7 +5,6 @@
 
 #include <map>
 #include <memory>
-#include <span>
 
 #include "platform/host/stored/HandlePool.h"
 

@@ -9,8 +9,7 @@ namespace {
 // What a call on the table face gives, for the feature face.
 template <class Plain, class Feature, class Call>
 HRESULT AsFeature(Feature** out, Call&& call) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   ComPtr<Plain> plain;
   const HRESULT result = call(&plain);
   if (result != S_OK) return result;
@@ -123,8 +122,7 @@ HRESULT BasicTable::RowCount(IQueryFilter* filter, std::int64_t* out) {
 }
 
 HRESULT BasicTable::Select(IQueryFilter* filter, std::int32_t, std::int32_t, IWorkspace*, ISelectedRows** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(Search(filter, VARIANT_TRUE, &cursor));
   return MakeSelection(this, cursor, out);

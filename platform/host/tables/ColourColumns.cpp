@@ -1,7 +1,5 @@
 #include "platform/host/tables/ColourColumns.h"
 
-#include <algorithm>
-
 #include "platform/host/tables/Numbers.h"
 
 namespace tovi {

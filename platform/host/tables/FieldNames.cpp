@@ -1,7 +1,5 @@
 #include "platform/host/tables/FieldNames.h"
 
-#include <cmath>
-
 #include "platform/host/tables/Numbers.h"
 #include "platform/runtime/Similar.h"
 #include "platform/vorlish/Names.h"

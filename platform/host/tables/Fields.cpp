@@ -1,7 +1,5 @@
 #include "platform/host/tables/Fields.h"
 
-#include <algorithm>
-
 namespace tovi {
 
 VARTYPE KindOfField(toviFieldType type) noexcept {

@@ -8,9 +8,8 @@
 #include "platform/host/tables/TableText.h"
 
 namespace tovi {
-namespace {
 
-Field DescribeColumn(const OGRFieldDefn& column) {
+static Field DescribeColumn(const OGRFieldDefn& column) {
   Field field{.name = FromTableText(column.GetNameRef()), .alias = FromTableText(column.GetAlternativeNameRef())};
   field.length = column.GetWidth();
   for (const ColumnType& known : columnTypes)
@@ -21,7 +20,7 @@ Field DescribeColumn(const OGRFieldDefn& column) {
   return field;
 }
 
-toviGeometryType TypeOfShapes(OGRwkbGeometryType type) {
+static toviGeometryType TypeOfShapes(OGRwkbGeometryType type) {
   switch (wkbFlatten(OGR_GT_GetLinear(type))) {
     case wkbPoint: return toviGeometryPoint;
     case wkbMultiPoint: return toviGeometryMultipoint;
@@ -34,7 +33,7 @@ toviGeometryType TypeOfShapes(OGRwkbGeometryType type) {
   }
 }
 
-Variant StatedValue(const OGRFeature& feature, int column, toviFieldType type) {
+static Variant StatedValue(const OGRFeature& feature, int column, toviFieldType type) {
   if (type != toviFieldDate) {
     Variant number(feature.GetFieldAsDouble(column));
     number.ChangeType(KindOfField(type));
@@ -52,7 +51,7 @@ Variant StatedValue(const OGRFeature& feature, int column, toviFieldType type) {
 }
 
 // Formats without types of shapes also hold mere tables.
-bool LacksShapes(OGRLayer& layer) {
+static bool LacksShapes(OGRLayer& layer) {
   if (layer.GetGeomType() != wkbUnknown) return false;
   bool hasRows = false;
   layer.ResetReading();
@@ -62,8 +61,6 @@ bool LacksShapes(OGRLayer& layer) {
   }
   return hasRows;
 }
-
-}  // namespace
 
 LayerReader::LayerReader(OGRLayer& layer) : m_fields(Make<Fields>()) {
   OGRFeatureDefn& definition = *layer.GetLayerDefn();

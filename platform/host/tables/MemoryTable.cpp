@@ -297,8 +297,7 @@ HRESULT MemoryTable::Walk(const RowFilter& test, RowSource::Walk& out) const {
 
 HRESULT MemoryTable::Open(IQueryFilter* filter, VARIANT_BOOL recycling, bool edits, ICursor** out) {
   constexpr int mostSearchesOfSource = 8;
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   if (!m_isLoaded && (edits || ++m_searches > mostSearchesOfSource)) RETURN_IF_FAILED(Load());
   return Guard([&]() -> HRESULT {
     const auto cursor = Make<SearchCursor>(this, filter, recycling != VARIANT_FALSE, edits);

@@ -1,7 +1,6 @@
 // Tables in memory, also those that come from a file.
 #pragma once
 
-#include <functional>
 #include <map>
 
 #include "platform/host/tables/RowFilter.h"

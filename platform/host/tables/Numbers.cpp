@@ -1,6 +1,5 @@
 #include "platform/host/tables/Numbers.h"
 
-#include <algorithm>
 #include <charconv>
 
 namespace tovi {

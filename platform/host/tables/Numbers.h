@@ -1,8 +1,6 @@
 // Numbers as people write them into tables: in columns of texts, too, beside marks for what is missing.
 #pragma once
 
-#include <optional>
-
 #include "platform/runtime/Variant.h"
 
 namespace tovi {

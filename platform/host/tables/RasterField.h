@@ -2,7 +2,6 @@
 #pragma once
 
 #include "platform/host/datasets/Names.h"
-#include "platform/runtime/Variant.h"
 
 namespace tovi {
 

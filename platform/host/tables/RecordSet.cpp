@@ -2,7 +2,6 @@
 
 #include <mutex>
 
-#include "platform/host/documents/Persist.h"
 #include "platform/parallel/HeldLock.h"
 
 namespace tovi {

@@ -1,7 +1,5 @@
 #include "platform/host/tables/Row.h"
 
-#include <algorithm>
-
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/BasicTable.h"

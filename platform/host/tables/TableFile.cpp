@@ -1,7 +1,5 @@
 #include "platform/host/tables/TableFile.h"
 
-#include <algorithm>
-
 #include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/DatasetFiles.h"
@@ -19,7 +17,6 @@
 #include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
-#include "platform/runtime/Path.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,5 @@
 #include "platform/host/tables/TableSorter.h"
 
-#include <algorithm>
-
 #include "platform/host/tables/BasicTable.h"
 
 namespace tovi {

@@ -3,7 +3,6 @@
 #include <cpl_string.h>
 #include <ogrsf_frmts.h>
 
-#include <algorithm>
 #include <cstring>
 #include <map>
 
@@ -108,11 +107,7 @@ bool HasBlanks(std::span<const std::string_view> values) {
 }
 
 using Kinds = std::vector<Kind>;
-Kinds KindsOf(const std::vector<std::string_view>& values) {
-  Kinds kinds;
-  for (const std::string_view value : values) kinds.push_back(KindOf(value));
-  return kinds;
-}
+Kinds KindsOf(const std::vector<std::string_view>& values) { return ListOf(values, KindOf); }
 
 // Whether a row with numbers holds names all the same: years above other values, or numbers beside a word that stands
 // above numbers.
@@ -261,8 +256,7 @@ void TextRows::FindNames() {
     return row.size() - static_cast<std::size_t>(std::ranges::count_if(row, IsBlank));
   };
   const auto usual = [&](auto count) {
-    std::vector<std::size_t> counts;
-    for (const Values& row : rows) counts.push_back(std::invoke(count, row));
+    std::vector<std::size_t> counts = ListOf(rows, count);
     std::ranges::nth_element(counts, counts.begin() + std::ssize(counts) / 2);
     return counts[counts.size() / 2];
   };

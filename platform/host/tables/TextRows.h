@@ -4,9 +4,6 @@
 #include <cpl_vsi.h>
 
 #include <memory>
-#include <string>
-#include <string_view>
-#include <vector>
 
 #include "platform/runtime/Text.h"
 

@@ -1,11 +1,7 @@
 #include "platform/opencv/bridge/Forest.h"
 
-#include <algorithm>
 #include <bit>
-#include <cmath>
-#include <limits>
 #include <numeric>
-#include <string>
 
 #include "platform/host/gdal/Compression.h"
 

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <opencv2/ml.hpp>
-#include <vector>
 
 #include "platform/opencv/OpenCv.h"
 

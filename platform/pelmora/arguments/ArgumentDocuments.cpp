@@ -1,7 +1,4 @@
 // Arguments in documents: all values as stream, XML and JSON, and the short JSON in which people write functions.
-#include <algorithm>
-
-#include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/arguments/ArgumentArray.h"
 #include "platform/pelmora/arguments/ArgumentValues.h"
@@ -12,12 +9,11 @@
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
 
 // Members that the converter adds to an object.
-bool IsMark(TextView member) { return member == u"type" || member == u"_object_id"; }
+static bool IsMark(TextView member) { return member == u"type" || member == u"_object_id"; }
 
-Variant MakeVariable(TextView name, bool isDataset) {
+static Variant MakeVariable(TextView name, bool isDataset) {
   const auto variable = Create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
   if (!variable) throw ResultError(REGDB_E_CLASSNOTREG);
   variable->put_Name(String(name).c_str());
@@ -25,18 +21,18 @@ Variant MakeVariable(TextView name, bool isDataset) {
   return variable;
 }
 
-bool IsPlaceholder(const VARIANT& value) {
+static bool IsPlaceholder(const VARIANT& value) {
   return value.vt == VT_BSTR && (View(value.bstrVal) == u"$" || View(value.bstrVal) == u"$$");
 }
 
 // "$Name" stands for a variable, whatever the argument is.
-TextView VariableNameOf(const VARIANT& value) {
+static TextView VariableNameOf(const VARIANT& value) {
   const TextView text = value.vt == VT_BSTR ? View(value.bstrVal) : TextView();
   const auto begins = [](char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z') || c == u'_'; };
   return text.size() > 1 && text[0] == u'$' && begins(text[1]) ? text.substr(1) : TextView();
 }
 
-HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Variant& out) {
+static HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Variant& out) {
   const auto list = Create<IArray>(CLSID_ArgumentArray);
   if (!list) return REGDB_E_CLASSNOTREG;
   for (const Variant& element : ElementsOf(json)) {
@@ -47,8 +43,6 @@ HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Var
   out = list;
   return S_OK;
 }
-
-}  // namespace
 
 Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
   if (const TextView name = VariableNameOf(json); !name.empty()) return MakeVariable(name, false);
@@ -100,10 +94,8 @@ bool BasicFunctionArguments::IsFirstRaster(const ArgumentRow& wanted) const {
   return false;
 }
 
-namespace {
-
 // "", [] and {}: programs write them for what is not given.
-bool IsBlank(const VARIANT& json) {
+static bool IsBlank(const VARIANT& json) {
   std::int32_t members = 0;
   if (const auto object = ObjectOf<IJSONObject>(json)) return Succeeded(object->get_Count(&members)) && members == 0;
   if (const auto array = ObjectOf<IJSONArray>(json)) return ElementsOf(array.Get()).empty();
@@ -111,17 +103,19 @@ bool IsBlank(const VARIANT& json) {
 }
 
 // "@Field.Name" and "$$" stand for something of a catalog's row.
-bool StandsForValue(const VARIANT& json) { return json.vt == VT_BSTR && View(json.bstrVal).find_first_of(u"@$") == 0; }
+static bool StandsForValue(const VARIANT& json) {
+  return json.vt == VT_BSTR && View(json.bstrVal).find_first_of(u"@$") == 0;
+}
 
 // A variable or a scalar, which holds what the argument would.
-bool IsHolder(const VARIANT& json) {
+static bool IsHolder(const VARIANT& json) {
   String type;
   TryGet(ObjectOf<IJSONObject>(json).Get(), u"type", type);
   return EqualNoCase(type, u"RasterFunctionVariable") || EqualNoCase(type, u"Scalar");
 }
 
 // Programs also write the default, which may be no choice or out of range, and 0 or -1 where nothing was chosen.
-bool StandsForNone(const ArgumentRow& row, const VARIANT& json) {
+static bool StandsForNone(const ArgumentRow& row, const VARIANT& json) {
   double number = 0;
   if (!TakesNumber(row) || !JSONTo(json, number)) return false;
   return number == row.fallback || (!row.choices.empty() && (number == 0 || number == -1));
@@ -129,7 +123,7 @@ bool StandsForNone(const ArgumentRow& row, const VARIANT& json) {
 
 // An object of a class that people do not write for the argument, like an open table in place of shapes. Empty for JSON
 // that is no object of a class, and where numbers or texts belong.
-Variant ReadObjectOfClass(const ArgumentRow& row, const VARIANT& json) {
+static Variant ReadObjectOfClass(const ArgumentRow& row, const VARIANT& json) {
   constexpr ArgumentKind plainKinds[] = {ArgumentKind::Boolean, ArgumentKind::Text, ArgumentKind::DoubleArray,
                                          ArgumentKind::LongArray, ArgumentKind::StringArray};
   Variant type;
@@ -139,13 +133,13 @@ Variant ReadObjectOfClass(const ArgumentRow& row, const VARIANT& json) {
   return ObjectOf<IJSONObject>(value) ? Variant() : value;
 }
 
-HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
-                  Variant& out);
+static HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& json,
+                         IRasterFunctionTemplateMapper* mapper, Variant& out);
 
 // What a variable or a scalar holds is read as the argument's own value. Those of rasters know what they hold, and one
 // that holds another is left alone: each level would be read twice as often as the one around it.
-HRESULT ReadHolder(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
-                   Variant& out) {
+static HRESULT ReadHolder(TextView owner, const ArgumentRow& row, const VARIANT& json,
+                          IRasterFunctionTemplateMapper* mapper, Variant& out) {
   out = ValueFromJSON(json);
   Variant held, value;
   if (TakesRasters(row) || !TryGet(ObjectOf<IJSONObject>(json).Get(), u"value", held) || IsHolder(held)) return S_OK;
@@ -156,8 +150,8 @@ HRESULT ReadHolder(TextView owner, const ArgumentRow& row, const VARIANT& json, 
 }
 
 // The value of an argument in any document; a failure names the argument and its `owner`.
-HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
-                  Variant& out) {
+static HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& json,
+                         IRasterFunctionTemplateMapper* mapper, Variant& out) {
   if (IsHolder(json)) return ReadHolder(owner, row, json, mapper, out);
   const bool isRaster = TakesRasters(row) && ObjectOf<IUnknown>(json);  // {} is none, [] a list of none
   const bool isBlank = IsBlank(json) && !isRaster;
@@ -178,8 +172,6 @@ HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& json, I
   if (isNumberList && json.vt == VT_BSTR) out = json;
   return S_OK;
 }
-
-}  // namespace
 
 HRESULT ReadMember(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
                    Variant& out) {

@@ -1,8 +1,6 @@
 #include "platform/pelmora/arguments/Arguments.h"
 
-#include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/host/tables/QueryFilter.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 

@@ -2,14 +2,10 @@
 // (TypedArguments.h); reading with defaults, checks, persistence and all else follows from it.
 #pragma once
 
-#include <algorithm>
 #include <array>
-#include <limits>
 
 #include "platform/host/documents/Persist.h"
-#include "platform/host/documents/PropertySet.h"
 #include "platform/host/rasters/Raster.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 

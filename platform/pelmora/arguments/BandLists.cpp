@@ -1,7 +1,5 @@
 #include "platform/pelmora/arguments/BandLists.h"
 
-#include <cmath>
-
 #include "platform/host/pixels/Store.h"
 
 namespace tovi {

@@ -92,8 +92,7 @@ HRESULT Collect(IUnknown* root, IArray* found, const Test& isWanted) {
 
 template <class Test>
 HRESULT CollectNew(IUnknown* root, IArray** out, const Test& isWanted) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   const ComPtr<IArray> found = MakeObjectArray();
   RETURN_IF_FAILED(Collect(root, found, isWanted));
   return HandOut(found, out);

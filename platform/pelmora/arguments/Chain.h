@@ -2,8 +2,6 @@
 // arguments hold values, and a value may be such a holder again, or a list of them. One walker serves all searches.
 #pragma once
 
-#include <functional>
-
 #include "platform/pelmora/arguments/FunctionInterfaces.h"
 
 namespace tovi {

@@ -3,10 +3,6 @@
 // chain works where the file is not at hand.
 #pragma once
 
-#include <cstdint>
-#include <utility>
-
-#include "platform/host/documents/Json.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {

@@ -1,25 +1,22 @@
 #include "platform/pelmora/arguments/FunctionCall.h"
 
-#include <algorithm>
-
-#include "platform/host/documents/Array.h"
-#include "platform/host/documents/TypeNames.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
 
 // A copy, so that the chain does not follow what the caller later does to the view.
-Variant ValueOf(const ComPtr<Raster>& raster) {
+static Variant ValueOf(const ComPtr<Raster>& raster) {
   return raster ? Variant(static_cast<IRaster*>(raster->Copy())) : Variant();
 }
 
-std::vector<ComPtr<Raster>> RastersOf(const std::vector<Input>& inputs) { return ListOf(inputs, &Input::raster); }
+static std::vector<ComPtr<Raster>> RastersOf(const std::vector<Input>& inputs) {
+  return ListOf(inputs, &Input::raster);
+}
 
-String ClassNameOf(const std::variant<const char16_t*, GUID>& function) {
+static String ClassNameOf(const std::variant<const char16_t*, GUID>& function) {
   if (const auto* name = std::get_if<const char16_t*>(&function)) return String(View(*name));
   BString progId;
   ProgIDFromCLSID(std::get<GUID>(function), &progId);
@@ -28,8 +25,8 @@ String ClassNameOf(const std::variant<const char16_t*, GUID>& function) {
 }
 
 // Arguments keep values of any name for hosts, so that a misspelt one would be ignored.
-HRESULT CheckNames(const FunctionCall& call, TextView className, IRasterFunction* function,
-                   BasicFunctionArguments& arguments) {
+static HRESULT CheckNames(const FunctionCall& call, TextView className, IRasterFunction* function,
+                          BasicFunctionArguments& arguments) {
   std::vector<ArgumentRow> ofValues;  // which these make known, like the parameters of a Python class
   const auto isUnknown = [&](const NamedArgument& argument) {
     const auto lacks = [&](std::span<const ArgumentRow> rows) {
@@ -42,8 +39,6 @@ HRESULT CheckNames(const FunctionCall& call, TextView className, IRasterFunction
   if (wrong == call.values.end()) return S_OK;
   return ChainError(E_INVALIDARG, {}, {}, FormatString(u"%s has no argument %s.", className, wrong->name));
 }
-
-}  // namespace
 
 NamedArgument::NamedArgument(const char16_t* argument, const ComPtr<Raster>& raster)
     : name(argument), value(ValueOf(raster)) {}

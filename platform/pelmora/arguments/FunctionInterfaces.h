@@ -2,7 +2,6 @@
 #pragma once
 
 #include "platform/host/documents/PropertySet.h"  // IPersistProperties
-#include "platform/host/pixels/PixelBlock.h"
 #include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {

@@ -1,26 +1,23 @@
 #include "platform/pelmora/arguments/IdleArguments.h"
 
-#include "platform/host/documents/Array.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 
 Provided<std::span<const ArgumentRow>(IRasterFunction* function, const BasicFunctionArguments& arguments)> declaredRows;
 
-namespace {
-
-const ArgumentRow* FindRow(std::span<const ArgumentRow> rows, TextView name) {
+static const ArgumentRow* FindRow(std::span<const ArgumentRow> rows, TextView name) {
   const auto found = std::ranges::find(rows, name, [](const ArgumentRow& row) { return TextView(row.name); });
   return found == rows.end() ? nullptr : &*found;
 }
 
-bool IsGiven(const Variant& value) {
+static bool IsGiven(const Variant& value) {
   if (IsEmpty(value) || (value.vt == VT_BSTR && View(value.bstrVal).empty())) return false;
   const auto list = ObjectOf<IArray>(value);
   return !list || !ElementsOf(list.Get()).empty();
 }
 
-bool IsDefault(const ArgumentRow& row, const Variant& value) {
+static bool IsDefault(const ArgumentRow& row, const Variant& value) {
   if (row.kind == ArgumentKind::Boolean) return To<bool>(value) == (row.fallback != 0);
   if (row.kind == ArgumentKind::Text) return EqualNoCase(To<String>(value), View(row.text));
   if (HasDefaultNumbers(row))
@@ -29,7 +26,7 @@ bool IsDefault(const ArgumentRow& row, const Variant& value) {
   return TakesNumber(row) && To(value, number) && number == row.fallback;
 }
 
-bool Accepts(const OtherArgument& other, const ArgumentRow& row, const Variant& value) {
+static bool Accepts(const OtherArgument& other, const ArgumentRow& row, const Variant& value) {
   if (other.text) return EqualNoCase(detail::Typed<String>::Read(row, value), other.text);
   if (other.count == 0) return IsGiven(value);
   const std::int32_t number = row.kind == ArgumentKind::Boolean ? std::int32_t{detail::Typed<bool>::Read(row, value)}
@@ -38,7 +35,7 @@ bool Accepts(const OtherArgument& other, const ArgumentRow& row, const Variant& 
 }
 
 // "PercentClip or Histogram".
-String AcceptedBy(const OtherArgument& other, const ArgumentRow* row) {
+static String AcceptedBy(const OtherArgument& other, const ArgumentRow* row) {
   if (other.text) return other.text;
   String list;
   for (std::size_t i = 0; i < other.count; ++i) {
@@ -53,7 +50,7 @@ String AcceptedBy(const OtherArgument& other, const ArgumentRow* row) {
 }
 
 // The only choice that is not accepted; empty when there are several. It takes fewer words.
-String RefusedBy(const OtherArgument& other, const ArgumentRow* row) {
+static String RefusedBy(const OtherArgument& other, const ArgumentRow* row) {
   if (!row || other.count == 0 || row->choices.size() != other.count + 1) return {};
   const std::span accepted = std::span(other.values).first(other.count);
   const auto isRefused = [&](const Choice& choice) { return std::ranges::count(accepted, choice.value) == 0; };
@@ -62,8 +59,8 @@ String RefusedBy(const OtherArgument& other, const ArgumentRow* row) {
 }
 
 // What follows "does nothing"; empty for an argument that has an effect.
-String WhyIdle(const BasicFunctionArguments& settings, std::span<const ArgumentRow> rows, const ArgumentRow& row,
-               const Raster* input) {
+static String WhyIdle(const BasicFunctionArguments& settings, std::span<const ArgumentRow> rows, const ArgumentRow& row,
+                      const Raster* input) {
   const OtherArgument& other = row.onlyWith;
   const ArgumentRow* const needed = other.name ? FindRow(rows, other.name) : nullptr;
   const ArgumentRow* const preferred = row.onlyWithout ? FindRow(rows, row.onlyWithout) : nullptr;
@@ -84,8 +81,6 @@ String WhyIdle(const BasicFunctionArguments& settings, std::span<const ArgumentR
     return FormatString(u" here: it is only for %s.", row.onlyFor->name);
   return {};
 }
-
-}  // namespace
 
 bool IsSaid(const BasicFunctionArguments& arguments, const ArgumentRow& row) {
   const Variant value = arguments.ValueOf(row);

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "platform/pelmora/arguments/Arguments.h"
-#include "platform/runtime/Provided.h"
 
 namespace tovi {
 

@@ -3,7 +3,6 @@
 
 #include <map>
 
-#include "platform/host/rasters/Raster.h"
 #include "platform/pelmora/arguments/Arguments.h"
 
 namespace tovi {

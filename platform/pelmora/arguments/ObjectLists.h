@@ -1,8 +1,6 @@
 // Arguments that list objects of one kind: statistics, histograms, geometries.
 #pragma once
 
-#include <optional>
-
 #include "platform/host/documents/TypedList.h"
 #include "platform/pelmora/arguments/Arguments.h"
 

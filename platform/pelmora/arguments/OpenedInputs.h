@@ -1,8 +1,6 @@
 // A template may stand in several places of a chain. Opened for each of them, it would double the work on every level.
 #pragma once
 
-#include <functional>
-
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {

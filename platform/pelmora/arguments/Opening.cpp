@@ -1,12 +1,8 @@
 #include "platform/pelmora/arguments/Opening.h"
 
-#include <algorithm>
-
 #include "platform/host/geometry/LayerShapes.h"
-#include "platform/host/multidimensional/Access.h"
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/host/tables/Attachments.h"
-#include "platform/host/tables/RasterField.h"
 #include "platform/host/tables/RecordSet.h"
 #include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/arguments/Chain.h"
@@ -19,9 +15,8 @@
 #include "platform/runtime/Files.h"
 
 namespace tovi {
-namespace {
 
-HRESULT OpenFunction(const FunctionParts& parts, ComPtr<Raster>& out) {
+static HRESULT OpenFunction(const FunctionParts& parts, ComPtr<Raster>& out) {
   ComPtr<BasicRasterDataset> dataset;
   RETURN_IF_FAILED(MakeFunctionDataset(parts.function, parts.arguments, dataset, parts.properties));
   out = dataset->FullRaster();
@@ -29,7 +24,7 @@ HRESULT OpenFunction(const FunctionParts& parts, ComPtr<Raster>& out) {
 }
 
 // An image that hangs on a row. The set keeps its table alive, and with it the image.
-HRESULT OpenAttachment(IPropertySet& place, ComPtr<Raster>& out) {
+static HRESULT OpenAttachment(IPropertySet& place, ComPtr<Raster>& out) {
   const auto table = ObjectOf<IAttachmentTable>(PropertyOf(&place, u"Catalog"));
   std::int64_t row = 0, wanted = 0;
   if (!table || !To(PropertyOf(&place, u"OID"), row) || !To(PropertyOf(&place, u"AttachmentID"), wanted))
@@ -53,7 +48,7 @@ HRESULT OpenAttachment(IPropertySet& place, ComPtr<Raster>& out) {
   return E_INVALIDARG;
 }
 
-HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
+static HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
   if (!object) return E_INVALIDARG;
   if (const auto raster = Query<Raster>(object)) {
     out = raster;
@@ -104,7 +99,7 @@ HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
   return E_INVALIDARG;
 }
 
-HRESULT OpenPath(const VARIANT& path, ComPtr<Raster>& out) {
+static HRESULT OpenPath(const VARIANT& path, ComPtr<Raster>& out) {
   if (path.vt != VT_BSTR || View(path.bstrVal).empty()) return E_INVALIDARG;
   ComPtr<BasicRasterDataset> dataset;
   RETURN_IF_FAILED(OpenRasterDataset(String(View(path.bstrVal)), dataset));
@@ -113,19 +108,17 @@ HRESULT OpenPath(const VARIANT& path, ComPtr<Raster>& out) {
 }
 
 // Whether opening the value makes a new dataset; other values are one, or only lead to another value.
-bool NeedsOpening(const VARIANT& value) {
+static bool NeedsOpening(const VARIANT& value) {
   return value.vt == VT_BSTR || ObjectOf<IName>(value) || ObjectOf<IRasterFunction>(value);
 }
 
 // The numbers of a value that can be a constant raster. A text is a path, also in a list.
-std::vector<double> ConstantsOf(const VARIANT& value) {
+static std::vector<double> ConstantsOf(const VARIANT& value) {
   if (value.vt == VT_BSTR) return {};
   for (const Variant& element : ElementsOf(ObjectOf<IVariantArray>(value).Get()))
     if (!IsNumeric(element)) return {};
   return NumbersOf(value);
 }
-
-}  // namespace
 
 bool IsConstant(const VARIANT& value) { return !ConstantsOf(Dereference(value)).empty(); }
 
@@ -242,15 +235,13 @@ bool ListsSeveral(const VARIANT& value) {
   return isList && !IsConstant(list) && ListedRasters(list).size() > 1;
 }
 
-namespace {
-
-bool IsTable(const VARIANT& value) {
+static bool IsTable(const VARIANT& value) {
   ComPtr<ITable> table;
   if (IsOpenedTable(Dereference(value)) || (value.vt == VT_BSTR && HasTable(View(value.bstrVal)))) return true;
   return Succeeded(OpenTable(value, table));
 }
 
-bool HasColumns(const VARIANT& value, std::span<const char16_t* const> columns) {
+static bool HasColumns(const VARIANT& value, std::span<const char16_t* const> columns) {
   ComPtr<ITable> table;
   if (columns.empty() || IsEmpty(value) || Failed(OpenTable(value, table))) return true;
   for (const char16_t* name : columns) {
@@ -263,13 +254,11 @@ bool HasColumns(const VARIANT& value, std::span<const char16_t* const> columns) 
 }
 
 // A catalog may stand where a raster does.
-bool Opens(const Variant& value) {
+static bool Opens(const Variant& value) {
   const Variant followed = Dereference(value);
   ComPtr<Raster> raster;
   return !NeedsOpening(followed) || IsOpened(followed) || Succeeded(OpenRaster(followed, raster)) || IsTable(followed);
 }
-
-}  // namespace
 
 const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows) {
   // The definition that was in a file which is gone, when the arguments have kept it.

@@ -1,7 +1,5 @@
 #include "platform/pelmora/arguments/RasterFieldValue.h"
 
-#include "platform/host/documents/Persist.h"
-#include "platform/host/rasters/Raster.h"
 #include "platform/pelmora/arguments/Opening.h"
 
 namespace tovi {

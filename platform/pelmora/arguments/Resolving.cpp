@@ -6,7 +6,6 @@
 #include "platform/host/tables/Row.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/Template.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,8 +1,6 @@
 // For classes of arguments that do more with the row of a catalog than put its values in their places.
 #pragma once
 
-#include <optional>
-
 #include "platform/pelmora/arguments/Arguments.h"
 
 namespace tovi {

@@ -7,15 +7,14 @@
 #include "platform/runtime/Files.h"
 
 namespace tovi {
-namespace {
 
 // A failure that nobody has explained yet is explained by the text.
-HRESULT Explained(HRESULT result, const String& earlierErrors, const char16_t* explanation) {
+static HRESULT Explained(HRESULT result, const String& earlierErrors, const char16_t* explanation) {
   return Failed(result) && ErrorText() == earlierErrors ? ChainError(result, {}, {}, explanation) : result;
 }
 
 // S_FALSE for what is neither XML nor JSON.
-HRESULT LoadText(TextView text, ComPtr<IRasterFunctionTemplate>& out) {
+static HRESULT LoadText(TextView text, ComPtr<IRasterFunctionTemplate>& out) {
   const TextView content = Trim(text);
   const String earlier = ErrorText();
   if (content.starts_with(u'<')) {
@@ -32,8 +31,6 @@ HRESULT LoadText(TextView text, ComPtr<IRasterFunctionTemplate>& out) {
   out = read.Query<IRasterFunctionTemplate>();
   return S_OK;
 }
-
-}  // namespace
 
 HRESULT LoadRasterFunction(TextView text, ComPtr<IRasterFunctionTemplate>& out) {
   return Guard([&]() -> HRESULT {

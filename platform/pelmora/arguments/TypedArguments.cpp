@@ -1,8 +1,5 @@
 #include "platform/pelmora/arguments/TypedArguments.h"
 
-#include <algorithm>
-
-#include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/pelmora/arguments/ArgumentValues.h"
@@ -10,21 +7,18 @@
 #include "platform/pelmora/arguments/Opening.h"
 
 namespace tovi {
-namespace {
 
-bool IsNull(const Variant& value) {
+static bool IsNull(const Variant& value) {
   return IsEmpty(value) || value.vt == VT_NULL || (value.vt == VT_UNKNOWN && !value.punkVal);
 }
 
 // A geometry, or the path of a file that holds some.
-HRESULT ReadShapeOrPath(const Variant& element, Variant& out) {
+static HRESULT ReadShapeOrPath(const Variant& element, Variant& out) {
   out = Dereference(element);
   if (IsNull(out) || ObjectOf<IGeometry>(out)) return S_OK;
   const Variant written = out;
   return ReadArgument({.kind = ArgumentKind::Geometry}, written, nullptr, out);
 }
-
-}  // namespace
 
 HRESULT ReadShapesOf(const VARIANT& value, std::vector<ComPtr<IGeometry>>& out) {
   out.clear();
@@ -75,17 +69,14 @@ ComPtr<IQueryFilter> FilterOf(const VARIANT& value) {
 }  // namespace tovi
 
 namespace tovi::detail {
-namespace {
 
 // Runs a typed operation on the values behind an interface.
 template <class Operation>
-HRESULT OnValues(IUnknown* self, const ArgumentRow& row, Operation operation) {
+static HRESULT OnValues(IUnknown* self, const ArgumentRow& row, Operation operation) {
   const auto values = Query<BasicFunctionArguments>(self);
   if (!values || !values->FindRow(row.name)) return E_NOTIMPL;
   return Guard([&]() -> HRESULT { return operation(*values); });
 }
-
-}  // namespace
 
 bool Typed<bool>::Read(const ArgumentRow& row, const Variant& value) {
   bool flag = row.fallback != 0;
@@ -121,8 +112,7 @@ HRESULT GetBoolean(IUnknown* self, const ArgumentRow& row, VARIANT_BOOL* out) {
 }
 
 HRESULT GetText(IUnknown* self, const ArgumentRow& row, BSTR* out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   return OnValues(self, row, [&](const BasicFunctionArguments& values) -> HRESULT {
     String text;
     const bool isGiven = values.Get(row.name, &text) == S_OK;
@@ -141,8 +131,7 @@ HRESULT GetVariant(IUnknown* self, const ArgumentRow& row, VARIANT* out) {
 }
 
 HRESULT GetUnknown(IUnknown* self, const ArgumentRow& row, IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   return OnValues(self, row, [&](const BasicFunctionArguments& values) {
     if (!row.getsBehindVariable) return values.GetObject(row.name, out) == S_OK ? S_OK : row.whenAbsent;
     const Variant value = values.ValueOf(row);

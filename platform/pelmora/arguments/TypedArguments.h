@@ -34,7 +34,6 @@
 #pragma once
 
 #include <array>
-#include <optional>
 
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/tables/QueryFilter.h"

@@ -1,19 +1,16 @@
 #include "platform/pelmora/arguments/WrittenPlaces.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 
-#include "platform/host/datasets/Names.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
-namespace {
 
-String FolderForCaches() {
+static String FolderForCaches() {
   const char* const own = std::getenv("XDG_CACHE_HOME");
   const char* const home = std::getenv("HOME");
   if (own && *own == '/') return JoinPath(FromFileName(own), u"quarnel");
@@ -21,21 +18,19 @@ String FolderForCaches() {
 }
 
 // Wherever links lead.
-bool LiesIn(TextView folder, TextView path) {
+static bool LiesIn(TextView folder, TextView path) {
   std::error_code ignored;
   const std::filesystem::path outer = std::filesystem::weakly_canonical(ToNative(folder), ignored);
   const std::filesystem::path inner = std::filesystem::weakly_canonical(ToNative(path), ignored);
   return !outer.empty() && std::ranges::mismatch(outer, inner).in1 == outer.end();
 }
 
-String PlaceNear(const String& folder, const String& path) {
+static String PlaceNear(const String& folder, const String& path) {
   const String whole = IsFullPath(path) ? path : NormalizePath(JoinPath(folder, path)), caches = FolderForCaches();
   constexpr std::size_t digits = 16;
   return LiesIn(folder, whole) || LiesIn(caches, whole) ? whole
                                                         : JoinPath(caches, GetDigest(ToUtf8(whole)).substr(0, digits));
 }
-
-}  // namespace
 
 void KeepPlacesNear(BasicFunctionArguments& arguments) {
   auto* const document = dynamic_cast<DocumentFolder*>(DataPlaces::Current());

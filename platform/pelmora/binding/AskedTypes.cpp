@@ -1,6 +1,5 @@
 #include "platform/pelmora/binding/AskedTypes.h"
 
-#include <algorithm>
 #include <map>
 
 #include "platform/host/pixels/PixelRows.h"

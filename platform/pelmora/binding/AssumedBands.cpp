@@ -1,10 +1,6 @@
 #include "platform/pelmora/binding/AssumedBands.h"
 
-#include <algorithm>
-
 #include "platform/pelmora/binding/JoinedRasters.h"
-#include "platform/pelmora/kernels/NamedLight.h"
-#include "platform/pelmora/kernels/Wavelengths.h"
 
 namespace tovi {
 

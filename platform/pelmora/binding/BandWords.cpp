@@ -1,40 +1,34 @@
 #include "platform/pelmora/binding/BandWords.h"
 
-#include <algorithm>
-
 #include "platform/host/multidimensional/SliceNames.h"
-#include "platform/pelmora/kernels/NamedLight.h"
 
 namespace tovi {
-namespace {
 
-bool IsOfWord(char16_t c) {
+static bool IsOfWord(char16_t c) {
   return (c >= u'0' && c <= u'9') || (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z') || c == u'_' || c > 0x7F;
 }
 
 // Whether the place lies between two characters of one word.
-bool IsInsideWord(TextView text, std::size_t place) {
+static bool IsInsideWord(TextView text, std::size_t place) {
   return place > 0 && place < text.size() && IsOfWord(text[place - 1]) && IsOfWord(text[place]);
 }
 
-TextView WordAt(TextView text, std::size_t place) {
+static TextView WordAt(TextView text, std::size_t place) {
   const TextView rest = text.substr(std::min(place, text.size()));
   return rest.substr(0, static_cast<std::size_t>(std::ranges::find_if_not(rest, IsOfWord) - rest.begin()));
 }
 
 // Whether somebody asks for a band by its number, which may end with a letter like that of "B8A".
-bool IsNumbered(TextView word) {
+static bool IsNumbered(TextView word) {
   const TextView digits = DigitsIn(word);
   if (!digits.empty()) return digits != word;
   return word.find(u'_') == TextView::npos && !ReadBandNumber(word).empty();
 }
 
-bool IsNumber(TextView text) {
+static bool IsNumber(TextView text) {
   double number = 0;
   return ParseNumber(text, number);
 }
-
-}  // namespace
 
 BandWords::BandWords(const Binding& binding, const Raster& raster, std::span<const String> texts, Reading reading)
     : m_raster(raster),

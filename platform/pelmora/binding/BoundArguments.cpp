@@ -1,7 +1,5 @@
 #include "platform/pelmora/binding/BoundArguments.h"
 
-#include <algorithm>
-
 #include "platform/pelmora/arguments/ArgumentValues.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/Naming.h"

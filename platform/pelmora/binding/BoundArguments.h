@@ -2,7 +2,6 @@
 #pragma once
 
 #include <any>
-#include <optional>
 
 #include "platform/pelmora/arguments/FunctionClass.h"
 

@@ -1,8 +1,5 @@
 #include "platform/pelmora/binding/BoundInputs.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
@@ -13,7 +10,6 @@
 #include "platform/pelmora/binding/DimensionUnits.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
-#include "platform/runtime/Path.h"
 
 namespace tovi {
 
@@ -95,9 +91,8 @@ HRESULT BoundInputs::OpenTogether(std::span<const Operand> operands, std::span<c
 }
 
 HRESULT BoundInputs::OpenOperands(std::initializer_list<Operand> operands) const {
-  std::vector<Variant> values;
-  for (const Operand& operand : operands) values.push_back(arguments.Value(operand.name));
-  return OpenTogether(operands, values, {});
+  const auto valueOf = [this](const Operand& operand) { return arguments.Value(operand.name); };
+  return OpenTogether(operands, ListOf(operands, valueOf), {});
 }
 
 HRESULT BoundInputs::OpenList(const char16_t* name, std::vector<Input>& out, const OpenOptions& options) const {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "platform/host/colour/NamedColours.h"
-#include "platform/host/rasters/Colormap.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/Binding.h"
 

@@ -1,15 +1,12 @@
 #include "platform/pelmora/binding/DimensionUnits.h"
 
-#include <cmath>
 #include <set>
 
 #include "platform/host/geometry/Units.h"
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/RasterFunction.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

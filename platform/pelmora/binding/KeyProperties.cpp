@@ -1,12 +1,8 @@
 #include "platform/pelmora/binding/KeyProperties.h"
 
-#include <algorithm>
-
 #include "platform/host/products/ProductFacts.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/RasterFunction.h"
-#include "platform/pelmora/kernels/BandUnits.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 

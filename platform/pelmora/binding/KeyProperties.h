@@ -2,11 +2,8 @@
 // adds its own.
 #pragma once
 
-#include <functional>
 #include <map>
-#include <optional>
 
-#include "platform/host/documents/PropertySet.h"
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {

@@ -1,8 +1,6 @@
 // Files with several variables, where one is meant.
 #pragma once
 
-#include <algorithm>
-
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/pelmora/binding/Binding.h"
 

@@ -1,14 +1,10 @@
 #include "platform/pelmora/binding/NumberColumns.h"
 
-#include <cmath>
-
 #include "platform/gavrinth/WhereClause.h"
-#include "platform/host/geometry/SpatialReference.h"
 #include "platform/host/pixels/MarksOfGaps.h"
 #include "platform/host/tables/BasicTable.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
-#include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/WrittenColumns.h"
 
 namespace tovi {

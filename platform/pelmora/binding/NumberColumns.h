@@ -1,8 +1,6 @@
 // Columns of tables in which a function looks for numbers.
 #pragma once
 
-#include <limits>
-
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/binding/BoundArguments.h"
 

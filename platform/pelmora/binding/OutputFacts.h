@@ -1,11 +1,8 @@
 // What a function that is being bound states of its output's numbers, besides those that it computes.
 #pragma once
 
-#include "platform/host/multidimensional/MultidimensionalInfo.h"
-#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/binding/KeyProperties.h"
 #include "platform/pelmora/inputs/Input.h"
-#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 

@@ -1,7 +1,5 @@
 #include "platform/pelmora/binding/PixelPrecision.h"
 
-#include <algorithm>
-
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/writing/Saving.h"
 

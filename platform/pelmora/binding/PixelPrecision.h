@@ -1,10 +1,7 @@
 // Numbers that people write, as the pixels hold them that they are compared with.
 #pragma once
 
-#include <cmath>
-
 #include "platform/host/rasters/Raster.h"
-#include "platform/runtime/Provided.h"
 
 namespace tovi {
 

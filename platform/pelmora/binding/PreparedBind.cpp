@@ -1,7 +1,5 @@
 #include "platform/pelmora/binding/PreparedBind.h"
 
-#include <algorithm>
-
 #include "platform/parallel/HeldLock.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/SlowArguments.h"
@@ -10,13 +8,12 @@
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
 
-thread_local std::vector<PreparedBind*> prepared;
-thread_local PreparedBind* making = nullptr;
+static thread_local std::vector<PreparedBind*> prepared;
+static thread_local PreparedBind* making = nullptr;
 
 // Loads what arguments have to load. True when the Bind needs more than to make something new of them.
-bool LoadArguments(IUnknown* arguments, bool allForget) {
+static bool LoadArguments(IUnknown* arguments, bool allForget) {
   bool needsMore = false;
   const auto visit = [&](IUnknown* object) {
     if (Query<BasicRasterDataset>(object)) {
@@ -33,8 +30,6 @@ bool LoadArguments(IUnknown* arguments, bool allForget) {
   ForeachDatasetName(arguments, {.beforeOperate = visit});
   return needsMore;
 }
-
-}  // namespace
 
 PreparedBind::PreparedBind(IRasterFunction* function, IUnknown* arguments, Before before) : m_before(before) {
   prepared.push_back(this);

@@ -1,10 +1,8 @@
 #include "platform/pelmora/binding/RasterFunction.h"
 
-#include <algorithm>
 #include <mutex>
 #include <typeinfo>
 
-#include "platform/host/documents/Array.h"
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/pixels/CleanRead.h"
@@ -18,11 +16,8 @@
 #include "platform/pelmora/binding/PreparedBind.h"
 #include "platform/pelmora/kernels/Directions.h"
 #include "platform/pelmora/kernels/Footprint.h"
-#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-
-namespace {
 
 // A function that is bound with a bare raster sees it as its argument "Raster".
 constexpr ArgumentsClass bareArguments{
@@ -34,7 +29,7 @@ const Provider rowsOfFunctions(declaredRows, [](IRasterFunction* function, const
 });
 
 // A raster with the grid and the bands of a description; null when that has no cells.
-ComPtr<Raster> BlankRaster(IRasterInfo3* info, rstPixelType type) {
+static ComPtr<Raster> BlankRaster(IRasterInfo3* info, rstPixelType type) {
   RasterShape shape;
   ComPtr<Raster> blank;
   if (!ShapeOf(Variant(info), shape) || Failed(OpenRaster(Variant(0.0), shape, blank))) return nullptr;
@@ -43,7 +38,7 @@ ComPtr<Raster> BlankRaster(IRasterInfo3* info, rstPixelType type) {
 }
 
 // The version of the class for a stream of that document version; 0 when such a document cannot store it.
-std::int16_t StreamVersion(const FunctionClass& about, std::int32_t document) {
+static std::int16_t StreamVersion(const FunctionClass& about, std::int32_t document) {
   if (about.streamVersions[0].fromDocument == 0) return document >= about.documentVersion ? 1 : 0;
   std::int16_t found = 0;
   for (const auto& [fromDocument, version] : about.streamVersions)
@@ -51,20 +46,18 @@ std::int16_t StreamVersion(const FunctionClass& about, std::int32_t document) {
   return found;
 }
 
-std::int16_t NewestVersion(const FunctionClass& about) {
+static std::int16_t NewestVersion(const FunctionClass& about) {
   return StreamVersion(about, std::numeric_limits<std::int32_t>::max());
 }
 
 // All rasters come onto the map of the output.
-void WarnOfTurn(const Binding& binding, IRasterInfo3& output, std::span<const ComPtr<Raster>> inputs) {
+static void WarnOfTurn(const Binding& binding, IRasterInfo3& output, std::span<const ComPtr<Raster>> inputs) {
   ComPtr<ISpatialReference> map;
   output.get_SpatialReference(&map);
   double most = 0;
   for (const ComPtr<Raster>& input : inputs) most = std::max(most, TurnOn(map, *input));
   binding.WarnOfTurn(most);
 }
-
-}  // namespace
 
 BasicFunction::BasicFunction(const FunctionClass& about)
     : DocumentObject(about.clsid, about.name, about.documentVersion),
@@ -282,8 +275,7 @@ HRESULT BasicFunction::get_WorkingBlockSize(IPnt** out) {
 // ---- statistics of the inputs
 
 HRESULT BasicFunction::QueryDatasetsForPrecomputingStats(IArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   const auto bound = BoundFunction();
   if (!bound) return S_OK;
   return Guard([&] {
@@ -341,8 +333,7 @@ HRESULT BasicFunction::ClearCache(IUnknown* arguments) {
   return result == S_OK ? Update() : result;
 }
 HRESULT BasicFunction::GetFiles(IGeometry*, IStringArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
+  RETURN_IF_FAILED(Answer(nullptr, out));
   const auto cache = Cache();
   if (!cache) return S_FALSE;
   return Guard([&] { return HandOut(MakeStringArray(cache->CacheFiles()), out); });

@@ -4,9 +4,6 @@
 
 #include <atomic>
 
-#include "platform/host/documents/Persist.h"
-#include "platform/parallel/Edits.h"
-#include "platform/pelmora/arguments/FunctionClass.h"
 #include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/pelmora/binding/Binding.h"
 

@@ -1,12 +1,10 @@
 #include "platform/pelmora/binding/SensorImages.h"
 
 #include "platform/host/geometry/Projecting.h"
-#include "platform/host/rasters/RasterDataset.h"
 
 namespace tovi {
-namespace {
 
-void WarnOfMissingGround(const Binding& binding, const Raster& elevation, const Grid& image) {
+static void WarnOfMissingGround(const Binding& binding, const Raster& elevation, const Grid& image) {
   constexpr double almost = 0.99;  // the image's bounds are somewhat wider than the image
   const Grid& heights = elevation.view.grid;
   if (!IsValidSpatialReference(image.reference) || !IsValidSpatialReference(heights.reference)) return;
@@ -20,12 +18,10 @@ void WarnOfMissingGround(const Binding& binding, const Raster& elevation, const 
 }
 
 // An image's own coordinates are x = column and y = -row. A file may state a place on the map, but not on which map.
-bool LiesOnMap(const Grid& native) {
+static bool LiesOnMap(const Grid& native) {
   constexpr double tolerance = 1;
   return IsValidSpatialReference(native.reference) || native.extent.xmin < -tolerance || native.extent.ymax > tolerance;
 }
-
-}  // namespace
 
 void WarnOfNoHeights(const Binding& binding) {
   binding.Warn(

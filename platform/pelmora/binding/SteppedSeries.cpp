@@ -1,9 +1,6 @@
 #include "platform/pelmora/binding/SteppedSeries.h"
 
-#include <algorithm>
-
 #include "platform/host/multidimensional/SourceTime.h"
-#include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 

@@ -1,6 +1,5 @@
 #include "platform/pelmora/binding/WholeNumbers.h"
 
-#include <algorithm>
 #include <atomic>
 
 #include "platform/pelmora/binding/Binding.h"

@@ -2,14 +2,11 @@
 
 #include <ogr_geometry.h>
 
-#include <algorithm>
 #include <array>
 
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/tables/BasicTable.h"
-#include "platform/runtime/Path.h"
 
 namespace tovi {
 

@@ -1,21 +1,17 @@
 #include "platform/pelmora/catalogs/ImageCatalog.h"
 
-#include <algorithm>
-
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/tables/TableSorter.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 // In the order that the filter's options ask for.
-HRESULT ForeachItem(BasicTable& items, IQueryFilter* filter, std::size_t most,
-                    const std::function<HRESULT(Row&, std::int32_t)>& use) {
+static HRESULT ForeachItem(BasicTable& items, IQueryFilter* filter, std::size_t most,
+                           const std::function<HRESULT(Row&, std::int32_t)>& use) {
   const ComPtr<IPropertySet> options = TermsOf(filter).options;
   String order;
   bool isAscending = true;
@@ -40,13 +36,13 @@ HRESULT ForeachItem(BasicTable& items, IQueryFilter* filter, std::size_t most,
   return S_OK;
 }
 
-HRESULT FindItem(BasicTable& items, std::int32_t identifier, ComPtr<IRow>& out) {
+static HRESULT FindItem(BasicTable& items, std::int32_t identifier, ComPtr<IRow>& out) {
   const HRESULT found = items.GetRow(identifier, &out);
   return found == S_OK || Failed(found) ? found : E_INVALIDARG;
 }
 
 // Where a value leads, as an open dataset; the value itself when nothing opens.
-Variant Opened(const Variant& source) {
+static Variant Opened(const Variant& source) {
   ComPtr<Raster> raster;
   if (source.vt != VT_BSTR) return source;
   if (Failed(OpenRaster(source, raster)) || !raster->view.Dataset()) {
@@ -55,8 +51,6 @@ Variant Opened(const Variant& source) {
   }
   return Variant(raster->view.Dataset()->Identity());
 }
-
-}  // namespace
 
 HRESULT DescribeItems(const ComPtr<Raster>& raster, ComPtr<MultidimensionalInfo>& out) {
   out = nullptr;

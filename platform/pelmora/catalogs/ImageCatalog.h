@@ -3,7 +3,6 @@
 #pragma once
 
 #include "platform/host/tables/BasicTable.h"
-#include "platform/host/tables/QueryFilter.h"
 
 namespace tovi {
 

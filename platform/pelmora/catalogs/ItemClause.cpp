@@ -1,7 +1,5 @@
 #include "platform/pelmora/catalogs/ItemClause.h"
 
-#include <algorithm>
-
 namespace tovi {
 namespace {
 

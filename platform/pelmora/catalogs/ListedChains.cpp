@@ -3,12 +3,10 @@
 #include "platform/pelmora/binding/PixelPrecision.h"
 
 namespace tovi {
-namespace {
 
 const Provider itemsOfMosaics(datasetsListedBy, [](IUnknown* function) {
   const auto list = Query<IListedChains>(function);
   return list ? list->ListedChains() : std::vector<ComPtr<BasicRasterDataset>>();
 });
 
-}  // namespace
 }  // namespace tovi

@@ -2,7 +2,6 @@
 // library.
 #pragma once
 
-#include "platform/host/rasters/Raster.h"
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/catalogs/Composition.h"
 #include "platform/pelmora/catalogs/MosaicLODInfos.h"

@@ -1,8 +1,6 @@
 // The names of what becomes of pixels that several rasters have.
 #pragma once
 
-#include <algorithm>
-
 #include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/binding/Promise.h"
 #include "platform/pelmora/catalogs/Composition.h"

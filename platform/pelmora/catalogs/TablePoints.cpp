@@ -2,8 +2,6 @@
 
 #include <ogr_geometry.h>
 
-#include <algorithm>
-
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
@@ -11,14 +9,13 @@
 #include "platform/parallel/Threads.h"
 
 namespace tovi {
-namespace {
 
 constexpr double none = std::numeric_limits<double>::quiet_NaN(), infinity = std::numeric_limits<double>::infinity();
 
-double HeightOf(const OGRPoint& point) { return point.Is3D() ? point.getZ() : none; }
+static double HeightOf(const OGRPoint& point) { return point.Is3D() ? point.getZ() : none; }
 
 template <class Take>
-void ForEachVertex(const OGRGeometry& shape, const Take& take) {
+static void ForEachVertex(const OGRGeometry& shape, const Take& take) {
   const OGRwkbGeometryType type = wkbFlatten(shape.getGeometryType());
   if (type == wkbPoint) {
     const OGRPoint& point = *shape.toPoint();
@@ -33,7 +30,7 @@ void ForEachVertex(const OGRGeometry& shape, const Take& take) {
 }
 
 template <class Take>
-void ForEachVertex(IGeometry* shape, const Take& take) {
+static void ForEachVertex(IGeometry* shape, const Take& take) {
   if (const auto point = Query<IMapPoint>(shape)) {
     double x = none, y = none, z = none;
     point->get_X(&x);
@@ -45,11 +42,13 @@ void ForEachVertex(IGeometry* shape, const Take& take) {
   }
 }
 
-double NumberOf(const Variant& value) { return value.vt == VT_DATE ? value.date : NumberIn(value).value_or(none); }
+static double NumberOf(const Variant& value) {
+  return value.vt == VT_DATE ? value.date : NumberIn(value).value_or(none);
+}
 
 constexpr double fullTurn = 360;
 
-void RepeatBeyondEdges(const WKSEnvelope& extent, TablePoints& found) {
+static void RepeatBeyondEdges(const WKSEnvelope& extent, TablePoints& found) {
   const double middle = (extent.xmin + extent.xmax) / 2;
   const std::size_t count = found.points.size();
   for (std::size_t i = 0; i < count; ++i) {
@@ -64,7 +63,7 @@ void RepeatBeyondEdges(const WKSEnvelope& extent, TablePoints& found) {
 }
 
 // Where the points of a query lie.
-WKSEnvelope Surroundings(const PointQuery& query) {
+static WKSEnvelope Surroundings(const PointQuery& query) {
   WKSEnvelope around = query.extent;
   if (around.IsEmpty()) return around;
   const bool isRound = IsGeographic(query.reference);
@@ -77,7 +76,7 @@ WKSEnvelope Surroundings(const PointQuery& query) {
 }
 
 // Carries the points into the reference of the query, and leaves out those beyond its reach.
-HRESULT Place(const PointQuery& query, ISpatialReference* from, TablePoints& found) {
+static HRESULT Place(const PointQuery& query, ISpatialReference* from, TablePoints& found) {
   if (DifferInPlace(from, query.reference)) {
     std::vector<WKSPoint> places;
     places.reserve(found.points.size());
@@ -112,7 +111,7 @@ HRESULT Place(const PointQuery& query, ISpatialReference* from, TablePoints& fou
 }
 
 // The selection's own place, if it has one, leaves the query's to the search through what was found.
-ComPtr<IQueryFilter> FilterOf(const PointQuery& query, ISpatialReference* ofTable) {
+static ComPtr<IQueryFilter> FilterOf(const PointQuery& query, ISpatialReference* ofTable) {
   QueryFilter::Terms terms = TermsOf(query.selection);
   terms.whereClause = CombineQueryExpression(terms.whereClause, query.whereClause);
   terms.outputReference = nullptr;
@@ -122,8 +121,6 @@ ComPtr<IQueryFilter> FilterOf(const PointQuery& query, ISpatialReference* ofTabl
   }
   return MakeQueryFilter(std::move(terms));
 }
-
-}  // namespace
 
 bool GoesAround(const WKSEnvelope& extent, ISpatialReference* reference) {
   constexpr double tolerance = 1e-6;

@@ -7,11 +7,8 @@
 #include <fstream>
 
 #include "platform/host/geometry/Shape.h"
-#include "platform/host/geometry/SpatialReference.h"
-#include "platform/runtime/Class.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
-#include "platform/runtime/Variant.h"
 
 namespace tovi {
 namespace {

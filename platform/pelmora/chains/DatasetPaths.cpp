@@ -1,13 +1,10 @@
 #include "platform/pelmora/chains/DatasetPaths.h"
 
-#include <algorithm>
 #include <filesystem>
 #include <set>
 
 #include "platform/host/gdal/RasterFiles.h"
-#include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/host/rasters/RasterDataset.h"
 #include "platform/pelmora/arguments/Definitions.h"
 #include "platform/pelmora/arguments/OpenedInputs.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -16,7 +13,6 @@
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/ObjectStreams.h"
-#include "platform/runtime/Path.h"
 
 namespace tovi {
 namespace {

@@ -1,8 +1,6 @@
 // The places of the data that an object leads to, wherever their names stand in it.
 #pragma once
 
-#include <functional>
-
 #include "platform/host/datasets/Names.h"
 
 namespace tovi {

@@ -2,8 +2,6 @@
 // or in the file of another chain.
 #pragma once
 
-#include <functional>
-
 #include "platform/host/rasters/RasterDataset.h"
 
 namespace tovi {

@@ -5,7 +5,6 @@
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

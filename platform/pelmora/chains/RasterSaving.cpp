@@ -3,7 +3,6 @@
 #include "platform/pelmora/writing/Saving.h"
 
 namespace tovi {
-namespace {
 
 const Provider rasterSaving(saveRasterAt,
                             [](const Raster& raster, const String& path, TextView format,
@@ -11,7 +10,6 @@ const Provider rasterSaving(saveRasterAt,
                               RETURN_IF_FAILED(SaveRaster(raster, path, {.format = String(format)}));
                               return OpenStoredRasterDataset(path, out);
                             });
-const Provider sparing(filesBehindRaster, FilesBehind);
+static const Provider sparing(filesBehindRaster, FilesBehind);
 
-}  // namespace
 }  // namespace tovi

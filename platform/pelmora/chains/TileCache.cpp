@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <filesystem>
@@ -11,19 +10,14 @@
 #include <mutex>
 #include <thread>
 
-#include "platform/host/documents/PropertySet.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
-#include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/parallel/Threads.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileLock.h"
 #include "platform/runtime/FileNames.h"
-#include "platform/runtime/Files.h"
-#include "platform/runtime/Guid.h"
 
 namespace tovi {
 namespace {
@@ -368,8 +362,7 @@ class TileCacheFactory final : public Object<ITileCacheFactory> {
                        IRasterDataset3** out) override {
     const auto raster = Query<Raster>(source);
     if (!raster) return E_INVALIDARG;
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     ComPtr<TileCache> cache;
     RETURN_IF_FAILED(OpenTileCache(View(folder), View(name), *raster, cache));
     return HandOut(cache, out);

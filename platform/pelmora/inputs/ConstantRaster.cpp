@@ -1,7 +1,5 @@
 #include "platform/pelmora/inputs/ConstantRaster.h"
 
-#include <algorithm>
-
 #include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {

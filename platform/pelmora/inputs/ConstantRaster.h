@@ -1,8 +1,6 @@
 // Rasters that have one value for each band, on whatever grid they are read.
 #pragma once
 
-#include <span>
-
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {

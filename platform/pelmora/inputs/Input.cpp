@@ -1,8 +1,5 @@
 #include "platform/pelmora/inputs/Input.h"
 
-#include <algorithm>
-#include <limits>
-
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

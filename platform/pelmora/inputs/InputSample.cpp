@@ -1,7 +1,5 @@
 #include "platform/pelmora/inputs/InputSample.h"
 
-#include <algorithm>
-#include <cmath>
 #include <mutex>
 #include <numeric>
 #include <set>
@@ -11,7 +9,6 @@
 #include "platform/host/rasters/StatedSummaries.h"
 #include "platform/host/rasters/Tally.h"
 #include "platform/host/rasters/Tiles.h"
-#include "platform/parallel/Threads.h"
 #include "platform/pelmora/kernels/StretchCurves.h"
 #include "platform/runtime/ErrorInfo.h"
 

@@ -2,8 +2,6 @@
 // of its pixels tells.
 #pragma once
 
-#include <optional>
-
 #include "platform/host/rasters/BandSummaries.h"
 #include "platform/host/rasters/LazyBySlice.h"
 #include "platform/pelmora/inputs/Input.h"

@@ -1,8 +1,6 @@
 #include "platform/pelmora/inputs/Parts.h"
 
-#include <algorithm>
 #include <bit>
-#include <cmath>
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/runtime/UsableMemory.h"

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "platform/host/rasters/Tiles.h"
-#include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/inputs/Input.h"
 
 namespace tovi {

@@ -2,7 +2,6 @@
 
 #include <pthread.h>
 
-#include <algorithm>
 #include <map>
 #include <numeric>
 
@@ -12,7 +11,6 @@
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/host/stored/PassingRead.h"
 #include "platform/parallel/Budget.h"
-#include "platform/parallel/Threads.h"
 #include "platform/runtime/UsableMemory.h"
 
 namespace tovi {

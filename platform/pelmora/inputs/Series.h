@@ -21,7 +21,6 @@
 #pragma once
 
 #include <array>
-#include <utility>
 
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/host/pixels/PixelRows.h"

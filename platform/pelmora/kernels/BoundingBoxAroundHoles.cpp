@@ -1,8 +1,6 @@
 #include "platform/pelmora/kernels/BoundingBoxAroundHoles.h"
 
-#include <algorithm>
 #include <cstring>
-#include <vector>
 
 namespace tovi {
 

@@ -1,10 +1,8 @@
 #include "platform/pelmora/kernels/ClassifierDefinition.h"
 
-#include <optional>
 #include <random>
 
 namespace tovi {
-namespace {
 
 using Kind = ClassifierKind;
 
@@ -28,12 +26,13 @@ constexpr TextView svmKernels[] = {u"linear", u"polynomial", u"rbf", u"sigmoid",
 
 // A list that may be missing, but else has so many numbers.
 template <class T>
-HRESULT ReadOptionalNumbers(const DocumentPart& part, const char16_t* name, std::int64_t count, std::vector<T>& out) {
+static HRESULT ReadOptionalNumbers(const DocumentPart& part, const char16_t* name, std::int64_t count,
+                                   std::vector<T>& out) {
   return TryGetNumbers(part.Json(), name, out) ? part.GetNumbers(name, count, out) : S_OK;
 }
 
 template <class T>
-HRESULT ReadChoice(const DocumentPart& part, const char16_t* member, std::span<const TextView> names, T& out) {
+static HRESULT ReadChoice(const DocumentPart& part, const char16_t* member, std::span<const TextView> names, T& out) {
   String name;
   RETURN_IF_FAILED(part.Get(member, name));
   const auto found = std::ranges::find(names, TextView(name));
@@ -43,7 +42,7 @@ HRESULT ReadChoice(const DocumentPart& part, const char16_t* member, std::span<c
 }
 
 // Classes without a whole colour get one by chance, the same in every Bind.
-HRESULT ReadClasses(const DocumentPart& entry, ClassifierDefinition& out) {
+static HRESULT ReadClasses(const DocumentPart& entry, ClassifierDefinition& out) {
   std::vector<DocumentPart> list;
   RETURN_IF_FAILED(entry.GetParts(u"Classes", list));
   if (list.empty()) return entry.Refuse(u"Classes", u"is empty", E_FAIL);
@@ -64,13 +63,13 @@ HRESULT ReadClasses(const DocumentPart& entry, ClassifierDefinition& out) {
   return S_OK;
 }
 
-HRESULT ReadScaling(const DocumentPart& entry, ClassifierDefinition& out) {
+static HRESULT ReadScaling(const DocumentPart& entry, ClassifierDefinition& out) {
   RETURN_IF_FAILED(entry.GetNumbers(u"Mins", out.bandCount, out.mins));
   return entry.GetNumbers(u"Maxs", out.bandCount, out.maxs);
 }
 
 // Only the upper triangle of each matrix is stored, row by row.
-HRESULT ReadStatistics(const DocumentPart& entry, ClassifierDefinition& out) {
+static HRESULT ReadStatistics(const DocumentPart& entry, ClassifierDefinition& out) {
   std::vector<DocumentPart> parts;
   RETURN_IF_FAILED(entry.GetParts(u"MLC_Stats", std::ssize(out.classes), parts));
   const std::int64_t bands = out.bandCount;
@@ -90,7 +89,7 @@ HRESULT ReadStatistics(const DocumentPart& entry, ClassifierDefinition& out) {
   return S_OK;
 }
 
-HRESULT ReadVectors(const DocumentPart& entry, SvmModel& out) {
+static HRESULT ReadVectors(const DocumentPart& entry, SvmModel& out) {
   std::vector<DocumentPart> parts;
   if (Failed(entry.GetParts(u"SV", out.vectorCount, parts))) return E_FAIL;
   std::vector<double> numbers;
@@ -105,7 +104,7 @@ HRESULT ReadVectors(const DocumentPart& entry, SvmModel& out) {
   return S_OK;
 }
 
-HRESULT ReadSupportVectorModel(const DocumentPart& entry, std::int32_t features, SvmModel& out) {
+static HRESULT ReadSupportVectorModel(const DocumentPart& entry, std::int32_t features, SvmModel& out) {
   using Kernel = SvmModel::Kernel;
   out.features = features;
   RETURN_IF_FAILED(ReadChoice(entry, u"svm_type", svmTypes, out.type));
@@ -135,7 +134,7 @@ HRESULT ReadSupportVectorModel(const DocumentPart& entry, std::int32_t features,
   return ReadVectors(entry, out);
 }
 
-HRESULT ReadSampleLayout(const DocumentPart& entry, ClassifierDefinition& out) {
+static HRESULT ReadSampleLayout(const DocumentPart& entry, ClassifierDefinition& out) {
   SampleBlockLayout& layout = out.samples;
   if (out.kind == Kind::kNN) {
     RETURN_IF_FAILED(entry.Get(u"kNN_Param", layout.k));
@@ -150,7 +149,7 @@ HRESULT ReadSampleLayout(const DocumentPart& entry, ClassifierDefinition& out) {
   return entry.Get(u"BlockDepth", layout.depth);
 }
 
-HRESULT ReadEntry(const DocumentPart& entry, ClassifierDefinition& out) {
+static HRESULT ReadEntry(const DocumentPart& entry, ClassifierDefinition& out) {
   RETURN_IF_FAILED(entry.Get(u"RasterIsSegmented", out.rasterIsSegmented));
   if (out.rasterIsSegmented) {
     if (const HRESULT result = out.usedAttributes.ReadFromJson(entry.Json()); Failed(result))
@@ -178,8 +177,6 @@ HRESULT ReadEntry(const DocumentPart& entry, ClassifierDefinition& out) {
   }
   return ReadByteArrayAsStrings(entry, out.modelBytes);
 }
-
-}  // namespace
 
 HRESULT ReadClassifierDefinition(IJSONObject* definition, ClassifierDefinition& out, String& fault) {
   out = {};

@@ -3,7 +3,6 @@
 
 #include <array>
 
-#include "platform/host/documents/Json.h"
 #include "platform/pelmora/kernels/ModelBytes.h"
 #include "platform/pelmora/kernels/SegmentAttributes.h"
 #include "platform/pelmora/kernels/SupportVectors.h"

@@ -1,6 +1,5 @@
 #include "platform/pelmora/kernels/ColormapGenerator.h"
 
-#include <algorithm>
 #include <array>
 
 #include "platform/host/rasters/Tiles.h"

@@ -1,16 +1,11 @@
 #include "platform/pelmora/kernels/CommonGrid.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "platform/host/geometry/Projecting.h"
-#include "platform/host/geometry/Transforms.h"
 #include "platform/host/rasters/SensorTransform.h"
 
 namespace tovi {
-namespace {
 
-WKSEnvelope CombineExtents(const WKSEnvelope& soFar, const WKSEnvelope& next, std::int32_t extentType) {
+static WKSEnvelope CombineExtents(const WKSEnvelope& soFar, const WKSEnvelope& next, std::int32_t extentType) {
   switch (extentType) {
     case toviExtentIntersection: return Intersection(soFar, next);
     case toviExtentUnion: return Union(soFar, next);
@@ -20,7 +15,7 @@ WKSEnvelope CombineExtents(const WKSEnvelope& soFar, const WKSEnvelope& next, st
 
 // The same place has many longitudes: 190 degrees in one raster are -170 in another, and a raster that goes all around
 // has every one.
-void BringTogether(WKSEnvelope& a, WKSEnvelope& b, std::int32_t extentType) {
+static void BringTogether(WKSEnvelope& a, WKSEnvelope& b, std::int32_t extentType) {
   constexpr double fullTurn = 360, almost = 1 - 1e-9;
   if (std::max(a.Width(), b.Width()) >= fullTurn * almost) {
     const bool takesFirst = extentType == toviExtentIntersection ? a.Width() <= b.Width() : a.Width() >= b.Width();
@@ -37,7 +32,7 @@ void BringTogether(WKSEnvelope& a, WKSEnvelope& b, std::int32_t extentType) {
 }
 
 // `count` cells with the next one.
-PointPair CombineCells(PointPair soFar, PointPair next, std::int32_t cellsizeType, double count) {
+static PointPair CombineCells(PointPair soFar, PointPair next, std::int32_t cellsizeType, double count) {
   switch (cellsizeType) {
     case toviCellsizeSmallest: return {std::min(soFar.x, next.x), std::min(soFar.y, next.y)};
     case toviCellsizeLargest: return {std::max(soFar.x, next.x), std::max(soFar.y, next.y)};
@@ -48,17 +43,18 @@ PointPair CombineCells(PointPair soFar, PointPair next, std::int32_t cellsizeTyp
 
 // On another map, cells of one size are some percent larger or smaller, and those in degrees get narrower towards the
 // poles. Round sizes differ as much: 0.0001 degrees stand for 10 m, and are 11.
-bool StandForOneSize(const PointPair& cell, const PointPair& other) {
+static bool StandForOneSize(const PointPair& cell, const PointPair& other) {
   constexpr double most = 1.15;
   const auto agree = [](double a, double b) { return std::max(a, b) < most * std::min(a, b); };
   return agree(cell.x, other.x) || agree(cell.y, other.y);
 }
 
-PointPair CellOf(const Grid& grid) { return {grid.CellWidth(), grid.CellHeight()}; }
+static PointPair CellOf(const Grid& grid) { return {grid.CellWidth(), grid.CellHeight()}; }
 
 // The raster's cells on the common map. Where only the way there changed them, they are those of a raster that lies
 // there, which would else be resampled for nothing.
-HRESULT CellOnMap(const Grid& grid, std::span<const Grid* const> onMap, ISpatialReference* reference, PointPair& out) {
+static HRESULT CellOnMap(const Grid& grid, std::span<const Grid* const> onMap, ISpatialReference* reference,
+                         PointPair& out) {
   out = CellOf(grid);
   if (!DifferInPlace(grid.reference, reference)) return S_OK;
   RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, reference, out));
@@ -71,7 +67,7 @@ HRESULT CellOnMap(const Grid& grid, std::span<const Grid* const> onMap, ISpatial
 }
 
 // Moves the corner of an extent onto the nearest one of a raster's cells.
-void PutCornerOn(const Grid& cells, WKSEnvelope& extent) {
+static void PutCornerOn(const Grid& cells, WKSEnvelope& extent) {
   const auto nearest = [](double place, double start, double cell) {
     return start + std::round((place - start) / cell) * cell;
   };
@@ -80,7 +76,7 @@ void PutCornerOn(const Grid& cells, WKSEnvelope& extent) {
 }
 
 // Coordinates of an image's control points, on itself and on the map; none for what has no such points.
-std::vector<double> ControlPointsOf(const Raster& raster) {
+static std::vector<double> ControlPointsOf(const Raster& raster) {
   std::vector<WKSPoint> native, map;
   std::int32_t order = 0;
   const auto fitted = Unwrapped(raster.view.transform).Query<IControlPointXform>();
@@ -92,12 +88,12 @@ std::vector<double> ControlPointsOf(const Raster& raster) {
 }
 
 // Null for what is no sensor image.
-ComPtr<IGround> GroundOf(const Raster& raster) {
+static ComPtr<IGround> GroundOf(const Raster& raster) {
   return raster.view.Dataset() ? ElevationSettingsOf(raster.view.transform).Query<IGround>() : nullptr;
 }
 
 // A view that shows the whole image goes on doing so.
-HRESULT PutOnGround(const Terrain& ground, RasterView& view) {
+static HRESULT PutOnGround(const Terrain& ground, RasterView& view) {
   const BasicRasterDataset::Description& image = view.Dataset()->About();
   const bool isWhole = image.cells != Cells::OfReaderOnAnyMap && view.grid.extent == image.extent;
   const ComPtr<IGeodataXform> shared = view.transform;
@@ -109,8 +105,6 @@ HRESULT PutOnGround(const Terrain& ground, RasterView& view) {
   view.grid.extent = CoordsOf(extent);
   return S_OK;
 }
-
-}  // namespace
 
 bool LieOnOneImage(std::span<const ComPtr<Raster>> rasters) {
   if (rasters.empty()) return false;

@@ -2,8 +2,6 @@
 // points elsewhere.
 #pragma once
 
-#include <optional>
-
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {

@@ -2,9 +2,7 @@
 
 #include <array>
 #include <bit>
-#include <vector>
 
-#include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/kernels/RankedWindows.h"
 

@@ -1,7 +1,5 @@
 #include "platform/pelmora/kernels/Footprint.h"
 
-#include <algorithm>
-
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/Raster.h"
 

@@ -2,8 +2,6 @@
 #pragma once
 
 #include <deque>
-#include <span>
-#include <vector>
 
 #include "platform/host/pixels/PixelRows.h"
 

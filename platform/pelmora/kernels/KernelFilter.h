@@ -1,8 +1,6 @@
 // Convolution: each pixel becomes a weighted sum of the pixels around it.
 #pragma once
 
-#include <optional>
-
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {

@@ -1,11 +1,8 @@
 #include "platform/pelmora/kernels/LandTrendrRegression.h"
 
-#include <algorithm>
 #include <boost/math/distributions/fisher_f.hpp>
 #include <boost/math/special_functions/binomial.hpp>
-#include <cmath>
 #include <numeric>
-#include <optional>
 #include <set>
 
 #include "platform/host/multidimensional/StdTime.h"

@@ -3,13 +3,8 @@
 #pragma once
 
 #include <array>
-#include <cstdint>
-#include <span>
-#include <vector>
 
 #include "platform/host/multidimensional/CubeInfo.h"
-#include "platform/runtime/Result.h"
-#include "platform/runtime/Text.h"
 
 namespace tovi {
 

@@ -1,12 +1,8 @@
 #include "platform/pelmora/kernels/MergedStatistics.h"
 
-#include <algorithm>
-#include <cmath>
-
 namespace tovi {
-namespace {
 
-void AddBins(const BandHistogram& from, BandHistogram& to) {
+static void AddBins(const BandHistogram& from, BandHistogram& to) {
   const double width = (from.high - from.low) / static_cast<double>(from.counts.size());
   const double ownWidth = (to.high - to.low) / static_cast<double>(to.counts.size());
   const double last = static_cast<double>(to.counts.size() - 1);
@@ -17,14 +13,12 @@ void AddBins(const BandHistogram& from, BandHistogram& to) {
   }
 }
 
-bool HasCovariances(std::span<const BandSummary> bands) {
+static bool HasCovariances(std::span<const BandSummary> bands) {
   return std::ranges::all_of(bands, [&](const BandSummary& band) {
     return band.statistics.isValid && band.statistics.pixelCount > 0 &&
            band.statistics.covariances.size() >= bands.size();
   });
 }
-
-}  // namespace
 
 bool MergeStatistics(const BandSummary& a, const BandSummary& b, BandSummary& out) {
   const BandStatistics &first = a.statistics, &second = b.statistics;

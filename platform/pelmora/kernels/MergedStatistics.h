@@ -1,8 +1,6 @@
 // Statistics of pixels that were counted in two parts.
 #pragma once
 
-#include <span>
-
 #include "platform/host/rasters/BandSummaries.h"
 
 namespace tovi {

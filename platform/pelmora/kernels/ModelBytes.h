@@ -1,9 +1,6 @@
 // Trained models inside definitions.
 #pragma once
 
-#include <cstdint>
-#include <optional>
-
 #include "platform/host/documents/DocumentPart.h"
 #include "platform/parallel/FunctionRef.h"
 

@@ -1,8 +1,5 @@
 #include "platform/pelmora/kernels/NamedLight.h"
 
-#include <algorithm>
-#include <optional>
-
 #include "platform/host/products/SatelliteBands.h"
 
 namespace tovi {

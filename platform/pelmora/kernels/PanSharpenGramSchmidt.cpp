@@ -1,8 +1,6 @@
 #include "platform/pelmora/kernels/PanSharpenGramSchmidt.h"
 
 #include <Eigen/Eigenvalues>
-#include <algorithm>
-#include <cmath>
 #include <numeric>
 
 #include "platform/host/pixels/PixelRows.h"

@@ -6,8 +6,6 @@
 // one times the difference between the real and the simulated band.
 #pragma once
 
-#include <span>
-
 #include "platform/host/pixels/Moments.h"
 
 namespace tovi {

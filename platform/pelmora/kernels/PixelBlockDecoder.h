@@ -1,8 +1,6 @@
 // Samples that travel inside a trained model: a block whose pixels are lists of numbers.
 #pragma once
 
-#include <span>
-
 #include "platform/host/pixels/PixelBlock.h"
 
 namespace tovi {

@@ -1,6 +1,5 @@
 #include "platform/pelmora/kernels/PointGridding.h"
 
-#include <algorithm>
 #include <tuple>
 
 #include "platform/host/pixels/PixelRows.h"

@@ -1,9 +1,6 @@
 // Pixels out of scattered points.
 #pragma once
 
-#include <cmath>
-#include <functional>
-
 #include "platform/host/geometry/Grid.h"
 #include "platform/host/pixels/PixelBlock.h"
 #include "platform/pelmora/kernels/Triangulation.h"

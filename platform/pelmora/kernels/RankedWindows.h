@@ -3,10 +3,7 @@
 #pragma once
 
 #include <array>
-#include <cmath>
 #include <cstring>
-#include <limits>
-#include <vector>
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/kernels/FocalFilter.h"

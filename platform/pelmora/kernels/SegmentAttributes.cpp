@@ -1,6 +1,5 @@
 #include "platform/pelmora/kernels/SegmentAttributes.h"
 
-#include <limits>
 #include <numbers>
 
 #include "platform/host/pixels/PixelRows.h"

@@ -1,9 +1,6 @@
 // The segments of a segmented raster, and what a classifier learns about each of them.
 #pragma once
 
-#include <span>
-#include <vector>
-
 #include "platform/host/documents/Json.h"
 #include "platform/host/pixels/PixelBlock.h"
 

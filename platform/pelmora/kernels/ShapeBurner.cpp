@@ -6,28 +6,27 @@
 #include "platform/host/geometry/Shape.h"
 
 namespace tovi {
-namespace {
 
 // The members of a multiple geometry, or the single one itself.
 template <class Use>
-void ForEachPart(const OGRGeometry& geometry, Use&& use) {
+static void ForEachPart(const OGRGeometry& geometry, Use&& use) {
   if (!OGR_GT_IsSubClassOf(geometry.getGeometryType(), wkbGeometryCollection)) return use(geometry);
   for (const OGRGeometry* part : *geometry.toGeometryCollection()) use(*part);
 }
 
-WKSPoint VertexOf(const OGRSimpleCurve& line, int index) { return {line.getX(index), line.getY(index)}; }
+static WKSPoint VertexOf(const OGRSimpleCurve& line, int index) { return {line.getX(index), line.getY(index)}; }
 
-bool IsFinite(WKSPoint point) { return std::isfinite(point.x) && std::isfinite(point.y); }
+static bool IsFinite(WKSPoint point) { return std::isfinite(point.x) && std::isfinite(point.y); }
 
 // A vertex that lies nowhere leaves a gap too.
-bool IsClosed(const OGRLinearRing& ring) {
+static bool IsClosed(const OGRLinearRing& ring) {
   const int count = ring.getNumPoints();
   for (int i = 0; i < count; ++i)
     if (!IsFinite(VertexOf(ring, i))) return false;
   return count == 0 || (ring.getX(0) == ring.getX(count - 1) && ring.getY(0) == ring.getY(count - 1));
 }
 
-bool AreRingsClosed(const OGRGeometry& area) {
+static bool AreRingsClosed(const OGRGeometry& area) {
   bool areClosed = true;
   ForEachPart(area, [&](const OGRGeometry& part) {
     for (const OGRLinearRing* ring : *part.toPolygon()) areClosed = areClosed && IsClosed(*ring);
@@ -35,11 +34,9 @@ bool AreRingsClosed(const OGRGeometry& area) {
   return areClosed;
 }
 
-std::int32_t Limit(double cell, std::int32_t cells) {
+static std::int32_t Limit(double cell, std::int32_t cells) {
   return static_cast<std::int32_t>(std::clamp<double>(cell, 0, cells));
 }
-
-}  // namespace
 
 double ShapeBurner::ColumnOf(double x) const {
   return std::floor((x - m_grid.extent.xmin) / m_grid.CellWidth()) - static_cast<double>(m_column);

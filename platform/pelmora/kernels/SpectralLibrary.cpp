@@ -1,8 +1,5 @@
 #include "platform/pelmora/kernels/SpectralLibrary.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "platform/pelmora/kernels/Continuum.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
 

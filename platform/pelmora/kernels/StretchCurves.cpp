@@ -5,9 +5,8 @@
 #include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {
-namespace {
 
-FOR_WIDE_VECTORS void ToShares(const double* values, std::int64_t count, PixelRange range, double* shares) {
+static FOR_WIDE_VECTORS void ToShares(const double* values, std::int64_t count, PixelRange range, double* shares) {
   if (range.low == range.high) {
     for (std::int64_t i = 0; i < count; ++i)
       shares[i] = values[i] < range.low ? 0 : values[i] >= range.low ? 1 : values[i];
@@ -22,36 +21,34 @@ FOR_WIDE_VECTORS void ToShares(const double* values, std::int64_t count, PixelRa
   }
 }
 
-FOR_WIDE_VECTORS void SpreadShares(double* shares, std::int64_t count, PixelRange output) {
+static FOR_WIDE_VECTORS void SpreadShares(double* shares, std::int64_t count, PixelRange output) {
   const double length = output.high - output.low;
   for (std::int64_t i = 0; i < count; ++i) shares[i] = output.low + shares[i] * length;
 }
 
 // The bent shares of the whole numbers from `first` to `last`.
-LookupTable ComputeSigmoidLUT(PixelRange range, std::int32_t strength, double first, double last) {
+static LookupTable ComputeSigmoidLUT(PixelRange range, std::int32_t strength, double first, double last) {
   return {first, last, [&](double value) {
             ToShares(&value, 1, range, &value);
             return Sigmoid(value, strength);
           }};
 }
-LookupTable ComputeGammaLUT(PixelRange range, double exponent, double first, double last) {
+static LookupTable ComputeGammaLUT(PixelRange range, double exponent, double first, double last) {
   return {first, last, [&](double value) {
             ToShares(&value, 1, range, &value);
             return std::pow(value, exponent);
           }};
 }
 
-double Logistic(double x) { return 1 / (1 + std::exp(-x)); }
+static double Logistic(double x) { return 1 / (1 + std::exp(-x)); }
 
 // How many bins lie before the one at which the running count exceeds `cut`; all but the last when none does.
 template <class Iterator>
-double BinsWithin(Iterator bin, Iterator end, double cut) {
+static double BinsWithin(Iterator bin, Iterator end, double cut) {
   double passed = 0;
   for (double running = *bin; running <= cut && ++bin != end; running += *bin) ++passed;
   return passed;
 }
-
-}  // namespace
 
 void StretchCurve::Bend(double* shares, std::int64_t count) const {
   if (IsStraight()) return;

@@ -1,8 +1,6 @@
 // The curves by which a range of values is spread over another one for display.
 #pragma once
 
-#include <optional>
-
 #include "platform/host/pixels/PixelType.h"
 #include "platform/host/rasters/Statistics.h"
 #include "platform/pelmora/kernels/LookupTable.h"

@@ -1,7 +1,6 @@
 #include "platform/pelmora/kernels/Wavelengths.h"
 
 #include "platform/pelmora/kernels/BandMatching.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,9 +1,6 @@
 // The light that the bands of a raster see.
 #pragma once
 
-#include <optional>
-
-#include "platform/host/documents/Array.h"
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {

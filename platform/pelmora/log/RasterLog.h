@@ -3,9 +3,6 @@
 // folder, which may name one. The process number is added to the file's name.
 #pragma once
 
-#include <functional>
-#include <string>
-
 #include "platform/runtime/Text.h"
 
 namespace tovi {

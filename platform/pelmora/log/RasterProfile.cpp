@@ -5,11 +5,8 @@
 #include "platform/pelmora/log/RasterLog.h"
 
 namespace tovi {
-namespace {
 
-std::atomic<bool> profiles{false};
-
-}  // namespace
+static std::atomic<bool> profiles{false};
 
 bool RasterProfileManager::isProfiling() noexcept { return profiles; }
 void RasterProfileManager::SetProfiling(bool isOn) noexcept { profiles = isOn; }

@@ -1,6 +1,5 @@
 #include "platform/pelmora/loops/Maps.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "platform/host/rasters/ComputeOnce.h"

@@ -13,11 +13,8 @@
 #pragma once
 
 #include <array>
-#include <optional>
-#include <utility>
 
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {

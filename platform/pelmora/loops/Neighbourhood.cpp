@@ -6,12 +6,11 @@
 #include "platform/parallel/Threads.h"
 
 namespace tovi {
-namespace {
 
 constexpr std::uint32_t allCells = 0x1FF;
 
 // Twice the middle cell and its two neighbours, brought to the full weight of 4.
-double Side(const Window& z, const Gap& gap, Cell first, Cell middle, Cell last) {
+static double Side(const Window& z, const Gap& gap, Cell first, Cell middle, Cell last) {
   double sum = 0, weight = 0;
   for (const auto& [cell, share] : {std::pair{first, 1.0}, {middle, 2.0}, {last, 1.0}}) {
     if (!gap.Has(cell)) continue;
@@ -23,7 +22,7 @@ double Side(const Window& z, const Gap& gap, Cell first, Cell middle, Cell last)
 
 // Finds the gaps in a row of a block, `in` being the mask under it and one cell around. Pixels without an elevation of
 // their own become invalid.
-void FindGaps(const BitMask& in, std::int32_t row, BitMask out, std::vector<Gap>& gaps) {
+static void FindGaps(const BitMask& in, std::int32_t row, BitMask out, std::vector<Gap>& gaps) {
   gaps.clear();
   const std::int32_t stride = in.GetWidth(), width = out.GetWidth();
   const std::int64_t above = std::int64_t{row} * stride, here = above + stride, below = here + stride;
@@ -39,8 +38,6 @@ void FindGaps(const BitMask& in, std::int32_t row, BitMask out, std::vector<Gap>
     else out.SetInvalid(std::int64_t{row} * width + pixel);
   }
 }
-
-}  // namespace
 
 std::optional<Rise> Rise::Around(const Window& z, const Gap& gap) {
   if (std::popcount(gap.valid) < 8) return std::nullopt;

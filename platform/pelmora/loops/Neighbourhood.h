@@ -2,8 +2,6 @@
 // neighbours, MapWindows for any rectangle in any number of bands.
 #pragma once
 
-#include <optional>
-
 #include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {

@@ -1,15 +1,11 @@
 #include "platform/pelmora/loops/TabulatedMap.h"
 
-#include <algorithm>
-#include <limits>
-
 #include "platform/parallel/Threads.h"
 
 namespace tovi {
-namespace {
 
 template <class Index>
-FOR_WIDE_VECTORS std::pair<Index, Index> RangeOf(const Index* values, std::int64_t count) {
+static FOR_WIDE_VECTORS std::pair<Index, Index> RangeOf(const Index* values, std::int64_t count) {
   Index low = std::numeric_limits<Index>::max(), high = 0;
   for (std::int64_t i = 0; i < count; ++i) {
     low = std::min(low, values[i]);
@@ -20,8 +16,8 @@ FOR_WIDE_VECTORS std::pair<Index, Index> RangeOf(const Index* values, std::int64
 
 // Entry n is the result for the number with the bits of n, from the lowest to the highest n in the band.
 template <class Index>
-ComPtr<PixelBlock> MakeTable(const PixelBlock& source, std::int32_t band, rstPixelType type, const Store& rule,
-                             BandFormula formula) {
+static ComPtr<PixelBlock> MakeTable(const PixelBlock& source, std::int32_t band, rstPixelType type, const Store& rule,
+                                    BandFormula formula) {
   constexpr std::int32_t entries = 1 << 8 * sizeof(Index);
   const bool isSigned = source.Type() == rstS8 || source.Type() == rstS16;
   const auto table = PixelBlock::Create(entries, 1, 1, type);
@@ -38,7 +34,7 @@ ComPtr<PixelBlock> MakeTable(const PixelBlock& source, std::int32_t band, rstPix
 }
 
 template <class Index, class Value>
-HRESULT LookUp(const PixelBlock& source, const PixelBlock& table, std::int32_t band, PixelBlock& out) {
+static HRESULT LookUp(const PixelBlock& source, const PixelBlock& table, std::int32_t band, PixelBlock& out) {
   const Index* const in = source.Pixels<Index>(band);
   const Value* const entries = table.Pixels<Value>(0);
   Value* const results = out.Pixels<Value>(band);
@@ -51,7 +47,7 @@ HRESULT LookUp(const PixelBlock& source, const PixelBlock& table, std::int32_t b
 
 // Values are only copied, so any type of their size does.
 template <class Index>
-HRESULT LookUp(const PixelBlock& source, const PixelBlock& table, std::int32_t band, PixelBlock& out) {
+static HRESULT LookUp(const PixelBlock& source, const PixelBlock& table, std::int32_t band, PixelBlock& out) {
   switch (PixelSize(out.Type())) {
     case 1: return LookUp<Index, std::uint8_t>(source, table, band, out);
     case 2: return LookUp<Index, std::uint16_t>(source, table, band, out);
@@ -59,8 +55,6 @@ HRESULT LookUp(const PixelBlock& source, const PixelBlock& table, std::int32_t b
     default: return LookUp<Index, std::uint64_t>(source, table, band, out);
   }
 }
-
-}  // namespace
 
 HRESULT MapTabulated(const Input& input, const Request& request, PixelBlock& out, const Store& rule,
                      BandFormula formula) {

@@ -1,6 +1,5 @@
 #include "platform/pelmora/texts/ChainWarnings.h"
 
-#include <algorithm>
 #include <map>
 #include <ranges>
 #include <set>

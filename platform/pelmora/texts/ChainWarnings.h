@@ -1,7 +1,6 @@
 // What is to be said of a bound chain before somebody uses its pixels.
 #pragma once
 
-#include "platform/host/rasters/Raster.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi::texts {

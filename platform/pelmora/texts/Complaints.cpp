@@ -1,8 +1,6 @@
 #include "platform/pelmora/texts/Complaints.h"
 
-#include <algorithm>
 #include <stdexcept>
-#include <utility>
 
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/parallel/Threads.h"
@@ -10,12 +8,11 @@
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi::texts {
-namespace {
 
-thread_local WarningListener* innermost = nullptr;
+static thread_local WarningListener* innermost = nullptr;
 
 // What may be meant by a name that is no file's.
-String ExplainMissing(const ErrorStep& step) {
+static String ExplainMissing(const ErrorStep& step) {
   const String& name = step.file.empty() ? step.context : step.file;
   if (name.find_first_of(u"*?") != String::npos)
     return name + (name.starts_with(u"/vsi") ? u": Patterns don't look into archives."
@@ -30,7 +27,7 @@ String ExplainMissing(const ErrorStep& step) {
 }
 
 // Functions as people type them, and not by their titles.
-void NameAsTyped(std::vector<ErrorStep>& steps) {
+static void NameAsTyped(std::vector<ErrorStep>& steps) {
   for (const NamedFunction& each : AllFunctions()) {
     BString title;
     if (Failed(each.function->get_Name(&title)) || title.IsEmpty()) continue;
@@ -40,14 +37,14 @@ void NameAsTyped(std::vector<ErrorStep>& steps) {
 }
 
 // Whether the step only hands on what a deeper one has found.
-bool HandsOn(const ErrorStep& step, const ErrorStep& deeper) {
+static bool HandsOn(const ErrorStep& step, const ErrorStep& deeper) {
   constexpr HRESULT vague[] = {E_FAIL, E_PENDING, E_INVALIDARG, E_NOINTERFACE, E_FILE_NOT_FOUND};
   return step.message.empty() && (step.code == deeper.code || std::ranges::find(vague, step.code) != std::end(vague));
 }
 
 // The failure itself, with the nearest place above it, and below that what the steps on the way up add. A file that is
 // missing speaks for itself.
-String ForPeople(std::vector<ErrorStep> steps) {
+static String ForPeople(std::vector<ErrorStep> steps) {
   NameAsTyped(steps);
   const ErrorStep& failure = steps.back();
   if (steps.size() > 1 && failure.code == E_FILE_NOT_FOUND && failure.message.empty()) return ExplainMissing(failure);
@@ -69,12 +66,10 @@ String ForPeople(std::vector<ErrorStep> steps) {
 }
 
 // Each thread holds blocks of its own.
-String AdviceFor(HRESULT failure) {
+static String AdviceFor(HRESULT failure) {
   const bool isShared = failure == E_OUTOFMEMORY && AllowedThreads(GetProcessorCount()) > 1;
   return isShared ? u" --threads 1 needs less." : u"";
 }
-
-}  // namespace
 
 WarningListener::WarningListener(std::function<void(const std::string&)> hear)
     : m_hear(std::move(hear)), m_outer(std::exchange(innermost, this)) {}

@@ -1,27 +1,20 @@
 #include "platform/pelmora/texts/NamedFunctions.h"
 
-#include <algorithm>
-
-#include "platform/host/documents/TypeNames.h"
-#include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/runtime/Similar.h"
 
 namespace tovi::texts {
-namespace {
 
 constexpr TextView classPrefix = u"toviDataSourcesRaster.", classEnding = u"Function";
 
 template <class I>
-ComPtr<I> CreateClass(const String& className) {
+static ComPtr<I> CreateClass(const String& className) {
   GUID clsid;
   const bool isOfLibrary = Succeeded(CLSIDFromProgID(String(classPrefix) + className, &clsid));
   return isOfLibrary ? Create<I>(clsid) : CreateNamed<I>(className);
 }
-
-}  // namespace
 
 std::vector<String> NamesOf(const ArgumentRow& row) {
   std::vector<String> names;

@@ -1,10 +1,6 @@
 // The library's functions and their arguments, by the names that people and templates use: "Slope", "ZFactor".
 #pragma once
 
-#include <optional>
-#include <string>
-
-#include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi::texts {

@@ -9,7 +9,6 @@
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/SliceChoice.h"
 #include "platform/pelmora/texts/TemplatesWithTexts.h"
-#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 

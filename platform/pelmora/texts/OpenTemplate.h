@@ -1,10 +1,6 @@
 // A template with its values in one call, for hosts that get both as texts.
 #pragma once
 
-#include <string>
-#include <vector>
-
-#include "platform/host/rasters/Raster.h"
 #include "platform/pelmora/texts/ValuesOfTexts.h"
 
 namespace tovi {

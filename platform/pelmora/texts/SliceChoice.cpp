@@ -1,16 +1,13 @@
 #include "platform/pelmora/texts/SliceChoice.h"
 
-#include <algorithm>
 #include <set>
 
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/host/multidimensional/SourceTime.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/CubeFile.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/texts/Complaints.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi::texts {
 namespace {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "platform/host/gdal/RasterOpenOptions.h"
-#include "platform/host/rasters/Raster.h"
 #include "platform/pelmora/texts/ValuesOfTexts.h"
 
 namespace tovi::texts {

@@ -1,10 +1,7 @@
 #include "platform/pelmora/texts/TemplatesWithTexts.h"
 
-#include <algorithm>
-#include <optional>
 #include <set>
 
-#include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/rasters/SharedClasses.h"
 #include "platform/pelmora/arguments/Chain.h"
@@ -217,8 +214,7 @@ ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chai
     const String name = FromUtf8(assignment.name);
     const auto found = variables.find(name);
     if (found == variables.end()) {
-      std::vector<std::string> known;
-      for (const auto& variable : variables) known.push_back(ToUtf8(variable.first));
+      const auto known = ListOf(variables, [](const auto& variable) { return ToUtf8(variable.first); });
       Complain("The template has no variable " + assignment.name + ". It has " + Listed(known) + ".");
     }
     if (!given.insert(found->first).second) Complain(assignment.name + " is given twice.");

@@ -4,8 +4,6 @@
 
 #include <map>
 
-#include "platform/host/rasters/Raster.h"
-#include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/texts/ValuesOfTexts.h"
 

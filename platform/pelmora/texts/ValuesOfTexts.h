@@ -1,8 +1,6 @@
 // From a text that somebody wrote to the value that an argument needs, with complaints for people.
 #pragma once
 
-#include <string>
-
 #include "platform/pelmora/arguments/ArgumentValues.h"
 
 namespace tovi::texts {

@@ -5,7 +5,6 @@
 #include <gdal_priv.h>
 #include <gdal_utils.h>
 
-#include <cmath>
 #include <numeric>
 
 #include "platform/host/gdal/Cancelling.h"
@@ -14,9 +13,7 @@
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
-#include "platform/host/rasters/Tiles.h"
 #include "platform/host/stored/FileProperties.h"
-#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 
 namespace tovi {

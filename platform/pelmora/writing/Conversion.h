@@ -1,7 +1,6 @@
 // From plain pixels to the many formats that GDAL knows.
 #pragma once
 
-#include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/writing/RasterDescription.h"
 #include "platform/pelmora/writing/WrittenPixels.h"
 

@@ -2,22 +2,19 @@
 
 #include <gdal_priv.h>
 
-#include <algorithm>
-
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/writing/PlainPixels.h"
 
 namespace tovi {
-namespace {
 
-bool Writes(GDALDriver* driver) {
+static bool Writes(GDALDriver* driver) {
   return driver && driver != GetGDALDriverManager()->GetDriverByName("VRT") &&  // refers to pixels and has none
          driver->GetMetadataItem(GDAL_DCAP_RASTER) &&
          (driver->GetMetadataItem(GDAL_DCAP_CREATE) || driver->GetMetadataItem(GDAL_DCAP_CREATECOPY));
 }
 
-std::string DriverNamed(TextView format) {
+static std::string DriverNamed(TextView format) {
   const std::string name = EqualNoCase(format, u"TIFF")            ? "GTiff"
                            : EqualNoCase(format, u"IMAGINE Image") ? "HFA"
                            : EqualNoCase(format, u"ZRF")           ? "Zarr"
@@ -26,7 +23,7 @@ std::string DriverNamed(TextView format) {
   return Writes(driver) ? driver->GetDescription() : "";
 }
 
-std::string DriverForExtension(std::string extension) {
+static std::string DriverForExtension(std::string extension) {
   if (!extension.empty()) extension.erase(0, 1);
   GDALDriverManager* const drivers = GetGDALDriverManager();
   for (int i = 0; i < drivers->GetDriverCount() && !extension.empty(); ++i) {
@@ -37,8 +34,6 @@ std::string DriverForExtension(std::string extension) {
   }
   return {};
 }
-
-}  // namespace
 
 FileFormat::FileFormat(TextView name, const std::filesystem::path& target) {
   const GdalUse gdal;

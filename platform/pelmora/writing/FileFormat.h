@@ -5,7 +5,6 @@
 
 #include <filesystem>
 
-#include "platform/host/rasters/Raster.h"
 #include "platform/pelmora/writing/Saving.h"
 
 namespace tovi {

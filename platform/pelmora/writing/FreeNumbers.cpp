@@ -1,8 +1,5 @@
 #include "platform/pelmora/writing/FreeNumbers.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "platform/host/pixels/NoDataRange.h"
 
 namespace tovi {

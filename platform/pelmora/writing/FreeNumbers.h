@@ -1,9 +1,6 @@
 // Which numbers valid pixels leave free, so that one of them can stand for missing pixels.
 #pragma once
 
-#include <optional>
-#include <vector>
-
 #include "platform/host/rasters/Tally.h"
 
 namespace tovi {

@@ -1,6 +1,5 @@
 #include "platform/pelmora/writing/PackedMasks.h"
 
-#include <algorithm>
 #include <cstring>
 
 namespace tovi {

@@ -1,8 +1,6 @@
 // The validity of a block that is written, kept until it is known how the file will tell what is invalid.
 #pragma once
 
-#include <vector>
-
 #include "platform/host/pixels/PixelBlock.h"
 
 namespace tovi {

@@ -2,9 +2,6 @@
 
 #include <gdal_priv.h>
 
-#include <algorithm>
-#include <functional>
-
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/BandSummaries.h"
 #include "platform/host/stored/StoredStatistics.h"

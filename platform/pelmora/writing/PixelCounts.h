@@ -2,8 +2,6 @@
 // how many pixels lie in its bins, and where a table of classes tells it, how many each of them has.
 #pragma once
 
-#include <optional>
-
 #include "platform/host/rasters/Tally.h"
 #include "platform/host/stored/AttributeTable.h"
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "platform/host/rasters/Colormap.h"
-#include "platform/host/rasters/Statistics.h"
 #include "platform/pelmora/writing/FileFormat.h"
 #include "platform/pelmora/writing/PixelCounts.h"
 

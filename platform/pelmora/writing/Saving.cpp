@@ -2,10 +2,8 @@
 
 #include <gdal_priv.h>
 
-#include <algorithm>
 #include <filesystem>
 
-#include "platform/host/datasets/StorageDef.h"
 #include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
@@ -21,7 +19,6 @@
 #include "platform/pelmora/writing/FileFormat.h"
 #include "platform/pelmora/writing/Picture.h"
 #include "platform/runtime/DiskRoom.h"
-#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 

@@ -1,11 +1,7 @@
 // Pixels into a file of any format that GDAL creates.
 #pragma once
 
-#include <functional>
-#include <optional>
-
 #include "platform/host/rasters/Tiles.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 

@@ -4,8 +4,6 @@
 // shows only at the end.
 #pragma once
 
-#include <optional>
-
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/Tally.h"
 #include "platform/parallel/FunctionRef.h"

@@ -2,7 +2,6 @@
 // are invalid, their statistics, and how many have a colour.
 #pragma once
 
-#include <optional>
 #include <set>
 
 #include "platform/host/rasters/Colormap.h"

@@ -3,15 +3,12 @@
 #include "platform/python/bridge/Values.h"
 
 namespace tovi::python {
-namespace {
 
-void Protect(const py::array& array) { array.attr("setflags")(py::arg("write") = false); }
+static void Protect(const py::array& array) { array.attr("setflags")(py::arg("write") = false); }
 
-py::capsule Owner(const ComPtr<PixelBlock>& block) {
+static py::capsule Owner(const ComPtr<PixelBlock>& block) {
   return py::capsule(new ComPtr<PixelBlock>(block), [](void* held) { delete static_cast<ComPtr<PixelBlock>*>(held); });
 }
-
-}  // namespace
 
 py::object Block::Pixels() {
   if (m_pixels) return m_pixels;

@@ -14,16 +14,14 @@ namespace tovi::python {
 
 extern const char* const guidance;  // the text of guidance.py
 
-namespace {
-
 constexpr bool checksLeaks = __has_feature(address_sanitizer);
 
-void Check(const PyStatus& status) {
+static void Check(const PyStatus& status) {
   if (PyStatus_Exception(status)) throw std::runtime_error(status.err_msg ? status.err_msg : "Python does not start.");
 }
 
 // The settings of the process's environment are for other programs, and its signals belong to the host.
-void Initialize() {
+static void Initialize() {
   PyPreConfig before;
   PyPreConfig_InitIsolatedConfig(&before);
   before.utf8_mode = 1;
@@ -41,7 +39,7 @@ void Initialize() {
 
 // pybind11 keeps numpy's functions in a static variable of a function. Threads that made it at the same time would wait
 // for each other: one for the variable with Python's lock, the other, which imports numpy, for that lock.
-void FindNumpy() {
+static void FindNumpy() {
   try {
     py::dtype::of<double>();
     Guidance("METHODS");
@@ -50,11 +48,11 @@ void FindNumpy() {
   }
 }
 
-py::cpp_function IsOwnFile() {
+static py::cpp_function IsOwnFile() {
   return {[](const std::string& path) { return !TrustedModule(FromUtf8(path)).empty(); }};
 }
 
-void EndWork() {
+static void EndWork() {
   const py::gil_scoped_acquire lock;
   try {
     Guidance("end")(py::cpp_function(DropClasses), IsOwnFile());
@@ -62,8 +60,6 @@ void EndWork() {
     error.discard_as_unraisable("the end of Python");
   }
 }
-
-}  // namespace
 
 py::object Guidance(const char* name) {
   const auto module = py::module_::import("quarnel");

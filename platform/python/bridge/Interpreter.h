@@ -5,7 +5,6 @@
 #include <pybind11/embed.h>
 #include <pybind11/numpy.h>
 
-#include "platform/runtime/Result.h"
 #include "platform/runtime/Text.h"
 
 namespace tovi::python {

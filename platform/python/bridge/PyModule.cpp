@@ -1,6 +1,5 @@
 #include "platform/python/PyModule.h"
 
-#include <algorithm>
 #include <atomic>
 #include <filesystem>
 #include <map>
@@ -280,8 +279,7 @@ class PyModule final : public Object<IPyModule> {
   }
 
   HRESULT GetParameterInfo(IArray** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     return Use([&]() -> HRESULT {
       const ComPtr<IArray> records = MakeObjectArray();
       for (const py::handle record : Parameters()) records->Add(SetFromPython(record));
@@ -389,8 +387,7 @@ class PyModule final : public Object<IPyModule> {
   }
 
   HRESULT Vectorize(IStringArray* names, IArray* blocks, IPropertySet* configuration, BSTR* out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     return Use([&]() -> HRESULT {
       const py::object method = Method("vectorize");
       if (!method) return S_OK;
@@ -418,8 +415,7 @@ class PyModule final : public Object<IPyModule> {
   // The answer of a method as a property set; null without the method.
   template <class Call>
   HRESULT Ask(IPropertySet** out, const char* name, Call&& call) const {
-    if (!out) return E_POINTER;
-    *out = nullptr;
+    RETURN_IF_FAILED(Answer(nullptr, out));
     return Use([&]() -> HRESULT {
       const py::object method = Method(name);
       return method ? HandOut(ForMethod(method, [&] { return call(method); }), out) : S_OK;

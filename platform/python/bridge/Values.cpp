@@ -1,8 +1,5 @@
 #include "platform/python/bridge/Values.h"
 
-#include <limits>
-
-#include "platform/host/geometry/SpatialReference.h"
 #include "platform/pelmora/arguments/Arguments.h"
 
 namespace tovi::python {

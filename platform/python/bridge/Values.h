@@ -1,7 +1,6 @@
 // Values of the library as values of Python, and back. Whoever calls these holds the interpreter's lock.
 #pragma once
 
-#include "platform/host/documents/PropertySet.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/python/bridge/Interpreter.h"
 

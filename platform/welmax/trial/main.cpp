@@ -14,9 +14,7 @@
 
 #include "platform/welmax/Welmax.h"
 
-namespace {
-
-void Limit(__rlimit_resource resource, rlim_t most) {
+static void Limit(__rlimit_resource resource, rlim_t most) {
   rlimit limit{};
   getrlimit(resource, &limit);
   limit.rlim_cur = std::min(limit.rlim_max, most);
@@ -24,13 +22,11 @@ void Limit(__rlimit_resource resource, rlim_t most) {
 }
 
 // Also those that are only reserved.
-rlim_t PagesInUse() {
+static rlim_t PagesInUse() {
   rlim_t pages = 0;
   std::ifstream("/proc/self/statm") >> pages;
   return pages;
 }
-
-}  // namespace
 
 int main(int count, char** words) {
   constexpr rlim_t mostSeconds = 60;  // of each processor; large networks take half of that
