@@ -225,7 +225,7 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
   if (const std::vector<String> images = isPattern ? FindRasters(path) : std::vector{path}; images[0] != path) {
     ClearErrors();
     ComPtr<BasicTable> table;
-    const HRESULT listed = MakeTableOfImages(images, table);
+    const HRESULT listed = MakeTableOfImages(images, table, out.mixture);
     if (listed == S_FALSE) return refuse();
     RETURN_IF_FAILED(listed);
     RETURN_IF_FAILED(OpenCatalog(table, raster, out.name));

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <functional>
+#include <map>
 #include <span>
 
+#include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/StdTime.h"
 #include "platform/host/tables/Dates.h"
@@ -88,7 +90,7 @@ std::optional<double> FindDate(TextView name, std::size_t parts) {
 }
 
 // The first day of a quarter or a month, as in 2020Q3, Q3-2020 and 2020M03, or a day that is counted in its year, as in
-// 2020153 and 2020-153.
+// 2020153, 2020-153 and, with a clock, 2020153120000.
 std::optional<double> FindPartOfYear(std::span<const TextView> parts) {
   const auto partAt = [&](std::size_t i) { return i < parts.size() ? parts[i] : TextView(); };
   for (std::size_t i = 0; i < parts.size(); ++i) {
@@ -104,8 +106,9 @@ std::optional<double> FindPartOfYear(std::span<const TextView> parts) {
           return AddTime(*time, months * (number - 1), toviTimeMonths);
     const bool isParted = part.size() == 4 && next.size() == 3 && next.data() == part.data() + 5 &&
                           part.data()[4] == u'-' && partAt(i + 2) != u"m";
-    const TextView day = part.size() == 7 ? part.substr(4) : isParted ? next : TextView();
-    const auto year = day.empty() ? std::nullopt : TimeOf(part.substr(0, 4));
+    const String clock = part.size() == 13 ? ClockAt(part.substr(7)) : String();
+    const TextView day = part.size() == 7 || !clock.empty() ? part.substr(4, 3) : isParted ? next : TextView();
+    const auto year = day.empty() ? std::nullopt : TimeOf(String(part.substr(0, 4)) + u"-01-01" + clock);
     if (year && ParseNumber(day, number) && number >= 1 && *year + number <= AddTime(*year, 1, toviTimeYears))
       return *year + number - 1;
   }
@@ -128,11 +131,49 @@ String WithoutNextYear(TextView name) {
   return {};
 }
 
+// The name with 2020-153 for 2020_153; empty for one without, or with another date.
+String WithDayOfYear(TextView name) {
+  if (FindDate(name, 3) || FindDate(name, 2)) return {};
+  for (const TextView part : PartsOf(name)) {
+    const auto end = static_cast<std::size_t>(part.data() - name.data()) + part.size();
+    if (part.size() != 4 || !name.substr(end).starts_with(u'_')) continue;
+    const String dated = String(name.substr(0, end)) + u"-" + String(name.substr(end + 1));
+    if (FindPartOfYear(PartsOf(dated))) return dated;
+  }
+  return {};
+}
+
+// Whether the images are of the dates in these names. Numbers behind a year may also count tiles, but of these no two
+// show one place.
+bool AreOfDays(std::span<const String> files, const std::vector<String>& names) {
+  if (names.size() != files.size() || names.empty()) return false;
+  const auto placeOf = [](const String& file) {
+    ComPtr<Raster> raster;
+    return Succeeded(OpenRaster(Variant(file), raster)) ? raster->view.grid.extent : WKSEnvelope();
+  };
+  const auto dayOf = [](const String& name) { return *DateInName(name) - *FindDate(name, 1); };
+  const WKSEnvelope first = placeOf(files[0]);
+  for (std::size_t i = 1; i < files.size(); ++i)
+    if (dayOf(names[i]) != dayOf(names[0]) && ShowSamePlace(first, placeOf(files[i]))) return true;
+  return false;
+}
+
 std::optional<double> DateOf(const Raster& raster, TextView name) {
   Variant stated = raster.Property(c_name_AcquisitionDate);
   if (!IsEmpty(stated) && Succeeded(stated.ChangeType(VT_DATE))) return stated.date;
   const std::optional<double> named = DateInName(name);
   return named ? std::optional(TimeToDate(*named)) : std::nullopt;
+}
+
+// The word of each name that the other lacks, like VV and VH, when there is one: such images show different things.
+std::vector<String> KindsOf(TextView name, TextView other) {
+  std::vector<String> kinds;
+  for (const auto& [own, others] : {std::pair(PartsOf(name), PartsOf(other)), {PartsOf(other), PartsOf(name)}})
+    for (const TextView part : own)
+      if (part.size() > 1 && IsLetter(part[0]) && std::ranges::count(others, part) == 0) kinds.emplace_back(part);
+  const bool areTwo =
+      kinds.size() == 2 && name.find(kinds[0]) != TextView::npos && other.find(kinds[1]) != TextView::npos;
+  return areTwo ? kinds : std::vector<String>();
 }
 
 bool IsSeries(const Raster& raster) {
@@ -168,17 +209,20 @@ std::optional<double> DateInName(TextView name) {
   return FindDate(name, 1);
 }
 
-HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out) {
+HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out, String& mixture) {
   ComPtr<ISpatialReference> reference;
   RowMap rows;
-  std::vector<String> names, years;
+  std::vector<String> names, years, days, kinds;
+  std::map<double, std::pair<TextView, WKSEnvelope>> firsts;  // of each date
   for (const String& file : files) {
     names.emplace_back(BaseNameOf(ContainerOf(file)));
     if (const String year = WithoutNextYear(names.back()); !year.empty()) years.push_back(year);
+    if (const String day = WithDayOfYear(names.back()); !day.empty()) days.push_back(day);
   }
   // One alone may be a month.
   const bool areSeveral = std::ranges::adjacent_find(years, std::not_equal_to(), DateInName) != years.end();
   if (areSeveral && years.size() == files.size()) names = years;
+  if (AreOfDays(files, days)) names = days;
   for (const String& file : files) {
     ComPtr<Raster> raster;
     ComPtr<IGeometry> own, outline;
@@ -191,12 +235,19 @@ HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out
                         u"It tells no date, nor does its name, like ndvi_2020-06-01.tif. A table of the images can, in "
                         u"a column that Dimensions "
                         u"names.");
+    const WKSEnvelope& extent = raster->view.grid.extent;
+    const auto& [first, place] = firsts.try_emplace(*date, names[rows.size()], extent).first->second;
+    if (kinds.empty() && ShowSamePlace(place, extent)) kinds = KindsOf(first, names[rows.size()]);
     RETURN_IF_FAILED(ComputeFootprint(*raster, 0, &own, nullptr));
     RETURN_IF_FAILED(ProjectShape(own, reference, outline));
     rows.emplace(std::ssize(rows) + 1,
                  std::make_shared<const RowValues>(
                      RowValues{Variant(), Variant(outline), Variant(FullPath(file)), Variant::Date(*date)}));
   }
+  if (!kinds.empty())
+    mixture = FormatString(
+        u"%s and %s of one date lie on each other. RasterCollection='%s' takes only %s.", kinds[0], kinds[1],
+        JoinPath(FolderOf(files[0]), u"*" + kinds[0] + u"*." + String(ExtensionOf(files[0]))), kinds[0]);
   out = MakeMemoryTable(
       MakeFields(
           {{.name = u"OBJECTID", .type = toviFieldOID},

@@ -157,7 +157,7 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
                           m_source.catalog
                               ? u"The collection has no slices to aggregate. Dimensions names a column that tells "
                                 u"them apart, like one of dates."
-                              : u"The collection has no slices to aggregate.");
+                              : u"Its bands are no dates. Write each to a file with its date in the name.");
   RETURN_IF_FAILED(DescribeFullestSlice(binding));
   RasterLogMessage("RCF::Bind - successful");
   return S_OK;
@@ -304,6 +304,8 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
     binding.Warn(u"No variable has several slices, so that \"@-1\" or \"@1\" is the slice itself.");
   if (info && own && grouping.field.empty() && m_plan.items && !m_plan.items->About().slices)
     RETURN_IF_FAILED(m_plan.stacks.Find(*m_source.catalog, m_source.filter, own->cube));
+  const std::int64_t hidden = m_plan.stacks.CountHidden();
+  if (hidden > 0 && !m_source.mixture.empty()) binding.Warn(m_source.mixture);
   if (!grouping.field.empty() && m_source.catalog) {
     RETURN_IF_FAILED(MakeGroups(binding, grouping.field, info ? &info->cube : nullptr));
   } else if (!info) {
@@ -328,7 +330,7 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
     m_plan.output = std::make_shared<const CubeInfo>(std::move(aggregated));
   } else {
     m_plan.output = std::make_shared<const CubeInfo>(info->cube);
-    if (const std::int64_t hidden = m_plan.stacks.CountHidden(); hidden > 0)
+    if (hidden > 0 && m_source.mixture.empty())
       binding.Warn(FormatString(
           u"%lld images lie under others of their slice and do not show. AggregationFunction joins them.", hidden));
   }

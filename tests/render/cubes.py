@@ -184,6 +184,8 @@ def check_dated_images():
                         (("2010-11-03", "2010-11-19"), "{40485,40501}"), (("2009_10", "2010_11"), "{40087,40483}"),
                         (("2005-06-15_1200", "2006-07-16_1200"), "{38518.5,38914.5}"),
                         (("2005-06_h18", "2005-06_h19"), "38504"),  # tiles of a month
+                        (("2020_097", "2020_129"), "{43927,43959}"),  # days of the year
+                        (("doy2020097000000_aid1", "doy2020129000000_aid1"), "{43927,43959}"),
                         (("2010_250", "2015_250"), "{40179,42005}")):  # the number is that of a tile or a cell size
         for number, form in enumerate(forms):
             write(f"survey_{form}.tif", np.full((2, 2), number, "f4"))
@@ -193,6 +195,17 @@ def check_dated_images():
         assert times == want, (forms, times)
         for form in forms:
             os.remove(f"{FOLDER}/survey_{form}.tif")
+    for tile in 97, 129:  # numbers of different places are no days
+        write(f"tile_2020_{tile:03}.tif", np.ones((2, 2), "f4"), placement=(5000 * tile, 10, 0, 5200000, 0, -10))
+    assert run("RasterCollection", f"RasterCollection={FOLDER}/tile_*.tif", "-o", "tiles.nc").returncode == 0
+    assert gdal.Open(f"{FOLDER}/tiles.nc").GetMetadataItem("NETCDF_DIM_time_VALUES") == "43831"
+    for kind in "VV", "VH":
+        write(f"sar_20200105_{kind}.tif", np.ones((2, 2), "f4"))
+    mean = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Mean"}}
+    months = {"dimension": "StdTime", "intervalUnits": "months", "intervalValue": 1}
+    for words in [], [f"AggregationFunction={json.dumps(mean)}", f"AggregationDefinition={json.dumps(months)}"]:
+        done = run("RasterCollection", f"RasterCollection={FOLDER}/sar_*.tif", *words, "-o", "sar.nc")
+        assert done.returncode == 0 and f"'{FOLDER}/*VH*.tif' takes only VH" in done.stderr, done.stderr
     # Nobody knows the month, and weeks have several first days.
     for name in "ndvi_x.tif", "ndvi_05-02-2020.tif", "ndvi_2020-W23.tif":
         write(name, np.ones((2, 2), "f4"))
