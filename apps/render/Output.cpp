@@ -293,7 +293,7 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   if (std::ranges::find(findings, Finding::NoPixels) != findings.end()) findings = {Finding::NoPixels};
   for (const Finding finding : findings) Report(finding);
   if (Succeeded(result)) {
-    if (LosesFractions(*raster)) Warn("Most results are below 0.5, and become 0. --type F32 keeps them.");
+    if (LosesFractions(*raster)) Warn("Most results lie between -1 and 1, and are rounded. --type F32 keeps them.");
     return;
   }
   const std::string error = LibraryError(result) + AdviceOnRoom(result, dataset);
