@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/binding/RasterFunction.h"
@@ -91,16 +92,19 @@ bool LosesFractions(const Raster& raster) {
   const auto pixels = PixelBlock::Create(std::min(columns, 64), std::min(rows, 64), 1, rstF64);
   const auto areMostly = [&](const Raster& shown, bool (*isSuch)(double number)) {
     if (Failed(shown.Read((columns - pixels->Width()) / 2, (rows - pixels->Height()) / 2, *pixels))) return false;
-    const double* const first = pixels->Pixels<double>(0);
-    return 10 * std::count_if(first, first + pixels->Count(), isSuch) > 9 * pixels->Count();
+    std::vector<double> numbers(static_cast<std::size_t>(pixels->Count()));
+    LoadPixelsOrNaN(*pixels, 0, 0, pixels->Count(), numbers.data());
+    std::erase_if(numbers, [](double number) { return std::isnan(number); });
+    return 10 * std::ranges::count_if(numbers, isSuch) > 9 * std::ssize(numbers);
   };
-  if (!IsInteger(raster.view.pixelType) || !areMostly(raster, [](double number) { return number == 0; })) return false;
+  if (!IsInteger(raster.view.pixelType) || !areMostly(raster, [](double number) { return std::fabs(number) <= 1; }))
+    return false;
   const ComPtr<Raster> exact = raster.Copy();
   ComPtr<BasicRasterDataset> dataset;
   if (Succeeded(AskForType(raster, rstF32, dataset)))
     for (BandOf& band : exact->view.bands) band.dataset = dataset;
   exact->view.pixelType = rstF32;
-  return areMostly(*exact, [](double number) { return number != 0 && std::fabs(number) < 0.5; });
+  return areMostly(*exact, [](double number) { return number != 0 && std::fabs(number) < 1; });
 }
 
 }  // namespace tovi::render

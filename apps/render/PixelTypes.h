@@ -13,7 +13,7 @@ rstPixelType OutputTypeNamed(const std::string& name);
 // After a failed rendering: a sentence on the types that would do, if the raster's type is at fault; else empty.
 std::string ExplainRefusedType(const Raster& raster);
 
-// Whether the raster's type makes 0 of nearly all pixels, as they are fractions. Looks at some in the middle.
+// Whether the raster's type rounds nearly all pixels to 0 or 1, as they are fractions. Looks at some in the middle.
 bool LosesFractions(const Raster& raster);
 
 }  // namespace tovi::render
