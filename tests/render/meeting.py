@@ -335,6 +335,8 @@ def check_sums():
             (month, days, "time: sum", "30-day sums meet 1-day"),
             (days, month, "area: mean time: sum", "30-day sums meet 1-day"),
             (hours(3), hours(1), "time: sum (interval: 1 minute)", "3-hour sums meet 1-hour"),
+            # Months of days and of 8 days, up to where the last of these begins.
+            (np.array([[0, 30], [31, 58]], "f8"), np.array([[0, 24], [32, 56]], "f8"), "time: sum", None),
             (month, days, "time: mean", None), (month, days, "area: sum", None), (days, days + 0, "time: sum", None)):
         paths = []
         for name, bounds in ("rain", first), ("normal", second):

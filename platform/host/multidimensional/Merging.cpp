@@ -684,6 +684,13 @@ String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& r
   return {};
 }
 
+// A sum of slices that are told by their starts ends with the last of them, which fills the gap before the next sum.
+static double LengthOfFirst(std::span<const DimensionValue> values) {
+  const double stated = values[0].end - values[0].start;
+  const double whole = values.size() > 1 ? values[1].start - values[0].start : stated;
+  return whole > stated && whole <= 2 * stated ? whole : stated;
+}
+
 String WhatMeetsOtherSums(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
   const auto textOf = [](double days) {
     return FormatString(days < 1 ? u"%g-hour" : u"%g-day", std::round(days * (days < 1 ? 2400 : 100)) / 100);
@@ -694,7 +701,7 @@ String WhatMeetsOtherSums(std::span<const CubeInfo* const> cubes, const MergeRul
       const CubeDimension* const time = own->Find(c_name_StdTime);
       const String methods = own->properties.Text(u"cell_methods");
       if (time && time->HasRanges() && !HasSeasons(*time) && methods.find(u"time: sum") != String::npos)
-        lengths.push_back(time->values[0].end - time->values[0].start);
+        lengths.push_back(LengthOfFirst(time->values));
     }
     if (lengths.empty()) continue;
     const auto [shortest, longest] = std::ranges::minmax(lengths);
