@@ -54,7 +54,8 @@ bool ScanClock(Scanner& text, milliseconds& out) {
   if (text.Take(u":") ? !text.Number(1, 2, minute) : !mayEndWithHour) return false;
   if (text.Take(u":") && !text.Number(1, 2, second)) return false;
   if (text.Take(u".") && !text.Milliseconds(fraction)) return false;
-  if (hour > 23 || minute > 59 || second > 59) return false;
+  const bool isEndOfDay = hour == 24 && minute == 0 && second == 0 && fraction == 0;
+  if ((hour > 23 && !isEndOfDay) || minute > 59 || second > 59) return false;
   out = std::chrono::hours(hour) + std::chrono::minutes(minute) + std::chrono::seconds(second) + milliseconds(fraction);
   if (text.Take(u"Z")) return text.IsAtEnd();
   const bool isEast = text.Take(u"+");

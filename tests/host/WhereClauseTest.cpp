@@ -23,14 +23,16 @@ const struct {
 std::string Ask(TextView clause) {
   SqlQuery query(clause);
   std::vector<toviFieldType> types;
+  std::vector<String> dateForms;
   std::vector<const VARIANT*> values;
   for (const String& column : query.Columns())
     for (const auto& [name, type, value] : row)
       if (EqualNoCase(column, name)) {
         types.push_back(type);
+        dateForms.push_back(EqualNoCase(name, u"day") ? u"D.M.y" : u"");
         values.push_back(std::addressof(value));
       }
-  if (!query.IsValid()) query.SetColumnTypes(types);
+  if (!query.IsValid()) query.SetColumnTypes(types, dateForms);
   return query.IsValid() ? query.Evaluate(values) ? "yes" : "no" : std::to_string(query.ReturnCode());
 }
 

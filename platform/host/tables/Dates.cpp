@@ -17,6 +17,21 @@ bool AreDigits(TextView text) {
 bool IsYear(TextView text) { return text.size() == 4 && AreDigits(text); }
 bool IsShort(TextView text) { return text.size() <= 2 && AreDigits(text); }
 
+// "11:30 PM" as "23:30", also behind a date.
+String WithHoursOfDay(TextView text) {
+  const TextView half = text.substr(text.size() - std::min<std::size_t>(text.size(), 2));
+  const bool isLate = EqualNoCase(half, u"PM");
+  if (!isLate && !EqualNoCase(half, u"AM")) return String(text);
+  const TextView clock = text.substr(0, text.find_last_not_of(u' ', text.size() - 3) + 1);
+  const std::size_t end = std::min(clock.find(u':'), clock.size());
+  const std::size_t start = clock.substr(0, end).find_last_of(u" T") + 1;
+  double hour = 0;
+  if (!IsShort(clock.substr(start, end - start)) || !ParseNumber(clock.substr(start, end - start), hour) || hour > 12)
+    return String(text);
+  return String(clock.substr(0, start)) + FormatString(u"%02d", static_cast<int>(hour) % 12 + 12 * isLate) +
+         (end < clock.size() ? String(clock.substr(end)) : String(u":00"));
+}
+
 // Names of files have dates without signs.
 String DateWithoutSigns(TextView text) {
   String digits(text.substr(0, text.find_last_not_of(u'Z') + 1));
@@ -68,6 +83,8 @@ String DateWithPoints(TextView text) {
 // "31/12/2020" and "12-31-2020", where only one of the first two numbers can be the month.
 String DateWithClearMonth(TextView text) {
   double date = 0;
+  const TextView day = text.substr(0, text.find(u' '));
+  if (day.size() < 4 || !IsYear(day.substr(day.size() - 4))) return {};  // 13/12/20 may begin with its year
   const String dayFirst = DateWithYearBehind(text, false), monthFirst = DateWithYearBehind(text, true);
   const bool isDayFirst = ParseDate(dayFirst, date), isMonthFirst = ParseDate(monthFirst, date);
   if (isDayFirst && isMonthFirst && dayFirst != monthFirst) return {};
@@ -77,21 +94,25 @@ String DateWithClearMonth(TextView text) {
 }  // namespace
 
 String DateWithYearBehind(TextView text, bool isMonthFirst) {
+  if (IsYear(text.substr(0, 4))) return {};  // most
   const std::size_t end = std::min(text.find(u' '), text.size());
-  std::vector<String> parts = Split(text.substr(0, end), u"/-");
-  if (parts.size() != 3 || !IsYear(parts[2])) return {};
+  std::vector<String> parts = Split(text.substr(0, end), u"/-.");
+  if (parts.size() != 3 || !IsShort(parts[0]) || !IsShort(parts[1])) return {};
+  if (parts[2].size() == 2 && IsShort(parts[2])) parts[2].insert(0, parts[2] < u"70" ? u"20" : u"19");
+  if (!IsYear(parts[2])) return {};
   if (isMonthFirst) std::swap(parts[0], parts[1]);
-  return parts[2] + u'-' + parts[1] + u'-' + parts[0] + String(text.substr(end));
+  return parts[2] + u'-' + parts[1] + u'-' + parts[0] + WithHoursOfDay(text.substr(end));
 }
 
 String FormOfDate(TextView date, bool isMonthFirst) {
   date = date.substr(0, date.find_first_of(u" T"));
   if (AreDigits(date) && date.size() <= 8) return String(u"ymd").substr(0, date.size() / 2 - 1);  // "2020", "20200131"
   const std::vector<String> parts = Split(date, u"./-");
-  if (parts.size() != 3 || !std::ranges::all_of(parts, AreDigits)) return {};
+  if (parts.size() != 3 || !std::ranges::all_of(parts, AreDigits)) return u"y-m-d";
   const bool hasZeros = std::ranges::none_of(parts, [](const String& part) { return part.size() == 1; });
   String form = IsYear(parts[0]) ? u"y-m-d" : isMonthFirst ? u"m-d-y" : u"d-m-y";
   for (char16_t& c : form) c = c == u'-' ? date[parts[0].size()] : c != u'y' && !hasZeros ? UpperCase(c) : c;
+  if (parts[2].size() == 2 && !IsYear(parts[0])) form.back() = u'Y';
   return form;
 }
 
@@ -110,8 +131,19 @@ String DateInForm(double date, TextView form) {
   return written + text.substr(10);  // the time
 }
 
-String SpacedDate(TextView text) {
+String SpacedDate(TextView text, TextView form) {
   text = Trim(text);
+  if (form == clockForm) return text.find(u':') > 2 ? String() : u"1899-12-30 " + WithHoursOfDay(text);
+  double date = 0;
+  if (const char16_t first = form.empty() ? u'y' : LowerCase(form[0]);
+      first != u'y' && (text.find(u'.') > 2 || form.find(u'.') != form.npos))  // points have days in front
+    if (String spaced = DateWithYearBehind(text, first == u'm'); ParseDate(spaced, date)) return spaced;
+  return SpacedDate(text);
+}
+
+String SpacedDate(TextView written) {
+  const String plain = WithHoursOfDay(Trim(written));
+  const TextView text = plain;
   if (text.size() > 4 && IsYear(text.substr(0, 4)) && (text[4] == u'-' || text[4] == u'/'))
     return String(text);  // most
   for (const auto read : {DateWithoutSigns, DateWithPoints, DateInWords, DateWithClearMonth})

@@ -12,10 +12,14 @@ namespace tovi {
 // "202001311230" and "20200131T1230Z", "2020-12-31" for "31/12/2020" and "12-31-2020". Other texts stay as they are:
 // nobody knows which month 1/2/2020 means.
 String SpacedDate(TextView text);
-// "31/12/2020" and "12-31-2020", perhaps with a time, as ParseDate takes them; "" for all else.
+// The same for a text in a column that writes dates in a form, which tells the month of 1/2/2020 and the century of
+// 31.12.20. Times of day are those of day 0.
+String SpacedDate(TextView text, TextView form);
+inline constexpr TextView clockForm = u"h:m";
+// "31/12/2020" and "12-31-20", perhaps with a time, as ParseDate takes them; "" for all else.
 String DateWithYearBehind(TextView text, bool isMonthFirst);
 // How a column writes its dates, by the shortest one: "d.m.y" for "31.12.2020" and "D.M.y" for "1.12.2020", which has
-// no zeros. Empty for dates in words.
+// no zeros, and "d.m.Y" for "31.12.20".
 String FormOfDate(TextView date, bool isMonthFirst);
 String DateInForm(double date, TextView form);  // without a form, as DateToText does
 // What a number beside dates names, as people write it: "2018", "2018-07" for 201807, "2018-07-15" for 20180715. Empty

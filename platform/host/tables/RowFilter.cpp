@@ -8,10 +8,31 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/FieldNames.h"
+#include "platform/host/tables/TextColumn.h"
 #include "platform/host/tables/WrittenColumns.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/NamedTime.h"
 
 namespace tovi {
+
+static bool NamesDates(const SqlNode& clause) {
+  NamedTime time;
+  const auto isDate = [&](TextView form) { return ReadNamedTime(SpacedDate(clause.text, form), time); };
+  return (clause.kind == Sql::Text && (isDate(u"d/m/y") || isDate(u"m/d/y") || isDate(clockForm))) ||
+         std::ranges::any_of(clause.parts, NamesDates);
+}
+
+// How a column of texts writes dates or times of day, where the file of the table does not tell.
+static String FormOfDates(BasicTable& table, std::int32_t field) {
+  TextColumn column(false);
+  ForEachRow(table, nullptr, [&](IRow& row) {
+    Variant value;
+    if (!column.HoldsWords() && Succeeded(row.get_Value(field, &value)) && value.vt == VT_BSTR)
+      column.Look(ToUtf8(View(value.bstrVal)));
+  });
+  column.Settle(u'.');
+  return column.AsWritten({}).dateForm;
+}
 
 // Puts the least or greatest value of a column in place of each SELECT. The table that one names is the searched table
 // itself.
@@ -70,6 +91,7 @@ HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
   std::optional<SqlNode> clause = ParseWhereClause(terms.whereClause);
   if (!clause) return E_WHERE_CLAUSE;
   RETURN_IF_FAILED(ResolveSelects(table, *clause));
+  const bool namesDates = NamesDates(*clause);
   m_query.emplace(std::move(*clause));
   const auto written = Query<IWrittenColumns>(static_cast<ITable*>(&table));
   std::vector<toviFieldType> types;
@@ -80,6 +102,8 @@ HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
     m_columns.push_back(field);
     types.push_back(fields[field].type);
     dateForms.push_back(written ? written->AsWritten(field).dateForm : String());
+    if (namesDates && types.back() == toviFieldText && dateForms.back().empty())
+      dateForms.back() = FormOfDates(table, field);
   }
   m_query->SetColumnTypes(types, dateForms);
   return m_query->IsValid() ? S_OK : E_WHERE_CLAUSE;

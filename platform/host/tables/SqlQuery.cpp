@@ -56,12 +56,9 @@ bool TypesFit(const SqlNode& test, std::span<const toviFieldType> columns) {
 
 // ---- dates
 
-// A text as a date: a moment, or all of the day, month or year that it names. The form tells which month 1/2/2020
-// means.
+// A text as a date: a moment, or all of the day, month or year that it names, as the form of a column tells.
 bool ReadDate(SqlNode& text, TextView form = {}) {
-  const bool tellsMonth = !form.empty() && form[0] != u'y';
-  String spaced = tellsMonth ? DateWithYearBehind(Trim(text.text), LowerCase(form[0]) == u'm') : String();
-  if (spaced.empty()) spaced = SpacedDate(text.text);
+  const String spaced = SpacedDate(text.text, form);
   NamedTime time;
   if (!ReadNamedTime(spaced, time)) return false;
   SqlNode date{Sql::Date, {}, text.text};
@@ -83,25 +80,30 @@ bool ReadDate(SqlNode& text, TextView form = {}) {
   return true;
 }
 
-// Texts that are compared with dates are dates themselves, and so are numbers like 2020 and 20200131.
-void ReadDates(SqlNode& test, std::span<const toviFieldType> columns, std::span<const String> forms) {
-  if (test.kind == Sql::Not || test.kind == Sql::And || test.kind == Sql::Or) {
-    for (SqlNode& part : test.parts) ReadDates(part, columns, forms);
-    return;
+// Texts that are compared with dates are dates themselves, and so are numbers like 2020 and 20200131. False where one
+// cannot be earlier or later than dates.
+bool ReadDates(SqlNode& test, std::span<const toviFieldType> columns, std::span<const String> forms) {
+  if (test.kind == Sql::Not || test.kind == Sql::And || test.kind == Sql::Or)
+    return std::ranges::all_of(test.parts, [&](SqlNode& part) { return ReadDates(part, columns, forms); });
+  const auto formOf = [&](const SqlNode& part) {
+    return part.kind == Sql::Column && part.column < forms.size() ? TextView(forms[part.column]) : TextView();
+  };
+  const auto isDate = [&](const SqlNode& part) { return TypeOf(part, columns) == Type::Date || !formOf(part).empty(); };
+  const auto date = std::ranges::find_if(test.parts, isDate);
+  if (date == test.parts.end()) return true;
+  const TextView form = formOf(*date);
+  if (test.kind == Sql::Like) {
+    test.text = form;
+    return true;
   }
-  const auto isDate = [&](const SqlNode& part) { return TypeOf(part, columns) == Type::Date; };
-  if (const auto date = std::ranges::find_if(test.parts, isDate); date != test.parts.end()) {
-    const String form = date->kind == Sql::Column && date->column < forms.size() ? forms[date->column] : String();
-    if (test.kind == Sql::Like) {
-      test.text = form;
-      return;
-    }
-    for (SqlNode& part : test.parts) {
-      if (part.kind == Sql::Number)
-        if (String named = DateInDigits(part.number); !named.empty()) part = {Sql::Text, {}, std::move(named)};
-      if (part.kind == Sql::Text) ReadDate(part, form);
-    }
+  const bool canBeWords = test.kind == Sql::Equal || test.kind == Sql::NotEqual || test.kind == Sql::In;
+  bool areRead = true;
+  for (SqlNode& part : test.parts) {
+    if (part.kind == Sql::Number)
+      if (String named = DateInDigits(part.number); !named.empty()) part = {Sql::Text, {}, std::move(named)};
+    if (part.kind == Sql::Text) areRead = (ReadDate(part, form) || canBeWords) && areRead;
   }
+  return areRead;
 }
 
 // ---- values
@@ -125,9 +127,25 @@ Value ValueOf(const VARIANT& value) {
   return {value.vt == VT_DATE ? Type::Date : Type::Number, number};
 }
 
-Value ValueOf(const SqlNode& node, std::span<const VARIANT* const> columns) {
+// Columns of texts and numbers hold dates, too: "31.12.2020" and 20201231.
+Value DateAmong(const Value& value, TextView form = {}) {
+  SqlNode date{Sql::Text, {}, value.type == Type::Number ? DateInDigits(value.number) : String(value.Text())};
+  return !date.text.empty() && ReadDate(date, form) ? Value{Type::Date, date.number, date.last, value.text} : value;
+}
+
+struct Columns {
+  std::span<const VARIANT* const> values;
+  std::span<const String> dateForms;
+};
+
+Value ValueOf(const SqlNode& node, const Columns& columns) {
   switch (node.kind) {
-    case Sql::Column: return ValueOf(*columns[node.column]);
+    case Sql::Column: {
+      const Value value = ValueOf(*columns.values[node.column]);
+      const bool mayBeDate = value.type == Type::Text && node.column < columns.dateForms.size();
+      const TextView form = mayBeDate ? TextView(columns.dateForms[node.column]) : TextView();
+      return form.empty() ? value : DateAmong(value, form);
+    }
     case Sql::Number: return {Type::Number, node.number};
     case Sql::Text: return {.type = Type::Text, .text = node.text};
     case Sql::Date: return {Type::Date, node.number, node.last};
@@ -148,37 +166,10 @@ double Milliseconds(double date) {
   return day * 86400000 + std::round(std::fabs(date - day) * 86400000);
 }
 
-// Columns of texts and numbers hold dates, too: "31.12.2020" and 20201231.
-Value DateAmong(const Value& value) {
-  SqlNode date{Sql::Text, {}, value.type == Type::Number ? DateInDigits(value.number) : String(value.Text())};
-  return !date.text.empty() && ReadDate(date) ? Value{Type::Date, date.number, date.last} : value;
-}
-
-// Two texts that name dates, as these. Numbers of classes and of plots, like "5-3-1" and "1834/5", look alike, so years
-// must be near, and a month with its year in front is a text like others.
-std::optional<std::pair<Value, Value>> AsDates(const Value& a, const Value& b) {
-  constexpr std::size_t shortest = 6;  // "2020/1"
-  constexpr double oldest = -73046;    // 1700
-  const auto startsWithDigits = [](const Value& text, std::size_t count) {
-    return text.Text().substr(0, count).find_first_not_of(u"0123456789") == TextView::npos;
-  };
-  const auto mayBeDate = [&](const Value& text) { return text.Text().size() >= shortest && startsWithDigits(text, 1); };
-  const auto isNear = [&](const Value& date) { return date.type == Type::Date && date.number >= oldest; };
-  if (!mayBeDate(a) || !mayBeDate(b)) return std::nullopt;
-  const Value second = DateAmong(b);  // mostly the one that a clause compares all rows with
-  const Value first = isNear(second) ? DateAmong(a) : Value();
-  if (!isNear(first)) return std::nullopt;
-  const auto isDay = [](const Value& date) { return date.last - date.number < 1; };
-  const bool haveYearsInFront = startsWithDigits(a, 4) && startsWithDigits(b, 4);
-  return haveYearsInFront && !(isDay(first) && isDay(second)) ? std::nullopt : std::optional(std::pair(first, second));
-}
-
 std::partial_ordering Compare(const Value& a, const Value& b) {
   if (a.type == Type::None || b.type == Type::None) return std::partial_ordering::unordered;
-  if (a.type == Type::Text && b.type == Type::Text) {
-    const auto dates = AsDates(a, b);
-    return dates ? Compare(dates->first, dates->second) : a.Text() <=> b.Text();
-  }
+  const auto isText = [](const Value& value) { return value.type == Type::Text || !value.Text().empty(); };
+  if (isText(a) && isText(b) && (a.type == Type::Text || b.type == Type::Text)) return a.Text() <=> b.Text();
   if (a.type == Type::Date && b.type != Type::Date)
     if (const Value date = DateAmong(b); date.type == Type::Date) return Compare(a, date);
   if (b.type == Type::Date && a.type != Type::Date)
@@ -240,7 +231,7 @@ Truth Holds(Sql comparison, const Value& a, const Value& b) {
   return holds ? Truth::Yes : Truth::No;
 }
 
-Truth Test(const SqlNode& test, std::span<const VARIANT* const> columns) {
+Truth Test(const SqlNode& test, const Columns& columns) {
   if (test.kind == Sql::Not) return Opposite(Test(test.parts[0], columns));
   if (test.kind == Sql::And || test.kind == Sql::Or) {
     const Truth decisive = test.kind == Sql::And ? Truth::No : Truth::Yes;
@@ -256,9 +247,9 @@ Truth Test(const SqlNode& test, std::span<const VARIANT* const> columns) {
   if (test.kind == Sql::IsNull) return first.type == Type::None ? Truth::Yes : Truth::No;
   if (test.kind == Sql::Like) {
     if (first.type == Type::None) return Truth::Unknown;
-    const String made = first.type == Type::Number ? NumberToText(first.number)
-                        : first.type == Type::Date ? DateInForm(first.number, test.text)
-                                                   : String();
+    const String made = first.type == Type::Number                         ? NumberToText(first.number)
+                        : first.type == Type::Date && first.Text().empty() ? DateInForm(first.number, test.text)
+                                                                           : String();
     return IsLike(made.empty() ? first.Text() : made, test.parts[1].text) ? Truth::Yes : Truth::No;
   }
   if (test.kind == Sql::Between)
@@ -285,10 +276,13 @@ SqlQuery::SqlQuery(SqlNode clause) : m_clause(std::move(clause)), m_columns(Colu
 
 void SqlQuery::SetColumnTypes(std::span<const toviFieldType> types, std::span<const String> dateForms) {
   if (m_code == DoesNotParse) return;
-  if (types.size() == m_columns.size()) ReadDates(m_clause, types, dateForms);
-  m_code = types.size() == m_columns.size() && TypesFit(m_clause, types) ? Ready : TypesDoNotFit;
+  m_dateForms.assign(dateForms.begin(), dateForms.end());
+  const bool fit = types.size() == m_columns.size() && ReadDates(m_clause, types, dateForms);
+  m_code = fit && TypesFit(m_clause, types) ? Ready : TypesDoNotFit;
 }
 
-bool SqlQuery::Evaluate(std::span<const VARIANT* const> values) const { return Test(m_clause, values) == Truth::Yes; }
+bool SqlQuery::Evaluate(std::span<const VARIANT* const> values) const {
+  return Test(m_clause, {values, m_dateForms}) == Truth::Yes;
+}
 
 }  // namespace tovi

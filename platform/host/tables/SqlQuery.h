@@ -9,10 +9,10 @@
 namespace tovi {
 
 // Comparisons with null are neither true nor false, and such a row does not qualify. Texts compare exactly, also with
-// LIKE, but for two that name dates; dates to the millisecond. A text compares with a number by the number that it
-// holds. One that is compared with a date is a date, or all of a day, a month or a year: with '2020-01' dates of that
-// month are equal, not later. LIKE sees a date as the column writes it, or as "2020-01-31 12:00:00", without the time
-// at midnight.
+// LIKE, but for columns of dates or times of day; dates to the millisecond. A text compares with a number by the number
+// that it holds. One that is compared with a date is a date, or all of a day, a month or a year: with '2020-01' dates
+// of that month are equal, not later. LIKE sees a date as the column writes it, or as "2020-01-31 12:00:00", without
+// the time at midnight.
 class SqlQuery {
  public:
   enum Code { Ready = 0, DoesNotParse = 1, TypesDoNotFit = 2, NeedsColumnTypes = 8 };
@@ -30,7 +30,7 @@ class SqlQuery {
 
  private:
   SqlNode m_clause;
-  std::vector<String> m_columns;
+  std::vector<String> m_columns, m_dateForms;
   Code m_code = NeedsColumnTypes;
 };
 

@@ -40,11 +40,24 @@ void TextColumn::Take(const WrittenNumber& number, std::string_view text) {
 }
 
 void TextColumn::TakeDate(const String& text) {
+  if (text.find_first_of(u"0123456789") == text.npos) return;
+  constexpr double oldest = -328716;  // in the year 1000: "5-3-1" counts parts
   double date = 0;
-  m_areDates = m_areDates && ParseDate(SpacedDate(text), date);
-  m_areDaysFirst = m_areDaysFirst && ParseDate(DateWithYearBehind(text, false), date);
-  m_areMonthsFirst = m_areMonthsFirst && ParseDate(DateWithYearBehind(text, true), date);
-  if (m_date.empty() || text.size() < m_date.size()) m_date = text;
+  const auto isDate = [&](const String& spaced) { return ParseDate(spaced, date) && date >= oldest; };
+  const String dayFirst = DateWithYearBehind(text, false);
+  const bool isClear = dayFirst.empty() && isDate(SpacedDate(text));
+  const bool isDayFirst = isClear || isDate(dayFirst), isMonthFirst = isClear || isDate(DateWithYearBehind(text, true));
+  const bool isClock = !isDayFirst && !isMonthFirst && ParseDate(SpacedDate(text, clockForm), date);
+  m_daysFirst += isDayFirst;
+  m_monthsFirst += isMonthFirst;
+  m_dates += isDayFirst || isMonthFirst;
+  m_clocks += isClock;
+  const auto keepShortest = [&](String& kept) {
+    if (kept.empty() || text.size() < kept.size()) kept = text;
+  };
+  if (isDayFirst || isMonthFirst || m_haveTimes) keepShortest(m_date);
+  else if (!isClock && m_noDate.empty()) m_noDate = text;
+  if (isDayFirst && isMonthFirst && !isClear) keepShortest(m_openDate);
 }
 
 void TextColumn::Look(std::string_view text) {
@@ -52,7 +65,7 @@ void TextColumn::Look(std::string_view text) {
   WrittenNumber plain;
   if (!m_haveTimes && ReadPlainNumber(text, plain)) {
     Take(plain, text);
-    m_areDates = m_areDaysFirst = m_areMonthsFirst = false;
+    if (plain.isWhole && plain.value > 1e7 && plain.value < 3e7 && MayBeDates()) TakeDate(FromTableText(text));
     return;
   }
   const String words(Trim(FromTableText(text)));
@@ -77,22 +90,30 @@ void TextColumn::Settle(char16_t decimalMark) {
   m_isUnclear = m_openMark && !decimalMark;
   m_decimalMark = decimalMark ? decimalMark : HasThousands() == (m_openMark == u'.') ? u',' : u'.';
   // Months come first only in America, where dates have slashes and numbers points.
-  if (m_areDaysFirst && (m_decimalMark == u',' || m_date.find(u'/') == String::npos)) m_areMonthsFirst = false;
+  const bool mayBeAmerican = m_decimalMark == u'.' && m_openDate.find(u'/') != String::npos;
+  const bool isMonthFirst = m_monthsFirst > m_daysFirst || (m_monthsFirst == m_daysFirst && mayBeAmerican);
+  m_isOpenDate = isMonthFirst && m_monthsFirst == m_daysFirst;
+  if (2 * m_clocks > m_texts) m_dateForm = clockForm;
+  else if (2 * m_dates > m_texts || m_haveTimes) m_dateForm = FormOfDate(m_date, isMonthFirst);
+  // Codes like 04.06.01 look like days, too, but none of them shows which number is the month.
+  const bool haveShortYears = m_dateForm.ends_with(u'Y');
+  if (haveShortYears && m_monthsFirst == m_daysFirst) m_dateForm.clear();
   const bool hasAny = m_texts > 0, areShort = m_areShortNumbers && (!m_openMark || m_openMark != m_decimalMark);
   m_haveTimes = m_haveTimes && hasAny;
   if (hasAny && m_areNumbers) m_type = areShort ? toviFieldInteger : toviFieldDouble;
-  else if (hasAny && MayBeDates()) m_type = toviFieldDate;
+  else if (hasAny && m_dates == m_texts && !haveShortYears) m_type = toviFieldDate;
   if (m_haveTimes) m_type = toviFieldDate;
 }
 
-WrittenColumn TextColumn::AsWritten(TextView name) const {
-  return {Doubt(name), m_type == toviFieldDate ? FormOfDate(m_date, m_areMonthsFirst) : String()};
-}
+WrittenColumn TextColumn::AsWritten(TextView name) const { return {Doubt(name), m_dateForm}; }
 
 String TextColumn::Doubt(TextView name) const {
-  if (m_type == toviFieldDate && !m_areDates && m_areDaysFirst && m_areMonthsFirst)
-    return FormatString(u"%s in the field %s counts as %s. If it means %s, write the dates like that.", m_date, name,
-                        DateWithYearBehind(m_date, true), DateWithYearBehind(m_date, false));
+  if (!m_dateForm.empty() && m_isOpenDate)
+    return FormatString(u"%s in the field %s counts as %s. If it means %s, write the dates like that.", m_openDate,
+                        name, DateWithYearBehind(m_openDate, true), DateWithYearBehind(m_openDate, false));
+  if (!m_dateForm.empty() && !m_noDate.empty() && !m_haveTimes)
+    return FormatString(u"The field %s has texts like \"%s\", which are no %s and count as missing.", name, m_noDate,
+                        m_dateForm == clockForm ? u"times" : u"dates");
   if (!m_isUnclear) return {};
   const String open = FromTableText(m_open);
   const auto meaning = [&](char16_t mark) { return NumberToText(ReadWrittenNumber(open, mark)->value); };
@@ -118,7 +139,8 @@ Variant TextColumn::ValueOf(std::string_view text) const {
     const std::optional<double> time = TimeInDigits(words);
     return time ? Variant::Date(*time) : Variant();
   }
-  if (double date = 0; m_type == toviFieldDate) return ReadDate(Trim(words), date) ? Variant::Date(date) : Variant();
+  if (double date = 0; m_type == toviFieldDate)
+    return ParseDate(SpacedDate(words, m_dateForm), date) ? Variant::Date(date) : Variant();
   const bool mayMislead = m_decimalMark == u',' && 2 * m_numbers > m_texts && !m_haveLists;
   if (!areNumbers && !mayMislead) return words;
   const std::optional<WrittenNumber> number = ReadWrittenNumber(words, m_decimalMark);

@@ -1,4 +1,4 @@
-// Columns of texts: whether they hold numbers or dates, and which decimal mark the numbers have.
+// Columns of texts: whether they hold numbers, dates or times of day, and how these are written.
 #pragma once
 
 #include <limits>
@@ -37,17 +37,15 @@ struct Sizes {
 };
 
 // What a column holds: numbers or dates where all texts are such, apart from marks for missing values. Numbers with
-// leading zeros are codes, whose zeros count, and so is 1E5.
+// leading zeros are codes, whose zeros count, and so is 1E5. Where most texts are dates or times of day, they stay
+// texts, and filters read them in the column's form.
 class TextColumn {
  public:
   explicit TextColumn(bool mayHaveTimes, bool hasPoints = false) : m_haveTimes(mayHaveTimes), m_hasPoints(hasPoints) {}
 
   void Look(std::string_view text);
   // Whether further texts would change nothing.
-  bool HoldsWords() const {
-    constexpr std::int64_t enoughWords = 1000;
-    return m_texts > enoughWords && m_numbers == 0 && !m_haveTimes && !MayBeDates();
-  }
+  bool HoldsWords() const { return m_texts > enoughWords && m_numbers == 0 && !m_haveTimes && !MayBeDates(); }
   bool HaveTimes() const { return m_haveTimes; }
   bool HasPoints() const { return m_hasPoints; }
   const DecimalMarks& Marks() const { return m_marks; }
@@ -71,16 +69,16 @@ class TextColumn {
   void Take(const WrittenNumber& number, std::string_view text);
   void TakeDate(const String& text);
   String Doubt(TextView name) const;
-  bool MayBeDates() const { return m_areDates || m_areDaysFirst || m_areMonthsFirst; }
-  bool ReadDate(TextView text, double& date) const {
-    return ParseDate(m_areDates ? SpacedDate(text) : DateWithYearBehind(text, m_areMonthsFirst), date);
-  }
+  bool MayBeDates() const { return m_texts <= enoughWords || 2 * std::max(m_dates, m_clocks) > m_texts; }
 
+  static constexpr std::int64_t enoughWords = 1000;
   bool m_haveTimes;  // years or dates in digits, in a column of times, whose numbers else are days
   bool m_hasPoints;  // in numbers that a program wrote
-  bool m_areNumbers = true, m_areShortNumbers = true, m_haveLists = false;  // lists like "1,2,3"
-  bool m_areDates = true, m_areDaysFirst = true, m_areMonthsFirst = true;
-  String m_date;  // the shortest one
+  bool m_areNumbers = true, m_areShortNumbers = true, m_haveLists = false;     // lists like "1,2,3"
+  std::int64_t m_dates = 0, m_daysFirst = 0, m_monthsFirst = 0, m_clocks = 0;  // how many texts can be read so
+  String m_date, m_openDate, m_noDate;  // the shortest one, the shortest that may have its month first, and a wrong one
+  String m_dateForm;                    // see WrittenColumn
+  bool m_isOpenDate = false;
   std::int64_t m_texts = 0, m_numbers = 0;
   DecimalMarks m_marks;
   char16_t m_openMark = 0, m_decimalMark = u'.';

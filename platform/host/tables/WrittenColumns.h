@@ -8,7 +8,7 @@ namespace tovi {
 
 struct WrittenColumn {
   String doubt;     // a sentence about numbers that could as well be others; empty where nothing is unclear
-  String dateForm;  // see FormOfDate
+  String dateForm;  // see FormOfDate; also of texts that are mostly dates or times of day, else empty
 };
 
 // Tables in memory keep it.
