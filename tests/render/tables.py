@@ -56,6 +56,7 @@ for rows, told_of in (("1;4.573;0\n2;850,5;0\n", ""), ("1;1.250,5;0\n2;850;0\n",
 # Remarks, lists and coordinates change nothing in other columns, and conditions see cells as they are written.
 heights = "Code,Height,Remark\n1,812.125,\"2,5\"\n2,799.250,\n3,803.500,new\n"
 days = "Code;V;Day\n1;5;31.12.2019\n2;7;05.04.2020\n3;9;04.05.2020\n"
+calls = "Code,V,Day,At\n1,5,07/05/2018 09:05:00 AM,9:05\n2,7,07/05/2020 11:30:00 PM,22:10\n3,9,08/20/2020,5:30\n4,0,unknown,\n"
 kinds = "Code,V,Class\n1,5,1.10\n2,7,2a\n3,9,1.1\n"
 for rows, column, condition, want in (
         (heights, "Height", "", [812.125, 799.25, 803.5]),
@@ -66,6 +67,9 @@ for rows, column, condition, want in (
         ("Code;Area;Rate\n1;1.234;0,750\n2;12.345;1,250\n3;987;0,8\n", "Area", "", [1234, 12345, 987]),
         ("Code;Area;Rate\n1;1.234;0,750\n2;12.345;1,250\n3;987;-\n", "Rate", "", [.75, 1.25, None]),
         (kinds, "V", "Class = '1.1'", [None, None, 9]), (kinds, "V", "Class IN ('1.10', '2a')", [5, 7, None]),
+        (calls, "V", "Day >= '07/01/2020' AND Day < '08/01/2020'", [None, 7, None]),
+        (calls, "V", "Day > '07/05/2020 11:00 PM' AND Day < '08/01/2020'", [None, 7, None]),
+        (calls, "V", "At >= '6:00' AND At < '22:00'", [5, None, None]),
         (days, "V", "Day NOT LIKE '%2020'", [5, None, None]), (days, "V", "Day LIKE '05.%'", [None, 7, None]),
         (days.replace("0", ""), "V", "Day LIKE '5.4.%'", [None, 7, None]),
         (days.replace(".", "/"), "V", "Day = '31/12/2019'", [5, None, None]),
