@@ -120,7 +120,8 @@ HRESULT BlendFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(
       binding.Describe(m_foreground, {.numbers = areMeasured ? Numbers::Mixed : Numbers::Some,
                                       .pixelType = shown.pixelType < rstU8 ? OutputType(rstU8) : OutputType(),
-                                      .grid = grid}));
+                                      .grid = grid,
+                                      .takesFractions = true}));
   binding.KeepCommonMeaning({&m_foreground, &m_background});
   if (!m_background.raster) return S_OK;
   if (isInColours == S_OK)
@@ -144,7 +145,7 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
   if (std::max(out.Width(), out.Height()) > std::numeric_limits<std::int32_t>::max() - 2 * radius) return E_INVALIDARG;
   ComPtr<PixelBlock> background;
   if (m_background.raster)
-    RETURN_IF_FAILED(m_background.Read(request, out, out.Bands(), m_background.PixelType(), background));
+    RETURN_IF_FAILED(m_background.Read(request, out, out.Bands(), m_background.TypeFor(request, out), background));
 
   // A reader on cells of its own may look beyond the extent.
   const double firstColumn = std::floor((m_extent.xmin - request.X(0)) / request.grid.CellWidth());
@@ -179,18 +180,15 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
 constexpr FunctionClass about{
     .clsid = "981E9E6F-DDEA-417E-B118-AE7ED3C131AE"_guid,
     .name = u"BlendFunction",
-    .title = u"Blend Function",
     .description = u"Blend a foreground raster into a background raster.",
     .help = u"Lays an image over another one with soft edges, or fills its gaps.",
-    .make = MakeFunction<BlendFunction>,
-    .arguments = IBlendFunctionArguments::iid,
     .documentVersion = 8,
     .streamVersions = {{.fromDocument = 4}},
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "ED699D43-7C67-4053-BC45-7FA1D8E52EEB"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, BlendFunction> entry({.clsid = "ED699D43-7C67-4053-BC45-7FA1D8E52EEB"_guid,
+                                                       .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

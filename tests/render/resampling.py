@@ -198,6 +198,21 @@ def check_results():
             assert np.allclose(out, wanted, atol=0.02), (name, arguments, way, np.abs(out - wanted).max())
 
 
+def check_fractions():
+    """Between whole metres lie fractions, so that slopes are those of heights that were stored in floats."""
+    ground = 500 + 40 * np.sin(x / 9) + 30 * np.cos(y / 7)
+    background = write("background.tif", np.full((64, 64), 480, "i2"), None, (500000, 15, 0, 5200000, 0, -15))
+    for name, arguments in (("Resample", dict(ResamplingType="Bilinear", OutputCellsize=2)),
+                            ("Resample", dict(ResamplingType="Cubic", OutputCellsize=2)),
+                            ("Reproject", dict(SpatialReference="EPSG:32632", XCellsize=2)),
+                            ("Blend", dict(BackgroundRaster=background, Radius=9))):
+        slopes = []
+        for kind in "i2", "f4":
+            heights = write(kind + ".tif", ground.round().astype(kind), (x > 20) | (y > 20))
+            slopes.append(render("Slope", "slope.tif", "DEM=" + function(name, Raster=heights, **arguments))[0])
+        np.testing.assert_allclose(*slopes, atol=1e-3, err_msg=name)
+
+
 def check_choice():
     out, _ = render("Identity", "means.tif", "Raster=" + cover, "--size", "17", "13", "--resampling", "Bilinear")
     assert not set(np.unique(out)) <= set(CODES)
@@ -209,4 +224,5 @@ check_undescribed()
 check_unit_of_heights()
 check_seams()
 check_results()
+check_fractions()
 check_choice()
