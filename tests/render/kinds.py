@@ -120,6 +120,7 @@ CODES = [
     ("roads", "u1", np.add(*np.mgrid[:SIDE, :SIDE * 2:2]) % 90 < 2),
     ("density of towns beside other land", "u1",
      np.where(relief > 0.4, 21 + (rough(17, 1.5) * 4).astype(int), classes([41, 71, 82, 90], 5, 2.8))),
+    *(("directions of slopes", kind, np.degrees(np.arctan2(*np.gradient(rough(4, 2.6)))) % 360) for kind in ("f4", "i2")),
     ("soils", "u2", classes(random.integers(1, 9999, 40), 2)), ("countries", "u1", classes(range(1, 60), 3, 2.5)),
     ("scenes with their classes", "u2", [*photo * 30, classes(range(1, 12), 4)],
      lambda path: names(path, "B2", "B3", "B4", "B8", "SCL"), 4),

@@ -99,6 +99,20 @@ void CountLevels(std::vector<double>& lines, std::map<double, int>& counts, std:
   counts = std::move(ofPlaces);
 }
 
+bool MayBeAngles(const std::map<double, int>& counts) {
+  return !counts.empty() && counts.begin()->first >= -1 && counts.rbegin()->first <= 360;  // -1 where it is flat
+}
+
+// Directions go on from 359 to 1. Of any two numbers, fewer lie that far apart than a little nearer. Zeros may be gaps.
+bool GoAround(const std::array<Edges, 2>& edges) {
+  constexpr std::ptrdiff_t fewest = 8;
+  std::ptrdiff_t turns = 0, others = 0;
+  for (const Edges& some : edges)
+    for (const auto& [a, b] : some)
+      if (const double way = std::fabs(a - b); way > 180 && std::min(a, b) > 0) ++(way > 270 ? turns : others);
+  return turns > others + fewest;
+}
+
 }  // namespace
 
 Look::Look(BasicRasterDataset& dataset, std::size_t variable)
@@ -177,8 +191,13 @@ HRESULT Look::ReadRows(std::size_t band, Seen& found) const {
     for (std::int32_t row = i % linesApart; row < height; row += linesApart) takeLine(edges[0], row * width, 1, width);
     for (std::int32_t column = i % linesApart; column < width; column += linesApart)
       takeLine(edges[1], column, width, height);
-    if (haveFractions && counts.size() > mostClasses) return S_OK;
+    if (haveFractions && counts.size() > mostClasses && !MayBeAngles(counts)) return S_OK;
   }
+  if (MayBeAngles(counts) && GoAround(edges)) {
+    found = Seen::Codes;
+    return S_OK;
+  }
+  if (haveFractions && counts.size() > mostClasses) return S_OK;
   const Seen ofClasses = haveFractions ? Seen::Shares : Seen::Codes;
   // A table or a condition gives them in any order. More numbers are those that it left.
   if (about.hasNewNumbers && about.judges != Judges::Nothing && !counts.empty() && counts.size() <= mostClasses) {
