@@ -297,16 +297,13 @@ HRESULT VectorFieldFunction::Compute(const Request& request, PixelBlock& out) co
 constexpr FunctionClass about{
     .clsid = "73B23B65-4F85-4C8D-9909-E09DC6AB90E1"_guid,
     .name = u"VectorFieldFunction",
-    .title = u"Vector Field Function",
     .description =
         u"Combines magnitude(u) and direction(v) rasters in scientific datasets to produce a two band output.",
     .help = u"Wind, currents: from parts to speed and direction, or back.",
-    .make = MakeFunction<VectorFieldFunction>,
-    .arguments = IVectorFieldFunctionArguments::iid,
     .documentVersion = 6,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "3553177B-47AC-408E-82A2-7B780E542A0A"_guid});
+const FunctionEntry<about, Args, VectorFieldFunction> entry({.clsid = "3553177B-47AC-408E-82A2-7B780E542A0A"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -192,11 +192,11 @@ constexpr FunctionClass about{
     .name = u"CoherenceFunction",
     .description = u"Compute Coherence of 2 SAR images.",
     .help = u"Coherence of two radar images: how steady the phase between them is.",
-    .make = MakeFunction<CoherenceFunction>,
     .documentVersion = 11,
 };
 
-const FunctionEntry<about, Args, RadarObject> entry({.clsid = "F8E9BC82-AB5C-41CC-BF14-498758C12B7A"_guid});
+const FunctionEntry<about, Args, RadarObject<CoherenceFunction>> entry(
+    {.clsid = "F8E9BC82-AB5C-41CC-BF14-498758C12B7A"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -170,11 +170,11 @@ constexpr FunctionClass about{
     .name = u"ComplexDataFilterFunction",
     .description = u"Filters or smoothes complex valued images.",
     .help = u"Smooths the phase of a radar interferogram (Goldstein's filter).",
-    .make = MakeFunction<ComplexDataFilterFunction>,
     .documentVersion = 11,
 };
 
-const FunctionEntry<about, Args, RadarObject> entry({.clsid = "F0E7ED5C-CC10-49C7-BB94-4C5062381385"_guid});
+const FunctionEntry<about, Args, RadarObject<ComplexDataFilterFunction>> entry(
+    {.clsid = "F0E7ED5C-CC10-49C7-BB94-4C5062381385"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -260,12 +260,12 @@ constexpr FunctionClass about{
     .name = u"ComplexMultilookFunction",
     .description = u"Multilooks or downsamples complex valued images.",
     .help = u"Averages the pixels of a complex radar image into larger ones.",
-    .make = MakeFunction<ComplexMultilookFunction>,
     .documentVersion = 11,
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args, RadarObject> entry({.clsid = "0FC75664-FA69-4E3C-BD54-249022E53C06"_guid});
+const FunctionEntry<about, Args, RadarObject<ComplexMultilookFunction>> entry(
+    {.clsid = "0FC75664-FA69-4E3C-BD54-249022E53C06"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -224,12 +224,12 @@ constexpr FunctionClass about{
     .name = u"CoregistrationFunction",
     .description = u"Coregister a raster to a reference raster.",
     .help = u"Lays a radar image on the pixels of another one of the same place.",
-    .make = MakeFunction<CoregistrationFunction>,
     .documentVersion = 11,
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args, RadarObject> entry({.clsid = "ACEB1CAD-FCBA-4C2B-8EFA-FE88A2209E94"_guid});
+const FunctionEntry<about, Args, RadarObject<CoregistrationFunction>> entry(
+    {.clsid = "ACEB1CAD-FCBA-4C2B-8EFA-FE88A2209E94"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -334,12 +334,12 @@ constexpr FunctionClass about{
     .name = u"CoregistrationMappingFunction",
     .description = u"Compute the Mapping to Coregister a raster to a reference raster.",
     .help = u"Where in a second radar image each pixel of the first one lies.",
-    .make = MakeFunction<CoregistrationMappingFunction>,
     .documentVersion = 11,
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args, RadarObject> entry({.clsid = "0420C6FD-4BD0-430A-8BD9-A7C961C14C9E"_guid});
+const FunctionEntry<about, Args, RadarObject<CoregistrationMappingFunction>> entry(
+    {.clsid = "0420C6FD-4BD0-430A-8BD9-A7C961C14C9E"_guid});
 
 }  // namespace
 }  // namespace tovi

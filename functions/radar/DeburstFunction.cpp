@@ -162,11 +162,11 @@ constexpr FunctionClass about{
     .name = u"DeburstFunction",
     .description = u"Deburst a RADAR raster dataset.",
     .help = u"Joins the bursts of a Sentinel-1 image to one without seams.",
-    .make = MakeFunction<DeburstFunction>,
     .documentVersion = 11,
 };
 
-const FunctionEntry<about, Args, RadarObject> entry({.clsid = "9D3F4E74-DC72-4FCA-BB45-5D205E4A2795"_guid});
+const FunctionEntry<about, Args, RadarObject<DeburstFunction>> entry(
+    {.clsid = "9D3F4E74-DC72-4FCA-BB45-5D205E4A2795"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -66,11 +66,11 @@ constexpr FunctionClass about{
     .name = u"GenerateInterferogramFunction",
     .description = u"Generate Interferogram Function.",
     .help = u"Interferogram: by how much the phases of two radar images differ.",
-    .make = MakeFunction<GenerateInterferogramFunction>,
     .documentVersion = 11,
 };
 
-const FunctionEntry<about, Args, RadarObject> entry({.clsid = "AEC2633A-35B5-4627-9AD3-1DEB1002C772"_guid});
+const FunctionEntry<about, Args, RadarObject<GenerateInterferogramFunction>> entry(
+    {.clsid = "AEC2633A-35B5-4627-9AD3-1DEB1002C772"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -113,11 +113,11 @@ constexpr FunctionClass about{
     .name = u"OceanWindExtractionFunction",
     .description = u"Extract Ocean Wind from a SAR dataset.",
     .help = u"Wind over the sea from a radar image, up to the opposite direction.",
-    .make = MakeFunction<OceanWindExtractionFunction>,
     .documentVersion = 11,
 };
 
-const FunctionEntry<about, Args, RadarObject> entry({.clsid = "1E6EA152-CA94-4957-84AD-A71C8710695C"_guid});
+const FunctionEntry<about, Args, RadarObject<OceanWindExtractionFunction>> entry(
+    {.clsid = "1E6EA152-CA94-4957-84AD-A71C8710695C"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -118,7 +118,6 @@ constexpr FunctionClass aboutFlatEarth{
     .name = u"SubtractFlatEarthPhaseFunction",
     .description = u"Subtract Flat Earth Phase Function.",
     .help = u"Takes the phase of the level earth out of an interferogram.",
-    .make = MakeFunction<SubtractFlatEarthPhaseFunction>,
     .documentVersion = 11,
     .isOffered = false,
 };
@@ -127,13 +126,14 @@ constexpr FunctionClass aboutTerrain{
     .name = u"RemoveTopographicPhaseFunction",
     .description = u"Remove Topographic Phase Function.",
     .help = u"Takes the phase of the terrain out of a radar interferogram.",
-    .make = MakeFunction<RemoveTopographicPhaseFunction>,
     .documentVersion = 11,
 };
 
-const FunctionEntry<aboutFlatEarth, FunctionArguments<ISubtractFlatEarthPhaseFunctionArguments>, RadarObject>
+const FunctionEntry<aboutFlatEarth, FunctionArguments<ISubtractFlatEarthPhaseFunctionArguments>,
+                    RadarObject<SubtractFlatEarthPhaseFunction>>
     entryOfFlatEarth({.clsid = "882DB7F6-D505-4DA3-8834-0EBB9F0B8FD5"_guid});
-const FunctionEntry<aboutTerrain, FunctionArguments<IRemoveTopographicPhaseFunctionArguments>, RadarObject>
+const FunctionEntry<aboutTerrain, FunctionArguments<IRemoveTopographicPhaseFunctionArguments>,
+                    RadarObject<RemoveTopographicPhaseFunction>>
     entryOfTerrain({.clsid = "2F70F0D8-9A3B-4C61-839F-8621E022A6DC"_guid});
 
 }  // namespace

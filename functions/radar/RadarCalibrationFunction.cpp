@@ -298,11 +298,11 @@ constexpr FunctionClass about{
     .name = u"RadarCalibrationFunction",
     .description = u"Allows selection of radar calibration types for radar imagery.",
     .help = u"Calibrates radar images of several satellites to backscatter.",
-    .make = MakeFunction<RadarCalibrationFunction>,
     .documentVersion = 5,
 };
 
-const FunctionEntry<about, Args, RadarObject> entry({.clsid = "A78DFA71-D2D3-4766-85DD-C70C17DBE6B3"_guid});
+const FunctionEntry<about, Args, RadarObject<RadarCalibrationFunction>> entry(
+    {.clsid = "A78DFA71-D2D3-4766-85DD-C70C17DBE6B3"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -14,8 +14,7 @@ constexpr const char16_t* calibrationStep = u"RadiometricCalibration";
 constexpr const char16_t* noiseStep = u"ThermalNoiseRemoval";
 constexpr const char16_t* noiseKey = u"SAR_Product_ThermalNoiseCorrectionPerformed";
 
-HRESULT RadarObject::GetRadarProperties(IRadarAdapter** out) {
-  const auto bound = Bound();
+HRESULT GetRadarPropertiesOf(const RadarFunction* bound, IRadarAdapter** out) {
   BasicRasterDataset* const dataset = bound && bound->Image().raster ? bound->Image().raster->view.Dataset() : nullptr;
   return dataset ? dataset->get_RadarProperties(out) : E_FAIL;
 }

@@ -26,11 +26,15 @@ class RadarFunction : public RasterFunction {
   Input m_image;
 };
 
-// The object that a host holds of any of them. It hands on the metadata of the image's product.
-class RadarObject final : public FunctionObject<RadarFunction, IRadarRasterFunction> {
+// The metadata of the image's product.
+HRESULT GetRadarPropertiesOf(const RadarFunction* bound, IRadarAdapter** out);
+
+// The object that a host holds of one of them.
+template <class Function>
+class RadarObject final : public FunctionObject<Function, IRadarRasterFunction> {
  public:
-  using FunctionObject::FunctionObject;
-  HRESULT GetRadarProperties(IRadarAdapter** out) override;
+  using FunctionObject<Function, IRadarRasterFunction>::FunctionObject;
+  HRESULT GetRadarProperties(IRadarAdapter** out) override { return GetRadarPropertiesOf(this->Bound().get(), out); }
 };
 
 // ---- for Bind

@@ -128,11 +128,11 @@ constexpr FunctionClass about{
     .title = u"Ramp and Modulate Function",
     .description = u"Ramp and Modulate Function",
     .help = u"Removes the phase ramp of Sentinel-1 bursts, or restores it.",
-    .make = MakeFunction<RampAndModulateFunction>,
     .documentVersion = 11,
 };
 
-const FunctionEntry<about, Args, RadarObject> entry({.clsid = "6F2713D6-D727-4FD9-8F2B-3D505F9FAE34"_guid});
+const FunctionEntry<about, Args, RadarObject<RampAndModulateFunction>> entry(
+    {.clsid = "6F2713D6-D727-4FD9-8F2B-3D505F9FAE34"_guid});
 
 }  // namespace
 }  // namespace tovi

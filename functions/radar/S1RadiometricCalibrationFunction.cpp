@@ -58,12 +58,11 @@ constexpr FunctionClass about{
     .title = u"Sentinel-1 Radiometric Calibration Function",
     .description = u"Performes different types of radiometric calibration on Sentinel-1 datasets.",
     .help = u"Calibrates Sentinel-1 images to backscatter.",
-    .make = MakeFunction<S1RadiometricCalibrationFunction>,
     .documentVersion = 9,
 };
 
-const FunctionEntry<about, Args, RadarObject> entry({.clsid = "1605363A-0207-40E7-B7FD-C3F91299C8BD"_guid,
-                                                     .namesErrorSource = false});
+const FunctionEntry<about, Args, RadarObject<S1RadiometricCalibrationFunction>> entry(
+    {.clsid = "1605363A-0207-40E7-B7FD-C3F91299C8BD"_guid, .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -120,12 +120,12 @@ constexpr FunctionClass about{
     .name = u"SARMaskingFunction",
     .description = u"Generate a SAR mask based on a DEM or a polygon feature class.",
     .help = u"Masks the sea in a radar image, or what lies outside of polygons.",
-    .make = MakeFunction<SARMaskingFunction>,
     .documentVersion = 11,
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args, RadarObject> entry({.clsid = "ED4CEDCD-680A-44FE-ADD9-160591CFB53D"_guid});
+const FunctionEntry<about, Args, RadarObject<SARMaskingFunction>> entry(
+    {.clsid = "ED4CEDCD-680A-44FE-ADD9-160591CFB53D"_guid});
 
 }  // namespace
 }  // namespace tovi

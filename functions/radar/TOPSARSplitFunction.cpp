@@ -106,11 +106,11 @@ constexpr FunctionClass about{
     .name = u"TOPSARSplitFunction",
     .description = u"Splits a TOPSAR RADAR raster dataset.",
     .help = u"Cuts bursts out of a Sentinel-1 image.",
-    .make = MakeFunction<TOPSARSplitFunction>,
     .documentVersion = 11,
 };
 
-const FunctionEntry<about, Args, RadarObject> entry({.clsid = "8DE99197-46D5-4A88-BA32-D250AD7EB004"_guid});
+const FunctionEntry<about, Args, RadarObject<TOPSARSplitFunction>> entry(
+    {.clsid = "8DE99197-46D5-4A88-BA32-D250AD7EB004"_guid});
 
 }  // namespace
 }  // namespace tovi

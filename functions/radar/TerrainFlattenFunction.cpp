@@ -87,13 +87,12 @@ constexpr FunctionClass about{
     .name = u"TerrainFlattenFunction",
     .description = u"Radiometrically terrain flattens a RADAR raster dataset.",
     .help = u"Takes the brightness of slopes out of Sentinel-1 images.",
-    .make = MakeFunction<TerrainFlattenFunction>,
     .documentVersion = 11,
     .streamVersions = {{6, 1}},
 };
 
-const FunctionEntry<about, Args, RadarObject> entry({.clsid = "DC831FA2-1B65-4D5B-BA2A-C7BDB52849E1"_guid,
-                                                     .documentVersion = 4});
+const FunctionEntry<about, Args, RadarObject<TerrainFlattenFunction>> entry(
+    {.clsid = "DC831FA2-1B65-4D5B-BA2A-C7BDB52849E1"_guid, .documentVersion = 4});
 
 }  // namespace
 }  // namespace tovi

@@ -81,7 +81,6 @@ constexpr FunctionClass aboutSentinel1{
     .title = u"Sentinel-1 Thermal Noise Removal Function",
     .description = u"Removes thermal noise from Sentinel - 1 datasets.",
     .help = u"Removes the thermal noise of Sentinel-1 images.",
-    .make = MakeFunction<S1ThermalNoiseRemovalFunction>,
     .documentVersion = 9,
 };
 constexpr FunctionClass aboutOthers{
@@ -90,12 +89,11 @@ constexpr FunctionClass aboutOthers{
     .title = u"SAR Thermal Noise Removal Function",
     .description = u"Removes thermal noise from SAR datasets.",
     .help = u"Removes the thermal noise of radar images of several satellites.",
-    .make = MakeFunction<ThermalNoiseRemovalFunction>,
     .documentVersion = 11,
 };
 
-const FunctionEntry<aboutSentinel1, Args, RadarObject> entryOfSentinel1;
-const FunctionEntry<aboutOthers, Args, RadarObject> entryOfOthers;
+const FunctionEntry<aboutSentinel1, Args, RadarObject<S1ThermalNoiseRemovalFunction>> entryOfSentinel1;
+const FunctionEntry<aboutOthers, Args, RadarObject<ThermalNoiseRemovalFunction>> entryOfOthers;
 
 }  // namespace
 }  // namespace tovi
