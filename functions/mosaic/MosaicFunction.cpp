@@ -4,25 +4,21 @@
 #include "functions/mosaic/MosaicObject.h"
 #include "functions/mosaic/MosaicSort.h"
 #include "module/ObjectMap.h"
-#include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/AssumedBands.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/catalogs/Outlines.h"
-#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/log/RasterLog.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
-namespace {
 
 using Args = MosaicFunctionArguments;
 
 // Arguments that say what a host can also put.
 template <class Use>
-void ForEachSetting(Use&& use) {
+static void ForEachSetting(Use&& use) {
   use(Args::MosaicMethod, &MosaicSettings::method);
   use(Args::MosaicOperator, &MosaicSettings::operatorType);
   use(Args::WhereClause, &MosaicSettings::whereClause);
@@ -37,12 +33,10 @@ void ForEachSetting(Use&& use) {
 }
 
 template <class T>
-Variant AsArgument(const T& setting) {
+static Variant AsArgument(const T& setting) {
   if constexpr (std::is_enum_v<T>) return Variant(static_cast<std::int32_t>(setting));
   else return Variant(setting);
 }
-
-}  // namespace
 
 void TakeArguments(const BasicFunctionArguments& arguments, MosaicSettings& settings) {
   settings.cellSizeTolerance = Args::CellSizeTolerance(arguments);
@@ -239,8 +233,6 @@ ComPtr<ISpatialReference> MosaicFunction::CatalogReference() const {
   return shape < 0 ? nullptr : fields[shape].reference;
 }
 
-namespace {
-
 constexpr FunctionClass about{
     .clsid = CLSID_MosaicFunction,
     .name = u"MosaicFunction",
@@ -254,5 +246,4 @@ constexpr FunctionClass about{
 
 const FunctionEntry<about, Args, MosaicObject> entry({.clsid = "62C333ED-A776-4A2E-8062-1959C70D2704"_guid});
 
-}  // namespace
 }  // namespace tovi

@@ -1,7 +1,6 @@
 #include "functions/mosaic/MosaicLayout.h"
 
 #include <array>
-#include <functional>
 
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/CommonCells.h"
@@ -9,7 +8,6 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"

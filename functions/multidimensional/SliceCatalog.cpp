@@ -1,7 +1,5 @@
 #include "functions/multidimensional/SliceCatalog.h"
 
-#include <algorithm>
-
 #include "functions/multidimensional/SwathFunctionArguments.h"
 #include "platform/host/documents/KeyedStore.h"
 #include "platform/host/geometry/CommonCells.h"
@@ -17,9 +15,6 @@
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
-#include "platform/runtime/Path.h"
-#include "platform/vorlish/BandMeaning.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 

@@ -1,14 +1,11 @@
 // Indices of the powers that a radar receives in its polarisations: of vegetation, of degraded forest, and of the
 // difference between the co-polarised two.
-#include <algorithm>
-
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/loops/Maps.h"
 #include "platform/sondrel/RadarPower.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -6,10 +6,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <chrono>
-#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -146,10 +144,9 @@ TextView ContainerOf(TextView path) {
   // From the root on, files of this system have no other "\\"; the file itself may have moved.
   return path.front() == u'/' || FileExists(container) ? container : path;
 }
-namespace {
 
 // What stands before the path in the name of data.
-std::size_t PrefixOf(TextView name) {
+static std::size_t PrefixOf(TextView name) {
   if (name.starts_with(u"/vsi")) {
     const std::size_t start = name.find(u'/', 1) + 1;
     return start > 0 && start < name.size() && name[start] == u'{' ? start + 1 : start;
@@ -165,7 +162,7 @@ std::size_t PrefixOf(TextView name) {
 // The first path in the name that fits: all of it, or what ends before one of its elements. Empty for none. It may be a
 // folder, like a product, only as a whole or before the name of an item.
 template <class Fits>
-TextView FindPath(TextView name, Fits fits) {
+static TextView FindPath(TextView name, Fits fits) {
   const std::size_t open = name.find(u'"'), close = name.rfind(u'"');
   if (open != close) {
     const TextView quoted = name.substr(open + 1, close - open - 1);
@@ -177,8 +174,6 @@ TextView FindPath(TextView name, Fits fits) {
     if (const TextView path = rest.substr(0, end); fits(path, rest[end] == u'\\')) return path;
   return {};
 }
-
-}  // namespace
 
 TextView FilePathIn(TextView name, TextView ownName) {
   const TextView container = ContainerOf(name);

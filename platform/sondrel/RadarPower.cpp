@@ -1,13 +1,9 @@
 #include "platform/sondrel/RadarPower.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/sondrel/RadarUtil.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

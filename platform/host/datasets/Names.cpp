@@ -2,8 +2,6 @@
 
 #include <glob.h>
 
-#include <algorithm>
-
 #include "platform/host/datasets/Dataset.h"
 #include "platform/host/documents/Persist.h"
 #include "platform/host/gdal/CloudAccess.h"

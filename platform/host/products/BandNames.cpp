@@ -1,9 +1,5 @@
 #include "platform/host/products/BandNames.h"
 
-#include <algorithm>
-#include <span>
-#include <utility>
-
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -1,13 +1,9 @@
 #include "platform/host/rasters/Resample.h"
 
-#include <algorithm>
-#include <functional>
 #include <map>
-#include <optional>
 
 #include "platform/host/geometry/CellSize.h"
 #include "platform/host/geometry/CommonCells.h"
-#include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/FootprintFilter.h"

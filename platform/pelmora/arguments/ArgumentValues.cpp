@@ -1,21 +1,12 @@
 #include "platform/pelmora/arguments/ArgumentValues.h"
 
-#include <algorithm>
-#include <cmath>
-#include <optional>
-
-#include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/host/geometry/CommonCells.h"
-#include "platform/host/geometry/GeodataXform.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/multidimensional/Merging.h"
-#include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/host/rasters/RasterInfo.h"
-#include "platform/host/tables/QueryFilter.h"
 #include "platform/pelmora/arguments/ArgumentArray.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/RasterPaths.h"

@@ -1,6 +1,5 @@
 #include "platform/pelmora/arguments/Naming.h"
 
-#include "platform/host/documents/Persist.h"
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/tables/RecordSet.h"

@@ -4,8 +4,6 @@
 
 #include <glob.h>
 
-#include <algorithm>
-
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/stored/CellPlaces.h"
@@ -16,13 +14,11 @@
 #include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
-#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
-namespace {
 
 // Whether GDAL knows where a layer without coordinates lies, from a file beside it or in the way of its format.
-bool IsPlacedByGdal(const CubeFile& file) {
+static bool IsPlacedByGdal(const CubeFile& file) {
   ComPtr<BasicRasterDataset> layer;
   const bool isPlaced = Succeeded(OpenStoredRasterDataset(file.Name(), layer)) &&
                         IsEmpty(layer->FullRaster()->BandProperty(c_name_IsUnplaced, 0));
@@ -33,7 +29,7 @@ bool IsPlacedByGdal(const CubeFile& file) {
 // Files with slices, or with variables, on even grids. GDAL also writes ordinary rasters into such files, as "Band1";
 // these, and layers that only GDAL can place, stay ordinary rasters, unless they were chosen among others, or are
 // spectra, whose wavelengths GDAL does not tell.
-bool OpenAsCube(const CubeFile& file, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
+static bool OpenAsCube(const CubeFile& file, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
   const CubeInfo& cube = file.Info();
   const bool isOrdinary = cube.SliceCount() == 0 && cube.variables.size() == 1 && options.variables.empty() &&
                           file.Array(0).bandWavelengths.empty() &&
@@ -44,7 +40,7 @@ bool OpenAsCube(const CubeFile& file, const CubeOptions& options, ComPtr<BasicRa
 }
 
 // Files with swaths or curved grids, which the class library brings to even ones.
-bool OpenAsSwaths(const CubeFile& file, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
+static bool OpenAsSwaths(const CubeFile& file, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
   String swath;  // stands for the whole file: opened by itself it is stored pixels, where walks over chains end
   for (std::size_t i = 0; i < file.Info().variables.size() && swath.empty(); ++i)
     if (!file.Array(i).longitudes.empty()) swath = ToText(SlicePath{file.Path(), file.Array(i).path, {}});
@@ -61,7 +57,7 @@ bool OpenAsSwaths(const CubeFile& file, const CubeOptions& options, ComPtr<Basic
 }
 
 // Of other files a part of a name is enough, but GDAL would show a variable without its times. S_FALSE for these.
-HRESULT RefuseOtherNames(const String& path) {
+static HRESULT RefuseOtherNames(const String& path) {
   const TextView file = ContainerOf(path), item = TextView(path).substr(std::min(file.size() + 1, path.size()));
   std::shared_ptr<const CubeFile> whole;
   if (item.empty() || Failed(CubeFile::Open(String(file), {}, whole)) || whole->Info().SliceCount() == 0) {
@@ -75,7 +71,7 @@ HRESULT RefuseOtherNames(const String& path) {
 }
 
 // S_FALSE for a file that is better opened as an ordinary raster.
-HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
+static HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
   std::shared_ptr<const CubeFile> file;  // stays open, so that those who look into it again need not start anew
   if (!IsCommonNDPath(path)) return S_FALSE;
   CubeOptions options = CubeOptions::InForce();
@@ -94,7 +90,7 @@ HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
 }
 
 // All slices of files that follow each other in time, say.
-HRESULT OpenTogether(const std::vector<String>& files, ComPtr<BasicRasterDataset>& out) {
+static HRESULT OpenTogether(const std::vector<String>& files, ComPtr<BasicRasterDataset>& out) {
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(
       ApplyFunction({u"MultidimensionalRasterFunction",
@@ -104,7 +100,7 @@ HRESULT OpenTogether(const std::vector<String>& files, ComPtr<BasicRasterDataset
   return S_OK;
 }
 
-HRESULT OpenChain(const String& path, ComPtr<BasicRasterDataset>& out) {
+static HRESULT OpenChain(const String& path, ComPtr<BasicRasterDataset>& out) {
   const auto dataset = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
   if (!dataset) return REGDB_E_CLASSNOTREG;
   RETURN_IF_FAILED(dataset->OpenFromPath(path.c_str()));
@@ -113,13 +109,13 @@ HRESULT OpenChain(const String& path, ComPtr<BasicRasterDataset>& out) {
 }
 
 // Shells write a "/" behind the name of a folder.
-String WithoutLastSlash(const String& path) {
+static String WithoutLastSlash(const String& path) {
   const TextView container = ContainerOf(path), folder = container.substr(0, container.find_last_not_of(u"/\\") + 1);
   if (folder.empty() || folder == container || !IsFolder(folder)) return path;
   return String(folder) + path.substr(container.size());
 }
 
-HRESULT Open(const String& given, ComPtr<BasicRasterDataset>& out) {
+static HRESULT Open(const String& given, ComPtr<BasicRasterDataset>& out) {
   const String path = WithoutLastSlash(given);
   RETURN_IF_FAILED(RefusePipe(path));
   if (ParseSlicePath(path)) return OpenSliceDataset(path, out);
@@ -142,8 +138,6 @@ const Provider rastersAt(openRasterAt, [](const String& path, ComPtr<IUnknown>& 
   out = dataset->Identity();
   return S_OK;
 });
-
-}  // namespace
 
 std::vector<String> FilesOfList(const String& text) {
   const bool isAddress = text.find(u"://") != String::npos || text.starts_with(u"/vsi") || text.starts_with(u"<");

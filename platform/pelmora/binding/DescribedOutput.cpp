@@ -1,21 +1,17 @@
 #include "platform/pelmora/binding/DescribedOutput.h"
 
-#include <algorithm>
 #include <array>
-#include <cmath>
 
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/SourceTime.h"
 #include "platform/host/pixels/Store.h"
-#include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/pelmora/kernels/Directions.h"
 
 namespace tovi {
-namespace {
 
 // Puts cells of the function's own on the map directly: no transform stands between them.
-void PutCells(IRasterInfo3& info, const WKSEnvelope& box, PointPair cell, ISpatialReference* reference,
-              const Output& output) {
+static void PutCells(IRasterInfo3& info, const WKSEnvelope& box, PointPair cell, ISpatialReference* reference,
+                     const Output& output) {
   const ComPtr<IEnvelope> extent = MakeEnvelope(box, reference);
   info.put_GeodataXform(MakeIdentityTransform(reference));
   info.put_NativeSpatialReference(reference);
@@ -27,7 +23,7 @@ void PutCells(IRasterInfo3& info, const WKSEnvelope& box, PointPair cell, ISpati
   info.put_ComputesOnAnyGrid(ToVariantBool(output.cells == Cells::OfReaderOnAnyMap));
 }
 
-bool HaveSameSlices(const CubeInfo& a, const CubeInfo& b) {
+static bool HaveSameSlices(const CubeInfo& a, const CubeInfo& b) {
   const auto areSame = [](const CubeDimension& one, const CubeDimension& other) {
     return EqualNoCase(one.name, other.name) && one.values == other.values &&
            SourceTime::CalendarOf(one).HasDatesOf(SourceTime::CalendarOf(other));
@@ -36,8 +32,6 @@ bool HaveSameSlices(const CubeInfo& a, const CubeInfo& b) {
     return std::ranges::equal(one.dimensions, other.dimensions, areSame);
   });
 }
-
-}  // namespace
 
 HRESULT DescribedOutput::Describe(Input& input, const Output& output) {
   const auto helper = Create<IRasterFunctionHelper>(CLSID_RasterFunctionHelper);

@@ -1,14 +1,8 @@
 #include "platform/pelmora/binding/HeightUnits.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Units.h"
-#include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/kernels/BandUnits.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
