@@ -8,15 +8,11 @@
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/SeriesBlocks.h"
-#include "platform/parallel/Lazy.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/pelmora/arguments/OpenedInputs.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/RasterInfoValues.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/RasterizingFunction.h"
-#include "platform/runtime/Path.h"
 
 namespace tovi {
 namespace {
