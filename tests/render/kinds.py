@@ -49,6 +49,14 @@ towns, spreading = (np.where(around > 0.7, first + (around - 0.7) * step, 0) for
 country = np.where(np.hypot(*np.mgrid[-128:128, -128:128]) < 110, spread(relief, 20, 160), 0)
 lights = np.where(rough(6, 1.6) > 0.62, (rough(6, 1.6) - 0.62) * 160, 0)
 
+# What is dated by satellites is a little ragged, and water has a number of its own.
+dated = np.random.default_rng(6)
+cleared, seen, river = rough(18, 1.4) > 0.55, dated.normal(0, 0.7, (SIDE, SIDE)), abs(np.add(*np.mgrid[:SIDE, :SIDE]) - 250) < 3
+loss = np.where(cleared, (1 + 20 * rough(19, 2.2) + seen).round(), 0)
+alerts = np.where(cleared, 32000 + (900 * rough(19, 2.2) + 9 * seen).round(), 0)
+single = np.where(dated.random((SIDE, SIDE)) < 0.03, dated.integers(1, 24, (SIDE, SIDE)), 0)
+beside_water = np.where(river, -2, np.where(rough(5, 2) > 0.75, (190 + 60 * rough(19, 2.2)).round(), 0))
+
 # A plain in whole metres, with rough fields, and what stands or lies in it.
 plain, across = 40 + spread(rough(15, 2.4), 0, 12), np.add(*np.mgrid[:SIDE, :SIDE])
 fields, woods = plain + 0.8 * random.normal(size=plain.shape), rough(16, 1.8) > 0.6
@@ -114,9 +122,12 @@ CODES = [
     ("a mask", "u1", clouds), ("a mask of black and white", "u1", clouds * 255),
     ("three masks", "u1", [clouds, relief > 0.6, rough(7) > 0.7]), ("a mask of few pixels", "u1", rough(8, 1.9) > 0.93),
     ("days of fires", "i2", burnt), ("days of a spreading fire", "i2", spreading),
+    ("years of loss", "u1", loss), ("years of loss", "u2", np.where(cleared, 2000 + loss, 0)), ("alerts", "u2", alerts),
+    ("years of single cells", "u1", single), ("days of fires beside water", "i2", beside_water),
     ("years of towns", "u2", towns), ("bits of quality", "u2", quality), ("directions of flow", "u1", flow),
     ("directions of flow", "i4", flow), ("parcels", "u2", parcels), ("parcels", "i4", parcels * 1001),
     ("parcels", "u2", numbered), ("squares", "u2", blocks[:, None] // 6 * 6 + blocks // 6 + 1),
+    ("ones beside gaps", "u1", clouds, lambda path: change(path, NoDataValue=0)),
     ("roads", "u1", np.add(*np.mgrid[:SIDE, :SIDE * 2:2]) % 90 < 2),
     ("density of towns beside other land", "u1",
      np.where(relief > 0.4, 21 + (rough(17, 1.5) * 4).astype(int), classes([41, 71, 82, 90], 5, 2.8))),
@@ -141,6 +152,8 @@ MEASUREMENTS = [
     ("steepness", "u1", steep / steep.max() * 60), ("shades", "u1", 180 + 2e4 * np.gradient(relief)[0]),
     ("trees in percent", "u1", spread(light, -30, 130).clip(0, 100)),
     ("heights of trees", "u1", spread(light, -20, 45).clip(0)), ("lights at night", "u1", lights),
+    ("showers", "u1", spread(rough(9, 1.7), -90, 90).clip(0)),
+    ("a scene without its clouds", "u2", np.where(clouds, 0, photo[0] * 12 + 300)),
     ("rain", "i2", spread(rough(9, 2.5), 20, 300)), ("rain in dry land", "i2", spread(rough(9, 2.5), -20, 30).clip(0)),
     ("months of rain", "i2", [spread(rough(9, 2.5), -9 * month, 300 - 50 * month).clip(0) for month in range(6)]),
     ("acidity", "u1", spread(rough(10, 1.6), 45, 75)), ("clay", "i2", spread(rough(11, 1.6), 50, 420)),

@@ -13,17 +13,21 @@
 namespace tovi {
 namespace {
 
+// Two pixels each, like all neighbours. The background is the most frequent number, like the night around lights.
 struct Pairs {
-  double background;
+  double background, side;                   // 1 where most other numbers are larger, else -1
   double count = 0, unequal = 0, steps = 0;  // without the background
-  double edges = 0, jumps = 0, byOne = 0;    // of others beside the background
+  // Of others on that side beside the background, so that a -2 for water does not count.
+  double shores = 0, jumps = 0, byOne = 0;
 
   void Add(double a, double b) {
     if (std::isnan(a + b) || (a == background && b == background)) return;
     if (a == background || b == background) {
-      ++edges;
-      jumps += std::fabs(a - b);
-      if (std::fabs(a - b) == 1) ++byOne;
+      const double jump = side * (a + b - 2 * background);
+      if (jump < 0) return;
+      ++shores;
+      jumps += jump;
+      if (jump == 1) ++byOne;
       return;
     }
     ++count;
@@ -32,13 +36,12 @@ struct Pairs {
   }
 };
 
-// Dates run smoothly within a fire or a town, but jump at its edge, where lights and rain fade. Images do so at gaps
-// that nobody declared, but few of their neighbours are equal. Around the most frequent height, most differ by 1.
-bool HasJumpingEdges(const Pairs& neighbours, const Pairs& any) {
-  return neighbours.edges > 0.02 * neighbours.count && neighbours.unequal < 0.6 * neighbours.count &&
-         neighbours.byOne < 0.2 * neighbours.edges &&
-         neighbours.jumps * any.edges > 0.8 * any.jumps * neighbours.edges &&
-         neighbours.steps * any.count < 0.5 * any.steps * neighbours.count;
+// Dates of fires and clearings lie in a wide background, and begin at its shore with the same numbers as anywhere,
+// where lights and rain fade. So do images beside gaps that nobody declared, but these have few shores.
+bool AreIslands(const Pairs& neighbours, const Pairs& any) {
+  return any.shores > any.count && neighbours.shores > 0.08 * neighbours.unequal &&
+         neighbours.byOne < 0.2 * neighbours.shores &&
+         neighbours.jumps * any.shores > 0.92 * any.jumps * neighbours.shores;
 }
 
 using Edges = std::vector<std::pair<double, double>>;  // unequal neighbours in rows, or in columns
@@ -57,30 +60,36 @@ bool HaveHeightsOfPlain(const std::map<double, int>& counts, std::size_t pixels)
   return levels >= fewestLevels && 4 * runs <= levels;
 }
 
-// In patches, neighbours are equal far more often than any two pixels. Where codes meet, they differ as much as any
-// two, and measurements less. So the product of both is near 1 for codes, and near 0 for measurements.
+// In a plain, heights mostly differ by 1, whatever woods, dykes and houses stand there. Parcels that are numbered in
+// the order of their places do so in one direction.
+bool IsPlain(const std::map<double, int>& counts, std::size_t pixels, const std::array<Edges, 2>& edges) {
+  return HaveHeightsOfPlain(counts, pixels) && std::ranges::all_of(edges, [](const Edges& some) {
+           const auto isByOne = [](auto edge) { return std::fabs(edge.first - edge.second) == 1; };
+           return 5 * std::ranges::count_if(some, isByOne) >= 2 * std::ssize(some);
+         });
+}
+
+// How much the numbers look like codes: near 1 for these, and near 0 for measurements.
 double FindPatches(const std::vector<double>& lines, const std::map<double, int>& counts,
-                   const std::array<Edges, 2>& edges) {
+                   const std::array<Edges, 2>& edges, bool haveGaps) {
   constexpr std::size_t prime = 7919;
-  if (counts.size() < 3) return counts.size() < 2 ? 0 : 1;
-  // The most frequent number is mostly what lies around the others, like the night around lights.
+  // Ones beside gaps are a mask. Other even ground was measured, like a dry month.
+  if (counts.size() < 2) return haveGaps && counts.contains(1) ? 1 : 0;
+  if (counts.size() == 2) return 1;
   const auto most = std::ranges::max_element(counts, {}, [](const auto& each) { return each.second; });
-  Pairs neighbours{most->first}, any = neighbours;
+  const bool areMostLarger = 2 * std::distance(counts.begin(), most) < std::ssize(counts);
+  Pairs neighbours{most->first, areMostLarger ? 1.0 : -1.0}, any = neighbours;
   for (std::size_t i = 1; i < lines.size(); ++i) {
     neighbours.Add(lines[i - 1], lines[i]);
     any.Add(lines[i], lines[i * prime % lines.size()]);
   }
-  if (neighbours.unequal == 0 || any.unequal == 0 || HasJumpingEdges(neighbours, any)) return 1;
-  // In a plain, most heights differ by 1, whatever woods, dykes and houses stand there. Parcels that are numbered in
-  // the order of their places do so in one direction.
-  const auto areMostByOne = [](const Edges& some) {
-    return 2 * std::ranges::count_if(some, [](auto edge) { return std::fabs(edge.first - edge.second) == 1; }) >=
-           std::ssize(some);
-  };
-  if (HaveHeightsOfPlain(counts, lines.size()) && std::ranges::all_of(edges, areMostByOne)) return 0;
+  if (neighbours.unequal == 0 || any.unequal == 0 || AreIslands(neighbours, any)) return 1;
+  if (IsPlain(counts, lines.size(), edges)) return 0;
   const double step = neighbours.steps / neighbours.unequal;
   // From one parcel to the next nothing lies between.
   if (neighbours.unequal < 0.4 * neighbours.count && step > 3) return 1;
+  // In patches, neighbours are equal far more often than any two pixels. Where codes meet, they differ as much as any
+  // two, and measurements less.
   return (1 - neighbours.unequal / neighbours.count * any.count / any.unequal) * (step * any.unequal / any.steps);
 }
 
@@ -147,7 +156,7 @@ HRESULT Look::ReadRows(std::size_t band, Seen& found) const {
     found = *inInputs;
     return S_OK;
   }
-  bool haveFractions = false;
+  bool haveFractions = false, haveGaps = false;
   std::vector<double> lines;  // rows and columns, with NaN at their ends
   std::map<double, int> counts;
   std::array<Edges, 2> edges;
@@ -178,6 +187,7 @@ HRESULT Look::ReadRows(std::size_t band, Seen& found) const {
     haveFractions = haveFractions || std::ranges::any_of(pixels, [](double number) {
                       return !std::isnan(number) && number != std::trunc(number);
                     });
+    haveGaps = haveGaps || std::ranges::any_of(pixels, [](double number) { return std::isnan(number); });
     const auto takeLine = [&](Edges& own, std::int32_t from, std::int32_t step, std::int32_t length) {
       lines.push_back(std::nan(""));
       for (std::int32_t pixel = 0; pixel < length; ++pixel) {
@@ -205,7 +215,7 @@ HRESULT Look::ReadRows(std::size_t band, Seen& found) const {
     return S_OK;
   }
   if (haveFractions) CountLevels(lines, counts, edges);
-  const double patches = FindPatches(lines, counts, edges);
+  const double patches = FindPatches(lines, counts, edges, haveGaps);
   const bool isClear = hasEnoughEdges() && (patches < leastOfCodes / 2 || patches > leastOfCodes * 2);
   const std::size_t all = m_found.size() - 1;
   const bool tellsItself = isClear || band == all || all == 1;
