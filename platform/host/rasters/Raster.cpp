@@ -587,7 +587,9 @@ HRESULT Raster::Read(IPnt* topLeft, IPixelBlock* block) {
 HRESULT Raster::put_ResampleMethod(rstResamplingTypes method) {
   if (method < rstNearest || method > rstCubicSpline) return E_INVALIDARG;
   view.ChooseMethod(method);
-  if (method != rstNearest) view.sparesCodes = false;  // who names it means it, and by that nothing is averaged
+  if (method == rstNearest) return S_OK;  // by that nothing is averaged
+  view.sparesCodes = false;               // who names it means it
+  view.averagesCodes = view.averagesCodes || !view.HoldsSomeCodes();
   return S_OK;
 }
 

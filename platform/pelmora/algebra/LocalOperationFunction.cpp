@@ -305,6 +305,10 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   if (m_operation->Is(Rounds | Chooses)) KeepUnit(binding, UnitOf::Choices, counted);
   if (m_operation->Is(Compares) && counted.size() == 2)
     binding.Warn(DifferingUnits(*counted[0]->raster, *counted[1]->raster));
+  // Between two classes lies none, whichever method the reader has chosen for the rest.
+  for (std::size_t i = 0; i < m_operands.size() && m_operation->Is(Compares); ++i)
+    if (!isConstant[i] && m_operands[i].raster->view.MayHoldCodes())
+      m_operands[i].UseOwnSettings({.picksBands = true, .doubtful = DoubtfulNumbers::AllCodes});
   if (!m_operation->Is(Chooses))
     binding.FollowRange(m_operands.front(), m_operands.back(), [&](double a, double b) {
       const double* const pixels[] = {&a, &b};
