@@ -317,9 +317,9 @@ ComPtr<Raster> MosaicReader::ShowOnGrid(const Raster& raster) const {
   return Make<Raster>(std::move(view));
 }
 
-HRESULT MosaicReader::PutSeam(const PreparedItem& item, const ItemWindow& place, std::vector<NumberKind> kinds) const {
+HRESULT MosaicReader::PutSeam(const PreparedItem& item, const ItemWindow& place, const RasterView& raster) const {
   const auto seam = m_object.Query<IMosaicBlend>();
-  seam->PutKinds(std::move(kinds));
+  seam->PutBands(raster, m_request.output);
   if (item.area) RETURN_IF_FAILED(seam->put_Width(item.seamWidth));
   RETURN_IF_FAILED(seam->put_Type(item.seamType));
   RETURN_IF_FAILED(seam->put_Outline(MakeEnvelope(m_outline)));
@@ -348,7 +348,7 @@ HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* it
   RETURN_IF_FAILED(ShowOnGrid(raster)->Read(m_request.column + m_window.column + place.column,
                                             m_request.row + m_window.row + place.row, *pixels, true));
   LimitOpacity(*pixels);
-  if (type == rstMosaicBlend && item) RETURN_IF_FAILED(PutSeam(*item, place, raster.view.Kinds()));
+  if (type == rstMosaicBlend && item) RETURN_IF_FAILED(PutSeam(*item, place, raster.view));
   const RasterProfile step = BeginJoining(place);
   if (!isAlone)
     RETURN_IF_FAILED(

@@ -86,7 +86,7 @@ class MosaicReader {
   SliceDefinition SlicesOfItems() const;
   HRESULT Place(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type, ItemWindow& out) const;
   ComPtr<Raster> ShowOnGrid(const Raster& raster) const;
-  HRESULT PutSeam(const PreparedItem& item, const ItemWindow& place, std::vector<NumberKind> kinds) const;
+  HRESULT PutSeam(const PreparedItem& item, const ItemWindow& place, const RasterView& raster) const;
   HRESULT CutToAreas();
 
   const MosaicSource& m_source;

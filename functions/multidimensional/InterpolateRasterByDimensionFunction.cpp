@@ -112,7 +112,10 @@ class InterpolateRasterByDimensionFunction final : public RasterFunction {
 
 HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-  const toviSliceInterpolation method = Args::InterpolationMethod(binding.arguments);
+  toviSliceInterpolation method = Args::InterpolationMethod(binding.arguments);
+  const bool isChosen = binding.arguments.Has(u"InterpolationMethod");
+  if (!isChosen && m_input.raster->view.HoldsOnlyCodes())
+    method = toviSliceNearest;  // no class lies between two others
   m_isNearest = method == toviSliceNearest;
   m_ignoresNoData = Args::IgnoreNoData(binding.arguments);
   RETURN_IF_FAILED(

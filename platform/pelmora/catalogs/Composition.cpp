@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "platform/host/pixels/Store.h"
+#include "platform/host/rasters/Resample.h"
 #include "platform/pelmora/catalogs/SeamWeights.h"
 
 namespace tovi {
@@ -255,7 +256,10 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
     });
   }
 
-  void PutKinds(std::vector<NumberKind> ofBands) override { m_kinds = std::move(ofBands); }
+  void PutBands(const RasterView& item, const Raster* reader) override {
+    m_holdCodes.clear();
+    for (const BandOf& band : item.bands) m_holdCodes.push_back(MayBeCodes(band, reader));
+  }
   void PutOpacity(const OpacityBand& opacity) override { m_opacity = opacity; }
 
   HRESULT Compose(std::int32_t column, std::int32_t row, const PixelBlock& item, PixelBlock& block) override {
@@ -269,7 +273,7 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
   template <class T>
   void Mix(std::int32_t column, std::int32_t row, const PixelBlock& item, PixelBlock& block) const {
     const auto band = static_cast<std::size_t>(m_band);
-    const bool holdsCodes = band < m_kinds.size() && m_kinds[band] == NumberKind::Codes;
+    const bool holdsCodes = band < m_holdCodes.size() && m_holdCodes[band];
     Overlay<T>(item, column, row, block, m_band, m_opacity, false, [&](std::int64_t pixel) {
       const double weight = m_weights.empty() ? 1 : m_weights[static_cast<std::size_t>(pixel)];
       return !holdsCodes ? weight : weight < 0.5 ? 0 : 1;
@@ -279,7 +283,7 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
   std::int32_t m_seamWidth = 10;
   WKSEnvelope m_outline;
   std::vector<double> m_weights;  // of the item's pixels; none: all count in full
-  std::vector<NumberKind> m_kinds;
+  std::vector<bool> m_holdCodes;  // by band
   OpacityBand m_opacity;
 };
 

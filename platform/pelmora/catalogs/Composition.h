@@ -4,7 +4,7 @@
 
 #include "platform/host/geometry/Geometry.h"
 #include "platform/host/pixels/PixelBlock.h"
-#include "platform/host/rasters/RasterDataset.h"
+#include "platform/host/rasters/Raster.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 
 namespace tovi {
@@ -63,8 +63,9 @@ struct IMosaicBlend : Interface<> {
   virtual HRESULT put_Outline(IEnvelope* outline) = 0;
   // Before each item: its block's size and place, and its area, in one reference. Without an area all of it counts.
   virtual HRESULT SetItem(std::int32_t width, std::int32_t height, IEnvelope* place, IGeometry* area) = 0;
-  // What the item's bands hold. Codes do not mix: where both have a pixel, the one that counts more stays.
-  virtual void PutKinds(std::vector<NumberKind> ofBands) = 0;
+  // The item's bands, and who reads the mosaic. What he takes for codes does not mix: where both have a pixel, the one
+  // that counts more stays.
+  virtual void PutBands(const RasterView& item, const Raster* reader) = 0;
   virtual void PutOpacity(const OpacityBand& opacity) = 0;  // done by ComposeBlock
 };
 
