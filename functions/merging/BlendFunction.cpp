@@ -120,8 +120,7 @@ HRESULT BlendFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(
       binding.Describe(m_foreground, {.numbers = areMeasured ? Numbers::Mixed : Numbers::Some,
                                       .pixelType = shown.pixelType < rstU8 ? OutputType(rstU8) : OutputType(),
-                                      .grid = grid,
-                                      .takesFractions = true}));
+                                      .grid = grid}));
   binding.KeepCommonMeaning({&m_foreground, &m_background});
   if (!m_background.raster) return S_OK;
   if (isInColours == S_OK)
@@ -145,7 +144,7 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
   if (std::max(out.Width(), out.Height()) > std::numeric_limits<std::int32_t>::max() - 2 * radius) return E_INVALIDARG;
   ComPtr<PixelBlock> background;
   if (m_background.raster)
-    RETURN_IF_FAILED(m_background.Read(request, out, out.Bands(), m_background.TypeFor(request, out), background));
+    RETURN_IF_FAILED(m_background.Read(request, out, out.Bands(), m_background.PixelType(), background));
 
   // A reader on cells of its own may look beyond the extent.
   const double firstColumn = std::floor((m_extent.xmin - request.X(0)) / request.grid.CellWidth());

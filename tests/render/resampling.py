@@ -201,11 +201,9 @@ def check_results():
 def check_fractions():
     """Between whole metres lie fractions, so that slopes are those of heights that were stored in floats."""
     ground = 500 + 40 * np.sin(x / 9) + 30 * np.cos(y / 7)
-    background = write("background.tif", np.full((64, 64), 480, "i2"), None, (500000, 15, 0, 5200000, 0, -15))
     for name, arguments in (("Resample", dict(ResamplingType="Bilinear", OutputCellsize=2)),
                             ("Resample", dict(ResamplingType="Cubic", OutputCellsize=2)),
-                            ("Reproject", dict(SpatialReference="EPSG:32632", XCellsize=2)),
-                            ("Blend", dict(BackgroundRaster=background, Radius=9))):
+                            ("Reproject", dict(SpatialReference="EPSG:32632", XCellsize=2))):
         slopes = []
         for kind in "i2", "f4":
             heights = write(kind + ".tif", ground.round().astype(kind), (x > 20) | (y > 20))

@@ -458,8 +458,8 @@ Promise Binding::Conclude(PointPair tileSize) {
     promise.takesType = false;
   }
   // Between whole numbers lie fractions, which are for readers who take them.
-  if (promise.numbers == Numbers::Mixed && m_output.takesFractions && AskedType() == rstUnknown)
-    promise.pixelType = rstUnknown;
+  const bool handsOnFractions = promise.numbers == Numbers::Mixed && m_output.takesFractions;
+  if (handsOnFractions && IsInteger(promise.pixelType) && AskedType() == rstUnknown) promise.pixelType = rstUnknown;
   const BasicRasterDataset* const dataset = input ? input->view.Dataset() : nullptr;
   if (About().worksByBlock && !(tileSize.x > 0)) tileSize = About().workingBlockSize;
   if (tileSize.x > 0) promise.tiles = {tileSize, true};
