@@ -22,9 +22,13 @@
 #include "platform/pelmora/texts/OpenTemplate.h"
 
 // The raster: its bands, its cells or others, and Read.
+#include "platform/host/rasters/Raster.h"
+
 // What went wrong, in sentences.
 #include "platform/pelmora/texts/Complaints.h"
 
 // How many threads a read takes, and how it is stopped.
+#include "platform/parallel/Threads.h"
+
 // The raster as a file.
 #include "platform/pelmora/writing/Saving.h"
