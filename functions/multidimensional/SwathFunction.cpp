@@ -213,7 +213,7 @@ bool SwathFunction::TakesNearest(const Raster* reader) const {
   if (!reader) return true;
   // Who has chosen no method sees the cells, unless a function has one for them, as for heights.
   const RasterView& view = reader->view;
-  const bool isChosen = !view.sparesCodes || view.methodBelow;
+  const bool isChosen = !view.sparesCodes || (view.methodBelow && view.takesMeasurements);
   const bool areCodes = !m_array.packing.IsReal() && m_input.raster->view.MayHoldCodes();
   return areCodes || !isChosen || view.resampling == rstNearest || view.takesNearest;
 }
