@@ -497,23 +497,27 @@ class Describer {
   }
 
   // The time that a message describes, from its validity on backwards.
-  static DimensionValue LastingUntil(double time, const GDALMDArray& array) {
+  static DimensionValue LastingUntil(DimensionValue time, const GDALMDArray& array) {
     constexpr std::pair<int, std::pair<double, toviTimeUnits>> units[] = {
         {0, {1, toviTimeMinutes}}, {1, {1, toviTimeHours}},   {2, {1, toviTimeDays}},
         {3, {1, toviTimeMonths}},  {4, {1, toviTimeYears}},   {10, {3, toviTimeHours}},
         {11, {6, toviTimeHours}},  {12, {12, toviTimeHours}}, {13, {1, toviTimeSeconds}}};
     const auto [numbers, date] = DefinitionOf(array);
     const std::size_t span = date + toSpan;
-    if (std::isnan(time) || span + 1 >= numbers.size()) return {time, time};
+    if (std::isnan(time.end) || span + 1 >= numbers.size()) return time;
     for (const auto& [code, unit] : units)
-      if (code == numbers[span])
-        return {.start = AddTime(time, -numbers[span + 1] * unit.first, unit.second), .end = time, .centre = time};
-    return {time, time};
+      if (code == numbers[span]) {
+        time.start = AddTime(time.end, -numbers[span + 1] * unit.first, unit.second);
+        time.centre = time.end;
+      }
+    return time;
   }
 
   // Sums since the start of a run overlap, and stay where they end.
   static void PutTimes(std::vector<DimensionValue> times, CubeDimension& dimension) {
-    const auto overlap = [](const DimensionValue& one, const DimensionValue& next) { return next.start < one.end; };
+    const auto overlap = [](const DimensionValue& one, const DimensionValue& next) {
+      return next.start < one.end && !one.IsAt(next);
+    };
     if (std::ranges::adjacent_find(times, overlap) != times.end())
       for (DimensionValue& time : times) time = {time.end, time.end, time.twin};
     dimension.PutValues(std::move(times));
@@ -550,12 +554,12 @@ class Describer {
   std::vector<Moment> MomentsOf(const Array& array) const {
     const Dimension& first = array->GetDimensions().front();
     if (first->GetType() != GDAL_DIM_TYPE_TEMPORAL)
-      return {{LastingUntil(TimeOf(*array), *array), {array->GetFullName()}}};
+      return {{LastingUntil({TimeOf(*array), TimeOf(*array)}, *array), {array->GetFullName()}}};
     std::vector<std::uint64_t> places;
     const CubeDimension times = DescribeDimension(first, false, places);
     std::vector<Moment> moments;
     for (std::size_t i = 0; i < places.size(); ++i)
-      moments.push_back({LastingUntil(times.values[i].start, *array), {array->GetFullName(), places[i]}});
+      moments.push_back({LastingUntil(times.values[i], *array), {array->GetFullName(), places[i]}});
     return moments;
   }
 
@@ -823,7 +827,7 @@ class Describer {
       const bool isTime = dimension.name == u"StdTime";
       if (isTime && m_file.driver == "GRIB") {
         std::vector<DimensionValue> times = dimension.values;
-        for (DimensionValue& time : times) time = LastingUntil(time.end, *source);
+        for (DimensionValue& time : times) time = LastingUntil(time, *source);
         PutTimes(std::move(times), dimension);
       }
       hasTime = hasTime || isTime;
