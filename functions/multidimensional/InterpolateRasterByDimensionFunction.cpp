@@ -4,6 +4,7 @@
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/pelmora/arguments/FunctionInterfaces.h"
+#include "platform/pelmora/kernels/Directions.h"
 #include "platform/pelmora/loops/Maps.h"
 #include "platform/vorlish/Names.h"
 
@@ -82,6 +83,13 @@ Neighbours FindNeighbours(const CubeDimension& dimension, double wanted) {
   return {};
 }
 
+// 10 degrees lie 20 beyond 350.
+double DirectionBetween(double from, double to, double share) {
+  constexpr double turn = 360;
+  const double way = std::remainder(to - from, turn), result = from + way * share;
+  return way == to - from ? result : result - std::floor(result / turn) * turn;
+}
+
 void MarkInvalid(PixelBlock& block) {
   for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).SetAllInvalid();
 }
@@ -107,22 +115,23 @@ class InterpolateRasterByDimensionFunction final : public RasterFunction {
 
   Input m_input;
   CubeInfo m_slices, m_output;
-  bool m_isNearest = false, m_ignoresNoData = false;
+  bool m_isNearest = false, m_ignoresNoData = false, m_holdsDirections = false;
 };
 
 HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   toviSliceInterpolation method = Args::InterpolationMethod(binding.arguments);
+  m_holdsDirections = FindDirections(*m_input.raster).has_value();
   const bool isChosen = binding.arguments.Has(u"InterpolationMethod");
-  if (!isChosen && m_input.raster->view.HoldsOnlyCodes())
+  if (!isChosen && !m_holdsDirections && m_input.raster->view.HoldsOnlyCodes())
     method = toviSliceNearest;  // no class lies between two others
   m_isNearest = method == toviSliceNearest;
   m_ignoresNoData = Args::IgnoreNoData(binding.arguments);
-  RETURN_IF_FAILED(
-      binding.Describe(m_input, {.numbers = method == toviSliceLinear ? Numbers::Mixed : Numbers::Some,
-                                 .pixelType = method == toviSliceLinear ? Remembered(rstF32) : OutputType(),
-                                 .picksBands = true,
-                                 .choosesSlices = true}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_input, {.numbers = method == toviSliceLinear && !m_holdsDirections ? Numbers::Mixed : Numbers::Some,
+                .pixelType = method == toviSliceLinear ? Remembered(rstF32) : OutputType(),
+                .picksBands = true,
+                .choosesSlices = true}));
   ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
   if (!slices) slices = InformationOf(ObjectOf<IUnknown>(binding.arguments.Value(u"MultidimensionalInfo")));
   if (!slices) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
@@ -218,14 +227,23 @@ HRESULT InterpolateRasterByDimensionFunction::Mix(const Place& place, std::size_
   RETURN_IF_FAILED(ReadSide(place, dimension, around.upper, request, *upper));
 
   const Store rule = IsInteger(m_input.PixelType()) ? Store::TruncateClamp : Store::RoundClamp;
-  const auto mix = [around, isSingle = type == rstF32](double a, double b) {
+  std::vector<char> areDirections(static_cast<std::size_t>(out.Bands()));
+  if (m_holdsDirections) {
+    const ComPtr<Raster> shown = m_input.raster->Copy();
+    shown->view.slices = {.entries = {{.variable = place.variable.name}}};
+    for (std::int32_t band = 0; band < out.Bands(); ++band)
+      areDirections[static_cast<std::size_t>(band)] = ShowsDirections(*shown, request.Band(band));
+  }
+  const auto mix = [&, isSingle = type == rstF32](double a, double b, At at) {
+    if (areDirections[static_cast<std::size_t>(at.band)])
+      return DirectionBetween(a, b, around.numerator / around.denominator);
     const double difference = isSingle ? static_cast<float>(b - a) : b - a;
     return difference / around.denominator * around.numerator + a;
   };
   if (!m_ignoresNoData) return MapValues({*lower, *upper}, request, out, rule, mix);
-  return MapValues({WithGaps(*lower), WithGaps(*upper)}, request, out, rule, [mix](double a, double b) {
+  return MapValues({WithGaps(*lower), WithGaps(*upper)}, request, out, rule, [&](double a, double b, At at) {
     const bool hasLower = a == a, hasUpper = b == b;
-    return ValidIf(hasLower || hasUpper, !hasUpper ? a : !hasLower ? b : mix(a, b));
+    return ValidIf(hasLower || hasUpper, !hasUpper ? a : !hasLower ? b : mix(a, b, at));
   });
 }
 
