@@ -1404,6 +1404,16 @@ def check_directions():
             variable = [file[name] for name in file.variables if file[name].ndim > 1][-1]
             values = variable[1 if raster == "described.tif" else ...]
         assert np.isin(np.round(values), (350, 10)).all(), (raster, values)
+    wanted = [{"dimension": "StdTime", "values": ["2001-01-01T01:30", "2001-01-01T09:00"]}]
+    between = lambda values: np.stack([0.75 * values[0] + 0.25 * values[1], (values[1] + values[2]) / 2])
+    angles = (stored(path, "towards") + 180) % 360 - 180  # 355 degrees are a quarter of the way from 350 to 10
+    for raster in path, f"{path}\\towards":
+        done = run("InterpolateRasterByDimension", f"Raster={raster}", f"DimensionDefinition={json.dumps(wanted)}",
+                   "-o", "between.nc")
+        assert done.returncode == 0 and done.stderr == "", done.stderr
+        np.testing.assert_allclose(stored(f"{FOLDER}/between.nc", "towards"), between(angles) % 360)
+    done = run("InterpolateRasterByDimension", f"Raster={path}", f"DimensionDefinition={json.dumps(wanted)}", "-o", "all.nc")
+    np.testing.assert_allclose(stored(f"{FOLDER}/all.nc", "height"), between(stored(path, "height")), rtol=1e-6)
     for words in ([f"Raster={path}\\height"], [f"Raster={path}", "--slice", "Variable=height"]):
         done = run("Statistics", *words, "-o", "mean.nc")
         assert done.returncode == 0 and done.stderr == "", done.stderr
