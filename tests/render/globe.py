@@ -130,6 +130,9 @@ def check_seam():
         values, valid = render("Arithmetic", "out.tif", f"Raster={FOLDER}/europe.tif", f"Raster2={json.dumps(means)}",
                                "Operation=Sum", "ExtentType=First", "CellsizeType=First")
         assert valid.all() and np.allclose(values, want, atol=1e-6), method
+    for west, east in (-5, 2), (-2, 5), (-1, 1), (357, 361):  # the same cells, wherever the seam lies in them
+        values, _ = render("Clip", "out.tif", f"Raster={FOLDER}/cells.tif", f"Extent={west} 40 {east} 44")
+        assert (values == np.roll(cells, -west, 1)[46:50, :east - west]).all(), (west, east)
 
 
 check_maps()

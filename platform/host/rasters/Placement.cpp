@@ -68,6 +68,8 @@ HRESULT Placement::Exact(std::span<WKSPoint> points) const {
 }
 
 PointPair Placement::CellSize(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height) const {
+  if (!m_projects && !m_transform)
+    return {m_grid.CellWidth() / m_native.CellWidth(), m_grid.CellHeight() / m_native.CellHeight()};
   // The middle alone would not do: it may lie on a pole, where a cell covers all longitudes.
   constexpr PointPair places[] = {{0.5, 0.5}, {0.25, 0.25}, {0.75, 0.25}, {0.25, 0.75}, {0.75, 0.75}};
   const auto cut = [](std::int64_t& first, std::int32_t& count, std::int32_t cells) {
