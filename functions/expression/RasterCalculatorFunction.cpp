@@ -1,6 +1,7 @@
 // Map algebra: computes an expression over named rasters and numbers. The expression becomes a chain of other
 // functions, which do the work.
 #include <map>
+#include <set>
 
 #include "dataset/BufferedRasterFunctionArguments.h"
 #include "functions/expression/CalculatorTemplate.h"
@@ -44,9 +45,41 @@ rstPixelType CommonInputType(std::span<const Input> rasters) {
 struct Part {
   std::optional<double> number = {};
   bool isTruth = false;  // 0 or 1, from a comparison
+  String raster = {};    // whose pixels these are, times the factor
+  double factor = 1;
 };
 
+// What an expression compares the stored pixels of a raster with, and what it takes from them.
+struct Constants {
+  std::set<double> limits, zeros;
+
+  bool operator==(const Constants&) const = default;
+  bool Undo(const Packing& packing) const {
+    constexpr double rounding = 1e-3;  // of scales that are typed
+    return packing.offset != 0 && std::ranges::any_of(zeros, [&](double zero) {
+             return std::fabs(packing.Unpack(zero)) < rounding * std::fabs(packing.offset);
+           });
+  }
+};
+using ConstantsOfRasters = std::map<String, Constants>;
+
 constexpr std::int32_t mostOfLogic = 7, ofEquality = 8, ofOrder = 9;  // precedences; comparisons have the last two
+
+// Notes a number that pixels meet. Gives what the result is of these.
+Part Meet(const OperatorToken& operation, const Part& left, const Part& right, ConstantsOfRasters& constants) {
+  const bool isFirst = !left.raster.empty();
+  const auto& [ignored, isTruth, raster, factor] = isFirst ? left : right;
+  if (operation.text == u"float") return {.raster = raster, .factor = factor};
+  const double number = (isFirst ? right : left).number.value_or(0);
+  if (raster.empty() || number == 0 || !operation.isOperator) return {};
+  if (operation.code == multiplicationCode) return {.raster = raster, .factor = factor * number};
+  if (operation.code == divisionCode && isFirst) return {.raster = raster, .factor = factor / number};
+  auto& [limits, zeros] = constants[raster];
+  if (operation.precedence == ofEquality || operation.precedence == ofOrder) limits.insert(number / factor);
+  if (operation.code == additionCode) zeros.insert(-number / factor);
+  if (operation.code == subtractionCode) zeros.insert(number / factor);
+  return {};
+}
 
 // What an operator of two parts means in other languages and not here; empty where all agree.
 String WhyMisread(const Token& token, const Part& left, const Part& right) {
@@ -71,7 +104,8 @@ String WhyMisread(const Token& token, const Part& left, const Part& right) {
 }
 
 // The same of a whole expression. Some of its inputs may be numbers.
-String WhyMisread(String expression, std::span<const String> names, const std::map<String, double>& numbers) {
+String WhyMisread(String expression, std::span<const String> names, const std::map<String, double>& numbers,
+                  ConstantsOfRasters& constants) {
   std::vector<Token> postfix;
   String wrong;
   if (Failed(ToPostfix(expression, names, postfix, wrong))) return {};
@@ -81,7 +115,7 @@ String WhyMisread(String expression, std::span<const String> names, const std::m
       const auto named = numbers.find(token.text);
       double number = 0;
       if (named != numbers.end()) parts.push_back({named->second});
-      else parts.push_back(IsNumber(token.text, &number) ? Part{number} : Part());
+      else parts.push_back(IsNumber(token.text, &number) ? Part{number} : Part{.raster = token.text});
       continue;
     }
     const OperatorToken& operation = *token.operation;
@@ -92,7 +126,8 @@ String WhyMisread(String expression, std::span<const String> names, const std::m
     if (const String why = givesTruth ? WhyMisread(token, left, right) : String(); !why.empty()) return why;
     // Elsewhere & binds closer than ==, so that the numbers in A & 3 == 3 are no comparison.
     const bool areNumbers = givesTruth && operation.precedence > mostOfLogic && left.number && right.number;
-    parts.push_back(areNumbers ? left : Part{.isTruth = givesTruth || operation.text == u"isnull"});
+    parts.push_back(areNumbers ? left : Meet(operation, left, right, constants));
+    if (!areNumbers) parts.back().isTruth = givesTruth || operation.text == u"isnull";
   }
   return {};
 }
@@ -156,9 +191,10 @@ class RasterCalculatorFunction final : public RasterFunction {
 
  private:
   HRESULT OpenInputs(Binding& binding);
+  HRESULT ReadAsWritten(const Binding& binding, ConstantsOfRasters& constants);
   HRESULT SpreadSlices(Binding& binding);
-  HRESULT BuildTemplate(const Binding& binding, ComPtr<IRasterFunctionTemplate>& out,
-                        std::vector<String>& repeated) const;
+  HRESULT BuildTemplate(const Binding& binding, ComPtr<IRasterFunctionTemplate>& out, std::vector<String>& repeated,
+                        ConstantsOfRasters& constants) const;
 
   struct NamedValue {
     String name;
@@ -198,6 +234,38 @@ HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
   return S_OK;
 }
 
+// Scenes with other offsets are read in the numbers of the first one, since most formulas treat all alike. One that
+// undoes the offset of each, or has a limit for each, knows them as they are stored.
+HRESULT RasterCalculatorFunction::ReadAsWritten(const Binding& binding, ConstantsOfRasters& constants) {
+  const std::vector<Variant> values = ListedRasters(binding.arguments.Value(Args::Rasters));
+  std::vector<std::pair<ComPtr<Raster>, Constants>> models;
+  auto next = m_rasters.begin();
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (!IsEmpty(m_values[i].value)) continue;
+    const ComPtr<Raster> raster = (next++)->raster;
+    const BandFacts facts = raster->FactsOf(0);
+    const Constants& own = constants[m_values[i].name];
+    const auto model = std::ranges::find_if(models, [&](const auto& other) {
+      const BandFacts known = other.first->FactsOf(0);
+      return known.packing == facts.packing && known.unit == facts.unit;
+    });
+    if (model == models.end()) {
+      models.emplace_back(raster, own);
+      continue;
+    }
+    if (!facts.isReadAsStored || own == model->second) continue;
+    ComPtr<Raster> stored;
+    RETURN_IF_FAILED(binding.Check(Args::Rasters, OpenRaster(values[i], stored)));
+    const Constants& others = model->second;
+    const bool undoes = own.Undo(stored->FactsOf(0).packing.value_or(Packing())) || others.Undo(*facts.packing);
+    if (std::ranges::includes(others.limits, own.limits) && (own.zeros == others.zeros || !undoes)) continue;
+    raster->view.bands = stored->view.bands;
+    raster->view.noData = stored->view.noData;
+    raster->view.pixelType = stored->view.pixelType;
+  }
+  return S_OK;
+}
+
 // Each raster shows the slices that all of them have together, so that every part of the expression is computed in
 // these. With the slices of any raster it has no pixels where it lacks one, and an expression can ask for such gaps.
 HRESULT RasterCalculatorFunction::SpreadSlices(Binding& binding) {
@@ -229,7 +297,7 @@ HRESULT RasterCalculatorFunction::SpreadSlices(Binding& binding) {
 }
 
 HRESULT RasterCalculatorFunction::BuildTemplate(const Binding& binding, ComPtr<IRasterFunctionTemplate>& out,
-                                                std::vector<String>& repeated) const {
+                                                std::vector<String>& repeated, ConstantsOfRasters& constants) const {
   const String expression = Args::Expression(binding.arguments);
   std::vector<NamedInput> inputs;
   std::vector<String> names;
@@ -243,7 +311,7 @@ HRESULT RasterCalculatorFunction::BuildTemplate(const Binding& binding, ComPtr<I
   String wrong;
   if (const HRESULT result = ExpressionAsTemplate(expression, inputs, out, repeated, wrong); Failed(result))
     return binding.Refuse(Args::Expression, result, wrong);
-  binding.Warn(WhyMisread(expression, names, numbers));
+  binding.Warn(WhyMisread(expression, names, numbers, constants));
   if (Variant packed;
       Succeeded(PackTemplate(*out, expression, names, packed)) && packed != binding.arguments.Value(cachedTemplateName))
     binding.Typed<IRasterFunctionArguments>()->PutValue(cachedTemplateName, packed);
@@ -285,9 +353,14 @@ String NameCaches(IRasterFunctionTemplate& algebra) {
 
 HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenInputs(binding));
-  RETURN_IF_FAILED(SpreadSlices(binding));
   if (Args::Expression(binding.arguments).empty()) return binding.Refuse(Args::Expression, E_INVALIDARG);
   if (m_rasters.empty()) return binding.Refuse(Args::Rasters, E_FAIL, u"One of the inputs must be a raster.");
+  ComPtr<IRasterFunctionTemplate> algebra;
+  std::vector<String> repeated;
+  ConstantsOfRasters constants;
+  RETURN_IF_FAILED(BuildTemplate(binding, algebra, repeated, constants));
+  RETURN_IF_FAILED(ReadAsWritten(binding, constants));
+  RETURN_IF_FAILED(SpreadSlices(binding));
   for (const Input& raster : m_rasters)
     if (!IsReal(raster.PixelType())) return binding.Refuse(Args::Rasters, E_COMPLEX_REFUSED);
   RETURN_IF_FAILED(binding.ShareGrid(m_rasters));
@@ -295,9 +368,6 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   const rstPixelType type = CommonInputType(m_rasters);
   for (const Input& raster : m_rasters) raster.raster->view.pixelType = type;
 
-  ComPtr<IRasterFunctionTemplate> algebra;
-  std::vector<String> repeated;
-  RETURN_IF_FAILED(BuildTemplate(binding, algebra, repeated));
   KeepFractions(algebra);
   const String cacheName = NameCaches(*algebra);
   const auto function = algebra.Query<IRasterFunction>();

@@ -163,6 +163,27 @@ def check_mosaics():
                 near(found, ndvi(whole), STEP, function, kind, order)
 
 
+def check_formulas_of_two_years():
+    """Scenes with other offsets count alike, unless the formula undoes the offset of each, or has a limit for each."""
+    late, early = np.round(random.uniform(0.03, 0.5, (2, len(BANDS), ROWS, COLUMNS)), 4)
+    files = {"L": scene("20230610", late), "E": scene("20190610", early)}
+    for formula, expected in (
+            ("L - E", 10000 * (late - early)),
+            ("L / 10000 - E / 10000", late - early),
+            ("(L - 1000) / 10000 - (E - 1000) / 10000", late - early),
+            ("con(L < 3000 && E < 3000, 1, 0)", None),
+            ("(L - 1000) / 10000 - E / 10000", late - early),
+            ("0.0001 * float(L) - 0.1 - 0.0001 * E", late - early),
+            ("con(L < 3000 && E < 2000, L - E, 7)", np.where((late < 0.2) & (early < 0.2), 10000 * (late - early), 7))):
+        for names in "LE", "EL":
+            listed = f"Rasters={json.dumps([files[name] for name in names])}"
+            found, _ = render("RasterCalculator", "out.tif", listed, f"InputNames={','.join(names)}",
+                              f"Expression={formula}", "--type", "F32")
+            common = 0.2 if names == "LE" else 0.3  # 3000 in the numbers of the first one
+            near(found, ((late < common) & (early < common)).astype(float) if expected is None else expected,
+                 1e-6 * max(1, np.abs(found).max()), formula, names)
+
+
 def check_gaps_of_other_packings():
     """What only the other file declares is missing as it is stored: before it is brought to another offset or other
     cells, and behind functions that hand it on. The ground is the same everywhere, so that any other value is a mix."""
@@ -631,6 +652,7 @@ check_series()
 check_dated_values()
 check_cubes()
 check_mosaics()
+check_formulas_of_two_years()
 check_gaps_of_other_packings()
 check_gaps_in_formulas()
 check_gaps_of_several_numbers()
@@ -659,4 +681,4 @@ model = {"FileVersion": 3, "Definitions": [{
 with open(f"{FOLDER}/model.json", "w", encoding="utf-8") as file: json.dump(model, file)
 told = subprocess.run([sys.argv[1], "Classify", f"Raster={FOLDER}/heights.tif", f"ClassifierDefinitionFile={FOLDER}/model.json",
                        "-o", f"{FOLDER}/classes.tif"], capture_output=True, text=True, check=True).stderr
-assert "Albedo=true" in told, told
+assert '"Scales"' in told, told
