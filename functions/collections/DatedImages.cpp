@@ -1,6 +1,7 @@
 #include "functions/collections/DatedImages.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <map>
 #include <span>
@@ -36,13 +37,6 @@ std::vector<TextView> PartsOf(TextView name) {
   return parts;
 }
 
-// Whether a week stands behind a year, as in 2020-W23.
-bool BeginsWithWeek(TextView behind) {
-  const std::vector<TextView> parts = PartsOf(behind);
-  return parts.size() > 1 && parts[0].data() <= behind.data() + 1 && EqualNoCase(parts[0], u"w") &&
-         parts[1].size() == 2 && IsDigit(parts[1][0]);
-}
-
 // "T12:05" for 1205, _1205 and T1205 behind a day, also with seconds; empty for anything else.
 String ClockAt(TextView behind) {
   const bool isParted = !behind.empty() && TextView(u"_-T").find(behind[0]) != TextView::npos;
@@ -70,7 +64,6 @@ String DateAt(TextView text, std::size_t parts) {
   }
   if (const String clock = parts == 3 ? ClockAt(text.substr(at)) : String(); !clock.empty()) return date + clock;
   const char16_t next = at < text.size() ? text[at] : u' ';
-  if (parts == 1 && BeginsWithWeek(text.substr(at))) return {};
   return IsDigit(next) || (isParted && next == u'm') ? String() : date;
 }
 
@@ -89,21 +82,22 @@ std::optional<double> FindDate(TextView name, std::size_t parts) {
   return std::nullopt;
 }
 
-// The first day of a quarter or a month, as in 2020Q3, Q3-2020 and 2020M03, or a day that is counted in its year, as in
-// 2020153, 2020-153 and, with a clock, 2020153120000.
+// The first day of a quarter, a month or a week, as in 2020Q3, Q3-2020, 2020M03, 2020-W23 and KW23_2020, or a day that
+// is counted in its year, as in 2020153, 2020-153 and, with a clock, 2020153120000.
 std::optional<double> FindPartOfYear(std::span<const TextView> parts) {
   const auto partAt = [&](std::size_t i) { return i < parts.size() ? parts[i] : TextView(); };
   for (std::size_t i = 0; i < parts.size(); ++i) {
     const TextView part = parts[i], next = partAt(i + 1);
     double number = 0;
-    const int months = next.data() != part.data() + 1                ? 0
-                       : EqualNoCase(part, u"Q") && next.size() == 1 ? 3
-                       : EqualNoCase(part, u"M") && next.size() == 2 ? 1
-                                                                     : 0;
-    if (months > 0 && ParseNumber(next, number) && number >= 1 && number * months <= 12)
+    // W23 may also be a place, unless it stands behind a year.
+    const bool isWeek = EqualNoCase(part, u"KW") || (EqualNoCase(part, u"W") && i > 0 && parts[i - 1].size() == 4);
+    const int months = EqualNoCase(part, u"Q") && next.size() == 1 ? 3 : EqualNoCase(part, u"M") && next.size() == 2;
+    if ((isWeek || months > 0) && next.data() == part.data() + part.size() && ParseNumber(next, number) &&
+        number >= 1 && number * months <= 12 && number <= 53)
       for (const TextView year : {i > 0 ? parts[i - 1] : TextView(), partAt(i + 2)})
-        if (const auto time = year.size() == 4 ? TimeOf(year) : std::nullopt)
-          return AddTime(*time, months * (number - 1), toviTimeMonths);
+        if (const auto time = year.size() == 4 ? TimeOf(year) : std::nullopt)  // whose first week has its 4th day
+          return isWeek ? *time + 3 - std::fmod(*time + 8, 7) + 7 * (number - 1)
+                        : AddTime(*time, months * (number - 1), toviTimeMonths);
     const bool isParted = part.size() == 4 && next.size() == 3 && next.data() == part.data() + 5 &&
                           part.data()[4] == u'-' && partAt(i + 2) != u"m";
     const String clock = part.size() == 13 ? ClockAt(part.substr(7)) : String();
@@ -115,16 +109,47 @@ std::optional<double> FindPartOfYear(std::span<const TextView> parts) {
   return std::nullopt;
 }
 
-// The name without "-06" after 2005, as in surveys of two years; empty for one that names no year and the next, or a
-// day, as in 2005-06-15.
+// The most exact date in a name that tells more than a year, like 2020-01-31 in "ndvi_20200131_12.tif". NaN where
+// nobody knows which number is the month.
+std::optional<double> DayInName(TextView name) {
+  for (const std::size_t parts : {3, 2})
+    if (const auto time = FindDate(name, parts)) return time;
+  // "05.02.2020", "5feb2020" and "feb-2020"; then "02-2020" and "02_2020", but no "S2-2020" and "tile_2_2020".
+  const std::vector<TextView> parts = PartsOf(name);
+  if (const auto time = FindPartOfYear(parts)) return time;
+  for (const std::size_t count : {3, 2})
+    for (std::size_t i = 0; i + count <= parts.size(); ++i) {
+      const std::span words = std::span(parts).subspan(i, count);
+      const auto start = static_cast<std::size_t>(words.front().data() - name.data());
+      const String written(words.front().data(), words.back().data() + words.back().size());
+      // In ndvi7_jan-2020 the number belongs to the word before it.
+      const TextView behind = TextView(written).substr(words.front().size());
+      const bool isOfWord = start > 0 && IsLetter(name[start - 1]) && !IsLetter(behind[0]);
+      for (const String& date : {written, isOfWord ? written : Join(words, u" ")})
+        if (const auto time = SpacedDate(date) == date ? std::nullopt : TimeOf(SpacedDate(date))) return time;
+      if (TimeOf(DateWithYearBehind(written, false))) return NAN;
+      const bool isMonth = count == 2 && (written.find(u'_') == String::npos || words.front().size() == 2) &&
+                           (start == 0 || !IsLetter(name[start - 1]));
+      if (const auto time = isMonth ? TimeOf(SpacedDate(u"1." + Join(words, u"."))) : std::nullopt) return time;
+    }
+  return std::nullopt;
+}
+
+std::optional<double> DateInName(TextView name) {
+  const std::optional<double> day = DayInName(name);
+  return !day ? FindDate(name, 1) : std::isnan(*day) ? std::nullopt : day;
+}
+
+// The name without "-06" or "_06" after 2005, as in surveys of two years; empty for one that names no year and the
+// next, or a day, as in 2005-06-15.
 String WithoutNextYear(TextView name) {
   if (FindDate(name, 3)) return {};
   const std::vector<TextView> parts = PartsOf(name);
   for (std::size_t i = 0; i + 1 < parts.size(); ++i) {
     const TextView year = parts[i], next = parts[i + 1];
     const bool areYears = year.size() == 4 && next.size() == 2 && next.data() == year.data() + 5 &&
-                          next.data()[-1] == u'-' && TimeOf(year) && (ToLong(year) + 1) % 100 == ToLong(next) &&
-                          IsDigit(next[0]);
+                          TextView(u"-_.").find(next.data()[-1]) != TextView::npos && TimeOf(year) &&
+                          (ToLong(year) + 1) % 100 == ToLong(next) && IsDigit(next[0]);
     const auto start = static_cast<std::size_t>(next.data() - name.data());
     if (areYears) return String(name.substr(0, start - 1)).append(name.substr(start + 2));
   }
@@ -185,35 +210,17 @@ bool IsSeries(const Raster& raster) {
 
 }  // namespace
 
-std::optional<double> DateInName(TextView name) {
-  for (const std::size_t parts : {3, 2})
-    if (const auto time = FindDate(name, parts)) return time;
-  // "05.02.2020", "5feb2020" and "feb-2020"; then "02-2020" and "02_2020", but no "S2-2020" and "tile_2_2020".
-  const std::vector<TextView> parts = PartsOf(name);
-  if (const auto time = FindPartOfYear(parts)) return time;
-  for (const std::size_t count : {3, 2})
-    for (std::size_t i = 0; i + count <= parts.size(); ++i) {
-      const std::span words = std::span(parts).subspan(i, count);
-      const auto start = static_cast<std::size_t>(words.front().data() - name.data());
-      const String written(words.front().data(), words.back().data() + words.back().size());
-      // In ndvi7_jan-2020 the number belongs to the word before it.
-      const TextView behind = TextView(written).substr(words.front().size());
-      const bool isOfWord = start > 0 && IsLetter(name[start - 1]) && !IsLetter(behind[0]);
-      for (const String& date : {written, isOfWord ? written : Join(words, u" ")})
-        if (const auto time = SpacedDate(date) == date ? std::nullopt : TimeOf(SpacedDate(date))) return time;
-      if (TimeOf(DateWithYearBehind(written, false))) return std::nullopt;  // nobody knows which one is the month
-      const bool isMonth = count == 2 && (written.find(u'_') == String::npos || words.front().size() == 2) &&
-                           (start == 0 || !IsLetter(name[start - 1]));
-      if (const auto time = isMonth ? TimeOf(SpacedDate(u"1." + Join(words, u"."))) : std::nullopt) return time;
-    }
-  return FindDate(name, 1);
-}
-
 HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out, String& mixture) {
   ComPtr<ISpatialReference> reference;
   RowMap rows;
   std::vector<String> names, years, days, kinds;
-  std::map<double, std::pair<TextView, WKSEnvelope>> firsts;  // of each date
+  struct First {
+    TextView name;
+    WKSEnvelope place;
+    int images = 0;  // there
+  };
+  std::map<double, First> firsts;  // of each date
+  String ofYear, ofDay;            // names that tell only a year, and more
   for (const String& file : files) {
     names.emplace_back(BaseNameOf(ContainerOf(file)));
     if (const String year = WithoutNextYear(names.back()); !year.empty()) years.push_back(year);
@@ -236,15 +243,25 @@ HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out
                         u"a column that Dimensions "
                         u"names.");
     const WKSEnvelope& extent = raster->view.grid.extent;
-    const auto& [first, place] = firsts.try_emplace(*date, names[rows.size()], extent).first->second;
-    if (kinds.empty() && ShowSamePlace(place, extent)) kinds = KindsOf(first, names[rows.size()]);
+    const String& name = names[rows.size()];
+    First& first = firsts.try_emplace(*date, name, extent).first->second;
+    const bool isThere = ShowSamePlace(first.place, extent), isNamed = DateInName(name) == *date,
+               tellsYear = isNamed && !DayInName(name);
+    if (isNamed) (tellsYear ? ofYear : ofDay) = name;
+    if (kinds.empty() && isThere) kinds = KindsOf(first.name, name);
+    if (isThere && ++first.images > 2 && tellsYear)
+      mixture = FormatString(u"The names tell only the year %s of %d images. A table of them can tell their dates.",
+                             DateToText(*date).substr(0, 4), first.images);
     RETURN_IF_FAILED(ComputeFootprint(*raster, 0, &own, nullptr));
     RETURN_IF_FAILED(ProjectShape(own, reference, outline));
     rows.emplace(std::ssize(rows) + 1,
                  std::make_shared<const RowValues>(
                      RowValues{Variant(), Variant(outline), Variant(FullPath(file)), Variant::Date(*date)}));
   }
-  if (!kinds.empty())
+  if (!ofYear.empty() && !ofDay.empty())
+    mixture = FormatString(u"%s tells only its year, and %s more. A table of the images can tell their dates.", ofYear,
+                           ofDay);
+  else if (!kinds.empty() && mixture.empty())
     mixture = FormatString(
         u"%s and %s of one date lie on each other. RasterCollection='%s' takes only %s.", kinds[0], kinds[1],
         JoinPath(FolderOf(files[0]), u"*" + kinds[0] + u"*." + String(ExtensionOf(files[0]))), kinds[0]);

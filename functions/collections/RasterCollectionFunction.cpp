@@ -118,6 +118,9 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(TakeTemplates(binding));
   if (Args::AggregationDefinition.IsGiven(arguments) && !m_plan.templates.aggregation)
     return binding.Refuse(Args::AggregationFunction, E_INVALIDARG);
+  const Variant given = Args::IsMultidimensional.Value(arguments);
+  m_source.isMultidimensional =
+      IsEmpty(given) ? m_plan.templates.aggregation || Args::Variable.IsGiven(arguments) : To<bool>(given);
   if (const HRESULT result = OpenCollection(Args::RasterCollection.Value(arguments), m_source); Failed(result)) {
     DescribeByTemplates(binding);
     return binding.Refuse(Args::RasterCollection, result);
@@ -129,12 +132,10 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
   const auto givenSlices = ObjectOf<IMultidimensionalInfo>(Args::MultidimensionalInfo.Value(arguments));
   const bool hasSlices = m_source.dataset->About().slices || givenSlices;
   if (hasSlices) RasterLogMessage("RasterCollectionFunction::Bind - has multidimensional info");
-  const Variant given = Args::IsMultidimensional.Value(arguments);
-  m_source.isMultidimensional =
-      !IsEmpty(given)
-          ? To<bool>(given)
-          : hasSlices || (m_source.catalog && (m_plan.templates.aggregation || m_plan.templates.item ||
-                                               Args::Dimensions.IsGiven(arguments) || !m_source.dimensions.empty()));
+  if (IsEmpty(given))
+    m_source.isMultidimensional =
+        hasSlices || (m_source.catalog && (m_plan.templates.aggregation || m_plan.templates.item ||
+                                           Args::Dimensions.IsGiven(arguments) || !m_source.dimensions.empty()));
   if (m_source.catalog) RETURN_IF_FAILED(SelectFromCatalog(binding));
   else RETURN_IF_FAILED(SelectVariable(binding));
   if (givenSlices && !m_source.dataset->About().slices && !m_source.filter)
@@ -305,7 +306,7 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
   if (info && own && grouping.field.empty() && m_plan.items && !m_plan.items->About().slices)
     RETURN_IF_FAILED(m_plan.stacks.Find(*m_source.catalog, m_source.filter, own->cube));
   const std::int64_t hidden = m_plan.stacks.CountHidden();
-  if (hidden > 0 && !m_source.mixture.empty()) binding.Warn(m_source.mixture);
+  binding.Warn(m_source.mixture);
   if (!grouping.field.empty() && m_source.catalog) {
     RETURN_IF_FAILED(MakeGroups(binding, grouping.field, info ? &info->cube : nullptr));
   } else if (!info) {

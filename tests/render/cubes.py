@@ -181,7 +181,9 @@ def check_dated_images():
     for forms, want in ((("2005-06", "2006-07", "2009-10"), "{38353,38718,39814}"),  # surveys of two years
                         (("2005-06", "2006-07", "2009-09"), "{38504,38899,40057}"),
                         (("2005M06", "2006m07", "2009M09"), "{38504,38899,40057}"),
-                        (("2010-11-03", "2010-11-19"), "{40485,40501}"), (("2009_10", "2010_11"), "{40087,40483}"),
+                        (("2010-11-03", "2010-11-19"), "{40485,40501}"), (("2009_10", "2010_11"), "{39814,40179}"),
+                        (("Dez_2025", "2026_M\u00E4rz"), "{45992,46082}"), (("dic_2025", "ago_2026"), "{45992,46235}"),
+                        (("kw52_2025", "KW03_2026"), "{46013,46034}"), (("2020-W23", "2020W24"), "{43983,43990}"),
                         (("2005-06-15_1200", "2006-07-16_1200"), "{38518.5,38914.5}"),
                         (("2005-06_h18", "2005-06_h19"), "38504"),  # tiles of a month
                         (("2020_097", "2020_129"), "{43927,43959}"),  # days of the year
@@ -206,8 +208,15 @@ def check_dated_images():
     for words in [], [f"AggregationFunction={json.dumps(mean)}", f"AggregationDefinition={json.dumps(months)}"]:
         done = run("RasterCollection", f"RasterCollection={FOLDER}/sar_*.tif", *words, "-o", "sar.nc")
         assert done.returncode == 0 and f"'{FOLDER}/*VH*.tif' takes only VH" in done.stderr, done.stderr
-    # Nobody knows the month, and weeks have several first days.
-    for name in "ndvi_x.tif", "ndvi_05-02-2020.tif", "ndvi_2020-W23.tif":
+    for names, want in ((("styczen_2026", "luty_2026", "lipiec_2026"), "only the year 2026 of 3 images"),
+                        (("lipiec_2025", "jan_2026"), "lipiec_2025 tells only its year")):
+        for name in names:
+            write(f"words_{name}.tif", np.ones((2, 2), "f4"))
+        done = run("RasterCollection", f"RasterCollection={FOLDER}/words_*.tif", "-o", "words.nc")
+        assert done.returncode == 0 and want in done.stderr, done.stderr
+        for name in names:
+            os.remove(f"{FOLDER}/words_{name}.tif")
+    for name in "ndvi_x.tif", "ndvi_05-02-2020.tif":  # nobody knows the month
         write(name, np.ones((2, 2), "f4"))
         done = run("RasterCollection", f"RasterCollection={FOLDER}/{name[:-4]}*.tif", "-o", "ndvi.nc")
         assert done.returncode == 1 and f"{name}: It tells no date" in done.stderr, done.stderr
