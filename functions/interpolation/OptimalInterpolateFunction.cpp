@@ -100,17 +100,31 @@ void OptimalInterpolateFunction::WarnOfUnusedPoints(const Binding& binding, cons
   all.reach = std::numeric_limits<double>::infinity();
   TablePoints found;
   if (m_source.shapes == toviGeometryPoint && Failed(m_source.Read(all, found))) return;  // as each read will tell
-  const auto isUsed = [place = BlockPlace{grid, 0, 0}, &grid](const ScatteredPoint& point) {
-    return place.CellOf(point).IsIn(grid.columns, grid.rows);
-  };
-  if (std::ranges::none_of(found.points, isUsed))
+  const BlockPlace place{grid, 0, 0};
+  std::erase_if(found.points, [&](const auto& point) { return !place.CellOf(point).IsIn(grid.columns, grid.rows); });
+  if (found.points.empty())
     return binding.Warn(u"No observation of PointFeatureClass lies on the raster, which stays as it is.");
   constexpr double farOff = 10;  // standard deviations
-  const PixelRange seen = NumbersSeen(*m_background.raster);
+  constexpr std::size_t enough = 100;
+  found.points.resize(std::min(found.points.size(), enough));
+  const Raster& raster = *m_background.raster;
+  // An observation may belong to another slice.
+  const bool isSeries = raster.Slices();
+  const PixelRange anywhere = isSeries ? NumbersSeen(raster) : PixelRange{};
+  const auto value = PixelBlock::Create(1, 1, 1, rstF64), error = PixelBlock::Create(1, 1, 1, rstF64);
   double nearest = std::numeric_limits<double>::infinity();
-  for (const ScatteredPoint& point : found.points)
-    if (isUsed(point)) nearest = std::min(nearest, std::max({seen.low - point.z, point.z - seen.high, 0.0}));
-  if (nearest > farOff * std::sqrt(m_backgroundVariance))
+  for (const ScatteredPoint& point : found.points) {
+    const BlockPlace::Cell cell = place.CellOf(point);
+    const Request request{static_cast<std::int64_t>(cell.column), static_cast<std::int64_t>(cell.row), &raster, grid};
+    if (Failed(ReadBackground(m_background, m_variances, request, *value, *error))) return;  // as each read will tell
+    if (!value->Mask(0).IsValid(0)) continue;
+    const double own = value->Pixels<double>(0)[0];
+    const PixelRange seen = isSeries ? anywhere : PixelRange{own, own};
+    const double lack = std::max({seen.low - point.z, point.z - seen.high, 0.0});
+    if (!(lack > farOff * error->Pixels<double>(0)[0])) return;
+    nearest = std::min(nearest, lack);
+  }
+  if (std::isfinite(nearest))
     binding.Warn(
         FormatString(u"All observations differ from the raster by more than %.3g, which BackgroundVariance "
                      u"does not expect. Are the units the same?",
@@ -140,7 +154,9 @@ HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::SelectionFilter, m_query.selection));
   WarnOfUnusedPoints(binding, grid);
   m_hasTimes = m_source.timeField >= 0 && m_background.raster->Slices();
-  if (m_hasTimes) m_query.furtherFields.push_back(m_source.timeField);
+  if (!m_hasTimes) return S_OK;
+  m_query.furtherFields.push_back(m_source.timeField);
+  WarnOfDoubts(binding, *m_source.features.Query<ITable>(), {}, m_source.timeField);
   return S_OK;
 }
 

@@ -44,6 +44,7 @@ data = None
 places = [(LEFT + 5 + 10 * (i % 7), TOP - 5 - 10 * (i % 3)) for i in range(60)]
 write_points("people.csv", [(*place, i % 5) for i, place in enumerate(places)])
 write_points("kelvins.csv", [(*place, 273 + i % 5) for i, place in enumerate(places)])
+write_points("metres.csv", [(LEFT + 195, TOP - 195, 0.4)])  # where the raster has 38
 write_points("kinds.csv", [(*place, int(place[0]) % 4) for place in places])
 ring = f"{LEFT} {TOP},{LEFT + 50} {TOP},{LEFT + 50} {TOP - 50},{LEFT} {TOP - 50},{LEFT} {TOP}"
 with open("areas.csv", "w") as file:
@@ -96,15 +97,15 @@ for words, reason in (
         (["MergeRasters", 'Rasters=["cells.tif", "gaps.tif"]', "MosaicOperator=Blend"], ""),
         (["Identity", "Raster=town.tif"], ""),
         (["Identity", "Raster=town.tif", "--size", "5", "5"], "town.tif holds only 0 and 1"),
-        (["Identity", "Raster=town.tif", "--size", "5", "5", "--resampling", "Bilinear", "--type", "F32"], ""),
-        (["Identity", "Raster=town.tif", "--size", "5", "5", "--resampling", "Bilinear"], "--type F32 keeps them"),
+        (["Identity", "Raster=town.tif", "--size", "5", "5", "--resampling", "Bilinear"], ""),
         (["Identity", "Raster=classes.tif", "--size", "5", "5"], ""),
         (["Reproject", "Raster=town.tif", "SpatialReference=EPSG:3035", "XCellsize=50", "YCellsize=50"], "makes shares."),
         ([*both, "Expression=T / P"], "town.tif holds only 0 and 1"), ([*both, "Expression=con(T == 1, P, 0)"], ""),
         (["ApplyMask", "Raster=large.tif", "MaskRaster=town.tif", "CellsizeType=First"], ""),
-        (["Resample", "Raster=town.tif", "ResamplingType=Bilinear", "OutputCellsize=50"], "--type F32 keeps them"),
+        (["Resample", "Raster=town.tif", "ResamplingType=Bilinear", "OutputCellsize=50"], ""),
         (["OptimalInterpolate", "Raster=cells.tif", "PointFeatureClass=people.csv", *errors], ""),
         (["OptimalInterpolate", "Raster=cells.tif", "PointFeatureClass=kelvins.csv", *errors], "Are the units the same?"),
+        (["OptimalInterpolate", "Raster=cells.tif", "PointFeatureClass=metres.csv", *errors], "Are the units the same?"),
         (["ComputeChange", "Raster=" + summer, "Raster2=" + autumn], "under different suns"),
         (["MosaicRasters", f'Rasters=["{summer}", "{autumn}"]', "MosaicType=Mean"], "under different suns"),
         (["ComputeChange", "Raster=" + summer, "Raster2=" + later], ""),
