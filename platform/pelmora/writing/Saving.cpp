@@ -130,7 +130,7 @@ HRESULT Fill(WrittenPixels& pixels, const Raster& raster, rstPixelType computed,
 void Tell(const WrittenPixels& pixels, const std::vector<Finding>& losses, const std::function<void(Finding)>& tell) {
   const Validity& gaps = pixels.Gaps();
   if (!gaps.AnyValid()) tell(Finding::NoPixels);
-  if (pixels.LackColours()) tell(Finding::NoColours);
+  if (pixels.LackColours() && std::ranges::count(losses, Finding::LostColours) == 0) tell(Finding::NoColours);
   for (const Finding loss : losses)
     if (loss != Finding::LostColours || !pixels.LackColours()) tell(loss);
   if (gaps.LosesPixels()) tell(Finding::SharedMask);
