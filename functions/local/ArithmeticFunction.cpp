@@ -1,5 +1,6 @@
 // Combines two rasters, or a raster and constants, pixel by pixel and band by band.
 #include "module/ObjectMap.h"
+#include "platform/host/geometry/Units.h"
 #include "platform/pelmora/arguments/CommonChoices.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/Resolving.h"
@@ -144,6 +145,10 @@ class ArithmeticFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
+  void Add(const Input& raster, double times);
+
+  std::vector<Input> m_terms;  // what is added, also by earlier steps
+  double m_weight = 0;         // of all terms together: 1 in a mean
   Input m_first, m_second;
   std::vector<Input> m_withFractions;  // both, for readers that take fractions; none where there are none
   toviRasterArithmeticOperation m_operation = toviArithmeticSum;
@@ -152,6 +157,21 @@ class ArithmeticFunction final : public RasterFunction {
   bool m_isToleranceAbsolute = false;
   double m_tolerance = 0;
 };
+
+class ArithmeticObject final : public FunctionObject<ArithmeticFunction> {
+ public:
+  using FunctionObject::Bound;
+  using FunctionObject::FunctionObject;
+};
+
+void ArithmeticFunction::Add(const Input& raster, double times) {
+  const ComPtr<BasicFunction> function = FunctionBehind(*raster.raster->view.Dataset());
+  const auto* const step = dynamic_cast<const ArithmeticObject*>(function.Get());
+  const std::shared_ptr<const ArithmeticFunction> earlier = step ? step->Bound() : nullptr;
+  const bool isSum = earlier && !earlier->m_terms.empty() && earlier->m_terms[0].BandCount() == raster.BandCount();
+  m_weight += times * (isSum ? earlier->m_weight : 1);
+  std::ranges::copy(isSum ? earlier->m_terms : std::vector{raster}, std::back_inserter(m_terms));
+}
 
 HRESULT ArithmeticFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenOperands({{Args::Raster, m_first}, {Args::Raster2, m_second}}));
@@ -199,14 +219,25 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   if (isQuotient || m_operation == toviArithmeticProduct)
     for (const Argument<IUnknown*>& argument : {Args::Raster, Args::Raster2})
       if (const Variant number = argument.Value(binding.arguments); IsConstant(number) && !rasters.empty())
-        for (const double factor : NumbersOf(number))
-          WarnOfSecondScale(binding, *rasters.front().raster, isQuotient ? 1 / factor : factor);
+        for (const double divisor : NumbersOf(number)) {
+          const double factor = isQuotient ? 1 / divisor : divisor;
+          WarnOfSecondScale(binding, *rasters.front().raster, factor);
+          const bool countsForAll = NumbersOf(number).size() == 1;
+          if (countsForAll && (!isQuotient || isNumber(m_second))) Add(rasters.front(), factor);
+        }
   const bool isSum = m_operation == toviArithmeticSum || m_operation == toviArithmeticDifference ||
                      m_operation == toviArithmeticFractionDifference;
-  if (isSum) {
-    KeepUnit(binding, UnitOf::Sums, rasters);
-    binding.Warn(FindLostScale(std::vector{m_first.raster, m_second.raster}, false));
+  if (isSum && rasters.size() == 2) {
+    Add(rasters[0], 1);
+    Add(rasters[1], m_operation == toviArithmeticSum ? 1 : -1);
   }
+  const auto isLikeFirst = [&](const Input& term) {
+    return AreSameUnits(UnitOfBand(*term.raster, 0), UnitOfBand(*m_terms[0].raster, 0));
+  };
+  const bool isMean = std::fabs(m_weight - 1) < 0.01 && std::ranges::all_of(m_terms, isLikeFirst);
+  if (isMean) KeepUnit(binding, UnitOf::Choices, m_terms);
+  else if (isSum) KeepUnit(binding, UnitOf::Sums, rasters);
+  if (isSum) binding.Warn(FindLostScale(std::vector{m_first.raster, m_second.raster}, false));
   constexpr TextView signs = u" +-*/^%-";
   if (rasters.size() == 2) {
     const ComPtr<Raster> both = rasters[0].raster->Copy();
@@ -276,7 +307,7 @@ constexpr FunctionClass about{
     .help = u"Adds, subtracts, multiplies or divides rasters and numbers.",
 };
 
-const FunctionEntry<about, Args, ArithmeticFunction> entry({.clsid = "073C8688-949B-4483-9F34-8289ED1D1072"_guid});
+const FunctionEntry<about, Args, ArithmeticObject> entry({.clsid = "073C8688-949B-4483-9F34-8289ED1D1072"_guid});
 
 }  // namespace
 }  // namespace tovi
