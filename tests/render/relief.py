@@ -54,15 +54,22 @@ def check_colours_of_heights_in_a_vertical_system():
 
 
 def check_heights_in_other_units():
-    """A slope of 10 % in a file whose vertical system counts in feet, also once a product has made metres of these."""
+    """A slope of 10 % in a file whose vertical system counts in feet, also of means, and once a product has made metres
+    of them."""
     reference = osr.SpatialReference()
     reference.SetFromUserInput("EPSG:26918+6360")
     ramp = write("feet.tif", np.tile(np.arange(50) / 0.3048006096, (50, 1)))
     gdal.Open(ramp, gdal.GA_Update).SetSpatialRef(reference)
-    render("Arithmetic", "metres.tif", f"Raster={ramp}", "Raster2=0.3048006096", "Operation=Product")
-    for name in ("feet.tif", "metres.tif"):
-        slopes, _ = render("Slope", "slopes.tif", f"DEM={FOLDER}/{name}", "SlopeType=PercentRise")
-        assert np.allclose(slopes[1:-1, 1:-1], 10, rtol=1e-5), (name, slopes[9, 9])
+    formula = ("RasterCalculator", f"Rasters={json.dumps([ramp, ramp])}", "InputNames=A,B")
+    for step in (("Identity", f"Raster={ramp}"),
+                 ("Arithmetic", f"Raster={ramp}", "Raster2=0.3048006096", "Operation=Product"),
+                 ("Convolution", f"Raster={ramp}", "Type=Binomial5x5"),
+                 ("Convolution", f"Raster={ramp}", "Kernel=[0.333, 0.333, 0.333]", "Columns=3", "Rows=1"),
+                 (*formula, "Expression=(A + B) / 2"),
+                 (*formula, "Expression=0.25 * A + 0.75 * focal_mean(B, 3, 3)")):
+        render(step[0], "heights.tif", *step[1:])
+        slopes, _ = render("Slope", "slopes.tif", f"DEM={FOLDER}/heights.tif", "SlopeType=PercentRise")
+        assert np.allclose(slopes[3:-3, 3:-3], 10, rtol=2e-3), (step, slopes[9, 9])
 
 
 def near(marks):
