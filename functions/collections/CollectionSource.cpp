@@ -222,18 +222,23 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
   const String reasons = Failed(result) ? ErrorText() : String();
   const auto refuse = [&] { return reasons.empty() ? result : ChainError(result, {}, {}, reasons); };
   const bool isPattern = Failed(result) && !FileExists(path) && path.find_first_of(u"*?[") != String::npos;
-  if (const std::vector<String> images = isPattern ? FindRasters(path) : std::vector{path}; images[0] != path) {
+  const bool mayBeDated = out.isMultidimensional && raster && !raster->Slices() && FileExists(path) &&
+                          raster->BandCount() == 1 &&  // several may be dates themselves
+                          !Query<IImageCatalog>(raster->view.Dataset()->Identity());
+  const std::vector<String> images = isPattern ? FindRasters(path) : std::vector{path};
+  if (mayBeDated || images[0] != path) {
     ClearErrors();
     ComPtr<BasicTable> table;
     const HRESULT listed = MakeTableOfImages(images, table, out.mixture);
     if (listed == S_FALSE) return refuse();
-    RETURN_IF_FAILED(listed);
-    RETURN_IF_FAILED(OpenCatalog(table, raster, out.name));
-    out.dimensions = c_name_StdTime;
+    if (Failed(listed) && !mayBeDated) return listed;
+    ClearErrors();
+    if (table) RETURN_IF_FAILED(OpenCatalog(table, raster, out.name));
+    if (table) out.dimensions = c_name_StdTime;
   } else if (Failed(result)) {
     ClearErrors();
-    if (ComPtr<ITable> table; Succeeded(OpenTable(value, table))) {
-      result = OpenCatalog(table, raster, out.name);
+    if (Succeeded(OpenTable(value, out.table))) {
+      result = OpenCatalog(out.table, raster, out.name);
       if (Failed(result)) return result;
     } else {
       ClearErrors();

@@ -10,6 +10,7 @@ namespace tovi {
 struct CollectionSource {
   ComPtr<BasicRasterDataset> dataset;
   ComPtr<IImageCatalog> catalog;  // null for a collection that is no catalog
+  ComPtr<ITable> table;           // that lists its images, else null
   String name;                    // of the dataset, or of the table whose mosaic it is
   String serviceName;             // of an image service, else empty
   String mixture;                 // a warning when its images are of several kinds, else empty
@@ -23,10 +24,10 @@ struct CollectionSource {
 
   String variable, dimensions;          // of the catalog's slices
   ComPtr<IPropertySet> dimensionNames;  // new ones by old ones, when the catalog renames its dimensions
-  bool isMultidimensional = false;
+  bool isMultidimensional = false;      // before the collection is opened: asked to be
 };
 
-// A raster, a table of rasters, or whatever leads to either.
+// A raster, a table of rasters, or whatever leads to either. One dated image is a series where that is asked for.
 HRESULT OpenCollection(const Variant& value, CollectionSource& out);
 // Combines the clauses of the function, or of its arguments, and of the catalog. `definition` is the function's.
 HRESULT QueryCollection(const Binding& binding, const String& definition, CollectionSource& source);

@@ -86,6 +86,7 @@ HRESULT QuadraticInterpolateFunction::Bind(Binding& binding) {
                                   .filter = Args::SelectionFilter.name}));
   if (m_source.features && m_source.timeField < 0)
     return binding.Refuse(Args::PointFeatureClass, E_INVALIDARG, u"It has no field of dates.");
+  if (m_source.features) WarnOfDoubts(binding, *m_source.features.Query<ITable>(), {}, m_source.timeField);
   RETURN_IF_FAILED(Describe(binding));
   RETURN_IF_FAILED(TakePeriods(binding));
   m_query.furtherFields = {m_source.timeField};

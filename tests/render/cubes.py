@@ -159,6 +159,13 @@ def check_dated_images():
         listed.write("\n".join(("Path,StdTime", *(f"ndvi0_2020-{month}.tif,2020-{month}-01" for month in months))))
     assert run("RasterCollection", f"RasterCollection={FOLDER}/listed.csv", "Dimensions=StdTime", "-o", "listed.nc").returncode == 0
     assert [band[0, 0] for band in gdal.Open(f"{FOLDER}/listed.nc").ReadAsArray()] == [1, 2, 10]
+    for form, doubt in ("2020{}01", ""), ("2020{}", ""), ("{}/01/2020", "02/01/2020 in the field date counts as 2020-02-01"):
+        with open(f"{FOLDER}/numbers.csv", "w") as listed:
+            listed.write("\n".join(("Path,date", *(f"ndvi0_2020-{month}.tif,{form.format(month)}" for month in months))))
+        done = run("RasterCollection", f"RasterCollection={FOLDER}/numbers.csv", "Dimensions=date", "-o", "numbers.nc")
+        assert done.returncode == 0 and doubt in done.stderr and bool(doubt) == bool(done.stderr), done.stderr
+        times = gdal.Open(f"{FOLDER}/numbers.nc").GetMetadataItem("NETCDF_DIM_date_VALUES")
+        assert times == "{43831,43862,44105}", (form, times)
     for images in f"{FOLDER}/ndvi0_*.tif", json.dumps([f"{FOLDER}/ndvi0_2020-{month}.tif" for month in ("01", "10")]):
         assert run("Rasterset", f"Rasterset={images}", "-o", "images.zfr").returncode == 0, images
         assert run("images.zfr", "-o", "first.tif").returncode == 0, images

@@ -44,9 +44,9 @@ void TextColumn::TakeDate(const String& text) {
   constexpr double oldest = -328716;  // in the year 1000: "5-3-1" counts parts
   double date = 0;
   const auto isDate = [&](const String& spaced) { return ParseDate(spaced, date) && date >= oldest; };
-  const String dayFirst = DateWithYearBehind(text, false);
+  const String dayFirst = DateWithYearBehind(text, false), monthFirst = DateWithYearBehind(text, true);
   const bool isClear = dayFirst.empty() && isDate(SpacedDate(text));
-  const bool isDayFirst = isClear || isDate(dayFirst), isMonthFirst = isClear || isDate(DateWithYearBehind(text, true));
+  const bool isDayFirst = isClear || isDate(dayFirst), isMonthFirst = isClear || isDate(monthFirst);
   const bool isClock = !isDayFirst && !isMonthFirst && ParseDate(SpacedDate(text, clockForm), date);
   m_daysFirst += isDayFirst;
   m_monthsFirst += isMonthFirst;
@@ -57,7 +57,7 @@ void TextColumn::TakeDate(const String& text) {
   };
   if (isDayFirst || isMonthFirst || m_haveTimes) keepShortest(m_date);
   else if (!isClock && m_noDate.empty()) m_noDate = text;
-  if (isDayFirst && isMonthFirst && !isClear) keepShortest(m_openDate);
+  if (isDayFirst && isMonthFirst && dayFirst != monthFirst) keepShortest(m_openDate);
 }
 
 void TextColumn::Look(std::string_view text) {
