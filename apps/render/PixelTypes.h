@@ -13,6 +13,9 @@ rstPixelType OutputTypeNamed(const std::string& name);
 // After a failed rendering: a sentence on the types that would do, if the raster's type is at fault; else empty.
 std::string ExplainRefusedType(const Raster& raster);
 
+// Whether its whole numbers are means of zeros and ones, which have fractions for who takes them. Looks in few places.
+bool HidesShares(const Raster& raster);
+
 // Whether the raster's type rounds nearly all pixels to 0 or 1, as they are fractions. Looks at some in the middle.
 bool LosesFractions(const Raster& raster);
 

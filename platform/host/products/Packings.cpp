@@ -101,7 +101,7 @@ void SettlePacking(GDALDataset& dataset, GDALRasterBand& band, MeaningOfNumbers&
   }
 }
 
-PixelRange NumbersSeen(const Raster& image) {
+PixelRange NumbersSeen(const Raster& image, bool withZeros) {
   constexpr std::int32_t places = 8, widest = 256, highest = 16;
   const ComPtr<Raster> looked = image.Copy();
   Grid& grid = looked->view.grid;
@@ -126,10 +126,11 @@ PixelRange NumbersSeen(const Raster& image) {
     }
     for (std::int32_t band = 0; band < block->Bands(); ++band)
       for (std::int64_t pixel = 0; pixel < block->Count(); ++pixel)
-        if (const double number = block->Pixels<double>(band)[pixel]; number != 0 && block->Mask(band).IsValid(pixel))
+        if (const double number = block->Pixels<double>(band)[pixel];
+            (withZeros || number != 0) && block->Mask(band).IsValid(pixel))
           numbers.push_back(number);
   }
-  const auto isBelow = [](double number) { return !(number > 0); };
+  const auto isBelow = [](double number) { return !(number >= 0); };
   if (std::ranges::all_of(numbers, isBelow)) std::ranges::transform(numbers, numbers.begin(), std::negate());  // depths
   std::erase_if(numbers, isBelow);
   if (numbers.empty()) return {std::nan(""), std::nan("")};
