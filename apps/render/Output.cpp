@@ -70,20 +70,18 @@ std::string FindThinnedMask(BasicRasterDataset& dataset, const Grid& shown, bool
     double cells = 1;
     const ComPtr<Raster> file = dataset.FullRaster();
     if (isCompared || file->BandCount() != 1 || !IsInteger(file->view.pixelType) ||
-        (file->view.KindOf(file->view.bands.front()) != NumberKind::Unseen && file->view.pixelType != rstU1) ||
         Failed(CompareCells(shown, file->view.grid, cells)) || cells < fewestCells || !file->view.MayHoldCodes())
       return {};
-    const PixelRange numbers = NumbersSeen(*file);
-    if (numbers.low != 1 || numbers.high != 1) return {};
+    const auto [low, high] = NumbersSeen(*file);
+    if (low != high || (high != 1 && high != 255)) return {};
     const std::string name = ToUtf8(FileBehind(*file));
+    if (NumbersSeen(*file, true).low == 0)
+      return name + " holds only 0 and " + std::to_string(std::lround(high)) +
+             ", and each larger cell gets one of them. --resampling Bilinear makes shares.";
     double noData = 1;
-    const bool hasNoZeros = NoDataOfBand(file->view.noData, 0, noData);
-    if (hasNoZeros && noData != 0) return {};
-    return hasNoZeros ? name + " has no zeros, so larger cells get no shares. gdal_edit.py -unsetnodata " + name +
-                            " makes its gaps zeros."
-                      : name +
-                            " holds only 0 and 1, and each larger cell gets one of them. --resampling Bilinear --type "
-                            "F32 makes shares.";
+    if (!NoDataOfBand(file->view.noData, 0, noData) || noData != 0) return {};
+    return name + " has no zeros, so larger cells get no shares. gdal_edit.py -unsetnodata " + name +
+           " makes its gaps zeros.";
   }
   const Promise& promise = function->Promised();
   const bool choosesByMask = AreOfInput(promise.numbers) && promise.judges > Judges::Joins;
@@ -92,7 +90,8 @@ std::string FindThinnedMask(BasicRasterDataset& dataset, const Grid& shown, bool
   const std::span<const ComPtr<Raster>> inputs = function->Inputs();
   for (auto input = inputs.rbegin(); input != inputs.rend(); ++input) {
     BasicRasterDataset* const source = (*input)->view.Dataset();
-    const Grid& cells = promise.cells == Cells::Own ? (*input)->view.grid : shown;
+    const bool isFormula = promise.numbers == Numbers::Derived;
+    const Grid& cells = promise.cells != Cells::Own ? shown : isFormula ? dataset.About().native : (*input)->view.grid;
     if (!source) continue;
     const bool decides = choosesByMask && HandsOnPixels(*source);  // and no product of a mask
     if (std::string text = FindThinnedMask(*source, cells, isCompared || decides, seen); !text.empty()) return text;
@@ -104,9 +103,9 @@ std::string FindThinnedMask(BasicRasterDataset& dataset, const Grid& shown, bool
 void SummarizeInOne(const Settings& settings, Raster& raster) {
   rstPixelType& type = raster.view.pixelType;
   if (!settings.resampling && raster.view.MayHoldCodes() && !FindDirections(raster)) {
-    const BasicRasterDataset* const dataset = raster.view.Dataset();
-    if (dataset && dataset->About().isThematic)
-      return Warn("This is the class of a single cell. --resampling Majority takes the most frequent one.");
+    BasicRasterDataset* const dataset = raster.view.Dataset();
+    if (raster.view.HoldsOnlyCodes() && dataset && NumbersSeen(*dataset->FullRaster()).high > 1)  // and no mask
+      return Warn("This is the code of a single cell. --resampling Majority takes the most frequent one.");
     raster.put_ResampleMethod(rstBilinear);
     Warn("This is the mean of numbers that look like codes. --resampling Nearest takes one cell's.");
   }
@@ -150,6 +149,11 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
     WarnOfShrinkingCells(*raster, cells);
     if (grid.columns == 1 && grid.rows == 1 && !grid.HasCellsOf(cells)) SummarizeInOne(settings, *raster);
   }
+  const ComPtr<BasicFunction> function = FunctionBehind(dataset);
+  const bool mayHoldShares = settings.resampling || (function && function->Promised().numbers == Numbers::Mixed);
+  if (mayHoldShares && settings.type == rstUnknown && !IsPictureFormat(FromFileName(settings.out)) &&
+      HidesShares(*raster))
+    raster->view.pixelType = rstF32;
   std::set<const BasicRasterDataset*> seen;
   if (raster->view.sparesCodes && !settings.resampling && !IsPictureFormat(FromFileName(settings.out)))
     if (const std::string text = FindThinnedMask(dataset, grid, false, seen); !text.empty()) Warn(text);
