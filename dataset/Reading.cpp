@@ -130,7 +130,8 @@ bool FunctionRasterDataset::HasFractionsOn(const Grid& grid) const {
 std::optional<Seen> FunctionRasterDataset::SeenInInputs(std::int32_t band) const {
   const auto function = m_function.Query<BasicFunction>();
   std::vector<const RasterView*> inputs;
-  if (function && function->Promised().numbers != Numbers::Given)  // a table may give classes shares
+  // A table may give classes shares, and dates of events are no heights.
+  if (function && function->Promised().numbers != Numbers::Given && function->Promised().numbers != Numbers::Codes)
     for (const ComPtr<Raster>& input : function->Inputs()) {
       const BasicRasterDataset* const dataset = input->view.Dataset();  // may be open twice, on other cells
       const auto isOfIt = [&](const RasterView* other) { return dataset && other->Dataset() == dataset; };

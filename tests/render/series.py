@@ -62,7 +62,7 @@ def check_positions():
 
 def check_means():
     """Counts, lengths and dates have means. Positions have none, nor do dates beside the number for ties."""
-    path = write_cube("heat.nc", np.random.default_rng(6).normal(20, 5, (TIMES, ROWS, COLUMNS)))
+    path = write_cube("heat.nc", np.random.default_rng(6).normal(20, 5, (TIMES, ROWS, COLUMNS)).round())  # with ties
     for statistic, words, has_mean in (("RangeCount", ["MinValue=25"], True), ("Duration", ["MinValue=18"], True),
                                        ("ArgMaxValue", ["AllowTies=false"], True), ("ArgMaxValue", [], False),
                                        ("ArgMax", [], False)):
