@@ -251,6 +251,11 @@ def formats_do_not_round():
     for ending in "asc", "grd", "xyz":  # texts keep them, and readers may take them in single precision
         out, _ = render("Identity", f"thirds.{ending}", "Raster=" + write("thirds.tif", thirds))
         assert np.allclose(out, thirds, rtol=2e-7), ending
+        for kind in "u4", "f8":  # whole numbers may name buildings
+            names = 190012345 + np.arange(48).reshape(6, 8)
+            out, _ = render("Identity", f"names.{ending}", "Raster=" + write("names.tif", names.astype(kind)))
+            assert (out == names).all(), (ending, kind)
+    refuses("never.xyz", "Identity", "Raster=" + write("long.tif", names * 1e6 + 1), "-o", "never.xyz")
 
 
 def only_known_colours_are_marked():

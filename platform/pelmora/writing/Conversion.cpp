@@ -64,15 +64,20 @@ HRESULT OpenNative(const String& path, ComPtr<Raster>& out) {
   return S_OK;
 }
 
+// Fractions may be rounded by a share, but where all numbers are whole, they may name things.
 bool AreSame(const PixelBlock& a, const PixelBlock& b, double rounding) {
   bool areSame = true;
   const std::int64_t parts = IsComplex(a.Type()) ? 2 : 1;
   VisitPixelType(RealPixelType(a.Type()), [&](auto tag) {
     using Number = decltype(tag);
-    const auto isSame = [&](Number one, Number other) {
-      return one == other || (std::is_floating_point_v<Number> && std::fabs(one - other) <= rounding * std::fabs(one));
-    };
     for (std::int32_t band = 0; band < a.Bands(); ++band) {
+      bool isRounded = false, hasFractions = false;
+      const auto isSame = [&](Number one, Number other) {
+        isRounded = isRounded || one != other;
+        hasFractions = hasFractions || one != std::trunc(one);
+        return one == other ||
+               (std::is_floating_point_v<Number> && std::fabs(one - other) <= rounding * std::fabs(one));
+      };
       const BitMask validA = a.Mask(band), validB = b.Mask(band);
       const Number *one = a.Pixels<Number>(band), *other = b.Pixels<Number>(band);
       for (std::int64_t i = 0; i < a.Count() && areSame; ++i, one += parts, other += parts) {
@@ -80,6 +85,7 @@ bool AreSame(const PixelBlock& a, const PixelBlock& b, double rounding) {
         if (validA.IsValid(i))
           areSame = areSame && isSame(one[0], other[0]) && isSame(one[parts - 1], other[parts - 1]);
       }
+      areSame = areSame && (hasFractions || !isRounded);
     }
   });
   return areSame;

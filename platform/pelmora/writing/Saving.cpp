@@ -268,9 +268,10 @@ HRESULT SaveRaster(const Raster& given, TextView path, const SaveOptions& option
         result = WriteRaster(*fitted, type, narrow.type, target, options);
       }
       if (result == S_FALSE) result = WriteRaster(raster, raster.view.pixelType, type, target, options);
-      // Formats have one, both or none.
-      for (const rstPixelType wider : {TypeWithRoom(type), rstF32}) {
-        if (result != S_FALSE || !IsInteger(type)) continue;
+      // Formats have one, both or none. In texts GDAL rounds large whole numbers of any type but one.
+      const bool isText = format.IsText();
+      for (const rstPixelType wider : {isText ? rstS32 : TypeWithRoom(type), isText ? rstF64 : rstF32}) {
+        if (result != S_FALSE || !(IsInteger(type) || wider == rstS32)) continue;
         result = Guard([&] { return WriteRaster(raster, raster.view.pixelType, wider, target, options); });
         if (result != E_FAIL) continue;  // that is what drivers say of types that they lack
         ClearErrors();
