@@ -5,28 +5,36 @@
 namespace tovi {
 
 // Sensors' numbers are whole. Those of light with fractions are made of such, and a model may know only these.
-static bool ShowsUnpackedLight(const Input& input) {
-  return input.raster && IsFloating(input.PixelType()) && !PackingOf(*input.raster, 0).value_or(Packing()).IsReal() &&
-         std::ranges::any_of(KnownLight(*input.raster),
+static bool ShowsUnpackedLight(const Input* input) {
+  return input->raster && IsFloating(input->PixelType()) &&
+         !PackingOf(*input->raster, 0).value_or(Packing()).IsReal() &&
+         std::ranges::any_of(KnownLight(*input->raster),
                              [](const BandLight& band) { return band.Middle().has_value(); });
 }
 
 // The same ground has other numbers under another sun, or since Sentinel-2's have an offset.
-static bool DependsOnScene(const Input& input) {
-  return input.raster && (input.raster->FactsOf(0).IsCalibrated() ||
-                          (input.raster->FactsOf(0).isReadAsStored && IsOfSentinel2(*input.raster)));
+static bool DependsOnScene(const Input* input) {
+  return input->raster && (input->raster->FactsOf(0).IsCalibrated() ||
+                           (input->raster->FactsOf(0).isReadAsStored && IsOfSentinel2(*input->raster)));
 }
 
 HRESULT TakeLearntPacking(const Binding& binding, const LearntPacking& learnt, const InputList<Input>& inputs) {
   if (learnt.scales.empty()) {
-    if (std::ranges::any_of(inputs, [](const Input* input) { return ShowsUnpackedLight(*input); }))
+    if (std::ranges::any_of(inputs, ShowsUnpackedLight))
       binding.Warn(
           u"The model may have learnt from other numbers than these. Train it on a file that states its scale.");
     const auto isPacked = [](const Input* input) { return input->raster && PackingToUndo(*input->raster, 0); };
-    if (std::ranges::any_of(inputs, isPacked))
+    if (const auto packed = std::ranges::find_if(inputs, isPacked); packed != inputs.end()) {
+      std::size_t bands = 0;
+      for (const Input* input : inputs) bands += static_cast<std::size_t>(input->BandCount());
+      const auto repeat = [&](const char16_t* number) { return Join(std::vector<String>(bands, number), u", "); };
+      const String file = FileBehind(*(*packed)->raster);
       binding.Warn(
-          u"The file is packed, and the model gets its stored numbers. Reflectance with Albedo=true unpacks them.");
-    if (std::ranges::any_of(inputs, [](const Input* input) { return DependsOnScene(*input); }))
+          FormatString(uR"(%s is packed, and the model gets its stored numbers. "Scales": [%s] and "Offsets": )"
+                       uR"([%s] in the definition give it measured ones.)",
+                       file.empty() ? u"A raster" : file, repeat(u"1"), repeat(u"0")));
+    }
+    if (std::ranges::any_of(inputs, DependsOnScene))
       binding.Warn(
           u"The model states no scale, and other scenes have other numbers. Train and use it on what Reflectance "
           u"makes.");

@@ -113,15 +113,6 @@ HRESULT ParseRegressionDefinition(IJSONObject* json, RegressionDefinition& out, 
 constexpr const char16_t* outputVariable = u"Prediction";
 constexpr double noData = -9999;
 
-bool IsMultidimensional(const CubeInfo& cube) {
-  return cube.SliceCount() > 0 &&
-         std::ranges::any_of(cube.variables, [](const CubeVariable& each) { return !each.dimensions.empty(); });
-}
-
-SliceDefinition SliceAt(const String& variable, const String& dimension, DimensionValue value) {
-  return {.entries = {{.variable = variable, .dimension = dimension, .values = {value}}}};
-}
-
 // Keeps the values that all variables have; without any, `common` begins with those of the first.
 void KeepCommon(const CubeInfo& cube, const RegressionDefinition& definition, const std::vector<String>& variables,
                 bool isFirst, std::vector<DimensionValue>& common) {
@@ -168,10 +159,9 @@ class PredictUsingRegressionFunction final : public RasterFunction {
   HRESULT MatchSlicesOf(const Binding& binding, const CubeInfo& cube, const std::vector<String>& variables);
   HRESULT ChooseLayers(const Request& request, std::vector<Input>& layers) const;
 
-  std::vector<Input> m_inputs;
+  std::vector<Input> m_inputs;  // one for each variable that feeds the model
   RegressionDefinition m_definition;
   std::vector<DimensionValue> m_values;  // on the dimension; none: all inputs are ordinary rasters
-  bool m_isMultidimensional = false;
   Lazy<std::unique_ptr<const RandomTrees>> m_trees;
 };
 
@@ -186,12 +176,12 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
   m_definition.source = Args::HolderAndFile(binding.arguments);
   std::size_t likeOutput = 0;
   RETURN_IF_FAILED(MatchInputs(binding, likeOutput));
-  if (!m_isMultidimensional) RETURN_IF_FAILED(TakeLearntPacking(binding, m_definition.packing, m_inputs));
+  RETURN_IF_FAILED(TakeLearntPacking(binding, m_definition.packing, m_inputs));
 
   Output output{.numbers = Numbers::Measured, .pixelType = rstF32, .bands = 1};
   output.grid = m_inputs[likeOutput].raster->view.grid;
   RETURN_IF_FAILED(binding.Check(Args::Rasters, JoinExtents(m_inputs, *output.grid)));
-  if (m_isMultidimensional) {
+  if (!m_values.empty()) {
     CubeDimension dimension{m_definition.dimension};
     dimension.PutValues(m_values);
     output.slices = Make<MultidimensionalInfo>(CubeInfo{.variables = {{outputVariable, {std::move(dimension)}}}});
@@ -203,45 +193,50 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
 // Checks that the inputs are those that the model was trained on. The output is like the first multidimensional one.
 HRESULT PredictUsingRegressionFunction::MatchInputs(const Binding& binding, std::size_t& likeOutput) {
   std::vector<std::vector<String>>& variables = m_definition.variables;
-  const String& structure = m_definition.structure;
-  const auto count = static_cast<std::int32_t>(m_inputs.size());
+  const auto refuse = [&](const String& fault) {
+    return binding.Refuse(Args::Rasters, E_INVALIDARG,
+                          fault + u" The input raster array structure should be = " + m_definition.structure + u".");
+  };
   if (m_definition.dimension.empty() && variables.empty()) variables.resize(m_inputs.size());
   if (variables.size() != m_inputs.size())
-    return binding.Refuse(Args::Rasters, E_INVALIDARG,
-                          FormatString(u"Wrong number of input rasters. It is %d but should be %d. The input raster "
-                                       u"array structure should be = %s.",
-                                       count, static_cast<std::int32_t>(variables.size()), structure));
+    return refuse(FormatString(u"Wrong number of input rasters. It is %d but should be %d.",
+                               static_cast<std::int32_t>(m_inputs.size()),
+                               static_cast<std::int32_t>(variables.size())));
 
   std::int32_t bands = 0;
+  std::vector<Input> layers;
   for (std::size_t i = 0; i < m_inputs.size(); ++i) {
     const Input& input = m_inputs[i];
     const ComPtr<MultidimensionalInfo> slices = input.raster->Slices();
     for (const String& name : variables[i])
       if (!slices || !slices->cube.Find(name))
-        return binding.Refuse(Args::Rasters, E_INVALIDARG,
-                              FormatString(u"MultiDimensional Variable %s not found in input raster(s). The input "
-                                           u"raster array structure should be = %s.",
-                                           name, structure));
-    if (slices && IsMultidimensional(slices->cube)) {
-      if (!m_isMultidimensional) likeOutput = i;
+        return refuse(FormatString(u"MultiDimensional Variable %s not found in input raster(s).", name));
+    if (slices && slices->cube.SliceCount() > 0) {
+      if (m_values.empty()) likeOutput = layers.size();
       RETURN_IF_FAILED(MatchSlicesOf(binding, slices->cube, variables[i]));
-      m_isMultidimensional = true;
     }
-    bands += input.BandCount() * std::max(static_cast<std::int32_t>(variables[i].size()), 1);
+    for (std::size_t layer = 0; layer < std::max<std::size_t>(variables[i].size(), 1); ++layer) {
+      layers.push_back(input);
+      layers.back().raster = input.raster->Copy();
+      bands += input.BandCount();
+    }
   }
+  m_inputs = std::move(layers);
   if (bands != m_definition.bands)
-    return binding.Refuse(Args::Rasters, E_INVALIDARG,
-                          FormatString(u"Wrong total number of bands of input rasters. It is %d but should be %d. The "
-                                       u"input raster array structure should be = %s.",
-                                       bands, m_definition.bands, structure));
+    return refuse(FormatString(u"Wrong total number of bands of input rasters. It is %d but should be %d.", bands,
+                               m_definition.bands));
   return S_OK;
 }
 
 HRESULT PredictUsingRegressionFunction::MatchSlicesOf(const Binding& binding, const CubeInfo& cube,
                                                       const std::vector<String>& variables) {
   if (m_definition.dimension.empty() || variables.empty())
-    return binding.Refuse(Args::Rasters, E_INVALIDARG, u"The model takes no multidimensional raster in this place.");
-  KeepCommon(cube, m_definition, variables, !m_isMultidimensional, m_values);
+    return binding.Refuse(
+        Args::Rasters, E_INVALIDARG,
+        m_definition.dimension.empty()
+            ? u"The definition lacks DimensionNameUsed and VariableSignature, which name the dimension and variables."
+            : u"The model takes no multidimensional raster in this place.");
+  KeepCommon(cube, m_definition, variables, m_values.empty(), m_values);
   return m_values.empty() ? binding.Refuse(Args::Rasters, E_FAIL, u"The rasters have no slices in common.") : S_OK;
 }
 
@@ -253,13 +248,15 @@ HRESULT PredictUsingRegressionFunction::ChooseLayers(const Request& request, std
       MatchSlices(output, request.output ? request.output->view.slices : SliceDefinition()).Slices(1);
   if (asked.empty()) return E_FAIL;
   const DimensionValue value = m_values[asked[0].values[0]];
-  for (std::size_t i = 0; i < m_inputs.size(); ++i) {
-    if (m_definition.variables[i].empty()) layers.push_back(m_inputs[i]);
-    for (const String& variable : m_definition.variables[i]) {
-      Input& layer = layers.emplace_back(m_inputs[i]);
-      layer.raster = layer.raster->Copy();
-      layer.raster->view.slices = SliceAt(variable, m_definition.dimension, value);
-      layer.raster->view.slicesAreFixed = true;
+  layers = m_inputs;
+  auto layer = layers.begin();
+  for (const std::vector<String>& variables : m_definition.variables) {
+    if (variables.empty()) ++layer;
+    for (const String& variable : variables) {
+      ComPtr<Raster>& raster = (layer++)->raster;
+      raster = raster->Copy();
+      raster->view.slices = {.entries = {{variable, m_definition.dimension, {value}}}};
+      raster->view.slicesAreFixed = true;
     }
   }
   return S_OK;
@@ -271,9 +268,9 @@ HRESULT PredictUsingRegressionFunction::Read(const Request& request, PixelBlock&
     return LoadTrees(m_definition.model, m_definition.bands, m_definition.source, fresh);
   }));
   std::vector<Input> layers;
-  if (m_isMultidimensional) RETURN_IF_FAILED(ChooseLayers(request, layers));
+  if (!m_values.empty()) RETURN_IF_FAILED(ChooseLayers(request, layers));
   return MapRunsAcross<float>(
-      m_isMultidimensional ? layers : m_inputs, request, out, 1, Store::TruncateWrap.With(Store::NaN::Invalid),
+      m_values.empty() ? m_inputs : layers, request, out, 1, Store::TruncateWrap.With(Store::NaN::Invalid),
       [&](const Run<float>& run) { (*trees)->Predict(run.In(0), run.stride, run.count, run.Out()); });
 }
 

@@ -6,6 +6,7 @@ import subprocess
 import sys
 
 import cv2
+import netCDF4
 import numpy as np
 from osgeo import gdal
 from sklearn.svm import SVC
@@ -127,6 +128,23 @@ def check_regression():
         values, _ = render("PredictUsingRegression", "sums.tif", f"Rasters={raster}",
                            f"RegressionDefinitionFile={FOLDER}/regression.json")
         np.testing.assert_allclose(values, want, rtol=1e-5)
+    # Series are read as what was measured, and have the numbers that the model knows, too.
+    with netCDF4.Dataset(f"{FOLDER}/packed.nc", "w") as file:
+        for name, unit, places in (("time", "days since 2020-01-01", [3]), ("lat", "degrees_north", -np.arange(SHAPE[0])),
+                                   ("lon", "degrees_east", np.arange(SHAPE[1]))):
+            file.createDimension(name, len(places))
+            file.createVariable(name, "f8", (name,))[:] = places
+            file[name].units = unit
+        for name, stored in zip("abc", PIXELS.T + 1000):
+            variable = file.createVariable(name, "u2", ("time", "lat", "lon"))
+            variable.setncatts({"scale_factor": 1e-4, "add_offset": -0.1})
+            variable[0] = (stored * 1e-4 - 0.1).reshape(SHAPE)
+    entry |= {"DimensionNameUsed": "StdTime", "VariableSignature": [{"Variables": list("abc")}]}
+    with open(f"{FOLDER}/regression.json", "w") as file:
+        json.dump(definition(entry, 3, []), file)
+    values, _ = render("PredictUsingRegression", "sums.tif", f"Rasters={FOLDER}/packed.nc",
+                       f"RegressionDefinitionFile={FOLDER}/regression.json")
+    np.testing.assert_allclose(values, want, rtol=1e-5)
 
 
 check_training()
