@@ -184,13 +184,16 @@ HRESULT RemapFunction::Read(const Request& request, PixelBlock& out) const {
 void RemapFunction::TellOfKept(const ValueMapping& mapping, const Run<double>& run) const {
   const std::optional<double> kept = mapping.FindKept(run);
   if (!kept || !m_looksForKept.exchange(false)) return;
+  const bool isBound =
+      std::ranges::any_of(m_ranges, [&](const RemapRow& row) { return AsCompared(row).upper == m_precision(*kept); });
   constexpr std::int32_t logCode = 80020;
   ServerLogger::LogMessage(
       ServerLogger::levelError, u"Remap Function", logCode,
-      FormatString(
-          u"Values like %s are in no %s, and stay. AllowUnmatched=false drops them, AllowUnmatched=true keeps them.",
-          m_precision.IsExact() ? NumberToText(*kept) : NumberToText(static_cast<float>(*kept)),
-          m_table ? u"row of the table" : u"range"));
+      FormatString(isBound ? u"Values like %s are in no %s, as its upper bound is no part of it. End it higher."
+                           : u"Values like %s are in no %s, and stay. AllowUnmatched=false drops them, "
+                             u"AllowUnmatched=true keeps them.",
+                   m_precision.IsExact() ? NumberToText(*kept) : NumberToText(static_cast<float>(*kept)),
+                   m_table ? u"row of the table" : u"range"));
 }
 
 HRESULT RemapFunction::RemapInAreas(const ValueMapping& mapping, const Request& request, PixelBlock& out) const {

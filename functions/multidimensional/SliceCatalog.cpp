@@ -354,7 +354,11 @@ HRESULT CatalogBuilder::FindHidden() {
     if (file.hidden == 0) continue;
     const String places = FormatString(u"%s and %s show %s at the same place, and at the same time",
                                        file.above->path.file, path, file.below->variable);
-    if (file.hidden == file.count) return ChainError(E_INVALIDARG, {}, {}, places + u". " + howToJoinFiles);
+    if (file.hidden == file.count) {
+      const bool wouldShow = files.at(file.above->path.file).count > file.count;
+      return ChainError(E_INVALIDARG, {}, {},
+                        places + u". " + (wouldShow ? u"Name first the file that shall show." : howToJoinFiles));
+    }
     m_warnings.push_back(places + FormatString(u". Slices of the second that do not show: %d.", file.hidden));
   }
   return S_OK;

@@ -20,6 +20,8 @@ static String ExplainMissing(const ErrorStep& step) {
                        ? u": No file has such a name."
                        : u": Only lists of rasters take such a pattern, like the Rasters of MergeRasters. Mosaic needs "
                          u"an index of the files, which gdaltindex makes.");
+  if (name.find(u';') != String::npos)
+    return name + u": Only files with variables join by ';'. RasterCollection joins dated images.";
   const std::vector<String> words = Split(name, u", ");
   const auto isFile = [](const String& word) { return word.find(u'.') != String::npos; };
   const bool isList = words.size() > 1 && std::ranges::all_of(words, isFile);
