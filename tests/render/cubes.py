@@ -154,6 +154,12 @@ def check_dated_images():
         series = gdal.Open(f"{FOLDER}/ndvi{number}.nc")
         assert [band[0, 0] for band in series.ReadAsArray()] == [1, 2, 10], form
         assert series.GetMetadataItem("NETCDF_DIM_time_VALUES") == "{43831,43862,44105}", form
+    for words, times in (["Variable=ndvi"], "43862"), (["IsMultidimensional=true"], "43862"), ([], None):  # one by its name
+        done = run("RasterCollection", f"RasterCollection={FOLDER}/ndvi0_2020-02.tif", *words, "-o", "one.nc")
+        assert done.returncode == 0 and done.stderr == "", done.stderr
+        assert gdal.Open(f"{FOLDER}/one.nc").GetMetadataItem("NETCDF_DIM_time_VALUES") == times, words
+    done = run("Identity", f"Raster={FOLDER}/ndvi0.nc;{FOLDER}/ndvi0_2020-02.tif", "-o", "joined.nc")
+    assert "RasterCollection joins dated images." in done.stderr, done.stderr
     months = ("01", "02", "10")
     with open(f"{FOLDER}/listed.csv", "w") as listed:  # whose footprints are those of the images
         listed.write("\n".join(("Path,StdTime", *(f"ndvi0_2020-{month}.tif,2020-{month}-01" for month in months))))
