@@ -87,6 +87,7 @@ for words, reason in (
         (["RasterizeFeatureClass", "FeatureClass=areas.gpkg", "Raster=cells.tif"], ""),
         (["RasterizeFeatureClass", "FeatureClass=houses.gpkg", "Raster=cells.tif"], "9 of 10 polygons cover no cell"),
         (["Remap", "Raster=classes.tif", "InputRanges=20 30", "OutputValues=1"], "Values like 11 are in no range"),
+        (["Remap", "Raster=classes.tif", "InputRanges=5 11", "OutputValues=1"], "its upper bound is no part of it"),
         (["Remap", "Raster=classes.tif", "InputRanges=20 30", "OutputValues=1", "AllowUnmatched=true"], ""),
         (["Remap", "Raster=cells.tif", "InputRanges=1 9", "OutputValues=1"], ""),
         (["Remap", "Raster=cells.tif", "InputRanges=-9 3", "OutputValues=0"], ""),
