@@ -290,6 +290,13 @@ def check_cells():
                            for other, expression in ((north, "abs(A - B)"), (north, "con(B > A, B - A, A - B)"),
                                                      (south, "con(B > A, B - A, A - B)")))
     assert once.shape == (8, 4) and np.array_equal(once, twice) and np.array_equal(once, turned), turned.shape
+    # Windows count the common cells.
+    for expression, *more in (("A + focal_mean(B - 1, 3, 3)",), ("B + focal_mean(A, 3, 3)",), ("A + slope(B, 1)",),
+                              ("A + focal_mean(B, 3, 3)", "CellsizeType=Largest")):
+        done = subprocess.run([sys.argv[1], "RasterCalculator", f"Rasters={json.dumps([fine, north])}", "InputNames=A,B",
+                               f"Expression={expression}", *more, "-o", f"{FOLDER}/cells.tif"], capture_output=True, text=True)
+        told = "focal_mean counts other cells than those of B" in done.stderr
+        assert done.returncode == 0 and told == ("B - 1" in expression), (expression, more, done.stderr)
 
 
 SETS = [make_inputs("bytes", ["u1", "u1", "u1"]), make_inputs("shorts", ["u1", "i1", "i2"]),
