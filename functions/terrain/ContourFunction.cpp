@@ -55,9 +55,11 @@ HRESULT ContourFunction::Bind(Binding& binding) {
     case toviContourSmoothSurface: type = rstF32; break;
     default: return binding.Refuse(Args::ContourType, E_NOTIMPL);
   }
-  RETURN_IF_FAILED(binding.Describe(
-      m_input, {.numbers = Numbers::Measured, .cells = Cells::OfReaderOnAnyMap, .pixelType = Forced(type)}));
-  if (m_type == toviContourSmoothSurface && m_zFactor == 1) KeepUnit(binding, UnitOf::Choices, {&m_input});
+  const bool isSurface = m_type == toviContourSmoothSurface;  // lines are drawn as fine as they are looked at
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured,
+                                              .cells = isSurface ? Cells::OfDistantReader : Cells::OfReaderOnAnyMap,
+                                              .pixelType = Forced(type)}));
+  if (isSurface && m_zFactor == 1) KeepUnit(binding, UnitOf::Choices, {&m_input});
   // As on a map, lines are dark on whatever is below them.
   if (m_type == toviContourLines) binding.DefineShades({m_levels.nthInBold > 0 ? 2.0 : 1.0, 0});
   return S_OK;
