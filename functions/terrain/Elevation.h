@@ -15,9 +15,6 @@ HRESULT OpenElevation(Binding& binding, const char16_t* argument, rstResamplingT
 HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* argument, rstResamplingTypes resampling,
                       Input& out);
 
-// Tells users of cells in degrees, which are no measure of the ground.
-void WarnOfDegrees(const Binding& binding, const Input& input);
-
 // Where slopes over the input are computed; warns of degrees. The native cells of a rotated image, or of one that
 // control points place, have no size on the ground: then it is the grid of the map.
 Cells CellsOfSlopes(const Binding& binding, const Input& input);
