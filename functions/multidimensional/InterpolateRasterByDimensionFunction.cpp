@@ -69,16 +69,22 @@ struct Neighbours {
 };
 
 Neighbours FindNeighbours(const CubeDimension& dimension, double wanted) {
-  const auto placeOf = [&, dateOf = PlacesOf(dimension)](std::size_t i) {
-    return PositionOf(dateOf(dimension.values[i]));
-  };
-  for (std::size_t i = 0; i < dimension.values.size(); ++i) {
-    const double at = placeOf(i);
-    if (IsSame(dimension, at, wanted)) return {i, i};
-    if (at < wanted) continue;
-    if (i == 0) return {Neighbours::none, i, 0, at - wanted};
-    const double below = placeOf(i - 1);
-    return {i - 1, i, wanted - below, at - below};
+  constexpr double halfYear = 183;
+  std::vector<double> places = PositionsOf(dimension);
+  const std::size_t count = places.size();
+  const bool comesBack = dimension.IsClimatology() && places.back() - places.front() > halfYear;
+  if (comesBack) {  // in any year, and December lies before January
+    const double years = std::floor((places.front() - wanted) / DaysIn(toviTimeYears)) + 1;
+    wanted = AddTime(wanted, years, toviTimeYears);
+    places.insert(places.begin(), AddTime(places.back(), -1, toviTimeYears));
+    places.push_back(AddTime(places[1], 1, toviTimeYears));
+  }
+  const auto slice = [&](std::size_t i) { return comesBack ? (i + count - 1) % count : i; };
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    if (IsSame(dimension, places[i], wanted)) return {slice(i), slice(i)};
+    if (places[i] < wanted) continue;
+    if (i == 0) return {Neighbours::none, i, 0, places[i] - wanted};
+    return {slice(i - 1), slice(i), wanted - places[i - 1], places[i] - places[i - 1]};
   }
   return {};
 }

@@ -149,6 +149,15 @@ def check_runs_and_members():
         for subject, letter in ((HUMIDITY, "R"), (EAST, "U")):
             for member, (_, values) in enumerate((found[name] for name in found if name[0] == letter), 1):
                 np.testing.assert_array_equal(values, [pattern(step, subject, member) for step in (1, 2, 3)])
+    # Also where no message of another name lies between theirs.
+    for messages in ([message(pattern(step, HUMIDITY, member), HUMIDITY, step, member=member)
+                      for step in (1, 2, 3) for member in (1, 2, 3)],
+                     [message(pattern(step, HUMIDITY, number), HUMIDITY, step, START + timedelta(hours=number))
+                      for number in (1, 2, 3) for step in (1, 2, 3)]):
+        found = series_of(grib("together.grb2", messages))
+        assert list(found) == ["RH_10-HTGL", "RH_10-HTGL_2", "RH_10-HTGL_3"], found.keys()
+        for member, (_, values) in enumerate(found.values(), 1):
+            np.testing.assert_array_equal(values, [pattern(step, HUMIDITY, member) for step in (1, 2, 3)])
 
 
 def check_longitudes():

@@ -135,6 +135,11 @@ def check_climatologies():
                         "--slice", "StdTime=1995-03-31T12:00",
                         'DimensionDefinition=[{"dimension": "StdTime", "values": ["1995-03-31T12:00"]}]')
     assert (between == 25).all()
+    for date, value in (("1995-04-01", 20 + 10 * 16 / 31), ("2007-04-01", 20 + 10 * 16 / 31),
+                        ("2007-01-01", 110 - 110 * 16 / 31)):  # in any year, and between December and January
+        between, _ = render("InterpolateRasterByDimension", "between.tif", f"Raster={normal}",
+                            f'DimensionDefinition=[{{"dimension": "StdTime", "values": ["{date}"]}}]')
+        np.testing.assert_allclose(between, np.full(between.shape, value), rtol=1e-6, err_msg=date)
     numbered = series("numbered", uniform(months), np.arange(1, 13), unit="months")
     for path in monthly:
         np.testing.assert_array_equal(anomalies(path, numbered), np.ones(36))
@@ -143,6 +148,12 @@ def check_climatologies():
     np.testing.assert_array_equal(anomalies(monthly[0], grouped), np.ones(36))
     start = np.arange(0, 10, 0.25)
     hourly = series("hourly", uniform(np.tile(months[:4] + 1, 10)), start + 0.125, bounds=np.c_[start, start + 0.25])
+    gauge = series("gauge", uniform(start), np.arange(40))
+    for hour in (6, 9):  # at which rain days begin
+        begin = np.arange(40) + hour / 24
+        rain = series("rain", uniform(start + 1), begin + 0.5, bounds=np.c_[begin, begin + 1])
+        np.testing.assert_array_equal(anomalies(rain, gauge), np.ones(40))
+        np.testing.assert_array_equal(anomalies(gauge, rain), -np.ones(40))
     day = series("day", uniform(months[:4]), start[:4] + 0.125, bounds=np.c_[start[:4], start[:4] + 29.25],
                  kind="climatology")
     np.testing.assert_array_equal(anomalies(hourly, day), np.ones(40))

@@ -118,7 +118,6 @@ bool HaveMetByChance(std::ptrdiff_t met, Dimensions dimensions) {
 // Gives the values the periods in which their middles lie. False where several share one, or last for another time,
 // like a winter from December on beside one from January on.
 bool TakePeriods(std::span<const DimensionValue> periods, CubeDimension& dimension) {
-  constexpr double leastCommon = 0.7;
   auto last = periods.end();
   const std::vector<DimensionValue> intervals = IntervalsOf(dimension);
   const std::span<const DimensionValue> lasting = intervals.empty() ? dimension.values : intervals;
@@ -131,7 +130,7 @@ bool TakePeriods(std::span<const DimensionValue> periods, CubeDimension& dimensi
     const auto next = std::ranges::upper_bound(periods, position, {}, &DimensionValue::start);
     if (next == periods.begin() || periods.back().end < position) continue;
     const auto period = std::prev(next);
-    const double whole = period->end - period->start;
+    const double whole = period->end - period->start, leastCommon = whole > 1 ? 0.7 : 0.5;  // days may begin at nine
     const double common = std::min(range.end, period->end) - std::max(range.start, period->start);
     const bool isOther =
         hasRanges && (2 * length < whole || length > whole * longestPeriod || common < leastCommon * length);
@@ -181,8 +180,8 @@ bool MeetByDates(std::vector<CubeDimension>& dimensions) {
 }
 
 // Slices of several series meet when they describe the same days, whatever day and hour each is dated by. Ranges tell
-// these, or the intervals that somebody asked for. Single dates lie in the ranges of another series, or stand for their
-// years, months or days.
+// these, or the intervals that somebody asked for. Single dates stand for their days where they have no hour, else they
+// lie in the ranges of another series, or stand for their years, months or days.
 std::vector<CubeDimension> WithPeriods(Dimensions dimensions) {
   const double longest = 1.5 * ShortestStep(dimensions);  // others may hold several slices of the series
   const auto lengthOf = [](const CubeDimension* each) { return each->values[0].end - each->values[0].start; };
@@ -204,13 +203,17 @@ std::vector<CubeDimension> WithPeriods(Dimensions dimensions) {
   const auto share = [&](std::span<const DimensionValue> periods) {
     return std::ranges::all_of(series, [&](CubeDimension* each) { return TakePeriods(periods, *each); });
   };
+  const CubeDimension &dates = *series.front(), &ranges = *series.back();
+  const bool haveEnds = std::ranges::any_of(series, [&](const auto* each) { return AreEnds(*each, ranges); });
+  const std::vector<DimensionValue> days = PartsAround(dates, toviTimeDays).around;
+  if (ranges.HasRanges() && !haveEnds && !days.empty() && days[0].start == dates.values[0].start && share(days))
+    return dated;
   for (const CubeDimension* each : series)
     if (const std::vector<DimensionValue> intervals = IntervalsOf(*each); !intervals.empty() && share(intervals))
       return dated;
-  const CubeDimension &dates = *series.front(), &ranges = *series.back();
   if (ranges.HasRanges()) {
     std::vector<DimensionValue> periods = ranges.Periods();
-    if (std::ranges::any_of(series, [&](const auto* each) { return AreEnds(*each, ranges); }))
+    if (haveEnds)
       for (DimensionValue& period : periods) period = {period.start + millisecond, period.end + millisecond};
     if (share(periods)) return dated;
   }

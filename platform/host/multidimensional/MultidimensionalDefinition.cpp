@@ -243,7 +243,9 @@ DimensionValue NamedSlices(const CubeDimension& dimension, const DimensionValue&
   if (named.start == named.end) return named;
   if (are == SlicesAre::Chosen) return dimension.Within(named);
   const std::vector<std::size_t> own = dimension.Match(named);
-  return own.size() == 1 ? dimension.values[own[0]] : DimensionValue{named.start, named.start};
+  const double place = own.size() == 1 ? PositionOf(PlacesOf(dimension)(dimension.values[own[0]])) : std::nan("");
+  return named.start <= place && place <= named.end ? dimension.values[own[0]]
+                                                    : DimensionValue{named.start, named.start};
 }
 
 const CubeDimension* FindDimension(const CubeInfo* cube, TextView name) {
