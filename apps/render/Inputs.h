@@ -10,7 +10,8 @@ namespace tovi::render {
 // Returns the files that the inputs consist of.
 std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output, const Raster& shown);
 
-// Refuses an output without pixels where two of the typed rasters and shapes lie in different places.
-void RefuseApart(const Settings& settings);
+// Refuses an output without pixels where two of the typed rasters and shapes lie in different places, or a shape
+// between the centres of its cells.
+void RefuseApart(const Settings& settings, const Grid& shown);
 
 }  // namespace tovi::render

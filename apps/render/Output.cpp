@@ -208,8 +208,7 @@ void Report(Finding finding) {
       {Finding::SeemsOpacity, "Other programs take the last band for opacity. A .tif file tells them what it is."},
       {Finding::LostOpacity, "The file keeps no opacity, so that transparent parts are opaque. A .png file does."},
       {Finding::LostScale,
-       "The file does not keep the scale of its packed numbers. Reflectance with Albedo=true unpacks them first, also "
-       "heights."},
+       "The file does not keep the scale of its packed numbers. Reflectance with Albedo=true unpacks any of them."},
       {Finding::MovedPixels,
        "Valid pixels with the number of missing ones became the next number. A .tif file with --type F32 keeps them."},
       {Finding::SharedMask,
@@ -294,15 +293,15 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   if (wantsFeatures) return WriteFeatures(settings, dataset, raster, inputFiles);
   WarnOfDirections(*raster, dataset.FullRaster()->view.grid);
   std::vector<Finding> findings;
+  const auto note = [&](Finding finding) {
+    if (finding == Finding::NoPixels) RefuseApart(settings, raster->view.grid);
+    findings.push_back(finding);
+  };
   SaveOptions options{.window = settings.window,
                       .hasChosenType = settings.type != rstUnknown,
                       .spared = inputFiles,
                       .threads = settings.threads,
-                      .tell =
-                          [&](Finding finding) {
-                            if (finding == Finding::NoPixels) RefuseApart(settings);
-                            findings.push_back(finding);
-                          },
+                      .tell = note,
                       .showSource = ShowWarnings};
   if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
   const HRESULT result = SaveRaster(*raster, out, options);
@@ -311,6 +310,9 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   for (const Finding finding : findings) Report(finding);
   if (Succeeded(result)) {
     if (LosesFractions(*raster)) Warn("Most results lie between -1 and 1, and are rounded. --type F32 keeps them.");
+    const std::string most = std::to_string(std::llround(QueryMinMax(raster->view.pixelType).high));
+    if (options.hasChosenType && !IsPictureFormat(out) && ExceedType(*raster))
+      Warn("Numbers above " + most + " became " + most + ". Without --type the file keeps them.");
     return;
   }
   const std::string error = LibraryError(result) + AdviceOnRoom(result, dataset);

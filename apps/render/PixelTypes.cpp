@@ -88,6 +88,13 @@ std::string ExplainRefusedType(const Raster& raster) {
          " from this input. --type can be " + Listed(computed) + ".";
 }
 
+bool ExceedType(const Raster& raster) {
+  const rstPixelType type = raster.view.pixelType;
+  ComPtr<BasicRasterDataset> own;
+  return IsInteger(type) && IsReal(type) && Succeeded(AskForType(raster, rstUnknown, own)) &&
+         NumbersSeen(*own->FullRaster()).high > QueryMinMax(type).high;
+}
+
 bool HidesShares(const Raster& raster) {
   const ComPtr<Raster> exact = raster.Copy();
   exact->view.pixelType = rstF32;

@@ -97,6 +97,8 @@ for words, reason in (
         (["ExtractBand", "Raster=image.tif", "BandIDs=1 7 8"], "There is no band 7, so 2 is taken."),
         (["MergeRasters", 'Rasters=["cells.tif", "gaps.tif"]', "MosaicOperator=Blend"], ""),
         (["Identity", "Raster=town.tif"], ""),
+        (["Arithmetic", "Raster=cells.tif", "Raster2=900", "--type", "U8"], "Numbers above 255 became 255."),
+        (["Identity", "Raster=town.tif", "--type", "U8"], ""),
         (["Identity", "Raster=town.tif", "--size", "5", "5"], "town.tif holds only 0 and 1"),
         (["Identity", "Raster=town.tif", "--size", "5", "5", "--resampling", "Bilinear"], ""),
         (["Identity", "Raster=classes.tif", "--size", "5", "5"], ""),

@@ -220,6 +220,8 @@ def check_newcomers():
             (["Clip", f"Raster={RAMP}", f"ClippingRaster={far}", "-o", "a.tif"], f"{RAMP} and {far} do not overlap."),
             (["Clip", f"Raster={RAMP}", "ClippingGeometry=20 47 21 48 EPSG:4326", "-o", "a.tif"],
              f"{RAMP} and ClippingGeometry do not overlap."),
+            (["Clip", f"Raster={RAMP}", "ClippingGeometry=500021 5199961 500024 5199964", "-o", "a.tif"],
+             'Extent="X Y X Y" takes the cell around a point.'),
             (["Arithmetic", f"Raster={RAMP}", f"Raster2={far}", "-o", "a.nc"], f"{RAMP} and {far} do not overlap."),
             (["Clip", f"Raster={RAMP}", f"ClippingGeometry={chart}/lake", "-o", "a.tif"], "no table lake, only land, sea."),
             (["RasterizeFeatureClass", f"Raster={RAMP}", f"FeatureClass={chart}/lake", "-o", "a.tif"],
