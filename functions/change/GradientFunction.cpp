@@ -112,7 +112,7 @@ HRESULT GradientFunction::Bind(Binding& binding) {
   binding.NameBands({u"Band_1"});
   RETURN_IF_FAILED(binding.Describe(m_input, output));
   for (const auto& [unit, perTime] : gradientUnits::rates)
-    if (EqualNoCase(m_unit, unit)) KeepUnit(binding, UnitOf::Sums, {&m_input}, perTime);
+    if (EqualNoCase(m_unit, unit)) KeepUnit(binding, UnitOf::Differences, {&m_input}, perTime);
   return MeasureCells(binding);
 }
 

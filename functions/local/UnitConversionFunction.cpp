@@ -151,7 +151,7 @@ class UnitConversionFunction final : public RasterFunction {
   HRESULT FindLine(const Binding& binding, std::size_t variable, std::int32_t band, Conversion& conversion) const;
   bool AreDifferencesIn(std::size_t variable, std::int32_t band) const {
     return m_slices.variables.size() > 1 ? AreDifferences(m_slices.variables[variable])
-                                         : AreDifferences(*m_input.raster, band);
+                                         : SeemDifferences(*m_input.raster, band);
   }
   void StateUnits(Binding& binding, std::int32_t to) const;
 

@@ -41,8 +41,11 @@ static void WarnOfDegrees(const Binding& binding, const Input& input) {
                    ZoneInMetres(grid.extent)));
 }
 
-Cells CellsOfSlopes(const Binding& binding, const Input& input) {
+Cells CellsOfSlopes(const Binding& binding, const Input& input, Depths depths) {
   WarnOfDegrees(binding, input);
+  if (depths == Depths::Turned && HoldsDepths(*input.raster))
+    binding.Warn(
+        u"The raster holds depths, so slopes face the wrong way. LocalOperation with Operation=Negate makes heights.");
   return IsRealTransform(input.raster->view.transform) ? Cells::OfReaderOnAnyMap : Cells::OfDistantReader;
 }
 

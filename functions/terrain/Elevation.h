@@ -15,9 +15,12 @@ HRESULT OpenElevation(Binding& binding, const char16_t* argument, rstResamplingT
 HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* argument, rstResamplingTypes resampling,
                       Input& out);
 
-// Where slopes over the input are computed; warns of degrees. The native cells of a rotated image, or of one that
-// control points place, have no size on the ground: then it is the grid of the map.
-Cells CellsOfSlopes(const Binding& binding, const Input& input);
+// Depths are as steep as heights, but face the other way.
+enum class Depths { Turned, Serve };
+
+// Where slopes over the input are computed; warns of degrees and depths. The native cells of a rotated image, or of one
+// that control points place, have no size on the ground: then it is the grid of the map.
+Cells CellsOfSlopes(const Binding& binding, const Input& input, Depths depths = Depths::Turned);
 
 // Whether a raster lies on the map at all: a new one has no cells yet.
 bool HasCells(const Input& input);

@@ -24,9 +24,9 @@ class SlopeFunction final : public RasterFunction {
         OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
     RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
-    RETURN_IF_FAILED(binding.Describe(
-        m_input,
-        {.numbers = Numbers::Measured, .cells = CellsOfSlopes(binding, m_input), .pixelType = Remembered(rstF32)}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured,
+                                                .cells = CellsOfSlopes(binding, m_input, Depths::Serve),
+                                                .pixelType = Remembered(rstF32)}));
     // Files whose reference has heights give their unit to numbers that state none.
     binding.StateUnit(m_scaling->type == toviSlopePercentRise ? u"%" : u"degree");
     return S_OK;

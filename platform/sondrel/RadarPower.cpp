@@ -1,5 +1,6 @@
 #include "platform/sondrel/RadarPower.h"
 
+#include "platform/host/products/Packings.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -62,32 +63,14 @@ bool StatesUnit(const Raster& raster, TextView word) {
   return false;
 }
 
-// Whether it holds what no powers are, in the middle. Where noise was taken off, a few of these are below 0, too. What
-// functions make of radar images states what it is, and may take long to read.
-static bool IsMostlyNegative(const Raster& raster) {
-  constexpr std::int32_t side = 64;
-  const Grid& grid = raster.view.grid;
-  if (!IsReal(raster.view.pixelType) || QueryMinMax(raster.view.pixelType).low >= 0 ||
-      StatesUnit(raster, u"Intensity") || StatesUnit(raster, u"Amplitude"))
-    return false;
-  const auto block =
-      PixelBlock::ForReading(std::min(grid.columns, side), std::min(grid.rows, side), raster.BandCount(), rstF64);
-  if (Failed(raster.Read((grid.columns - block->Width()) / 2, (grid.rows - block->Height()) / 2, *block))) {
-    ClearErrors();  // whoever wants these pixels will be told
-    return false;
-  }
-  std::int64_t valid = 0, negative = 0;
-  std::vector<double> values(static_cast<std::size_t>(block->Count()));
-  for (std::int32_t band = 0; band < block->Bands(); ++band) {
-    LoadPixelsOrNaN(*block, band, 0, block->Count(), values.data());
-    valid += std::ranges::count_if(values, [](double value) { return !std::isnan(value); });
-    negative += std::ranges::count_if(values, [](double value) { return value < 0; });
-  }
-  return 2 * negative > valid;
+// Whether it holds what no powers are. Where noise was taken off, a few of these are below 0, too. What functions make
+// of radar images states what it is, and may take long to read.
+static bool HoldsNoPowers(const Raster& raster) {
+  return !StatesUnit(raster, u"Intensity") && !StatesUnit(raster, u"Amplitude") && IsMostlyNegative(raster);
 }
 
 bool HoldsDecibels(const Raster& raster) {
-  return StatesUnit(raster, u"dB") || StatesUnit(raster, u"decibel") || IsMostlyNegative(raster);
+  return StatesUnit(raster, u"dB") || StatesUnit(raster, u"decibel") || HoldsNoPowers(raster);
 }
 
 HRESULT MapPower(const PixelBlock& samples, bool arePowers, PixelBlock& out, const Store& rule,

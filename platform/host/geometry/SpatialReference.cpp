@@ -289,8 +289,7 @@ VerticalSystem VerticalSystemOf(ISpatialReference* reference) {
     const char* const text = system.GetAttrValue(node);
     return FromUtf8(text ? text : "unknown");
   };
-  return {textOf("VERT_CS"),
-          ReplaceNoCase(textOf("VERT_DATUM"), u"_", u" ") + (HeightAxisOf(system) == OAO_Down ? u" down" : u"")};
+  return {textOf("VERT_CS"), ReplaceNoCase(textOf("VERT_DATUM"), u"_", u" "), HeightAxisOf(system) == OAO_Down};
 }
 
 double SizeOfHeightUnit(ISpatialReference* reference) {

@@ -7,7 +7,8 @@ namespace tovi {
 
 struct VerticalSystem {
   String name;   // empty where heights are not stated
-  String level;  // from where they count, and "down" where these are depths
+  String level;  // from where they count
+  bool countsDown = false;
 };
 VerticalSystem VerticalSystemOf(ISpatialReference* reference);
 

@@ -6,6 +6,7 @@
 #include <charconv>
 
 #include "platform/host/gdal/Items.h"
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -137,6 +138,26 @@ PixelRange NumbersSeen(const Raster& image, bool withZeros) {
   std::ranges::sort(numbers);
   const std::size_t few = numbers.size() / 100;
   return {numbers[few], numbers[numbers.size() - 1 - few]};
+}
+
+bool IsMostlyNegative(const Raster& image) {
+  constexpr std::int32_t side = 64;
+  const Grid& grid = image.view.grid;
+  if (!IsReal(image.view.pixelType) || QueryMinMax(image.view.pixelType).low >= 0) return false;
+  const auto block =
+      PixelBlock::ForReading(std::min(grid.columns, side), std::min(grid.rows, side), image.BandCount(), rstF64);
+  if (Failed(image.Read((grid.columns - block->Width()) / 2, (grid.rows - block->Height()) / 2, *block))) {
+    ClearErrors();  // whoever wants these pixels will be told
+    return false;
+  }
+  std::int64_t valid = 0, negative = 0;
+  std::vector<double> values(static_cast<std::size_t>(block->Count()));
+  for (std::int32_t band = 0; band < block->Bands(); ++band) {
+    LoadPixelsOrNaN(*block, band, 0, block->Count(), values.data());
+    valid += std::ranges::count_if(values, [](double value) { return !std::isnan(value); });
+    negative += std::ranges::count_if(values, [](double value) { return value < 0; });
+  }
+  return 2 * negative > valid;
 }
 
 bool ShowCopy(PixelRange seen, const Packing& published) {

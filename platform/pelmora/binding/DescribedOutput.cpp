@@ -205,10 +205,7 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
 }
 
 void DescribedOutput::WarnOfMeans(const Raster& averaged) const {
-  if (ShowsDecibels(averaged))
-    Warn(
-        u"These are means of decibels, which are lower than those of the power. UnitConversion with ToUnit=Intensity "
-        u"comes first.");
+  Warn(WarningOfDecibels(averaged));
   const String warning = WarningOfDirections(averaged);
   if (warning.empty()) return;
   m_averagedDirections = averaged.Copy();

@@ -25,7 +25,13 @@ std::optional<String> UnitOfNumbers(const Raster& raster, std::int32_t band) {
 template <class Find>
 std::optional<String> CommonUnit(UnitOf results, const InputList<const Input>& inputs, const Find& unitOf,
                                  const String& perTime, String& differing) {
-  const bool areAdded = results == UnitOf::Sums, countsFromZero = areAdded && perTime.empty();
+  const bool areAdded = results != UnitOf::Choices, countsFromZero = areAdded && perTime.empty();
+  // Kelvins that tell how much others differ are as large as degrees Celsius.
+  const auto countAlike = [&](const String& a, const String& b) {
+    const std::int32_t first = StringToToviUnits(a), second = StringToToviUnits(b);
+    return areAdded && std::min(first, second) == toviCelsius && std::max(first, second) == toviKelvin &&
+           std::ranges::any_of(inputs, [](const Input* input) { return SeemDifferences(*input->raster, 0); });
+  };
   String common;
   bool isLost = false, isAnySilent = false;
   for (const Input* input : inputs) {
@@ -35,13 +41,19 @@ std::optional<String> CommonUnit(UnitOf results, const InputList<const Input>& i
     isAnySilent = isAnySilent || (unit.empty() && !IsNumber(*input->raster));
     if (unit.empty()) continue;
     if (common.empty()) common = unit;
-    if (const String both = DifferingUnits(common, unit); !both.empty()) differing = both;
+    if (const String both = DifferingUnits(common, unit); !both.empty() && !countAlike(common, unit)) differing = both;
     isLost = isLost || (countsFromZero && IsTemperature(StringToToviUnits(unit))) || !AreSameUnits(unit, common);
   }
   // Lengths that state no unit are mostly metres.
   const bool mayDiffer = areAdded && isAnySilent && IsLength(StringToToviUnits(common)) && !AreSameUnits(common, u"m");
   if (isLost || mayDiffer) return std::nullopt;
   return common.empty() ? common : common + perTime;
+}
+
+// Decibels of noise, like "dB(A)". Others may be a gain, which is added.
+bool HoldsLevels(const Input* input) {
+  const String unit = UnitOfBand(*input->raster, 0);
+  return ReadUnit(unit).code == toviIntensityDB && unit.find(u'(') != String::npos;
 }
 
 String UnitsThatMeet(const String& units) {
@@ -100,8 +112,10 @@ void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& in
     else if (!unit->empty()) binding.State(band, &BandFacts::unit, *unit);
   }
   WarnOfDifferingUnits(binding, differing);
+  if (results == UnitOf::Sums && std::ranges::count_if(inputs, HoldsLevels) > 1)
+    binding.Warn(u"Sums of decibels are no levels. UnitConversion with ToUnit=Intensity comes first.");
   for (const Input* input : inputs)
-    binding.Warn(FindLostUnit(*inputs.front()->raster, *input->raster, results == UnitOf::Sums));
+    binding.Warn(FindLostUnit(*inputs.front()->raster, *input->raster, results != UnitOf::Choices));
 }
 
 String DifferingUnits(const String& a, const String& b) {

@@ -6,8 +6,9 @@
 namespace tovi {
 
 enum class UnitOf {
-  Sums,     // also of differences; those of temperatures count from another zero, and may be in another unit
-  Choices,  // also of numbers that are only rounded
+  Sums,         // those of temperatures count from another zero, and may be in another unit
+  Differences,  // like sums
+  Choices,      // also of numbers that are only rounded
 };
 // After Describe, which takes other numbers than the input's for those of another unit: the output states the unit that
 // all of these inputs state, of rates " d-1" and the like behind it. Numbers of the user's beside them count in it, and

@@ -15,6 +15,10 @@ void WarnOfNoReference(const BoundArguments& binding, const Raster& raster, Text
 // A raster without a spatial reference counts in that of the one beside it, as the output does.
 void PlaceLike(const ComPtr<Raster>& other, ComPtr<Raster>& raster);
 
+// Whether the first band holds depths, as its file says and its numbers do not deny: surveys state a depth beside
+// heights that lie below 0.
+bool HoldsDepths(const Raster& raster);
+
 // Looks at the rasters that a function puts together.
 class PlacesTogether {
  public:
@@ -38,11 +42,13 @@ class PlacesTogether {
     WKSEnvelope extent;
   };
   struct Heights {
-    String system;    // empty where none is stated
-    String level;     // from where they count, and in which direction
-    double unit = 0;  // in metres, where the system alone tells it
+    String system;                   // empty where none is stated
+    String level;                    // from where they count
+    double unit = 0;                 // in metres, where the system alone tells it
+    std::optional<bool> countsDown;  // none where nobody says
 
     bool CountLike(const Heights& other) const;
+    bool operator==(const Heights&) const = default;
   };
   static Heights HeightsOf(const Raster& raster, ISpatialReference* reference);
 
@@ -52,7 +58,7 @@ class PlacesTogether {
   WKSEnvelope m_extent;                               // and what they cover
   double m_lowest = INFINITY, m_highest = -INFINITY;  // ground that models of sensors assume
   bool m_isGroundGiven = false;                       // for one of the images, and the others take it
-  Heights m_heights, m_otherHeights;                  // the first that are stated, and the first that differ
+  std::vector<Heights> m_heights;                     // all that are stated
   ComPtr<Raster> m_aboveEllipsoid, m_unstated;        // heights of which only the first say that they count from it
 };
 
