@@ -23,6 +23,7 @@
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/binding/MainVariable.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/pelmora/kernels/Directions.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/SliceChoice.h"
@@ -45,10 +46,11 @@ void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& datas
   Require(SaveRaster(*dataset->FullRaster(), FromFileName(settings.out)));
 }
 
-void WarnOfShrinkingCells(const Raster& means, const Grid& cells) {
+void WarnOfMeans(const Raster& means, const Grid& cells, bool isPicture) {
   constexpr double mostDegrees = 10;
   const Grid& grid = means.view.grid;
   if (means.view.resampling == rstNearest || !means.view.HasMeans() || grid.rows >= cells.rows) return;
+  if (const String warning = WarningOfDecibels(means); !warning.empty() && !isPicture) Warn(ToUtf8(warning));
   if (IsGeographic(grid.reference) && grid.CellHeight() > mostDegrees)
     Warn("Means ignore that cells shrink towards the poles. Reproject with SpatialReference=EPSG:6933 first.");
 }
@@ -146,7 +148,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
     const Grid cells = grid;
     grid.columns = settings.width;
     grid.rows = settings.height;
-    WarnOfShrinkingCells(*raster, cells);
+    WarnOfMeans(*raster, cells, IsPictureFormat(FromFileName(settings.out)));
     if (grid.columns == 1 && grid.rows == 1 && !grid.HasCellsOf(cells)) SummarizeInOne(settings, *raster);
   }
   const ComPtr<BasicFunction> function = FunctionBehind(dataset);
