@@ -114,6 +114,7 @@ def text(name, rows):
 
 
 gauges = text("gauges.csv", "Easting,Northing,rain\n500005,5199995,6\n500015,5199995,-999\n500025,5199985,6\n")
+marked = text("marked.csv", "Easting,Northing,rain\n500005,5199995,6\n500015,5199995,999.9\n500025,5199985,6\n")
 limits = text("limits.csv", "from,upto,gives\n,2,9\n2,5,10\n5,,30\n")
 closed = text("closed.csv", "from,upto,gives\n0,2,9\n2,5,10\n5,1e9,30\n")
 units = text("units.csv", "unit,part,share,pH\n1,1,90,6.4\n1,2,10,7.7\n2,1,100,5\n")
@@ -127,6 +128,8 @@ ranged = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={limits}", "Input
 recoded = ["Remap", f"Raster={codes}", "InputRanges=1 3 3 6", "OutputValues=7 8"]
 for words, said, told in ((between, "Where=rain > -999", "Where='\"rain\" > -999'"),
                           (between, "MinimumZ=0", "holds -999, which counts as measured"),
+                          ([*between[:1], f"PointFeatureClass={marked}", *between[2:]], "Where=rain < 999",
+                           "holds 999.9, which counts as measured. If it marks gaps, add Where='\"rain\" < 999.9'"),
                           (burnt, "QueryFilter=rain > -999", "QueryFilter='\"rain\" > -999'"),
                           (corrected, "SelectionFilter=rain > -999", "SelectionFilter='\"rain\" > -999'"),
                           (remapped, "DefinitionExpression=part = 1", "both 6.4 and 7.7 for 1"),
@@ -143,6 +146,12 @@ census = text("census.csv", "right;up;people\n500005;5199995;7\n")
 for words in (between, burnt):
     code, told = messages(*(word.replace(gauges, census).replace("rain", "people") for word in words))
     assert code == 1 and "two columns, like X and Y" in told, told
+
+for encoding, name in ("cp874", "สามชุก"), ("gb18030", "北京市"), ("cp932", "高知県"), ("cp1252", "Größe"), ("utf-8", "北京市"):
+    with open(f"{FOLDER}/names.csv", "wb") as file:
+        file.write(f"Value,Name\n1,{name}\n".encode(encoding))
+    code, told = messages("Table", f"Raster={codes}", f"AttributeTable={FOLDER}/names.csv")
+    assert code == 0 and ("another encoding" in told) == (encoding[:3] in ("cp8", "gb1", "cp9")), (encoding, told)
 
 # Colours may be shares, and the sum of a table has none.
 shares = text("shares.csv", "VALUE,RED,GREEN,BLUE\n1,1,0.5,0\n2,0,0,0.2\nSum,,,\n")

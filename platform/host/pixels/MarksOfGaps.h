@@ -18,8 +18,9 @@ class MarksOfGaps {
     double& extreme = isMark ? m_highestMark : m_lowestValue;
     extreme = isMark ? std::max(extreme, number) : std::min(extreme, number);
   }
-  std::optional<double> Found() const {
-    const bool stands = std::isfinite(m_highestMark) && m_lowestValue > m_highestMark / 2;
+  // What lies so many times as far below 0 as any other number.
+  std::optional<double> Found(double times = 2) const {
+    const bool stands = std::isfinite(m_highestMark) && m_lowestValue > m_highestMark / times;
     return stands ? std::optional(m_highestMark) : std::nullopt;
   }
 

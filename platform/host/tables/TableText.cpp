@@ -2,6 +2,8 @@
 
 #include <cpl_string.h>
 
+#include <algorithm>
+
 namespace tovi {
 
 String FromTableText(std::string_view text) {
@@ -17,6 +19,14 @@ String FromTableText(std::string_view text) {
     out += code >= 0x80 && code < 0xA0 ? from80[code - 0x80u] : static_cast<char16_t>(code);
   }
   return out;
+}
+
+bool IsGarbled(TextView text) {
+  std::size_t run = 0;
+  return std::ranges::any_of(text, [&](char16_t c) {
+    run = c > 0xA0 && c <= 0xFF ? run + 1 : 0;
+    return run == 4 || c == u'\uFFFD';
+  });
 }
 
 }  // namespace tovi

@@ -70,19 +70,18 @@ void TextColumn::Look(std::string_view text) {
   }
   const String words(Trim(FromTableText(text)));
   if (IsGap(words)) return;
+  m_isGarbled = m_isGarbled || IsGarbled(words);
   m_haveTimes = m_haveTimes && TimeInDigits(words);
   const std::optional<WrittenNumber> number = ReadWrittenNumber(words);
   const TextView digits = TextView(words).substr(words.starts_with(u'-') || words.starts_with(u'+'));
   const auto hasOnly = [&](TextView any) { return digits.find_first_not_of(any) == digits.npos; };
   const bool hasZeros = digits.size() > 1 && digits[0] == u'0' && digits[1] >= u'0' && digits[1] <= u'9';
-  // "1E5" is a part of area 1. Programs write such a number as 1E+05 or 1e5.
-  const bool hasLetter = digits.find(u'E') != digits.npos && hasOnly(u"0123456789E");
   constexpr double mostExact = 1ll << 53;  // longer ones are identifiers, which lose their last digits as numbers
   if (number) Take(*number, text);
   else ++m_texts;
   m_haveLists = m_haveLists || (!number && digits.find(u',') != digits.npos && hasOnly(u"0123456789+-., "));
-  m_areNumbers = m_areNumbers && number && !hasZeros && !hasLetter &&
-                 !(hasOnly(u"0123456789") && std::fabs(number->value) > mostExact);
+  m_areNumbers =
+      m_areNumbers && number && !hasZeros && !(hasOnly(u"0123456789") && std::fabs(number->value) > mostExact);
   if (MayBeDates()) TakeDate(words);
 }
 
@@ -108,6 +107,8 @@ void TextColumn::Settle(char16_t decimalMark) {
 WrittenColumn TextColumn::AsWritten(TextView name) const { return {Doubt(name), m_dateForm}; }
 
 String TextColumn::Doubt(TextView name) const {
+  if (m_isGarbled)
+    return u"The texts of the table are in another encoding. iconv -t UTF-8 -f CP874 makes Thai ones readable.";
   if (!m_dateForm.empty() && m_isOpenDate)
     return FormatString(u"%s in the field %s counts as %s. If it means %s, write the dates like that.", m_openDate,
                         name, DateWithYearBehind(m_openDate, true), DateWithYearBehind(m_openDate, false));

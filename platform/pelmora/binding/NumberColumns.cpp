@@ -29,7 +29,7 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
   WarnOfDoubts(binding, table, column.whereClause, column.field);
   constexpr std::int64_t enoughForMarks = 100'000;  // rows, where no text has to be found
   std::int64_t count = 0, numbers = 0, words = 0;
-  MarksOfGaps marks;
+  MarksOfGaps marks, above;  // like -999, and like 999, with the other sign
   String word;
   bool areWhole = true;
   HRESULT result = S_OK;
@@ -43,6 +43,7 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
     if (const std::optional<double> number = NumberIn(value)) {
       ++numbers;
       if (*number >= column.lowest) marks.Take(*number);
+      above.Take(-*number);
       areWhole = areWhole && *number == std::trunc(*number) && std::fabs(*number) <= INT32_MAX;
     } else if (value.vt == VT_BSTR && !IsGap(View(value.bstrVal)) && words++ == 0) {
       word = View(value.bstrVal);
@@ -60,9 +61,13 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
   if (words > 0)
     binding.Warn(
         FormatString(u"The field %s has texts like \"%s\", which count as missing: %lld.", field.name, word, words));
-  if (const std::optional<double> mark = marks.Found(); mark && !column.filter.empty())
-    binding.Warn(FormatString(u"%s holds %s, which counts as measured. If it marks gaps, add %s='\"%s\" > %s'.",
-                              field.name, NumberToText(*mark), column.filter, field.name, NumberToText(*mark)));
+  constexpr double farAbove = 5;  // times as much as all others
+  const std::optional<double> low = marks.Found(), high = above.Found(farAbove);
+  if (!column.filter.empty() && (low || (high && column.areMeasured && numbers > 1))) {
+    const String mark = NumberToText(low ? *low : -*high);
+    binding.Warn(FormatString(u"%s holds %s, which counts as measured. If it marks gaps, add %s='\"%s\" %s %s'.",
+                              field.name, mark, column.filter, field.name, low ? u">" : u"<", mark));
+  }
   if (type) *type = !holdsTexts ? field.type : areWhole ? toviFieldInteger : toviFieldDouble;
   return S_OK;
 }
