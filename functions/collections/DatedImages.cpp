@@ -214,13 +214,8 @@ HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out
   ComPtr<ISpatialReference> reference;
   RowMap rows;
   std::vector<String> names, years, days, kinds;
-  struct First {
-    TextView name;
-    WKSEnvelope place;
-    int images = 0;  // there
-  };
-  std::map<double, First> firsts;  // of each date
-  String ofYear, ofDay;            // names that tell only a year, and more
+  std::map<double, std::tuple<TextView, WKSEnvelope, int>> firsts;  // of each date, and how many lie on it
+  String ofYear, ofDay;                                             // names that tell only a year, and more
   for (const String& file : files) {
     names.emplace_back(BaseNameOf(ContainerOf(file)));
     if (const String year = WithoutNextYear(names.back()); !year.empty()) years.push_back(year);
@@ -244,14 +239,14 @@ HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out
                         u"names.");
     const WKSEnvelope& extent = raster->view.grid.extent;
     const String& name = names[rows.size()];
-    First& first = firsts.try_emplace(*date, name, extent).first->second;
-    const bool isThere = ShowSamePlace(first.place, extent), isNamed = DateInName(name) == *date,
+    auto& [first, place, images] = firsts.try_emplace(*date, name, extent, 0).first->second;
+    const bool isThere = ShowSamePlace(place, extent), isNamed = DateInName(name) == *date,
                tellsYear = isNamed && !DayInName(name);
     if (isNamed) (tellsYear ? ofYear : ofDay) = name;
-    if (kinds.empty() && isThere) kinds = KindsOf(first.name, name);
-    if (isThere && ++first.images > 2 && tellsYear)
+    if (kinds.empty() && isThere) kinds = KindsOf(first, name);
+    if (isThere && ++images > 2 && tellsYear)
       mixture = FormatString(u"The names tell only the year %s of %d images. A table of them can tell their dates.",
-                             DateToText(*date).substr(0, 4), first.images);
+                             DateToText(*date).substr(0, 4), images);
     RETURN_IF_FAILED(ComputeFootprint(*raster, 0, &own, nullptr));
     RETURN_IF_FAILED(ProjectShape(own, reference, outline));
     rows.emplace(std::ssize(rows) + 1,

@@ -48,29 +48,19 @@ String DateWithoutSigns(TextView text) {
   return spaced;
 }
 
-// The number of a month by its name in a common language or the beginning of it; 0 for all else.
+// The number of a month by its name in a common language, or the beginning of it; 0 for all else, like English words.
 std::size_t MonthCalled(TextView name) {
-  constexpr TextView months[] = {u" January J\u00E4nner janvier enero gennaio janeiro",
-                                 u" February Feber f\u00E9vrier fevrier febrero febbraio fevereiro",
-                                 u" March M\u00E4rz Maerz mars marzo mar\u00E7o",
-                                 u" April aprile avril abril",
-                                 u" May mayo Mai maio maggio",
-                                 u" June Juni junio juin giugno junho",
-                                 u" July Juli julio juillet luglio julho",
-                                 u" August ao\u00FBt aout agosto",
-                                 u" September septembre septiembre settembre setembro",
-                                 u" October Oktober octobre octubre ottobre outubro",
-                                 u" November novembre noviembre novembro",
-                                 u" December Dezember d\u00E9cembre dezembro decembre diciembre dicembre"};
-  constexpr TextView others = u" set out mag ";  // English words, and no months alone
-  const auto isAmong = [&](TextView names) {
-    for (std::size_t at = 0; at != names.npos; at = names.find(u' ', at + 1))
-      if (EqualNoCase(names.substr(at + 1, name.size()), name)) return true;
-    return false;
-  };
-  if (name.size() < 3 || isAmong(others)) return 0;
-  const auto found = std::ranges::find_if(months, isAmong);
-  return found == std::end(months) ? 0 : static_cast<std::size_t>(found - months) + 1;
+  constexpr TextView names =
+      u" set out mag | January J\u00E4nner janvier enero gennaio janeiro | February Feber f\u00E9vrier fevrier febrero"
+      u" febbraio fevereiro | March M\u00E4rz Maerz mars marzo mar\u00E7o | April aprile avril abril | May mayo Mai"
+      u" maio maggio | June Juni junio juin giugno junho | July Juli julio juillet luglio julho | August ao\u00FBt"
+      u" aout agosto | September septembre septiembre settembre setembro | October Oktober octobre octubre ottobre"
+      u" outubro | November novembre noviembre novembro | December Dezember d\u00E9cembre dezembro decembre diciembre"
+      u" dicembre";
+  for (std::size_t at = 0; name.size() >= 3 && at != names.npos; at = names.find(u' ', at + 1))
+    if (EqualNoCase(names.substr(at + 1, name.size()), name))
+      return static_cast<std::size_t>(std::ranges::count(names.substr(0, at), u'|'));
+  return 0;
 }
 
 // A month that is called by its name, with its year, and perhaps a day.
