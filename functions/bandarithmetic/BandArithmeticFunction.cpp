@@ -113,12 +113,6 @@ HRESULT BandArithmeticFunction::BindWithoutList(Binding& binding) {
   for (const std::int8_t band : m_index->defaultBands)
     if (band) usual.bands.push_back(band - 1);
   const bool areKnown = !FindBands(*m_input.raster, usual.light).empty();
-  const auto isSeen = [&](const String& light) { return !FindBands(*m_input.raster, {light}).empty(); };
-  if (const auto unseen = std::ranges::find_if_not(usual.light, isSeen);
-      unseen != usual.light.end() && std::ranges::any_of(usual.light, isSeen) && usual.bands.empty())
-    return binding.Refuse(
-        m_input.argument, E_BAND_MISSING,
-        FormatString(u"No band shows %s light, but another image of the product may.", DescribeLight(unseen->c_str())));
   if (!areKnown && usual.bands.empty()) return RefuseMissingList(binding);
   if (!areKnown && m_input.BandCount() <= std::max(2, std::ranges::max(usual.bands)))
     return binding.Refuse(m_input.argument, E_TOO_FEW_BANDS);
