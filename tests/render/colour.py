@@ -45,6 +45,9 @@ def check_expansion():
         theirs = gdal.Translate("", classes, format="MEM", rgbExpand="rgb").ReadAsArray()
         ours, valid = render("ColormapToRGB", "rgb.tif", "Raster=" + classes)
         assert (valid == has_data).all() and (ours == theirs)[:, valid].all(), kind
+        smaller, _ = render("ColormapToRGB", "smaller.tif", "Raster=" + classes, "--size", "500", "150")
+        colours = lambda bands: set(map(tuple, bands.reshape(3, -1).T))
+        assert colours(smaller) <= colours(theirs), kind  # and none between those of two classes
 
 
 def check_forms():

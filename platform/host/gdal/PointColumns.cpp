@@ -23,6 +23,7 @@ constexpr Coordinates known[] = {
     {" pointx xcoord coordx xcoordinate coordinatex utmx xmp xmp100m xmp1km xmp10km ",
      " pointy ycoord coordy ycoordinate coordinatey utmy ymp ymp100m ymp1km ymp10km "},
     {" easting eastings east utmeasting rechtswert ", " northing northings north utmnorthing hochwert "},
+    {" ostwert ", " nordwert "},
     {" länge ", " breite ", true}};  // last, as these may be the sizes of things
 
 // The first column that has one of the names; -1 when there is none.
