@@ -416,8 +416,14 @@ HRESULT SharePacking(const Binding& binding, const InputList<const Input>& input
 }
 
 HRESULT ShareGaps(const Binding& binding, const InputList<const Input>& inputs) {
+  const auto packings = ListOf(inputs, [](const Input* input) {
+    BasicRasterDataset* const file = PackedFileBehind(*input->raster);
+    return PackingOf(file ? *file->FullRaster() : *input->raster, 0).value_or(Packing());
+  });
+  const auto isLikeFirst = [&](const Packing& own) { return own.IsReal() && own == packings.front(); };
+  const bool areOfOneKind = std::ranges::all_of(packings, isLikeFirst);
   constexpr double highestBelow = -9999, lowestAbove = 1e9;  // numbers between may be depths, counts or full bytes
-  const auto mayBeValue = [](double gap) { return gap > highestBelow && gap < lowestAbove; };
+  const auto mayBeValue = [&](double gap) { return !areOfOneKind && gap > highestBelow && gap < lowestAbove; };
   const Variant stated = JoinGaps(1, ListOf(inputs, [](const Input* input) { return input->raster->view.noData; }));
   for (const Input* input : inputs) {
     std::vector<double> gaps = UnstatedGaps(stated, *input->raster);
