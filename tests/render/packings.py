@@ -224,22 +224,26 @@ def check_gaps_of_other_packings():
 
 
 def check_gaps_in_formulas():
-    """Rasters of different things share numbers that nobody measures, like -9999. But -1500 may be a depth."""
-    def file(name, ground, gap, row, isStated):
+    """Rasters of different things share numbers that nobody measures, like -9999. But -1500 may be a depth,
+    unless all are packed alike."""
+    def file(name, ground, gap, row, isStated, scale):
         stored = np.full((6, 8), ground, "i2")
         stored[row] = gap
         path = write(name, stored)
         data = gdal.Open(path, gdal.GA_Update)
+        if scale: data.GetRasterBand(1).SetScale(scale)
         if isStated: data.GetRasterBand(1).SetNoDataValue(gap)
         return path
 
-    for gap, missing in (-9999, 16), (-1500, 8):
-        declared, silent = file("declared.tif", 100, gap, 0, True), file("silent.tif", 7, gap, 3, False)
+    for gap, missing, scale in (-9999, 16, None), (-1500, 8, None), (-1500, 16, 1e-4):
+        declared = file("declared.tif", 100, gap, 0, True, scale)
+        silent = file("silent.tif", 7, gap, 3, False, scale)
         rasters = f"Rasters={json.dumps([declared, silent])}"
         for words, result in ((("RasterCalculator", "gaps.tif", rasters, "InputNames=A,B", "Expression=A + 2 * B"), 114),
                               (("Arithmetic", "gaps.tif", f"Raster={silent}", f"Raster2={declared}", "Operation=Sum"), 107)):
             values, valid = render(*words)
-            assert (~valid).sum() == missing and (values[valid] == result).sum() == 32, (words, values)
+            isRight = np.isclose(values[valid], result * (scale or 1))
+            assert (~valid).sum() == missing and isRight.sum() == 32, (words, values)
         values, _ = render("CompositeBand", "gaps.tif", rasters)
         data = gdal.Open(f"{FOLDER}/gaps.tif")
         mask = data.GetRasterBand(2).GetMaskBand().ReadAsArray()
