@@ -218,7 +218,7 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
                        ", server URL = " + ToUtf8(address->server));
     }
   ComPtr<Raster> raster;
-  HRESULT result = ObjectOf<ITable>(value) ? E_INVALIDARG : OpenRaster(value, raster);
+  const HRESULT result = ObjectOf<ITable>(value) ? E_INVALIDARG : OpenRaster(value, raster);
   const String reasons = Failed(result) ? ErrorText() : String();
   const auto refuse = [&] { return reasons.empty() ? result : ChainError(result, {}, {}, reasons); };
   const bool isPattern = Failed(result) && !FileExists(path) && path.find_first_of(u"*?[") != String::npos;
@@ -237,13 +237,11 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
     if (table) out.dimensions = c_name_StdTime;
   } else if (Failed(result)) {
     ClearErrors();
-    if (Succeeded(OpenTable(value, out.table))) {
-      result = OpenCatalog(out.table, raster, out.name);
-      if (Failed(result)) return result;
-    } else {
+    if (Failed(OpenTable(value, out.table))) {
       ClearErrors();
       return refuse();
     }
+    RETURN_IF_FAILED(OpenCatalog(out.table, raster, out.name));
   }
   if (!raster->Slices())
     if (const ComPtr<Raster> slices = OpenSlicesOfVariable(path)) raster = slices;
