@@ -5,6 +5,7 @@
 #include "platform/host/rasters/Placement.h"
 #include "platform/host/rasters/Resample.h"
 #include "platform/host/rasters/Tiles.h"
+#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -85,6 +86,7 @@ HRESULT Pansharpener::Bind(Binding& binding, toviPansharpeningType type, HRESULT
   for (const Input* input : {&m_inputs.colour, &m_inputs.infrared, &m_inputs.pan})
     if (input->raster && !IsReal(input->PixelType())) return binding.Refuse(input->argument, E_PIXEL_TYPE);
   RETURN_IF_FAILED(m_inputs.Describe(binding));
+  m_darkness = NumberOfDarkness(*m_inputs.colour.raster);
   RETURN_IF_FAILED(TakeWeights(binding));
   LimitCells(binding);
 
@@ -218,11 +220,13 @@ HRESULT Pansharpener::Read(const Request& asked, PixelBlock& out) const {
 FOR_WIDE_VECTORS void Pansharpener::Sharpen(const Run<double>& run, const PanSharpenGramSchmidt& model) const {
   const std::int64_t count = run.count;
   const bool takesRatio = m_type == toviPansharpeningRatio || m_type == toviPansharpeningWeightedRatio;
+  const double dark = m_darkness;
   double simulated[runLength], detail[runLength];
   model.ForwardTransform(run.In(0), run.stride, count, simulated);
   model.AdjustPanGainBias(run.In(run.inputs - 1), count, detail);
   if (takesRatio) {
-    for (std::int64_t i = 0; i < count; ++i) detail[i] = simulated[i] == 0 ? 1 : detail[i] / simulated[i];
+    for (std::int64_t i = 0; i < count; ++i)
+      detail[i] = simulated[i] == dark ? 1 : (detail[i] - dark) / (simulated[i] - dark);
   } else {
     for (std::int64_t i = 0; i < count; ++i) detail[i] -= simulated[i];
   }
@@ -231,7 +235,7 @@ FOR_WIDE_VECTORS void Pansharpener::Sharpen(const Run<double>& run, const PanSha
     const double share = m_type == toviPansharpeningGramSchmidt ? model.ShareOf(band) : 1;
     double* const out = run.Out(band);
     for (std::int64_t i = 0; i < count; ++i)
-      out[i] = takesRatio ? colour[i] * detail[i] : colour[i] + share * detail[i];
+      out[i] = takesRatio ? (colour[i] - dark) * detail[i] + dark : colour[i] + share * detail[i];
   }
 }
 

@@ -37,6 +37,7 @@ class Pansharpener {
   std::vector<Operand> m_operands;  // the weighted bands, of which the first ones are sharpened, and the panchromatic
   std::vector<double> m_weights;    // empty: to be estimated
   PixelRange m_range{};             // of results
+  double m_darkness = 0;            // the number from which ratios count
   bool m_learnsFromAll = false;
   double m_largestCell = 0;  // that is sharpened, in cells of the colours; 0 for all
   LazyBySlice<PanSharpenGramSchmidt> m_models;

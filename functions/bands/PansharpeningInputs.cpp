@@ -1,6 +1,7 @@
 #include "functions/bands/PansharpeningInputs.h"
 
 #include "platform/pelmora/binding/AssumedBands.h"
+#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
 
 namespace tovi {
@@ -108,6 +109,7 @@ HRESULT PansharpeningInputs::Describe(Binding& binding) {
                                           .pixelType = colour.PixelType(),
                                           .bands = colour.BandCount()}));
   binding.PassBandProperties(colour);
+  KeepPacking(binding, colour);
   SuggestPyramidLevels(*binding.info, pan.raster->view.grid);
 
   if (meetOnMap) return S_OK;

@@ -7,6 +7,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/LazyBySlice.h"
 #include "platform/pelmora/binding/AssumedBands.h"
+#include "platform/pelmora/binding/PackedValues.h"
 
 namespace tovi {
 namespace {
@@ -91,12 +92,14 @@ void KeepCommonPixels(PixelBlock& block) {
   for (std::int32_t band = 1; band < block.Bands(); ++band) block.Mask(band).Intersect(common);
 }
 
-// The first three bands, as numbers to compute with.
-ComPtr<PixelBlock> TakeColours(PixelBlock& image) {
+// The first three bands, as numbers to compute with, above that of darkness.
+ComPtr<PixelBlock> TakeColours(PixelBlock& image, double darkness = 0) {
   KeepCommonPixels(image);
   const ComPtr<PixelBlock> colours = PixelBlock::Create(image.Width(), image.Height(), colourCount, rstF64);
   for (std::int32_t i = 0; i < colours->Bands(); ++i) {
-    LoadPixels(image, i, 0, image.Count(), colours->Pixels<double>(i));
+    double* const values = colours->Pixels<double>(i);
+    LoadPixels(image, i, 0, image.Count(), values);
+    for (std::int64_t pixel = 0; pixel < image.Count(); ++pixel) values[pixel] -= darkness;
     colours->Mask(i).Intersect(image.Mask(0));
   }
   return colours;
@@ -122,6 +125,7 @@ class RemoveHazeFunction final : public RasterFunction {
   Input m_input;
   toviHazeMethod m_method = toviHazeTileMinimum;
   std::int32_t m_windowSize = 1;
+  double m_darkness = 0;  // a veil hides a part of what is above this number
   LazyBySlice<Airlight> m_lights;
   LazyBySlice<std::vector<double>> m_darkest;  // of tiles
 };
@@ -142,6 +146,9 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   m_windowSize = std::min(m_windowSize, m_method == toviHazeTileMinimum ? side : 2 * side + 1);
   RETURN_IF_FAILED(PutColoursFirst(binding, m_input));
   binding.KeepColours(m_input);
+  const bool isVeil = m_method == toviHazeDarkChannel;
+  if (isVeil) m_darkness = NumberOfDarkness(*m_input.raster);
+  KeepPacking(binding, m_input, isVeil ? 0 : colourCount);
   return binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = Only(m_input.PixelType())});
 }
 
@@ -155,7 +162,7 @@ std::int32_t RemoveHazeFunction::CellSide(const Grid& grid) const {
 
 // A block and its dark channel, for which the pixels around the block are read in strips.
 HRESULT ReadWithSurroundings(const Input& input, const Request& request, const Border& border, std::int32_t cellSide,
-                             PixelBlock& image, DarkChannel& dark) {
+                             PixelBlock& image, DarkChannel& dark, double darkness) {
   constexpr std::int64_t pixelsAtOnce = 1 << 19;
   const std::int64_t rows = std::max<std::int64_t>(pixelsAtOnce / (image.Width() + border.Columns()), 1);
   const auto rowsAtOnce = static_cast<std::int32_t>((rows + cellSide - 1) / cellSide * cellSide);
@@ -167,7 +174,7 @@ HRESULT ReadWithSurroundings(const Input& input, const Request& request, const B
     ComPtr<PixelBlock> strip;
     RETURN_IF_FAILED(
         input.Read(request, image, image.Bands(), image.Type(), strip, Border{border.left, -row, border.right, below}));
-    dark.Take(*TakeColours(*strip));
+    dark.Take(*TakeColours(*strip, darkness));
     CopyWindow(*strip, border.left, 0, image, 0, row, image.Width(), strip->Height());
   }
   return S_OK;
@@ -189,8 +196,8 @@ HRESULT RemoveHazeFunction::LearnLight(const Input& slice, Airlight& out) const 
   const std::int32_t radius = window / 2;
   const auto image = PixelBlock::Create(grid.columns, grid.rows, sample.BandCount(), sample.PixelType());
   DarkChannel dark(grid.columns, grid.rows, {.side = window, .left = radius, .above = radius});
-  RETURN_IF_FAILED(ReadWithSurroundings(sample, {0, 0, nullptr, grid}, radius, 1, *image, dark));
-  return FindAirlight(*TakeColours(*image), dark, out);
+  RETURN_IF_FAILED(ReadWithSurroundings(sample, {0, 0, nullptr, grid}, radius, 1, *image, dark, m_darkness));
+  return FindAirlight(*TakeColours(*image, m_darkness), dark, out);
 }
 
 // Of so many tiles side by side, from this pixel on. They are learnt once, whoever reads blocks of them.
@@ -274,8 +281,8 @@ HRESULT RemoveHazeFunction::RemoveHaze(const Request& request, PixelBlock& image
     for (std::size_t i = 0; i < window.factors.size() && *light; ++i) window.factors[i] = 1 / (**light)[i];
   }
   DarkChannel dark(image.Width(), image.Height(), window);
-  RETURN_IF_FAILED(ReadWithSurroundings(m_input, request, border, cellSide, image, dark));
-  colours = TakeColours(image);
+  RETURN_IF_FAILED(ReadWithSurroundings(m_input, request, border, cellSide, image, dark, m_darkness));
+  colours = TakeColours(image, m_darkness);
   if (!light) SubtractHazeLayer(*colours, dark, wantsHaze);
   else if (*light) RemoveAirlight(*colours, **light, dark);
   return S_OK;
@@ -292,8 +299,11 @@ HRESULT RemoveHazeFunction::Read(const Request& request, PixelBlock& out) const 
   const auto image = PixelBlock::ForReading(out.Width(), out.Height(), m_input.BandCount(), out.Type());
   ComPtr<PixelBlock> colours;
   RETURN_IF_FAILED(RemoveHaze(request, *image, wantsHaze, colours));
-  for (std::int32_t i = 0; i < (wantsHaze ? 1 : colours->Bands()); ++i)
-    StorePixels(colours->Pixels<double>(i), *image, i, 0, image->Count(), Store::TruncateClamp);
+  for (std::int32_t i = 0; i < (wantsHaze ? 1 : colours->Bands()); ++i) {
+    double* const values = colours->Pixels<double>(i);
+    for (std::int64_t pixel = 0; pixel < image->Count(); ++pixel) values[pixel] += m_darkness;
+    StorePixels(values, *image, i, 0, image->Count(), Store::TruncateClamp);
+  }
   CopyWindow(*image, 0, 0, out, 0, 0, out.Width(), out.Height());
   return S_OK;
 }

@@ -184,6 +184,28 @@ def check_formulas_of_two_years():
                  1e-6 * max(1, np.abs(found).max()), formula, names)
 
 
+def check_pictures():
+    """Sharper and clearer pictures state their numbers, and show the same of scenes with and without an offset."""
+    ground = np.round(random.uniform(0.7, 1, (ROWS, COLUMNS)) * np.array([0.05, 0.08, 0.1, 0.4])[:, None, None], 4)
+    scenes = [scene(day, ground) for day in ("20190610", "20230610")]
+    stated = [path.replace(".tif", "_stated.tif") for path in scenes]
+    for path, copy, offset in zip(scenes, stated, ("0", "-0.1")):
+        subprocess.run(["gdal_translate", "-q", "-a_scale", "0.0001", "-a_offset", offset, path, copy], check=True)
+    pan = write("pan.tif", random.integers(200, 900, (2 * ROWS, 2 * COLUMNS)).astype("u2"), None,
+                (500000, 5, 0, 5200000, 0, -5))
+    for function, argument, *words in (
+            *(("Pansharpening", "MSImage", f"PanImage={pan}", f"PansharpeningType={kind}")
+              for kind in ("Ratio", "Additive", "GramSchmidt")),
+            *(("RemoveHaze", "Raster", f"Method={method}", "WindowSize=5")
+              for method in ("TileMinimum", "HazeLayer", "DarkChannel"))):
+        found = []
+        for path in scenes if function == "Pansharpening" else stated:
+            render(function, "picture.tif", f"{argument}={path}", *words)
+            found.append(render("Reflectance", "out.tif", f"Raster={FOLDER}/picture.tif", "Albedo=true")[0])
+        near(*found, 2.1e-4, function, words)
+        if "PansharpeningType=Ratio" in words: near(ndvi(found[1]), np.full((2 * ROWS, 2 * COLUMNS), 0.6), 0.02, words)
+
+
 def check_gaps_of_other_packings():
     """What only the other file declares is missing as it is stored: before it is brought to another offset or other
     cells, and behind functions that hand it on. The ground is the same everywhere, so that any other value is a mix."""
@@ -657,6 +679,7 @@ check_dated_values()
 check_cubes()
 check_mosaics()
 check_formulas_of_two_years()
+check_pictures()
 check_gaps_of_other_packings()
 check_gaps_in_formulas()
 check_gaps_of_several_numbers()

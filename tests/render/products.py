@@ -146,6 +146,9 @@ for method, expected in (("EVI", evi(blue, red, infrared)), ("BAI", 1 / ((0.1 - 
                          ("MSAVI", infrared + 0.5 - np.sqrt((infrared + 0.5) ** 2 - 2 * (infrared - red)))):
     out, _ = render("BandArithmetic", "out.tif", f"Raster={sentinel}", f"Method={method}")
     assert np.allclose(out, expected, rtol=1e-4), method
+    means = stack("means.tif", NAMES, images.astype("f4"))  # of several scenes, as platforms hand them out
+    out, _ = render("BandArithmetic", "out.tif", f"Raster={means}", f"Method={method}")
+    assert np.allclose(out, expected, rtol=1e-4), method
 # A band is the one that the file calls so. What it calls by no such name is told.
 for names, formula, band, told in ((NAMES, "B4", 2, ""), (NAMES, "B1", 0, "No band is called B1"),
                                    (["Band 2", "Band 3", "Band 4", "Band 5"], "B4", 2, ""),
@@ -164,10 +167,12 @@ parts = [write(f"T33UUP_20230601T100031_{name}_20m.tif", image.astype(kind))
 render("CompositeBand", "files.tif", "Rasters=" + json.dumps(parts))
 out, _ = render("Reflectance", "out.tif", f"Raster={FOLDER}/files.tif")
 assert np.allclose(out, [red, infrared, images[0] % 11 + 1], atol=1e-6), "classes in a file of their own are none either"
+fractions = write("fractions.tif", images.astype("f4"))
 plain = write("plain.tif", images)
 for method, isWrong in (("EVI", True), ("MSAVI", True), ("NDVI", False)):
-    told = message("BandArithmetic", f"Raster={plain}", f"Method={method}", "BandIndexes=4 3 1")
-    assert ("BOA_Add_OffsetValues=0" in told) == isWrong, (method, told)
+    for path in plain, fractions:
+        told = message("BandArithmetic", f"Raster={path}", f"Method={method}", "BandIndexes=4 3 1")
+        assert ("BOA_Add_OffsetValues=0" in told) == isWrong, (method, path, told)
 reflectances = {"rasterFunction": "Reflectance",
                 "rasterFunctionArguments": {"Raster": plain, "Albedo": True, "BOA_Add_OffsetValues": [0]}}
 out, _ = render("BandArithmetic", "out.tif", f"Raster={json.dumps(reflectances)}", "Method=EVI", "BandIndexes=4 3 1")

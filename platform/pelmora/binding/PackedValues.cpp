@@ -31,15 +31,13 @@ static HRESULT OpenReflectance(const Binding& binding, Formula formula, Input& i
 }
 
 static void WarnOfUnknownNumbers(const Binding& binding, Formula formula, const Raster& raster) {
-  if (!IsInteger(raster.view.pixelType)) return;
-  if (FindNoCase(To<String>(raster.Property(c_name_SensorName)), u"landsat") >= 0)
-    binding.Warn(
-        u"The image leads to no reflectances. Its MTL document has to lie beside it, and the function Reflectance "
-        u"comes first.");
-  else if (formula == Formula::OfReflectances)
-    binding.Warn(
-        u"The index needs reflectances from 0 to 1. If 10000 stands for 1, Reflectance with BOA_Add_OffsetValues=0 "
-        u"makes them.");
+  const bool isOfLandsat = FindNoCase(To<String>(raster.Property(c_name_SensorName)), u"landsat") >= 0;
+  if (!isOfLandsat && formula != Formula::OfReflectances) return;
+  if (IsInteger(raster.view.pixelType) || MayBePackedLight(raster))
+    binding.Warn(isOfLandsat ? u"The image leads to no reflectances. Its MTL document has to lie beside it, and the "
+                               u"function Reflectance comes first."
+                             : u"The index needs reflectances from 0 to 1. If 10000 stands for 1, Reflectance with "
+                               u"BOA_Add_OffsetValues=0 makes them.");
 }
 
 // A limit is no number between two, but for what dividing has left.
@@ -80,6 +78,21 @@ HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Inpu
     WarnOfUnknownNumbers(binding, formula, *input.raster);
   }
   return S_OK;
+}
+
+void KeepPacking(Binding& binding, const Input& input, std::int32_t bandsFromZero) {
+  for (std::int32_t band = 0; band < input.BandCount(); ++band) {
+    BandFacts facts = input.raster->FactsOf(band);
+    if (facts.packing && band < bandsFromZero) facts.packing->offset = 0;
+    binding.State(band, &BandFacts::packing, facts.packing);
+    binding.State(band, &BandFacts::isReadAsStored, facts.isReadAsStored);
+    binding.State(band, &BandFacts::isScaleOfNames, facts.isScaleOfNames);
+  }
+}
+
+double NumberOfDarkness(const Raster& image) {
+  const Packing packing = PackingOf(image, 0).value_or(Packing());
+  return packing.offset == 0 ? 0 : NumberFor(0, packing);
 }
 
 HRESULT OpenValues(ComPtr<Raster>& raster) {
@@ -201,7 +214,7 @@ void WarnOfStoredLimits(const Binding& binding, const Raster& raster, std::span<
 }
 
 std::optional<Packing> PackingOfNames(const Raster& raster) {
-  if (raster.view.pixelType != rstU16 || PackingOf(raster, 0) || !IsOfSentinel2(raster)) return std::nullopt;
+  if (PackingOf(raster, 0) || !IsOfSentinel2(raster) || !MayBePackedLight(raster)) return std::nullopt;
   BasicRasterDataset* const dataset = raster.view.Dataset();
   const ComPtr<Raster> image = dataset ? dataset->FullRaster() : raster.Copy();  // all of its bands tell together
   const std::vector<BandLight> light = KnownLight(*image);

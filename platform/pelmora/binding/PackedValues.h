@@ -16,6 +16,11 @@ enum class Formula {
 // reflectances. The output's bands then state that they are no packed numbers. Where nothing tells what whole numbers
 // stand for, they count as they are, and the user hears what to do.
 HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Input& input);
+// For an output that is the input's image in the same numbers: states what these stand for. Functions that take haze
+// off the first bands leave numbers from 0 there.
+void KeepPacking(Binding& binding, const Input& input, std::int32_t bandsFromZero = 0);
+// The number that an image's pixels hold where it sees no light.
+double NumberOfDarkness(const Raster& image);
 // Replaces a raster by the values that the scale and offset of its bands lead to, where all of them state these.
 HRESULT OpenValues(ComPtr<Raster>& raster);
 

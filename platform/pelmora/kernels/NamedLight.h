@@ -16,6 +16,8 @@ std::vector<std::vector<BandLight>> LightByNumbers(const Raster& raster);
 std::vector<BandLight> KnownLight(const Raster& raster);
 // Names like c_band_Red, once for each satellite.
 std::vector<std::vector<String>> NamesByNumbers(const Raster& raster);
+// Whether the pixels are like those of satellites' reflectances times 10000, of which means have fractions.
+bool MayBePackedLight(const Raster& raster);
 // Whether SensorName tells that or, for pixels like those of its products, the numbers.
 bool IsOfSentinel2(const Raster& raster);
 
