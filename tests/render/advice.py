@@ -36,6 +36,8 @@ gaps = write("gaps.tif", np.ones((20, 20), "f4"), rows > 3)
 classes = write("classes.tif", (rows // 5 * 10 + 11).astype("u1"))
 image = write("image.tif", np.stack([rows, columns, rows]).astype("u1"))
 town = write("town.tif", (rows * columns % 3 == 1).astype("u1"))
+write("black.tif", (rows * columns % 3 == 1).astype("u1") * 255)
+told("RasterCalculator", f"Rasters={town}", "InputNames=T", "Expression=T == 1", out="houses.tif")  # with its notes
 write("large.tif", np.full((4, 4), 5, "f4"), None, (LEFT, 5 * CELL, 0, TOP, 0, -5 * CELL))
 field = write("field.tif", np.sin(rows + columns).astype("f4"))
 data = gdal.Open(field, gdal.GA_Update)
@@ -103,6 +105,8 @@ for words, reason in (
         (["Identity", "Raster=town.tif", "--size", "5", "5", "--resampling", "Bilinear"], ""),
         (["Identity", "Raster=classes.tif", "--size", "5", "5"], ""),
         (["Reproject", "Raster=town.tif", "SpatialReference=EPSG:3035", "XCellsize=50", "YCellsize=50"], "makes shares."),
+        (["Arithmetic", "Raster=large.tif", "Raster2=houses.tif", "Operation=Product", "CellsizeType=First"], "only 0 and 1"),
+        (["Identity", "Raster=black.tif", "--size", "5", "5"], "black.tif holds only 0 and 255"),
         ([*both, "Expression=T / P"], "town.tif holds only 0 and 1"), ([*both, "Expression=con(T == 1, P, 0)"], ""),
         (["ApplyMask", "Raster=large.tif", "MaskRaster=town.tif", "CellsizeType=First"], ""),
         (["Resample", "Raster=town.tif", "ResamplingType=Bilinear", "OutputCellsize=50"], ""),

@@ -192,6 +192,18 @@ def check_formulas():
     assert (out == corine[np.ix_(at, at)] // 100).all()
 
 
+def check_events():
+    """Between the dates of two clearings nothing was cleared, whether a function finds them or its file tells them."""
+    years = np.array([0, 1461, 2922])
+    with netCDF4.Dataset(cube(write("forest.tif", np.stack([np.where(classes(years, 4) == year, 1, 6) for year in years]).astype("i2")),
+                              "mm"), "a") as file:
+        file["time"][:] = years
+    found = {"rasterFunction": "ArgStatistics", "rasterFunctionArguments": {
+        "Rasters": f"{FOLDER}/forest.nc", "Dimension": "StdTime", "ArgStatisticsType": "ArgMinValue", "AllowTies": False}}
+    out, _ = render("Identity", "cleared.tif", "Raster=" + json.dumps(found), "--size", *[str(3 * SIDE // 2)] * 2)
+    assert set(out.ravel()) == set(years + 36892), np.unique(out)
+
+
 def check_differences():
     """What is taken from measurements was measured, too, although these terraces look like classes."""
     terraces = np.floor(plain / 3)[:255, :255] * 3
@@ -243,7 +255,7 @@ for name, values, are_shares in (("weights", classes([0.35, 0.8, -1.2, 0.1, 2.25
 
 # What a threshold parts has a mean, too, for who asks for it.
 slope = write("slope.tif", np.tile(np.arange(100, dtype="f4"), (60, 1)), None, (500000, 10, 0, 5000000, 0, -10))
-for size, want in (("1", "1"), [[0.3]]), (("5", "1", "--resampling", "Bilinear", "--type", "F32"), [[0, 0, 0, 0.5, 1]]):
+for size, want in (("1", "1"), [[0.3]]), (("5", "1", "--resampling", "Bilinear"), [[0, 0, 0, 0.5, 1]]):
     out, _ = render("Threshold", "steep.tif", "Raster=" + slope, "Thresholds=70", "--size", *size)
     np.testing.assert_allclose(out, want, atol=1e-6)
 
@@ -258,6 +270,7 @@ for name, values, outputs in (("mixed", np.kron(random.integers(1, 6, (30, 30)),
         assert set(got[~np.isnan(got)]) <= set(outputs), (name, size, np.unique(got))
 
 check_formulas()
+check_events()
 check_differences()
 check_parts()
 wrong = check(CODES, True), check(MEASUREMENTS, False)
