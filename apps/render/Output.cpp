@@ -143,6 +143,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   if (settings.type != rstUnknown) raster->view.pixelType = settings.type;
   else if (isPhoto && IsPictureFormat(FromFileName(settings.out))) raster->view.pixelType = rstU8;
   if (settings.resampling) raster->put_ResampleMethod(*settings.resampling);
+  if (FindDirections(*raster)) raster->view.averagesCodes = false;  // 180 degrees are not between 359 and 1
   ChooseSlices(settings.slices, settings.openedFiles, *raster);
   if (settings.width > 0) {
     const Grid cells = grid;
