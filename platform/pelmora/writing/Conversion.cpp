@@ -198,18 +198,17 @@ bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, 
   if (format.Is("GPKG")) AskForGeoPackage(pixels, colormap != nullptr, translation);
   const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
   const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", "YES", false);
+  const auto refuse = [&](TextView reason) {
+    throw ResultError(ChainError(E_NOTIMPL, FromUtf8(plain.Target().filename().string()), {}, reason));
+  };
   const auto complete = [&](GDALDataset& written) {
     if (const int kept = written.GetRasterCount(); kept < bands)
-      throw ResultError(
-          ChainError(E_NOTIMPL, FromUtf8(plain.Target().filename().string()), {},
-                     FormatString(u"The format keeps only %d of the %d bands. ExtractBand chooses one.", kept, bands)));
+      refuse(FormatString(u"The format keeps only %d of the %d bands. ExtractBand chooses one.", kept, bands));
     const bool hasOpacity = HasOpacity(*plain);
     if (hasOpacity ? !HasOpacity(written)
                    : format.Is("GPKG") && HasOpacity(written) && written.GetRasterCount() == bands)
-      throw ResultError(ChainError(E_NOTIMPL, FromUtf8(plain.Target().filename().string()), {},
-                                   hasOpacity ? u"The format keeps no opacity. A file with the extension tif does."
-                                              : u"The format takes the last band for opacity. A file with the "
-                                                u"extension tif does not."));
+      refuse(hasOpacity ? u"The format keeps no opacity. A file with the extension tif does."
+                        : u"The format takes the last band for opacity. A file with the extension tif does not.");
     CopyKeyProperties(*plain, written);
     if (pixels.Gaps().StatesNumber()) NoteMissing(*pixels.Gaps().Number(), written);
     pixels.Counts().WriteStatistics(written);
