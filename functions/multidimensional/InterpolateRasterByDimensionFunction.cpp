@@ -47,12 +47,6 @@ class InterpolateRasterByDimensionFunctionArguments final
 
 using Args = InterpolateRasterByDimensionFunctionArguments;
 
-constexpr double sameTime = 1e-8;  // in days
-
-bool IsSame(const CubeDimension& dimension, double a, double b) {
-  return a == b || (dimension.IsTime() && std::fabs(a - b) < sameTime);
-}
-
 // Adds the values that the definition asks for and the variable lacks.
 void Widen(CubeVariable& variable, const SliceDefinition::Entry& wanted) {
   CubeDimension* const dimension = variable.Find(wanted.dimension);
@@ -69,7 +63,7 @@ struct Neighbours {
 };
 
 Neighbours FindNeighbours(const CubeDimension& dimension, double wanted) {
-  constexpr double halfYear = 183;
+  constexpr double halfYear = 183, sameTime = 1e-8;  // in days
   std::vector<double> places = PositionsOf(dimension);
   const std::size_t count = places.size();
   const bool comesBack = dimension.IsClimatology() && places.back() - places.front() > halfYear;
@@ -81,7 +75,7 @@ Neighbours FindNeighbours(const CubeDimension& dimension, double wanted) {
   }
   const auto slice = [&](std::size_t i) { return comesBack ? (i + count - 1) % count : i; };
   for (std::size_t i = 0; i < places.size(); ++i) {
-    if (IsSame(dimension, places[i], wanted)) return {slice(i), slice(i)};
+    if (std::fabs(places[i] - wanted) <= (dimension.IsTime() ? sameTime : 0)) return {slice(i), slice(i)};
     if (places[i] < wanted) continue;
     if (i == 0) return {Neighbours::none, i, 0, places[i] - wanted};
     return {slice(i - 1), slice(i), wanted - places[i - 1], places[i] - places[i - 1]};
@@ -94,10 +88,6 @@ double DirectionBetween(double from, double to, double share) {
   constexpr double turn = 360;
   const double way = std::remainder(to - from, turn), result = from + way * share;
   return way == to - from ? result : result - std::floor(result / turn) * turn;
-}
-
-void MarkInvalid(PixelBlock& block) {
-  for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).SetAllInvalid();
 }
 
 class InterpolateRasterByDimensionFunction final : public RasterFunction {
@@ -212,7 +202,7 @@ HRESULT InterpolateRasterByDimensionFunction::ReadFrom(const Place& place, std::
 HRESULT InterpolateRasterByDimensionFunction::ReadSide(const Place& place, std::size_t dimension, std::size_t value,
                                                        const Request& request, PixelBlock& out) const {
   if (value == Neighbours::none) {
-    MarkInvalid(out);
+    out.Clear();
     return S_OK;
   }
   const CubeDimension& own = place.variable.dimensions[dimension];
