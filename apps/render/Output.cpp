@@ -51,7 +51,8 @@ void WarnOfMeans(const Raster& means, const Grid& cells, bool isPicture) {
   const Grid& grid = means.view.grid;
   if (means.view.resampling == rstNearest || !means.view.HasMeans() || grid.rows >= cells.rows) return;
   if (const String warning = WarningOfDecibels(means); !warning.empty() && !isPicture) Warn(ToUtf8(warning));
-  if (IsGeographic(grid.reference) && grid.CellHeight() > mostDegrees)
+  const double latitude = std::max(-grid.extent.ymin, grid.extent.ymax) * std::numbers::pi / 180;
+  if (IsGeographic(grid.reference) && grid.CellHeight() * std::sin(latitude) > mostDegrees)
     Warn("Means ignore that cells shrink towards the poles. Reproject with SpatialReference=EPSG:6933 first.");
 }
 
