@@ -47,7 +47,7 @@ void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& datas
 }
 
 void WarnOfMeans(const Raster& means, const Grid& cells, bool isPicture) {
-  constexpr double mostDegrees = 10;
+  constexpr double mostDegrees = 6;  // near the poles, more where cells hardly shrink
   const Grid& grid = means.view.grid;
   if (means.view.resampling == rstNearest || !means.view.HasMeans() || grid.rows >= cells.rows) return;
   if (const String warning = WarningOfDecibels(means); !warning.empty() && !isPicture) Warn(ToUtf8(warning));
