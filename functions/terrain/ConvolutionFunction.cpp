@@ -52,7 +52,9 @@ struct IConvolutionFunctionArguments : ArgumentsInterface {
                      .help = u"Width in pixels of a kernel of type Own; missing: 3.")
   ARGUMENT_PUT_FIRST(std::int32_t, Rows, .low = 1, .high = longestKernelSide, .putsAny = true,
                      .help = u"Height in pixels of a kernel of type Own; missing: 3.")
-  ARGUMENT(IDoubleArray*, Kernel, .help = u"Weights of a kernel of type Own, row by row from the upper left.")
+  ARGUMENT(
+      IDoubleArray*, Kernel,
+      .help = u"Weights of a kernel of type Own, row by row from the upper left. They are not divided by their sum.")
 };
 
 struct IConvolutionFunctionArgumentsImpl : ArgumentsInterface {
@@ -117,7 +119,14 @@ class ConvolutionFunction final : public RasterFunction {
       binding.WarnIfGiven(Args::Rows, reason);
       binding.WarnIfGiven(Args::Kernel, reason);
     }
-    if (kernel.weights.empty()) return binding.Refuse(own ? Args::Kernel.name : Args::Type.name, E_INVALIDARG);
+    if (kernel.weights.empty()) {
+      const auto count = static_cast<std::int32_t>(own ? Args::Kernel(binding.arguments).size() : 0);
+      const std::int32_t side = static_cast<std::int32_t>(std::sqrt(count));
+      return binding.Refuse(own ? Args::Kernel.name : Args::Type.name, E_INVALIDARG,
+                            count > 0 && side * side == count
+                                ? FormatString(u"%d weights need Columns=%d Rows=%d.", count, side, side)
+                                : String());
+    }
     RasterView& view = m_input.raster->view;
     if (!IsReal(view.pixelType)) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
     // What is brighter than white is white in a sharpened image. Heights have no such limits, but hosts are not told.

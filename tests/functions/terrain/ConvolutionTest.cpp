@@ -103,6 +103,7 @@ TEST(ConvolutionTest, RefusesWhatIsNoKernel) {
     EXPECT_EQ(Bind("ConvolutionFunction", arguments, dataset), E_INVALIDARG);
     EXPECT_NE(ErrorText().find(u"Kernel"), String::npos);
   }
+  EXPECT_NE(ErrorText().find(u"9 weights need Columns=3 Rows=3."), String::npos);
   EXPECT_EQ(Bind("ConvolutionFunction", {{u"Raster", ValueOf(raster)}, {u"Type", 21}}, dataset), E_INVALIDARG);
 }
 
