@@ -354,11 +354,9 @@ HRESULT CatalogBuilder::FindHidden() {
     if (file.hidden == 0) continue;
     const String places = FormatString(u"%s and %s show %s at the same place, and at the same time",
                                        file.above->path.file, path, file.below->variable);
-    if (file.hidden == file.count) {
-      const bool wouldShow = files.at(file.above->path.file).count > file.count;
-      return ChainError(E_INVALIDARG, {}, {},
-                        places + u". " + (wouldShow ? u"Name first the file that shall show." : howToJoinFiles));
-    }
+    const bool isSmaller = file.count < files.at(file.above->path.file).count;
+    const String advice = isSmaller ? u"Name first the file that shall show." : howToJoinFiles;
+    if (file.hidden == file.count) return ChainError(E_INVALIDARG, {}, {}, places + u". " + advice);
     m_warnings.push_back(places + FormatString(u". Slices of the second that do not show: %d.", file.hidden));
   }
   return S_OK;
