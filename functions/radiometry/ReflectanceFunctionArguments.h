@@ -19,8 +19,9 @@ struct IReflectanceFunctionArguments : ArgumentsInterface {
       .help = u"A number for each band: radiance is value × gain + bias; missing: as the image's metadata say, or 0.")
   ARGUMENT(double, SunElevation, .fallback = std::numeric_limits<double>::max(), .need = Need::Depends,
            .help = u"Height of the sun above the horizon in degrees; missing or 0: as the image's metadata say.")
-  ARGUMENT(bool, Albedo,
-           .help = u"Gives reflectances as they are, mostly from 0 to 1; false gives whole numbers, see ScaleFactor.")
+  ARGUMENT(
+      bool, Albedo,
+      .help = u"Gives reflectances, mostly from 0 to 1; false: whole numbers (ScaleFactor), but not of Sentinel-2.")
 };
 struct IReflectanceFunctionArguments2 : Interface<IReflectanceFunctionArguments> {
   static constexpr GUID iid = "B94271DA-7FEE-4AA7-B695-44A77382C093"_guid;
