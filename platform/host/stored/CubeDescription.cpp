@@ -312,6 +312,7 @@ struct CubeArrays {
                                          {"product_definition_template_number", "GRIB_PDS_PDTN"},
                                          {"product_definition_numbers", "GRIB_PDS_TEMPLATE_ASSEMBLED_VALUES"},
                                          {"forecast_time", "GRIB_FORECAST_SECONDS"},
+                                         {"reference_time", "GRIB_REF_TIME"},
                                          {"validity_time", "GRIB_VALID_TIME"}})
           if (const char* const text = band->GetMetadataItem(item)) about[name] = text;
         about["reference_time_iso8601"] =
@@ -512,9 +513,8 @@ class Describer {
       const auto stepOf = [](const Array& array) { return TextOf(*array, "forecast_time"); };
       const bool beginWithRuns = GroupBy(arrays, stepOf).size() == 1;
       const auto isAlone = [&](const Array& array) { return std::ranges::count(ofOneLength, Series{array}) > 0; };
-      for (const Series& together : GroupBy(arrays, [&](const Array& array) {
-             return TextOf(*array, "reference_time_iso8601") + " " + stepOf(array);
-           })) {
+      for (const Series& together : GroupBy(
+               arrays, [&](const Array& array) { return TextOf(*array, "reference_time") + " " + stepOf(array); })) {
         const Series series = WithoutRepeated(together);
         if (series.size() < 2 || !HasOwnTimes(series) || !(beginWithRuns || std::ranges::any_of(series, isAlone)))
           continue;
@@ -584,7 +584,7 @@ class Describer {
       identity += TextOf(array, name) + "\n";
     // Names may tell the hour, or how many hours a sum has.
     for (const char* name : {"name", "long_name"}) identity += numbers.empty() ? TextOf(array, name) + "\n" : "";
-    if (detail == Detail::Run) identity += TextOf(array, "reference_time_iso8601");
+    if (detail == Detail::Run) identity += TextOf(array, "reference_time");
 
     // How and when a forecast was made stands between its subject and its level, the end of a sum or mean behind them.
     constexpr std::size_t subjectEnd = 2, levelBegin = 9, lengthOfDate = 6;
