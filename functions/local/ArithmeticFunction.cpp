@@ -236,7 +236,9 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   };
   const bool isMean = std::fabs(m_weight - 1) < 0.01 && std::ranges::all_of(m_terms, isLikeFirst);
   if (isMean) KeepUnit(binding, UnitOf::Choices, m_terms);
-  else if (isSum) KeepUnit(binding, m_operation == toviArithmeticSum ? UnitOf::Sums : UnitOf::Differences, rasters);
+  else if (isSum)
+    KeepUnit(binding, m_operation == toviArithmeticSum && rasters.size() == 2 ? UnitOf::Sums : UnitOf::Differences,
+             rasters);
   if (isSum) binding.Warn(FindLostScale(std::vector{m_first.raster, m_second.raster}, false));
   constexpr TextView signs = u" +-*/^%-";
   if (rasters.size() == 2) {

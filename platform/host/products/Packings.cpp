@@ -6,7 +6,6 @@
 #include <charconv>
 
 #include "platform/host/gdal/Items.h"
-#include "platform/host/pixels/PixelRows.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -102,7 +101,8 @@ void SettlePacking(GDALDataset& dataset, GDALRasterBand& band, MeaningOfNumbers&
   }
 }
 
-PixelRange NumbersSeen(const Raster& image, bool withZeros) {
+// In a few places. 0 mostly means that there is none.
+static std::vector<double> LookAt(const Raster& image, bool withZeros) {
   constexpr std::int32_t places = 8, widest = 256, highest = 16;
   const ComPtr<Raster> looked = image.Copy();
   Grid& grid = looked->view.grid;
@@ -131,6 +131,11 @@ PixelRange NumbersSeen(const Raster& image, bool withZeros) {
             (withZeros || number != 0) && block->Mask(band).IsValid(pixel))
           numbers.push_back(number);
   }
+  return numbers;
+}
+
+PixelRange NumbersSeen(const Raster& image, bool withZeros) {
+  std::vector<double> numbers = LookAt(image, withZeros);
   const auto isBelow = [](double number) { return !(number >= 0); };
   if (std::ranges::all_of(numbers, isBelow)) std::ranges::transform(numbers, numbers.begin(), std::negate());  // depths
   std::erase_if(numbers, isBelow);
@@ -141,23 +146,9 @@ PixelRange NumbersSeen(const Raster& image, bool withZeros) {
 }
 
 bool IsMostlyNegative(const Raster& image) {
-  constexpr std::int32_t side = 64;
-  const Grid& grid = image.view.grid;
-  if (!IsReal(image.view.pixelType) || QueryMinMax(image.view.pixelType).low >= 0) return false;
-  const auto block =
-      PixelBlock::ForReading(std::min(grid.columns, side), std::min(grid.rows, side), image.BandCount(), rstF64);
-  if (Failed(image.Read((grid.columns - block->Width()) / 2, (grid.rows - block->Height()) / 2, *block))) {
-    ClearErrors();  // whoever wants these pixels will be told
-    return false;
-  }
-  std::int64_t valid = 0, negative = 0;
-  std::vector<double> values(static_cast<std::size_t>(block->Count()));
-  for (std::int32_t band = 0; band < block->Bands(); ++band) {
-    LoadPixelsOrNaN(*block, band, 0, block->Count(), values.data());
-    valid += std::ranges::count_if(values, [](double value) { return !std::isnan(value); });
-    negative += std::ranges::count_if(values, [](double value) { return value < 0; });
-  }
-  return 2 * negative > valid;
+  if (!IsReal(image.view.pixelType) || IsUnsigned(image.view.pixelType)) return false;
+  const std::vector<double> numbers = LookAt(image, false);
+  return 2 * std::ranges::count_if(numbers, [](double number) { return number < 0; }) > std::ssize(numbers);
 }
 
 bool ShowCopy(PixelRange seen, const Packing& published) {

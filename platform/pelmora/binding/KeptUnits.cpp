@@ -112,7 +112,7 @@ void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& in
     else if (!unit->empty()) binding.State(band, &BandFacts::unit, *unit);
   }
   WarnOfDifferingUnits(binding, differing);
-  if (results == UnitOf::Sums && std::ranges::count_if(inputs, HoldsLevels) > 1)
+  if (results == UnitOf::Sums && !inputs.empty() && std::ranges::all_of(inputs, HoldsLevels))
     binding.Warn(u"Sums of decibels are no levels. UnitConversion with ToUnit=Intensity comes first.");
   for (const Input* input : inputs)
     binding.Warn(FindLostUnit(*inputs.front()->raster, *input->raster, results != UnitOf::Choices));
