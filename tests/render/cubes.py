@@ -745,6 +745,10 @@ def check_differences_of_temperatures():
         np.testing.assert_allclose(found, wants[unit], rtol=1e-4, err_msg=f"{source} {unit}")
     done = run("Mask", r"Raster=heat.nc\wrong", "IncludedRanges=-2 2", "-o", "small.tif")
     assert done.returncode == 0 and done.stderr == "", done.stderr  # no limit is meant in Celsius
+    cube("city.nc", {"lat": LATITUDES, "lon": LONGITUDES},
+         {"insel": (("lat", "lon"), np.linspace(-1, 4, 48, dtype="f4").reshape(6, 8), {"units": "K"})})
+    done = run("UnitConversion", "Raster=city.nc", "ToUnit=Celsius", "-o", "same.nc")  # nothing is as cold
+    np.testing.assert_allclose(stored(f"{FOLDER}/same.nc", "insel"), stored(f"{FOLDER}/city.nc", "insel"), err_msg=done.stderr)
     assert run("GeometricMedian", r"Rasters=heat.nc\wrong", "-o", "median.tif").returncode == 0
     median = gdal.Open(f"{FOLDER}/median.tif")
     assert median.GetRasterBand(1).GetUnitType() == "K"
@@ -1441,6 +1445,22 @@ def check_directions():
         assert done.returncode == 0 and done.stderr == "", done.stderr
 
 
+def check_depths():
+    """Depths are told of beside heights, and where slopes face the other way; heights that a file calls depths are not."""
+    ground = -np.add.outer(np.arange(6.0), np.arange(8.0)) - 20
+    for name, sign, said in (("deptho", -1, "sea_floor_depth_below_geoid"), ("survey", 1, "sea_floor_depth_below_geoid"),
+                             ("elevation", 1, "height_above_mean_sea_level")):
+        cube(f"{name}.nc", {"lat": LATITUDES, "lon": LONGITUDES},
+             {name: (("lat", "lon"), sign * ground, {"units": "m", "standard_name": said})})
+        for function in "Aspect", "Slope":
+            done = run(function, f"DEM={name}.nc", "-o", "slopes.tif")
+            assert ("holds depths" in done.stderr) == (name == "deptho" and function == "Aspect"), (name, done.stderr)
+    for name in "deptho", "survey":
+        done = run("Arithmetic", f"Raster={name}.nc", "Raster2=elevation.nc", "Operation=Difference", "MatchVariable=false",
+                   "-o", "apart.tif")
+        assert ("holds depths" in done.stderr) == (name == "deptho"), (name, done.stderr)
+
+
 def check_vector_fields():
     """What a field was written as is known when its file is read again."""
     along, shape = ("time", "lat", "lon"), (2, 6, 8)
@@ -1526,6 +1546,7 @@ check_moving_cells()
 check_files_cut_short()
 check_wind()
 check_directions()
+check_depths()
 check_vector_fields()
 check_variables_of_their_own()
 check_blocks()

@@ -133,7 +133,16 @@ def check_silence():
     band("power.tif", "dB")
     for raster in "power.tif", '{"rasterFunction": "UnitConversion", "rasterFunctionArguments": ' \
                                '{"Raster": "power.tif", "ToUnit": "Intensity"}}':
-        assert ("means of decibels" in told("Statistics", f"Raster={raster}", "-o", "mean.tif")) == (raster == "power.tif")
+        for words in ["Statistics"], ["Identity", "--size", "1", "1"]:
+            said = told(*words[:1], f"Raster={raster}", *words[1:], "-o", "mean.tif")
+            assert ("means of decibels" in said) == (raster == "power.tif"), (words, raster, said)
+    band("noise.tif", "dB(A)")
+    for words in (["MosaicRasters", 'Rasters=["noise.tif", "noise.tif"]', "MosaicType=Sum"],
+                  ["Arithmetic", "Raster=noise.tif", "Raster2=noise.tif"],
+                  ["Arithmetic", "Raster=noise.tif", "Raster2=noise.tif", "Operation=Difference"],
+                  ["Arithmetic", "Raster=noise.tif", "Raster2=3"]):
+        isSum = words[-1] in ("MosaicType=Sum", "Raster2=noise.tif")
+        assert ("Sums of decibels" in told(*words, "-o", "sum.tif")) == isSum, words
 
 
 def check_colours():
