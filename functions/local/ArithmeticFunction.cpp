@@ -235,7 +235,13 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
     return AreSameUnits(UnitOfBand(*term.raster, 0), UnitOfBand(*m_terms[0].raster, 0));
   };
   const bool isMean = std::fabs(m_weight - 1) < 0.01 && std::ranges::all_of(m_terms, isLikeFirst);
+  // A mask leaves what it is multiplied with, or nothing.
+  const auto isMask = [](const Input& input) {
+    return input.raster->view.MayHoldCodes() && UnitOfBand(*input.raster, 0).empty();
+  };
   if (isMean) KeepUnit(binding, UnitOf::Choices, m_terms);
+  else if (m_operation == toviArithmeticProduct && rasters.size() == 2 && isMask(rasters[0]) != isMask(rasters[1]))
+    KeepUnit(binding, UnitOf::Choices, {&rasters[isMask(rasters[0]) ? 1 : 0]});
   else if (isSum)
     KeepUnit(binding, m_operation == toviArithmeticSum && rasters.size() == 2 ? UnitOf::Sums : UnitOf::Differences,
              rasters);

@@ -1,12 +1,8 @@
 #include "platform/host/stored/CubeDescription.h"
 
-#include <gdal_priv.h>
 #include <ogr_spatialref.h>
 
-#include <cstring>
-#include <map>
 #include <numeric>
-#include <set>
 
 #include "platform/host/geometry/Units.h"
 #include "platform/host/multidimensional/Aggregation.h"
@@ -644,7 +640,9 @@ class Describer {
       std::vector<std::pair<DimensionValue, std::uint64_t>> times;  // each with its place
       for (std::size_t run = 0; run < runs.values.size(); ++run) {
         SourceTime scale;
-        if (!SourceTime::Parse(unit + u" since " + TimeToText(runs, runs.values[run].start), calendar, scale)) return;
+        String origin = TimeToText(runs, runs.values[run].start);
+        if (steps.name == u"month") origin = origin.substr(0, origin.find(u'-')) + u"-01-01";  // years may lie at June
+        if (!SourceTime::Parse(unit + u" since " + origin, calendar, scale)) return;
         const auto timeOf = [&](double step) { return scale.ToStdTime(areMonths ? step - 1 : step); };
         for (std::size_t step = 0; step < steps.values.size(); ++step) {
           const DimensionValue& own = steps.values[step];
@@ -664,7 +662,8 @@ class Describer {
         axis.places.push_back(place);
       }
       dimension.properties.Put(c_name_MdInfo_Dimension_Alias, Variant(u"time"));
-      dimension.properties.Put(c_name_MdInfo_Dimension_Unit, Variant(unit + u" since 1970-01-01"));
+      dimension.properties.Put(c_name_MdInfo_Dimension_Unit,
+                               Variant((areMonths ? u"days" : unit) + u" since 1970-01-01"));
       if (!calendar.empty()) dimension.properties.Put(u"calendar", Variant(calendar));
       dimension.PutValues(std::move(values));
       variable.dimensions[0] = std::move(dimension);

@@ -2,8 +2,6 @@
 
 #include <gdal.h>
 
-#include <array>
-
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Units.h"
@@ -25,7 +23,8 @@ static bool MayBeHeights(const Raster& raster) {
   return unit.empty() || IsLength(StringToToviUnits(unit));
 }
 
-// In scientific files the variable tells. The height of the sea's surface is added to depths.
+// In scientific files the variable tells. The height of the sea's surface is added to depths, and the depth of
+// groundwater is taken from heights.
 static std::optional<bool> StatesDepths(const Raster& raster) {
   const BasicRasterDataset* const dataset = raster.view.Dataset();
   if (const VerticalSystem system = VerticalSystemOf(dataset ? dataset->About().reference : nullptr);
@@ -35,6 +34,7 @@ static std::optional<bool> StatesDepths(const Raster& raster) {
   if (!slices || slices->cube.variables.empty()) return std::nullopt;
   const OwnProperties& about = slices->cube.variables.front().properties;
   const String name = about.Text(u"standard_name");
+  if (name.find(u"water_table") != String::npos) return std::nullopt;
   if (EqualNoCase(about.Text(u"positive"), u"down") || name.find(u"depth_below") != String::npos) return true;
   if (name.starts_with(u"height_above") || name.find(u"altitude") != String::npos) return false;
   return std::nullopt;

@@ -312,8 +312,8 @@ TEST(KeptUnitsTest, SumsAndChoicesCountInTheUnitOfTheirInputs) {
                {"ArithmeticFunction", arithmetic(5.0, rain, u"Difference"), u"mm"},
                {"ArithmeticFunction", arithmetic(rain, same, u"Sum"), u"mm"},
                {"ArithmeticFunction", arithmetic(rain, inches, u"Sum"), u""},
-               {"ArithmeticFunction", arithmetic(metres, plain, u"Sum"), u"m"},
-               {"ArithmeticFunction", arithmetic(plain, rain, u"Difference"), u""},  // of metres, perhaps
+               {"ArithmeticFunction", arithmetic(rain, plain, u"Sum"), u"mm"},
+               {"ArithmeticFunction", arithmetic(plain, rain, u"Difference"), u"mm"},
                {"ArithmeticFunction", arithmetic(rain, same, u"Product"), u""},
                {"ArithmeticFunction", arithmetic(heat, 273.15, u"Sum"), u""},  // kelvins
                {"RasterCalculatorFunction", formula(u"con(A < 0, 0.0, A)"), u"mm"},
