@@ -4,7 +4,6 @@
 // line for each run.
 #include <gdal_priv.h>
 
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>

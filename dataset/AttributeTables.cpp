@@ -1,6 +1,5 @@
 // The attribute table of a function dataset: the chain's, or one that was built from the pixels and is kept with the
 // properties.
-#include <map>
 
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/pixels/PixelRows.h"

@@ -16,7 +16,7 @@ class BufferedRasterFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    m_keepsBlocks = Args::KeepsBlocks(binding.arguments);
+    m_keepsBlocks = Args::KeepsBlocks(binding);
     // In the reader's type, as without the buffer: a function below may compute fractions for readers that take them.
     return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
   }

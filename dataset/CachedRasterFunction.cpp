@@ -98,7 +98,7 @@ class CachedRasterFunction final : public CachingFunction {
 
 // The name stays in the arguments, so that whoever binds them again finds the same cache.
 HRESULT CachedRasterFunction::NameCache(Binding& binding, const CacheRecord& record) {
-  const String asked = Args::CacheBaseName(binding.arguments);
+  const String asked = Args::CacheBaseName(binding);
   m_name = asked.empty() && record.isLoaded ? record.name : asked;
   if (m_name.empty()) m_name = FileOf(GenerateFileName(m_folder, {}, {}));
   if (!IsPlainName(m_name)) return binding.Refuse(Args::CacheBaseName, E_INVALIDARG);
@@ -108,21 +108,20 @@ HRESULT CachedRasterFunction::NameCache(Binding& binding, const CacheRecord& rec
 }
 
 HRESULT CachedRasterFunction::Bind(Binding& binding) {
-  const BasicFunctionArguments& arguments = binding.arguments;
-  m_source = Args::Raster(arguments);
-  m_folder = CacheFolder(arguments);
-  m_format = Args::Format(arguments);
+  m_source = Args::Raster(binding);
+  m_folder = CacheFolder(binding);
+  m_format = Args::Format(binding);
   m_title = binding.FunctionName();
-  m_compression = Args::CompressionType(arguments);
-  m_quality = Args::CompressionQuality(arguments);
-  m_maximumColumns = Args::MaxAllowedInputCols(arguments);
-  m_maximumRows = Args::MaxAllowedInputRows(arguments);
-  m_sizeType = Args::RequestSizeType(arguments);
-  m_size = Args::RequestSize(arguments);
+  m_compression = Args::CompressionType(binding);
+  m_quality = Args::CompressionQuality(binding);
+  m_maximumColumns = Args::MaxAllowedInputCols(binding);
+  m_maximumRows = Args::MaxAllowedInputRows(binding);
+  m_sizeType = Args::RequestSizeType(binding);
+  m_size = Args::RequestSize(binding);
   ComPtr<ITable> table;
-  if (m_folder.empty() && Failed(OpenTable(Args::CacheLocation.Value(arguments), table)))
+  if (m_folder.empty() && Failed(OpenTable(Args::CacheLocation.Value(binding), table)))
     return binding.Refuse(Args::CacheLocation, E_INVALIDARG);
-  m_area = Args::ClippingGeometry(arguments);
+  m_area = Args::ClippingGeometry(binding);
   CacheRecord& record = binding.Owner<CacheRecord>();
   RETURN_IF_FAILED(NameCache(binding, record));
 

@@ -18,8 +18,7 @@ CachedRasterFunctionArguments::CachedRasterFunctionArguments(const ArgumentsClas
 
 String CacheFolder(const BasicFunctionArguments& arguments) {
   const Variant location = IRasterCacheArguments::CacheLocation.Value(arguments);
-  BString path;
-  if (const auto workspace = ObjectOf<IWorkspaceName>(location)) workspace->get_PathName(&path);
+  const BString path = Ask(ObjectOf<IWorkspaceName>(location), &IWorkspaceName::get_PathName);
   return FindMoved(location.vt == VT_BSTR ? String(View(location.bstrVal)) : String(path.Text()));
 }
 

@@ -1,6 +1,4 @@
 // Copies of a function dataset, with or without the data that its chain reads. The dataset itself stays as it is.
-#include <map>
-#include <set>
 
 #include "dataset/CachedRasterFunctionArguments.h"
 #include "dataset/FunctionRasterDataset.h"

@@ -2,8 +2,6 @@
 // of their input, and the dataset keeps what it selects from it.
 #pragma once
 
-#include <mutex>
-
 #include "platform/pelmora/catalogs/ImageCatalog.h"
 #include "platform/runtime/Part.h"
 

@@ -67,8 +67,7 @@ void FollowCatalog(const StoredChain& chain, TextView sideFile) {
     catalog = String(FolderOf(catalog));
   const auto follow = [&](IUnknown* object) {
     const auto name = Query<IDatasetName>(object);
-    ComPtr<IWorkspaceName> workspace;
-    if (name) name->get_WorkspaceName(&workspace);
+    const ComPtr<IWorkspaceName> workspace = Ask(name, &IDatasetName::get_WorkspaceName);
     if (!workspace) return S_OK;
     BString folder, item;
     workspace->get_PathName(&folder);
@@ -309,8 +308,7 @@ HRESULT DatasetFile::SaveAsWithMetadata(const char16_t* name, IWorkspace* worksp
 
 HRESULT DatasetFile::put_LODInfoValue(double value) {
   if (value < 0) return E_INVALIDARG;
-  ComPtr<IRasterLODInfos> levels;
-  if (const ComPtr<IRasterInfo3> info = m_dataset.Info()) info->get_LODInfos(&levels);
+  const ComPtr<IRasterLODInfos> levels = Ask(m_dataset.Info(), &IRasterInfo2::get_LODInfos);
   if (const auto own = levels.Query<ISimpleRasterLODInfoImpl>()) own->SetSourceValue(value);
   return S_OK;
 }
@@ -327,8 +325,7 @@ HRESULT DatasetFile::Rename(const char16_t* name) {
   if (!IsPlainName(View(name))) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     m_dataset.Raise(u"RENAME_BEGIN", m_dataset.Identity());
-    ComPtr<IName> fullName;
-    m_dataset.get_FullName(&fullName);
+    ComPtr<IName> fullName = Ask(&m_dataset, &FunctionRasterDataset::get_FullName);
     HRESULT result = S_OK;
     const String path = m_dataset.Place().Path();
     String target = JoinPath(FolderOf(path), name);
@@ -390,11 +387,9 @@ HRESULT DatasetFile::KeepIn(const String& sideFile) {
 HRESULT DatasetFile::WriteTableItem() {
   const ComPtr<FunctionRasterDatasetName> name = m_dataset.Place().MadeName();
   if (!name) return S_OK;
-  ComPtr<IClass> held;
-  BString field;
   std::int32_t identifier = -1;
-  name->get_Table(&held);
-  name->get_TagText(&field);
+  const ComPtr<IClass> held = Ask(name, &FunctionRasterDatasetName::get_Table);
+  const BString field = Ask(name, &FunctionRasterDatasetName::get_TagText);
   name->get_TagInteger(&identifier);
   const auto table = held.Query<ITable>();
   if (!table || identifier < 0 || field.IsEmpty()) return S_OK;

@@ -77,8 +77,7 @@ HRESULT DatasetPlace::TakeName(IUnknown* name) {
     m_name = own;
     m_pathOfName = own ? own->CompleteName() : String();
     m_dataset.PutPath(m_pathOfName);
-    BString browseName;
-    if (own) own->get_BrowseName(&browseName);
+    const BString browseName = Ask(own, &FunctionRasterDatasetName::get_BrowseName);
     if (!browseName.Text().empty()) m_dataset.put_BrowseName(browseName.Get());
     return m_dataset.Chain().function && m_dataset.Chain().arguments ? m_dataset.Rebind() : S_OK;
   });

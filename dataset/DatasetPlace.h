@@ -2,8 +2,6 @@
 // these, so they are made on demand.
 #pragma once
 
-#include <mutex>
-
 #include "platform/host/rasters/RasterElement.h"
 #include "platform/host/rasters/Workspace.h"
 #include "platform/runtime/Part.h"

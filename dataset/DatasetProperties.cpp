@@ -1,6 +1,5 @@
 // Key properties of a function dataset: its own, and behind them those that the chain passes on. The bands' own stand
 // in a list of sets, which is one property of the dataset.
-#include <set>
 
 #include "dataset/FunctionRasterDataset.h"
 

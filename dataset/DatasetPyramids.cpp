@@ -1,7 +1,5 @@
 #include "dataset/DatasetPyramids.h"
 
-#include <set>
-
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/stored/Pyramids.h"
 #include "platform/runtime/Files.h"

@@ -46,12 +46,10 @@ ComPtr<BasicRasterBand> FunctionRasterDataset::MakeBand(std::int32_t index) {
 HRESULT FunctionRasterDataset::DescribeBand(std::int32_t band, IRasterInfo3& source) {
   ComPtr<IRasterStatistics> statistics;
   ComPtr<IRasterHistogram> histogram;
-  ComPtr<IUnknown> colormap;
-  Variant noData;
   source.get_Statistics(band, &statistics);
   source.get_Histogram(band, &histogram);
-  source.get_Colormap(&colormap);
-  source.get_NoData(&noData);
+  const ComPtr<IUnknown> colormap = Ask(&source, &IRasterInfo2::get_Colormap);
+  Variant noData = Ask(&source, &IRasterInfo::get_NoData);
   RETURN_IF_FAILED(m_info->put_Statistics(band, statistics));
   RETURN_IF_FAILED(m_info->put_Histogram(band, histogram));
   RETURN_IF_FAILED(m_info->put_Colormap(colormap));

@@ -1,8 +1,5 @@
 #include "dataset/FunctionRasterDataset.h"
 
-#include <algorithm>
-#include <set>
-
 #include "dataset/FunctionRasterDatasetName.h"
 #include "dataset/NativeCells.h"
 #include "module/ObjectMap.h"
@@ -11,8 +8,6 @@
 #include "platform/pelmora/binding/RememberingObject.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
-#include "platform/runtime/ObjectStreams.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -156,8 +151,7 @@ HRESULT FunctionRasterDataset::Rebind() {
     // The properties of a template are those of its result. What is kept there about the pixels of this result is not
     // true for the template's next one.
     if (const auto chain = function.Query<IRasterFunctionTemplate>(); chain && !m_chain.properties) {
-      ComPtr<IPropertySet> shared;
-      chain->get_Properties(&shared);
+      const ComPtr<IPropertySet> shared = Ask(chain, &IRasterFunctionTemplate::get_Properties);
       RETURN_IF_FAILED(CloneAs<IPropertySet>(shared.Get(), &m_chain.properties));
     }
     m_place.TellName();
@@ -170,14 +164,10 @@ HRESULT FunctionRasterDataset::Rebind() {
     function->get_PixelType(&own);
     if (own >= 0 && own != described) {
       m_info->put_PixelType(own);
-      Variant noData;
-      m_info->get_NoData(&noData);
-      if (!IsEmpty(noData)) m_info->put_NoData(GetNoDataValue(own));
+      if (!IsEmpty(Ask(m_info, &IRasterInfo::get_NoData))) m_info->put_NoData(GetNoDataValue(own));
     }
     m_info->put_Format(u"ZFR");
-    std::int32_t invalid = 0;
-    if (const auto asked = function.Query<IRasterFunction2>()) asked->get_InvalidDatasetProperties(&invalid);
-    TakeProperties(invalid);
+    TakeProperties(Ask(function.Query<IRasterFunction2>(), &IRasterFunction2::get_InvalidDatasetProperties));
     m_catalog.Take();
     const std::int32_t bandsBefore = m_about.bandCount;
     RETURN_IF_FAILED(TakeDescription());
@@ -248,8 +238,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   m_info->get_ComputesOnAnyGrid(&onAnyGrid);
   m_info->get_PicksBands(&picksBands);
   m_info->get_PyramidResamplingType(&resampling);
-  ComPtr<IUnknown> slices;
-  m_info->get_MdInfo(&slices);
+  ComPtr<IUnknown> slices = Ask(m_info, &IRasterInfo3::get_MdInfo);
   about.slices = InformationOf(slices);
   // Attributes that a host has put on this dataset go before those of the inputs.
   if (about.slices)

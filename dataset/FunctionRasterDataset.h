@@ -2,8 +2,6 @@
 // its result and reads it. What else a dataset has, like a file or a place in a workspace, are its parts.
 #pragma once
 
-#include <list>
-
 #include "dataset/ComputedTiles.h"
 #include "dataset/DatasetCatalog.h"
 #include "dataset/DatasetFile.h"

@@ -1,7 +1,5 @@
 #include "dataset/FunctionRasterDatasetName.h"
 
-#include <mutex>
-
 #include "dataset/FunctionRasterDataset.h"
 #include "module/ObjectMap.h"
 #include "platform/host/documents/MetadataFile.h"

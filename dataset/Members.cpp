@@ -31,16 +31,13 @@ static bool IsPassedOn(const VARIANT& value, Variant& input) {
     input = name->chain.arguments;
     return true;
   }
-  ComPtr<IStringArray> names;
-  arguments->get_Names(&names);
+  const ComPtr<IStringArray> names = Ask(arguments, &IRasterFunctionArguments::get_Names);
   return ElementsOf(names) == std::vector<String>{u"Raster"} && arguments->GetValue(u"Raster", &input) == S_OK;
 }
 
 static bool Shorten(IRasterFunctionArguments& arguments) {
   bool isShorter = false;
-  ComPtr<IStringArray> names;
-  arguments.get_Names(&names);
-  for (const String& name : ElementsOf(names)) {
+  for (const String& name : ElementsOf(Ask(&arguments, &IRasterFunctionArguments::get_Names))) {
     Variant value, input;
     arguments.GetValue(name.c_str(), &value);
     if (!IsPassedOn(value, input)) continue;

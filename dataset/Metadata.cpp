@@ -7,25 +7,21 @@
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 
 namespace tovi {
-namespace {
-
 #define RASTER_PROPERTIES u"Tovi/DataProperties/RasterProperties/"
 constexpr const char16_t* functionsPath = RASTER_PROPERTIES u"Functions";
 constexpr const char16_t* propertiesPath = RASTER_PROPERTIES u"Properties";
 #undef RASTER_PROPERTIES
 
-String TextOf(const VARIANT& value);
+static String TextOf(const VARIANT& value);
 
-String OutputOf(IRasterFunction* function) {
+static String OutputOf(IRasterFunction* function) {
   if (!function) return {};
-  BString name;
-  function->get_Name(&name);
-  String text(name.Text());
+  String text(Ask(function, &IRasterFunction::get_Name).Text());
   std::erase(text, u' ');
   return text + u".OutputRaster";
 }
 
-String TextOfDataset(IDataset* dataset) {
+static String TextOfDataset(IDataset* dataset) {
   ComPtr<IRasterFunction> function;
   BString path;
   if (const auto computed = Query<IFunctionRasterDataset>(dataset)) {
@@ -37,7 +33,7 @@ String TextOfDataset(IDataset* dataset) {
 }
 
 template <class Values, class Format>
-String Joined(const Values& values, Format&& format) {
+static String Joined(const Values& values, Format&& format) {
   String text;
   for (const auto& value : values) {
     if (!text.empty()) text += u' ';
@@ -46,22 +42,14 @@ String Joined(const Values& values, Format&& format) {
   return text;
 }
 
-String TextOfObject(IUnknown* object) {
+static String TextOfObject(IUnknown* object) {
   if (const auto variable = Query<IRasterFunctionVariable>(object)) {
-    Variant value;
-    variable->get_Value(&value);
-    return TextOf(value);
+    return TextOf(Ask(variable, &IRasterFunctionVariable::get_Value));
   }
   if (const auto name = Query<IFunctionRasterDatasetName>(object)) {
-    ComPtr<IRasterFunction> function;
-    name->get_Function(&function);
-    return OutputOf(function);
+    return OutputOf(Ask(name, &IFunctionRasterDatasetName::get_Function));
   }
-  if (const auto name = Query<IName>(object)) {
-    BString path;
-    name->get_NameString(&path);
-    return GetSecurePath(path.Text());
-  }
+  if (const auto name = Query<IName>(object)) return GetSecurePath(Ask(name, &IName::get_NameString).Text());
   if (const auto raster = Query<Raster>(object)) return TextOfDataset(raster->view.Dataset());
   if (const auto dataset = Query<IDataset>(object)) return TextOfDataset(dataset);
   if (const auto envelope = Query<IEnvelope>(object)) {
@@ -80,17 +68,18 @@ String TextOfObject(IUnknown* object) {
     return Joined(ColourTable(*colormap).colours,
                   [](ColourEntry entry) { return FormatString(u"%ld", static_cast<std::int32_t>(entry)); });
   if (const auto statistics = Query<IRasterStatistics>(object)) {
-    BandStatistics known;
-    statistics->get_Values(&known);
+    const BandStatistics known = Ask(statistics, &IRasterStatistics::get_Values);
     if (!known.HasMoments()) return FormatString(u"%lf %lf", known.minimum, known.maximum);
     return FormatString(u"%lf %lf %lf %lf", known.minimum, known.maximum, known.mean, known.standardDeviation);
   }
   return {};
 }
 
-String TextOf(const VARIANT& value) { return value.vt == VT_UNKNOWN ? TextOfObject(value.punkVal) : To<String>(value); }
+static String TextOf(const VARIANT& value) {
+  return value.vt == VT_UNKNOWN ? TextOfObject(value.punkVal) : To<String>(value);
+}
 
-HRESULT DescribeFunction(IMetadataDocument& document, IRasterFunction& function, IUnknown* arguments) {
+static HRESULT DescribeFunction(IMetadataDocument& document, IRasterFunction& function, IUnknown* arguments) {
   BString element, name, description;
   RETURN_IF_FAILED(document.AddChild(functionsPath, u"Function", &element));
   const String path(element.Text());
@@ -111,8 +100,6 @@ HRESULT DescribeFunction(IMetadataDocument& document, IRasterFunction& function,
   for (const auto& [argument, value] : ValuesOf(names, values)) RETURN_IF_FAILED(describe(argument, value));
   return S_OK;
 }
-
-}  // namespace
 
 HRESULT FunctionRasterDataset::Describe(IMetadataDocument& document) {
   document.Delete(functionsPath);

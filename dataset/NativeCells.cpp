@@ -3,11 +3,9 @@
 namespace tovi {
 
 std::optional<Grid> NativeCellsOf(IRasterInfo3& info) {
-  ComPtr<IGeodataXform> transform;
-  ComPtr<IEnvelope> extent;
   PointPair cell;
-  info.get_GeodataXform(&transform);
-  info.get_NativeExtent(&extent);
+  const ComPtr<IGeodataXform> transform = Ask(&info, &IRasterInfo::get_GeodataXform);
+  const ComPtr<IEnvelope> extent = Ask(&info, &IRasterInfo::get_NativeExtent);
   if (const auto native = Query<IRasterInfoImpl>(&info)) native->GetNativeCellSize(&cell.x, &cell.y);
   if (!IsRealTransform(transform) || CoordsOf(extent).IsEmpty() || !(cell.x > 0 && cell.y > 0)) return std::nullopt;
   return SnapGrid(CoordsOf(extent), cell.x, cell.y, ReferenceOf(extent), 0.5);

@@ -21,11 +21,9 @@ static ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& r
 
 // The function goes on computing where it did: readers then ask for its own cells, never for another grid.
 void FunctionRasterDataset::TakeStoredTransform(IRasterInfo3& stored) {
-  ComPtr<IGeodataXform> transform;
-  ComPtr<ISpatialReference> reference;
   ComPtr<IEnvelope> extent;
-  stored.get_GeodataXform(&transform);
-  if (transform) transform->get_SpatialReference(&reference);
+  const ComPtr<IGeodataXform> transform = Ask(&stored, &IRasterInfo::get_GeodataXform);
+  const ComPtr<ISpatialReference> reference = Ask(transform, &IGeodataXform::get_SpatialReference);
   m_isMoved = transform && (IsRealTransform(transform) || IsValidSpatialReference(reference));
   if (!m_isMoved) return;
   m_info->get_SpatialReference(&m_ownReference);

@@ -1,5 +1,4 @@
 // The road by which pixels leave a function dataset.
-#include <set>
 
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/geometry/CommonCells.h"

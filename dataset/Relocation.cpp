@@ -1,7 +1,5 @@
 #include "dataset/Relocation.h"
 
-#include <set>
-
 #include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/rasters/Workspace.h"

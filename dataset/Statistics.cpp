@@ -20,8 +20,7 @@ static bool HasColors(const ComPtr<IUnknown>& colormap) {
 
 // Statistics, histograms and NoData. Those that have become untrue are dropped from the stored info.
 static void TakeSummaries(IRasterInfo3& stored, std::int32_t invalid, IRasterInfo3& output) {
-  std::int32_t bands = 0;
-  output.get_BandCount(&bands);
+  const std::int32_t bands = Ask(&output, &IRasterInfo::get_BandCount);
   for (std::int32_t band = 0; band < bands; ++band) {
     if (ComPtr<IRasterStatistics> statistics; Succeeded(stored.get_Statistics(band, &statistics)) && statistics) {
       if (invalid & InvalidStatistics) stored.put_Statistics(band, nullptr);

@@ -2,7 +2,6 @@
 // streams keep of it.
 #pragma once
 
-#include "platform/host/documents/Persist.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 
 namespace tovi {

@@ -49,9 +49,7 @@ class ForwardingFunction : public BasicFunction {
   // What the inner function has made untrue is untrue for the whole.
   HRESULT get_InvalidDatasetProperties(std::int32_t* out) override {
     RETURN_IF_FAILED(BasicFunction::get_InvalidDatasetProperties(out));
-    std::int32_t inner = 0;
-    if (const auto function = m_function.Query<IRasterFunction2>()) function->get_InvalidDatasetProperties(&inner);
-    *out |= inner;
+    *out |= tovi::Ask(m_function.Query<IRasterFunction2>(), &IRasterFunction2::get_InvalidDatasetProperties);
     return S_OK;
   }
   HRESULT get_IsCacheStale(VARIANT_BOOL* out) override { return Ask(&IRasterFunction2::get_IsCacheStale, out); }

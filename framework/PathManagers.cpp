@@ -1,8 +1,7 @@
 // Folders are found in any letter case; what they lead to keeps its own.
-#include <map>
 
-#include "module/ObjectMap.h"
 #include "platform/pelmora/arguments/PathManagers.h"
+#include "module/ObjectMap.h"
 
 namespace tovi {
 namespace {

@@ -171,9 +171,7 @@ HRESULT RasterFunctionTable::get_Extent(IEnvelope** out) {
 void RasterFunctionTable::JoinWorkspace() {
   m_workspace = m_name.empty() ? nullptr : FindMemoryWorkspace(m_name);
   if (!m_workspace) m_workspace = MakeMemoryWorkspace(m_name);
-  BString name;
-  m_workspace->get_PathName(&name);
-  m_name = name.Text();
+  m_name = Ask(m_workspace, &IWorkspace::get_PathName).Text();
   m_workspace.Query<ITableRegistry>()->RegisterTable(m_name.c_str(), this);
 }
 void RasterFunctionTable::LeaveWorkspace() {

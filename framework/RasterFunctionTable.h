@@ -2,9 +2,6 @@
 // function.
 #pragma once
 
-#include <mutex>
-#include <set>
-
 #include "platform/host/tables/MemoryWorkspace.h"
 #include "platform/host/tables/TableEditing.h"
 #include "platform/pelmora/catalogs/Vectorization.h"

@@ -97,8 +97,7 @@ HRESULT TileCursor::Prepare(IQueryFilter* filter) {
     RETURN_IF_FAILED(envelope->Project(shape.grid.reference));
     m_raster->view.grid = CutGrid(shape.grid, CoordsOf(envelope));
   }
-  ComPtr<IPropertySet> settings;
-  m_owner->get_Properties(&settings);
+  const ComPtr<IPropertySet> settings = Ask(m_owner, &RasterFunctionTable::get_Properties);
   if (const auto shown = ObjectOf<Raster>(PropertyOf(settings, slicesOfFeatures)))
     m_raster->view.slices = shown->view.slices;
   m_raster->view.request = m_raster->view.grid.extent;  // the features of all tiles belong together

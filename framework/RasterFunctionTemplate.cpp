@@ -1,7 +1,5 @@
 #include "framework/RasterFunctionTemplate.h"
 
-#include <map>
-
 #include "framework/TemplateResolution.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/arguments/Chain.h"
@@ -167,9 +165,8 @@ HRESULT RasterFunctionTemplate::get_Value(VARIANT* out) {
     if (!m_properties) m_properties = MakePropertySet();
     // A template that only wraps a raster value gives that value to its function.
     Variant wrapped;
-    ComPtr<IStringArray> names;
     const auto arguments = m_arguments.Query<IRasterFunctionArguments>();
-    if (arguments) arguments->get_Names(&names);
+    const ComPtr<IStringArray> names = tovi::Ask(arguments, &IRasterFunctionArguments::get_Names);
     if (ElementsOf(names).size() == 1) arguments->GetValue(u"$$RasterValue", &wrapped);
     if (wrapped.vt == VT_UNKNOWN && wrapped.punkVal) m_arguments = wrapped.punkVal;
     if (!m_value) {
@@ -224,16 +221,12 @@ class RasterFunctionTemplate::Copier {
       ComPtr<IRasterFunctionVariable> made;
       if (const HRESULT result = CloneAs(variable.Get(), &made); Failed(result)) throw ResultError(result);
       copy = made;
-      Variant value;
-      variable->get_Value(&value);
-      const auto held = ObjectOf<IUnknown>(value);
+      const auto held = ObjectOf<IUnknown>(tovi::Ask(variable, &IRasterFunctionVariable::get_Value));
       if (held.Query<IRasterFunctionVariable>() || held.Query<IArray>()) made->put_Value(Variant(CloneArgument(held)));
     } else if (const auto arguments = Query<BasicFunctionArguments>(object)) {
       const auto made = arguments->Copy();
       copy = made->Identity();
-      ComPtr<IStringArray> names;
-      made->get_Names(&names);
-      for (const String& name : ElementsOf(names)) {
+      for (const String& name : ElementsOf(tovi::Ask(made, &IRasterFunctionArguments::get_Names))) {
         Variant value;
         made->GetValue(name.c_str(), &value);
         if (value.vt == VT_UNKNOWN) made->PutValue(name.c_str(), Variant(CloneArgument(value.punkVal)));

@@ -59,8 +59,7 @@ HRESULT RasterInfo::get_SpatialReference(ISpatialReference** out) {
   if (!out) return E_POINTER;
   const bool native = IsValidSpatialReference(m_nativeReference);
   if (!m_transform) return HandOut(native ? m_nativeReference : ComPtr<ISpatialReference>(), out);
-  ComPtr<ISpatialReference> reference;
-  m_transform->get_SpatialReference(&reference);
+  ComPtr<ISpatialReference> reference = Ask(m_transform, &IGeodataXform::get_SpatialReference);
   if (!IsValidSpatialReference(reference) && native && !IsRealTransform(m_transform)) reference = m_nativeReference;
   return HandOut(reference, out);
 }
@@ -130,15 +129,14 @@ void RasterInfo::TakeStorage(const RasterView& view) {
   if (!isUniform) return;
   m_blockWidth = about.blockWidth;
   m_blockHeight = about.blockHeight;
-  ComPtr<IRasterInfo3> computed;
-  if (const auto function = Query<IFunctionRasterDataset>(dataset)) function->get_RasterInfo(&computed);
+  const ComPtr<IRasterInfo3> computed =
+      Ask(Query<IFunctionRasterDataset>(dataset), &IFunctionRasterDataset::get_RasterInfo);
   if (computed) {
-    ComPtr<IPnt> pair;
     computed->get_FirstPyramidLevel(&m_firstPyramidLevel);
     computed->get_MaximumPyramidLevel(&m_maximumPyramidLevel);
     computed->get_PyramidResamplingType(&m_pyramidResamplingType);
     computed->get_LODInfos(&m_lodInfos);
-    computed->get_ValuePair(&pair);
+    const ComPtr<IPnt> pair = Ask(computed, &IRasterInfo3::get_ValuePair);
     put_ValuePair(pair);
     return;
   }

@@ -1,6 +1,5 @@
 // Turns objects into JSON and back. A few kinds have fixed forms; all others write and read themselves, and their class
 // travels as "type".
-#include <unordered_map>
 
 #include "framework/JSONForms.h"
 #include "module/ObjectMap.h"

@@ -1,5 +1,4 @@
 // Which object a type name stands for: copies of what the host has registered, else the classes that documents know.
-#include <map>
 
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"

@@ -117,8 +117,7 @@ HRESULT RasterFunctionTemplate::Load(IStream* stream) {
 // The oldest hosts know no more than the first fields.
 HRESULT RasterFunctionTemplate::Serialize(IXMLSerializeData* data) {
   if (!data) return E_POINTER;
-  BString space;
-  data->get_DocumentNamespace(&space);
+  const BString space = tovi::Ask(data, &IXMLSerializeData::get_DocumentNamespace);
   return WriteFields(data, TypeName(), EqualNoCase(space, c_xml_ns_tovi_10) ? std::int16_t{2} : newest);
 }
 

@@ -1,7 +1,5 @@
 #include "framework/TemplateResolution.h"
 
-#include <set>
-
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -90,9 +88,7 @@ HRESULT RaiseFunctionType(IUnknown* arguments, std::int32_t& type) {
   return ForeachDatasetName(arguments, {.beforeOperate = [&](IUnknown* object) -> HRESULT {
                               const auto nested = Query<IRasterFunctionTemplate>(object);
                               if (!nested) return S_OK;
-                              std::int32_t own = 0;
-                              nested->get_FunctionType(&own);
-                              type = std::max(type, own);
+                              type = std::max(type, Ask(nested, &IRasterFunctionTemplate::get_FunctionType));
                               return S_FALSE;
                             }});
 }
@@ -100,8 +96,7 @@ HRESULT RaiseFunctionType(IUnknown* arguments, std::int32_t& type) {
 String PublicVariableList(IUnknown* arguments) {
   const auto values = Query<IRasterFunctionArguments>(arguments);
   if (!values) return {};
-  ComPtr<IStringArray> names;
-  values->get_Names(&names);
+  const ComPtr<IStringArray> names = Ask(values, &IRasterFunctionArguments::get_Names);
   String list;
   for (const String& name : ElementsOf(names)) {
     Variant value;

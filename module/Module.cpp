@@ -1,8 +1,6 @@
 // The door of the library: what a host calls to get classes and to have them registered.
 #include <dlfcn.h>
 
-#include <unordered_map>
-
 #include "module/ObjectMap.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Registry.h"

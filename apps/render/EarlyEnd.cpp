@@ -10,11 +10,9 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
-#include <exception>
 #include <filesystem>
 #include <fstream>
 #include <initializer_list>
-#include <new>
 #include <string_view>
 #include <thread>
 #include <vector>

@@ -1,7 +1,5 @@
 #include "apps/render/Inputs.h"
 
-#include <set>
-
 #include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/geometry/Projecting.h"

@@ -1,8 +1,6 @@
 // The pixel types that an output can have.
 #pragma once
 
-#include <string>
-
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi::render {

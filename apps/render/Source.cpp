@@ -1,7 +1,6 @@
 #include "apps/render/Source.h"
 
 #include <filesystem>
-#include <set>
 
 #include "platform/pelmora/texts/NamedFunctions.h"
 #include "platform/pelmora/texts/TemplatesWithTexts.h"

@@ -5,13 +5,8 @@
 
 #include <cstdio>
 #include <cstdlib>
-#include <memory>
-#include <mutex>
-#include <new>
 #include <regex>
-#include <set>
 
-#include "apps/render/CommandLine.h"
 #include "apps/render/EarlyEnd.h"
 #include "apps/render/Listing.h"
 #include "apps/render/Output.h"

@@ -189,21 +189,20 @@ void ArgStatisticsFunction::DescribeValues(Binding& binding) const {
 }
 
 HRESULT ArgStatisticsFunction::ReadArguments(const Binding& binding) {
-  const BasicFunctionArguments& arguments = binding.arguments;
   const StackStatistic byDefault;
   binding.Typed<IArgStatisticsFunctionArguments>()->get_ArgStatisticsType(&m_statistic.type);
   if (m_statistic.type < toviArgMax || m_statistic.type > toviOccurrenceValue)
     return binding.Refuse(Args::ArgStatisticsType, E_NOTIMPL);
-  m_statistic.low = Args::MinValue.IfGiven(arguments).value_or(byDefault.low);
-  m_statistic.high = Args::MaxValue.IfGiven(arguments).value_or(byDefault.high);
+  m_statistic.low = Args::MinValue.IfGiven(binding).value_or(byDefault.low);
+  m_statistic.high = Args::MaxValue.IfGiven(binding).value_or(byDefault.high);
   if (UsesRange() && m_statistic.low > m_statistic.high) return binding.Refuse(Args::MinValue, E_INVALIDARG);
-  m_statistic.value = Args::WantedValue.IfGiven(arguments).value_or(byDefault.value);
-  m_statistic.comparison = Args::ComparisonType(arguments);
-  m_statistic.undefinedClass = Args::UndefinedClass(arguments);
-  m_statistic.usesLastOccurrence = Args::UseLastOccurrence(arguments);
-  m_statistic.allowsTies = Args::AllowTies(arguments);
-  m_statistic.ignoresNoData = Args::IgnoreNoData(arguments);
-  m_keepsSlices = Args::KeepSlices(arguments);
+  m_statistic.value = Args::WantedValue.IfGiven(binding).value_or(byDefault.value);
+  m_statistic.comparison = Args::ComparisonType(binding);
+  m_statistic.undefinedClass = Args::UndefinedClass(binding);
+  m_statistic.usesLastOccurrence = Args::UseLastOccurrence(binding);
+  m_statistic.allowsTies = Args::AllowTies(binding);
+  m_statistic.ignoresNoData = Args::IgnoreNoData(binding);
+  m_keepsSlices = Args::KeepSlices(binding);
   return S_OK;
 }
 
@@ -229,7 +228,7 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
   const auto first = std::ranges::find_if(m_inputs, [](const Input& input) { return input.raster->Slices(); });
   if (first == m_inputs.end()) {
     if (!wantsValues) return S_OK;
-    const OwnPlace place = PlaceOf(*m_inputs.front().raster, Args::Dimension(binding.arguments));
+    const OwnPlace place = PlaceOf(*m_inputs.front().raster, Args::Dimension(binding));
     if (place.dimension) {
       m_dimension = place.dimension->name;
       GiveValuesOf(*place.dimension);
@@ -240,7 +239,7 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
   m_sliceCount = static_cast<std::int32_t>(cube.SliceCount());
   if (m_sliceCount > 0 && first->BandCount() > 1)
     return binding.Refuse(Args::Rasters, E_INVALIDARG, u"It has several bands. ExtractBand picks one.");
-  m_dimension = Args::Dimension(binding.arguments);
+  m_dimension = Args::Dimension(binding);
   for (const CubeVariable& variable : cube.variables)
     if (m_dimension.empty() && wantsValues && !variable.dimensions.empty())
       m_dimension = variable.dimensions.front().name;

@@ -1,7 +1,5 @@
 #include "functions/aggregation/StackStatistics.h"
 
-#include <cstring>
-
 #include "functions/aggregation/ArgStatisticsFunctionArguments.h"
 #include "platform/parallel/Threads.h"
 

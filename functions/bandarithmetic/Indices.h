@@ -1,8 +1,6 @@
 // The indices of band arithmetic. A further one is a row of the table, wherever it stands there.
 #pragma once
 
-#include <array>
-
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/loops/Maps.h"
 

@@ -32,7 +32,7 @@ static bool ReadNumber(TextView text, double& out) {
 }
 
 HRESULT SplitBandList(const Binding& binding, const Argument<String>& list, std::vector<String>& items) {
-  const String text = list(binding.arguments);
+  const String text = list(binding);
   if (text.find(u',') != String::npos) return binding.Refuse(list, E_BANDS_COMMA);
   items = Split(WithPlainRanges(text), bandDelimiters);
   return S_OK;

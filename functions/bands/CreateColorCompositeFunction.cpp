@@ -46,8 +46,8 @@ class CreateColorCompositeFunction final : public RasterFunction {
     if (input.PixelType() > rstF64) return binding.Refuse(Args::Raster, E_COMPLEX_REFUSED);
     std::vector<String> expressions;
     for (const Argument<String>& channel : {Args::BandIndexesR, Args::BandIndexesG, Args::BandIndexesB})
-      expressions.push_back(channel(binding.arguments));
-    const BandWords words(binding, *input.raster, expressions, ReadingOf(binding.arguments));
+      expressions.push_back(channel(binding));
+    const BandWords words(binding, *input.raster, expressions, ReadingOf(binding));
 
     constexpr std::int32_t userDefined = 0;
     std::vector<Input> channels;

@@ -34,7 +34,7 @@ class DodgingFunction final : public RasterFunction {
  private:
   HRESULT MakeOwnEngine(const Binding& binding) {
     ComPtr<ITable> table;
-    RETURN_IF_FAILED(binding.Check(Args::Table, OpenTable(Args::Table.Value(binding.arguments), table)));
+    RETURN_IF_FAILED(binding.Check(Args::Table, OpenTable(Args::Table.Value(binding), table)));
     m_engine = Create<IDodgingEngine>(CLSID_DodgingEngine);
     m_engine->put_Option(VARIANT_TRUE);
     RETURN_IF_FAILED(binding.Check(Args::Table, m_engine->Initialize(table, m_input.PixelType(), m_input.BandCount())));
@@ -65,12 +65,12 @@ class DodgingObject final : public FunctionObject<DodgingFunction, IDodgingFunct
 
 HRESULT DodgingFunction::Bind(Binding& binding) {
   binding.Owner<DodgingObject>().get_DodgingEngine(&m_engine);
-  if (!m_engine && !Args::Table.IsGiven(binding.arguments))
+  if (!m_engine && !Args::Table.IsGiven(binding))
     return binding.Refuse(nullptr, E_PENDING, u"The function needs an engine or a Table.");
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured}));
   if (!m_engine) RETURN_IF_FAILED(MakeOwnEngine(binding));
-  m_item = Args::RasterOID(binding.arguments);
+  m_item = Args::RasterOID(binding);
   return binding.Check(nullptr, m_engine->PrepareItem(nullptr, m_input.raster, m_item));
 }
 

@@ -45,8 +45,8 @@ class ExtractBandFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    m_hasNames = IsListed(Args::BandNames.Value(binding.arguments));
-    m_hasWavelengths = IsListed(Args::BandWavelengths.Value(binding.arguments));
+    m_hasNames = IsListed(Args::BandNames.Value(binding));
+    m_hasWavelengths = IsListed(Args::BandWavelengths.Value(binding));
     std::optional<Indices> wanted;
     RETURN_IF_FAILED(ChooseBands(binding, wanted));
     RETURN_IF_FAILED(ReorderRasterBands(binding, wanted));
@@ -71,8 +71,7 @@ class ExtractBandFunction final : public RasterFunction {
 
 // The indices that the list in force asks for, whether the input has them or not; none without a list.
 HRESULT ExtractBandFunction::ChooseBands(const Binding& binding, std::optional<Indices>& wanted) const {
-  const BasicFunctionArguments& arguments = binding.arguments;
-  const toviExtractBandMethod method = Args::Method(arguments);
+  const toviExtractBandMethod method = Args::Method(binding);
   const std::string ofMethod = "method = " + std::to_string(method);
   const bool prefersNames = method <= toviExtractByName;
   const bool byName = m_hasNames && prefersNames;
@@ -82,10 +81,9 @@ HRESULT ExtractBandFunction::ChooseBands(const Binding& binding, std::optional<I
   if (prefersNames && !byName) Log("read bandIDs");
   if (!byName && (prefersNames || !byWavelength)) wanted = ReadBandIDs(binding);
   if (!wanted && (byName || byWavelength)) {
-    BandQuery query{.tolerance = Args::WavelengthMatchTolerance(arguments),
-                    .action = Args::MissingBandAction(arguments)};
-    if (byName) query.names = NamesIn(*m_input.raster, Args::BandNames(arguments));
-    if (byWavelength) query.wavelengths = Args::BandWavelengths(arguments);
+    BandQuery query{.tolerance = Args::WavelengthMatchTolerance(binding), .action = Args::MissingBandAction(binding)};
+    if (byName) query.names = NamesIn(*m_input.raster, Args::BandNames(binding));
+    if (byWavelength) query.wavelengths = Args::BandWavelengths(binding);
     RETURN_IF_FAILED(binding.Check(byName ? Args::BandNames.name : Args::BandWavelengths.name,
                                    ComputeBandIndexes(*m_input.raster, query, wanted.emplace())));
     WarnOfNearestBands(binding, *m_input.raster, query, *wanted);
@@ -97,7 +95,7 @@ HRESULT ExtractBandFunction::ChooseBands(const Binding& binding, std::optional<I
 
 // No index at all stands for every band.
 HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const std::optional<Indices>& wanted) {
-  const toviMissingBandAction action = Args::MissingBandAction(binding.arguments);
+  const toviMissingBandAction action = Args::MissingBandAction(binding);
   if (!wanted && action == toviMissingBandFail) return binding.Refuse(Args::BandIDs, E_BAND_MISSING);
   if (!wanted) Log("create bandIDs array");
   const std::int32_t count = m_input.BandCount();
@@ -109,7 +107,7 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
     std::iota(bands.begin(), bands.end(), 0);
   }
   bool isTold = false;
-  const std::int32_t first = Args::BandIDs.Value(binding.arguments).vt == VT_BSTR ? 1 : 0;
+  const std::int32_t first = Args::BandIDs.Value(binding).vt == VT_BSTR ? 1 : 0;
   for (std::int32_t& band : bands) {
     if (band >= 0 && band < count) {
       Log("add source index = " + std::to_string(band));

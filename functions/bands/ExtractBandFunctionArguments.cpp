@@ -12,7 +12,6 @@ using Args = ExtractBandFunctionArguments;
 constexpr const char16_t* lists[] = {Args::BandWavelengths, Args::BandNames, Args::BandIDs};
 
 static bool IsLetter(char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z'); }
-static bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
 
 // Band numbers are small and whole.
 static bool MeansWavelengths(TextView text, const std::vector<double>& numbers) {

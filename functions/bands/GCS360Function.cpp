@@ -59,7 +59,7 @@ class GCS360Function final : public RasterFunction {
     if (Failed(Project(degrees, grid.reference, wgs84)) ||
         Failed(ProjectCellSize(grid.extent, grid.reference, wgs84, cell)) || !CoversAllLongitudes(degrees, cell.x))
       return binding.Refuse(Args::Raster, E_INVALIDARG, u"The raster does not cover all longitudes.");
-    if (Args::WGS84(binding.arguments)) {
+    if (Args::WGS84(binding)) {
       grid = SnapGrid(degrees, cell.x, cell.y, wgs84, 0.5);
       grid.extent = degrees;
     }

@@ -1,5 +1,4 @@
 // The ground sample distance: how much ground a pixel of an image covers, along its row (dx) and its column (dy).
-#include <array>
 
 #include "functions/bands/GSDFunctionArguments.h"
 #include "module/ObjectMap.h"
@@ -51,9 +50,8 @@ bool Interpolate(std::vector<double>& lengths, std::int64_t width, std::int64_t 
 
 // What is not given stays as the sensor model has it, but for the elevation raster and the geoid.
 HRESULT PutTerrain(const Binding& binding, const Grid& image, IElevationSettings& terrain) {
-  const BasicFunctionArguments& arguments = binding.arguments;
   ComPtr<Raster> elevation;
-  if (const Variant value = Args::DEM(arguments); !IsEmpty(value) && (value.vt != VT_UNKNOWN || value.punkVal)) {
+  if (const Variant value = Args::DEM(binding); !IsEmpty(value) && (value.vt != VT_UNKNOWN || value.punkVal)) {
     if (Failed(OpenRaster(value, elevation))) return binding.Refuse(Args::DEM, E_DEM);
     if (!elevation->view.Dataset()) return binding.Refuse(Args::DEM, E_INVALIDARG);
   }
@@ -61,9 +59,9 @@ HRESULT PutTerrain(const Binding& binding, const Grid& image, IElevationSettings
   RETURN_IF_FAILED(binding.Check(Args::CorrectGeoid, terrain.put_CorrectGeoid(ToVariantBool(isAboveSea))));
   RETURN_IF_FAILED(TakeMetres(binding, Args::DEM, elevation));
   RETURN_IF_FAILED(terrain.put_ElevationRaster(elevation));
-  if (const auto factor = Args::ZFactor.IfGiven(arguments)) RETURN_IF_FAILED(terrain.put_ZFactor(*factor));
-  if (const auto offset = Args::ZOffset.IfGiven(arguments)) RETURN_IF_FAILED(terrain.put_ZOffset(*offset));
-  const double constant = Args::ConstantZ(arguments);
+  if (const auto factor = Args::ZFactor.IfGiven(binding)) RETURN_IF_FAILED(terrain.put_ZFactor(*factor));
+  if (const auto offset = Args::ZOffset.IfGiven(binding)) RETURN_IF_FAILED(terrain.put_ZOffset(*offset));
+  const double constant = Args::ConstantZ(binding);
   if (!elevation && constant == UndefinedElevation) {
     binding.WarnIfGiven(Args::ZFactor, whyNoHeightsChange);
     binding.WarnIfGiven(Args::ZOffset, whyNoHeightsChange);
@@ -87,7 +85,7 @@ class GSDFunction final : public RasterFunction {
     m_isSmooth = !IsRealTransform(m_transform);
     m_grid = view.grid;
     m_geodesic.emplace(m_reference);
-    m_isGeodetic = Args::Geodetic(binding.arguments);
+    m_isGeodetic = Args::Geodetic(binding);
 
     m_resemblesImage = image.BandCount() == 2 && image.PixelType() == rstF64;
     binding.NameBands({u"dx", u"dy"});

@@ -26,7 +26,7 @@ constexpr double luma[] = {0.299, 0.587, 0.114};  // of red, green and blue (ITU
 HRESULT WeightsOf(const Binding& binding, const Input& image, std::vector<double>& weights) {
   weights.assign(std::begin(luma), std::end(luma));
   weights.resize(static_cast<std::size_t>(image.BandCount()));
-  const Variant value = Args::ConversionParameters.Value(binding.arguments);
+  const Variant value = Args::ConversionParameters.Value(binding);
   const std::vector<double> given = NumbersOf(value);
   if (given.empty() && !ObjectOf<IDoubleArray>(value)) {
     UsualBands usual{

@@ -28,8 +28,8 @@ class IdentityFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     const Variant item = binding.arguments.Value(u"$$RasterValue");
-    RETURN_IF_FAILED(binding.Open(Args::Raster, IsEmpty(item) ? Args::Raster(binding.arguments) : item, m_input));
-    const ComPtr<IEnvelope> extent = Args::Extent(binding.arguments);
+    RETURN_IF_FAILED(binding.Open(Args::Raster, IsEmpty(item) ? Args::Raster(binding) : item, m_input));
+    const ComPtr<IEnvelope> extent = Args::Extent(binding);
     RasterView& view = m_input.raster->view;
     if (extent && !IsValidSpatialReference(view.grid.reference) && !IsRealTransform(view.transform)) {
       const ComPtr<ISpatialReference> reference = ReferenceOf(extent);
@@ -40,7 +40,7 @@ class IdentityFunction final : public RasterFunction {
       binding.WarnIfGiven(Args::Extent, u"the image has its own place.");
     }
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true}));
-    auto dimensions = ObjectOf<IMultidimensionalInfo>(Args::MultidimensionalInfo(binding.arguments));
+    auto dimensions = ObjectOf<IMultidimensionalInfo>(Args::MultidimensionalInfo(binding));
     if (ComPtr<MultidimensionalInfo> ofItems; !dimensions && !m_input.raster->Slices()) {
       RETURN_IF_FAILED(binding.Check(Args::Raster, DescribeItems(m_input.raster, ofItems)));
       dimensions = ofItems;

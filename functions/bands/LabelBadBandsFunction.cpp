@@ -1,5 +1,4 @@
 // Gives bands of a hyperspectral image the key property "IsBadBand". The pixels stay as they are.
-#include <set>
 
 #include "functions/bands/BandLists.h"
 #include "module/ObjectMap.h"
@@ -75,7 +74,7 @@ class LabelBadBandsFunction final : public RasterFunction {
     std::vector<String> items;
     RETURN_IF_FAILED(SplitBandList(binding, Args::Bands, items));
     BandSet bad;
-    switch (Args::Method(binding.arguments)) {
+    switch (Args::Method(binding)) {
       case toviLabelByID: RETURN_IF_FAILED(FindByIndex(binding, items, BandCount(), bad)); break;
       case toviLabelByWavelength: RETURN_IF_FAILED(FindByWavelength(binding, items, *m_input.raster, bad)); break;
       default: return binding.Refuse(Args::Method, E_BANDS_METHOD);

@@ -34,17 +34,17 @@ class LinearPixelTransformFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    const std::int32_t width = Args::MatrixWidth(binding.arguments), height = Args::MatrixHeight(binding.arguments);
+    const std::int32_t width = Args::MatrixWidth(binding), height = Args::MatrixHeight(binding);
     if (width < 1 || width != m_input.BandCount())
       return binding.Refuse(Args::MatrixWidth, E_INVALIDARG,
                             FormatString(u"It must be %d, the number of the raster's bands.", m_input.BandCount()));
     if (height < 1) return binding.Refuse(Args::MatrixHeight, E_INVALIDARG);
-    m_matrix = Args::Matrix(binding.arguments);
+    m_matrix = Args::Matrix(binding);
     if (const std::int64_t needed = std::int64_t{width} * height; std::ssize(m_matrix) != needed)
       return binding.Refuse(Args::Matrix, E_INVALIDARG,
                             FormatString(u"It needs %d numbers, not %d.", needed, m_matrix.size()));
-    m_inputOffsets = Args::OffsetVector0(binding.arguments);
-    m_outputOffsets = Args::OffsetVector1(binding.arguments);
+    m_inputOffsets = Args::OffsetVector0(binding);
+    m_outputOffsets = Args::OffsetVector1(binding);
     RETURN_IF_FAILED(SpreadOverBands(binding, Args::OffsetVector0, width, m_inputOffsets));
     RETURN_IF_FAILED(SpreadOverBands(binding, Args::OffsetVector1, height, m_outputOffsets));
     m_inputOffsets.resize(static_cast<std::size_t>(width));

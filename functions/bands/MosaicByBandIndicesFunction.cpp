@@ -80,7 +80,7 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
   m_rasters = std::ssize(inputs);
   toviArgStatisticsType criterion{};
   binding.Typed<IMosaicByBandIndicesFunctionArguments>()->get_MosaicCriteria(&criterion);
-  const String index = IndexOfAllBands(inputs.front().BandCount(), Args::BandIndices(binding.arguments));
+  const String index = IndexOfAllBands(inputs.front().BandCount(), Args::BandIndices(binding));
 
   std::vector<Input> indices(inputs.size());
   for (std::size_t i = 0; i < inputs.size(); ++i) {  // the index and the mosaic read the same pixels

@@ -1,5 +1,4 @@
 // The normalized difference vegetation index, (infrared - red) / (infrared + red) (Rouse et al. 1974).
-#include <array>
 
 #include "functions/bands/NDVIFunctionArguments.h"
 #include "module/ObjectMap.h"
@@ -32,7 +31,7 @@ BandPair GivenBands(const Binding& binding, const Raster& raster) {
     typed->put_InfraredBandID(index);
   if (const Variant value = raster.Property(c_name_VisibleBandID); !IsEmpty(value) && To(value, index))
     typed->put_VisibleBandID(index);
-  return {Args::VisibleBandID(binding.arguments), Args::InfraredBandID(binding.arguments)};
+  return {Args::VisibleBandID(binding), Args::InfraredBandID(binding)};
 }
 
 // What is looked for before the given indices count.
@@ -100,7 +99,7 @@ HRESULT SelectBands(const Binding& binding, const Input& image, BandPair& out) {
   BandPair given{noBand, noBand};
   if (binding.Typed<INDVIFunctionArguments3>()) {  // a bare raster has no arguments
     given = GivenBands(binding, raster);
-    if (const BandQuery query = AskedBands(binding.arguments); !query.names.empty() || !query.wavelengths.empty()) {
+    if (const BandQuery query = AskedBands(binding); !query.names.empty() || !query.wavelengths.empty()) {
       RETURN_IF_FAILED(FindAskedBands(binding, raster, query, out));
       if (!LacksOne(out)) return S_OK;
     }
@@ -108,7 +107,7 @@ HRESULT SelectBands(const Binding& binding, const Input& image, BandPair& out) {
   out = given;
   const auto exists = [&](std::int32_t band) { return band >= 0 && band < count; };
   const bool areTwo = exists(out[0]) && exists(out[1]) && out[0] != out[1];
-  if (!areTwo && Args::MissingBandAction(binding.arguments) != toviMissingBandFail)
+  if (!areTwo && Args::MissingBandAction(binding) != toviMissingBandFail)
     RETURN_IF_FAILED(CompleteBands(binding, image, out));
   const std::array asked{std::pair(Args::VisibleBandID, out[0]), std::pair(Args::InfraredBandID, out[1])};
   for (const auto& [argument, band] : asked)
@@ -126,7 +125,7 @@ class NDVIFunction final : public RasterFunction {
     RETURN_IF_FAILED(SelectBands(binding, m_input, bands));
     m_input.raster = m_input.raster->WithBands(bands);
     RETURN_IF_FAILED(Unpack(binding, Formula::OfQuotients, 1, m_input));
-    m_isScientific = Args::ScientificOutput(binding.arguments);
+    m_isScientific = Args::ScientificOutput(binding);
     for (const char16_t* const name : {c_name_DataType, c_name_ParentRasterType}) binding.ForgetKeyProperty(name);
     return binding.Describe(m_input,
                             {.numbers = Numbers::Measured, .pixelType = m_isScientific ? rstF32 : rstU8, .bands = 1});

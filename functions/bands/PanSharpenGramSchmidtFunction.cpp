@@ -1,5 +1,4 @@
 // Sharpens up to four colour bands with a panchromatic one by the Gram-Schmidt transform.
-#include <mutex>
 
 #include "functions/bands/Pansharpener.h"
 #include "module/ObjectMap.h"

@@ -81,7 +81,7 @@ static std::vector<double> EstimateWeights(const Distribution& images) {
 
 HRESULT Pansharpener::Bind(Binding& binding, toviPansharpeningType type, HRESULT forTooFewBands) {
   m_type = type;
-  m_learnsFromAll = PansharpeningSwitches::EnforceGlobal(binding.arguments);
+  m_learnsFromAll = PansharpeningSwitches::EnforceGlobal(binding);
   RETURN_IF_FAILED(m_inputs.Open(binding, forTooFewBands));
   for (const Input* input : {&m_inputs.colour, &m_inputs.infrared, &m_inputs.pan})
     if (input->raster && !IsReal(input->PixelType())) return binding.Refuse(input->argument, E_PIXEL_TYPE);
@@ -130,8 +130,7 @@ void Pansharpener::LimitCells(const Binding& binding) {
   const Grid &pan = m_inputs.pan.raster->view.grid, &colour = m_inputs.colour.raster->view.grid;
   if (m_type == toviPansharpeningWeightedRatio || std::abs(1 - CountCells(colour, pan)) < 0.01) return;
   const double cell = std::min(colour.CellWidth(), colour.CellHeight());
-  m_largestCell =
-      PansharpeningFunctionArguments::MaximumPansharpeningCellsize.IfGiven(binding.arguments).value_or(cell) / cell;
+  m_largestCell = PansharpeningFunctionArguments::MaximumPansharpeningCellsize.IfGiven(binding).value_or(cell) / cell;
 }
 
 HRESULT Pansharpener::Sample(const Request& request, Distribution& out) const {

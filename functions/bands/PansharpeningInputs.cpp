@@ -56,8 +56,7 @@ static void LayOver(const Grid& panNative, Raster& raster) {
 
 // Levels until the two sides together are about 512 cells.
 static void SuggestPyramidLevels(IRasterInfo3& info, const Grid& grid) {
-  std::int32_t levels = 0;
-  info.get_MaximumPyramidLevel(&levels);
+  std::int32_t levels = Ask(&info, &IRasterInfo::get_MaximumPyramidLevel);
   if (levels > 0) return;
   levels = static_cast<std::int32_t>(std::floor(std::log2(static_cast<double>(grid.columns) + grid.rows) + 0.99)) - 9;
   if (levels > 0) info.put_MaximumPyramidLevel(levels);
@@ -95,10 +94,10 @@ HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
 }
 
 HRESULT PansharpeningInputs::Describe(Binding& binding) {
-  const bool meetOnMap = PansharpeningSwitches::Resampling(binding.arguments) ||
-                         binding.AskedResampling().value_or(false) || !AreOnePicture(*pan.raster, *colour.raster) ||
+  const bool meetOnMap = PansharpeningSwitches::Resampling(binding) || binding.AskedResampling().value_or(false) ||
+                         !AreOnePicture(*pan.raster, *colour.raster) ||
                          (infrared.raster && !AreOnePicture(*pan.raster, *infrared.raster));
-  if (meetOnMap && !PansharpeningSwitches::AllowQuickOpen(binding.arguments)) {
+  if (meetOnMap && !PansharpeningSwitches::AllowQuickOpen(binding)) {
     std::vector images{pan.raster, colour.raster};
     if (infrared.raster) images.push_back(infrared.raster);
     RETURN_IF_FAILED(binding.Check(colour.argument, ShareGround(images, true)));

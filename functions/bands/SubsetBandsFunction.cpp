@@ -1,7 +1,5 @@
 // Keeps the bands that a text lists by index, wavelength or name: each once, in the order of the input.
-#include <set>
 
-#include "functions/bands/BandChoices.h"
 #include "functions/bands/BandLists.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/AssumedBands.h"
@@ -104,9 +102,7 @@ HRESULT Selection::AddByIndex(const std::vector<String>& items) {
     }
     BandItem item;
     RETURN_IF_FAILED(ParseBandItem(m_binding, Args::Bands, text, item));
-    if (item.High() >= m_raster.BandCount()) {
-      RETURN_IF_FAILED(LeaveOut(text, E_BANDS_INDEX));
-    }
+    if (item.High() >= m_raster.BandCount()) RETURN_IF_FAILED(LeaveOut(text, E_BANDS_INDEX));
     AddIndices(item.Low(), item.High());
   }
   return S_OK;
@@ -203,12 +199,12 @@ HRESULT Selection::AddByName(const std::vector<String>& items) {
 HRESULT SelectBands(const Binding& binding, const Raster& raster, std::vector<std::int32_t>& out) {
   std::vector<String> items;
   RETURN_IF_FAILED(SplitBandList(binding, Args::Bands, items));
-  const toviSubsetBandsMethod method = Args::Method(binding.arguments);
+  const toviSubsetBandsMethod method = Args::Method(binding);
   if (method < toviSubsetByID || method > toviSubsetByName) return binding.Refuse(Args::Method, E_BANDS_METHOD);
-  const toviMissingBandAction action = Args::MissingBandAction(binding.arguments);
+  const toviMissingBandAction action = Args::MissingBandAction(binding);
   if (action != toviMissingBandBestMatch && action != toviMissingBandFail)
     return binding.Refuse(Args::MissingBandAction, E_MISSING_BAND_ACTION);
-  const bool excludesBad = Args::ExcludeBadBands(binding.arguments);
+  const bool excludesBad = Args::ExcludeBadBands(binding);
   if (items.empty() && !excludesBad) return binding.Refuse(Args::Bands, E_NO_BANDS_GIVEN);
 
   Selection selection(binding, raster, action == toviMissingBandFail);

@@ -1,7 +1,6 @@
 #include "functions/bands/Validity.h"
 
 #include <bit>
-#include <cstring>
 
 namespace tovi {
 

@@ -47,20 +47,20 @@ HRESULT CCDCFunction::ReadSettings(const Binding& binding) {
       if (band < 0 || band >= count) return binding.Refuse(argument, code, NoSuchBand(band, count, 0));
     return S_OK;
   };
-  m_bands = ElementsOf(BandIndicesOf(Args::BandIDs.Value(binding.arguments)).Get());
+  m_bands = ElementsOf(BandIndicesOf(Args::BandIDs.Value(binding)).Get());
   RETURN_IF_FAILED(check(Args::BandIDs, E_CCDC_BAND, m_bands));
   if (m_bands.empty()) {
     m_bands.resize(static_cast<std::size_t>(m_series.input.BandCount()));
     std::iota(m_bands.begin(), m_bands.end(), 0);
   }
-  m_tmaskBands = ElementsOf(BandIndicesOf(Args::TmaskBandIDs.Value(binding.arguments)).Get());
+  m_tmaskBands = ElementsOf(BandIndicesOf(Args::TmaskBandIDs.Value(binding)).Get());
   RETURN_IF_FAILED(check(Args::TmaskBandIDs, E_CCDC_TMASK_BAND, m_tmaskBands));
 
-  const double years = Args::UpdatingFrequency(binding.arguments);
+  const double years = Args::UpdatingFrequency(binding);
   if (!(years >= 0)) return binding.Refuse(Args::UpdatingFrequency, E_INVALIDARG);
-  const double probability = Args::ChiSquareProb(binding.arguments);
+  const double probability = Args::ChiSquareProb(binding);
   if (!(probability > 0 && probability <= 1)) return binding.Refuse(Args::ChiSquareProb, E_INVALIDARG);
-  const std::int32_t anomalies = Args::MinNumberAnomaly(binding.arguments);
+  const std::int32_t anomalies = Args::MinNumberAnomaly(binding);
   if (anomalies < 1) return binding.Refuse(Args::MinNumberAnomaly, E_INVALIDARG);
   m_settings = {m_bands, m_tmaskBands, probability, years * 365.25, anomalies};
   return S_OK;

@@ -2,8 +2,6 @@
 
 #include <compare>
 
-#include "functions/change/ChangeAnalysis.h"
-
 namespace tovi {
 namespace {
 

@@ -1,8 +1,6 @@
 #include "functions/change/ClassTable.h"
 
-#include <map>
 #include <random>
-#include <set>
 
 #include "platform/host/tables/ColourColumns.h"
 #include "platform/host/tables/MemoryTable.h"

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <array>
-#include <unordered_map>
 
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/tables/Table.h"

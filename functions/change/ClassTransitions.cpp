@@ -1,7 +1,5 @@
 #include "functions/change/ClassTransitions.h"
 
-#include <map>
-
 namespace tovi {
 
 // The place of the class of the same value, or -1.

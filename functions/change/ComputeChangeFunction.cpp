@@ -1,6 +1,5 @@
 // Computes what changed between two rasters, pixel by pixel: a difference of values, a distance between the vectors of
 // all bands, or the transition from one class to another.
-#include <atomic>
 #include <numbers>
 #include <numeric>
 
@@ -153,7 +152,7 @@ HRESULT ComputeChangeFunction::CheckBands(const Binding& binding) const {
 }
 
 HRESULT ComputeChangeFunction::Bind(Binding& binding) {
-  m_method = Args::Method(binding.arguments);
+  m_method = Args::Method(binding);
   if (m_method < Method::Difference || m_method > Method::BandOfLargestChange)
     return binding.Refuse(Args::Method, E_INVALIDARG);
   const bool findsClasses = m_method == Method::ClassTransition;
@@ -192,7 +191,7 @@ HRESULT ComputeChangeFunction::ReadClasses(const Binding& binding, const Input& 
   const BasicRasterDataset* dataset = input.raster->view.Dataset();
   const ComPtr<ITable> table = dataset ? dataset->AttributeTable().Query<ITable>() : nullptr;
   if (!table) return binding.Refuse(input.argument, E_NO_ATTRIBUTE_TABLE, howToGiveTable);
-  const String name = nameField(binding.arguments);
+  const String name = nameField(binding);
   std::int32_t field = -1;
   if (!name.empty() && (Failed(table->FindField(name.c_str(), &field)) || field < 0))
     return binding.Refuse(nameField, E_INVALIDARG, NoSuchField(*table, name));

@@ -1,5 +1,4 @@
 // Tells when pixels have changed, or how often, from what CCDC or LandTrendr has found out about their history.
-#include "functions/change/ChangeAnalysis.h"
 #include "functions/change/ChangeSearch.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Aggregation.h"
@@ -31,14 +30,14 @@ double ToleranceOf(const Raster& raster) {
 // The limits of a filter that is switched on.
 HRESULT ReadFilter(const Binding& binding, const Argument<bool>& isOn, const Argument<double>& minimum,
                    const Argument<double>& maximum, std::optional<Interval>& out) {
-  if (!isOn(binding.arguments)) return S_OK;
-  out = {minimum(binding.arguments), maximum(binding.arguments)};
+  if (!isOn(binding)) return S_OK;
+  out = {minimum(binding), maximum(binding)};
   return out->low > out->high ? binding.Refuse(minimum, E_INVALIDARG) : S_OK;
 }
 
 HRESULT ReadYears(const Binding& binding, std::optional<Interval>& out) {
-  if (!Args::FilterByYear(binding.arguments)) return S_OK;
-  const std::int32_t first = Args::MinimumYear(binding.arguments), last = Args::MaximumYear(binding.arguments);
+  if (!Args::FilterByYear(binding)) return S_OK;
+  const std::int32_t first = Args::MinimumYear(binding), last = Args::MaximumYear(binding);
   if (first > last) return binding.Refuse(Args::MinimumYear, E_INVALIDARG);
   Interval times{};
   RETURN_IF_FAILED(binding.Check(Args::MinimumYear, StringToTime(FormatString(u"%d-01-01", first), times.low)));
@@ -49,9 +48,8 @@ HRESULT ReadYears(const Binding& binding, std::optional<Interval>& out) {
 
 // What only segments have.
 HRESULT ReadSegmentFilters(const Binding& binding, ChangeSearch& search) {
-  const BasicFunctionArguments& arguments = binding.arguments;
-  search.date = Args::SegmentDate(arguments) == toviSegmentStart ? toviSegmentStart : toviSegmentEnd;
-  search.direction = Args::ChangeDirection(arguments);
+  search.date = Args::SegmentDate(binding) == toviSegmentStart ? toviSegmentStart : toviSegmentEnd;
+  search.direction = Args::ChangeDirection(binding);
   RETURN_IF_FAILED(
       ReadFilter(binding, Args::FilterByDuration, Args::MinimumDuration, Args::MaximumDuration, search.durations));
   if (search.durations)
@@ -86,7 +84,7 @@ HRESULT DetectChangeFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(ReadYears(binding, m_search.times));
   const bool hasSegments = m_analysis == ChangeAnalysis::LandTrendr;
   if (hasSegments) RETURN_IF_FAILED(ReadSegmentFilters(binding, m_search));
-  m_search.type = Args::ChangeType(binding.arguments);
+  m_search.type = Args::ChangeType(binding);
   if (m_search.type < toviLatestChange || m_search.type > (hasSegments ? toviSlowestChange : toviNumberOfChanges))
     return binding.Refuse(Args::ChangeType, E_INVALIDARG);
   return DescribeChanges(binding);
@@ -108,7 +106,7 @@ HRESULT DetectChangeFunction::DescribeChanges(Binding& binding) {
     names = {name};
   } else {
     constexpr std::int32_t mostChanges = 65536;
-    const std::int32_t count = Args::MaxNumberChanges(binding.arguments);
+    const std::int32_t count = Args::MaxNumberChanges(binding);
     if (count < 1 || count > mostChanges) return binding.Refuse(Args::MaxNumberChanges, E_INVALIDARG);
     for (std::int32_t k = 1; k <= count; ++k) names.push_back(FormatString(u"%s_%d", name, k));
     binding.DefineKeyProperty(c_name_DataType, Variant(timeDimension));

@@ -1,7 +1,6 @@
 // Composites many rasters: each pixel is the geometric median of the vectors that its bands form in all of them. Clouds
 // and shadows, which are far from most others, leave no trace.
 #include <cstdlib>
-#include <mutex>
 
 #include "functions/change/GeometricMedian.h"
 #include "module/ObjectMap.h"
@@ -137,11 +136,11 @@ class GeometricMedianFunction final : public RasterFunction {
 
 HRESULT GeometricMedianFunction::Bind(Binding& binding) {
   if (m_isHosted) RasterLogMessage("GeometricMedianFunction - running in KELQ");
-  m_steps = Args::MaxIteration(binding.arguments);
-  m_epsilon = Args::Epsilon(binding.arguments);
+  m_steps = Args::MaxIteration(binding);
+  m_epsilon = Args::Epsilon(binding);
   if (m_steps < 1) return binding.Refuse(Args::MaxIteration, E_INVALIDARG);
   if (!(m_epsilon > 0)) return binding.Refuse(Args::Epsilon, E_INVALIDARG);
-  LogForm(ObjectOf<IUnknown>(Args::Rasters.Value(binding.arguments)));
+  LogForm(ObjectOf<IUnknown>(Args::Rasters.Value(binding)));
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_inputs));
   const auto hasMore = [](const Input& input) {
     const ComPtr<MultidimensionalInfo> slices = input.raster->Slices();
@@ -183,11 +182,10 @@ HRESULT GeometricMedianFunction::BindOne(Binding& binding, Input only) {
 // While nobody has chosen a grid, the mosaic's is the output's. The first item alone can tell its own; any other choice
 // needs all items.
 HRESULT GeometricMedianFunction::BindItems(Binding& binding, Input& mosaic, const ComPtr<IImageCatalog>& catalog) {
-  const std::int32_t extent = Args::ExtentType(binding.arguments), cellsize = Args::CellsizeType(binding.arguments);
+  const std::int32_t extent = Args::ExtentType(binding), cellsize = Args::CellsizeType(binding);
   const bool takesMosaic = cellsize == -1 && (extent == -1 || extent == toviExtentUnion);
   const bool takesFirst = cellsize <= toviCellsizeFirst && extent <= toviExtentFirst;
-  BString clause;
-  catalog->get_WhereClause(&clause);
+  const BString clause = Ask(catalog, &IImageCatalog::get_WhereClause);
   RasterLogMessage("GeometricMedianFunction::bind: where clause - " + WideToNarrow(String(clause.Text()).c_str()));
   if (!takesMosaic) {
     constexpr std::int32_t usualLimit = 4000;

@@ -97,8 +97,8 @@ class GradientFunction final : public RasterFunction {
 HRESULT GradientFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_FAIL, u"The raster must have one band.");
-  m_dimension = Args::GradientDimension(binding.arguments);
-  m_unit = Args::DenominatorUnit(binding.arguments);
+  m_dimension = Args::GradientDimension(binding);
+  m_unit = Args::DenominatorUnit(binding);
   m_direction = EqualNoCase(m_dimension, u"X")    ? Direction::X
                 : EqualNoCase(m_dimension, u"Y")  ? Direction::Y
                 : EqualNoCase(m_dimension, u"XY") ? Direction::XY

@@ -43,26 +43,25 @@ HRESULT LandTrendrFunction::Bind(Binding& binding) {
 }
 
 HRESULT LandTrendrFunction::ReadSettings(const Binding& binding) {
-  const BasicFunctionArguments& arguments = binding.arguments;
-  if (const String name = Args::ProcessingBand(arguments); !name.empty()) {
+  if (const String name = Args::ProcessingBand(binding); !name.empty()) {
     std::vector<std::int32_t> found;
     const BandQuery query{.names = {name}, .action = toviMissingBandFail};
     if (Failed(ComputeBandIndexes(*m_series.input.raster, query, found)))
       return binding.Refuse(Args::ProcessingBand, E_INVALIDARG, u"The input of 'Processing Band Name' is invalid");
     m_settings.band = found[0];
   }
-  m_snappingDate = Args::SnappingDate(arguments);
+  m_snappingDate = Args::SnappingDate(binding);
   m_settings.snappingDate = m_snappingDate;
-  m_settings.maximumSegments = Args::MaxSegments(arguments);
-  m_settings.spikeThreshold = Args::SpikeThreshold(arguments);
-  m_settings.minimumObservations = Args::MinObs(arguments);
-  m_settings.vertexCountOvershoot = Args::VertexCountOvershoot(arguments);
-  m_settings.preventsOneYearRecovery = Args::PreventOneYearRecovery(arguments);
-  m_settings.recoveryThreshold = Args::RecoveryThreshold(arguments);
-  m_settings.pValueThreshold = Args::PValueThreshold(arguments);
-  m_settings.bestModelProportion = Args::BestModelProportion(arguments);
-  m_settings.recoveryIncreases = Args::RecoveryIncreaseTrend(arguments);
-  m_settings.hasOtherBands = Args::OutputOtherBands(arguments);
+  m_settings.maximumSegments = Args::MaxSegments(binding);
+  m_settings.spikeThreshold = Args::SpikeThreshold(binding);
+  m_settings.minimumObservations = Args::MinObs(binding);
+  m_settings.vertexCountOvershoot = Args::VertexCountOvershoot(binding);
+  m_settings.preventsOneYearRecovery = Args::PreventOneYearRecovery(binding);
+  m_settings.recoveryThreshold = Args::RecoveryThreshold(binding);
+  m_settings.pValueThreshold = Args::PValueThreshold(binding);
+  m_settings.bestModelProportion = Args::BestModelProportion(binding);
+  m_settings.recoveryIncreases = Args::RecoveryIncreaseTrend(binding);
+  m_settings.hasOtherBands = Args::OutputOtherBands(binding);
   return S_OK;
 }
 

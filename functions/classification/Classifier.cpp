@@ -42,7 +42,7 @@ HRESULT MakeClassifier(const Binding& binding, const ClassifierDefinition& defin
     case ClassifierKind::SupportVector: RETURN_IF_FAILED(MakeSupportVector(binding, definition, out)); break;
     case ClassifierKind::RandomTrees: out = MakeTreeClassifier(definition); break;
     case ClassifierKind::kNN: return MakeNearestNeighbours(binding, definition, out);
-    default: return binding.Refuse(ClassifyFunctionArguments::Holder(binding.arguments), E_NOTIMPL);
+    default: return binding.Refuse(ClassifyFunctionArguments::Holder(binding), E_NOTIMPL);
   }
   if (!definition.mins.empty()) out = std::make_unique<ScalingClassifier>(definition, std::move(out));
   return S_OK;
@@ -50,7 +50,7 @@ HRESULT MakeClassifier(const Binding& binding, const ClassifierDefinition& defin
 
 HRESULT ReadReferenceSamples(const Binding& binding, const ClassifierDefinition& definition, ReferenceSamples& out) {
   const auto refuse = [&](TextView why) {
-    return binding.Refuse(ClassifyFunctionArguments::Holder(binding.arguments), E_DEFINITION, why);
+    return binding.Refuse(ClassifyFunctionArguments::Holder(binding), E_DEFINITION, why);
   };
   const SampleBlockLayout& layout = definition.samples;
   if (layout.width <= 0 || layout.height <= 0 || layout.depth <= 0)

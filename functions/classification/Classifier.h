@@ -2,8 +2,6 @@
 // that is declared here and called by MakeClassifier.
 #pragma once
 
-#include <memory>
-
 #include "platform/pelmora/binding/Binding.h"
 #include "platform/pelmora/kernels/ClassifierDefinition.h"
 

@@ -84,12 +84,12 @@ HRESULT ClassifyFunction::OpenRasters(Binding& binding) {
 HRESULT ClassifyFunction::ReadDefinition(const Binding& binding) {
   String fault;
   const ComPtr<IJSONObject> definition =
-      FindDefinition(binding.arguments, Args::ClassifierDefinitionFile, Args::ClassifierDefinition, fault);
-  const char16_t* const source = Args::Holder(binding.arguments);
+      FindDefinition(binding, Args::ClassifierDefinitionFile, Args::ClassifierDefinition, fault);
+  const char16_t* const source = Args::Holder(binding);
   if (!definition) return binding.Refuse(source, E_NO_DEFINITION, fault);
   if (Failed(ReadClassifierDefinition(definition, m_definition, fault)))
     return binding.Refuse(source, E_DEFINITION, fault);
-  m_definition.source = Args::HolderAndFile(binding.arguments);
+  m_definition.source = Args::HolderAndFile(binding);
   return S_OK;
 }
 
@@ -125,7 +125,7 @@ HRESULT ClassifyFunction::DescribeScores(Binding& binding) {
   std::vector<String> names;
   for (const std::int32_t place : ScoredClasses(m_definition))
     names.push_back(m_definition.classes[static_cast<std::size_t>(place)].name);
-  if (names.empty()) return binding.Refuse(Args::Holder(binding.arguments), E_DEFINITION);
+  if (names.empty()) return binding.Refuse(Args::Holder(binding), E_DEFINITION);
   m_noData = -9999;
   RETURN_IF_FAILED(binding.Describe(
       m_rasters.first,
@@ -141,7 +141,7 @@ HRESULT ClassifyFunction::Bind(Binding& binding) {
   if (m_definition.rasterIsSegmented && !IsSegmentedRaster(m_rasters.first))
     return binding.Refuse(m_rasters.first.argument, E_NOT_SEGMENTED);
   if (m_definition.rasterIsSegmented && IsSpectral(m_definition.kind))
-    return binding.Refuse(Args::Holder(binding.arguments), E_NOTIMPL);
+    return binding.Refuse(Args::Holder(binding), E_NOTIMPL);
   if (!m_definition.rasterIsSegmented) {
     constexpr const char16_t* reason = u"the classifier was not trained on segments.";
     binding.WarnIfGiven(Args::AddedFrameWidth, reason);
@@ -164,7 +164,7 @@ HRESULT ClassifyFunction::Bind(Binding& binding) {
   if (!m_definition.rasterIsSegmented)
     RETURN_IF_FAILED(TakeLearntPacking(binding, m_definition.packing, {&m_rasters.first, &m_rasters.second}));
   if (ComparesSpectra(m_definition.kind)) RETURN_IF_FAILED(ChooseSpectralBands(binding));
-  if (IsSpectral(m_definition.kind) && Args::ComputeScores(binding.arguments) == 1) {
+  if (IsSpectral(m_definition.kind) && Args::ComputeScores(binding) == 1) {
     RETURN_IF_FAILED(DescribeScores(binding));
     return ScorePixels(binding, m_rasters, m_definition, m_classification);
   }

@@ -21,7 +21,7 @@ static bool AreAlike(double a, double b) { return std::min(a, b) / std::max(a, b
 
 HRESULT InterIndexRaster::Open(const Binding& binding, const Input& segments) {
   const OpenOptions options{.onlyFirstBand = true, .resampling = rstNearest};
-  if (Args::InterIndexRaster.IsGiven(binding.arguments)) {
+  if (Args::InterIndexRaster.IsGiven(binding)) {
     RETURN_IF_FAILED(binding.Open(Args::InterIndexRaster, m_input, options));
     RETURN_IF_FAILED(binding.Check(Args::InterIndexRaster, ReadInfo()));
   } else {

@@ -51,7 +51,7 @@ class NearestNeighbours final : public Classifier {
 HRESULT MakeNearestNeighbours(const Binding& binding, const ClassifierDefinition& definition,
                               std::unique_ptr<Classifier>& out) {
   const auto refuse = [&](TextView why) {
-    return binding.Refuse(ClassifyFunctionArguments::Holder(binding.arguments), E_DEFINITION, why);
+    return binding.Refuse(ClassifyFunctionArguments::Holder(binding), E_DEFINITION, why);
   };
   ReferenceSamples references;
   RETURN_IF_FAILED(ReadReferenceSamples(binding, definition, references));

@@ -1,5 +1,3 @@
-#include <atomic>
-
 #include "functions/classification/Classifier.h"
 #include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"

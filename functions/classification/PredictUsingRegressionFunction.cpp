@@ -169,11 +169,11 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_inputs));
   String fault;
   const ComPtr<IJSONObject> json =
-      FindDefinition(binding.arguments, Args::RegressionDefinitionFile, Args::RegressionDefinition, fault);
-  if (!json) return binding.Refuse(Args::Holder(binding.arguments), E_NO_DEFINITION, fault);
+      FindDefinition(binding, Args::RegressionDefinitionFile, Args::RegressionDefinition, fault);
+  if (!json) return binding.Refuse(Args::Holder(binding), E_NO_DEFINITION, fault);
   if (Failed(ParseRegressionDefinition(json, m_definition, fault)))
-    return binding.Refuse(Args::Holder(binding.arguments), E_DEFINITION, fault);
-  m_definition.source = Args::HolderAndFile(binding.arguments);
+    return binding.Refuse(Args::Holder(binding), E_DEFINITION, fault);
+  m_definition.source = Args::HolderAndFile(binding);
   std::size_t likeOutput = 0;
   RETURN_IF_FAILED(MatchInputs(binding, likeOutput));
   RETURN_IF_FAILED(TakeLearntPacking(binding, m_definition.packing, m_inputs));

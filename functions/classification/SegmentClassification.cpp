@@ -35,7 +35,7 @@ class SegmentClassification final : public Classification {
       : m_rasters(rasters), m_definition(definition), m_classifier(std::move(classifier)) {}
 
   HRESULT Bind(const Binding& binding) {
-    m_frame = Args::AddedFrameWidth(binding.arguments);
+    m_frame = Args::AddedFrameWidth(binding);
     if (m_frame < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
     return m_numbers.Open(binding, m_rasters.first);
   }

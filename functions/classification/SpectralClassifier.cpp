@@ -33,8 +33,8 @@ HRESULT ReadTargets(const Binding& binding, const ClassifierDefinition& definiti
   const std::size_t all = definition.classes.size() * bands;
   TargetArrays arrays;
   const auto read = [&](const auto& argument, std::size_t count, auto& numbers) {
-    if (!argument.IsGiven(binding.arguments)) return S_FALSE;
-    numbers = argument(binding.arguments);
+    if (!argument.IsGiven(binding)) return S_FALSE;
+    numbers = argument(binding);
     return numbers.size() == count ? S_OK : binding.Refuse(argument, E_INVALIDARG);
   };
   if (const HRESULT result = read(Args::BandWeights, all, arrays.weights); result != S_OK) return result;
@@ -49,16 +49,16 @@ HRESULT ReadTargets(const Binding& binding, const ClassifierDefinition& definiti
 HRESULT ReadReferences(const Binding& binding, const ClassifierDefinition& definition, References& out) {
   const std::size_t thresholds = definition.thresholds.size();
   if (thresholds > 0 && FindUnclassified(definition) < 0)
-    return binding.Refuse(Args::Holder(binding.arguments), E_INVALIDARG, u"Thresholds need a class named Other.");
+    return binding.Refuse(Args::Holder(binding), E_INVALIDARG, u"Thresholds need a class named Other.");
   if (thresholds > 1 && thresholds != definition.classes.size() - 1)
-    return binding.Refuse(Args::Holder(binding.arguments), E_INVALIDARG, u"Each class but Other needs a threshold.");
+    return binding.Refuse(Args::Holder(binding), E_INVALIDARG, u"Each class but Other needs a threshold.");
 
   ReferenceSamples samples;
   RETURN_IF_FAILED(ReadReferenceSamples(binding, definition, samples));
   out.classes = std::move(samples.classes);
   if (!IsDetector(definition.kind)) {
     if (definition.samples.depth - 1 != definition.bandCount)
-      return binding.Refuse(Args::Holder(binding.arguments), E_DEFINITION,
+      return binding.Refuse(Args::Holder(binding), E_DEFINITION,
                             u"BlockDepth is not the number of bands and one more, for the class.");
     for (std::vector<double>& spectrum : samples.spectra) LeaveOutBadBands(definition.countsInSpectra, spectrum);
     out.measure = MakeSpectralComparison(definition.kind, samples.spectra);

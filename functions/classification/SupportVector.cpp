@@ -25,7 +25,7 @@ HRESULT MakeSupportVector(const Binding& binding, const ClassifierDefinition& de
   String fault = RefusalOfLabels(definition, definition.supportVectors.labels);
   if (fault.empty() && !CanPredict(definition.supportVectors))
     fault = u"It lacks nr_sv, the number of support vectors of each class, or the vectors themselves.";
-  if (!fault.empty()) return binding.Refuse(ClassifyFunctionArguments::Holder(binding.arguments), E_DEFINITION, fault);
+  if (!fault.empty()) return binding.Refuse(ClassifyFunctionArguments::Holder(binding), E_DEFINITION, fault);
   out = std::make_unique<SupportVector>(definition.supportVectors);
   return S_OK;
 }

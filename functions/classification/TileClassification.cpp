@@ -1,7 +1,4 @@
 // Classification by a trained network, which looks at a pixel together with those around it.
-#include <atomic>
-#include <map>
-#include <mutex>
 
 #include "functions/classification/Classifier.h"
 #include "platform/host/pixels/PixelRows.h"

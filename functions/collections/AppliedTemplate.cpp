@@ -1,7 +1,5 @@
 #include "functions/collections/AppliedTemplate.h"
 
-#include <set>
-
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"

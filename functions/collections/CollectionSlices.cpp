@@ -1,7 +1,5 @@
 #include "functions/collections/CollectionSlices.h"
 
-#include <map>
-
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/pelmora/binding/NumberColumns.h"
 #include "platform/pelmora/log/RasterLog.h"
@@ -12,9 +10,7 @@ using Args = RasterCollectionFunctionArguments;
 constexpr std::int32_t mostValues = 2000000;
 
 static String GroupFieldOf(IRasterFunction* aggregation) {
-  BString field;
-  if (const auto own = Query<IRasterFunctionTemplate>(aggregation)) own->get_Group(&field);
-  return String(field.Text());
+  return String(Ask(Query<IRasterFunctionTemplate>(aggregation), &IRasterFunctionTemplate::get_Group).Text());
 }
 
 // A dimension can say under which names the dimensions are shown.
@@ -26,12 +22,11 @@ static HRESULT RenameDimensions(const Binding& binding, CubeInfo& cube, Collecti
       if (names.vt != VT_UNKNOWN) continue;
       dimension->properties.Set()->RemoveProperty(c_name_MdInfo_RenameDimensionMap);
       ComPtr<Raster> renamed;
-      if (const HRESULT result = ApplyFunction(
-              {u"MultidimensionalFilterFunction",
-               {{u"Raster", Variant(source.dataset->Identity())}, {c_name_MdInfo_RenameDimensionMap, names}}},
-              renamed);
-          Failed(result))
-        return binding.Refuse(Args::RasterCollection, result);
+      RETURN_IF_FAILED(binding.Check(
+          Args::RasterCollection,
+          ApplyFunction({u"MultidimensionalFilterFunction",
+                         {{u"Raster", Variant(source.dataset->Identity())}, {c_name_MdInfo_RenameDimensionMap, names}}},
+                        renamed)));
       source.dataset = renamed->view.Dataset();
       source.dimensionNames = ObjectOf<IPropertySet>(names);
     }
@@ -81,7 +76,7 @@ HRESULT FindGrouping(const Binding& binding, IRasterFunction* aggregation, Colle
   RasterLogMessage("RasterCollectionFunction::Bind - has aggregation function");
   binding.Typed<IRasterCollectionFunctionArguments>()->get_AggregationDefinition(&out.definition);
   if (!out.definition) {
-    const Variant given = Args::AggregationDefinition.Value(binding.arguments);
+    const Variant given = Args::AggregationDefinition.Value(binding);
     BString text(given.vt == VT_BSTR ? View(given.bstrVal) : TextView());
     if (const auto json = ObjectOf<IJSONObject>(given)) RETURN_IF_FAILED(json->ToText(0, &text));
     if (!text.IsEmpty()) {
@@ -107,12 +102,11 @@ String AggregatedDimension(const CubeInfo& cube, const Aggregation& how, IProper
 
 HRESULT PutSlices(const Binding& binding, IUnknown* information, CollectionSource& source) {
   ComPtr<Raster> wrapped;
-  if (const HRESULT result = ApplyFunction(
-          {u"IdentityFunction",
-           {{u"Raster", Variant(source.dataset->Identity())}, {u"MultidimensionalInfo", Variant(information)}}},
-          wrapped);
-      Failed(result))
-    return binding.Refuse(Args::RasterCollection, result);
+  RETURN_IF_FAILED(
+      binding.Check(Args::RasterCollection, ApplyFunction({u"IdentityFunction",
+                                                           {{u"Raster", Variant(source.dataset->Identity())},
+                                                            {u"MultidimensionalInfo", Variant(information)}}},
+                                                          wrapped)));
   source.dataset = wrapped->view.Dataset();
   return S_OK;
 }
@@ -128,17 +122,16 @@ HRESULT MakeMultidimensional(const Binding& binding, const CollectionGrouping& g
   if (source.dimensions.empty() && grouping.definition) source.dimensions = ValuesOf(grouping.definition).dimension;
   RasterLogMessage("RasterCollectionFunction::Bind - compute multidimensional info");
   ComPtr<IMultidimensionalInfo> computed;
-  if (const HRESULT result = source.catalog->GetMultidimensionalInfo(source.filter, source.variable.c_str(),
-                                                                     source.dimensions.c_str(), &computed);
-      Failed(result))
-    return binding.Refuse(Args::Dimensions, result);
+  RETURN_IF_FAILED(
+      binding.Check(Args::Dimensions, source.catalog->GetMultidimensionalInfo(source.filter, source.variable.c_str(),
+                                                                              source.dimensions.c_str(), &computed)));
   RasterLogMessage("RasterCollectionFunction::Bind - done (compute multidimensional info)");
   const CubeInfo* const found = CubeOf(computed);
-  if (!found && Args::Dimensions.IsGiven(binding.arguments))
+  if (!found && Args::Dimensions.IsGiven(binding))
     return binding.Refuse(Args::Dimensions, E_INVALIDARG, source.dimensions + noPlaces);
   if (!found) return S_OK;
   for (const String& name : Split(source.dimensions, u","))
-    if (!NoSuchDimension(*found, name).empty() && Args::Dimensions.IsGiven(binding.arguments))
+    if (!NoSuchDimension(*found, name).empty() && Args::Dimensions.IsGiven(binding))
       return binding.Refuse(Args::Dimensions, E_INVALIDARG, name + noPlaces);
   RasterLogMessage("RasterCollectionFunction::Bind - got mdim info object");
   for (const String& name : Split(source.dimensions, u","))

@@ -2,11 +2,9 @@
 
 #include "functions/collections/DatedImages.h"
 #include "platform/gavrinth/WhereClause.h"
-#include "platform/host/datasets/Names.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
@@ -15,7 +13,6 @@
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -26,9 +23,7 @@ bool StartsWithNoCase(TextView text, TextView start) { return EqualNoCase(text.s
 
 String PathOf(const Variant& value) {
   if (value.vt == VT_BSTR) return String(View(value.bstrVal));
-  BString path;
-  if (const auto name = ObjectOf<IName>(value)) name->get_NameString(&path);
-  return String(path.Text());
+  return String(Ask(ObjectOf<IName>(value), &IName::get_NameString).Text());
 }
 
 // GDAL's own name of a variable, like NETCDF:"a.nc":rain, stands for its slices as bands. Null for other names.
@@ -54,11 +49,7 @@ HRESULT OpenCatalog(const ComPtr<ITable>& table, ComPtr<Raster>& out, String& ta
   return ApplyFunction({u"MosaicFunction", {{u"Catalog", Variant(items->Identity())}}}, out);
 }
 
-toviGeometryType TypeOf(IGeometry* geometry) {
-  toviGeometryType type = toviGeometryNull;
-  if (geometry) geometry->get_GeometryType(&type);
-  return type;
-}
+toviGeometryType TypeOf(IGeometry* geometry) { return Ask(geometry, &IGeometry::get_GeometryType); }
 
 // The part of a bag in a form that can be united with others; null when there is none.
 ComPtr<IGeometry> SimplePart(const ComPtr<IGeometry>& part, std::size_t index) {
@@ -258,14 +249,13 @@ String CombineCollectionClauses(TextView ofCatalog, TextView own) {
 }
 
 HRESULT QueryCollection(const Binding& binding, const String& definition, CollectionSource& source) {
-  const BasicFunctionArguments& arguments = binding.arguments;
   RasterLogMessage("RasterCollectionFunction::Bind - has image catalog");
   RasterLogMessage("RasterCollectionFunction::Bind - variable = " + ToUtf8(source.variable) +
                    ", dimensionNames = " + ToUtf8(source.dimensions));
   const auto log = [](const char* what, TextView text) {
     if (!text.empty()) RasterLogMessage("RasterCollectionFunction::Bind - " + std::string(what) + ToUtf8(text));
   };
-  const String own = definition.empty() ? Args::WhereClause(arguments) : definition;
+  const String own = definition.empty() ? Args::WhereClause(binding) : definition;
   log("where clause = ", own);
   BString ofCatalog;
   source.catalog->get_WhereClause(&ofCatalog);
@@ -274,7 +264,7 @@ HRESULT QueryCollection(const Binding& binding, const String& definition, Collec
   log("combined where clause = ", clause);
 
   ComPtr<IPropertySet> options;
-  const Variant given = Args::FilterOptions(arguments);
+  const Variant given = Args::FilterOptions(binding);
   if (const auto holder = ObjectOf<IFilterOptions>(given)) holder->get_Options(&options);
   else options = ObjectOf<IPropertySet>(given);
 

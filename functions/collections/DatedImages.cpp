@@ -1,26 +1,16 @@
 #include "functions/collections/DatedImages.h"
 
-#include <algorithm>
-#include <cmath>
-#include <functional>
-#include <map>
-#include <span>
-
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/host/multidimensional/StdTime.h"
 #include "platform/host/tables/Dates.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/kernels/Footprint.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
-
-bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
 
 bool IsLetter(char16_t c) { return LowerCase(c) != UpperCase(c); }
 

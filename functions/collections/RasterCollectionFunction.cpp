@@ -1,11 +1,8 @@
 #include "functions/collections/RasterCollectionFunction.h"
 
-#include <algorithm>
-
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/catalogs/Composition.h"
 #include "platform/pelmora/inputs/Parts.h"
@@ -68,7 +65,7 @@ HRESULT RasterCollectionFunction::TakeTemplates(const Binding& binding) {
   const auto typed = binding.Typed<IRasterCollectionFunctionArguments>();
   const CollectionTemplates& own = binding.Owner<CollectionMemory>().templates;
   const auto check = [&](const Argument<Variant>& argument, HRESULT result, const ComPtr<IRasterFunction>& function) {
-    if (Succeeded(result) && !function && argument.IsGiven(binding.arguments)) result = E_INVALIDARG;
+    if (Succeeded(result) && !function && argument.IsGiven(binding)) result = E_INVALIDARG;
     return Failed(result) ? binding.Refuse(argument, result) : S_OK;
   };
   RasterLogMessage("RasterCollectionFunction::Bind - read collection arguments");
@@ -114,14 +111,13 @@ void RasterCollectionFunction::DescribeByTemplates(Binding& binding) const {
 }
 
 HRESULT RasterCollectionFunction::Bind(Binding& binding) {
-  const BasicFunctionArguments& arguments = binding.arguments;
   RETURN_IF_FAILED(TakeTemplates(binding));
-  if (Args::AggregationDefinition.IsGiven(arguments) && !m_plan.templates.aggregation)
+  if (Args::AggregationDefinition.IsGiven(binding) && !m_plan.templates.aggregation)
     return binding.Refuse(Args::AggregationFunction, E_INVALIDARG);
-  const Variant given = Args::IsMultidimensional.Value(arguments);
+  const Variant given = Args::IsMultidimensional.Value(binding);
   m_source.isMultidimensional =
-      IsEmpty(given) ? m_plan.templates.aggregation || Args::Variable.IsGiven(arguments) : To<bool>(given);
-  if (const HRESULT result = OpenCollection(Args::RasterCollection.Value(arguments), m_source); Failed(result)) {
+      IsEmpty(given) ? m_plan.templates.aggregation || Args::Variable.IsGiven(binding) : To<bool>(given);
+  if (const HRESULT result = OpenCollection(Args::RasterCollection.Value(binding), m_source); Failed(result)) {
     DescribeByTemplates(binding);
     return binding.Refuse(Args::RasterCollection, result);
   }
@@ -129,13 +125,13 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
   CollectionGrouping grouping;
   RETURN_IF_FAILED(FindGrouping(binding, m_plan.templates.aggregation, grouping));
 
-  const auto givenSlices = ObjectOf<IMultidimensionalInfo>(Args::MultidimensionalInfo.Value(arguments));
+  const auto givenSlices = ObjectOf<IMultidimensionalInfo>(Args::MultidimensionalInfo.Value(binding));
   const bool hasSlices = m_source.dataset->About().slices || givenSlices;
   if (hasSlices) RasterLogMessage("RasterCollectionFunction::Bind - has multidimensional info");
   if (IsEmpty(given))
     m_source.isMultidimensional =
         hasSlices || (m_source.catalog && (m_plan.templates.aggregation || m_plan.templates.item ||
-                                           Args::Dimensions.IsGiven(arguments) || !m_source.dimensions.empty()));
+                                           Args::Dimensions.IsGiven(binding) || !m_source.dimensions.empty()));
   if (m_source.catalog) RETURN_IF_FAILED(SelectFromCatalog(binding));
   else RETURN_IF_FAILED(SelectVariable(binding));
   if (givenSlices && !m_source.dataset->About().slices && !m_source.filter)
@@ -166,15 +162,13 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
 
 HRESULT RasterCollectionFunction::SelectFromCatalog(const Binding& binding) {
   const CollectionMemory& memory = binding.Owner<CollectionMemory>();
-  m_source.variable = Args::Variable(binding.arguments);
-  if (Args::Dimensions.IsGiven(binding.arguments)) m_source.dimensions = Args::Dimensions(binding.arguments);
+  m_source.variable = Args::Variable(binding);
+  if (Args::Dimensions.IsGiven(binding)) m_source.dimensions = Args::Dimensions(binding);
   RETURN_IF_FAILED(QueryCollection(binding, memory.definition, m_source));
-  if (const HRESULT result = SelectItems(memory.mosaicOperation, m_source); Failed(result))
-    return binding.Refuse(Args::RasterCollection, result);
+  RETURN_IF_FAILED(binding.Check(Args::RasterCollection, SelectItems(memory.mosaicOperation, m_source)));
   if (m_source.isMultidimensional) {  // the slices of files are unpacked, too
     ComPtr<Raster> values = m_source.dataset->FullRaster();
-    if (const HRESULT result = OpenValues(values); Failed(result))
-      return binding.Refuse(Args::RasterCollection, result);
+    RETURN_IF_FAILED(binding.Check(Args::RasterCollection, OpenValues(values)));
     m_source.dataset = values->view.Dataset();
   }
   m_plan.catalog = m_source.catalog;
@@ -188,7 +182,7 @@ HRESULT RasterCollectionFunction::SelectVariable(const Binding& binding) {
                                            &Args::FilterOptions};
   for (const ArgumentRow* argument : ofCatalogs)
     binding.WarnIfGiven(*argument, u"it is for catalogs, and this collection is none.");
-  const String name = Args::Variable(binding.arguments);
+  const String name = Args::Variable(binding);
   if (name.empty() || !m_source.dataset->About().slices) return S_OK;
   const CubeInfo& cube = m_source.dataset->About().slices->cube;
   if (!cube.Find(name))
@@ -197,10 +191,10 @@ HRESULT RasterCollectionFunction::SelectVariable(const Binding& binding) {
         FormatString(u"There is no variable %s, but %s.", name, Join(cube.variables, u", ", &CubeVariable::name)));
   const String filter = FormatString(uR"([{"variable": "%s"}])", name);
   ComPtr<Raster> shown;
-  const HRESULT result = ApplyFunction(
-      {u"MultidimensionalFilterFunction", {{u"Raster", m_source.dataset->FullRaster()}, {u"Filter", Variant(filter)}}},
-      shown);
-  if (Failed(result)) return binding.Refuse(Args::Variable, result);
+  RETURN_IF_FAILED(binding.Check(
+      Args::Variable, ApplyFunction({u"MultidimensionalFilterFunction",
+                                     {{u"Raster", m_source.dataset->FullRaster()}, {u"Filter", Variant(filter)}}},
+                                    shown)));
   m_source.dataset = shown->view.Dataset();
   return S_OK;
 }
@@ -211,8 +205,7 @@ HRESULT RasterCollectionFunction::ClipToQuery(const Binding& binding) {
                           {{u"Raster", m_plan.collection},
                            {u"ClippingGeometry", Variant(m_source.queryGeometry)},
                            {u"ClippingType", toviClippingOutside}}};
-  if (const HRESULT result = ApplyFunction(clip, m_plan.collection); Failed(result))
-    return binding.Refuse(Args::QueryGeometry, result);
+  RETURN_IF_FAILED(binding.Check(Args::QueryGeometry, ApplyFunction(clip, m_plan.collection)));
   RasterLogMessage("RCF::Bind - done (apply clipping with query geometry)");
   return S_OK;
 }
@@ -248,7 +241,7 @@ HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
     else if (const String unit = made->FactsOf(0).unit; !unit.empty())
       properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));
   }
-  if (!Args::CopyAttributeTable(binding.arguments)) RETURN_IF_FAILED(binding.info->put_AttributeTable(nullptr));
+  if (!Args::CopyAttributeTable(binding)) RETURN_IF_FAILED(binding.info->put_AttributeTable(nullptr));
   return PlaceOutput(binding);
 }
 

@@ -55,7 +55,7 @@ class RastersetFunction final : public RasterFunction {
     RastersetSource source;
     RETURN_IF_FAILED(TakeArguments(binding, source));
     ComPtr<BasicRasterDataset> first;
-    RETURN_IF_FAILED(binding.Check(Args::Rasterset, OpenSet(Args::Rasterset.Value(binding.arguments), source, first)));
+    RETURN_IF_FAILED(binding.Check(Args::Rasterset, OpenSet(Args::Rasterset.Value(binding), source, first)));
     if (source.catalog) DescribeCatalog(source);
 
     auto walk = std::make_unique<RastersetWalk>(std::move(source));
@@ -85,9 +85,9 @@ class RastersetFunction final : public RasterFunction {
     const auto typed = binding.Typed<IRastersetFunctionArguments>();
     RETURN_IF_FAILED(binding.Check(Args::ProcessingFunction, typed->get_ProcessingFunction(&source.processing)));
     RETURN_IF_FAILED(binding.Check(Args::QueryFilter, typed->get_QueryFilter(&source.filter)));
-    source.imageSpace = Args::ImageSpace(binding.arguments);
-    source.imageAddress = Args::ImageURI(binding.arguments);
-    source.attributeName = Args::AttributeName(binding.arguments);
+    source.imageSpace = Args::ImageSpace(binding);
+    source.imageAddress = Args::ImageURI(binding);
+    source.attributeName = Args::AttributeName(binding);
     source.arguments = binding.Typed<IRasterFunctionArguments>();
     return S_OK;
   }

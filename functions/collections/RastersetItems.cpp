@@ -7,28 +7,22 @@
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
-
-String TextOf(Row& row, TextView field) {
+static String TextOf(Row& row, TextView field) {
   Variant value;
   const std::int32_t position = row.TableFields()->IndexOf(field);
   const bool isThere = position >= 0 && row.get_Value(position, &value) == S_OK;
   return isThere && (value.vt == VT_BSTR || IsNumeric(value)) ? To<String>(value) : String();
 }
 
-ComPtr<IMapPoint> CenterOf(IGeometry* shape) {
+static ComPtr<IMapPoint> CenterOf(IGeometry* shape) {
   if (const auto point = Query<IMapPoint>(shape)) return point;
   return shape ? CentroidOf(shape) : nullptr;
 }
 
-}  // namespace
-
 HRESULT ApplyProcessingFunction(const RastersetSource& source, BasicRasterDataset& item,
                                 ComPtr<BasicRasterDataset>& out) {
   const auto prepare = [&](IRasterFunctionTemplate& applied) {
-    ComPtr<IUnknown> held;
-    applied.get_Arguments(&held);
-    const auto arguments = held.Query<IRasterFunctionArguments>();
+    const auto arguments = Ask(&applied, &IRasterFunctionTemplate::get_Arguments).Query<IRasterFunctionArguments>();
     if (source.imageSpace != 0 && arguments) arguments->PutValue(u"ImageSpace", Variant(source.imageSpace));
   };
   return ApplyTemplate({.function = source.processing,
@@ -156,8 +150,7 @@ HRESULT RastersetWalk::OpenAttachment(IAttachment& attachment, Item& item) const
   place->SetProperty(u"AttachmentID", Variant(item.attachmentId));
   place->SetProperty(u"Name", Variant(name.Text()));
   place->SetProperty(u"Contenttype", Variant(contentType.Text()));
-  ComPtr<IEnvelope> extent;
-  if (m_shape) m_shape->get_Envelope(&extent);
+  const ComPtr<IEnvelope> extent = Ask(m_shape, &IGeometry::get_Envelope);
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(
       ApplyFunction({u"IdentityFunction", {{u"Raster", Variant(place)}, {u"Extent", Variant(extent)}}}, raster));

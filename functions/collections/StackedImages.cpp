@@ -15,9 +15,7 @@ static HRESULT ReadField(IImageCatalog& catalog, IQueryFilter* filter, const Str
 }
 
 static WKSEnvelope BoundsOf(const Variant& shape) {
-  ComPtr<IEnvelope> box;
-  if (const auto geometry = ObjectOf<IGeometry>(shape)) geometry->get_Envelope(&box);
-  return CoordsOf(box);
+  return CoordsOf(Ask(ObjectOf<IGeometry>(shape), &IGeometry::get_Envelope));
 }
 
 // Each image joins the first set of which it covers none.

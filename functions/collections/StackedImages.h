@@ -2,8 +2,6 @@
 // first of them, but who joins slices counts each.
 #pragma once
 
-#include <map>
-
 #include "platform/host/multidimensional/CubeInfo.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
 

@@ -25,7 +25,7 @@ class ColormapToRGBFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
-    m_repeats = Args::UnmappedAsRandomColor(binding.arguments);
+    m_repeats = Args::UnmappedAsRandomColor(binding);
     m_table = ColoursOf(m_input);
     // Codes are whole numbers, also where a type for fractions holds them.
     if (m_table && IsFloating(m_input.PixelType())) m_input.raster->view.pixelType = rstS32;

@@ -85,7 +85,7 @@ class ColorspaceConversionFunction final : public RasterFunction {
       return binding.Refuse(Args::Raster, E_BAND_COUNT,
                             hasColours ? u"It has one band with a colormap, of which ColormapToRGB makes three." : u"");
     }
-    m_conversion = Args::ConversionType(binding.arguments);
+    m_conversion = Args::ConversionType(binding);
     if (m_conversion != toviRGBToHSV && m_conversion != toviHSVToRGB)
       return binding.Refuse(Args::ConversionType, E_INVALIDARG);
     // A host that sets "Resampling" wants an image that a transform places resampled before it is converted.

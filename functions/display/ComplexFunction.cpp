@@ -92,7 +92,7 @@ class ComplexFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     if (IsReal(m_input.PixelType())) RETURN_IF_FAILED(OpenImaginaryParts(binding));
-    const String name = Args::ValueType(binding.arguments);
+    const String name = Args::ValueType(binding);
     m_valueType = ValueTypeNamed(name);
     const rstPixelType type = OutputTypeFor(m_input.PixelType(), m_valueType == ValueType::Complex);
     if (type == rstUnknown) return binding.Refuse(Args::Raster, E_NOTIMPL);

@@ -24,8 +24,8 @@ const char16_t* NameOfList(const BasicFunctionArguments& arguments) {
 }
 
 std::int32_t CellsizeRule(const Binding& binding) {
-  if (binding.Typed<ICompositeBandFunctionArguments>()) return Args::CellsizeType(binding.arguments);
-  return Args::CellsizeType.IfGiven(binding.arguments).value_or(toviCellsizeLargest);
+  if (binding.Typed<ICompositeBandFunctionArguments>()) return Args::CellsizeType(binding);
+  return Args::CellsizeType.IfGiven(binding).value_or(toviCellsizeLargest);
 }
 
 // Lays the grid's cells over all of `covered`, from the upper left corner of the first, which then needs no shifting.
@@ -75,9 +75,9 @@ class CompositeBandFunction final : public RasterFunction {
 };
 
 HRESULT CompositeBandFunction::Bind(Binding& binding) {
-  RETURN_IF_FAILED(binding.OpenList(NameOfList(binding.arguments), m_inputs));
+  RETURN_IF_FAILED(binding.OpenList(NameOfList(binding), m_inputs));
   const std::vector<ComPtr<Raster>> rasters = ListOf(m_inputs, &Input::raster);
-  RETURN_IF_FAILED(binding.Check(NameOfList(binding.arguments), ShareGround(rasters)));
+  RETURN_IF_FAILED(binding.Check(NameOfList(binding), ShareGround(rasters)));
   RETURN_IF_FAILED(ShareGaps(binding, m_inputs));
   const auto ownGrids = ListOf(m_inputs, [](const Input& input) { return input.raster->view.grid; });
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.extentType = toviExtentUnion, .cellsizeType = CellsizeRule(binding)}));

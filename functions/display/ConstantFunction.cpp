@@ -59,23 +59,18 @@ class BandValues {
 
 // The info gets a transform if it has none, and one without a reference that of the extent.
 HRESULT CompletePlacement(IRasterInfo3& info) {
-  ComPtr<IEnvelope> extent;
-  ComPtr<IPnt> cellSize;
   ComPtr<IGeodataXform> given, transform;
-  ComPtr<ISpatialReference> reference;
-  info.get_Extent(&extent);
-  info.get_CellSize(&cellSize);
+  const ComPtr<IEnvelope> extent = Ask(&info, &IRasterInfo::get_Extent);
+  const ComPtr<IPnt> cellSize = Ask(&info, &IRasterInfo::get_CellSize);
   info.get_GeodataXform(&given);
-  info.get_SpatialReference(&reference);
+  ComPtr<ISpatialReference> reference = Ask(&info, &IRasterInfo::get_SpatialReference);
   if (CoordsOf(extent).IsEmpty() || !(CoordsOf(cellSize).x > 0 && CoordsOf(cellSize).y > 0)) return E_INVALIDARG;
   if (!IsValidSpatialReference(reference)) reference = ReferenceOf(extent);
   if (!IsRealTransform(given)) {
     RETURN_IF_FAILED(info.put_GeodataXform(MakeIdentityTransform(reference)));
     return info.put_NativeExtent(extent);
   }
-  ComPtr<ISpatialReference> own;
-  given->get_SpatialReference(&own);
-  if (IsValidSpatialReference(own)) return S_OK;
+  if (IsValidSpatialReference(Ask(given, &IGeodataXform::get_SpatialReference))) return S_OK;
   RETURN_IF_FAILED(CloneAs<IGeodataXform>(given.Get(), &transform));
   RETURN_IF_FAILED(transform->put_SpatialReference(reference));
   return info.put_GeodataXform(transform);
@@ -83,12 +78,10 @@ HRESULT CompletePlacement(IRasterInfo3& info) {
 
 // The extent in the space in which blocks are asked for.
 ComPtr<IEnvelope> ComputedExtent(IRasterInfo3& info) {
-  ComPtr<IEnvelope> extent;
-  ComPtr<IGeodataXform> transform;
   ComPtr<ISpatialReference> reference;
-  info.get_NativeExtent(&extent);
+  ComPtr<IEnvelope> extent = Ask(&info, &IRasterInfo::get_NativeExtent);
   if (CoordsOf(extent).IsEmpty()) info.get_Extent(&extent);
-  info.get_GeodataXform(&transform);
+  const ComPtr<IGeodataXform> transform = Ask(&info, &IRasterInfo::get_GeodataXform);
   if (!IsRealTransform(transform)) info.get_SpatialReference(&reference);
   return MakeEnvelope(CoordsOf(extent), reference);
 }
@@ -114,7 +107,7 @@ class ConstantFunction final : public RasterFunction {
 HRESULT ConstantFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(TakeValues(binding));
   ComPtr<IRasterInfo3> info;
-  HRESULT result = CopyOfRasterInfo(Args::RasterInfo(binding.arguments), info);
+  HRESULT result = CopyOfRasterInfo(Args::RasterInfo(binding), info);
   if (Succeeded(result)) result = CompletePlacement(*info);
   if (Failed(result)) return binding.Refuse(Args::RasterInfo, result);
   if (binding.PixelType() == rstUnknown) MakeRoom(binding, *info);
@@ -133,10 +126,10 @@ HRESULT ConstantFunction::Bind(Binding& binding) {
 }
 
 HRESULT ConstantFunction::TakeValues(const Binding& binding) {
-  m_method = Args::Method(binding.arguments);
+  m_method = Args::Method(binding);
   if (m_method == toviConstantCheckerboard) {
-    RETURN_IF_FAILED(m_odd.Take(binding, Args::MinColor, Args::MinColor(binding.arguments)));
-    return m_even.Take(binding, Args::MaxColor, Args::MaxColor(binding.arguments));
+    RETURN_IF_FAILED(m_odd.Take(binding, Args::MinColor, Args::MinColor(binding)));
+    return m_even.Take(binding, Args::MaxColor, Args::MaxColor(binding));
   }
   Variant constant;
   RETURN_IF_FAILED(binding.Typed<IConstantFunctionArguments>()->get_Constant(&constant));
@@ -150,7 +143,7 @@ HRESULT ConstantFunction::TakeValues(const Binding& binding) {
 void ConstantFunction::MakeRoom(const Binding& binding, IRasterInfo3& info) const {
   rstPixelType type = rstUnknown;
   info.get_PixelType(&type);
-  if ((m_even.Fit(type) && m_odd.Fit(type)) || DescribesInfo(Args::RasterInfo.Value(binding.arguments))) return;
+  if ((m_even.Fit(type) && m_odd.Fit(type)) || DescribesInfo(Args::RasterInfo.Value(binding))) return;
   info.put_PixelType(CommonPixelType(m_even.Type(), m_odd.Type()));
   info.put_NoData(Variant());
 }
@@ -159,11 +152,9 @@ void ConstantFunction::MakeRoom(const Binding& binding, IRasterInfo3& info) cons
 // converts to the type that was asked for takes that type's default.
 void ConstantFunction::CompleteStorage(IRasterInfo3& info, rstPixelType asked) const {
   rstPixelType type = rstUnknown;
-  Variant noData;
-  std::int32_t bands = 0;
   info.get_PixelType(&type);
-  info.get_NoData(&noData);
-  info.get_BandCount(&bands);
+  const Variant noData = Ask(&info, &IRasterInfo::get_NoData);
+  const std::int32_t bands = Ask(&info, &IRasterInfo::get_BandCount);
   if (type == rstUnknown) type = m_even.Type();
   const rstPixelType shown = asked == rstUnknown ? type : asked;
   if (IsEmpty(noData) || shown != type) {
@@ -175,8 +166,7 @@ void ConstantFunction::CompleteStorage(IRasterInfo3& info, rstPixelType asked) c
 }
 
 void ConstantFunction::DescribeConstants(IRasterInfo3* info) const {
-  std::int32_t bands = 0;
-  info->get_BandCount(&bands);
+  const std::int32_t bands = Ask(info, &IRasterInfo::get_BandCount);
   RemoveColormapStatsHistograms(info);
   for (std::int32_t band = 0; band < bands; ++band) {
     const double value = m_even[band];

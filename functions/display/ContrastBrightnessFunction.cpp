@@ -1,5 +1,4 @@
 // Changes the contrast and the brightness of 8-bit pixels; all others are handed on.
-#include <array>
 
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -38,8 +37,8 @@ class ContrastBrightnessFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    const double contrast = Args::ContrastOffset(binding.arguments);
-    const double brightness = Args::BrightnessOffset(binding.arguments);
+    const double contrast = Args::ContrastOffset(binding);
+    const double brightness = Args::BrightnessOffset(binding);
     for (std::size_t grey = 0; grey < m_greys.size(); ++grey)
       m_greys[grey] =
           StoreValue<std::uint8_t>(Transfer(static_cast<double>(grey), contrast, brightness), Store::RoundClamp);

@@ -38,11 +38,11 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   toviGeometryType shapes = toviGeometryPoint;  // which have no inside
   if (const auto features = m_table.Query<IFeatureClass>()) RETURN_IF_FAILED(features->get_ShapeType(&shapes));
   const bool hasShapes = shapes != toviGeometryPoint;
-  m_type = Args::RemapTableType(binding.arguments);
+  m_type = Args::RemapTableType(binding);
   if (m_type == toviRemapAutomatic || m_type == toviRemapReadOnce)
     m_type = hasShapes ? toviRemapFeatures : toviRemapReadOnce;
   if (HoldsFeatures() && !hasShapes) return binding.Refuse(Args::Table, E_INVALIDARG, u"The table has no shapes.");
-  m_whereClause = Args::DefinitionExpression(binding.arguments);
+  m_whereClause = Args::DefinitionExpression(binding);
   if (m_whereClause == u"#") m_whereClause.clear();
   RETURN_IF_FAILED(FindFields(binding));
   if (HoldsFeatures()) {
@@ -60,7 +60,7 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
 
 // Many tables have shapes only because they come from a map, and were meant to tell the value of each key.
 void RemapTable::WarnOfShapes(const Binding& binding) const {
-  if (Args::RemapTableType(binding.arguments) != toviRemapFeatures)
+  if (Args::RemapTableType(binding) != toviRemapFeatures)
     binding.Warn(u"Rows of the table count only inside their shapes. RemapTableType=Dynamic applies them everywhere.");
 }
 
@@ -76,7 +76,7 @@ void RemapTable::WarnOfOpenRanges(const Binding& binding, std::vector<RemapRow> 
   }
   if (isOpen)
     binding.Warn(FormatString(u"A range without %s or %s holds one number at most. Write a very low or high one there.",
-                              Args::InputField(binding.arguments), Args::InputMaxField(binding.arguments)));
+                              Args::InputField(binding), Args::InputMaxField(binding)));
 }
 
 // A map unit of soils, for instance, has a row for each of its components.
@@ -93,8 +93,8 @@ void RemapTable::WarnOfRepeatedKeys(const Binding& binding, std::vector<RemapRow
 }
 
 HRESULT RemapTable::FindFields(const Binding& binding) {
-  const String lower = Args::InputField(binding.arguments), upper = Args::InputMaxField(binding.arguments);
-  String output = Args::OutputField(binding.arguments);
+  const String lower = Args::InputField(binding), upper = Args::InputMaxField(binding);
+  String output = Args::OutputField(binding);
   if (output.empty()) output = lower;
   ComPtr<IFields> fields;
   RETURN_IF_FAILED(m_table->get_Fields(&fields));

@@ -13,10 +13,8 @@ using Args = FunctionArguments<IStatisticsFunctionArguments2>;
 class StatisticsFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    const BasicFunctionArguments& arguments = binding.arguments;
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    m_filter = {Args::Type(arguments), Args::Columns(arguments), Args::Rows(arguments),
-                Args::FillNoDataOnly(arguments)};
+    m_filter = {Args::Type(binding), Args::Columns(binding), Args::Rows(binding), Args::FillNoDataOnly(binding)};
     const toviFocalStatistic statistic = m_filter.statistic;
     if (!IsReal(m_input.PixelType())) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
     if (statistic < toviFocalMinimum || statistic > toviFocalMinority) return binding.Refuse(Args::Type, E_INVALIDARG);

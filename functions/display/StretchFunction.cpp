@@ -162,19 +162,18 @@ HRESULT StretchFunction::PrepareOutput(Binding& binding) {
 }
 
 void StretchFunction::TakeSettings(const Binding& binding) {
-  const BasicFunctionArguments& arguments = binding.arguments;
-  m_type = Args::StretchType(arguments);
+  m_type = Args::StretchType(binding);
   if (m_type == toviStretchHistogram) m_type = toviStretchPercentClip;
-  m_output = {Args::Min(arguments), Args::Max(arguments)};
+  m_output = {Args::Min(binding), Args::Max(binding)};
   binding.Typed<IStretchFunctionArguments>()->get_NumberOfStandardDeviations(&m_deviations);
-  m_lowPercent = Args::MinPercent(arguments);
-  m_highPercent = Args::MaxPercent(arguments);
-  m_usesGamma = Args::UseGamma(arguments);
-  m_computesGamma = Args::ComputeGamma(arguments);
-  m_gammas = Args::Gamma(arguments);
-  m_sigmoidStrength = Args::SigmoidStrengthLevel(arguments);
-  m_mayEstimate = Args::EstimateStatsHistogram(arguments);
-  m_adaptsToBlocks = Args::DRA(arguments) && m_type != toviStretchNone;
+  m_lowPercent = Args::MinPercent(binding);
+  m_highPercent = Args::MaxPercent(binding);
+  m_usesGamma = Args::UseGamma(binding);
+  m_computesGamma = Args::ComputeGamma(binding);
+  m_gammas = Args::Gamma(binding);
+  m_sigmoidStrength = Args::SigmoidStrengthLevel(binding);
+  m_mayEstimate = Args::EstimateStatsHistogram(binding);
+  m_adaptsToBlocks = Args::DRA(binding) && m_type != toviStretchNone;
 }
 
 // Of a raster, or one slice of a cube, without a look at its pixels. Statistics count only when all bands have them,
@@ -237,10 +236,8 @@ HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding) {
     for (const auto& element : holders) {
       const auto holder = element.Query<IBandStatisticsResult>();
       if (!holder) return E_FAIL;
-      ComPtr<IRasterStatistics> statistics;
-      ComPtr<IRasterHistogram> histogram;
-      holder->get_Statistics(&statistics);
-      holder->get_Histogram(&histogram);
+      const ComPtr<IRasterStatistics> statistics = Ask(holder, &IBandStatisticsResult::get_Statistics);
+      const ComPtr<IRasterHistogram> histogram = Ask(holder, &IBandStatisticsResult::get_Histogram);
       loaded.push_back({RecordOf(statistics.Get()), RecordOf(histogram.Get())});
     }
     return S_OK;

@@ -98,10 +98,10 @@ HRESULT ThresholdFunction::Bind(Binding& binding) {
       m_input, {.numbers = Numbers::Codes, .pixelType = rstU8, .judges = Judges::Results, .picksBands = true}));
   PutMinimumMaximum(binding.info, 0, 1);
   binding.DefineShades({0, 1});
-  m_type = Args::ThresholdType(binding.arguments);
+  m_type = Args::ThresholdType(binding);
 
   Thresholds& remembered = binding.Memory<ThresholdObject>();
-  if (Thresholds given = Args::Thresholds(binding.arguments); !given.empty()) remembered = std::move(given);
+  if (Thresholds given = Args::Thresholds(binding); !given.empty()) remembered = std::move(given);
   m_precision = PixelPrecision(*m_input.raster);
   m_constants = m_precision(remembered);
   WarnOfStoredLimits(binding, *m_input.raster, m_constants);
@@ -112,7 +112,7 @@ HRESULT ThresholdFunction::Bind(Binding& binding) {
 }
 
 HRESULT ThresholdFunction::TakeHistograms(const Binding& binding) {
-  const auto given = ListedObjects<IRasterHistogramArray>(Args::Histograms.Value(binding.arguments));
+  const auto given = ListedObjects<IRasterHistogramArray>(Args::Histograms.Value(binding));
   if (!given) return binding.Refuse(Args::Histograms, E_INVALIDARG);
   for (const auto& histogram : *given) {
     if (!histogram) return binding.Refuse(Args::Histograms, E_INVALIDARG);

@@ -1,7 +1,5 @@
 #include "functions/expression/CalculatorTemplate.h"
 
-#include <map>
-
 #include "dataset/BufferedRasterFunctionArguments.h"
 #include "platform/runtime/SyntaxErrors.h"
 
@@ -133,8 +131,7 @@ class Evaluation {
       RETURN_IF_FAILED(PushOperand({.text = u"1.0", .place = token.place}));
       return Apply({.operation = FindOperator(u"*"), .place = token.place});
     }
-    Variant value;
-    number->get_Value(&value);
+    const Variant value = Ask(number, &IScalar::get_Value);
     last = u"float(" + last + u")";
     m_nodes.emplace(last, Node{AsObject(ValueOfLiteral(u".", To<double>(value))), 0});
     return S_OK;
@@ -187,8 +184,7 @@ class Evaluation {
 
 // An expression that is a number gives a raster of that number.
 HRESULT MakeConstant(const Evaluation& evaluation, IScalar& number, ComPtr<IUnknown>& out) {
-  Variant value;
-  number.get_Value(&value);
+  Variant value = Ask(&number, &IScalar::get_Value);
   value.ChangeType(VT_R8);
   ComPtr<IUnknown> function, arguments;
   RETURN_IF_FAILED(CreateByTypeName(u"ConstantFunction", function));

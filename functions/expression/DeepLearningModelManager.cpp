@@ -3,9 +3,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <filesystem>
-#include <mutex>
-
 #include "module/ObjectMap.h"
 #include "platform/clepsor/PortalHelper.h"
 #include "platform/host/gdal/ArchiveExtractor.h"

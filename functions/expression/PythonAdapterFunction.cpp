@@ -12,16 +12,12 @@ namespace tovi {
 using Args = PythonAdapterFunctionArguments;
 
 static bool IsComplete(IRasterInfo3* info) {
-  std::int32_t bands = 0;
   rstPixelType type = rstUnknown;
-  ComPtr<IPnt> cellSize;
-  ComPtr<IEnvelope> extent;
-  ComPtr<ISpatialReference> reference;
-  info->get_BandCount(&bands);
+  const std::int32_t bands = Ask(info, &IRasterInfo::get_BandCount);
   info->get_PixelType(&type);
-  info->get_CellSize(&cellSize);
-  info->get_Extent(&extent);
-  info->get_SpatialReference(&reference);
+  const ComPtr<IPnt> cellSize = Ask(info, &IRasterInfo::get_CellSize);
+  const ComPtr<IEnvelope> extent = Ask(info, &IRasterInfo::get_Extent);
+  const ComPtr<ISpatialReference> reference = Ask(info, &IRasterInfo::get_SpatialReference);
   return bands > 0 && type != rstUnknown && CoordsOf(cellSize).x != 0 && CoordsOf(cellSize).y != 0 &&
          !CoordsOf(extent).IsEmpty() && reference;
 }
@@ -46,15 +42,15 @@ static bool HasSameCells(IRasterInfo3* a, IRasterInfo3* b) {
 
 HRESULT PythonAdapterFunction::Bind(Binding& binding) {
   m_name = binding.FunctionName();
-  m_isInImageSpace = Args::ImageSpace(binding.arguments);
-  m_processesFullImage = Args::ProcessFullImage(binding.arguments);
+  m_isInImageSpace = Args::ImageSpace(binding);
+  m_processesFullImage = Args::ProcessFullImage(binding);
 
   Variant module;
   ClearErrors();  // what comes now is the reason when there is no class
   if (Succeeded(binding.Typed<IRasterFunctionArguments>()->GetValue(pyModule, &module)))
     m_module = ObjectOf<IPyModule>(module);
   String path = binding.arguments.Get<String>(Args::PythonModule);
-  GetAbsoluteModulePath(binding.arguments, path);
+  GetAbsoluteModulePath(binding, path);
   m_className = binding.arguments.Get<String>(Args::ClassName);
   if (m_className.empty()) m_className = BaseNameOf(path);
   binding.DefineKeyProperty(u"FunctionName", Variant(m_className));
@@ -263,9 +259,7 @@ HRESULT PythonAdapterFunction::ReadInputBlocks(const Request& request, std::int3
       list->Add(block.Query<IUnknown>());
       out.all.push_back(block);
     }
-    std::int32_t count = 0;
-    list->get_Count(&count);
-    if (input.HasPixels() ? count == 0 : !isSelected(input, 0)) continue;
+    if (input.HasPixels() ? Ask(list, &IArray::get_Count) == 0 : !isSelected(input, 0)) continue;
     out.names->Add(input.name.c_str());
     if (m_byReference) out.references->Add(input.reference);
     else out.blocks->Add(input.isList ? list.Query<IUnknown>() : ElementsOf(list.Get())[0]);

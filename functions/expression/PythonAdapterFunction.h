@@ -1,8 +1,6 @@
 // A raster function whose work is done by a class written in Python.
 #pragma once
 
-#include <mutex>
-
 #include "functions/expression/PythonAdapterFunctionArguments.h"
 #include "functions/expression/PythonInputs.h"
 #include "platform/host/rasters/GeometryClipFilter.h"

@@ -1,9 +1,6 @@
 // Arguments of the Python function: the module, the class in it, and the parameters that the class declares itself.
 #pragma once
 
-#include <mutex>
-#include <set>
-
 #include "platform/pelmora/arguments/CommonChoices.h"
 #include "platform/pelmora/arguments/SlowArguments.h"
 #include "platform/pelmora/arguments/TypedArguments.h"

@@ -181,9 +181,7 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
   RETURN_IF_FAILED(ReadInputBlocks(request, static_cast<std::int32_t>(sides[0]), static_cast<std::int32_t>(sides[1]),
                                    nullptr, inputs));
   const bool hasData = std::ranges::any_of(inputs.all, [](const ComPtr<PixelBlock>& block) {
-    VARIANT_BOOL has = VARIANT_FALSE;
-    block->get_HasData(&has);
-    return has != VARIANT_FALSE;
+    return Ask(block, &PixelBlock::get_HasData) != VARIANT_FALSE;
   });
   if (!hasData) return S_FALSE;
   BString text;
@@ -217,8 +215,7 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
       Variant shape;
       row->get_Value(shapeField, &shape);
       ComPtr<IGeometry> moved = FromPixels(ObjectOf<IGeometry>(shape), origin, cell, reference);
-      toviGeometryType type = toviGeometryNull;
-      if (moved) moved->get_GeometryType(&type);
+      const toviGeometryType type = Ask(moved, &IGeometry::get_GeometryType);
       if (!m_isInImageSpace && type == toviGeometryPolygon) moved = UniteAreas(moved);
       copy->put_Value(ownShapeField, moved ? Variant(moved) : Variant());  // a feature without a shape stays a feature
     }

@@ -73,22 +73,19 @@ class RandomFunction final : public RasterFunction {
 
 HRESULT RandomFunction::Bind(Binding& binding) {
   ComPtr<IRasterInfo3> info;
-  HRESULT result = CopyOfRasterInfo(Args::RasterInfo(binding.arguments), info);
+  HRESULT result = CopyOfRasterInfo(Args::RasterInfo(binding), info);
   if (Succeeded(result)) result = info->get_Width(&m_columns);
   if (Succeeded(result)) result = info->get_Height(&m_rows);
   if (Failed(result) || m_columns < 1 || m_rows < 1) return binding.Refuse(Args::RasterInfo, E_INVALIDARG);
 
   rstPixelType type = binding.PixelType();
   RETURN_IF_FAILED(TakeDistribution(binding, type));
-  m_generator = RandomGenerator(static_cast<std::uint32_t>(Args::Seed(binding.arguments)),
-                                static_cast<std::uint32_t>(Args::GeneratorType(binding.arguments)));
+  m_generator = RandomGenerator(static_cast<std::uint32_t>(Args::Seed(binding)),
+                                static_cast<std::uint32_t>(Args::GeneratorType(binding)));
 
-  ComPtr<IGeodataXform> transform;
-  ComPtr<IEnvelope> extent;
-  std::int32_t bands = 0;
-  info->get_GeodataXform(&transform);
-  info->get_Extent(&extent);
-  info->get_BandCount(&bands);
+  const ComPtr<IGeodataXform> transform = Ask(info, &IRasterInfo::get_GeodataXform);
+  const ComPtr<IEnvelope> extent = Ask(info, &IRasterInfo::get_Extent);
+  const std::int32_t bands = Ask(info, &IRasterInfo::get_BandCount);
   if (!IsRealTransform(transform)) info->put_NativeExtent(extent);
   info->put_BandCount(std::max(bands, 1));
   info->put_FirstPyramidLevel(1);
@@ -105,7 +102,7 @@ HRESULT RandomFunction::Bind(Binding& binding) {
 }
 
 HRESULT RandomFunction::TakeDistribution(const Binding& binding, rstPixelType& type) {
-  const toviRandomDistribution distribution = Args::Distribution(binding.arguments);
+  const toviRandomDistribution distribution = Args::Distribution(binding);
   const Law law = LawOf(distribution);
   double values[2] = {};
   std::int32_t index = 0;

@@ -37,10 +37,7 @@ class BlurredDataset final : public NativeRasterDataset {
   BlurredDataset(const Input& input, const Blur& blur, const Raster* reader, rstPixelType wanted)
       : m_input(input), m_blur(blur) {
     const RasterView& view = input.raster->view;
-    m_about.native = view.grid;
-    m_about.extent = view.grid.extent;
-    m_about.reference = view.grid.reference;
-    m_about.transform = MakeIdentityTransform(view.grid.reference);
+    m_about.LieOn(view.grid);
     m_about.bandCount = input.BandCount();
     m_about.pixelType = IsFloating(wanted) ? CommonPixelType(view.pixelType, wanted) : view.pixelType;
     m_reader = input.raster->Copy();
@@ -176,9 +173,9 @@ class DownsampleFunction final : public RasterFunction {
     const RasterView& shown = m_input.raster->view;
     const bool areMeasured = !shown.HoldsSomeCodes() && !shown.MayHoldCodes();
     if (std::ranges::min(shown.Kinds()) != NumberKind::Codes)  // or it keeps its own method
-      m_input.raster->put_ResampleMethod(Args::ResamplingMethod(binding.arguments));
-    m_startFactor = Args::StartBlurAtScaleFactor(binding.arguments);
-    m_stopFactor = Args::StopBlurAllAtScaleFactor(binding.arguments);
+      m_input.raster->put_ResampleMethod(Args::ResamplingMethod(binding));
+    m_startFactor = Args::StartBlurAtScaleFactor(binding);
+    m_stopFactor = Args::StopBlurAllAtScaleFactor(binding);
     return binding.Describe(m_input, {.numbers = areMeasured ? Numbers::Mixed : Numbers::Some,
                                       .cells = Cells::OfReaderOnAnyMap,
                                       .givesFractions = areMeasured,

@@ -23,7 +23,7 @@ class FootprintFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    if (!Args::IncludedRanges.IsGiven(binding.arguments)) return binding.Refuse(Args::IncludedRanges, E_INVALIDARG);
+    if (!Args::IncludedRanges.IsGiven(binding)) return binding.Refuse(Args::IncludedRanges, E_INVALIDARG);
     m_precision = PixelPrecision(*m_input.raster);
     const std::vector<double> ends = m_precision(RangesFor(binding, Args::IncludedRanges, m_input));
     for (std::size_t i = 0; i + 1 < ends.size(); i += 2) m_ranges.push_back({ends[i], ends[i + 1]});

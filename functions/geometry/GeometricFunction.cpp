@@ -33,7 +33,7 @@ bool HasHeights(const BasicFunctionArguments& arguments) {
 
 // Whoever turns the DEM off knows what that does.
 void CheckHeights(const Binding& binding) {
-  if (!HasHeights(binding.arguments) && !Args::UseDEM.IsGiven(binding.arguments)) WarnOfNoHeights(binding);
+  if (!HasHeights(binding) && !Args::UseDEM.IsGiven(binding)) WarnOfNoHeights(binding);
 }
 
 // Control points of a radar image know nothing of the mountains between them, but its orbit places each height. Null
@@ -61,7 +61,7 @@ Grid PlaceOf(const Grid& native, IGeodataXform& transform, IEnvelope* asked) {
 
 HRESULT PutDem(const Binding& binding, const Grid& image, IElevationSettings& settings) {
   Input dem;
-  if (Failed(binding.Open(Args::DEM, ChooseDem(binding.arguments), dem, {.isOptional = true, .onlyFirstBand = true})))
+  if (Failed(binding.Open(Args::DEM, ChooseDem(binding), dem, {.isOptional = true, .onlyFirstBand = true})))
     return binding.Refuse(Args::DEM, E_DEM);
   if (dem.raster && !dem.raster->view.Dataset()) return binding.Refuse(Args::DEM, E_INVALIDARG);
   const bool isAboveSea = AreHeightsAboveSea(binding, Args::CorrectGeoid, dem.raster.Get(), image);
@@ -73,16 +73,15 @@ HRESULT PutDem(const Binding& binding, const Grid& image, IElevationSettings& se
 
 HRESULT PutElevation(const Binding& binding, const Grid& image, IGeometricFunctionArguments3& typed,
                      IElevationSettings2& settings) {
-  const BasicFunctionArguments& arguments = binding.arguments;
   RETURN_IF_FAILED(PutDem(binding, image, settings));
-  if (const auto factor = Args::ZFactor.IfGiven(arguments)) settings.put_ZFactor(*factor);
-  if (const auto offset = Args::ZOffset.IfGiven(arguments)) settings.put_ZOffset(*offset);
-  if (const double z = Args::MinimumZ(arguments); z > UndefinedElevation) settings.put_MinimumZ(z);
-  if (const double z = Args::MaximumZ(arguments); z > UndefinedElevation) settings.put_MaximumZ(z);
-  if (const auto z = Args::ConstantZ.IfGiven(arguments)) return settings.put_ConstantZ(*z);
+  if (const auto factor = Args::ZFactor.IfGiven(binding)) settings.put_ZFactor(*factor);
+  if (const auto offset = Args::ZOffset.IfGiven(binding)) settings.put_ZOffset(*offset);
+  if (const double z = Args::MinimumZ(binding); z > UndefinedElevation) settings.put_MinimumZ(z);
+  if (const double z = Args::MaximumZ(binding); z > UndefinedElevation) settings.put_MaximumZ(z);
+  if (const auto z = Args::ConstantZ.IfGiven(binding)) return settings.put_ConstantZ(*z);
   // The arguments learn which height is in use, unless a variable waits there for one.
   ComPtr<IUnknown> variable;
-  arguments.GetObject(Args::ConstantZ, &variable);
+  binding.arguments.GetObject(Args::ConstantZ, &variable);
   double own = 0;
   return !variable && settings.get_ConstantZ(&own) == S_OK ? typed.put_ConstantZ(own) : S_OK;
 }
@@ -114,8 +113,8 @@ class GeometricFunction final : public RasterFunction {
 
 HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
   const RasterView& view = m_input.raster->view;
-  ComPtr<IGeodataXform> own, given = Args::GeodataXform(binding.arguments);
-  if (!given && Args::GeodataXform.IsGiven(binding.arguments))
+  ComPtr<IGeodataXform> own, given = Args::GeodataXform(binding);
+  if (!given && Args::GeodataXform.IsGiven(binding))
     return binding.Refuse(Args::GeodataXform, E_INVALIDARG,
                           u"This is no transform, or its points do not determine it.");
   RETURN_IF_FAILED(binding.Check(Args::Raster, CopyTransform(view.transform, own)));
@@ -123,9 +122,9 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
   m_transform = own ? own : MakeIdentityTransform(NativeGrid().reference);
   if (!given) {
     if (const ComPtr<IGeodataXform> exact = OrbitModelOf(Dataset(), own)) {
-      if (HasHeights(binding.arguments)) m_transform = exact;
+      if (HasHeights(binding)) m_transform = exact;
       else CheckHeights(binding);
-    } else if (!IsRealTransform(own) && HasHeights(binding.arguments) && Dataset()) {
+    } else if (!IsRealTransform(own) && HasHeights(binding) && Dataset()) {
       if (const ComPtr<IGeodataXform> camera = CameraBehindMap(Dataset()->About().path)) {
         m_transform = camera;
         return camera->put_SpatialReference(NativeGrid().reference);
@@ -136,7 +135,7 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
 
   if (ElevationSettingsOf(given)) RETURN_IF_FAILED(RefuseImageOnMap(binding, m_input));
   if (const auto reader = given.Query<IDatasetTransform>()) reader->put_RasterDataset(Dataset());
-  const bool appends = Args::AppendGeodataXform(binding.arguments) && IsRealTransform(own);
+  const bool appends = Args::AppendGeodataXform(binding) && IsRealTransform(own);
   // A transform that names no reference moves points within the one in which it gets them.
   if (!IsValidSpatialReference(MapReferenceOf(given)))
     given->put_SpatialReference(appends ? MapReferenceOf(own) : NativeGrid().reference);
@@ -148,16 +147,16 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
 HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
   const auto settings = ElevationSettingsOf(m_transform).Query<IElevationSettings2>();
   if (!settings) {
-    if (!IsEmpty(ChooseDem(binding.arguments)))
+    if (!IsEmpty(ChooseDem(binding)))
       binding.WarnIfGiven(Args::DEM, u"the raster has no sensor model. Geometric comes before other functions.");
     return S_OK;
   }
   CheckHeights(binding);
-  if (!HasHeights(binding.arguments)) {
+  if (!HasHeights(binding)) {
     binding.WarnIfGiven(Args::ZFactor, whyNoHeightsChange);
     binding.WarnIfGiven(Args::ZOffset, whyNoHeightsChange);
   }
-  const Grid place = PlaceOf(NativeGrid(), *m_transform, ComPtr<IEnvelope>(Args::Extent(binding.arguments)));
+  const Grid place = PlaceOf(NativeGrid(), *m_transform, ComPtr<IEnvelope>(Args::Extent(binding)));
   if (const auto typed = binding.Typed<IGeometricFunctionArguments3>())
     RETURN_IF_FAILED(PutElevation(binding, place, *typed, *settings));
   const auto product = settings.Query<IProductModelTransform>();
@@ -168,23 +167,22 @@ HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
 // `grid` is in the transform's reference already. It keeps its columns and rows unless an extent or cell sizes are
 // given.
 HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const {
-  const BasicFunctionArguments& arguments = binding.arguments;
   const Grid& native = NativeGrid();
-  const bool hasExtent = Args::Extent.IsGiven(arguments);
-  PointPair cell{Args::XCellsize(arguments), Args::YCellsize(arguments)};
+  const bool hasExtent = Args::Extent.IsGiven(binding);
+  PointPair cell{Args::XCellsize(binding), Args::YCellsize(binding)};
   const bool hasCells = cell.x >= 0 && cell.y >= 0;
   if (!hasExtent || !hasCells) {
     const ComPtr<IEnvelope> placed = MakeEnvelope(native.extent);
     const HRESULT result = m_transform->TransformExtent(toviNativeToMap, placed);
     grid.extent = CoordsOf(placed);
     if (Failed(result) || !(grid.extent.Width() > 0 && grid.extent.Height() > 0))
-      return binding.Refuse(Args::GeodataXform.IsGiven(arguments) ? Args::GeodataXform.name : Args::Raster.name, E_FAIL,
+      return binding.Refuse(Args::GeodataXform.IsGiven(binding) ? Args::GeodataXform.name : Args::Raster.name, E_FAIL,
                             u"The transform gives the raster no place on the map.");
   }
   const WKSEnvelope whole = grid.extent;
   if (!hasCells) cell = {grid.CellWidth(), grid.CellHeight()};
   if (hasExtent) {
-    const ComPtr<IEnvelope> asked = Args::Extent(arguments);
+    const ComPtr<IEnvelope> asked = Args::Extent(binding);
     grid.extent = CoordsOf(asked);
     if (Failed(Project(grid.extent, ReferenceOf(asked), grid.reference)) ||
         !(grid.extent.Width() > 0 && grid.extent.Height() > 0))
@@ -220,17 +218,16 @@ void GeometricFunction::AllowTolerance(double tolerance) {
 }
 
 HRESULT GeometricFunction::Bind(Binding& binding) {
-  const BasicFunctionArguments& arguments = binding.arguments;
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   if (m_input.BandCount() == 0 || NativeGrid().extent.IsEmpty()) return binding.Refuse(Args::Raster, E_FAIL);
   RETURN_IF_FAILED(ChooseTransform(binding));
   RETURN_IF_FAILED(SetUpSensor(binding));
-  AllowTolerance(Args::Tolerance(arguments));
+  AllowTolerance(Args::Tolerance(binding));
   PutTransform(m_input.raster->view, m_transform);
   RETURN_IF_FAILED(ChooseGrid(binding, m_input.raster->view.grid));
   const Grid grid = m_input.raster->view.grid;
 
-  m_mapsCoordinates = Args::asxy(arguments);
+  m_mapsCoordinates = Args::asxy(binding);
   if (m_mapsCoordinates)
     return binding.Describe(m_input, {.numbers = Numbers::Measured,
                                       .cells = Cells::OfReaderOnAnyMap,
@@ -242,8 +239,8 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
   // exist only on the map.
   const bool rectifies =
       binding.AskedResampling().value_or(m_input.ComputesOnAnyGrid() && !ElevationSettingsOf(m_transform));
-  const bool hasCells = Args::XCellsize(arguments) >= 0 && Args::YCellsize(arguments) >= 0;
-  m_keepsPixels = IsRealTransform(m_transform) && !rectifies && !hasCells && !Args::Extent.IsGiven(arguments);
+  const bool hasCells = Args::XCellsize(binding) >= 0 && Args::YCellsize(binding) >= 0;
+  m_keepsPixels = IsRealTransform(m_transform) && !rectifies && !hasCells && !Args::Extent.IsGiven(binding);
   return binding.Describe(m_input, {.numbers = m_keepsPixels ? Numbers::All : Numbers::Some,
                                     .cells = rectifies ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                     .grid = m_keepsPixels ? std::nullopt : std::optional(grid),

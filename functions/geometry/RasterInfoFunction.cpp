@@ -53,8 +53,7 @@ class Source {
 
   // What to tell when it does not open. The path stands there without a cloud storage's signature.
   String MissingText() const {
-    BString name;
-    if (const auto named = ObjectOf<IName>(m_value)) named->get_NameString(&name);
+    const BString name = Ask(ObjectOf<IName>(m_value), &IName::get_NameString);
     return FormatString(u"Missing raster: [%s]",
                         GrantCloudAccess(m_value.vt == VT_BSTR ? View(m_value.bstrVal) : name.Text()));
   }
@@ -90,8 +89,7 @@ bool HasUsualCells(const RasterView& view) {
 // A placeholder lies on the map, since an info does not keep its native cells. It cannot stand in for an image whose
 // own pixels and transform the functions above work on, as when they rectify it over terrain.
 bool DescribesImage(IRasterInfo3* info) {
-  ComPtr<IGeodataXform> transform;
-  if (info) info->get_GeodataXform(&transform);
+  const ComPtr<IGeodataXform> transform = Ask(info, &IRasterInfo::get_GeodataXform);
   return IsRealTransform(transform) && !transform.Query<IUprightTransform>();
 }
 
@@ -99,8 +97,7 @@ void CopyStorage(IRasterInfo3& from, IRasterInfo3& to) {
   std::int32_t number = 0;
   if (Succeeded(from.get_FirstPyramidLevel(&number))) to.put_FirstPyramidLevel(number);
   if (Succeeded(from.get_MaximumPyramidLevel(&number))) to.put_MaximumPyramidLevel(number);
-  std::int32_t bands = 0;
-  to.get_BandCount(&bands);
+  const std::int32_t bands = Ask(&to, &IRasterInfo::get_BandCount);
   for (std::int32_t band = 0; band < bands; ++band) {
     ComPtr<IRasterStatistics> statistics;
     ComPtr<IRasterHistogram> histogram;
@@ -187,8 +184,7 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
   m_hasPlaceholder = true;
   if (!m_opensLate) owner.PutMissing(m_source.MissingText());
   m_input.raster->view.noData = properties.noData;
-  VARIANT_BOOL onAnyGrid = VARIANT_FALSE;
-  info->get_ComputesOnAnyGrid(&onAnyGrid);
+  const VARIANT_BOOL onAnyGrid = Ask(info, &IRasterInfo::get_ComputesOnAnyGrid);
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Some,
                                               .cells = onAnyGrid ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                               .grid = m_input.raster->view.grid,
@@ -200,7 +196,7 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
 
 // Another raster may stand there for its cells only, but gives its pixel type and its number for missing pixels, too.
 void RasterInfoFunction::WarnOfExample(const Binding& binding, const RasterView& view) const {
-  if (DescribesInfo(Args::RasterInfo.Value(binding.arguments))) return;
+  if (DescribesInfo(Args::RasterInfo.Value(binding))) return;
   const rstPixelType stated = m_stated->pixelType;
   double missing = 0, own = 0;
   const bool isCut = IsInteger(stated) && IsReal(view.pixelType) && !Holds(stated, view.pixelType);
@@ -222,25 +218,22 @@ void RasterInfoFunction::OverrideDescription(IRasterInfo3& info) const {
   info.put_NoData(m_stated->noData);
   if (m_stated->HasCell()) info.put_CellSize(Make<Pnt>(m_stated->cell.x, m_stated->cell.y));
   if (m_stated->extent.IsEmpty()) return;
-  ComPtr<ISpatialReference> reference;
-  ComPtr<IGeodataXform> transform;
-  info.get_SpatialReference(&reference);
-  info.get_GeodataXform(&transform);
+  const ComPtr<ISpatialReference> reference = Ask(&info, &IRasterInfo::get_SpatialReference);
+  const ComPtr<IGeodataXform> transform = Ask(&info, &IRasterInfo::get_GeodataXform);
   const ComPtr<IEnvelope> extent = MakeEnvelope(m_stated->extent, reference);
   info.put_Extent(extent);
   if (!IsRealTransform(transform)) info.put_NativeExtent(extent);
 }
 
 HRESULT RasterInfoFunction::Bind(Binding& binding) {
-  const BasicFunctionArguments& arguments = binding.arguments;
   RasterInfoObject& owner = binding.Owner<RasterInfoObject>();
-  m_source = Source(arguments);
+  m_source = Source(binding);
   owner.PutMissing({});
-  m_opensLate = AllowsQuickOpen(arguments);
-  m_overwrites = Overwrites(arguments);
+  m_opensLate = AllowsQuickOpen(binding);
+  m_overwrites = Overwrites(binding);
   ComPtr<IRasterInfo3> given;
-  if (Args::RasterInfo.IsGiven(arguments)) {
-    RETURN_IF_FAILED(binding.Check(Args::RasterInfo, CopyOfRasterInfo(Args::RasterInfo.Value(arguments), given)));
+  if (Args::RasterInfo.IsGiven(binding)) {
+    RETURN_IF_FAILED(binding.Check(Args::RasterInfo, CopyOfRasterInfo(Args::RasterInfo.Value(binding), given)));
     m_stated.emplace(*given);
   }
 
@@ -252,12 +245,12 @@ HRESULT RasterInfoFunction::Bind(Binding& binding) {
   if (opened == S_OK || (m_opensLate && Failed(opened))) ClearErrors();  // a quick open leaves complaints to the reads
   if (raster) m_opensLate = false;
   RETURN_IF_FAILED(raster ? BindInput(binding, raster) : BindPlaceholder(binding, given));
-  if (IsInteger(arguments.Value(u"Overview"))) OfferConverter();
+  if (IsInteger(binding.arguments.Value(u"Overview"))) OfferConverter();
   if (m_stated) {
     OverrideDescription(*binding.info);
     RETURN_IF_FAILED(owner.RememberTransform(m_stated->transform));
   }
-  if (!Args::Caching(arguments)) owner.PutCachedInfo(nullptr);
+  if (!Args::Caching(binding)) owner.PutCachedInfo(nullptr);
   return S_OK;
 }
 

@@ -113,10 +113,9 @@ void RasterInfoObject::SnapshotKeyProperties() {
 bool RasterInfoObject::HasNoRealPyramid() const {
   constexpr std::int32_t impossibleLevel = 42;
   std::int32_t level = -1;
-  BString format;
   if (!m_cachedInfo) return false;
   m_cachedInfo->get_MaximumPyramidLevel(&level);
-  m_cachedInfo->get_Format(&format);
+  const BString format = Ask(m_cachedInfo, &IRasterInfo2::get_Format);
   return level >= impossibleLevel && EqualNoCase(format, u"TIFF");
 }
 

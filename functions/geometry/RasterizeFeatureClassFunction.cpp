@@ -34,10 +34,8 @@ std::int64_t IdentifierOf(IRow& feature) {
 
 // Levels that begin finer than the raster's own cells describe another raster.
 void DropFinerLevels(IRasterInfo3& info) {
-  ComPtr<IRasterLODInfos> levels;
-  ComPtr<IPnt> cellSize;
-  info.get_LODInfos(&levels);
-  info.get_CellSize(&cellSize);
+  const ComPtr<IRasterLODInfos> levels = Ask(&info, &IRasterInfo2::get_LODInfos);
+  const ComPtr<IPnt> cellSize = Ask(&info, &IRasterInfo::get_CellSize);
   std::int32_t level = -1;
   PointPair finest;
   if (!levels || levels->GetLevel(0, 0, &level) != S_OK || level < 0) return;
@@ -88,7 +86,7 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
 HRESULT RasterizeFeatureClassFunction::OpenFeatures(const Binding& binding) {
   ComPtr<ITable> table;
   ComPtr<IFields> fields;
-  RETURN_IF_FAILED(binding.Check(Args::FeatureClass, OpenTable(Args::FeatureClass.Value(binding.arguments), table)));
+  RETURN_IF_FAILED(binding.Check(Args::FeatureClass, OpenTable(Args::FeatureClass.Value(binding), table)));
   RETURN_IF_FAILED(table->get_Fields(&fields));
   m_features = table.Query<IFeatureClass>();
   m_fields = fields.Query<Fields>();
@@ -99,7 +97,7 @@ HRESULT RasterizeFeatureClassFunction::OpenFeatures(const Binding& binding) {
 }
 
 HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
-  const String name = Args::ClassIndexField(binding.arguments);
+  const String name = Args::ClassIndexField(binding);
   if (name.empty()) return S_OK;
   m_classField = m_fields->IndexOf(name);
   if (m_classField < 0) return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, NoSuchField(*m_features, name));
@@ -107,7 +105,7 @@ HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
   m_classType = (*m_fields)[m_classField].type;
   const bool holdsTexts = m_classType == toviFieldText;  // as in files that state no types
   if (!holdsTexts && !IsNumeric(m_classType)) return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, refusal);
-  const String whereClause = TermsOf(Args::QueryFilter(binding.arguments)).whereClause;
+  const String whereClause = TermsOf(Args::QueryFilter(binding)).whereClause;
   RETURN_IF_FAILED(CheckNumbers(binding, *m_features.Query<ITable>(),
                                 {.argument = Args::ClassIndexField,
                                  .field = m_classField,
@@ -116,8 +114,7 @@ HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
                                  .refusal = refusal,
                                  .filter = Args::QueryFilter.name},
                                 &m_classType));
-  const HRESULT result = FindFractions();
-  return Failed(result) ? binding.Refuse(Args::ClassIndexField, result) : S_OK;
+  return binding.Check(Args::ClassIndexField, FindFractions());
 }
 
 // Many files keep whole numbers in a field that could hold others.
@@ -138,13 +135,12 @@ HRESULT RasterizeFeatureClassFunction::FindFractions() {
 }
 
 HRESULT RasterizeFeatureClassFunction::TakeQueryFilter(const Binding& binding) {
-  const QueryFilter::Terms given = TermsOf(Args::QueryFilter(binding.arguments));
+  const QueryFilter::Terms given = TermsOf(Args::QueryFilter(binding));
   m_terms.whereClause = given.whereClause;
   RETURN_IF_FAILED(CloneAs(given.identifiers.Get(), &m_terms.identifiers));
   if (m_terms.whereClause.empty()) return S_OK;
   ComPtr<IFeatureCursor> trial;
-  const HRESULT result = m_features->Search(MakeQueryFilter(m_terms), VARIANT_TRUE, &trial);
-  return Failed(result) ? binding.Refuse(Args::QueryFilter, result) : S_OK;
+  return binding.Check(Args::QueryFilter, m_features->Search(MakeQueryFilter(m_terms), VARIANT_TRUE, &trial));
 }
 
 HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const char16_t* argument,
@@ -155,15 +151,15 @@ HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const ch
   like.get_Extent(&extent);
   if (CoordsOf(extent).IsEmpty()) RETURN_IF_FAILED(FindBounds(*m_features, m_reference, bounds));
 
-  Variant noData;
-  like.get_NoData(&noData);
+  const Variant noData = Ask(&like, &IRasterInfo::get_NoData);
   double number = 0;
   const PixelRange range = QueryMinMax(type);
   const bool keepsNoData = NoDataOfBand(noData, 0, number) && number >= range.low && number <= range.high;
-  const HRESULT result = binding.Describe(
-      &like, bounds,
-      {.numbers = Numbers::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(type), .bands = 1});
-  if (Failed(result)) return binding.Refuse(argument, result);
+  RETURN_IF_FAILED(binding.Check(
+      argument,
+      binding.Describe(
+          &like, bounds,
+          {.numbers = Numbers::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(type), .bands = 1})));
   return keepsNoData ? binding.info->put_NoData(noData) : S_OK;
 }
 
@@ -189,7 +185,7 @@ HRESULT RasterizeFeatureClassFunction::WarnOfNumbering(const Binding& binding) c
   ComPtr<IFeatureRow> first;
   RETURN_IF_FAILED(m_features->Search(MakeQueryFilter(m_terms), VARIANT_TRUE, &cursor));
   RETURN_IF_FAILED(cursor->Next(&first));
-  const Variant written = Args::FeatureClass.Value(binding.arguments);
+  const Variant written = Args::FeatureClass.Value(binding);
   if (first && IdentifierOf(*first) == 0)
     binding.Warn(FormatString(
         u"The first shape gets 0, which is outside for masks. ogr2ogr numbered.gpkg %s numbers them from 1.",
@@ -266,12 +262,11 @@ HRESULT RasterizeFeatureClassFunction::WarnOfSharedCells(const Binding& binding,
 
 // The next command on the way. gdal_rasterize takes no points from columns of a text, and puts none on another map.
 String RasterizeFeatureClassFunction::HowToAddPoints(const Binding& binding, const Grid& grid) const {
-  const Variant written = Args::FeatureClass.Value(binding.arguments);
+  const Variant written = Args::FeatureClass.Value(binding);
   const String file(written.vt == VT_BSTR ? View(written.bstrVal) : TextView(u"FILE"));
   const bool isPlaced = IsValidSpatialReference(m_reference), isOnMap = IsValidSpatialReference(grid.reference);
   const auto codeOf = [](ISpatialReference* reference) {
-    std::int32_t code = 0;
-    reference->get_FactoryCode(&code);
+    const std::int32_t code = Ask(reference, &ISpatialReference::get_FactoryCode);
     return code > 0 ? NumberToText(std::int64_t{code}) : String(u"CODE");
   };
   const std::optional<PointColumns> columns = PointColumnsOf(*m_fields);
@@ -293,7 +288,7 @@ String RasterizeFeatureClassFunction::HowToAddPoints(const Binding& binding, con
 
 // So that the one that is meant comes last.
 String RasterizeFeatureClassFunction::HowToSortPolygons(const Binding& binding) const {
-  const Variant written = Args::FeatureClass.Value(binding.arguments);
+  const Variant written = Args::FeatureClass.Value(binding);
   const auto table = m_features.Query<BasicTable>();
   if (!table || m_classField < 0 || written.vt != VT_BSTR || m_overlapMethod < toviOverlapSmallest) return {};
   return FormatString(u" ogr2ogr -sql 'SELECT * FROM \"%s\" ORDER BY \"%s\"%s' sorted.gpkg %s", table->Name(),
@@ -304,29 +299,27 @@ String RasterizeFeatureClassFunction::HowToSortPolygons(const Binding& binding) 
 HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenFeatures(binding));
   RETURN_IF_FAILED(FindClassField(binding));
-  const bool hasRaster = Args::Raster.IsGiven(binding.arguments);
+  const bool hasRaster = Args::Raster.IsGiven(binding);
   const char16_t* const cells = hasRaster ? Args::Raster.name : Args::RasterInfo.name;
-  const auto like = hasRaster ? ObjectOf<IRasterInfo3>(Args::Raster.Value(binding.arguments))
-                              : Args::RasterInfo(binding.arguments).Query<IRasterInfo3>();
-  if (!like && !hasRaster && Args::RasterInfo.IsGiven(binding.arguments))
-    return binding.Refuse(Args::RasterInfo, E_INVALIDARG);
+  const auto like =
+      hasRaster ? ObjectOf<IRasterInfo3>(Args::Raster.Value(binding)) : Args::RasterInfo(binding).Query<IRasterInfo3>();
+  if (!like && !hasRaster && Args::RasterInfo.IsGiven(binding)) return binding.Refuse(Args::RasterInfo, E_INVALIDARG);
   RETURN_IF_FAILED(like ? DescribeByInfo(binding, cells, *like) : DescribeByRaster(binding));
   RasterShape shape;
   ComPtr<IEnvelope> bounds;
   const bool hasCells = ShapeOf(Variant(binding.info), shape);
   if (!IsValidSpatialReference(m_reference) && hasCells && Succeeded(FindBounds(*m_features, m_reference, bounds)))
-    WarnOfUnplacedShapes(binding, Args::FeatureClass.Value(binding.arguments), bounds, shape.grid);
+    WarnOfUnplacedShapes(binding, Args::FeatureClass.Value(binding), bounds, shape.grid);
   binding.info->put_AttributeTable(nullptr);
   if (m_hasFractions) binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
-  m_overlapMethod = Args::ResolveOverlapMethod(binding.arguments);
-  toviGeometryType shapes = toviGeometryNull;
-  m_features->get_ShapeType(&shapes);
+  m_overlapMethod = Args::ResolveOverlapMethod(binding);
+  const toviGeometryType shapes = Ask(m_features, &IFeatureClass::get_ShapeType);
   if (shapes == toviGeometryPolygon && m_overlapMethod != toviOverlapLast)
     binding.WarnIfGiven(Args::ResolveOverlapMethod, u"the last polygon stays." + HowToSortPolygons(binding));
   RETURN_IF_FAILED(TakeQueryFilter(binding));
   if (shapes == toviGeometryPolygon && hasCells) RETURN_IF_FAILED(WarnOfHiddenPolygons(binding, shape.grid));
   if (m_classField < 0) return WarnOfNumbering(binding);
-  const bool isSettled = shapes != toviGeometryPoint || Args::ResolveOverlapMethod.IsGiven(binding.arguments);
+  const bool isSettled = shapes != toviGeometryPoint || Args::ResolveOverlapMethod.IsGiven(binding);
   return isSettled || !hasCells ? S_OK : WarnOfSharedCells(binding, shape.grid);
 }
 

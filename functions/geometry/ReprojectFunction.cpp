@@ -139,10 +139,9 @@ HRESULT ReprojectFunction::TakeForPlaced(const Binding& binding) const {
 }
 
 HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
-  const BasicFunctionArguments& arguments = binding.arguments;
   const Grid& own = m_input.raster->view.grid;
   if (own.extent.IsEmpty()) return binding.Refuse(Args::Raster, E_FAIL);
-  PointPair cell{Args::XCellsize(arguments), Args::YCellsize(arguments)};
+  PointPair cell{Args::XCellsize(binding), Args::YCellsize(binding)};
   if (!(cell.x > 0)) cell.x = cell.y;  // one alone makes square cells
   if (!(cell.y > 0)) cell.y = cell.x;
   const bool derivesCell = !(cell.x > 0 && cell.y > 0);
@@ -173,12 +172,12 @@ HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
         FormatString(u"The cells would be %.4g degrees wide, and the raster is %.2g.", cell.x, extent.Width()));
 
   // The lower left corner moves to the nearest corner of the origin's cells.
-  const bool hasOrigin = Args::XOrigin.IsGiven(arguments) && Args::YOrigin.IsGiven(arguments);
+  const bool hasOrigin = Args::XOrigin.IsGiven(binding) && Args::YOrigin.IsGiven(binding);
   const auto snap = [](double place, double origin, double size) {
     return std::floor((place - origin) / size + 0.5) * size + origin;
   };
-  const double left = hasOrigin ? snap(extent.xmin, Args::XOrigin(arguments), cell.x) : extent.xmin;
-  const double bottom = hasOrigin ? snap(extent.ymin, Args::YOrigin(arguments), cell.y) : extent.ymin;
+  const double left = hasOrigin ? snap(extent.xmin, Args::XOrigin(binding), cell.x) : extent.xmin;
+  const double bottom = hasOrigin ? snap(extent.ymin, Args::YOrigin(binding), cell.y) : extent.ymin;
   if (!std::isfinite(left)) return binding.Refuse(Args::XOrigin, E_INVALIDARG);
   if (!std::isfinite(bottom)) return binding.Refuse(Args::YOrigin, E_INVALIDARG);
   out.extent = {left, bottom, left + out.columns * cell.x, bottom + out.rows * cell.y};
@@ -225,8 +224,8 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
   if (!m_target) return binding.Refuse(Args::SpatialReference, E_INVALIDARG);
   RasterView& view = m_input.raster->view;
   m_source = view.grid.reference;
-  m_convertsHeights = Args::VCS(binding.arguments) && !IsVCSSame(m_source, m_target);
-  if (Args::VCS(binding.arguments)) RETURN_IF_FAILED(RequireHeights(binding));
+  m_convertsHeights = Args::VCS(binding) && !IsVCSSame(m_source, m_target);
+  if (Args::VCS(binding)) RETURN_IF_FAILED(RequireHeights(binding));
   else KeepHeights(binding);
   if (m_convertsHeights) {
     RETURN_IF_FAILED(CheckHeights(binding));

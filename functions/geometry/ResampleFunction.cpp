@@ -3,7 +3,6 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -22,8 +21,8 @@ double OverviewStep(const BasicFunctionArguments& arguments) {
 
 // Zero for a size that is absent, or not positive on both sides.
 HRESULT ReadCellSize(const Binding& binding, const Argument<IPnt*>& argument, PointPair& out) {
-  const std::optional<PointPair> size = CellSizeOf(argument.Value(binding.arguments));
-  if (!size && argument.IsGiven(binding.arguments))
+  const std::optional<PointPair> size = CellSizeOf(argument.Value(binding));
+  if (!size && argument.IsGiven(binding))
     return binding.Refuse(argument, E_INVALIDARG, u"A cell size is one number, or two.");
   out = size && size->x > 0 && size->y > 0 ? *size : PointPair();
   return S_OK;
@@ -57,13 +56,13 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
   if (outputCell.x > 0 && Failed(CutIntoCells(m_inputGrid.extent, outputCell, grid.reference, rounding, grid)))
     return binding.Refuse(Args::OutputCellsize, E_CELL_SIZE, tooManyCells);
 
-  m_method = Args::ResamplingType(binding.arguments);
+  m_method = Args::ResamplingType(binding);
   // Where the raster's cells lie otherwise than those that are summed up, as on another map, whoever reads the stored
   // ones sums up these. Directions have no sum, and cells of a given size are a choice of the raster's.
   const bool readsNearest = hasGivenSize || m_method == aggregateVectorAverage;
   if (IsAggregate(m_method)) view.ChooseMethod(readsNearest ? rstNearest : static_cast<rstResamplingTypes>(m_method));
   else m_input.raster->put_ResampleMethod(static_cast<rstResamplingTypes>(m_method));  // an unknown one changes nothing
-  view.overviewStep = OverviewStep(binding.arguments);
+  view.overviewStep = OverviewStep(binding);
 
   // Coarser cells are the purpose, and readers on other grids get those. Finer ones, or none, stand for any size.
   const bool isFiner = m_inputCell.x > outputCell.x || m_inputCell.y > outputCell.y;

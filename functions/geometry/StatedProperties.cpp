@@ -5,26 +5,21 @@
 #include "platform/host/geometry/Transforms.h"
 
 namespace tovi {
-namespace {
-
 // Empty for an envelope without an area.
-WKSEnvelope AreaOf(IEnvelope* envelope) {
+static WKSEnvelope AreaOf(IEnvelope* envelope) {
   const WKSEnvelope box = CoordsOf(envelope);
   return box.Width() > 0 && box.Height() > 0 ? box : WKSEnvelope();
 }
 
-bool AreEqual(const WKSEnvelope& a, const WKSEnvelope& b) { return a.Contains(b) && b.Contains(a); }
-
-}  // namespace
+static bool AreEqual(const WKSEnvelope& a, const WKSEnvelope& b) { return a.Contains(b) && b.Contains(a); }
 
 StatedProperties::StatedProperties(IRasterInfo3& info) {
   ComPtr<IEnvelope> onMap, native;
-  ComPtr<IPnt> size;
   info.get_SpatialReference(&reference);
   info.get_GeodataXform(&transform);
   info.get_Extent(&onMap);
   info.get_NativeExtent(&native);
-  info.get_CellSize(&size);
+  const ComPtr<IPnt> size = Ask(&info, &IRasterInfo::get_CellSize);
   info.get_PixelType(&pixelType);
   info.get_BandCount(&bands);
   info.get_NoData(&noData);

@@ -1,10 +1,6 @@
 // A raster out of scattered points: by the nearest point, by distance, by the points in each cell, or on a surface of
 // triangles.
-#include <array>
-#include <atomic>
-#include <chrono>
 #include <deque>
-#include <mutex>
 #include <numeric>
 #include <thread>
 
@@ -179,7 +175,7 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
 // ---- binding
 
 HRESULT InterpolateIrregularDataFunction::Describe(Binding& binding) {
-  const Variant given = Args::RasterInfo.Value(binding.arguments);
+  const Variant given = Args::RasterInfo.Value(binding);
   ComPtr<IRasterInfo3> like;
   ComPtr<IEnvelope> extent, bounds;
   ComPtr<IPnt> cell;
@@ -192,7 +188,7 @@ HRESULT InterpolateIrregularDataFunction::Describe(Binding& binding) {
       binding.Check(Args::RasterInfo,
                     binding.Describe(like, bounds, {.numbers = Numbers::Measured, .pixelType = rstF64, .bands = 1})));
 
-  const auto slices = ObjectOf<IUnknown>(Args::MultidimensionalInfo(binding.arguments));
+  const auto slices = ObjectOf<IUnknown>(Args::MultidimensionalInfo(binding));
   if (slices) binding.info->put_MdInfo(slices);
   binding.info->put_CompressionQuality(0);
   binding.info->get_Extent(&extent);
@@ -204,7 +200,7 @@ HRESULT InterpolateIrregularDataFunction::Describe(Binding& binding) {
 }
 
 HRESULT InterpolateIrregularDataFunction::OpenMask(const Binding& binding) {
-  const Variant value = Args::MaskFC.Value(binding.arguments);
+  const Variant value = Args::MaskFC.Value(binding);
   if (IsEmpty(value)) return S_OK;
   ComPtr<ITable> table;
   ComPtr<IGeometry> area;
@@ -221,17 +217,16 @@ HRESULT InterpolateIrregularDataFunction::OpenMask(const Binding& binding) {
 }
 
 HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
-  const BasicFunctionArguments& arguments = binding.arguments;
-  m_method = Args::InterpolationMethod(arguments);
+  m_method = Args::InterpolationMethod(binding);
   const auto isMethod = [&](const Choice& choice) { return choice.value == m_method; };
   if (std::ranges::none_of(interpolationMethods, isMethod))
     return binding.Refuse(Args::InterpolationMethod, E_INTERPOLATION_METHOD);
-  m_minimum = Args::MinimumZ(arguments);
-  m_maximum = Args::MaximumZ(arguments);
-  m_query.selection = Args::SelectionFilter(arguments);
-  m_query.whereClause = Args::Where(arguments);
+  m_minimum = Args::MinimumZ(binding);
+  m_maximum = Args::MaximumZ(binding);
+  m_query.selection = Args::SelectionFilter(binding);
+  m_query.whereClause = Args::Where(binding);
   const String condition = CombineQueryExpression(TermsOf(m_query.selection).whereClause, m_query.whereClause);
-  RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(arguments),
+  RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(binding),
                                  {.whereClause = condition, .filter = Args::Where.name, .lowest = m_minimum}));
   RETURN_IF_FAILED(Describe(binding));
   if (UsesDistances(m_method)) WarnOfDistances(binding, m_query);
@@ -242,19 +237,19 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   if (m_source.features) m_source.features->FeatureCount(nullptr, &points);
   if (!m_isAroundPoints && !IsValidSpatialReference(m_source.reference) && points <= mostPoints &&
       Succeeded(m_source.FindBounds(bounds)))
-    WarnOfUnplacedShapes(binding, Args::PointFeatureClass.Value(arguments), bounds,
+    WarnOfUnplacedShapes(binding, Args::PointFeatureClass.Value(binding), bounds,
                          {m_query.extent, 1, 1, m_query.reference});
   RETURN_IF_FAILED(OpenMask(binding));
 
-  m_radius = Args::Radius(arguments);
+  m_radius = Args::Radius(binding);
   m_query.reach = ReachOfMethod();
-  m_store = StoreOf(arguments);
-  if (!m_store.empty() && Failed(IdentifySource(arguments, m_identity))) m_store.clear();
+  m_store = StoreOf(binding);
+  if (!m_store.empty() && Failed(IdentifySource(binding, m_identity))) m_store.clear();
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::SelectionFilter, m_query.selection));
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::Where, MakeQueryFilter({.whereClause = m_query.whereClause})));
   if (m_radius > 0) binding.DefineKeyProperty(c_name_Memoization, Variant(std::int32_t{0}));
-  else if (arguments.Has(c_name_Memoization))
-    binding.DefineKeyProperty(c_name_Memoization, arguments.Value(c_name_Memoization));
+  else if (binding.arguments.Has(c_name_Memoization))
+    binding.DefineKeyProperty(c_name_Memoization, binding.arguments.Value(c_name_Memoization));
   return S_OK;
 }
 

@@ -77,7 +77,7 @@ class OptimalInterpolateFunction final : public RasterFunction {
 
 HRESULT OptimalInterpolateFunction::OpenBackgroundVariance(const Binding& binding) {
   if (m_backgroundVariance != variesByPlace) return S_OK;
-  const Variant value = Args::BackgroundVarianceRaster.Value(binding.arguments);
+  const Variant value = Args::BackgroundVarianceRaster.Value(binding);
   if (!IsConstant(value)) return binding.Open(Args::BackgroundVarianceRaster, m_variances);
   return To(Dereference(value), m_backgroundVariance) ? S_OK
                                                       : binding.Refuse(Args::BackgroundVarianceRaster, E_INVALIDARG);
@@ -86,7 +86,7 @@ HRESULT OptimalInterpolateFunction::OpenBackgroundVariance(const Binding& bindin
 HRESULT OptimalInterpolateFunction::FindVarianceField(const Binding& binding) {
   if (m_observationVariance != variesByPlace || !m_source.features) return S_OK;
   std::int32_t field = -1;
-  const String name = Args::ObservationVarianceField(binding.arguments);
+  const String name = Args::ObservationVarianceField(binding);
   if (!name.empty()) RETURN_IF_FAILED(m_source.features->FindField(name.c_str(), &field));
   if (field < 0)
     return binding.Refuse(Args::ObservationVarianceField, E_INVALIDARG, NoSuchField(*m_source.features, name));
@@ -132,25 +132,24 @@ void OptimalInterpolateFunction::WarnOfUnusedPoints(const Binding& binding, cons
 }
 
 HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
-  const BasicFunctionArguments& arguments = binding.arguments;
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_background));
   if (!IsReal(m_background.PixelType())) return binding.Refuse(Args::Raster, E_NOTIMPL);
-  m_observationVariance = Args::ObservationVariance(arguments);
-  m_backgroundVariance = Args::BackgroundVariance(arguments);
+  m_observationVariance = Args::ObservationVariance(binding);
+  m_backgroundVariance = Args::BackgroundVariance(binding);
   RETURN_IF_FAILED(OpenBackgroundVariance(binding));
   RETURN_IF_FAILED(m_source.Open(
-      binding, Args::PointFeatureClass, Args::ValueField(arguments),
-      {.whereClause = TermsOf(Args::SelectionFilter(arguments)).whereClause, .filter = Args::SelectionFilter.name}));
+      binding, Args::PointFeatureClass, Args::ValueField(binding),
+      {.whereClause = TermsOf(Args::SelectionFilter(binding)).whereClause, .filter = Args::SelectionFilter.name}));
   RETURN_IF_FAILED(FindVarianceField(binding));
   RETURN_IF_FAILED(binding.Describe(m_background,
                                     {.cells = Cells::Own, .givesFractions = true, .roundsSilently = true, .bands = 1}));
 
   const Grid& grid = m_background.raster->view.grid;
-  m_correlationLength = Args::BackgroundCorrelationLength(arguments);
+  m_correlationLength = Args::BackgroundCorrelationLength(binding);
   if (!(m_correlationLength > 0)) return binding.Refuse(Args::BackgroundCorrelationLength, E_INVALIDARG);
   m_query.extent = grid.extent;
   m_query.reference = grid.reference;
-  m_query.selection = Args::SelectionFilter(arguments);
+  m_query.selection = Args::SelectionFilter(binding);
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::SelectionFilter, m_query.selection));
   WarnOfUnusedPoints(binding, grid);
   m_hasTimes = m_source.timeField >= 0 && m_background.raster->Slices();

@@ -43,7 +43,7 @@ class QuadraticInterpolateFunction final : public RasterFunction {
 // ---- binding
 
 HRESULT QuadraticInterpolateFunction::Describe(Binding& binding) {
-  const Variant given = Args::RasterInfo.Value(binding.arguments);
+  const Variant given = Args::RasterInfo.Value(binding);
   ComPtr<IRasterInfo3> like;
   ComPtr<IEnvelope> extent, bounds;
   if (!IsEmpty(given)) RETURN_IF_FAILED(binding.Check(Args::RasterInfo, CopyOfRasterInfo(given, like)));
@@ -64,7 +64,7 @@ HRESULT QuadraticInterpolateFunction::Describe(Binding& binding) {
 
 // The periods are the values of the first variable's dimension.
 HRESULT QuadraticInterpolateFunction::TakePeriods(const Binding& binding) {
-  ComPtr<IUnknown> described = ObjectOf<IUnknown>(Args::MultidimensionalInfo(binding.arguments));
+  ComPtr<IUnknown> described = ObjectOf<IUnknown>(Args::MultidimensionalInfo(binding));
   if (!described) binding.info->get_MdInfo(&described);
   const CubeInfo* const cube = CubeOf(described);
   if (!cube || cube->variables[0].dimensions.size() != 1 || cube->variables[0].dimensions[0].values.empty())
@@ -81,16 +81,16 @@ HRESULT QuadraticInterpolateFunction::TakePeriods(const Binding& binding) {
 }
 
 HRESULT QuadraticInterpolateFunction::Bind(Binding& binding) {
-  RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(binding.arguments),
-                                 {.whereClause = TermsOf(Args::SelectionFilter(binding.arguments)).whereClause,
-                                  .filter = Args::SelectionFilter.name}));
+  RETURN_IF_FAILED(m_source.Open(
+      binding, Args::PointFeatureClass, Args::ValueField(binding),
+      {.whereClause = TermsOf(Args::SelectionFilter(binding)).whereClause, .filter = Args::SelectionFilter.name}));
   if (m_source.features && m_source.timeField < 0)
     return binding.Refuse(Args::PointFeatureClass, E_INVALIDARG, u"It has no field of dates.");
   if (m_source.features) WarnOfDoubts(binding, *m_source.features.Query<ITable>(), {}, m_source.timeField);
   RETURN_IF_FAILED(Describe(binding));
   RETURN_IF_FAILED(TakePeriods(binding));
   m_query.furtherFields = {m_source.timeField};
-  m_query.selection = Args::SelectionFilter(binding.arguments);
+  m_query.selection = Args::SelectionFilter(binding);
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::SelectionFilter, m_query.selection));
   binding.NameBands({u"Value", u"N_samples", u"Valid_Periods", u"Effective_Temporal_Resolution", u"RMSE"});
   binding.DefineKeyProperty(c_name_ChangeAnalysisParameters, Variant(MakePropertySet()));

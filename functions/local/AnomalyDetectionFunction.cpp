@@ -216,13 +216,13 @@ class AnomalyDetectionFunction final : public RasterFunction {
     if (!IsReal(m_input.PixelType())) return binding.Refuse(m_input.argument, E_NOTIMPL);
     const std::vector<bool> stays = LeaveOutBadBands(*m_input.raster);
     if (m_input.BandCount() == 0) return binding.Refuse(m_input.argument, E_INVALIDARG, allBandsAreBad);
-    m_settings.method = Args::DetectionMethod(binding.arguments);
-    m_settings.kernelSize = Args::KernelSize(binding.arguments);
+    m_settings.method = Args::DetectionMethod(binding);
+    m_settings.kernelSize = Args::KernelSize(binding);
     if (m_settings.kernelSize < 1) return binding.Refuse(Args::KernelSize, E_INVALIDARG);
     // A mean for each band, and last the threshold.
-    std::vector<double> numbers = Args::MeanVec(binding.arguments);
+    std::vector<double> numbers = Args::MeanVec(binding);
     if (!numbers.empty()) m_threshold = numbers.back();
-    if (Args::ComputeGlobalMean(binding.arguments)) {
+    if (Args::ComputeGlobalMean(binding)) {
       if (numbers.size() < stays.size()) return binding.Refuse(Args::MeanVec, E_INVALIDARG);
       numbers.resize(stays.size());
       LeaveOutBadBands(stays, numbers);

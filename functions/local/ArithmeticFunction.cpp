@@ -185,14 +185,14 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   if (!isNumber(m_first) && !isNumber(m_second)) RETURN_IF_FAILED(ShareGaps(binding, {&m_first, &m_second}));
 
   binding.Typed<IArithmeticFunctionArguments>()->get_Operation(&m_operation);
-  m_isToleranceAbsolute = Args::ToleranceType(binding.arguments) != toviToleranceRelative;
-  m_tolerance = Args::ToleranceSize(binding.arguments);
+  m_isToleranceAbsolute = Args::ToleranceType(binding) != toviToleranceRelative;
+  m_tolerance = Args::ToleranceSize(binding);
   if (m_operation < toviArithmeticSum || m_operation > toviArithmeticFractionDifference)
     return binding.Refuse(Args::Operation, E_NOTIMPL);
 
   const rstPixelType first = m_first.PixelType(), second = m_second.PixelType(), larger = std::max(first, second);
   if (!IsReal(larger)) return binding.Refuse(nullptr, E_PIXEL_TYPE);
-  const Variant adjust = Args::AdjustPixelType.Value(binding.arguments);
+  const Variant adjust = Args::AdjustPixelType.Value(binding);
   m_workType = adjust.vt == VT_BOOL && !adjust.boolVal ? larger : WorkType(first, second, m_operation);
   // Values that have no place in the work type are read as they are: converting them would clamp or round them. A
   // constant stays narrow too, as it has nothing to gain from being resampled in a wider type.
@@ -218,7 +218,7 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   const bool isQuotient = m_operation == toviArithmeticQuotient;
   if (isQuotient || m_operation == toviArithmeticProduct)
     for (const Argument<IUnknown*>& argument : {Args::Raster, Args::Raster2})
-      if (const Variant number = argument.Value(binding.arguments); IsConstant(number) && !rasters.empty())
+      if (const Variant number = argument.Value(binding); IsConstant(number) && !rasters.empty())
         for (const double divisor : NumbersOf(number)) {
           const double factor = isQuotient ? 1 / divisor : divisor;
           WarnOfSecondScale(binding, *rasters.front().raster, factor);

@@ -1,5 +1,4 @@
 // Passes the pixels of a raster through and cuts off what lies outside an area, or inside it.
-#include <cstring>
 
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/LayerShapes.h"
@@ -223,7 +222,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   RETURN_IF_FAILED(OpenClippingRaster(binding));
   ComPtr<IGeometry> given, area;
-  const Variant written = Args::ClippingGeometry.Value(binding.arguments);
+  const Variant written = Args::ClippingGeometry.Value(binding);
   if (m_clipping.raster) {
     RETURN_IF_FAILED(binding.ShareSlices({&m_input, &m_clipping}));
     PlaceLike(m_clipping.raster, m_input.raster);
@@ -246,26 +245,25 @@ HRESULT ClipFunction::Bind(Binding& binding) {
       WarnOfNoReference(binding, *m_input.raster, u"and counts in that of ClippingGeometry");
   }
 
-  RETURN_IF_FAILED(
-      binding.Describe(m_input, {.numbers = Args::KeepStatistics(binding.arguments) ? Numbers::All : Numbers::Some,
-                                 .cells = Cells::OfReaderOnAnyMap,
-                                 .judges = Judges::Results,
-                                 .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Args::KeepStatistics(binding) ? Numbers::All : Numbers::Some,
+                                              .cells = Cells::OfReaderOnAnyMap,
+                                              .judges = Judges::Results,
+                                              .picksBands = true}));
   const ComPtr<ISpatialReference> reference = m_input.raster->view.grid.reference;
   ComPtr<IEnvelope> asked;
   typed->get_Extent(&asked);
   if (WKSEnvelope bounds;
-      asked && area && !Args::Extent.IsGiven(binding.arguments) && FindBounds(area, reference, bounds) == S_OK)
+      asked && area && !Args::Extent.IsGiven(binding) && FindBounds(area, reference, bounds) == S_OK)
     asked = MakeEnvelope(bounds, reference);
   if (asked) {
     if (IsInOtherOrder(asked, m_input.raster->view.grid))
       return binding.Refuse(Args::Extent, E_INVALIDARG, orderOfExtent);
     WKSEnvelope cells;
     RETURN_IF_FAILED(binding.Check(Args::Extent, CropOutput(binding, asked, cells)));
-    if ((!given || IsExtentAlone(binding.arguments)) && !cells.IsEmpty()) area = MakePolygon(cells, reference);
+    if ((!given || IsExtentAlone(binding)) && !cells.IsEmpty()) area = MakePolygon(cells, reference);
   }
 
-  m_type = Args::ClippingType(binding.arguments);
+  m_type = Args::ClippingType(binding);
   if (m_clipping.raster) return S_OK;
   if (!area)
     return asked && !given
@@ -274,8 +272,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
                                                                                   : u"It does not overlap the raster.")
                : binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, given ? WhyNoAreas(written) : String());
   if (m_type == toviClippingOutside) binding.DefineKeyProperty(c_name_Footprint, Variant(area));
-  const HRESULT result = MakeFilter(area);
-  return Failed(result) ? binding.Refuse(Args::ClippingGeometry, result) : S_OK;
+  return binding.Check(Args::ClippingGeometry, MakeFilter(area));
 }
 
 // Cells without a reference count in that of the raster, or else in that of the area.

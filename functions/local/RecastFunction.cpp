@@ -1,6 +1,4 @@
 // Binds a function dataset again, with new values for the variables of its chain, and shows the result unchanged.
-#include <map>
-#include <set>
 
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
@@ -110,8 +108,7 @@ class Recasting {
   bool PutValue(const ComPtr<IUnknown>& element) {
     const auto variable = element.Query<IRasterFunctionVariable2>();
     if (!variable) return false;
-    BString name;
-    variable->get_Name(&name);
+    const BString name = Ask(variable, &IRasterFunctionVariable::get_Name);
     const Variant value = Dereference(PropertyOf(m_values, name.Get()));
     if (IsEmpty(value)) return false;
     m_used.insert(MakeLower(name.Text()));
@@ -134,13 +131,10 @@ class Recasting {
     };
     if (const auto arguments = member.Query<BasicFunctionArguments>()) {
       FixPlaces(*arguments);
-      ComPtr<IStringArray> names;
-      arguments->get_Names(&names);
-      for (const String& name : ElementsOf(names))
+      for (const String& name : ElementsOf(Ask(arguments, &BasicFunctionArguments::get_Names)))
         replace(arguments->Value(name), [&](const auto& chain) { arguments->PutValue(name.c_str(), Variant(chain)); });
     } else if (const auto variable = member.Query<IRasterFunctionVariable2>()) {
-      Variant value;
-      variable->get_Value(&value);
+      const Variant value = Ask(variable, &IRasterFunctionVariable::get_Value);
       replace(value, [&](const auto& chain) { variable->put_Value(Variant(chain)); });
     } else if (const auto list = member.Query<IArray>()) {
       std::int32_t index = 0;
@@ -170,7 +164,7 @@ HRESULT RecastFunction::Bind(Binding& binding) {
   ComPtr<IPropertySet> values;
   RETURN_IF_FAILED(TakeNewValues(binding, values));
   Recasting recasting(values);
-  const auto given = ObjectOf<IUnknown>(Args::Raster(binding.arguments));
+  const auto given = ObjectOf<IUnknown>(Args::Raster(binding));
   FunctionParts chain;
   // What is not open yet may need the new values to open.
   bool isRecast = GetFunctionParts(given, chain) && recasting.PutValues(given);

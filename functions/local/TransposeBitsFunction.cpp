@@ -94,9 +94,9 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
 }
 
 HRESULT TransposeBitsFunction::BindFill(Binding& binding) {
-  m_constant = static_cast<std::uint32_t>(Args::ConstantFillValue(binding.arguments));
-  if (Args::ConstantFillCheck(binding.arguments)) return S_OK;
-  m_inverts = Args::Invert(binding.arguments);
+  m_constant = static_cast<std::uint32_t>(Args::ConstantFillValue(binding));
+  if (Args::ConstantFillCheck(binding)) return S_OK;
+  m_inverts = Args::Invert(binding);
   RETURN_IF_FAILED(binding.Open(Args::FillRaster, m_fill, {.isOptional = true}));
   if (m_fill.raster && m_fill.BandCount() != 1 && m_fill.BandCount() < m_input.BandCount())
     return binding.Refuse(Args::FillRaster, E_BAND_COUNT);

@@ -1,5 +1,4 @@
 // Expresses pixels in another unit: lengths, speeds, temperatures, radar values, and phases as displacements.
-#include <set>
 
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Units.h"
@@ -188,7 +187,7 @@ HRESULT UnitConversionFunction::Bind(Binding& binding) {
                                               .judges = isOfRadar ? Judges::Results : Judges::Nothing,
                                               .picksBands = true}));
   if (isOfRadar) RadarUtil::SetRadarNoDataValue(binding.info);
-  StateUnits(binding, Args::ReadUnit(Args::ToUnit, binding.arguments));
+  StateUnits(binding, Args::ReadUnit(Args::ToUnit, binding));
   return S_OK;
 }
 
@@ -274,9 +273,9 @@ HRESULT UnitConversionFunction::RefuseUnits(const Binding& binding, std::int32_t
 // Each band and variable has its own unit. What states one of another kind than the target's stays as it is, also where
 // FromUnit says what the others count in.
 HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
-  const Variant given = Args::FromUnit.Value(binding.arguments);
-  const std::int32_t asked = Args::ReadUnit(Args::FromUnit, binding.arguments);
-  const std::int32_t to = Args::ReadUnit(Args::ToUnit, binding.arguments);
+  const Variant given = Args::FromUnit.Value(binding);
+  const std::int32_t asked = Args::ReadUnit(Args::FromUnit, binding);
+  const std::int32_t to = Args::ReadUnit(Args::ToUnit, binding);
   // No unit means that of the raster, but a wrong one does not.
   const auto text = To<String>(given);
   if (double number = 0; asked <= 0 && !text.empty() && !ParseNumber(text, number))

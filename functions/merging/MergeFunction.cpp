@@ -95,7 +95,7 @@ HRESULT OpenMosaic(const Variant& catalog, ComPtr<BasicRasterDataset>& out) {
 }
 
 HRESULT MergeFunction::TakeFields(const Binding& binding, IMosaicFunction& mosaic) {
-  const Variant fields = Args::Fields.Value(binding.arguments);
+  const Variant fields = Args::Fields.Value(binding);
   m_fields = ObjectOf<IFields>(fields);
   if (ComPtr<ITable> table; !m_fields && !IsEmpty(fields) && Succeeded(OpenTable(fields, table)))
     table->get_Fields(&m_fields);
@@ -113,12 +113,12 @@ HRESULT MergeFunction::TakeFields(const Binding& binding, IMosaicFunction& mosai
 }
 
 HRESULT MergeFunction::Bind(Binding& binding) {
-  const Variant catalog = Args::Catalog.Value(binding.arguments);
+  const Variant catalog = Args::Catalog.Value(binding);
   ComPtr<BasicRasterDataset> dataset;
   if (IsEmpty(catalog)) return binding.Refuse(Args::Catalog, E_INVALIDARG);
   RETURN_IF_FAILED(binding.Check(Args::Catalog, OpenMosaic(catalog, dataset)));
-  ComPtr<IRasterFunction> function;
-  if (const auto chain = dataset.Query<IFunctionRasterDataset>()) chain->get_Function(&function);
+  const ComPtr<IRasterFunction> function =
+      Ask(dataset.Query<IFunctionRasterDataset>(), &IFunctionRasterDataset::get_Function);
   const auto mosaic = function.Query<IMosaicFunction>();
   if (!mosaic) return binding.Refuse(Args::Catalog, E_INVALIDARG, u"This raster is not made of a catalog.");
   RETURN_IF_FAILED(mosaic->get_Catalog(&m_items));
@@ -292,8 +292,7 @@ HRESULT MergeObject::NextRow(IRowValues* row) {
 HRESULT MergeObject::get_Count(std::int64_t* out) {
   if (!out) return E_POINTER;
   if (!m_walk) return End(E_INVALIDARG);
-  VARIANT_BOOL isFiltered = VARIANT_FALSE;
-  m_walk->get_IsFiltered(&isFiltered);
+  const VARIANT_BOOL isFiltered = Ask(m_walk, &IEnumRecordSet2::get_IsFiltered);
   *out = noCount;
   if (m_count >= 1 && !isFiltered) {
     *out = m_count;

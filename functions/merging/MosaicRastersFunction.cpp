@@ -2,8 +2,6 @@
 // they have in common is a mosaic; one cube alone stands for the list of its slices.
 #include "functions/merging/MosaicRastersFunction.h"
 
-#include <map>
-
 #include "functions/merging/MosaicRastersFunctionArguments.h"
 #include "functions/merging/RasterListCatalog.h"
 #include "module/ObjectMap.h"
@@ -121,7 +119,7 @@ HRESULT MosaicRastersObject::LockRaster(std::int32_t row, IRasterDataset** out) 
 
 HRESULT MosaicRastersFunction::OpenCatalog(Binding& binding, std::span<const Variant> rasters, bool hasVariables,
                                            RasterListCatalog& out) const {
-  const CatalogFile file(Args::CacheFile(binding.arguments), rasters);
+  const CatalogFile file(Args::CacheFile(binding), rasters);
   out = file.Load();
   if (out.table) return S_OK;
   std::size_t failed = 0;
@@ -139,27 +137,27 @@ HRESULT MosaicRastersFunction::OpenCatalog(Binding& binding, std::span<const Var
 HRESULT MosaicRastersFunction::MakeMosaic(Binding& binding, std::int32_t count) {
   m_function = Create<IMosaicFunction>(CLSID_MosaicFunction);
   if (!m_function) return REGDB_E_CLASSNOTREG;
-  const Variant given = Args::MosaicType.Value(binding.arguments);
+  const Variant given = Args::MosaicType.Value(binding);
   const rstMosaicOperatorType type =
-      given.vt == VT_BSTR ? StringToMosaicOperatorType(View(given.bstrVal)) : Args::MosaicType(binding.arguments);
+      given.vt == VT_BSTR ? StringToMosaicOperatorType(View(given.bstrVal)) : Args::MosaicType(binding);
   if (type < rstMosaicFirst || type > rstMosaicSum) return binding.Refuse(Args::MosaicType, E_INVALIDARG);
   constexpr double unlimited = std::numeric_limits<double>::max();
-  const std::int32_t most = Args::MaxMosaicImageCount(binding.arguments);
-  const std::int32_t locked = Args::LockRasterID(binding.arguments);
+  const std::int32_t most = Args::MaxMosaicImageCount(binding);
+  const std::int32_t locked = Args::LockRasterID(binding);
   if (type == rstMosaicSum) binding.ForgetMeaning();
   m_function->put_MosaicOperator(type);
   m_function->put_MaxCellSize(Make<Pnt>(unlimited, unlimited));
   m_function->put_OrderField(u"OBJECTID");  // the order of the list
   m_function->put_MaxRastersPerMosaic(most > 0 ? most : count);
   Lock(*m_function, locked);
-  if (Args::MosaicMethodNone(binding.arguments)) m_function->put_MosaicMethod(toviMosaicNone);
+  if (Args::MosaicMethodNone(binding)) m_function->put_MosaicMethod(toviMosaicNone);
   return S_OK;
 }
 
 // What is given counts, like the cells of another raster. What it leaves open follows from the rasters of the list, as
 // it does without it.
 HRESULT MosaicRastersFunction::CompleteInfo(const Binding& binding, ComPtr<IRasterInfo3>& info) const {
-  const auto given = Args::RasterInfo(binding.arguments).Query<IRasterInfo3>();
+  const auto given = Args::RasterInfo(binding).Query<IRasterInfo3>();
   if (!given) return S_OK;
   const ComPtr<IRasterInfo3> ofRasters = info;
   RETURN_IF_FAILED(CloneAs<IRasterInfo3>(given.Get(), &info));
@@ -182,9 +180,8 @@ HRESULT MosaicRastersFunction::CompleteInfo(const Binding& binding, ComPtr<IRast
 // For a host that wants them in place of their colours, where nobody has said how many bands there are. The arguments
 // then say it, so that a saved chain is the same to every host.
 void MosaicRastersFunction::KeepClasses(Binding& binding, const RasterListCatalog& catalog, IRasterInfo3& info) const {
-  std::int32_t bands = 0;
   ComPtr<IUnknown> colours;
-  info.get_BandCount(&bands);
+  const std::int32_t bands = Ask(&info, &IRasterInfo::get_BandCount);
   catalog.info->get_Colormap(&colours);
   if (!ClassesInMosaics::AreKept() || bands > 0 || !HoldsClasses()) return;
   if (catalog.pictureType != rstUnknown) {
@@ -194,7 +191,7 @@ void MosaicRastersFunction::KeepClasses(Binding& binding, const RasterListCatalo
   } else if (colours) {
     info.put_BandCount(1);
     ComPtr<IRasterInfo3> stated = Create<IRasterInfo3>(CLSID_RasterInfo);
-    if (const auto given = Args::RasterInfo(binding.arguments).Query<IRasterInfo3>()) CloneAs(given.Get(), &stated);
+    if (const auto given = Args::RasterInfo(binding).Query<IRasterInfo3>()) CloneAs(given.Get(), &stated);
     stated->put_BandCount(1);
     binding.Typed<IRasterFunctionArguments>()->PutValue(Args::RasterInfo, Variant(stated));
   }
@@ -298,14 +295,11 @@ HRESULT InfoOfFinerCells(const RasterListCatalog& catalog, IRasterInfo3& stated,
   if (Failed(ProjectCellSize(grid.extent, grid.reference, fields[fields.IndexOf(toviFieldGeometry)].reference, cell)) ||
       !(std::min(cell.x / own.x, cell.y / own.y) > rounding))
     return S_OK;
-  std::int32_t bands = 0;
   rstPixelType type = rstUnknown;
-  Variant noData;
-  ComPtr<IUnknown> slices;
-  stated.get_BandCount(&bands);
+  const std::int32_t bands = Ask(&stated, &IRasterInfo::get_BandCount);
   stated.get_PixelType(&type);
-  stated.get_NoData(&noData);
-  stated.get_MdInfo(&slices);
+  const Variant noData = Ask(&stated, &IRasterInfo::get_NoData);
+  const ComPtr<IUnknown> slices = Ask(&stated, &IRasterInfo3::get_MdInfo);
   RETURN_IF_FAILED(CloneAs(catalog.info.Get(), &out));
   RETURN_IF_FAILED(out->put_BandCount(bands));
   RETURN_IF_FAILED(out->put_PixelType(type));
@@ -337,7 +331,7 @@ HRESULT MosaicRastersFunction::OpenMosaic(Binding& binding, const RasterListCata
 }
 
 HRESULT MosaicRastersFunction::Bind(Binding& binding) {
-  std::vector<Variant> rasters = ListedRasters(Args::Rasters.Value(binding.arguments));
+  std::vector<Variant> rasters = ListedRasters(Args::Rasters.Value(binding));
   if (rasters.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
   for (Variant& raster : rasters) raster = binding.InAskedType(raster);
   ComPtr<MultidimensionalInfo> variables;

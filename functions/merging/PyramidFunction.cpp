@@ -35,7 +35,7 @@ HRESULT PyramidFunction::Bind(Binding& binding) {
   for (const Input& input : m_rasters)
     if (input.BandCount() != m_rasters.front().BandCount()) return binding.Refuse(Args::Rasters, E_BAND_COUNTS_DIFFER);
 
-  const Variant given = Args::LODInfos.Value(binding.arguments);
+  const Variant given = Args::LODInfos.Value(binding);
   std::vector<PointPair> sizes;
   m_levels = ObjectOf<IRasterLODInfos>(given);
   if (m_levels) sizes = CellSizesOf(*m_levels, m_rasters.size());

@@ -72,8 +72,7 @@ static HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* referenc
   ComPtr<IGeometry> outline;
   RETURN_IF_FAILED(OutlineOf(*shown, reference, outline));
   RETURN_IF_FAILED(FitCells(grid, reference, cell));
-  BString name;
-  if (BasicRasterDataset* const own = raster->view.Dataset()) own->get_Name(&name);
+  const BString name = Ask(raster->view.Dataset(), &BasicRasterDataset::get_Name);
   out = {Variant(),
          Variant(outline),
          Variant(MakeRasterFieldValue(static_cast<IRasterDataset*>(shown->view.Dataset()))),
@@ -100,11 +99,7 @@ static String PlaceOf(const Variant& listed) {
   const Variant source = Dereference(listed);
   if (source.vt == VT_BSTR) return FullPath(View(source.bstrVal));
   const auto object = ObjectOf<IUnknown>(source);
-  if (const auto name = object.Query<IName>()) {
-    BString place;
-    name->get_NameString(&place);
-    return String(place.Text());
-  }
+  if (const auto name = object.Query<IName>()) return String(Ask(name, &IName::get_NameString).Text());
   const auto raster = object.Query<Raster>();
   if (raster && !raster->ShowsWholeDataset()) return {};
   const auto dataset = raster ? ComPtr<BasicRasterDataset>(raster->view.Dataset()) : object.Query<BasicRasterDataset>();

@@ -5,11 +5,9 @@
 #include "platform/pelmora/arguments/FunctionDataset.h"
 
 namespace tovi {
-namespace {
-
 constexpr TextView everyGroup = u"*";
 
-String TextIn(Row& row, std::int32_t field) {
+static String TextIn(Row& row, std::int32_t field) {
   Variant value;
   String text;
   if (field >= 0 && row.get_Value(field, &value) == S_OK && !IsEmpty(value)) To(value, text);
@@ -17,15 +15,13 @@ String TextIn(Row& row, std::int32_t field) {
 }
 
 // The field that a variable's name, or else one of its aliases, refers to. The raster itself is no such field.
-std::optional<FieldReference> ReferenceOf(const TemplateVariable& variable) {
+static std::optional<FieldReference> ReferenceOf(const TemplateVariable& variable) {
   std::vector<String> names{variable.name};
   names.insert(names.end(), variable.aliases.begin(), variable.aliases.end());
   for (const String& name : names)
     if (auto reference = ParseFieldReference(name); reference && !EqualNoCase(name, u"@Field.Raster")) return reference;
   return std::nullopt;
 }
-
-}  // namespace
 
 void ItemCollections::FindFields() {
   const Fields& fields = *m_items.Catalog()->TableFields();

@@ -1,8 +1,6 @@
 // Finds the items of a catalog that belong into a place at a cell size, in the order of the mosaic's method.
 #pragma once
 
-#include <set>
-
 #include "functions/mosaic/ItemFields.h"
 #include "platform/gavrinth/WhereClause.h"
 

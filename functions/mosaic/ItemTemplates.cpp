@@ -1,26 +1,22 @@
 #include "functions/mosaic/ItemTemplates.h"
 
-#include <set>
-
 #include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
-namespace {
-
 // A plain function counts as one for items.
-std::int32_t FunctionTypeOf(IUnknown* function) {
+static std::int32_t FunctionTypeOf(IUnknown* function) {
   std::int32_t type = toviFunctionItem;
   if (const auto itemTemplate = Query<IRasterFunctionTemplate>(function)) itemTemplate->get_FunctionType(&type);
   return type;
 }
 
-ComPtr<IRasterCollectionFunction> CollectionOf(IUnknown* itemFunction) {
-  ComPtr<IRasterFunction> function;
-  if (const auto holder = Query<IRasterFunctionTemplate>(itemFunction)) holder->get_Function(&function);
+static ComPtr<IRasterCollectionFunction> CollectionOf(IUnknown* itemFunction) {
+  const ComPtr<IRasterFunction> function =
+      Ask(Query<IRasterFunctionTemplate>(itemFunction), &IRasterFunctionTemplate::get_Function);
   return function.Query<IRasterCollectionFunction>();
 }
 
-HRESULT Resolve(IRasterFunctionTemplate& itemTemplate, IRow* row, std::set<ComPtr<IUnknown>>& seen) {
+static HRESULT Resolve(IRasterFunctionTemplate& itemTemplate, IRow* row, std::set<ComPtr<IUnknown>>& seen) {
   if (!seen.insert(Query<IUnknown>(&itemTemplate)).second) return S_OK;  // a template may hold itself
   ComPtr<IUnknown> held;
   RETURN_IF_FAILED(itemTemplate.get_Arguments(&held));
@@ -39,8 +35,6 @@ HRESULT Resolve(IRasterFunctionTemplate& itemTemplate, IRow* row, std::set<ComPt
   return S_OK;
 }
 
-}  // namespace
-
 std::vector<TemplateVariable> VariablesOf(IRasterFunctionTemplate& itemTemplate) {
   ComPtr<IArray> list;
   std::vector<TemplateVariable> variables;
@@ -48,11 +42,9 @@ std::vector<TemplateVariable> VariablesOf(IRasterFunctionTemplate& itemTemplate)
   for (const ComPtr<IUnknown>& element : ElementsOf(list)) {
     const auto variable = element.Query<IRasterFunctionVariable>();
     BString name;
-    ComPtr<IStringArray> aliases;
-    VARIANT_BOOL isDataset = VARIANT_FALSE;
     if (!variable || Failed(variable->get_Name(&name))) continue;
-    variable->get_Aliases(&aliases);
-    variable->get_IsDataset(&isDataset);
+    const ComPtr<IStringArray> aliases = Ask(variable, &IRasterFunctionVariable::get_Aliases);
+    const VARIANT_BOOL isDataset = Ask(variable, &IRasterFunctionVariable::get_IsDataset);
     variables.push_back({String(name.Text()), ElementsOf(aliases), isDataset != VARIANT_FALSE, variable});
   }
   return variables;

@@ -59,8 +59,8 @@ void UpdateArguments(BasicFunctionArguments& arguments, const MosaicSettings& se
 
 // A feature class may stand in place of the arguments.
 HRESULT MosaicFunction::OpenCatalog(const Binding& binding, bool anew, ComPtr<BasicTable>& out) const {
-  const bool isBare = !Args::Catalog.IsGiven(binding.arguments) && binding.arguments.Has(u"Raster");
-  const Variant value = isBare ? binding.arguments.Value(u"Raster") : Args::Catalog.Value(binding.arguments);
+  const bool isBare = !Args::Catalog.IsGiven(binding) && binding.arguments.Has(u"Raster");
+  const Variant value = isBare ? binding.arguments.Value(u"Raster") : Args::Catalog.Value(binding);
   ComPtr<ITable> table;
   RETURN_IF_FAILED(binding.Check(Args::Catalog, OpenTable(value, table)));
   ComPtr<IName> name;  // a table in memory has none, and is always up to date
@@ -77,9 +77,9 @@ HRESULT MosaicFunction::CheckSettings(const Binding& binding, const MosaicSettin
     return binding.Refuse(Args::MosaicMethod, E_INVALIDARG, u"Seamlines need a catalog with a field SOrder.");
   if (settings.method == toviMosaicAttribute && positions.order < 0)
     return binding.Refuse(Args::OrderField, E_INVALIDARG, u"The catalog has no such field.");
-  if (const Variant base = Args::OrderBaseValue.Value(binding.arguments);
-      settings.method == toviMosaicAttribute && base.vt == VT_BSTR && std::isnan(NumberOf(base)) &&
-      std::isnan(DateOf(base)))
+  if (const Variant base = Args::OrderBaseValue.Value(binding); settings.method == toviMosaicAttribute &&
+                                                                base.vt == VT_BSTR && std::isnan(NumberOf(base)) &&
+                                                                std::isnan(DateOf(base)))
     return binding.Refuse(Args::OrderBaseValue, E_INVALIDARG, u"It is no number, and no date like 2030-01-31.");
   String clause;
   if (Failed(ItemSearch(m_source.items->Catalog(), settings, {}, {}).MakeClause(-1, clause)))
@@ -109,7 +109,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
 
   // What was saved with the function describes it, and then what the arguments say.
   ComPtr<IRasterInfo3> info = std::exchange(memory.loadedInfo, nullptr);
-  if (!info) info = Args::RasterInfo(binding.arguments).Query<IRasterInfo3>();
+  if (!info) info = Args::RasterInfo(binding).Query<IRasterInfo3>();
   if (!info) info = binding.info;
   MosaicLayout& layout = m_source.layout;
   LayoutProblem problem;
@@ -124,8 +124,8 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     binding.Warn(
         u"Its rasters have several references, its footprints none, so some may be missing. gdaltindex -t_srs "
         u"EPSG:4326 places all.");
-  const bool isGiven = Args::Boundary.IsGiven(binding.arguments);
-  const Variant boundary = isGiven ? Args::Boundary.Value(binding.arguments) : Variant(memory.boundary);
+  const bool isGiven = Args::Boundary.IsGiven(binding);
+  const Variant boundary = isGiven ? Args::Boundary.Value(binding) : Variant(memory.boundary);
   RETURN_IF_FAILED(binding.Check(Args::Boundary, PutBoundary(boundary, *settings, layout)));
   if (layout.boundary) m_source.boundary = std::make_shared<GeometryClipFilter>(layout.boundary, toviClippingOutside);
   m_source.items->PutBandCount(layout.bandCount);
@@ -141,8 +141,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   Input sample;
   sample.raster = layout.sample;
   if (sample.raster) binding.PassBandProperties(sample);
-  ComPtr<IUnknown> slices;
-  info->get_MdInfo(&slices);
+  ComPtr<IUnknown> slices = Ask(info, &IRasterInfo3::get_MdInfo);
   layout.slices = InformationOf(slices);
   const auto ownSlices = layout.slices ? Make<MultidimensionalInfo>(layout.slices->cube) : nullptr;
   const bool joinsSeveral = settings->maxRastersPerMosaic != 1;

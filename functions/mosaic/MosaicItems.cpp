@@ -1,7 +1,5 @@
 #include "functions/mosaic/MosaicItems.h"
 
-#include <array>
-
 #include "functions/mosaic/ItemTemplates.h"
 #include "functions/mosaic/MosaicMessages.h"
 #include "platform/gavrinth/WhereClause.h"
@@ -16,11 +14,9 @@
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-namespace {
-
 constexpr std::int32_t mapUnits = 2;  // of a seam's width
 
-HRESULT OpenTableArgument(const Variant& value, ComPtr<BasicTable>& out) {
+static HRESULT OpenTableArgument(const Variant& value, ComPtr<BasicTable>& out) {
   ComPtr<ITable> table;
   if (IsEmpty(value)) return S_OK;
   RETURN_IF_FAILED(OpenTable(value, table));
@@ -29,7 +25,7 @@ HRESULT OpenTableArgument(const Variant& value, ComPtr<BasicTable>& out) {
 }
 
 // A function with its arguments as a raster.
-HRESULT Apply(IRasterFunction* function, IUnknown* arguments, ComPtr<Raster>& out) {
+static HRESULT Apply(IRasterFunction* function, IUnknown* arguments, ComPtr<Raster>& out) {
   ComPtr<BasicRasterDataset> dataset;
   RETURN_IF_FAILED(MakeFunctionDataset(function, arguments, dataset));
   out = dataset->FullRaster();
@@ -37,7 +33,7 @@ HRESULT Apply(IRasterFunction* function, IUnknown* arguments, ComPtr<Raster>& ou
 }
 
 template <class T>
-HRESULT CopyThroughStream(IUnknown* object, ComPtr<T>& out) {
+static HRESULT CopyThroughStream(IUnknown* object, ComPtr<T>& out) {
   ComPtr<IUnknown> copy;
   RETURN_IF_FAILED(CloneThroughStream(object, copy));
   out = copy.Query<T>();
@@ -45,14 +41,14 @@ HRESULT CopyThroughStream(IUnknown* object, ComPtr<T>& out) {
 }
 
 // A number of a seamline's row.
-bool NumberIn(Row& row, const char16_t* field, double& out) {
+static bool NumberIn(Row& row, const char16_t* field, double& out) {
   Variant value;
   const std::int32_t position = row.TableFields()->IndexOf(field);
   return position >= 0 && row.get_Value(position, &value) == S_OK && IsNumeric(value) && To(value, out);
 }
 
 // All of the raster when the row has no footprint, or none that can be placed on its map.
-WKSEnvelope PartInFootprint(Row& row, const Grid& raster) {
+static WKSEnvelope PartInFootprint(Row& row, const Grid& raster) {
   ComPtr<IGeometry> footprint;
   ComPtr<IEnvelope> box;
   if (Failed(row.get_Shape(&footprint)) || !footprint || Failed(footprint->get_Envelope(&box))) return raster.extent;
@@ -60,8 +56,6 @@ WKSEnvelope PartInFootprint(Row& row, const Grid& raster) {
   const bool isPlaced = Succeeded(Project(place, ReferenceOf(footprint), raster.reference));
   return isPlaced ? Intersection(raster.extent, place) : raster.extent;
 }
-
-}  // namespace
 
 ComPtr<Raster> ChooseBands(const Raster& raster, std::span<const std::int32_t> wanted) {
   if (wanted.empty()) return raster.Copy();

@@ -1,9 +1,6 @@
 // The rasters of a catalog's items, opened and made ready for a block.
 #pragma once
 
-#include <map>
-#include <set>
-
 #include "functions/mosaic/ItemFields.h"
 #include "platform/host/rasters/SharedClasses.h"
 #include "platform/parallel/LastUsed.h"

@@ -1,7 +1,5 @@
 #include "functions/mosaic/MosaicLayout.h"
 
-#include <array>
-
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Projecting.h"
@@ -246,11 +244,9 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
   }
   const ComPtr<ISpatialReference> ofShapes = fields.shape < 0 ? nullptr : columns[fields.shape].reference;
 
-  ComPtr<IEnvelope> statedExtent;
-  ComPtr<IPnt> statedCell;
   info.get_SpatialReference(&out.grid.reference);
-  info.get_Extent(&statedExtent);
-  info.get_CellSize(&statedCell);
+  const ComPtr<IEnvelope> statedExtent = Ask(&info, &IRasterInfo::get_Extent);
+  const ComPtr<IPnt> statedCell = Ask(&info, &IRasterInfo::get_CellSize);
   info.get_BandCount(&out.bandCount);
   info.get_PixelType(&out.pixelType);
   info.get_NoData(&out.noData);

@@ -1,10 +1,7 @@
 #include "functions/mosaic/MosaicReader.h"
 
-#include <map>
-
 #include "functions/mosaic/ItemCollections.h"
 #include "functions/mosaic/MosaicMessages.h"
-#include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/ImageSpaceDataset.h"

@@ -1,12 +1,9 @@
 // Fills blocks with the items of a catalog.
 #pragma once
 
-#include <chrono>
-
 #include "functions/mosaic/ItemSearch.h"
 #include "functions/mosaic/MosaicLayout.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/pelmora/inputs/Input.h"
 #include "platform/pelmora/kernels/BoundingBoxAroundHoles.h"
 
 namespace tovi {

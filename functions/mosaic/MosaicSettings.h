@@ -1,8 +1,6 @@
 // What a host can set on a mosaic, apart from its arguments.
 #pragma once
 
-#include <mutex>
-
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"

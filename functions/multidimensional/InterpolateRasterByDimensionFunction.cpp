@@ -3,10 +3,8 @@
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/multidimensional/SliceNames.h"
-#include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/pelmora/kernels/Directions.h"
 #include "platform/pelmora/loops/Maps.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -116,13 +114,13 @@ class InterpolateRasterByDimensionFunction final : public RasterFunction {
 
 HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-  toviSliceInterpolation method = Args::InterpolationMethod(binding.arguments);
+  toviSliceInterpolation method = Args::InterpolationMethod(binding);
   m_holdsDirections = FindDirections(*m_input.raster).has_value();
   const bool isChosen = binding.arguments.Has(u"InterpolationMethod");
   if (!isChosen && !m_holdsDirections && m_input.raster->view.HoldsOnlyCodes())
     method = toviSliceNearest;  // no class lies between two others
   m_isNearest = method == toviSliceNearest;
-  m_ignoresNoData = Args::IgnoreNoData(binding.arguments);
+  m_ignoresNoData = Args::IgnoreNoData(binding);
   RETURN_IF_FAILED(binding.Describe(
       m_input, {.numbers = method == toviSliceLinear && !m_holdsDirections ? Numbers::Mixed : Numbers::Some,
                 .pixelType = method == toviSliceLinear ? Remembered(rstF32) : OutputType(),
@@ -148,7 +146,7 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
 
 HRESULT InterpolateRasterByDimensionFunction::ReadDefinition(const Binding& binding,
                                                              SliceDefinition& definition) const {
-  const Variant given = Args::DimensionDefinition(binding.arguments);
+  const Variant given = Args::DimensionDefinition(binding);
   if (IsEmpty(given)) return S_OK;
   if (const auto object = ObjectOf<IMultidimensionalDefinition>(given)) {
     definition = ValueOf(object);

@@ -51,14 +51,13 @@ std::vector<Renamed> RenamedBy(IPropertySet* map) {
 class MultidimensionalFilterFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    const BasicFunctionArguments& arguments = binding.arguments;
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     ComPtr<MultidimensionalInfo> info = m_input.raster->Slices();
     if (info) binding.WarnIfGiven(Args::MultidimensionalInfo, u"the raster describes its slices itself.");
-    else info = InformationOf(ObjectOf<IUnknown>(Args::MultidimensionalInfo(arguments)));
+    else info = InformationOf(ObjectOf<IUnknown>(Args::MultidimensionalInfo(binding)));
     if (!info) {
       const HRESULT result = binding.OpenResult(
-          Args::Raster, {u"MultidimensionalRasterFunction", {{u"Raster", Args::Raster(arguments)}}}, m_input);
+          Args::Raster, {u"MultidimensionalRasterFunction", {{u"Raster", Args::Raster(binding)}}}, m_input);
       if (result == E_CANCELLED) return result;
       if (Succeeded(result)) info = m_input.raster->Slices();
       else ClearErrors();
@@ -70,7 +69,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
       if (const ComPtr<Raster> own = OpenOwnRaster(*m_input.raster, shown->cube.variables[0].name))
         m_input.raster->view = own->view;
 
-    m_isOrdinary = Args::Dimensionless(arguments) && shown->cube.SliceCount() < 2;
+    m_isOrdinary = Args::Dimensionless(binding) && shown->cube.SliceCount() < 2;
     if (m_isOrdinary) {  // the band then states the unit of the slice
       m_input.raster->view.slices = m_filter;
       m_input.raster->view.slicesAreFixed = true;
@@ -80,7 +79,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
       binding.DefineKeyProperty(c_name_DataType, own);
     binding.ForgetKeyProperty(c_name_MdInfo_RenameVariableMap);
     if (m_isOrdinary) return binding.info->put_MdInfo(nullptr);
-    if (Args::Dimensionless(arguments)) binding.WarnIfGiven(Args::Dimensionless, u"Filter leaves more than one slice.");
+    if (Args::Dimensionless(binding)) binding.WarnIfGiven(Args::Dimensionless, u"Filter leaves more than one slice.");
     RETURN_IF_FAILED(Rename(binding, *shown));
     if (!m_variables.empty()) {
       const ComPtr<IPropertySet> map = MakePropertySet();
@@ -110,7 +109,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
 
  private:
   HRESULT ApplyFilter(Binding& binding, CubeInfo& cube) {
-    const Variant filter = Args::Filter(binding.arguments);
+    const Variant filter = Args::Filter(binding);
     if (const auto definition = ObjectOf<IMultidimensionalDefinition>(filter)) {
       m_filter = ValueOf(definition);
     } else {
@@ -134,7 +133,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
       RasterLogMessage("MultidimensionalFilterFunc::Bind - failed with no mdim info");
       return binding.Refuse(Args::Filter, E_EMPTY_SELECTION);
     }
-    m_isAggregate = Args::isAggregate(binding.arguments);
+    m_isAggregate = Args::isAggregate(binding);
     return S_OK;
   }
 

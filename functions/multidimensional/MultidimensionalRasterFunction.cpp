@@ -49,9 +49,8 @@ HRESULT FindSource(const Variant& value, String& path, ComPtr<BasicRasterDataset
     if (const auto slice = ParseSlicePath(path)) path = slice->file;
   } else if (const auto name = ObjectOf<IDatasetName>(value)) {
     BString file, folder;
-    ComPtr<IWorkspaceName> workspace;
     name->get_Name(&file);
-    name->get_WorkspaceName(&workspace);
+    const ComPtr<IWorkspaceName> workspace = Ask(name, &IDatasetName::get_WorkspaceName);
     if (workspace) workspace->get_PathName(&folder);
     path = IsDatasetURL(file) || folder.IsEmpty() ? String(file.Text()) : JoinPath(folder, file);
   } else {
@@ -78,13 +77,12 @@ struct CatalogRefresh {
 class MultidimensionalRasterFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    const BasicFunctionArguments& arguments = binding.arguments;
-    RETURN_IF_FAILED(binding.Check(Args::SpatialReference, TakeReference(Args::SpatialReference(arguments))));
+    RETURN_IF_FAILED(binding.Check(Args::SpatialReference, TakeReference(Args::SpatialReference(binding))));
     ComPtr<BasicRasterDataset> held;
-    RETURN_IF_FAILED(binding.Check(Args::Raster, FindSource(Args::Raster(arguments), m_path, held)));
+    RETURN_IF_FAILED(binding.Check(Args::Raster, FindSource(Args::Raster(binding), m_path, held)));
 
-    std::vector<String> variables = Args::Variables(arguments);
-    if (variables.empty() && Args::UseFirstVariable(arguments)) {
+    std::vector<String> variables = Args::Variables(binding);
+    if (variables.empty() && Args::UseFirstVariable(binding)) {
       String first;
       RETURN_IF_FAILED(binding.Check(nullptr, FindFirstVariable(first)));
       variables = {first};
@@ -93,7 +91,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
       for (String& name : ChosenVariables(file))
         if (std::ranges::find(variables, name) == variables.end()) variables.push_back(std::move(name));
     // Any value but "false" counts.
-    const Variant disabled = Args::DisableND(arguments);
+    const Variant disabled = Args::DisableND(binding);
     if (IsEmpty(disabled) || (disabled.vt == VT_BOOL && disabled.boolVal == VARIANT_FALSE)) {
       ComPtr<BasicRasterDataset> dataset;
       const HRESULT opened = OpenSource(variables, dataset);
@@ -217,12 +215,11 @@ class MultidimensionalRasterFunction final : public RasterFunction {
 
   // A mosaic of all slices, of which a read asks for one.
   HRESULT BindCatalog(Binding& binding, const std::vector<String>& variables) {
-    const BasicFunctionArguments& arguments = binding.arguments;
     const CatalogSources sources{.files = FilesAt(m_path),
                                  .variables = variables,
                                  .spatialReference = m_reference,
-                                 .method = Args::InterpolationMethod(arguments),
-                                 .cellSize = Args::InterpolationCellsize(arguments)};
+                                 .method = Args::InterpolationMethod(binding),
+                                 .cellSize = Args::InterpolationCellsize(binding)};
     CatalogRefresh& refresh = binding.Owner<CatalogRefresh>();
     if (const HRESULT result = SliceCatalog::BuildOnce(sources, refresh.isAsked, m_catalog); Failed(result)) {
       if (ComPtr<BasicRasterDataset> whole;

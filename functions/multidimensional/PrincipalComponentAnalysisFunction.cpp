@@ -54,8 +54,8 @@ constexpr TextView notGiven = u"The value is missing.";
 // Too many numbers are a matrix of another size.
 HRESULT FillMatrix(const Binding& binding, const Argument<IDoubleArray*>& argument, std::size_t rows,
                    std::size_t columns, Matrix& out) {
-  if (!argument.IsGiven(binding.arguments)) return binding.Refuse(argument, E_FAIL, notGiven);
-  out = {rows, columns, argument(binding.arguments)};
+  if (!argument.IsGiven(binding)) return binding.Refuse(argument, E_FAIL, notGiven);
+  out = {rows, columns, argument(binding)};
   const bool fits = !out.values.empty() && out.values.size() <= rows * columns;
   return fits ? S_OK : binding.Refuse(argument, E_INVALIDARG);
 }
@@ -93,12 +93,11 @@ class PrincipalComponentAnalysisFunction final : public RasterFunction {
 };
 
 HRESULT PrincipalComponentAnalysisFunction::Bind(Binding& binding) {
-  const BasicFunctionArguments& arguments = binding.arguments;
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-  const toviComponentMode mode = Args::ModeType(arguments);
+  const toviComponentMode mode = Args::ModeType(binding);
   if (mode != toviShowsLoadings && mode != toviShowsComponents) return binding.Refuse(Args::ModeType, E_INVALIDARG);
-  if (!Args::NumOfRasters.IsGiven(arguments)) return binding.Refuse(Args::NumOfRasters, E_FAIL, notGiven);
-  const std::int32_t slices = Args::NumOfRasters(arguments), count = Args::NumOfPC.IfGiven(arguments).value_or(slices);
+  if (!Args::NumOfRasters.IsGiven(binding)) return binding.Refuse(Args::NumOfRasters, E_FAIL, notGiven);
+  const std::int32_t slices = Args::NumOfRasters(binding), count = Args::NumOfPC.IfGiven(binding).value_or(slices);
   if (slices < 1) return binding.Refuse(Args::NumOfRasters, E_INVALIDARG);
   if (count < 1 || count > slices) return binding.Refuse(Args::NumOfPC, E_INVALIDARG);
   m_showsComponents = mode == toviShowsComponents;
@@ -144,7 +143,7 @@ HRESULT PrincipalComponentAnalysisFunction::ChooseSlices(const Binding& binding,
                           u"It needs slices along a dimension. Components of the bands of an image are what "
                           u"LinearPixelTransform makes of them by a matrix of eigenvectors.");
   CubeVariable variable = slices->cube.variables.front();
-  m_dimension = Args::DimensionName(binding.arguments);
+  m_dimension = Args::DimensionName(binding);
   if (m_dimension.empty() && !variable.dimensions.empty()) m_dimension = variable.dimensions.front().name;
   const CubeDimension* const dimension = variable.Find(m_dimension);
   if (!dimension) return binding.Refuse(Args::DimensionName, E_INVALIDARG, NoSuchDimension({{variable}}, m_dimension));

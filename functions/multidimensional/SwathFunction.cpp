@@ -82,7 +82,7 @@ class SwathFunction final : public RasterFunction {
 // ---- binding
 
 HRESULT SwathFunction::OpenVariable(const Binding& binding) {
-  Variant value = Args::Raster(binding.arguments);
+  Variant value = Args::Raster(binding);
   if (const String path = PathOfName(value); !path.empty()) value = path;
   String path;
   if (value.vt == VT_BSTR) {
@@ -94,7 +94,7 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
   }
   const VariablePath wanted = ParseVariablePath(path);
   const auto withoutRoot = [](String name) { return name.erase(0, name.find_first_not_of(u'/')); };  // HDF5 has "//a"
-  const String given = Args::VariableName(binding.arguments);
+  const String given = Args::VariableName(binding);
   const String name = withoutRoot(given.empty() ? wanted.variable : given);
   CubeOptions options;
   if (wanted.slice) options.array = wanted.slice->array;
@@ -123,7 +123,7 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
   }
   m_array = file->Array(chosen);
   RETURN_IF_FAILED(binding.Check(Args::Raster, SwathPlaces::Open(wanted.file, m_array, m_places)));
-  if (!Args::Reopen(binding.arguments) && value.vt != VT_BSTR) return binding.Open(Args::Raster, m_input);
+  if (!Args::Reopen(binding) && value.vt != VT_BSTR) return binding.Open(Args::Raster, m_input);
   // A path without places leads to the whole variable.
   if (hasSlices || (wanted.slice && wanted.slice->places.empty() && variables[chosen].SliceCount() > 0)) m_file = file;
   const Slice first{chosen, std::vector<std::size_t>(file->Info().variables[chosen].dimensions.size()), 0};
@@ -154,17 +154,13 @@ HRESULT SwathFunction::Describe(Binding& binding) {
   const SwathMeasures& measures = m_places->Measures();
   const WKSEnvelope& found = measures.extent;
   const ComPtr<ISpatialReference> degrees = MakeSpatialReference("EPSG:4326");
-  const Variant given = Args::RasterInfo(binding.arguments);
+  const Variant given = Args::RasterInfo(binding);
   ComPtr<IRasterInfo3> like;
   if (IsEmpty(given)) like = Create<IRasterInfo3>(CLSID_RasterInfo);
-  else if (const HRESULT result = CopyOfRasterInfo(given, like); Failed(result))
-    return binding.Refuse(Args::RasterInfo, result);
-  ComPtr<IEnvelope> extent;
-  ComPtr<ISpatialReference> reference;
-  ComPtr<IPnt> cell;
-  like->get_Extent(&extent);
-  like->get_SpatialReference(&reference);
-  like->get_CellSize(&cell);
+  else RETURN_IF_FAILED(binding.Check(Args::RasterInfo, CopyOfRasterInfo(given, like)));
+  ComPtr<IEnvelope> extent = Ask(like, &IRasterInfo::get_Extent);
+  const ComPtr<ISpatialReference> reference = Ask(like, &IRasterInfo::get_SpatialReference);
+  const ComPtr<IPnt> cell = Ask(like, &IRasterInfo::get_CellSize);
   if (reference && !IsSameSpatialReference(reference, degrees))
     return binding.Refuse(Args::RasterInfo, E_INVALIDARG, u"Swaths are brought to longitudes and latitudes (WGS 84).");
 
@@ -190,7 +186,7 @@ HRESULT SwathFunction::Describe(Binding& binding) {
 }
 
 HRESULT SwathFunction::Bind(Binding& binding) {
-  m_method = Args::InterpolationMethod(binding.arguments);
+  m_method = Args::InterpolationMethod(binding);
   if (m_method != methodOfReader &&
       std::ranges::none_of(swathMethods, [&](const Choice& choice) { return choice.value == m_method; }))
     return binding.Refuse(Args::InterpolationMethod, E_INTERPOLATION_METHOD);

@@ -1,7 +1,6 @@
 // From cells that lie anywhere on the globe to an even grid of longitudes and latitudes.
 #pragma once
 
-#include <array>
 #include <numbers>
 
 #include "platform/host/stored/CellPlaces.h"

@@ -1,7 +1,5 @@
 #include "functions/multidimensional/SwathLookup.h"
 
-#include <mutex>
-
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
 

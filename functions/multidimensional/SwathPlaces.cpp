@@ -1,8 +1,5 @@
 #include "functions/multidimensional/SwathPlaces.h"
 
-#include <map>
-#include <mutex>
-
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/Files.h"
 

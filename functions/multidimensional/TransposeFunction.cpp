@@ -14,14 +14,13 @@ using Args = FunctionArguments<ITransposeFunctionArguments>;
 class TransposeFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    RETURN_IF_FAILED(binding.Open(Args::Rasters, Args::Rasters(binding.arguments), m_input));
+    RETURN_IF_FAILED(binding.Open(Args::Rasters, Args::Rasters(binding), m_input));
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All}));
     ComPtr<IUnknown> own;
     binding.info->get_MdInfo(&own);
     const auto slices = own.Query<IMultidimensionalInfo3>();
     if (!slices) return binding.Refuse(Args::Rasters, E_NOT_MULTIDIMENSIONAL);
-    std::int32_t count = 0;
-    slices->get_SliceCount(&count);
+    const std::int32_t count = Ask(slices, &IMultidimensionalInfo3::get_SliceCount);
     if (count < 2) binding.Refuse(Args::Rasters, E_INVALIDARG, u"Building Transpose on a single slice raster");
     return slices->put_Layout(LayoutSeries);
   }

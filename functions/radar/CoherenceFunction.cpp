@@ -6,7 +6,6 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -87,7 +86,7 @@ HRESULT CoherenceFunction::Bind(Binding& binding) {
 }
 
 HRESULT CoherenceFunction::ReadWindowSize(const Binding& binding) {
-  const Variant value = Args::WindowSize.Value(binding.arguments);
+  const Variant value = Args::WindowSize.Value(binding);
   std::vector<double> sizes = NumbersOf(value);
   if (const auto point = ObjectOf<IMapPoint>(value)) {
     sizes.resize(2);

@@ -1,6 +1,5 @@
 // Calms the phase of interferograms.
 #include <bit>
-#include <cmath>
 
 #include "functions/radar/PhaseFilter.h"
 #include "functions/radar/RadarFunction.h"
@@ -89,20 +88,19 @@ class ComplexDataFilterFunction final : public RadarFunction {
 };
 
 HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
-  const BasicFunctionArguments& arguments = binding.arguments;
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   const rstPixelType type = m_image.PixelType();
   if (!IsComplex(type) || !HasSamples(type)) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
-  if (Args::Method(arguments) != 0) return binding.Refuse(Args::Method, E_INVALIDARG);
-  m_inner = Args::InnerBlockWidth(arguments) / 2 * 2;
-  m_outer = Args::OuterBlockWidth(arguments);
+  if (Args::Method(binding) != 0) return binding.Refuse(Args::Method, E_INVALIDARG);
+  m_inner = Args::InnerBlockWidth(binding) / 2 * 2;
+  m_outer = Args::OuterBlockWidth(binding);
   constexpr std::int32_t widest = 1 << 10;  // each thread needs 70 MB for such squares
   if (m_outer < 1 || m_outer > widest || !std::has_single_bit(static_cast<std::uint32_t>(m_outer)))
     return binding.Refuse(Args::OuterBlockWidth, E_INVALIDARG,
                           u"It must be a power of two, like 32 or 64, up to 1024.");
   if (m_inner < 2 || m_inner > m_outer)
     return binding.Refuse(Args::InnerBlockWidth, E_INVALIDARG, u"It must be between 2 and OuterBlockWidth.");
-  const double alpha = Args::SmoothAlpha(arguments);
+  const double alpha = Args::SmoothAlpha(binding);
   m_alpha = alpha < 1 ? std::max(alpha, 0.0) : 1;
 
   Variant missing;

@@ -1,14 +1,10 @@
 // Makes a smaller raster: each pixel is the mean of a window of the input's, which calms the noise of radar images. The
 // real and imaginary parts of complex pixels have means of their own. Classes have none, and the most frequent wins.
-#include <algorithm>
-#include <cmath>
-#include <memory>
 
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -86,8 +82,8 @@ class ComplexMultilookFunction final : public RadarFunction {
 
 HRESULT ComplexMultilookFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
-  m_rows = Args::AzimuthFactor(binding.arguments);
-  m_columns = Args::RangeFactor(binding.arguments);
+  m_rows = Args::AzimuthFactor(binding);
+  m_columns = Args::RangeFactor(binding);
   m_hasClasses = !m_image.raster->view.HasMeans() && IsReal(m_image.PixelType());
   m_noData = m_hasClasses ? 0 : -9999;
   RETURN_IF_FAILED(DescribeWindows(binding));

@@ -1,13 +1,10 @@
 // Lays a secondary radar image on the pixels of a reference image of the same place.
-#include <cmath>
 
 #include "functions/radar/CoregisteredKeys.h"
-#include "functions/radar/RadarFunction.h"
 #include "functions/radar/SampleInterpolation.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -132,8 +129,8 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
                                       {u"CoregistrationMappingFunction",
                                        {{Args::ReferenceRaster, m_reference},
                                         {Args::Raster, m_image},
-                                        {Args::DEM, Args::DEM.Value(binding.arguments)},
-                                        {Args::CorrectGeoid, Args::CorrectGeoid.Value(binding.arguments)}},
+                                        {Args::DEM, Args::DEM.Value(binding)},
+                                        {Args::CorrectGeoid, Args::CorrectGeoid.Value(binding)}},
                                        rstF64},
                                       m_mapping));
   const ComPtr<MultidimensionalInfo> slices = m_image.raster->Slices();

@@ -1,16 +1,13 @@
 // Finds where in a secondary radar image lies what each pixel of a reference image shows. Both images know their
 // orbits: the reference's tells the ground under a pixel, and the secondary's where that ground was seen.
-#include <cmath>
 
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
-#include "platform/host/products/SARTexts.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/sondrel/S1Bursts.h"
 #include "platform/sondrel/SensorModelXform.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -143,7 +140,7 @@ HRESULT CoregistrationMappingFunction::MakeTransforms(const Binding& binding) {
   m_ofReference = makeModel(m_image);
   if (!m_ofReference) return refuse(m_image);
 
-  const String name = Args::ReverseXformName(binding.arguments);
+  const String name = Args::ReverseXformName(binding);
   if (EqualNoCase(name, reverseXforms[0])) {
     m_ofSecondary = makeModel(m_secondary);
   } else if (EqualNoCase(name, reverseXforms[1])) {

@@ -1,10 +1,7 @@
 // Joins the bursts of an image that stacks them: one line for each moment, from the burst that saw it best.
-#include <cmath>
 
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
-#include "platform/host/documents/Json.h"
-#include "platform/host/geometry/Transforms.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/sondrel/S1Bursts.h"
 #include "platform/sondrel/SensorModelXform.h"

@@ -1,14 +1,10 @@
 // The wind over the sea, as a vector field on coarse cells, from one radar image.
-#include <algorithm>
-#include <cmath>
 
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Transforms.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/sondrel/OceanWindExtractionOperator.h"
-#include "platform/sondrel/RadarPower.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

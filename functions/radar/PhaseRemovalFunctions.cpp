@@ -89,8 +89,7 @@ class RemoveTopographicPhaseFunction final : public PhaseRemoval {
     RETURN_IF_FAILED(binding.Open(TerrainArgs::DEM, elevation, {.onlyFirstBand = true}));
     const bool isAboveSea =
         AreHeightsAboveSea(binding, TerrainArgs::CorrectGeoid, elevation.raster.Get(), m_reference.raster->view.grid);
-    BString name;
-    if (BasicRasterDataset* const dataset = elevation.raster->view.Dataset()) dataset->get_BrowseName(&name);
+    const BString name = Ask(elevation.raster->view.Dataset(), &BasicRasterDataset::get_BrowseName);
     RETURN_IF_FAILED(Describe(binding, ProcessingHistoryNames::RemoveTopographicPhase,
                               MakePropertySet({{TerrainArgs::DEM, name.Text()}})));
     RETURN_IF_FAILED(TakeMetres(binding, TerrainArgs::DEM, elevation.raster));

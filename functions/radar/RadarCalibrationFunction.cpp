@@ -1,15 +1,11 @@
 // Calibrates the images of several satellites to beta, sigma or gamma nought.
-#include <cmath>
 #include <numbers>
-#include <optional>
 
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
-#include "platform/host/products/SARTexts.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/sondrel/RadarCalibrator.h"
 #include "platform/sondrel/SARPolynomials.h"
-#include "platform/sondrel/SARProperties.h"
 #include "platform/sondrel/TiePointGrid.h"
 
 namespace tovi {
@@ -174,7 +170,7 @@ class RadarCalibrationFunction final : public RadarFunction {
 
 HRESULT RadarCalibrationFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
-  m_type = Args::CalibrationType(binding.arguments);
+  m_type = Args::CalibrationType(binding);
   m_satellite = SatelliteNamed(SensorOf(m_image));
   RETURN_IF_FAILED(RefuseCalibrated(binding, m_image));
   RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));

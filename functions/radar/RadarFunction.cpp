@@ -1,12 +1,8 @@
 #include "functions/radar/RadarFunction.h"
 
-#include <cmath>
-
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
-#include "platform/runtime/Path.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 
@@ -98,9 +94,7 @@ void NamePowerUnit(Binding& binding) {
 String SensorOf(const Input& image) { return To<String>(image.raster->Property(c_name_SensorName)); }
 
 String FileNameOf(const Raster& raster) {
-  BString path;
-  if (BasicRasterDataset* const dataset = raster.view.Dataset()) dataset->get_CompleteName(&path);
-  return String(FileOf(path.Text()));
+  return String(FileOf(Ask(raster.view.Dataset(), &BasicRasterDataset::get_CompleteName).Text()));
 }
 
 ComPtr<IPropertySet> StepTaken(const Input& image, const char16_t* step) {

@@ -11,7 +11,6 @@
 // RadarUtil::AdjustTLC tells where in the image a block lies. RadarObject is for the function's FunctionEntry.
 #pragma once
 
-#include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/SensorImages.h"
 #include "platform/sondrel/RadarUtil.h"

@@ -55,7 +55,7 @@ class RampAndModulateFunction final : public RadarFunction {
 
 HRESULT RampAndModulateFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
-  const String operation = Args::Operation(binding.arguments);
+  const String operation = Args::Operation(binding);
   const bool restores = EqualNoCase(operation, rampOperations[1]);
   if (!restores && FindNoCase(operation, rampOperations[0]) < 0) return binding.Refuse(Args::Operation, E_FAIL);
   if (restores) RETURN_IF_FAILED(OpenMapping(binding));

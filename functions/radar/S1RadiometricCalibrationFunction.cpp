@@ -22,7 +22,7 @@ class S1RadiometricCalibrationFunction final : public RadarFunction {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
     if (FindNoCase(SensorOf(m_image), u"SENTINEL-1") < 0) return binding.Refuse(Args::Raster, E_NOT_SENTINEL1);
     RETURN_IF_FAILED(RefuseCalibrated(binding, m_image));
-    const std::int32_t type = Args::CalibrationType(binding.arguments);
+    const std::int32_t type = Args::CalibrationType(binding);
     m_calibrates = type != toviNoCalibration;
     RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));
     if (!m_calibrates) {  // samples that pass unchanged are still what they were

@@ -63,7 +63,7 @@ class SARIndicesFunction final : public RadarFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
-    m_index = Args::Index(binding.arguments);
+    m_index = Args::Index(binding);
     if (m_image.BandCount() < 2) return binding.Refuse(Args::Raster, E_TOO_FEW_BANDS);
     if (!IsReal(m_image.PixelType())) return binding.Refuse(Args::Raster, E_COMPLEX_REFUSED);
     const std::vector<std::int32_t> bands = FindPolarisations(*m_image.raster, m_index);

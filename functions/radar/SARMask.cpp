@@ -304,9 +304,7 @@ HRESULT MaskBuilder::CollectFeatures(ComPtr<IGeometry>& out) const {
     if (IsCancelled()) return E_CANCELLED;
     ComPtr<IGeometry> shape;
     RETURN_IF_FAILED(feature->get_Shape(&shape));
-    toviGeometryType type = toviGeometryNull;
-    if (shape) shape->get_GeometryType(&type);
-    if (type != toviGeometryPolygon) continue;
+    if (Ask(shape, &IGeometry::get_GeometryType) != toviGeometryPolygon) continue;
     RETURN_IF_FAILED(placer.Place(ComPtr<IGeometry>(shape), shape));
     if (const auto seen = IntersectAreas(UniteAreas(shape), footprint)) areas.push_back(seen);
   }

@@ -4,8 +4,6 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/host/tables/Table.h"
-#include "platform/parallel/Lazy.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -61,11 +59,11 @@ class SARMaskingFunction final : public RadarFunction {
 };
 
 HRESULT SARMaskingFunction::OpenFeatures(const Binding& binding) {
-  if (!Args::PolygonFeatureClass.IsGiven(binding.arguments)) return S_OK;
+  if (!Args::PolygonFeatureClass.IsGiven(binding)) return S_OK;
   ComPtr<ITable> table;
-  if (Succeeded(OpenTable(Args::PolygonFeatureClass.Value(binding.arguments), table)))
+  if (Succeeded(OpenTable(Args::PolygonFeatureClass.Value(binding), table)))
     m_sources.features = table.Query<IFeatureClass>();
-  m_sources.dropsInside = Args::ClippingType(binding.arguments) == toviClippingInside;
+  m_sources.dropsInside = Args::ClippingType(binding) == toviClippingInside;
   return m_sources.features ? S_OK : binding.Refuse(Args::PolygonFeatureClass, E_FEATURE_SOURCE);
 }
 

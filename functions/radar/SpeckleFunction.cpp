@@ -21,15 +21,14 @@ class SpeckleFunction final : public RasterFunction {
 };
 
 HRESULT SpeckleFunction::Bind(Binding& binding) {
-  const BasicFunctionArguments& arguments = binding.arguments;
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   if (HoldsDecibels(*m_image.raster))
     return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED,
                           u"The raster is in decibels, of which a mean is none of the power. Filter it before they are "
                           u"made, or after UnitConversion with FromUnit=IntensityDB and ToUnit=Intensity.");
-  const toviSpeckleFilterType type = Args::FilterType(arguments);
-  const toviSpeckleFilterKernel kernel = Args::FilterSize(arguments);
-  const toviSpeckleNoiseModel model = Args::NoiseModel(arguments);
+  const toviSpeckleFilterType type = Args::FilterType(binding);
+  const toviSpeckleFilterKernel kernel = Args::FilterSize(binding);
+  const toviSpeckleNoiseModel model = Args::NoiseModel(binding);
   if (type < toviSpeckleEnhancedLee || type > toviSpeckleRefinedLee)
     return binding.Refuse(Args::FilterType, E_INVALIDARG);
   if (type == toviSpeckleRefinedLee && kernel != toviSpeckleKernel7x7)
@@ -41,7 +40,7 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
 
   // What cannot be is the default.
   const auto orDefault = [&](const auto& argument, bool zeroCounts) {
-    const auto value = argument(arguments);
+    const auto value = argument(binding);
     return value > 0 || (zeroCounts && value == 0) ? value : static_cast<decltype(value)>(argument.fallback);
   };
   m_filter = {.type = type,

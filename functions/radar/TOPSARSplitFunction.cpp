@@ -1,5 +1,4 @@
 // Cuts some bursts out of an image that stacks them.
-#include <cmath>
 
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
@@ -55,7 +54,7 @@ class TOPSARSplitFunction final : public RadarFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
     m_image.UseOwnSettings({.options = ReadNothing});  // its rows are not the reader's
-    const std::int32_t first = Args::FirstBurstIndex(binding.arguments), last = Args::LastBurstIndex(binding.arguments);
+    const std::int32_t first = Args::FirstBurstIndex(binding), last = Args::LastBurstIndex(binding);
     BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
     RadarUtil::S1Bursts bursts;
     RETURN_IF_FAILED(RefuseCutImage(binding, m_image));

@@ -44,7 +44,7 @@ class TerrainFlattenFunction final : public RadarFunction {
                                    {.numbers = Numbers::Measured, .pixelType = Forced(rstF32), .picksBands = true}));
 
     BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
-    const bool isGamma = Args::CalibrationType(binding.arguments) == flattenToGamma;
+    const bool isGamma = Args::CalibrationType(binding) == flattenToGamma;
     if (!dataset || Failed(m_operator.Create(*dataset, {.elevation = elevation.raster,
                                                         .correctsGeoid = isAboveSea,
                                                         .product = isGamma ? toviGammaNought : toviSigmaNought})))

@@ -1,7 +1,5 @@
 #include "functions/radiometry/CameraImage.h"
 
-#include <atomic>
-
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/stored/Cameras.h"
 #include "platform/pelmora/binding/SensorImages.h"

@@ -1,6 +1,5 @@
 // Temperatures from a thermal camera's image.
 #include "functions/radiometry/CameraImage.h"
-#include "functions/radiometry/RadiometricModels.h"
 #include "module/ObjectMap.h"
 
 namespace tovi {

@@ -32,9 +32,9 @@ class RadiometricFunction final : public RasterFunction {
 
 HRESULT RadiometricFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(m_image.Open(binding, Args::Raster));
-  std::int32_t quantity = Args::OutputRadiometricQuantityType(binding.arguments);
+  std::int32_t quantity = Args::OutputRadiometricQuantityType(binding);
   RETURN_IF_FAILED(ChooseModel(binding, quantity));
-  const TemperatureUnit unit = Args::OutputTemperatureUnits(binding.arguments);
+  const TemperatureUnit unit = Args::OutputTemperatureUnits(binding);
   RETURN_IF_FAILED(binding.Check(Args::OutputRadiometricQuantityType, m_image.model->SetQuantityType(quantity)));
   RETURN_IF_FAILED(binding.Check(Args::OutputTemperatureUnits, m_image.model->SetTemperatureUnits(unit)));
   binding.DefineKeyProperty(u"RadiometricModelName", Variant(m_image.model->GetName()));
@@ -45,12 +45,12 @@ HRESULT RadiometricFunction::Bind(Binding& binding) {
 
 HRESULT RadiometricFunction::ChooseModel(const Binding& binding, std::int32_t& quantity) {
   const ComPtr<IPropertySet> properties = m_image.properties ? m_image.properties : MakePropertySet();
-  for (const auto& [name, value] : ValuesOf(Args::RadiometricProperties(binding.arguments)))
+  for (const auto& [name, value] : ValuesOf(Args::RadiometricProperties(binding)))
     properties->SetProperty(name.c_str(), value);
   HRESULT result = CreateRadiometricModel(properties, m_image.model);
   if (Failed(result)) binding.Refuse(Args::RadiometricProperties, result);
   else if (Succeeded(m_image.model->SetQuantityType(quantity))) result = m_image.CheckPlace(binding);
-  if (Succeeded(result) || !Args::EnableFallback(binding.arguments)) return result;
+  if (Succeeded(result) || !Args::EnableFallback(binding)) return result;
   const ComPtr<IPropertySet> plain = MakePropertySet();
   plain->SetProperty(u"Model", Variant(u"Unknown"));
   plain->SetProperty(u"DigitalNumberPixelType", Variant(std::int32_t{m_image.input.PixelType()}));

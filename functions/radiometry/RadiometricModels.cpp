@@ -1,6 +1,5 @@
 #include "functions/radiometry/RadiometricModels.h"
 
-#include <array>
 #include <numbers>
 #include <numeric>
 

@@ -1,8 +1,6 @@
 // Radiometric models: how the numbers of a camera's image become radiance, reflectance or temperature.
 #pragma once
 
-#include <memory>
-
 #include "platform/host/geometry/Units.h"
 #include "platform/pelmora/loops/Maps.h"
 

@@ -1,8 +1,6 @@
 #include "functions/segmentation/MeanShift.h"
 
 #include <array>
-#include <atomic>
-#include <cstring>
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"

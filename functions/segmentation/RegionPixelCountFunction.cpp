@@ -59,14 +59,14 @@ HRESULT RegionPixelCountFunction::Bind(Binding& binding) {
   constexpr std::int64_t mostPixelsForLarger = 400'000'000;
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.onlyFirstBand = true, .resampling = rstNearest}));
   if (!IsReal(m_input.PixelType())) return binding.Refuse(Args::Raster, E_NOTIMPL);
-  m_mostPixels = Args::MaxRegionSize(binding.arguments);
+  m_mostPixels = Args::MaxRegionSize(binding);
   const Grid& grid = m_input.raster->view.grid;
   const bool isLargeRaster = std::int64_t{grid.columns} * grid.rows > mostPixelsForLarger;
   if (m_mostPixels < 1 || (m_mostPixels > largestAnywhere && isLargeRaster))
     return binding.Refuse(Args::MaxRegionSize, E_INVALIDARG,
                           u"Please reduce Maximum Region Size to 10,000 or less. Or use Region Group and Remap to get "
                           u"pixel count for any region size.");
-  if (Args::PixelNeighborhood(binding.arguments) == toviEightNeighbors) m_neighbours = Neighbours::Eight;
+  if (Args::PixelNeighborhood(binding) == toviEightNeighbors) m_neighbours = Neighbours::Eight;
 
   const rstPixelType type = m_mostPixels < 255 ? rstU8 : m_mostPixels < 65535 ? rstU16 : rstU32;
   RETURN_IF_FAILED(binding.Describe(

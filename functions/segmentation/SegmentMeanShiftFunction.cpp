@@ -104,7 +104,6 @@ class SegmentMeanShiftFunction final : public RasterFunction {
 };
 
 HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
-  const BasicFunctionArguments& arguments = binding.arguments;
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.resampling = rstBilinear}));
   if (m_input.BandCount() != 1 && m_input.BandCount() != 3) return binding.Refuse(Args::Raster, E_SEGMENT_BANDS);
   if (m_input.PixelType() != rstU8)
@@ -115,13 +114,13 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
   m_cells = m_input.raster->view.grid;
 
   constexpr std::int32_t mostDetail = 20;
-  double spectralRadius = Args::SpectralRadius(arguments);
-  if (const double detail = Args::SpectralDetail(arguments); detail != 0) {
+  double spectralRadius = Args::SpectralRadius(binding);
+  if (const double detail = Args::SpectralDetail(binding); detail != 0) {
     if (!(detail >= 1 && detail <= mostDetail)) return binding.Refuse(Args::SpectralDetail, E_INVALIDARG);
     spectralRadius = mostDetail + 2 - detail;
   }
-  m_settings.spatialRadius = Args::SpatialRadius(arguments);
-  if (const std::int32_t detail = Args::SpatialDetail(arguments); detail != 0) {
+  m_settings.spatialRadius = Args::SpatialRadius(binding);
+  if (const std::int32_t detail = Args::SpatialDetail(binding); detail != 0) {
     if (detail < 1 || detail > mostDetail) return binding.Refuse(Args::SpatialDetail, E_INVALIDARG);
     m_settings.spatialRadius = mostDetail + 2 - detail;
   }
@@ -130,16 +129,16 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
   m_settings.spectralRadius = static_cast<float>(std::clamp(spectralRadius, 1e-6, 1e6));
   if (m_settings.spatialRadius < 1) return binding.Refuse(Args::SpatialRadius, E_INVALIDARG);
 
-  m_settings.leastPixels = Args::MinNumPixelsPerSegment(arguments);
-  m_mostPixels = Args::MaxNumPixelsPerSegment(arguments);
+  m_settings.leastPixels = Args::MinNumPixelsPerSegment(binding);
+  m_mostPixels = Args::MaxNumPixelsPerSegment(binding);
   if (m_mostPixels >= 2 && m_mostPixels < m_settings.leastPixels)
     return binding.Refuse(
         Args::MaxNumPixelsPerSegment, E_INVALIDARG,
         FormatString(u"It must not be below MinNumPixelsPerSegment, which is %ld.", m_settings.leastPixels));
-  m_frame = Args::AddedFrameWidth(arguments);
+  m_frame = Args::AddedFrameWidth(binding);
   if (m_frame < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
-  m_threads = Args::NumThreadsToUse(arguments);
-  m_onlyBoundaries = Args::BoundariesOnly(arguments);
+  m_threads = Args::NumThreadsToUse(binding);
+  m_onlyBoundaries = Args::BoundariesOnly(binding);
 
   RETURN_IF_FAILED(binding.Describe(
       m_input, {.numbers = Numbers::Codes, .cells = Cells::OfReaderOnAnyMap, .pixelType = Only(rstU8)}));

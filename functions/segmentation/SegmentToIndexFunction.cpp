@@ -18,7 +18,7 @@ class SegmentToIndexFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.asCodes = true, .resampling = rstNearest}));
     if (m_input.BandCount() != 1 && m_input.BandCount() != 3) return binding.Refuse(Args::Raster, E_SEGMENT_BANDS);
     if (m_input.PixelType() != rstU8) return binding.Refuse(Args::Raster, E_SEGMENT_PIXEL_TYPE);
-    m_frame = Args::AddedFrameWidth(binding.arguments);
+    m_frame = Args::AddedFrameWidth(binding);
     if (m_frame < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
     const Grid& grid = m_input.raster->view.grid;
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes, .pixelType = Only(rstS32)}));

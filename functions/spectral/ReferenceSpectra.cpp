@@ -166,7 +166,7 @@ HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments
   const std::int32_t bands = input.BandCount();
   if (bands == 0) return binding.Refuse(input.argument, E_INVALIDARG, allBandsAreBad);
   const char16_t* source = arguments.file.name;
-  const ComPtr<ITable> polygons = arguments.polygons(binding.arguments);
+  const ComPtr<ITable> polygons = arguments.polygons(binding);
   HRESULT result = S_OK;
   String reason;
   if (polygons.Query<IFeatureClass>()) {
@@ -176,7 +176,7 @@ HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments
     result = ReadPolygons(binding, polygons, input, out, reason);
   } else {
     binding.WarnIfGiven(arguments.polygons, u"the table has no shapes.");
-    ComPtr<IJSONObject> definition = FindDefinition(binding.arguments, arguments.file, arguments.definition, reason);
+    ComPtr<IJSONObject> definition = FindDefinition(binding, arguments.file, arguments.definition, reason);
     // The text that should name the file may be the definition itself.
     if (!definition) definition = ParseJSONObject(To<String>(binding.arguments.ValueOf(arguments.file)));
     result = definition ? ReadDefinition(binding, definition, libraries, stays, input, out, reason) : E_NO_ENDMEMBERS;

@@ -34,12 +34,12 @@ class SpectralConversionFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    m_matrix = Args::ConversionMatrix(binding.arguments);
+    m_matrix = Args::ConversionMatrix(binding);
     const auto bands = static_cast<std::size_t>(m_input.BandCount());
     if (m_matrix.empty() || m_matrix.size() != bands * bands)
       return binding.Refuse(Args::ConversionMatrix, E_INVALIDARG,
                             u"The matrix needs a row and a column for each band of the raster.");
-    if (Args::IsPseudoColorOutput(binding.arguments) && bands <= std::size(pseudoBands)) {
+    if (Args::IsPseudoColorOutput(binding) && bands <= std::size(pseudoBands)) {
       binding.PassBandProperties(m_input, std::vector<std::int32_t>(bands, -1));
       for (std::size_t i = 0; i < bands; ++i) {
         const auto band = static_cast<std::int32_t>(i);

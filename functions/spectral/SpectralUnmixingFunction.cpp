@@ -71,12 +71,12 @@ class SpectralUnmixingFunction final : public RasterFunction {
 
 HRESULT SpectralUnmixingFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-  m_isNonNegative = Args::NonNegative(binding.arguments);
-  m_sumsToOne = Args::SumToOne(binding.arguments);
+  m_isNonNegative = Args::NonNegative(binding);
+  m_sumsToOne = Args::SumToOne(binding);
   RETURN_IF_FAILED(ReadReferenceSpectra(
       binding, {Args::TrainingFeature, Args::SpectralProfileFile, Args::SpectralProfileDefinition},
-      Args::ContinuumRemoval(binding.arguments) ? SpectralLibraries::WithoutContinuum : SpectralLibraries::Accepted,
-      m_input, m_spectra));
+      Args::ContinuumRemoval(binding) ? SpectralLibraries::WithoutContinuum : SpectralLibraries::Accepted, m_input,
+      m_spectra));
   if (!m_spectra.areOfLibrary) binding.WarnIfGiven(Args::ContinuumRemoval, u"the spectra are of no spectral library.");
   m_count = m_spectra.Count();
   if (m_sumsToOne && m_count == 1)

@@ -112,8 +112,8 @@ class SelectionFunction final : public RasterFunction {
 HRESULT SelectionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.asCodes = true}));
   m_precision = PixelPrecision(*m_input.raster);
-  const Variant values = Args::UniqueValues(binding.arguments);
-  const bool showsCells = ShapeOf(Args::TableSourceRasterInfo(binding.arguments), m_tableSource);
+  const Variant values = Args::UniqueValues(binding);
+  const bool showsCells = ShapeOf(Args::TableSourceRasterInfo(binding), m_tableSource);
   if (!IsEmpty(values)) {
     m_selection = {m_precision(NumbersOf(values)), HoldsIntegers(values)};
     if (m_selection.IsEmpty()) return binding.Refuse(Args::UniqueValues, E_INVALIDARG);
@@ -122,7 +122,7 @@ HRESULT SelectionFunction::Bind(Binding& binding) {
   } else {
     RETURN_IF_FAILED(SelectByTable(binding));
   }
-  m_largest = {Args::MaxValOIDs(binding.arguments), true};
+  m_largest = {Args::MaxValOIDs(binding), true};
 
   const Numbers numbers = m_marksAsOne ? Numbers::Codes : Numbers::Some;
   if (!showsCells) return binding.Describe(m_input, {.numbers = numbers, .judges = Judges::Validity});
@@ -132,7 +132,7 @@ HRESULT SelectionFunction::Bind(Binding& binding) {
 
 // The values of the rows that the filter selects; their pixels keep them.
 HRESULT SelectionFunction::SelectByTable(const Binding& binding) {
-  const auto filter = Args::QueryFilter(binding.arguments);
+  const auto filter = Args::QueryFilter(binding);
   BasicRasterDataset* dataset = m_input.raster->view.Dataset();
   const ComPtr<ITable> table = dataset ? dataset->AttributeTable().Query<ITable>() : nullptr;
   std::int32_t field = -1;

@@ -110,8 +110,7 @@ class TableFunction final : public RasterFunction {
                             u"Classes are whole numbers: write the raster with --type S32 first.");
     // A raster may well have no table. One that is out of reach may have left its rows in the document.
     ComPtr<ITable> table;
-    RETURN_IF_FAILED(
-        binding.Check(Args::AttributeTable, OpenTableOrRows(binding.arguments, Args::AttributeTable, table)));
+    RETURN_IF_FAILED(binding.Check(Args::AttributeTable, OpenTableOrRows(binding, Args::AttributeTable, table)));
     std::int32_t valueField = 0;
     if (table && (Failed(table->FindField(u"Value", &valueField)) || valueField < 0))
       binding.Warn(u"The table has no column Value, so its rows count as 0, 1, 2 … Give its codes that name.");

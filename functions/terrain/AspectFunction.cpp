@@ -26,14 +26,13 @@ struct Args : ArgumentsInterface {
 class AspectFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    const BasicFunctionArguments& arguments = binding.arguments;
     const char16_t* name = Args::Raster.alias;
     for (const char16_t* earlier : {Args::Raster.name, u"$$RasterValue"})
-      if (arguments.Has(earlier)) name = earlier;
-    RETURN_IF_FAILED(OpenElevation(binding, arguments.Value(name), Args::Raster, rstBilinear, m_input));
+      if (binding.arguments.Has(earlier)) name = earlier;
+    RETURN_IF_FAILED(OpenElevation(binding, binding.arguments.Value(name), Args::Raster, rstBilinear, m_input));
     if (!HasCells(m_input)) return binding.Refuse(Args::Raster, E_INVALIDARG);
     // The processor serves all three devices that can be asked for.
-    const Variant device = Args::AnalysisTargetDevice.Value(arguments);
+    const Variant device = Args::AnalysisTargetDevice.Value(binding);
     if (device.vt == VT_I4 && (device.lVal < toviTargetAny || device.lVal > toviTargetComputeDevice))
       return binding.Refuse(Args::AnalysisTargetDevice, E_FAIL);
     m_isRounded = IsInteger(binding.AskedType());

@@ -34,16 +34,15 @@ class ContourFunction final : public RasterFunction {
 };
 
 HRESULT ContourFunction::Bind(Binding& binding) {
-  const BasicFunctionArguments& arguments = binding.arguments;
   RETURN_IF_FAILED(
-      OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
+      OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(binding) ? rstCubicSpline : rstBilinear, m_input));
   if (!IsReal(m_input.PixelType())) return binding.Refuse(Args::DEM, E_PIXEL_TYPE);
 
-  m_zFactor = Args::ZFactor(arguments);
-  m_type = Args::ContourType(arguments);
-  m_count = Args::NumberOfContours(arguments);
-  m_levels = {Args::ZBase(arguments), Args::ContourInterval(arguments), Args::NthContourLineInBold(arguments)};
-  const double sigma = Args::SigmaGaussian(arguments);
+  m_zFactor = Args::ZFactor(binding);
+  m_type = Args::ContourType(binding);
+  m_count = Args::NumberOfContours(binding);
+  m_levels = {Args::ZBase(binding), Args::ContourInterval(binding), Args::NthContourLineInBold(binding)};
+  const double sigma = Args::SigmaGaussian(binding);
   constexpr double largestSigma = 400;  // a thousand more pixels on each side of every block
   if (!(sigma >= 0 && sigma <= largestSigma)) return binding.Refuse(Args::SigmaGaussian, E_INVALIDARG);
   m_weights = GaussianWeights(sigma, static_cast<std::int32_t>(gaussianReach * sigma + 0.5));

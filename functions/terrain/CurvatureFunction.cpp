@@ -38,9 +38,8 @@ using Args = FunctionArguments<ICurvatureFunctionArguments>;
 class CurvatureFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    const BasicFunctionArguments& arguments = binding.arguments;
-    m_type = Args::Type(arguments);
-    m_zFactor = Args::ZFactor(arguments);
+    m_type = Args::Type(binding);
+    m_zFactor = Args::ZFactor(binding);
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.resampling = rstBilinear}));
     if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
     if (!HasCells(m_input)) return binding.Refuse(Args::Raster, E_CELL_SIZE);

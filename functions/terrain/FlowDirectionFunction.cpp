@@ -136,16 +136,15 @@ bool FlowDirectionFunction::CanCompute(std::int32_t form) const {
 }
 
 HRESULT FlowDirectionFunction::Bind(Binding& binding) {
-  const BasicFunctionArguments& arguments = binding.arguments;
   RETURN_IF_FAILED(binding.Open(Args::DEM, m_input, {.onlyFirstBand = true}));
   RasterView& view = m_input.raster->view;
   if (view.bands.empty()) return binding.Refuse(Args::DEM, E_BAND_COUNT);
   if (!CanRead(view)) return binding.Refuse(Args::DEM, E_PIXEL_TYPE);
   LeaveOutMissingHeights(m_input);
 
-  m_zFactor = Args::ZFactor(arguments);
-  m_forceFlow = Args::ForceFlow(arguments);
-  m_form = Args::FlowDirectionType(arguments);
+  m_zFactor = Args::ZFactor(binding);
+  m_forceFlow = Args::ForceFlow(binding);
+  m_form = Args::FlowDirectionType(binding);
   if (m_form < toviFlowDirectionD8 || m_form > toviFlowDirectionAllPatterns || !CanCompute(m_form))
     return binding.Refuse(Args::FlowDirectionType, E_INVALIDARG);
   if (m_form == toviFlowDirectionDrop || m_form == toviFlowDirectionVector)  // others do not tell how steep it is

@@ -30,14 +30,13 @@ struct Light {
 class HillshadeFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    const BasicFunctionArguments& arguments = binding.arguments;
-    m_scaling.emplace(arguments, Args::ZFactor(arguments));
+    m_scaling.emplace(binding, Args::ZFactor(binding));
     RETURN_IF_FAILED(
-        OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
+        OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(binding) ? rstCubicSpline : rstBilinear, m_input));
     RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
-    m_azimuth = Args::Azimuth(arguments);
-    m_altitude = Args::Altitude(arguments);
-    m_type = Args::HillshadeType(arguments);
+    m_azimuth = Args::Azimuth(binding);
+    m_altitude = Args::Altitude(binding);
+    m_type = Args::HillshadeType(binding);
     if (m_type == toviHillshadeReserved) return binding.Refuse(Args::HillshadeType, E_NOTIMPL);
     return binding.Describe(
         m_input, {.numbers = Numbers::Measured, .cells = CellsOfSlopes(binding, m_input), .pixelType = rstU8});

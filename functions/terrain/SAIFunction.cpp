@@ -30,14 +30,13 @@ std::uint32_t Code(double angle, double range) {
 class SAIFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    const BasicFunctionArguments& arguments = binding.arguments;
     RETURN_IF_FAILED(OpenElevation(binding, Args::DEM, rstBilinear, m_input));
     if (!HasCells(m_input)) return binding.Refuse(Args::DEM, E_INVALIDARG);
     RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes,  // two numbers in one have no mean
                                                 .cells = CellsOfSlopes(binding, m_input),
                                                 .pixelType = rstU32}));
-    m_zFactor = Args::ZFactor(arguments);
+    m_zFactor = Args::ZFactor(binding);
     ComPtr<ISpatialReference> reference;
     binding.info->get_SpatialReference(&reference);
     if (m_zFactor == 1 && IsGeographic(reference)) m_zFactor /= metersPerDegree * SizeOfBody(reference);

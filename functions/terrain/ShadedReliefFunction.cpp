@@ -20,18 +20,17 @@ NamedArgument PassedOn(const Argument<double>& argument, const BasicFunctionArgu
 }
 
 HRESULT OpenHillshade(const Binding& binding, const Input& elevation, Input& out) {
-  const BasicFunctionArguments& arguments = binding.arguments;
   return binding.OpenResult(Args::Raster,
                             {u"HillshadeFunction",
                              {{u"DEM", elevation},
-                              PassedOn(Args::ZFactor, arguments),
-                              PassedOn(Args::Altitude, arguments),
-                              PassedOn(Args::Azimuth, arguments),
-                              PassedOn(Args::PSZFactor, arguments),
-                              PassedOn(Args::PSPower, arguments),
-                              {Args::HillshadeType, std::int32_t{Args::HillshadeType(arguments)}},
-                              {Args::SlopeType, std::int32_t{Args::SlopeType(arguments)}},
-                              {Args::RemoveEdgeEffect, Args::RemoveEdgeEffect(arguments)}}},
+                              PassedOn(Args::ZFactor, binding),
+                              PassedOn(Args::Altitude, binding),
+                              PassedOn(Args::Azimuth, binding),
+                              PassedOn(Args::PSZFactor, binding),
+                              PassedOn(Args::PSPower, binding),
+                              {Args::HillshadeType, std::int32_t{Args::HillshadeType(binding)}},
+                              {Args::SlopeType, std::int32_t{Args::SlopeType(binding)}},
+                              {Args::RemoveEdgeEffect, Args::RemoveEdgeEffect(binding)}}},
                             out);
 }
 

@@ -18,10 +18,9 @@ constexpr double metersPerDegree = 111000;
 class SlopeFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    const BasicFunctionArguments& arguments = binding.arguments;
-    m_scaling.emplace(arguments, Args::ZFactor(arguments));
+    m_scaling.emplace(binding, Args::ZFactor(binding));
     RETURN_IF_FAILED(
-        OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
+        OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(binding) ? rstCubicSpline : rstBilinear, m_input));
     RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured,

@@ -1,6 +1,5 @@
 #include "functions/trend/Correlation.h"
 
-#include <algorithm>
 #include <cmath>
 #include <numeric>
 

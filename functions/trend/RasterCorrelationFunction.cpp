@@ -55,17 +55,16 @@ HRESULT RasterCorrelationFunction::PairSeries(Binding& binding) {
 }
 
 HRESULT RasterCorrelationFunction::Bind(Binding& binding) {
-  const BasicFunctionArguments& arguments = binding.arguments;
   RETURN_IF_FAILED(OpenSeries(binding, Args::Raster1, m_first));
   RETURN_IF_FAILED(OpenSeries(binding, Args::Raster2, m_second));
   RETURN_IF_FAILED(PairSeries(binding));
-  m_method = Args::CorrelationMethod(arguments);
-  m_givesProbability = Args::ComputePValue(arguments);
-  if (Args::ComputeCrossCorrelation(arguments)) m_lags = Lags::Each;
-  else if (Args::ComputeMaxCorrelation(arguments)) m_lags = Lags::Largest;
+  m_method = Args::CorrelationMethod(binding);
+  m_givesProbability = Args::ComputePValue(binding);
+  if (Args::ComputeCrossCorrelation(binding)) m_lags = Lags::Each;
+  else if (Args::ComputeMaxCorrelation(binding)) m_lags = Lags::Largest;
 
   constexpr std::int64_t fewestPairs = 2;
-  m_lag = Args::Lag(arguments);
+  m_lag = Args::Lag(binding);
   const std::int64_t pairs = static_cast<std::int64_t>(m_series.front().Count());
   if (pairs < fewestPairs)
     return binding.Refuse(Args::Raster2, E_INVALIDARG, u"The rasters have only one slice in common.");

@@ -113,27 +113,26 @@ void TrendAnalysisFunction::StateUnits(Binding& binding, const CubeInfo& cube) c
 }
 
 HRESULT TrendAnalysisFunction::ReadModel(const Binding& binding) {
-  const BasicFunctionArguments& arguments = binding.arguments;
-  const TrendRegressionType type = Args::RegressionType(arguments);
+  const TrendRegressionType type = Args::RegressionType(binding);
   if (type < toviTrendLinear || type > toviTrendSeasonalMannKendall)
     return binding.Refuse(Args::RegressionType, E_INVALIDARG);
   m_parameters.regressionType = type;
-  m_parameters.frequency = Args::Frequency(arguments);
-  m_parameters.order = Args::Order(arguments);
+  m_parameters.frequency = Args::Frequency(binding);
+  m_parameters.order = Args::Order(binding);
   if (type == toviTrendHarmonic && m_parameters.frequency < 1)
     return binding.Refuse(Args::Frequency, E_TREND_FREQUENCY);
   if (type == toviTrendPolynomial && m_parameters.order < 0) return binding.Refuse(Args::Order, E_TREND_ORDER);
-  m_options.ignoresGaps = Args::IgnoreNoData(arguments);
-  m_options.givesRMSE = Args::RMSE(arguments);
-  m_options.givesR2 = Args::R2(arguments);
-  m_options.givesPValue = Args::SlopePValue(arguments);
+  m_options.ignoresGaps = Args::IgnoreNoData(binding);
+  m_options.givesRMSE = Args::RMSE(binding);
+  m_options.givesR2 = Args::R2(binding);
+  m_options.givesPValue = Args::SlopePValue(binding);
   return S_OK;
 }
 
 // Every variable must have the dimension.
 HRESULT TrendAnalysisFunction::ChooseDimension(const Binding& binding, const CubeInfo& cube) {
   String& name = m_parameters.dimension;
-  name = Args::DimensionName(binding.arguments);
+  name = Args::DimensionName(binding);
   for (const CubeVariable& variable : cube.variables)
     if (name.empty() && !variable.dimensions.empty()) name = variable.dimensions.front().name;
   if (name.empty()) return binding.Refuse(Args::DimensionName, E_INVALIDARG);
@@ -156,11 +155,10 @@ HRESULT TrendAnalysisFunction::ChooseDimension(const Binding& binding, const Cub
 // The cycle's length becomes one in the unit of the dimension.
 HRESULT TrendAnalysisFunction::ReadCycle(const Binding& binding, const CubeInfo& cube) {
   if (m_parameters.regressionType != toviTrendHarmonic) return S_OK;
-  const BasicFunctionArguments& arguments = binding.arguments;
-  double length = Args::CycleLength(arguments);
-  if (!Args::CycleLength.IsGiven(arguments) || !(length > 0)) return binding.Refuse(Args::CycleLength, E_INVALIDARG);
-  if (!Args::CycleUnit.IsGiven(arguments)) return binding.Refuse(Args::CycleUnit, E_INVALIDARG);
-  if (const String text = Args::CycleUnit(arguments); !text.empty()) {
+  double length = Args::CycleLength(binding);
+  if (!Args::CycleLength.IsGiven(binding) || !(length > 0)) return binding.Refuse(Args::CycleLength, E_INVALIDARG);
+  if (!Args::CycleUnit.IsGiven(binding)) return binding.Refuse(Args::CycleUnit, E_INVALIDARG);
+  if (const String text = Args::CycleUnit(binding); !text.empty()) {
     const CubeDimension& dimension = *cube.variables.front().Find(m_parameters.dimension);
     const String ownText = dimension.properties.Text(c_name_MdInfo_Dimension_Unit);
     const toviTimeUnits unit = SourceTimeUnit(text), own = dimension.IsTime() ? toviTimeDays : SourceTimeUnit(ownText);
@@ -196,8 +194,8 @@ HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeI
     const DimensionValue all = variable.Find(m_parameters.dimension)->values.front();
     if (!(all.end - all.start > shortestSpan)) return binding.Refuse(Args::Raster, E_SEASONAL_TIME_SPAN);
   }
-  if (!Args::SeasonalPeriod.IsGiven(binding.arguments)) return binding.Refuse(Args::SeasonalPeriod, E_INVALIDARG);
-  m_season = SourceTimeUnit(Args::SeasonalPeriod(binding.arguments));
+  if (!Args::SeasonalPeriod.IsGiven(binding)) return binding.Refuse(Args::SeasonalPeriod, E_INVALIDARG);
+  m_season = SourceTimeUnit(Args::SeasonalPeriod(binding));
   if (m_season != toviTimeDays && m_season != toviTimeMonths)
     return binding.Refuse(Args::SeasonalPeriod, E_INVALIDARG, u"Seasons are days or months.");
   m_calendar = SourceTime::CalendarOf(*cube.variables.front().Find(m_parameters.dimension));

@@ -172,12 +172,11 @@ HRESULT TrendFunction::Bind(Binding& binding) {
 
 HRESULT TrendFunction::BindSurface(Binding& binding) {
   using Shape = CorrectionSurface::Shape;
-  const BasicFunctionArguments& arguments = binding.arguments;
-  const bool isPlane = Args::PlaneParameters.IsGiven(arguments);
-  if (!isPlane && !Args::CurveParameters.IsGiven(arguments)) return binding.Refuse(Args::Raster, E_NO_TREND);
+  const bool isPlane = Args::PlaneParameters.IsGiven(binding);
+  if (!isPlane && !Args::CurveParameters.IsGiven(binding)) return binding.Refuse(Args::Raster, E_NO_TREND);
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .picksBands = true}));
   const Argument<IDoubleArray*>& parameters = isPlane ? Args::PlaneParameters : Args::CurveParameters;
-  std::vector<double> coefficients = parameters(arguments);  // the last ones of a single surface may be missing
+  std::vector<double> coefficients = parameters(binding);  // the last ones of a single surface may be missing
   coefficients.resize(std::max(coefficients.size(), static_cast<std::size_t>(parameters.forEachBand)));
   RETURN_IF_FAILED(SpreadOverBands(binding, parameters, m_input.BandCount(), coefficients));
   m_surface.emplace(isPlane ? Shape::Plane : Shape::Curve, std::move(coefficients), m_input.BandCount());
@@ -217,7 +216,6 @@ HRESULT TrendFunction::BindPrediction(Binding& binding) {
 
 // The dimension with the values at which the trend is wanted. `own` is that of the trend's raster, or null.
 HRESULT TrendFunction::ReadDimension(const Binding& binding, const CubeDimension* own, CubeDimension& wanted) const {
-  const BasicFunctionArguments& arguments = binding.arguments;
   CubeDimension known{m_trend.dimension};  // its unit, and whether it recurs, tell how texts are read
   bool recurs = false;
   if (own) GetBoolProperty(own->properties.Set(), c_name_MdInfo_Dimension_Recurring, recurs);
@@ -225,10 +223,10 @@ HRESULT TrendFunction::ReadDimension(const Binding& binding, const CubeDimension
   wanted.properties.Put(c_name_MdInfo_Dimension_Unit,
                         Variant(own ? own->properties.Text(c_name_MdInfo_Dimension_Unit) : String()));
 
-  switch (Args::DimensionDefinitionType(arguments)) {
+  switch (Args::DimensionDefinitionType(binding)) {
     case toviDimensionByValue: {
       std::vector<DimensionValue> values;
-      for (const String& text : Split(Args::DimensionValues(arguments), u";")) {
+      for (const String& text : Split(Args::DimensionValues(binding), u";")) {
         DimensionValue value{};
         RETURN_IF_FAILED(binding.Check(Args::DimensionValues, ParseDimensionValue(known, text, value)));
         values.push_back({value.start, value.start});
@@ -244,14 +242,13 @@ HRESULT TrendFunction::ReadDimension(const Binding& binding, const CubeDimension
 }
 
 HRESULT TrendFunction::ReadInterval(const Binding& binding, const CubeDimension& known, CubeDimension& wanted) const {
-  const BasicFunctionArguments& arguments = binding.arguments;
   DimensionValue first{}, last{};
   RETURN_IF_FAILED(
-      binding.Check(Args::DimensionStart, ParseDimensionValue(known, Args::DimensionStart(arguments), first)));
-  RETURN_IF_FAILED(binding.Check(Args::DimensionEnd, ParseDimensionValue(known, Args::DimensionEnd(arguments), last)));
+      binding.Check(Args::DimensionStart, ParseDimensionValue(known, Args::DimensionStart(binding), first)));
+  RETURN_IF_FAILED(binding.Check(Args::DimensionEnd, ParseDimensionValue(known, Args::DimensionEnd(binding), last)));
   GeneratedValues how{
-      .minimum = first.start, .maximum = last.end, .duration = -1, .interval = Args::DimensionInterval(arguments)};
-  if (const String unit = Args::DimensionUnit(arguments); !unit.empty()) {
+      .minimum = first.start, .maximum = last.end, .duration = -1, .interval = Args::DimensionInterval(binding)};
+  if (const String unit = Args::DimensionUnit(binding); !unit.empty()) {
     wanted.properties.Put(u"IntervalUnit", Variant(unit));
     if (known.IsTime()) {
       how.unit = StringToTimeUnits(unit);

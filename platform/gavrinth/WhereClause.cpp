@@ -6,7 +6,6 @@ namespace {
 // Levels of parentheses, so that a crafted clause cannot exhaust the stack.
 constexpr int deepest = 200;
 
-bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
 bool IsBlank(char16_t c) { return c == u' ' || (c >= u'\t' && c <= u'\r'); }
 bool BeginsName(char16_t c) { return (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z') || c == u'_' || c >= 0x80; }
 

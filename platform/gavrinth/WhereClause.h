@@ -47,8 +47,6 @@ struct SqlNode {
   double number = 0;       // of numbers and dates
   double last = number;    // of a date that stands for a day, a month or a year: its last moment
   std::size_t column = 0;  // the column's place in ColumnNames
-
-  bool IsTest() const { return kind >= Sql::Equal; }
 };
 
 SqlNode SqlColumn(TextView name);

@@ -2,9 +2,7 @@
 
 #include <pthread.h>
 
-#include <atomic>
 #include <chrono>
-#include <exception>
 #include <thread>
 
 #include "platform/parallel/Edits.h"

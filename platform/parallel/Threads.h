@@ -2,8 +2,6 @@
 #pragma once
 
 #include <algorithm>
-#include <cstdint>
-#include <type_traits>
 
 #include "platform/parallel/FunctionRef.h"
 #include "platform/runtime/NotCopied.h"

@@ -1,7 +1,6 @@
 #include "platform/python/PythonModules.h"
 
 #include <filesystem>
-#include <mutex>
 
 #include "platform/python/PyModule.h"
 #include "platform/runtime/FileNames.h"

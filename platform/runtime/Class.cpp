@@ -9,7 +9,6 @@
 #include "platform/runtime/ClassIdentity.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
-#include "platform/runtime/Guid.h"
 #include "platform/runtime/Registry.h"
 
 namespace tovi {

@@ -1,7 +1,6 @@
 // Room on the disk for large files.
 #pragma once
 
-#include <cstdint>
 #include <string>
 
 #include "platform/runtime/Result.h"

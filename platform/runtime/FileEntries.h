@@ -1,7 +1,6 @@
 // Entries of folders as they stand, links among them.
 #pragma once
 
-#include "platform/runtime/Result.h"
 #include "platform/runtime/Text.h"
 
 namespace tovi {

@@ -15,7 +15,6 @@
 
 #include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
-#include "platform/runtime/Guid.h"
 #include "platform/runtime/UnfinishedFiles.h"
 #include "platform/runtime/Variant.h"
 

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstddef>
-#include <cstdint>
 #include <limits>
 #include <optional>
 #include <span>
@@ -66,6 +65,7 @@ class BString {
 HRESULT HandOut(TextView text, BSTR* out) noexcept;
 
 // Letter case is ignored with one fixed table, whatever the machine's language.
+constexpr bool IsDigit(char16_t c) noexcept { return c >= u'0' && c <= u'9'; }
 char16_t UpperCase(char16_t c) noexcept;
 char16_t LowerCase(char16_t c) noexcept;
 int CompareNoCase(TextView a, TextView b) noexcept;  // 0 when equal

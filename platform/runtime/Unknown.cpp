@@ -1,7 +1,6 @@
 #include "platform/runtime/Unknown.h"
 
 #include "platform/runtime/Class.h"
-#include "platform/runtime/Text.h"
 
 namespace tovi {
 namespace {

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <atomic>
-#include <type_traits>
 #include <utility>
 
 #include "platform/runtime/Guid.h"

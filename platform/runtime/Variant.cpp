@@ -5,13 +5,11 @@
 #include <cstdlib>
 
 namespace tovi {
-namespace {
-
-bool IsArray(const VARIANT& value) { return value.vt & VT_ARRAY; }
+static bool IsArray(const VARIANT& value) { return value.vt & VT_ARRAY; }
 
 // Calls `use` with the number that a value of a numeric kind holds; false for other kinds.
 template <class Use>
-bool VisitNumber(const VARIANT& value, Use&& use) {
+static bool VisitNumber(const VARIANT& value, Use&& use) {
   switch (value.vt) {
     case VT_I1: use(value.cVal); return true;
     case VT_UI1: use(value.bVal); return true;
@@ -33,7 +31,7 @@ bool VisitNumber(const VARIANT& value, Use&& use) {
 
 // The nearest integer of type T, halves to even.
 template <class T, class N>
-HRESULT ToInteger(N number, T& out) {
+static HRESULT ToInteger(N number, T& out) {
   if constexpr (std::is_floating_point_v<N>) {
     if (std::isnan(number)) return DISP_E_TYPEMISMATCH;
     const double nearest = std::nearbyint(static_cast<double>(number));
@@ -49,7 +47,7 @@ HRESULT ToInteger(N number, T& out) {
 }
 
 template <class N>
-HRESULT FromNumber(N number, VARTYPE kind, VARIANT& out) {
+static HRESULT FromNumber(N number, VARTYPE kind, VARIANT& out) {
   switch (kind) {
     case VT_I1: return ToInteger(number, out.cVal);
     case VT_UI1: return ToInteger(number, out.bVal);
@@ -74,7 +72,7 @@ HRESULT FromNumber(N number, VARTYPE kind, VARIANT& out) {
   }
 }
 
-HRESULT ToText(const VARIANT& from, String& out) {
+static HRESULT ToText(const VARIANT& from, String& out) {
   if (from.vt == VT_DATE) {
     out = DateToText(from.date);
     return S_OK;
@@ -93,7 +91,7 @@ HRESULT ToText(const VARIANT& from, String& out) {
 
 // A whole number in digits. Through a real number, those above 2^53 would change.
 template <class T>
-bool ParseWhole(TextView text, T& out) {
+static bool ParseWhole(TextView text, T& out) {
   char digits[24];
   text = Trim(text);
   if (text.size() > sizeof(digits)) return false;
@@ -102,7 +100,7 @@ bool ParseWhole(TextView text, T& out) {
   return error == std::errc() && end == digits + text.size();
 }
 
-HRESULT FromText(TextView text, VARTYPE kind, VARIANT& out) {
+static HRESULT FromText(TextView text, VARTYPE kind, VARIANT& out) {
   if (kind == VT_BOOL && (EqualNoCase(Trim(text), u"true") || EqualNoCase(Trim(text), u"false"))) {
     out.boolVal = ToVariantBool(EqualNoCase(Trim(text), u"true"));
     return S_OK;
@@ -116,8 +114,6 @@ HRESULT FromText(TextView text, VARTYPE kind, VARIANT& out) {
   }
   return ParseNumber(text, number) ? FromNumber(number, kind, out) : DISP_E_TYPEMISMATCH;
 }
-
-}  // namespace
 
 HRESULT VariantClear(VARIANT* value) noexcept {
   if (IsArray(*value)) SafeArrayDestroy(value->parray);

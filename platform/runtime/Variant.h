@@ -177,6 +177,16 @@ SAFEARRAY* SafeArrayBorrow(VARTYPE kind, std::size_t count, void* data) noexcept
 SAFEARRAY* SafeArrayCopy(const SAFEARRAY* array) noexcept;
 void SafeArrayDestroy(SAFEARRAY* array) noexcept;
 
+// What a getter answers, in an owner where there is something to own. Empty or 0 without an object, and where it fails.
+template <class I, class T>
+auto Ask(std::type_identity_t<I>* object, HRESULT (I::*get)(T* out)) {
+  using Object = std::conditional_t<std::is_pointer_v<T>, ComPtr<std::remove_pointer_t<T>>, T>;
+  using NoText = std::conditional_t<std::is_same_v<T, VARIANT>, Variant, Object>;
+  std::conditional_t<std::is_same_v<T, BSTR>, BString, NoText> answer{};
+  if (object) (object->*get)(&answer);
+  return answer;
+}
+
 // A value that owns a new array of `count` zeroed elements, and the elements of an array value (empty when it holds
 // elements of another kind).
 Variant MakeArray(VARTYPE kind, std::size_t count);

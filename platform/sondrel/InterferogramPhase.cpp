@@ -1,6 +1,5 @@
 #include "platform/sondrel/InterferogramPhase.h"
 
-#include <array>
 #include <numbers>
 
 #include "platform/host/rasters/BasicSensorTransform.h"

@@ -1,6 +1,5 @@
 #include "platform/sondrel/SARGeometry.h"
 
-#include <array>
 #include <numbers>
 
 #include "platform/sondrel/SARUtilCoordSys.h"

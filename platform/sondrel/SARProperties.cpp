@@ -10,9 +10,7 @@ SARProperties::SARProperties(const Raster& raster) {
 }
 
 ComPtr<BasicRasterDataset> SARProperties::Dataset() const {
-  ComPtr<IRasterDataset3> dataset;
-  if (m_adapter) m_adapter->get_Dataset(&dataset);
-  return dataset.Query<BasicRasterDataset>();
+  return Ask(m_adapter, &IRadarAdapter::get_Dataset).Query<BasicRasterDataset>();
 }
 
 Variant SARProperties::Value(const char16_t* name) const {

@@ -1,8 +1,6 @@
 // Places on the ellipsoid, and heights above the geoid.
 #pragma once
 
-#include <cstdint>
-
 #include "platform/runtime/Result.h"
 
 namespace tovi::SARUtilCoordSys {

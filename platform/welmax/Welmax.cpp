@@ -7,7 +7,6 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
@@ -15,8 +14,6 @@
 #include <memory>
 #include <mutex>
 #include <stdexcept>
-#include <string>
-#include <string_view>
 
 #include "platform/welmax/Network.h"
 #include "platform/welmax/OnnxFile.h"

@@ -53,12 +53,10 @@ class Colour final : public Object<IColour, IPersistStream, IXMLSerialize>, publ
 }  // namespace
 
 ColourEntry EntryOf(IColour& colour) {
-  std::int32_t rgb = 0;
   std::uint8_t alpha = opaque;
-  VARIANT_BOOL isNull = VARIANT_FALSE;
-  colour.get_RGB(&rgb);
+  const std::int32_t rgb = Ask(&colour, &IColour::get_RGB);
   colour.get_Transparency(&alpha);
-  colour.get_NullColor(&isNull);
+  const VARIANT_BOOL isNull = Ask(&colour, &IColour::get_NullColor);
   const auto parts = static_cast<ColourEntry>(rgb);
   return MakeEntry(RedOf(parts), GreenOf(parts), BlueOf(parts), isNull ? 0 : alpha);
 }

@@ -3,7 +3,6 @@
 #include <glob.h>
 
 #include "platform/host/datasets/Dataset.h"
-#include "platform/host/documents/Persist.h"
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/runtime/FileNames.h"
@@ -100,9 +99,7 @@ HRESULT BasicDatasetName::get_SubsetNames(IEnumDatasetName** out) {
 
 String BasicDatasetName::CompleteName() const {
   if (!m_workspace || m_name.empty() || IsFullPath(m_name) || m_name.find(u"://") != String::npos) return m_name;
-  BString folder;
-  m_workspace->get_PathName(&folder);
-  return JoinPath(folder, m_name);
+  return JoinPath(Ask(m_workspace, &IWorkspaceName::get_PathName), m_name);
 }
 
 void BasicDatasetName::PutCompleteName(TextView signedPath) {
@@ -222,10 +219,9 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
     RETURN_IF_FAILED(AssignByStream(*this, source));
     const auto other = Query<IWorkspaceName>(source);
     BString factory, browseName;
-    ComPtr<IPropertySet> connection;
     other->get_FactoryProgID(&factory);
     other->get_BrowseName(&browseName);
-    other->get_ConnectionProperties(&connection);
+    const ComPtr<IPropertySet> connection = Ask(other, &IWorkspaceName::get_ConnectionProperties);
     put_FactoryProgID(factory.Get());
     put_BrowseName(browseName.Get());
     return put_ConnectionProperties(connection);
@@ -235,28 +231,6 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
  private:
   String m_path, m_factory = u"toviDataSources.Folder", m_browseName;
   ComPtr<IPropertySet> m_connection;
-};
-
-// The name of something in a file.
-template <class Mark>
-class StoredName : public Extended<BasicDatasetName, Mark, IXMLSerialize, IJSONRasterSerialize>,
-                   public PersistedFields {
- public:
-  explicit StoredName(const char16_t* type) : m_type(type) {}
-
-  void Persist(Archive& archive) override { this->PersistPlace(archive); }
-  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, m_type); }
-  HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
-  HRESULT get_TypeName(BSTR* out) override { return HandOut(View(m_type), out); }
-  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
-    return WriteFields(options, json);
-  }
-  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
-    return ReadFields(options, json);
-  }
-
- private:
-  const char16_t* m_type;
 };
 
 class RasterDatasetName final : public StoredName<IRasterDatasetName> {

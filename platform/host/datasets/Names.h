@@ -2,9 +2,7 @@
 // of open datasets.
 #pragma once
 
-#include "platform/runtime/Class.h"
-#include "platform/runtime/Provided.h"
-#include "platform/runtime/Stream.h"
+#include "platform/host/documents/Persist.h"
 
 namespace tovi {
 
@@ -141,6 +139,28 @@ class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClo
 
   String m_name, m_category = u"Raster Dataset", m_nameString;
   ComPtr<IWorkspaceName> m_workspace;
+};
+
+// The name of something in a file.
+template <class Mark>
+class StoredName : public Extended<BasicDatasetName, Mark, IXMLSerialize, IJSONRasterSerialize>,
+                   public PersistedFields {
+ public:
+  explicit StoredName(const char16_t* type) : m_type(type) {}
+
+  void Persist(Archive& archive) override { this->PersistPlace(archive); }
+  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, m_type); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
+  HRESULT get_TypeName(BSTR* out) override { return HandOut(View(m_type), out); }
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return WriteFields(options, json);
+  }
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return ReadFields(options, json);
+  }
+
+ private:
+  const char16_t* m_type;
 };
 
 // Open what names lead to.

@@ -155,8 +155,7 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
     return S_OK;
   }
   HRESULT Deserialize(IXMLSerializeData* data) override {
-    std::int32_t count = 0;
-    data->get_Count(&count);
+    const std::int32_t count = Ask(data, &IXMLSerializeData::get_Count);
     elements.clear();
     for (std::int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(Get(data, i, elements.emplace_back()));
     return S_OK;

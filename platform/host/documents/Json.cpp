@@ -1,6 +1,5 @@
 #include "platform/host/documents/Json.h"
 
-#include <map>
 #include <nlohmann/json.hpp>
 #include <unordered_map>
 
@@ -453,11 +452,7 @@ ComPtr<IJSONObjectEx> MakeJSONObject() { return Make<JSONObject>(); }
 ComPtr<IJSONArrayEx> MakeJSONArray() { return Make<JSONArray>(); }
 
 ComPtr<IJSONArrayEx> MakeLateList(ComPtr<IListSource> source) { return Make<LateList>(std::move(source)); }
-ComPtr<IListSource> SourceOf(IJSONArray* list) {
-  ComPtr<IListSource> source;
-  if (const auto late = Query<ILateList>(list)) late->get_Source(&source);
-  return source;
-}
+ComPtr<IListSource> SourceOf(IJSONArray* list) { return Ask(Query<ILateList>(list), &ILateList::get_Source); }
 
 ComPtr<IJSONObjectEx> ParseJSONObject(TextView text) {
   const auto json = Make<JSONObject>();
@@ -496,8 +491,7 @@ std::vector<Variant> ElementsOf(IJSONArray* array) {
 
 std::vector<JSONMember> MembersOf(IJSONObject* json) {
   std::vector<JSONMember> members;
-  std::int32_t count = 0;
-  if (json) json->get_Count(&count);
+  const std::int32_t count = Ask(json, &IJSONObject::get_Count);
   for (std::int32_t i = 0; i < count; ++i) {
     BString name;
     Variant value;

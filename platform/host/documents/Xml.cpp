@@ -2,7 +2,6 @@
 
 #include <iconv.h>
 
-#include <map>
 #include <pugixml.hpp>
 #include <sstream>
 

@@ -6,7 +6,6 @@
 
 #include <filesystem>
 #include <fstream>
-#include <memory>
 
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"

@@ -9,7 +9,6 @@
 
 #include <cerrno>
 #include <mutex>
-#include <system_error>
 
 #include "platform/host/gdal/GdalSetup.h"
 

@@ -5,9 +5,7 @@
 #include <array>
 #include <bit>
 #include <cstdlib>
-#include <cstring>
 #include <map>
-#include <memory>
 
 #include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/gdal/FileBytes.h"

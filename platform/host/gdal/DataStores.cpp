@@ -4,7 +4,6 @@
 
 #include <filesystem>
 #include <map>
-#include <memory>
 #include <mutex>
 
 #include "platform/host/gdal/CloudAccess.h"

@@ -6,12 +6,9 @@
 #include <gdal_priv.h>
 #include <pthread.h>
 
-#include <atomic>
 #include <bit>
 #include <chrono>
-#include <cstring>
 #include <mutex>
-#include <new>
 #include <thread>
 
 #include "platform/host/gdal/CutFiles.h"

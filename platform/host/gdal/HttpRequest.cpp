@@ -3,8 +3,6 @@
 #include <cpl_http.h>
 #include <cpl_string.h>
 
-#include <memory>
-
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/runtime/Files.h"
 

@@ -3,7 +3,6 @@
 #include <gdal_priv.h>
 #include <ogrsf_frmts.h>
 
-#include <filesystem>
 #include <set>
 
 #include "platform/host/gdal/DatasetFiles.h"

@@ -4,7 +4,6 @@
 #include <gdal_priv.h>
 
 #include <array>
-#include <cstring>
 
 #include "platform/host/gdal/GdalSetup.h"
 

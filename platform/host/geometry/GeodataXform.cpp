@@ -189,8 +189,7 @@ std::vector<ComPtr<IGeodataXform>> StepsOf(IGeodataXform* transform) {
   const auto composite = inner.Query<ICompositeTransform>();
   if (!composite) return inner ? Steps{inner} : Steps{};
   Steps steps;
-  std::int32_t count = 0;
-  composite->get_Count(&count);
+  const std::int32_t count = Ask(composite, &ICompositeTransform::get_Count);
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IGeodataXform> member;
     composite->get_Element(i, &member);
@@ -226,9 +225,7 @@ bool IsSameTransform(IGeodataXform* a, IGeodataXform* b) {
 }
 
 ComPtr<ISpatialReference> MapReferenceOf(IGeodataXform* transform) {
-  ComPtr<ISpatialReference> reference;
-  if (transform) transform->get_SpatialReference(&reference);
-  return reference;
+  return Ask(transform, &IGeodataXform::get_SpatialReference);
 }
 
 HRESULT TransformExtent(IGeodataXform& transform, toviTransformDirection direction, WKSEnvelope& extent) {

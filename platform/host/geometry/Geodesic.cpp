@@ -12,8 +12,7 @@ namespace tovi {
 GeodesicDistance::GeodesicDistance(ISpatialReference* reference) : m_reference(reference) {
   if (!IsGeographic(reference) && !IsProjected(reference)) return;
   // GDAL's references answer one thread at a time, so a private one is asked.
-  BString definition;
-  reference->get_WellKnownText(&definition);
+  const BString definition = Ask(reference, &ISpatialReference::get_WellKnownText);
   OGRSpatialReference whole, geographic;
   if (whole.importFromWkt(ToUtf8(definition).c_str()) != OGRERR_NONE ||
       geographic.CopyGeogCSFrom(&whole) != OGRERR_NONE)

@@ -148,11 +148,7 @@ WKSEnvelope CoordsOf(IEnvelope* envelope) {
   if (envelope) envelope->QueryCoords(&box.xmin, &box.ymin, &box.xmax, &box.ymax);
   return box;
 }
-ComPtr<ISpatialReference> ReferenceOf(IGeometry* geometry) {
-  ComPtr<ISpatialReference> reference;
-  if (geometry) geometry->get_SpatialReference(&reference);
-  return reference;
-}
+ComPtr<ISpatialReference> ReferenceOf(IGeometry* geometry) { return Ask(geometry, &IGeometry::get_SpatialReference); }
 
 const LayerClass PntClass{Pnt::clsid, u"Pnt", CreateObject<Pnt>};
 const LayerClass PointClass{Point::clsid, u"Point", CreateObject<Point>};

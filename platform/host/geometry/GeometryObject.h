@@ -2,8 +2,6 @@
 // Transform(target), which carries the coordinates into another known reference, or fails and leaves them.
 #pragma once
 
-#include <cstring>
-
 #include "platform/host/geometry/Geometry.h"
 
 namespace tovi {

@@ -204,8 +204,7 @@ ComPtr<ISpatialReference> ParseSpatialReference(IJSONObject* json) {
 // A code stands for a system only where it leads back to the same one.
 HRESULT WriteSpatialReference(ISpatialReference* reference, IJSONObject* json) {
   if (!IsValidSpatialReference(reference)) return S_OK;
-  std::int32_t code = 0;
-  reference->get_FactoryCode(&code);
+  const std::int32_t code = Ask(reference, &ISpatialReference::get_FactoryCode);
   if (code > 0)
     if (const auto known = SpatialReferenceOfCode(code); known && IsSameSpatialReference(known, reference))
       return json->AddValue(u"wkid", Variant(code));
@@ -225,8 +224,7 @@ HRESULT ReadGeometry(IJSONObject* json, toviGeometryType type, ComPtr<IGeometry>
   ComPtr<IJSONObject> system;
   TryGet(json, u"spatialReference", system);
   const ComPtr<ISpatialReference> reference = ParseSpatialReference(system);
-  std::int32_t members = 0;
-  if (system) system->get_Count(&members);
+  const std::int32_t members = Ask(system, &IJSONObject::get_Count);
   if (members > 0 && !reference) return E_FAIL;  // elsewhere the coordinates would mean another place
   out = type == toviGeometryPoint      ? ReadPoint(json, reference)
         : type == toviGeometryEnvelope ? ReadEnvelope(json, reference)
@@ -281,8 +279,7 @@ static const char16_t* WriteJSONText(IUnknown* object, String& text) {
   const char16_t* name = nullptr;
   HRESULT result = E_NOINTERFACE;
   if (const auto geometry = Query<IGeometry>(object)) {
-    toviGeometryType type = toviGeometryNull;
-    geometry->get_GeometryType(&type);
+    const toviGeometryType type = Ask(geometry, &IGeometry::get_GeometryType);
     if (type <= toviGeometryEnvelope) {
       name = types[type];
       result = WriteGeometry(geometry, json);

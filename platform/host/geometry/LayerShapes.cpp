@@ -2,8 +2,6 @@
 
 #include <ogrsf_frmts.h>
 
-#include <filesystem>
-
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"

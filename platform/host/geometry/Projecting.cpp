@@ -17,9 +17,8 @@ WKSEnvelope BoundsOf(std::span<const WKSPoint> points) {
 }
 
 bool HasMethod(ISpatialReference* map, std::initializer_list<TextView> names) {
-  BString definition;
   if (!IsProjected(map)) return false;
-  map->get_WellKnownText(&definition);
+  const BString definition = Ask(map, &ISpatialReference::get_WellKnownText);
   return std::ranges::any_of(names, [&](TextView name) {
     return TextView(definition.Text()).find(u"METHOD[\"" + String(name)) != TextView::npos;
   });

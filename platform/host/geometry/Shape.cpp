@@ -276,9 +276,7 @@ HRESULT ReadParts(IGeometry* geometry, const WKSEnvelope& place,
 }
 
 std::vector<ComPtr<IGeometry>> PartsOf(IGeometry* geometry) {
-  toviGeometryType type = toviGeometryNull;
-  if (geometry) geometry->get_GeometryType(&type);
-  if (type != toviGeometryBag) return {geometry};
+  if (Ask(geometry, &IGeometry::get_GeometryType) != toviGeometryBag) return {geometry};
   std::vector<ComPtr<IGeometry>> parts;
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(geometry);
   for (const OGRGeometry* part : *shape->toGeometryCollection())
@@ -307,8 +305,7 @@ ComPtr<IGeometry> CollectAreas(IGeometry* geometry) {
 ComPtr<IGeometry> UniteAreas(IGeometry* geometry) {
   const GdalUse gdal;
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(geometry);
-  toviGeometryType type = toviGeometryNull;
-  if (geometry) geometry->get_GeometryType(&type);
+  const toviGeometryType type = Ask(geometry, &IGeometry::get_GeometryType);
   const ComPtr<ISpatialReference> reference = ReferenceOf(geometry);
   if (type == toviGeometryEnvelope) return MakePolygon(CoordsOf(Query<IEnvelope>(geometry)), reference);
   if (type == toviGeometryPolygon && shape->IsValid()) return geometry;

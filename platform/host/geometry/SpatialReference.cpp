@@ -352,8 +352,7 @@ HRESULT TransformHeights(ISpatialReference* from, ISpatialReference* to, std::sp
 static void DropBeyondOutline(ISpatialReference* map, std::span<const double> x, std::span<const double> y,
                               std::span<int> isShown) {
   constexpr double tolerance = 1000;  // metres; PROJ is less exact only far from where a map is of use
-  double metersPerUnit = 0;
-  map->get_MetersPerUnit(&metersPerUnit);
+  const double metersPerUnit = Ask(map, &ISpatialReference::get_MetersPerUnit);
   const ComPtr<ISpatialReference> degrees = DegreesOf(map);
   OGRCoordinateTransformation *there = ThreadTransformation(map, degrees), *back = ThreadTransformation(degrees, map);
   if (!there || !back) return;

@@ -1,10 +1,7 @@
 #include "platform/host/geometry/Units.h"
 
-#include <algorithm>
 #include <array>
-#include <cmath>
 #include <map>
-#include <utility>
 
 namespace tovi {
 namespace {
@@ -179,8 +176,6 @@ Measure MeaningOf(TextView name) {
   }
   return {1, {{MakeLower(name), 1}}};
 }
-
-constexpr bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
 
 // Takes "2", "-2", "^2" or "**-2" from the front of a text; 1 where none stands there.
 int TakePower(TextView& text) {

@@ -223,9 +223,8 @@ HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out) {
 Aggregation ValuesOf(IAggregationDefinition* definition) {
   Aggregation how;
   if (!definition) return how;
-  BString dimension;
   ComPtr<IDoubleArray> starts, ends;
-  definition->get_Dimension(&dimension);
+  BString dimension = Ask(definition, &IAggregationDefinition::get_Dimension);
   definition->get_IntervalUnits(&how.units);
   definition->get_IntervalValue(&how.interval);
   definition->get_Minimum(&how.minimum);
@@ -235,8 +234,7 @@ Aggregation ValuesOf(IAggregationDefinition* definition) {
   how.dimension = dimension.Text();
   how.starts = ElementsOf(starts.Get());
   how.ends = ElementsOf(ends.Get());
-  BString fault;
-  if (const auto document = Query<IDocumentFault>(definition)) document->get_Fault(&fault);
+  BString fault = Ask(Query<IDocumentFault>(definition), &IDocumentFault::get_Fault);
   how.fault = fault.Text();
   return how;
 }

@@ -1,7 +1,5 @@
 #include "platform/host/multidimensional/CatalogClauses.h"
 
-#include <map>
-
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/datasets/Dataset.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
@@ -178,9 +176,7 @@ HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, TextVie
   String onlyName(variable);
   const std::int32_t variableField = find(c_name_Variable);
   if (const auto dataset = Query<IDataset>(table); dataset && onlyName.empty()) {
-    BString name;
-    dataset->get_Name(&name);
-    onlyName = name.Text();
+    onlyName = Ask(dataset, &IDataset::get_Name).Text();
   }
 
   std::vector<String> order;

@@ -3,7 +3,6 @@
 #include <tuple>
 
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/host/multidimensional/SourceTime.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

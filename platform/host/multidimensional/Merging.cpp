@@ -1,13 +1,11 @@
 #include "platform/host/multidimensional/Merging.h"
 
-#include <algorithm>
 #include <array>
 #include <set>
 
 #include "platform/host/geometry/Units.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/SliceNames.h"
-#include "platform/host/multidimensional/SourceTime.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -148,8 +148,7 @@ class MultidimensionalDefinition final
     if (!other) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
       std::vector<ComPtr<IDefinitionEntry>> copies;
-      std::int32_t count = 0;
-      other->get_Count(&count);
+      const std::int32_t count = Ask(other, &IMultidimensionalDefinition::get_Count);
       for (std::int32_t i = 0; i < count; ++i) {
         ComPtr<IDefinitionEntry> entry;
         RETURN_IF_FAILED(other->GetEntry(i, &entry));
@@ -255,8 +254,7 @@ const CubeDimension* FindDimension(const CubeInfo* cube, TextView name) {
 }
 
 bool ReadEntry(IJSONObject* json, const CubeInfo* cube, SlicesAre slices, SliceDefinition::Entry& out) {
-  std::int32_t count = 0;
-  json->get_Count(&count);
+  const std::int32_t count = Ask(json, &IJSONObject::get_Count);
   std::int32_t members = 0;
   const auto text = [&](const char16_t* name, String& member) {
     Variant value;
@@ -299,9 +297,8 @@ const LayerClass definitionClass(CLSID_MultidimensionalDefinition, u"Multidimens
 
 SliceDefinition ValueOf(IMultidimensionalDefinition* definition) {
   SliceDefinition value;
-  std::int32_t count = 0;
   if (!definition) return value;
-  definition->get_Count(&count);
+  const std::int32_t count = Ask(definition, &IMultidimensionalDefinition::get_Count);
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IDefinitionEntry> entry;
     if (Succeeded(definition->GetEntry(i, &entry)) && entry) value.entries.push_back(ValueOf(*entry));

@@ -2,7 +2,6 @@
 
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
-#include "platform/host/multidimensional/SourceTime.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

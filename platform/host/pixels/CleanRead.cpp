@@ -1,7 +1,5 @@
 #include "platform/host/pixels/CleanRead.h"
 
-#include <cstring>
-
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

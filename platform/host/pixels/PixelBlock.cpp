@@ -4,7 +4,6 @@
 
 #include <bit>
 #include <cstdlib>
-#include <cstring>
 
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/UsableMemory.h"

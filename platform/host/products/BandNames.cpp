@@ -7,8 +7,6 @@ namespace {
 
 constexpr TextView digits = u"0123456789";
 
-bool IsDigit(char16_t c) { return digits.find(c) != TextView::npos; }
-
 // In small letters: "NearInfrared (B8A)" has the words "near", "infrared" and "b8a".
 std::vector<String> WordsOf(TextView name) {
   std::vector<String> words(1);

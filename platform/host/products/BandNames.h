@@ -1,8 +1,6 @@
 // What the names of bands tell about the light that these see.
 #pragma once
 
-#include <optional>
-
 #include "platform/runtime/Text.h"
 
 namespace tovi {

@@ -1,10 +1,7 @@
 #include "platform/host/products/ProductFacts.h"
 
 #include <cpl_conv.h>
-#include <gdal_priv.h>
 
-#include <cstring>
-#include <map>
 #include <numbers>
 
 #include "platform/host/gdal/CloudAccess.h"

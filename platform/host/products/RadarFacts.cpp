@@ -2,8 +2,6 @@
 
 #include <gdal_priv.h>
 
-#include <cstring>
-
 #include "platform/host/products/RadarKeys.h"
 #include "platform/host/products/SARTexts.h"
 #include "platform/host/products/Sentinel1Noise.h"

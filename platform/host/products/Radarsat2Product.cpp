@@ -1,5 +1,4 @@
 // RADARSAT-2 products: one document tells about all polarisations, and names the tables by which they are calibrated.
-#include <gdal_priv.h>
 
 #include "platform/host/gdal/Items.h"
 #include "platform/host/products/ProductDocument.h"

@@ -1,7 +1,6 @@
 #include "platform/host/products/Sentinel1Noise.h"
 
 #include <charconv>
-#include <set>
 #include <sstream>
 
 #include "platform/host/products/SARTexts.h"

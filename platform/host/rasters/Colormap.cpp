@@ -4,7 +4,6 @@
 
 #include <filesystem>
 
-#include "platform/host/documents/Persist.h"
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/tables/ColourColumns.h"
 #include "platform/host/tables/Numbers.h"
@@ -200,8 +199,7 @@ ComPtr<IRasterColormap> ColormapOf(const BasicRasterDataset& dataset) {
 }
 
 ColourTable::ColourTable(IRasterColormap& colormap) {
-  Variant array;
-  colormap.get_Colors(&array);
+  const Variant array = Ask(&colormap, &IRasterColormap::get_Colors);
   const auto elements = ArrayElements<ColourEntry>(array, VT_I4);
   colours.assign(elements.begin(), elements.end());
   if (const auto range = Query<IColormapRange>(&colormap)) range->GetRange(&first, &last);

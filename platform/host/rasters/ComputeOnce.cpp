@@ -1,7 +1,5 @@
 #include "platform/host/rasters/ComputeOnce.h"
 
-#include <map>
-
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/PixelKey.h"
 

@@ -1,7 +1,5 @@
 #include "platform/host/rasters/FootprintFilter.h"
 
-#include <cstring>
-
 namespace tovi {
 
 constexpr std::int64_t noNeighbour = -1;

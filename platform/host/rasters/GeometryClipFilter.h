@@ -1,8 +1,6 @@
 // Cuts the pixels of a raster to an area.
 #pragma once
 
-#include <list>
-
 #include "platform/host/geometry/PolygonRasterizer.h"
 #include "platform/host/rasters/Raster.h"
 #include "platform/parallel/KeptParts.h"

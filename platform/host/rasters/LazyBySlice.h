@@ -2,8 +2,6 @@
 // for by itself.
 #pragma once
 
-#include <map>
-
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/rasters/Raster.h"
 #include "platform/parallel/Lazy.h"

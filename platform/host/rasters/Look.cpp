@@ -1,11 +1,5 @@
 #include "platform/host/rasters/Look.h"
 
-#include <algorithm>
-#include <array>
-#include <cmath>
-#include <map>
-#include <set>
-
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Raster.h"
 #include "platform/runtime/ErrorInfo.h"

@@ -1,5 +1,4 @@
 // The name of a band: the complete name of its dataset, "\" and the band's own.
-#include "platform/host/documents/Persist.h"
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -15,11 +14,10 @@ std::int32_t FindBand(BasicRasterDataset& dataset, const String& name) {
   return found;
 }
 
-class RasterBandName final : public Extended<BasicDatasetName, IRasterBandName, IXMLSerialize, IJSONRasterSerialize>,
-                             public PersistedFields {
+class RasterBandName final : public StoredName<IRasterBandName> {
  public:
   static constexpr const char16_t* typeName = u"RasterBandName";
-  RasterBandName() { m_category = u"Raster Band"; }
+  RasterBandName() : StoredName(typeName) { m_category = u"Raster Band"; }
 
   HRESULT get_DatasetName(IDatasetName** out) override { return HandOut(m_dataset, out); }
   HRESULT putref_DatasetName(IDatasetName* name) override { return Keep(m_dataset, name); }
@@ -45,15 +43,6 @@ class RasterBandName final : public Extended<BasicDatasetName, IRasterBandName, 
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterBandName, out); }
   HRESULT Load(IStream* stream) override { return ReadFields(stream); }
   HRESULT Save(IStream* stream, bool) override { return WriteFields(stream); }
-  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, typeName); }
-  HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
-  HRESULT get_TypeName(BSTR* out) override { return HandOut(View(typeName), out); }
-  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
-    return WriteFields(options, json);
-  }
-  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
-    return ReadFields(options, json);
-  }
 
  private:
   ComPtr<IDatasetName> m_dataset;

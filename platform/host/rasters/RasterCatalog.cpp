@@ -4,7 +4,6 @@
 #include <gdal_priv.h>
 
 #include <filesystem>
-#include <set>
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/Subdatasets.h"

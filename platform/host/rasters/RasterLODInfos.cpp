@@ -1,4 +1,3 @@
-#include "platform/host/documents/Persist.h"
 #include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {

@@ -1,7 +1,5 @@
 #include "platform/host/rasters/Resample.h"
 
-#include <map>
-
 #include "platform/host/geometry/CellSize.h"
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Transforms.h"

@@ -1,8 +1,6 @@
 // The height of the ground under a sensor, and where its lines of sight meet the ground.
 #include "platform/host/rasters/SensorTransform.h"
 
-#include <map>
-
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/BasicSensorTransform.h"
@@ -264,9 +262,8 @@ ComPtr<IElevationSettings> ElevationSettingsOf(IGeodataXform* transform) {
 
 ComPtr<IRaster> ElevationRasterOf(IGeodataXform* transform) {
   const ComPtr<IElevationSettings> settings = ElevationSettingsOf(transform);
-  VARIANT_BOOL isUsed = VARIANT_FALSE;
   ComPtr<IRaster> raster;
-  if (settings) settings->get_UseElevationRaster(&isUsed);
+  const VARIANT_BOOL isUsed = Ask(settings, &IElevationSettings::get_UseElevationRaster);
   if (isUsed) settings->get_ElevationRaster(&raster);
   return raster;
 }

@@ -1,8 +1,6 @@
 #include "platform/host/rasters/SeriesBlocks.h"
 
-#include <array>
 #include <bit>
-#include <cstring>
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/pixels/Turn.h"

@@ -2,9 +2,6 @@
 
 #include <gdal_rat.h>
 
-#include <array>
-#include <set>
-
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/runtime/ErrorInfo.h"

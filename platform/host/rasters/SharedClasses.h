@@ -2,8 +2,6 @@
 // tell.
 #pragma once
 
-#include <map>
-
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/Table.h"

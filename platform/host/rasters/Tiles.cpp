@@ -1,8 +1,6 @@
 #include "platform/host/rasters/Tiles.h"
 
-#include <atomic>
 #include <condition_variable>
-#include <mutex>
 
 #include "platform/runtime/ErrorInfo.h"
 

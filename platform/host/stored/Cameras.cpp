@@ -1,7 +1,5 @@
 #include "platform/host/stored/Cameras.h"
 
-#include <gdal_priv.h>
-
 #include <fstream>
 
 #include "platform/host/gdal/Items.h"
@@ -12,14 +10,12 @@
 #include "platform/runtime/Files.h"
 
 namespace tovi {
-namespace {
-
 // Of TIFF files.
 constexpr std::uint16_t modelTag = 272, blackLevelTag = 50714;
 
 // Whether a JPEG file has thermal data, by the kind of segment that one maker's cameras put them in. Ordinary pictures
 // of these cameras lack it.
-bool HasThermalSegment(const String& path) {
+static bool HasThermalSegment(const String& path) {
   constexpr unsigned char thermal = 0xE3, pixels = 0xDA, sign = 0xFF;
   std::ifstream file(ToNative(path), std::ios::binary);
   file.seekg(2);
@@ -34,31 +30,30 @@ bool HasThermalSegment(const String& path) {
 }
 
 // "(0.0018)" is 0.0018.
-std::string WithoutBrackets(std::string text) {
+static std::string WithoutBrackets(std::string text) {
   std::erase_if(text, [](char c) { return c == '(' || c == ')'; });
   return text;
 }
 
-bool Holds(const std::string& text, TextView part) {
+static bool Holds(const std::string& text, TextView part) {
   return MakeLower(FromUtf8(text)).find(MakeLower(String(part))) != String::npos;
 }
 
 // Newer sensors of the light from above count in hundredths, which some of them state. Only they measure what falls on
 // level ground.
-double UnitOfIrradiance(const pugi::xml_document& xmp) {
+static double UnitOfIrradiance(const pugi::xml_document& xmp) {
   if (double stated = 0; ParseNumber(FromUtf8(ValueOfXmp(xmp, "IrradianceScaleToSIUnits")), stated) && stated > 0)
     return stated;
   return ValueOfXmp(xmp, "HorizontalIrradiance").empty() ? 1 : 0.01;
 }
 
-String ModelOf(const std::string& camera, const std::string& maker, bool hasPlanckConstants, const String& path) {
+static String ModelOf(const std::string& camera, const std::string& maker, bool hasPlanckConstants,
+                      const String& path) {
   for (const char16_t* const name : {u"RedEdge", u"Altum", u"WIRIS"})
     if (Holds(camera, name)) return name;
   if (hasPlanckConstants) return u"RJPEG";
   return Holds(maker, u"DJI") && HasThermalSegment(path) ? u"DIRP" : u"";
 }
-
-}  // namespace
 
 HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, ComPtr<IPropertySet>& out) {
   out = nullptr;

@@ -1,7 +1,5 @@
 #include "platform/host/stored/CubeDataset.h"
 
-#include <gdal_priv.h>
-
 #include "platform/host/documents/KeyValues.h"
 #include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/gdal/GdalSetup.h"
@@ -48,10 +46,7 @@ HRESULT ReadWindow(const CubeFile& file, std::span<const Slice> slices, const Na
 
 void DescribeArray(const CubeFile& file, const CubeArray& array, BasicRasterDataset::Description& about) {
   about.format = file.Format();
-  about.native = array.grid;
-  about.extent = array.grid.extent;
-  about.reference = array.grid.reference;
-  about.transform = MakeIdentityTransform(array.grid.reference);
+  about.LieOn(array.grid);
   about.bandCount = array.bandCount;
   about.blockWidth = array.blockWidth > 0 ? array.blockWidth : std::min(array.grid.columns, 2048);
   about.blockHeight = array.blockHeight > 0 ? array.blockHeight : std::min(array.grid.rows, 256);

@@ -1,12 +1,6 @@
 #include "platform/host/stored/CubeFile.h"
 
 #include <cpl_conv.h>
-#include <gdal_priv.h>
-
-#include <atomic>
-#include <cstring>
-#include <map>
-#include <mutex>
 
 #include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/gdal/CloudAccess.h"

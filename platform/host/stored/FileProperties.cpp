@@ -1,9 +1,5 @@
 #include "platform/host/stored/FileProperties.h"
 
-#include <gdal_priv.h>
-
-#include <cstring>
-
 #include "platform/host/documents/KeyValues.h"
 #include "platform/host/gdal/Items.h"
 #include "platform/host/products/BandNames.h"

@@ -1,9 +1,5 @@
 #include "platform/host/stored/MarkedOpacity.h"
 
-#include <gdal_priv.h>
-
-#include <map>
-
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/products/BandNames.h"
 #include "platform/host/stored/GdalTypes.h"

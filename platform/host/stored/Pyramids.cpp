@@ -2,8 +2,6 @@
 
 #include <gdal_priv.h>
 
-#include <filesystem>
-
 #include "platform/host/gdal/Cancelling.h"
 #include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/GdalSetup.h"

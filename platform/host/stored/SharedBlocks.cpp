@@ -1,6 +1,5 @@
 #include "platform/host/stored/SharedBlocks.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <cstring>
 

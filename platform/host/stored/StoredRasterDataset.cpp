@@ -1,10 +1,8 @@
 #include "platform/host/stored/StoredRasterDataset.h"
 
 #include <cpl_conv.h>
-#include <gdal_priv.h>
 
 #include <filesystem>
-#include <map>
 #include <numeric>
 
 #include "platform/host/gdal/CloudAccess.h"
@@ -23,7 +21,6 @@
 #include "platform/host/stored/Cameras.h"
 #include "platform/host/stored/FileProperties.h"
 #include "platform/host/stored/GdalTypes.h"
-#include "platform/host/stored/HandlePool.h"
 #include "platform/host/stored/MarkedOpacity.h"
 #include "platform/host/stored/PassingRead.h"
 #include "platform/host/stored/SideFile.h"

@@ -1,7 +1,5 @@
 #include "platform/host/stored/StripReader.h"
 
-#include <atomic>
-#include <cstring>
 #include <set>
 
 #include "platform/host/gdal/Items.h"

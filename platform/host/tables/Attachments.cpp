@@ -2,9 +2,6 @@
 
 #include <cpl_vsi.h>
 
-#include <atomic>
-#include <mutex>
-
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Path.h"
 

@@ -1,7 +1,5 @@
 #include "platform/host/tables/Dates.h"
 
-#include <algorithm>
-
 #include "platform/host/tables/Numbers.h"
 #include "platform/runtime/NamedTime.h"
 

@@ -1,8 +1,6 @@
 // Dates as people write them into tables and clauses.
 #pragma once
 
-#include <optional>
-
 #include "platform/runtime/Variant.h"
 
 namespace tovi {

@@ -3,7 +3,6 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/host/tables/Dates.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/TableText.h"
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "platform/host/tables/LayerReader.h"
-#include "platform/host/tables/MemoryTable.h"
 
 namespace tovi {
 

@@ -3,9 +3,6 @@
 #include <cpl_conv.h>
 #include <cpl_quad_tree.h>
 
-#include <atomic>
-#include <mutex>
-
 #include "platform/host/tables/Attachments.h"
 #include "platform/host/tables/WrittenColumns.h"
 
@@ -20,9 +17,7 @@ WKSEnvelope EnvelopeOf(const Variant& shape) {
     point->get_Y(&place.y);
     return {place.x, place.y, place.x, place.y};
   }
-  ComPtr<IEnvelope> envelope;
-  if (geometry) geometry->get_Envelope(&envelope);
-  return CoordsOf(envelope);
+  return CoordsOf(Ask(geometry, &IGeometry::get_Envelope));
 }
 
 // Finds rows by place. The tree is only made for searches that can leave rows out.

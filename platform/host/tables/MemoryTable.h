@@ -1,8 +1,6 @@
 // Tables in memory, also those that come from a file.
 #pragma once
 
-#include <map>
-
 #include "platform/host/tables/RowFilter.h"
 
 namespace tovi {

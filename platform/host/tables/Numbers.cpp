@@ -10,7 +10,6 @@ constexpr TextView blanks = u" \u00A0\u2009\u202F", apostrophes = u"'\u2019",
                    units = u"%\u2030\u00B0$\u20AC\u00A3\u00A5";
 
 bool IsAny(TextView of, char16_t c) { return of.find(c) != TextView::npos; }
-bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
 
 // The marks in a number and how many digits stand before, between and behind them.
 struct Groups {

@@ -1,8 +1,6 @@
 // What a search asks for: rows with certain identifiers, in a place, with certain values.
 #pragma once
 
-#include <set>
-
 #include "platform/host/documents/Persist.h"
 #include "platform/host/documents/PropertySet.h"
 #include "platform/host/geometry/Geometry.h"

@@ -1,7 +1,5 @@
 #include "platform/host/tables/RecordSet.h"
 
-#include <mutex>
-
 #include "platform/parallel/HeldLock.h"
 
 namespace tovi {

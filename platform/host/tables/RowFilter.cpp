@@ -2,14 +2,12 @@
 
 #include <ogr_geometry.h>
 
-#include <algorithm>
 #include <array>
 
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/TextColumn.h"
-#include "platform/host/tables/WrittenColumns.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/NamedTime.h"
 

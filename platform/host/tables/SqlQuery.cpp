@@ -1,6 +1,5 @@
 #include "platform/host/tables/SqlQuery.h"
 
-#include <algorithm>
 #include <compare>
 
 #include "platform/host/tables/Dates.h"

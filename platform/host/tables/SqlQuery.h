@@ -1,8 +1,6 @@
 // Whether rows qualify for a where clause.
 #pragma once
 
-#include <span>
-
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/tables/Fields.h"
 

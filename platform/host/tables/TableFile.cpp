@@ -12,7 +12,6 @@
 #include "platform/host/tables/LayerRows.h"
 #include "platform/host/tables/TableText.h"
 #include "platform/host/tables/TextTable.h"
-#include "platform/host/tables/WrittenColumns.h"
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"

@@ -2,8 +2,6 @@
 
 #include <cpl_string.h>
 
-#include <algorithm>
-
 namespace tovi {
 
 String FromTableText(std::string_view text) {

@@ -1,6 +1,5 @@
 #include "platform/host/tables/TextColumn.h"
 
-#include <algorithm>
 #include <charconv>
 
 #include "platform/host/tables/TableText.h"

@@ -1,10 +1,6 @@
 // Columns of texts: whether they hold numbers, dates or times of day, and how these are written.
 #pragma once
 
-#include <limits>
-#include <span>
-#include <string>
-
 #include "platform/host/gdal/PointColumns.h"
 #include "platform/host/tables/Dates.h"
 #include "platform/host/tables/Fields.h"

@@ -3,7 +3,6 @@
 #include <cpl_string.h>
 #include <ogrsf_frmts.h>
 
-#include <cstring>
 #include <map>
 
 #include "platform/host/gdal/FileBytes.h"

@@ -5,7 +5,6 @@
 
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/FieldNames.h"
-#include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/TableText.h"
 #include "platform/host/tables/TextColumn.h"
 #include "platform/host/tables/TextRows.h"

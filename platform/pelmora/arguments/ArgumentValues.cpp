@@ -472,10 +472,8 @@ HRESULT ReadFilter(const VARIANT& written, Variant& out) {
 
 // People state it once, beside the corners.
 void PutReferenceOfExtent(IRasterInfo& info) {
-  ComPtr<ISpatialReference> own;
-  ComPtr<IEnvelope> extent;
-  info.get_SpatialReference(&own);
-  info.get_Extent(&extent);
+  const ComPtr<ISpatialReference> own = Ask(&info, &IRasterInfo::get_SpatialReference);
+  const ComPtr<IEnvelope> extent = Ask(&info, &IRasterInfo::get_Extent);
   if (!IsValidSpatialReference(own)) info.put_NativeSpatialReference(ReferenceOf(extent));
 }
 

@@ -25,9 +25,7 @@ Variant Dereference(const VARIANT& value) {
   for (int depth = 0; depth < 64; ++depth) {  // a cycle of variables ends here
     Variant next;
     if (const auto holder = ObjectOf<IObjectHolder>(current)) {
-      ComPtr<IUnknown> held;
-      holder->get_Object(&held);
-      next = held;
+      next = Ask(holder, &IObjectHolder::get_Object);
     } else if (const auto scalar = ObjectOf<IScalar>(current)) {
       scalar->get_Value(&next);
     } else if (const auto variable = ObjectOf<IRasterFunctionVariable>(current);

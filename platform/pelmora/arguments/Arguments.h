@@ -2,9 +2,6 @@
 // (TypedArguments.h); reading with defaults, checks, persistence and all else follows from it.
 #pragma once
 
-#include <array>
-
-#include "platform/host/documents/Persist.h"
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {

@@ -1,7 +1,5 @@
 #include "platform/pelmora/arguments/Chain.h"
 
-#include <set>
-
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/arguments/FunctionCollection.h"
@@ -28,9 +26,7 @@ Objects MembersOf(IUnknown* object) {
   if (FunctionParts parts; !raster && GetFunctionParts(object, parts))
     return {ComPtr<IUnknown>(parts.function), parts.arguments};
   if (const auto variable = Query<IRasterFunctionVariable>(object)) {
-    Variant value;
-    variable->get_Value(&value);
-    return {ObjectOf<IUnknown>(value)};
+    return {ObjectOf<IUnknown>(Ask(variable, &IRasterFunctionVariable::get_Value))};
   }
   if (const auto collection = Query<IRasterFunctionCollection>(object)) {
     Objects functions;
@@ -39,14 +35,10 @@ Objects MembersOf(IUnknown* object) {
     return functions;
   }
   if (const auto band = Query<IRasterBand>(object)) {
-    ComPtr<IRasterDataset> dataset;
-    band->get_RasterDataset(&dataset);
-    return {ComPtr<IUnknown>(dataset)};
+    return {ComPtr<IUnknown>(Ask(band, &IRasterBand::get_RasterDataset))};
   }
   if (const auto bandName = Query<IRasterBandName>(object)) {
-    ComPtr<IDatasetName> datasetName;
-    bandName->get_DatasetName(&datasetName);
-    return {ComPtr<IUnknown>(datasetName)};
+    return {ComPtr<IUnknown>(Ask(bandName, &IRasterBandName::get_DatasetName))};
   }
   if (raster) {
     Objects datasets;
@@ -123,9 +115,7 @@ Objects GetObjects(IUnknown* holder) {
     if (auto object = ObjectOf<IUnknown>(value)) objects.push_back(std::move(object));
   };
   if (const auto arguments = Query<IRasterFunctionArguments>(holder)) {
-    ComPtr<IVariantArray> values;
-    arguments->get_Values(&values);
-    for (const Variant& value : ElementsOf(values)) take(value);
+    for (const Variant& value : ElementsOf(Ask(arguments, &IRasterFunctionArguments::get_Values))) take(value);
   } else if (const auto list = Query<IArray>(holder)) {
     return ElementsOf(list);
   } else if (const auto values = Query<IVariantArray>(holder)) {
@@ -141,8 +131,8 @@ Objects GetObjects(IUnknown* holder) {
 HRESULT QueryVariables(IUnknown* object, IArray* variables) {
   if (!variables) return E_INVALIDARG;
   return Collect(object, variables, [](IUnknown* candidate) {
-    ComPtr<IRasterFunction> function;
-    if (const auto nested = Query<IRasterFunctionTemplate>(candidate)) nested->get_Function(&function);
+    const ComPtr<IRasterFunction> function =
+        Ask(Query<IRasterFunctionTemplate>(candidate), &IRasterFunctionTemplate::get_Function);
     return !function && Query<IRasterFunctionVariable>(candidate);
   });
 }

@@ -1,8 +1,6 @@
 // What a class of functions says of itself.
 #pragma once
 
-#include <memory>
-
 #include "platform/pelmora/arguments/Arguments.h"
 
 namespace tovi {

@@ -1,7 +1,6 @@
 // What a function answers to hosts and to its dataset, and the converter that a host may give the dataset.
 #pragma once
 
-#include "platform/host/documents/PropertySet.h"  // IPersistProperties
 #include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {

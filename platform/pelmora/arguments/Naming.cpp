@@ -203,9 +203,7 @@ ComPtr<IArray> MakeListLike(IArray* list) {
 
 ComPtr<IUnknown> TakeOut(IUnknown* object) {
   const auto holder = Query<IObjectHolder>(object);
-  ComPtr<IUnknown> held;
-  if (holder) holder->get_Object(&held);
-  return holder ? held : ComPtr<IUnknown>(object);
+  return holder ? Ask(holder, &IObjectHolder::get_Object) : ComPtr<IUnknown>(object);
 }
 
 }  // namespace tovi

@@ -1,8 +1,6 @@
 // What documents store in place of open datasets.
 #pragma once
 
-#include <map>
-
 #include "platform/pelmora/arguments/Arguments.h"
 
 namespace tovi {

@@ -2,9 +2,6 @@
 
 #include <pthread.h>
 
-#include <map>
-#include <set>
-
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/Arguments.h"
@@ -58,8 +55,7 @@ std::vector<Variant> ValuesDownTo(IUnknown* chain, const IsMember& isMember) {
     values.emplace_back(object);
     if (!IsSameObject(object, chain) && isMember(Query<IUnknown>(object))) return S_FALSE;
     if (const auto arguments = Query<IRasterFunctionArguments>(object)) {
-      ComPtr<IVariantArray> held;
-      arguments->get_Values(&held);
+      const ComPtr<IVariantArray> held = Ask(arguments, &IRasterFunctionArguments::get_Values);
       for (const Variant& value : ElementsOf(held)) values.push_back(value);
     } else if (const auto variable = Query<IRasterFunctionVariable>(object);
                variable && !variable.Query<IRasterFunctionTemplate>()) {
@@ -99,10 +95,8 @@ class ChainRecord {
     const auto function = parts.function.Query<ILibraryFunction>();
     const auto arguments = parts.arguments.Query<IRasterFunctionArguments>();
     if (!arguments || !function || !function->WriteIdentity(m_stream)) return false;
-    ComPtr<IStringArray> names;
-    ComPtr<IVariantArray> values;
-    arguments->get_Names(&names);
-    arguments->get_Values(&values);
+    const ComPtr<IStringArray> names = Ask(arguments, &IRasterFunctionArguments::get_Names);
+    const ComPtr<IVariantArray> values = Ask(arguments, &IRasterFunctionArguments::get_Values);
     return TakeAll(ValuesOf(names, values)) && TakeAll(ValuesOf(parts.properties));
   }
   bool TakeAll(const NamedValues& values) {

@@ -130,9 +130,8 @@ bool ShapeOf(const VARIANT& value, RasterShape& out) {
     return true;
   }
   const auto info = ObjectOf<IRasterInfo3>(value);
-  ComPtr<IEnvelope> extent;
   if (!info || Failed(info->get_Width(&out.grid.columns)) || Failed(info->get_Height(&out.grid.rows))) return false;
-  info->get_Extent(&extent);
+  ComPtr<IEnvelope> extent = Ask(info, &IRasterInfo::get_Extent);
   info->get_SpatialReference(&out.grid.reference);
   info->get_BandCount(&out.bands);
   out.grid.extent = CoordsOf(extent);

@@ -71,10 +71,8 @@ struct ValueSource {
 
   // What a variable's names or its own text refer to; empty when that is nothing.
   Variant ReferredBy(IRasterFunctionVariable& variable) const {
-    BString name;
-    ComPtr<IStringArray> aliases;
-    variable.get_Name(&name);
-    variable.get_Aliases(&aliases);
+    const BString name = Ask(&variable, &IRasterFunctionVariable::get_Name);
+    const ComPtr<IStringArray> aliases = Ask(&variable, &IRasterFunctionVariable::get_Aliases);
     std::vector<String> names = ElementsOf(aliases);
     names.emplace(names.begin(), name.Text());
     for (const String& known : names) {

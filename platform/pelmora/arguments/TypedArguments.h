@@ -10,7 +10,7 @@
 //   using Args = FunctionArguments<IBlurFunctionArguments>;
 //
 //   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-//   m_radius = Args::Radius(binding.arguments);
+//   m_radius = Args::Radius(binding);
 //
 //   const FunctionEntry<about, Args, BlurFunction> entry;
 //
@@ -32,8 +32,6 @@
 //   IQueryFilter*                  the same                 ComPtr, also of a where clause
 //   another interface pointer      the same                 ComPtr, empty when the value is something else
 #pragma once
-
-#include <array>
 
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/tables/QueryFilter.h"

@@ -42,8 +42,7 @@ void KeepPlacesNear(BasicFunctionArguments& arguments) {
     arguments.GetValue(row.name, &stored);
     const Variant value = Dereference(stored);
     const auto workspace = ObjectOf<IWorkspaceName>(value);
-    BString name;
-    if (workspace) workspace->get_PathName(&name);
+    const BString name = Ask(workspace, &IWorkspaceName::get_PathName);
     const String path = value.vt == VT_BSTR ? String(View(value.bstrVal)) : String(name.Text());
     if (path.empty()) continue;
     const String near = PlaceNear(folder, path);

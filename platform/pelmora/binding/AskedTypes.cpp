@@ -1,7 +1,5 @@
 #include "platform/pelmora/binding/AskedTypes.h"
 
-#include <map>
-
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
@@ -10,14 +8,12 @@
 #include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
-namespace {
-
-bool TakesType(BasicRasterDataset& dataset) {
+static bool TakesType(BasicRasterDataset& dataset) {
   const ComPtr<BasicFunction> function = dataset.About().isComputed ? FunctionBehind(dataset) : nullptr;
   return function && function->AskedType() == rstUnknown && function->Promised().takesType;
 }
 
-HRESULT AskForType(ComPtr<BasicRasterDataset>& dataset, rstPixelType type) {
+static HRESULT AskForType(ComPtr<BasicRasterDataset>& dataset, rstPixelType type) {
   const auto open = [&](ComPtr<Raster>& out) -> HRESULT {
     FunctionParts parts;
     ComPtr<IRasterFunction> copy;
@@ -34,8 +30,6 @@ HRESULT AskForType(ComPtr<BasicRasterDataset>& dataset, rstPixelType type) {
   dataset = typed->view.Dataset();
   return S_OK;
 }
-
-}  // namespace
 
 bool TakesType(const Raster& raster) {
   return std::ranges::any_of(raster.view.bands, [](const BandOf& band) { return TakesType(*band.dataset); });

@@ -31,8 +31,7 @@ std::optional<bool> BoundArguments::AskedResampling() const {
 HRESULT BoundArguments::Refuse(const char16_t* name, HRESULT code, TextView message) const {
   ComPtr<IUnknown> stored;
   if (name && message.empty() && IsEmpty(arguments.Value(name))) arguments.GetObject(name, &stored);
-  BString variable;
-  if (const auto unfilled = stored.Query<IRasterFunctionVariable>()) unfilled->get_Name(&variable);
+  const BString variable = Ask(stored.Query<IRasterFunctionVariable>(), &IRasterFunctionVariable::get_Name);
   String reason = variable.IsEmpty() ? String(message) : FormatString(u"The variable %s has no value.", variable);
   if (reason.empty()) reason = WhyRefused(arguments, About().rows, name, code);
   const String file = name ? FileNamedBy(arguments, name) : String();

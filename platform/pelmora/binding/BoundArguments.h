@@ -13,6 +13,7 @@ enum class ExpressionPart { None, Step, Result };
 class BoundArguments {
  public:
   const BasicFunctionArguments& arguments;
+  operator const BasicFunctionArguments&() const { return arguments; }  // Args::Radius(binding)
 
   // The arguments as their class's own interface, for settings that need more than a table.
   template <class I>

@@ -1,8 +1,6 @@
 // The inputs of a function that is being bound.
 #pragma once
 
-#include <set>
-
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/binding/BoundArguments.h"

@@ -409,8 +409,7 @@ HRESULT SharePacking(const Binding& binding, const InputList<const Input>& input
     for (const auto& [subject, sentence] : joined.DifferencesToTell(*input->raster))
       if (!(mayBeBands && subject == lightOfBands) && told.insert(subject).second) binding.Warn(sentence);
     joined.Add(*input->raster);
-    const HRESULT result = TakePackingOf(*model, *input->raster);
-    if (Failed(result)) return binding.Refuse(input->argument, result);
+    RETURN_IF_FAILED(binding.Check(input->argument, TakePackingOf(*model, *input->raster)));
   }
   return S_OK;
 }
@@ -428,8 +427,7 @@ HRESULT ShareGaps(const Binding& binding, const InputList<const Input>& inputs) 
   for (const Input* input : inputs) {
     std::vector<double> gaps = UnstatedGaps(stated, *input->raster);
     std::erase_if(gaps, mayBeValue);
-    if (const HRESULT result = PutGapsOn(gaps, *input->raster); Failed(result))
-      return binding.Refuse(input->argument, result);
+    RETURN_IF_FAILED(binding.Check(input->argument, PutGapsOn(gaps, *input->raster)));
   }
   return S_OK;
 }

@@ -2,9 +2,6 @@
 // can state only one. A number that stands for missing pixels in one of them counts in those that state none, too.
 #pragma once
 
-#include <map>
-#include <optional>
-
 #include "platform/pelmora/inputs/Input.h"
 #include "platform/pelmora/kernels/BandUnits.h"
 

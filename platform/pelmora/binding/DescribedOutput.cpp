@@ -1,7 +1,5 @@
 #include "platform/pelmora/binding/DescribedOutput.h"
 
-#include <array>
-
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/SourceTime.h"
 #include "platform/host/pixels/Store.h"
@@ -45,11 +43,8 @@ HRESULT DescribedOutput::Describe(Input& input, const Output& output) {
   helper->get_RasterInfo(&info);
 
   // The helper may have set the raster's own transform aside, and knows whether classes forbid resampling.
-  ComPtr<IRaster> bound;
-  helper->get_Raster(&bound);
-  std::int32_t options = 0;
-  helper->get_PropertyMask(&options);
-  PutReadSettings(output, options);
+  const ComPtr<IRaster> bound = Ask(helper, &IRasterFunctionHelper::get_Raster);
+  PutReadSettings(output, Ask(helper, &IRasterFunctionHelper::get_PropertyMask));
   Replace(input, bound.Query<Raster>());
   m_keyProperties.described = input.raster;
   m_isLikeInput = true;
@@ -80,14 +75,10 @@ HRESULT DescribedOutput::Describe(const Output& output) {
 HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& output) {
   constexpr double cellsOfLongerSide = 250;
   if (like) RETURN_IF_FAILED(CloneAs<IRasterInfo3>(like, &info));
-  ComPtr<IEnvelope> extent;
-  ComPtr<ISpatialReference> reference;
-  ComPtr<IPnt> cellSize;
-  std::int32_t bands = 0;
-  info->get_Extent(&extent);
-  info->get_SpatialReference(&reference);
-  info->get_CellSize(&cellSize);
-  info->get_BandCount(&bands);
+  const ComPtr<IEnvelope> extent = Ask(info, &IRasterInfo::get_Extent);
+  ComPtr<ISpatialReference> reference = Ask(info, &IRasterInfo::get_SpatialReference);
+  const ComPtr<IPnt> cellSize = Ask(info, &IRasterInfo::get_CellSize);
+  const std::int32_t bands = Ask(info, &IRasterInfo::get_BandCount);
 
   if (!IsValidSpatialReference(reference)) reference = ReferenceOf(extent);
   if (!IsValidSpatialReference(reference)) reference = ReferenceOf(bounds);

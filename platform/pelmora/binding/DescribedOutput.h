@@ -1,8 +1,6 @@
 // The output of a function that is being bound: how it differs from an input, or what it is like without one.
 #pragma once
 
-#include <optional>
-
 #include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/binding/BoundInputs.h"
 #include "platform/pelmora/binding/OutputFacts.h"

@@ -1,7 +1,5 @@
 #include "platform/pelmora/binding/DimensionUnits.h"
 
-#include <set>
-
 #include "platform/host/geometry/Units.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -107,7 +105,7 @@ class DimensionUnitsFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     ComPtr<Raster> like;  // only its dimensions count
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    RETURN_IF_FAILED(OpenRaster(Args::Like.Value(binding.arguments), like));
+    RETURN_IF_FAILED(OpenRaster(Args::Like.Value(binding), like));
     const ComPtr<MultidimensionalInfo> first = like->Slices(), own = m_input.raster->Slices();
     if (!first || !own) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
     m_dimensions = DifferingDimensions(first->cube, own->cube);

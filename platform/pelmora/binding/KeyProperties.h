@@ -2,8 +2,6 @@
 // adds its own.
 #pragma once
 
-#include <map>
-
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {

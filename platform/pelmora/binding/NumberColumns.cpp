@@ -105,8 +105,7 @@ HRESULT CheckPoints(const BoundArguments& binding, const char16_t* argument, ITa
       RETURN_IF_FAILED(row->get_Value(column, &value));
       if (value.vt == VT_BSTR && !IsGap(View(value.bstrVal)) && !NumberIn(value)) text = View(value.bstrVal);
     }
-    ComPtr<IGeometry> shape;
-    if (const auto feature = row.Query<IFeatureRow>()) feature->get_Shape(&shape);
+    const ComPtr<IGeometry> shape = Ask(row.Query<IFeatureRow>(), &IFeatureRow::get_Shape);
     if (shape && !text.empty()) return S_OK;  // the file has shapes of its own
     if (shape) hasPoints = true;
     else if (!text.empty() && unplaced++ == 0) example = text;

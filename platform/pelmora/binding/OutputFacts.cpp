@@ -56,16 +56,10 @@ void OutputFacts::TakeAttributesOf(const Input& input, std::span<CubeVariable> v
   }
 }
 
-std::int32_t OutputFacts::BandCount() const {
-  std::int32_t bands = 0;
-  info->get_BandCount(&bands);
-  return bands;
-}
+std::int32_t OutputFacts::BandCount() const { return Ask(info, &IRasterInfo::get_BandCount); }
 
 std::span<CubeVariable> OutputFacts::Variables() const {
-  ComPtr<IUnknown> slices;
-  info->get_MdInfo(&slices);
-  const ComPtr<MultidimensionalInfo> own = InformationOf(slices);
+  const ComPtr<MultidimensionalInfo> own = InformationOf(Ask(info, &IRasterInfo3::get_MdInfo));
   return own ? std::span(own->cube.variables) : std::span<CubeVariable>();
 }
 

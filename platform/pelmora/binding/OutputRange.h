@@ -8,8 +8,7 @@ namespace tovi {
 // Every band gets statistics that hold only the range that the results can have. A host can show it; functions that
 // adapt to their input look at the pixels instead.
 inline void PutMinimumMaximum(IRasterInfo3* info, double minimum, double maximum) {
-  std::int32_t bands = 0;
-  info->get_BandCount(&bands);
+  const std::int32_t bands = Ask(info, &IRasterInfo::get_BandCount);
   for (std::int32_t band = 0; band < bands; ++band)
     info->put_Statistics(
         band,

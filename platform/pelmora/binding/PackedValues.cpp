@@ -125,7 +125,7 @@ double StoredNumber(const Raster& raster, std::int32_t band, double measured) {
 }
 
 std::vector<double> RangesFor(const Binding& binding, const Argument<IDoubleArray*>& argument, const Input& input) {
-  std::vector<double> limits = argument(binding.arguments), lowest, highest;
+  std::vector<double> limits = argument(binding), lowest, highest;
   for (std::size_t i = 0; i + 1 < limits.size(); i += 2) {
     lowest.push_back(limits[i]);
     highest.push_back(limits[i + 1]);

@@ -4,15 +4,13 @@
 #include "platform/pelmora/writing/Saving.h"
 
 namespace tovi {
-namespace {
-
-bool AreNotedAsSingles(BasicRasterDataset& file, std::int32_t band) {
+static bool AreNotedAsSingles(BasicRasterDataset& file, std::int32_t band) {
   Variant note;
   return file.GetBandProperty(precisionNote, band, &note) == S_OK && To<std::int32_t>(note) == bitsOfSingles;
 }
 
 // Formulas and means are computed in a wider type than their inputs have, which makes these no more precise.
-bool AreSingles(const BandOf& band, std::set<const BasicRasterDataset*>& known) {
+static bool AreSingles(const BandOf& band, std::set<const BasicRasterDataset*>& known) {
   BasicRasterDataset& dataset = *band.dataset;
   if (dataset.About().isEndless || !known.insert(&dataset).second) return false;
   if (dataset.About().pixelType != rstF64) return dataset.About().pixelType == rstF32;
@@ -33,8 +31,6 @@ bool AreSingles(const BandOf& band, std::set<const BasicRasterDataset*>& known) 
            return std::ranges::any_of(input->view.bands, isSingle);
          });
 }
-
-}  // namespace
 
 decltype(datasetsListedBy) datasetsListedBy;
 

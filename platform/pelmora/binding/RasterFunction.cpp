@@ -1,6 +1,5 @@
 #include "platform/pelmora/binding/RasterFunction.h"
 
-#include <mutex>
 #include <typeinfo>
 
 #include "platform/host/documents/JsonTexts.h"
@@ -52,8 +51,7 @@ static std::int16_t NewestVersion(const FunctionClass& about) {
 
 // All rasters come onto the map of the output.
 static void WarnOfTurn(const Binding& binding, IRasterInfo3& output, std::span<const ComPtr<Raster>> inputs) {
-  ComPtr<ISpatialReference> map;
-  output.get_SpatialReference(&map);
+  const ComPtr<ISpatialReference> map = Ask(&output, &IRasterInfo::get_SpatialReference);
   double most = 0;
   for (const ComPtr<Raster>& input : inputs) most = std::max(most, TurnOn(map, *input));
   binding.WarnOfTurn(most);
@@ -262,8 +260,7 @@ Promise PromiseOf(IRasterFunction* function) {
   Promise promise;
   promise.numbers = Numbers::Given;
   promise.quantities = {Quantities(1, {NumberKind::Unseen})};
-  ComPtr<IPnt> asked;
-  if (const auto foreign = Query<IRasterFunctionImpl>(function)) foreign->get_WorkingBlockSize(&asked);
+  const ComPtr<IPnt> asked = Ask(Query<IRasterFunctionImpl>(function), &IRasterFunctionImpl::get_WorkingBlockSize);
   if (const PointPair size = CoordsOf(asked); size.x >= 1 && size.y >= 1) promise.tiles = {size, true};
   return promise;
 }

@@ -2,8 +2,6 @@
 // FunctionClass, with its names. BasicFunction is the object that a host holds; it serves every class alike.
 #pragma once
 
-#include <atomic>
-
 #include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/pelmora/binding/Binding.h"
 

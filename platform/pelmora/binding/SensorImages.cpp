@@ -31,9 +31,9 @@ void WarnOfNoHeights(const Binding& binding) {
 
 bool AreHeightsAboveSea(const Binding& binding, const Argument<bool>& correctsGeoid, const Raster* elevation,
                         const Grid& image) {
-  if (!elevation) return correctsGeoid(binding.arguments);
+  if (!elevation) return correctsGeoid(binding);
   WarnOfMissingGround(binding, *elevation, image);
-  if (correctsGeoid.IsGiven(binding.arguments)) return correctsGeoid(binding.arguments);
+  if (correctsGeoid.IsGiven(binding)) return correctsGeoid(binding);
   const HeightOrigin origin = HeightOriginOf(elevation->view.grid.reference);
   if (origin == HeightOrigin::Unstated)
     binding.Warn(

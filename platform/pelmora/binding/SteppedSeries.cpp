@@ -25,7 +25,7 @@ class SteppedSeriesFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     m_slices = m_input.raster->Slices();
     if (!m_slices) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
-    m_steps = Args::Steps(binding.arguments);
+    m_steps = Args::Steps(binding);
     return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
   }
 

@@ -1,7 +1,5 @@
 #include "platform/pelmora/binding/WholeNumbers.h"
 
-#include <atomic>
-
 #include "platform/pelmora/binding/Binding.h"
 
 namespace tovi {

@@ -1,8 +1,6 @@
 // What classes look like on a raster, learnt from areas where somebody has seen them.
 #pragma once
 
-#include <map>
-
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/tables/Table.h"
 

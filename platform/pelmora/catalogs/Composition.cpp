@@ -1,7 +1,6 @@
 #include "platform/pelmora/catalogs/Composition.h"
 
 #include <bit>
-#include <cstring>
 
 #include "platform/host/pixels/Store.h"
 #include "platform/host/rasters/Resample.h"

@@ -2,9 +2,6 @@
 // composes one item after the other, so that what no item reaches stays invalid.
 #pragma once
 
-#include "platform/host/geometry/Geometry.h"
-#include "platform/host/pixels/PixelBlock.h"
-#include "platform/host/rasters/Raster.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 
 namespace tovi {

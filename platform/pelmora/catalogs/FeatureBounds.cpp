@@ -2,8 +2,6 @@
 
 #include <ogr_geometry.h>
 
-#include <array>
-
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/BasicTable.h"

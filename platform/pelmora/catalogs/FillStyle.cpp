@@ -1,4 +1,3 @@
-#include "platform/host/documents/Persist.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 
 namespace tovi {

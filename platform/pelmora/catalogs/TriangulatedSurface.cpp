@@ -2,7 +2,6 @@
 
 #include <ogr_geometry.h>
 
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 

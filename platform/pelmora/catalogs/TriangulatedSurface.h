@@ -1,8 +1,6 @@
 // A surface of triangles as an object that hosts are handed, and as a file.
 #pragma once
 
-#include <memory>
-
 #include "platform/host/geometry/Geometry.h"
 #include "platform/pelmora/kernels/Triangulation.h"
 

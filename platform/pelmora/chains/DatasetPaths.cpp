@@ -1,7 +1,6 @@
 #include "platform/pelmora/chains/DatasetPaths.h"
 
 #include <filesystem>
-#include <set>
 
 #include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/rasters/RasterCatalog.h"

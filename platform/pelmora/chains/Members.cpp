@@ -1,7 +1,5 @@
 #include "platform/pelmora/chains/Members.h"
 
-#include <set>
-
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
@@ -53,9 +51,7 @@ class MemberWalk {
   static std::vector<String> PathsHeldBy(IUnknown* object) {
     std::vector<Variant> values;
     if (const auto arguments = Query<IRasterFunctionArguments>(object)) {
-      ComPtr<IVariantArray> all;
-      arguments->get_Values(&all);
-      values = ElementsOf(all);
+      values = ElementsOf(Ask(arguments, &IRasterFunctionArguments::get_Values));
     } else if (const auto variable = Query<IRasterFunctionVariable>(object)) {
       variable->get_Value(&values.emplace_back());
     } else if (const auto list = Query<IVariantArray>(object)) {

@@ -44,8 +44,7 @@ HRESULT ApplyTemplate(const String& name, const String& source, IFunctionRasterD
   if (const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper))
     mapper->CreateFunctionTemplate(name.c_str(), &chain);
   if (!chain) return ChainError(E_INVALIDARG, source, name, u"The product has no such raster or template.");
-  ComPtr<IPropertySet> properties;
-  chain->get_Properties(&properties);
+  ComPtr<IPropertySet> properties = Ask(chain, &IRasterFunctionTemplate::get_Properties);
   if (!properties) properties = MakePropertySet();
   properties->SetProperty(c_name_ParentTemplate, Variant(name));
   RETURN_IF_FAILED(dataset.putref_Properties(properties));

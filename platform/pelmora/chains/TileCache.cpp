@@ -2,12 +2,8 @@
 
 #include <unistd.h>
 
-#include <atomic>
-#include <chrono>
 #include <filesystem>
 #include <fstream>
-#include <list>
-#include <mutex>
 #include <thread>
 
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
@@ -60,10 +56,7 @@ class StoredTileCache final : public TileCache {
     const RasterView& view = m_source->view;
     m_about.format = u"TileCache";
     m_about.path = m_folder;
-    m_about.native = view.grid;
-    m_about.extent = view.grid.extent;
-    m_about.reference = view.grid.reference;
-    m_about.transform = MakeIdentityTransform(view.grid.reference);
+    m_about.LieOn(view.grid);
     m_about.bandCount = m_source->BandCount();
     m_about.blockWidth = m_about.blockHeight = tileSide;
     m_about.pixelType = view.pixelType;

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <list>
-#include <mutex>
 
 #include "platform/host/rasters/PixelKey.h"
 #include "platform/parallel/FunctionRef.h"

@@ -1,8 +1,6 @@
 #include "platform/pelmora/inputs/InputSample.h"
 
-#include <mutex>
 #include <numeric>
-#include <set>
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/DatasetInterfaces.h"

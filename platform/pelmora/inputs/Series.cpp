@@ -2,7 +2,6 @@
 
 #include <pthread.h>
 
-#include <map>
 #include <numeric>
 
 #include "platform/host/multidimensional/Aggregation.h"

@@ -20,8 +20,6 @@
 // sees it.
 #pragma once
 
-#include <array>
-
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/FunctionRef.h"

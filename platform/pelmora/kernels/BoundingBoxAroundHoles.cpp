@@ -1,7 +1,5 @@
 #include "platform/pelmora/kernels/BoundingBoxAroundHoles.h"
 
-#include <cstring>
-
 namespace tovi {
 
 BoundingBoxAroundHoles::BoundingBoxAroundHoles(const PixelBlock& block, Bands bands)

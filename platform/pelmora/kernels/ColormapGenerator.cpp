@@ -1,7 +1,5 @@
 #include "platform/pelmora/kernels/ColormapGenerator.h"
 
-#include <array>
-
 #include "platform/host/rasters/Tiles.h"
 
 namespace tovi {

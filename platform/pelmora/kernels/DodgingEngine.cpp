@@ -1,9 +1,5 @@
 #include "platform/pelmora/kernels/DodgingEngine.h"
 
-#include <array>
-#include <map>
-#include <mutex>
-
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/BandSummaries.h"
 #include "platform/host/rasters/LazyBySlice.h"

@@ -1,6 +1,5 @@
 #include "platform/pelmora/kernels/FocalFilter.h"
 
-#include <array>
 #include <bit>
 
 #include "platform/parallel/Threads.h"

@@ -1,7 +1,6 @@
 #include "platform/pelmora/kernels/PixelBlockDecoder.h"
 
 #include <bit>
-#include <cstring>
 
 namespace tovi {
 namespace {

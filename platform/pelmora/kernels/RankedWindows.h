@@ -3,7 +3,6 @@
 #pragma once
 
 #include <array>
-#include <cstring>
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/kernels/FocalFilter.h"

@@ -1,6 +1,5 @@
 #include "platform/pelmora/kernels/Triangulation.h"
 
-#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <limits>

@@ -1,7 +1,5 @@
 #include "platform/pelmora/log/RasterProfile.h"
 
-#include <atomic>
-
 #include "platform/pelmora/log/RasterLog.h"
 
 namespace tovi {

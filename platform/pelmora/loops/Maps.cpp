@@ -1,7 +1,5 @@
 #include "platform/pelmora/loops/Maps.h"
 
-#include <cstring>
-
 #include "platform/host/rasters/ComputeOnce.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/inputs/ConstantRaster.h"

@@ -12,8 +12,6 @@
 // must bear any value, so one that indexes a table limits the index. Constants are fastest when captured by value.
 #pragma once
 
-#include <array>
-
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 

@@ -1,8 +1,6 @@
 #include "platform/pelmora/texts/ChainWarnings.h"
 
-#include <map>
 #include <ranges>
-#include <set>
 
 #include "platform/host/pixels/MarksOfGaps.h"
 #include "platform/host/pixels/PixelRows.h"

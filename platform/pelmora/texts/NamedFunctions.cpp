@@ -26,9 +26,7 @@ std::vector<String> NamesOf(const ArgumentRow& row) {
 std::string NamedFunction::Help() const {
   const auto basic = function.Query<BasicFunction>();
   if (basic && basic->About().help) return ToUtf8(basic->About().help);
-  BString description;
-  function->get_Description(&description);
-  return ToUtf8(description);
+  return ToUtf8(Ask(function, &IRasterFunction::get_Description));
 }
 
 std::span<const ArgumentRow> NamedFunction::OwnRows() const {

@@ -1,7 +1,5 @@
 #include "platform/pelmora/texts/SliceChoice.h"
 
-#include <set>
-
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/rasters/VariableRasters.h"
@@ -10,15 +8,13 @@
 #include "platform/pelmora/texts/Complaints.h"
 
 namespace tovi::texts {
-namespace {
-
 // Those of groups.
-std::vector<String> ValueNames(const CubeDimension& dimension) {
+static std::vector<String> ValueNames(const CubeDimension& dimension) {
   return ElementsOf(ObjectOf<IStringArray>(dimension.properties.Get(u"Labels")).Get());
 }
 
 // Of many the first ones and the last one.
-std::string ValuesOf(const CubeDimension& dimension) {
+static std::string ValuesOf(const CubeDimension& dimension) {
   constexpr std::size_t most = 10, first = 3;
   const std::size_t count = dimension.values.size();
   std::vector<std::string> values;
@@ -29,7 +25,7 @@ std::string ValuesOf(const CubeDimension& dimension) {
 }
 
 // The value that a text means on a dimension.
-DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen, const std::string& file) {
+static DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen, const std::string& file) {
   const String text = FromUtf8(chosen.text);
   DimensionValue value{};
   const char* const kind = dimension.IsTime() ? "time" : ValueNames(dimension).empty() ? "number" : "group";
@@ -46,13 +42,13 @@ DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen,
   return dimension.Within(value);
 }
 
-std::vector<std::string> VariablesOf(const CubeInfo& cube) {
+static std::vector<std::string> VariablesOf(const CubeInfo& cube) {
   return ListOf(cube.variables, [](const CubeVariable& variable) { return ToUtf8(variable.name); });
 }
 
-bool IsVariable(const Assignment& chosen) { return EqualNoCase(FromUtf8(chosen.name), c_name_Variable); }
+static bool IsVariable(const Assignment& chosen) { return EqualNoCase(FromUtf8(chosen.name), c_name_Variable); }
 
-std::vector<const CubeVariable*> FindVariables(const std::vector<Assignment>& choices, const CubeInfo& cube) {
+static std::vector<const CubeVariable*> FindVariables(const std::vector<Assignment>& choices, const CubeInfo& cube) {
   std::vector<const CubeVariable*> chosen;
   for (const Assignment& choice : choices) {
     if (!IsVariable(choice)) continue;
@@ -70,12 +66,10 @@ std::vector<const CubeVariable*> FindVariables(const std::vector<Assignment>& ch
 }
 
 // Whether the function saw no other variable than the chosen ones, and the output needs no choice any more.
-bool SawOnlyChosenVariables(const std::vector<Assignment>& choices, const std::vector<String>& openedFiles) {
+static bool SawOnlyChosenVariables(const std::vector<Assignment>& choices, const std::vector<String>& openedFiles) {
   return std::ranges::all_of(choices, IsVariable) &&
          std::ranges::any_of(openedFiles, [](const String& file) { return !ChosenVariables(file).empty(); });
 }
-
-}  // namespace
 
 std::string ShownValue(const CubeDimension& dimension, const DimensionValue& value) {
   const std::vector<String> names = ValueNames(dimension);

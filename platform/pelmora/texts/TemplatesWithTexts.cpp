@@ -1,7 +1,5 @@
 #include "platform/pelmora/texts/TemplatesWithTexts.h"
 
-#include <set>
-
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/rasters/SharedClasses.h"
 #include "platform/pelmora/arguments/Chain.h"
@@ -46,10 +44,8 @@ std::vector<Place> PlacesIn(IUnknown* chain) {
 // ---- variables
 
 std::vector<String> NamesOfVariable(IRasterFunctionVariable& variable) {
-  BString name;
-  ComPtr<IStringArray> aliases;
-  variable.get_Name(&name);
-  variable.get_Aliases(&aliases);
+  const BString name = Ask(&variable, &IRasterFunctionVariable::get_Name);
+  const ComPtr<IStringArray> aliases = Ask(&variable, &IRasterFunctionVariable::get_Aliases);
   std::vector<String> names = ElementsOf(aliases);
   names.emplace_back(name.Text());
   return names;
@@ -167,9 +163,7 @@ ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& textOrPath) {
 
 VariableRows RowsOfVariables(IRasterFunctionTemplate& chain) {
   VariableRows rows;
-  ComPtr<IArray> variables;
-  chain.get_Variables(&variables);
-  for (const auto& element : ElementsOf(variables))
+  for (const auto& element : ElementsOf(Ask(&chain, &IRasterFunctionTemplate::get_Variables)))
     for (const String& name : NamesOfVariable(*element.Query<IRasterFunctionVariable>())) rows.try_emplace(name);
   for (const Place& place : PlacesIn(&chain))
     if (const auto variable = place.Variable())

@@ -2,8 +2,6 @@
 // that argument's row says how it is read.
 #pragma once
 
-#include <map>
-
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/texts/ValuesOfTexts.h"
 

@@ -1,14 +1,10 @@
 #include "platform/pelmora/writing/CubeWriter.h"
 
 #include <gdal_pam.h>
-#include <gdal_priv.h>
 #include <gdal_rat.h>
 #include <ogr_spatialref.h>
 
 #include <cerrno>
-#include <deque>
-#include <map>
-#include <set>
 
 #include "platform/host/documents/KeyValues.h"
 #include "platform/host/gdal/CheckedFiles.h"

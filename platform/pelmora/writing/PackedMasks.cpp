@@ -1,7 +1,5 @@
 #include "platform/pelmora/writing/PackedMasks.h"
 
-#include <cstring>
-
 namespace tovi {
 
 static bool IsSame(const BitMask& a, const BitMask& b) {

@@ -1,9 +1,5 @@
 #include "platform/pelmora/writing/PlainPixels.h"
 
-#include <gdal_priv.h>
-
-#include <cstring>
-
 #include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/stored/GdalTypes.h"

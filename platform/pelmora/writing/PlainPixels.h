@@ -3,7 +3,6 @@
 #pragma once
 
 #include <filesystem>
-#include <memory>
 
 #include "platform/host/pixels/PixelBlock.h"
 

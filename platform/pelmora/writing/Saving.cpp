@@ -1,9 +1,5 @@
 #include "platform/pelmora/writing/Saving.h"
 
-#include <gdal_priv.h>
-
-#include <filesystem>
-
 #include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
@@ -16,7 +12,6 @@
 #include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/writing/Conversion.h"
 #include "platform/pelmora/writing/CubeWriter.h"
-#include "platform/pelmora/writing/FileFormat.h"
 #include "platform/pelmora/writing/Picture.h"
 #include "platform/runtime/DiskRoom.h"
 #include "platform/runtime/FileNames.h"

@@ -2,8 +2,6 @@
 // are invalid, their statistics, and how many have a colour.
 #pragma once
 
-#include <set>
-
 #include "platform/host/rasters/Colormap.h"
 #include "platform/pelmora/writing/PixelCounts.h"
 #include "platform/pelmora/writing/Validity.h"
