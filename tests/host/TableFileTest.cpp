@@ -305,13 +305,8 @@ TEST_F(TableFileTest, ReadsNumbersOfAllCountries) {
   EXPECT_EQ(CountOf(table, {.whereClause = u"t = 12.4 OR t = 1250"}), 2);
   EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"list"), Variant(u"1,2")));
   // Squares of maps are none.
-  for (const auto& [text, number] :
-       std::initializer_list<std::pair<const char16_t*, std::optional<double>>>{{u"42E2", std::nullopt},
-                                                                                {u"4E2", std::nullopt},
-                                                                                {u"4e2", 400},
-                                                                                {u"42E+2", 4200},
-                                                                                {u"4,2e3", 4200},
-                                                                                {u"-1.5E-1", -0.15}})
+  for (const auto& [text, number] : std::initializer_list<std::pair<const char16_t*, std::optional<double>>>{
+           {u"42E2", std::nullopt}, {u"4E2", 400}, {u"42E+2", 4200}, {u"4,2e3", 4200}, {u"-1.5E-1", -0.15}})
     EXPECT_EQ(NumberIn(Variant(text)), number) << ToUtf8(text);
 }
 

@@ -58,6 +58,7 @@ heights = "Code,Height,Remark\n1,812.125,\"2,5\"\n2,799.250,\n3,803.500,new\n"
 days = "Code;V;Day\n1;5;31.12.2019\n2;7;05.04.2020\n3;9;04.05.2020\n"
 calls = "Code,V,Day,At\n1,5,07/05/2018 09:05:00 AM,9:05\n2,7,07/05/2020 11:30:00 PM,22:10\n3,9,08/20/2020,5:30\n4,0,unknown,\n"
 kinds = "Code,V,Class\n1,5,1.10\n2,7,2a\n3,9,1.1\n"
+mixed = "Code,V,Flow,Lasts,Day,Slope\n1,5,1.5E3,9:05,05.01.2020,1:50\n2,7,2E3,26:15,10.02.2020,1:75\n3,9,250,10:00,k.A.,1:20\n"
 for rows, column, condition, want in (
         (heights, "Height", "", [812.125, 799.25, 803.5]),
         (heights.replace("Remark", "Beside").replace("new", '"4,3,7"'), "Height", "", [812.125, 799.25, 803.5]),
@@ -70,6 +71,11 @@ for rows, column, condition, want in (
         (calls, "V", "Day >= '07/01/2020' AND Day < '08/01/2020'", [None, 7, None]),
         (calls, "V", "Day > '07/05/2020 11:00 PM' AND Day < '08/01/2020'", [None, 7, None]),
         (calls, "V", "At >= '6:00' AND At < '22:00'", [5, None, None]),
+        (mixed, "V", "Flow > 1000", [5, 7, None]), (mixed, "V", "Day <> '10.02.2020'", [5, None, 9]),
+        (mixed, "V", "Day NOT IN ('10.02.2020') AND Day IS NOT NULL", [5, None, 9]),
+        (mixed, "V", "Day > '10.01.2020'", [None, 7, None]), (mixed, "V", "Lasts > '10:00'", [None, 7, None]),
+        (mixed, "V", "Lasts < '25:00'", [5, None, 9]), (mixed, "V", "Lasts = '26:15'", [None, 7, None]),
+        (mixed, "V", "Slope <= '1:60'", [5, None, 9]), (mixed.replace("1:75", "1:55"), "V", "Slope < '1:60'", [5, 7, 9]),
         (days, "V", "Day NOT LIKE '%2020'", [5, None, None]), (days, "V", "Day LIKE '05.%'", [None, 7, None]),
         (days.replace("0", ""), "V", "Day LIKE '5.4.%'", [None, 7, None]),
         (days.replace(".", "/"), "V", "Day = '31/12/2019'", [5, None, None]),
@@ -128,6 +134,7 @@ ranged = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={limits}", "Input
 recoded = ["Remap", f"Raster={codes}", "InputRanges=1 3 3 6", "OutputValues=7 8"]
 for words, said, told in ((between, "Where=rain > -999", "Where='\"rain\" > -999'"),
                           (between, "MinimumZ=0", "holds -999, which counts as measured"),
+                          ([*between[:1], f"PointFeatureClass={marked}", *between[2:]], "MaximumZ=100", "holds 999.9"),
                           ([*between[:1], f"PointFeatureClass={marked}", *between[2:]], "Where=rain < 999",
                            "holds 999.9, which counts as measured. If it marks gaps, add Where='\"rain\" < 999.9'"),
                           (burnt, "QueryFilter=rain > -999", "QueryFilter='\"rain\" > -999'"),

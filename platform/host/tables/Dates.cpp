@@ -135,8 +135,12 @@ String DateInForm(double date, TextView form) {
 
 String SpacedDate(TextView text, TextView form) {
   text = Trim(text);
-  if (form == clockForm) return text.find(u':') > 2 ? String() : u"1899-12-30 " + WithHoursOfDay(text);
-  double date = 0;
+  double date = 0, hours = 0;
+  if (form == clockForm) {
+    const String clock = WithHoursOfDay(text), start = clock.substr(0, clock.find(u':'));
+    if (!ParseNumber(start, hours)) return {};
+    return DateToText(std::floor(hours / 24)) + u' ' + NumberToText(std::fmod(hours, 24)) + clock.substr(start.size());
+  }
   if (const char16_t first = form.empty() ? u'y' : LowerCase(form[0]);
       first != u'y' && (text.find(u'.') > 2 || form.find(u'.') != form.npos))  // points have days in front
     if (String spaced = DateWithYearBehind(text, first == u'm'); ParseDate(spaced, date)) return spaced;

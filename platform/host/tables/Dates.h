@@ -11,7 +11,7 @@ namespace tovi {
 // nobody knows which month 1/2/2020 means.
 String SpacedDate(TextView text);
 // The same for a text in a column that writes dates in a form, which tells the month of 1/2/2020 and the century of
-// 31.12.20. Times of day are those of day 0.
+// 31.12.20. Times of day are those of day 0, and durations like 26:15 end on a later one.
 String SpacedDate(TextView text, TextView form);
 inline constexpr TextView clockForm = u"h:m";
 // "31/12/2020" and "12-31-20", perhaps with a time, as ParseDate takes them; "" for all else.

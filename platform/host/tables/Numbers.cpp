@@ -79,9 +79,8 @@ std::optional<WrittenNumber> ReadWrittenNumber(TextView text, char16_t decimalMa
   }
   WrittenNumber out{.isWhole = at == text.size()};
   const std::size_t marked = groups.count;
-  // "42E2" and "1E5" are parts of a map: programs write 4.2E3, 42E+2 or 4e2.
-  if (!out.isWhole && marked == 0 && (length > 1 || text[at] == u'E') && at + 1 < text.size() && IsDigit(text[at + 1]))
-    return std::nullopt;
+  // "42E2" is a square of a map: programs write 4.2E3, 42E+2 or 4E2.
+  if (!out.isWhole && marked == 0 && length > 1 && at + 1 < text.size() && IsDigit(text[at + 1])) return std::nullopt;
   if (marked > 0) {
     const char16_t last = groups.marks[marked - 1];
     const bool isAlone = marked == 1 || !IsAny({groups.marks, marked - 1}, last);

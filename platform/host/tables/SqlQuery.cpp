@@ -67,13 +67,9 @@ bool ReadDate(SqlNode& text, TextView form = {}) {
   } else {
     if (!ParseDate(ToText(time), date.number)) return false;
     if (time.span == NamedTime::Year) time.month = 12;
-    if (time.span != NamedTime::Day)
-      time.day =
-          static_cast<unsigned>(std::chrono::year_month_day_last(std::chrono::year(time.year) /
-                                                                 static_cast<int>(time.month) / std::chrono::last)
-                                    .day());
+    if (time.span != NamedTime::Day) time.day = 31;
     time.clock = std::chrono::days(1) - std::chrono::milliseconds(1);
-    ParseDate(ToText(time), date.last);
+    while (!ParseDate(ToText(time), date.last)) --time.day;  // in shorter months
   }
   text = std::move(date);
   return true;
@@ -95,7 +91,8 @@ bool ReadDates(SqlNode& test, std::span<const toviFieldType> columns, std::span<
     test.text = form;
     return true;
   }
-  const bool canBeWords = test.kind == Sql::Equal || test.kind == Sql::NotEqual || test.kind == Sql::In;
+  // Ratios like "1:60" are compared with texts like "1:50", which look like times of day.
+  const bool canBeWords = test.kind <= Sql::NotEqual || test.kind == Sql::In || form == clockForm;
   bool areRead = true;
   for (SqlNode& part : test.parts) {
     if (part.kind == Sql::Number)
@@ -220,7 +217,9 @@ Truth Opposite(Truth truth) { return static_cast<Truth>(2 - static_cast<int>(tru
 
 Truth Holds(Sql comparison, const Value& a, const Value& b) {
   const std::partial_ordering order = Compare(a, b);
-  if (order == std::partial_ordering::unordered) return Truth::Unknown;
+  // A text that is no date is neither earlier nor later than one, but differs from it.
+  const bool differs = std::min(a.type, b.type) == Type::Text && std::max(a.type, b.type) == Type::Date;
+  if (order == std::partial_ordering::unordered && (!differs || comparison > Sql::NotEqual)) return Truth::Unknown;
   const bool holds = comparison == Sql::Equal         ? order == 0
                      : comparison == Sql::NotEqual    ? order != 0
                      : comparison == Sql::Less        ? order < 0

@@ -51,6 +51,7 @@ void TextColumn::TakeDate(const String& text) {
   m_monthsFirst += isMonthFirst;
   m_dates += isDayFirst || isMonthFirst;
   m_clocks += isClock;
+  m_haveRatios |= !isClock && text.find(u':') != text.npos && text.find_first_not_of(u"0123456789:") == text.npos;
   const auto keepShortest = [&](String& kept) {
     if (kept.empty() || text.size() < kept.size()) kept = text;
   };
@@ -75,12 +76,14 @@ void TextColumn::Look(std::string_view text) {
   const TextView digits = TextView(words).substr(words.starts_with(u'-') || words.starts_with(u'+'));
   const auto hasOnly = [&](TextView any) { return digits.find_first_not_of(any) == digits.npos; };
   const bool hasZeros = digits.size() > 1 && digits[0] == u'0' && digits[1] >= u'0' && digits[1] <= u'9';
-  constexpr double mostExact = 1ll << 53;  // longer ones are identifiers, which lose their last digits as numbers
+  // Codes like 1E5, a part of area 1, stay texts, and so do long identifiers, which lose their last digits as numbers.
+  constexpr double mostExact = 1ll << 53;
   if (number) Take(*number, text);
   else ++m_texts;
   m_haveLists = m_haveLists || (!number && digits.find(u',') != digits.npos && hasOnly(u"0123456789+-., "));
   m_areNumbers =
-      m_areNumbers && number && !hasZeros && !(hasOnly(u"0123456789") && std::fabs(number->value) > mostExact);
+      m_areNumbers && number && !hasZeros &&
+      !(hasOnly(u"0123456789E") && (digits.find(u'E') != digits.npos || std::fabs(number->value) > mostExact));
   if (MayBeDates()) TakeDate(words);
 }
 
@@ -91,16 +94,15 @@ void TextColumn::Settle(char16_t decimalMark) {
   const bool mayBeAmerican = m_decimalMark == u'.' && m_openDate.find(u'/') != String::npos;
   const bool isMonthFirst = m_monthsFirst > m_daysFirst || (m_monthsFirst == m_daysFirst && mayBeAmerican);
   m_isOpenDate = isMonthFirst && m_monthsFirst == m_daysFirst;
-  if (2 * m_clocks > m_texts) m_dateForm = clockForm;
+  if (2 * m_clocks > m_texts && !m_haveRatios) m_dateForm = clockForm;
   else if (2 * m_dates > m_texts || m_haveTimes) m_dateForm = FormOfDate(m_date, isMonthFirst);
   // Codes like 04.06.01 look like days, too, but none of them shows which number is the month.
   const bool haveShortYears = m_dateForm.ends_with(u'Y');
   if (haveShortYears && m_monthsFirst == m_daysFirst) m_dateForm.clear();
   const bool hasAny = m_texts > 0, areShort = m_areShortNumbers && (!m_openMark || m_openMark != m_decimalMark);
   m_haveTimes = m_haveTimes && hasAny;
-  if (hasAny && m_areNumbers) m_type = areShort ? toviFieldInteger : toviFieldDouble;
-  else if (hasAny && m_dates == m_texts && !haveShortYears) m_type = toviFieldDate;
-  if (m_haveTimes) m_type = toviFieldDate;
+  if (hasAny && m_areNumbers && !m_haveTimes) m_type = areShort ? toviFieldInteger : toviFieldDouble;
+  else if (m_haveTimes || (hasAny && m_dates == m_texts && !haveShortYears)) m_type = toviFieldDate;
 }
 
 WrittenColumn TextColumn::AsWritten(TextView name) const { return {Doubt(name), m_dateForm}; }
@@ -112,8 +114,7 @@ String TextColumn::Doubt(TextView name) const {
     return FormatString(u"%s in the field %s counts as %s. If it means %s, write the dates like that.", m_openDate,
                         name, DateWithYearBehind(m_openDate, true), DateWithYearBehind(m_openDate, false));
   if (!m_dateForm.empty() && !m_noDate.empty() && !m_haveTimes)
-    return FormatString(u"The field %s has texts like \"%s\", which are no %s and count as missing.", name, m_noDate,
-                        m_dateForm == clockForm ? u"times" : u"dates");
+    return FormatString(u"The field %s has texts like \"%s\", which are no dates or times.", name, m_noDate);
   if (!m_isUnclear) return {};
   const String open = FromTableText(m_open);
   const auto meaning = [&](char16_t mark) { return NumberToText(ReadWrittenNumber(open, mark)->value); };

@@ -74,7 +74,7 @@ class TextColumn {
   std::int64_t m_dates = 0, m_daysFirst = 0, m_monthsFirst = 0, m_clocks = 0;  // how many texts can be read so
   String m_date, m_openDate, m_noDate;  // the shortest one, the shortest that may have its month first, and a wrong one
   String m_dateForm;                    // see WrittenColumn
-  bool m_isOpenDate = false, m_isGarbled = false;
+  bool m_isOpenDate = false, m_isGarbled = false, m_haveRatios = false;  // like "1:75", which is no time of day
   std::int64_t m_texts = 0, m_numbers = 0;
   DecimalMarks m_marks;
   char16_t m_openMark = 0, m_decimalMark = u'.';

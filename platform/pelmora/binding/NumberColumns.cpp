@@ -43,7 +43,7 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
     if (const std::optional<double> number = NumberIn(value)) {
       ++numbers;
       if (*number >= column.lowest) marks.Take(*number);
-      above.Take(-*number);
+      if (*number <= column.highest) above.Take(-*number);
       areWhole = areWhole && *number == std::trunc(*number) && std::fabs(*number) <= INT32_MAX;
     } else if (value.vt == VT_BSTR && !IsGap(View(value.bstrVal)) && words++ == 0) {
       word = View(value.bstrVal);

@@ -15,8 +15,8 @@ struct NumberColumn {
   TextView refusal = {};           // what is said of it, in place of the usual sentence
   // For measurements: the argument whose condition selects rows. Whoever has numbers like -999 there is told of it.
   TextView filter = {};
-  double lowest = std::numeric_limits<double>::lowest();  // smaller numbers do not count
-  bool areMeasured = false;                               // no codes, of which 999 may be one
+  double lowest = std::numeric_limits<double>::lowest(), highest = -lowest;  // numbers beyond them do not count
+  bool areMeasured = false;                                                  // no codes, of which 999 may be one
 };
 
 // Refuses a column that has rows but no number, and tells how many texts are none. `type` is the column's or, for a
