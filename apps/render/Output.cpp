@@ -71,8 +71,7 @@ std::string FindThinnedMask(BasicRasterDataset& dataset, const Grid& shown, bool
              ", and each larger cell gets one of them. --resampling Bilinear makes shares.";
     double noData = 1;
     if (!NoDataOfBand(file->view.noData, 0, noData) || noData != 0) return {};
-    return name + " has no zeros, so larger cells get no shares. gdal_edit.py -unsetnodata " + name +
-           " makes its gaps zeros.";
+    return name + " has no zeros, so larger cells get no shares. If its gaps mean 0: gdal_edit.py -unsetnodata " + name;
   }
   const Promise& promise = function->Promised();
   const bool choosesByMask = AreOfInput(promise.numbers) && promise.judges > Judges::Joins;

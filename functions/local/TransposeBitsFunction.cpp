@@ -81,7 +81,8 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
   const OutputType type = IsInteger(asked) ? Forced(asked) : asked == rstUnknown ? Remembered(own) : Only(own);
   m_input.UseOwnSettings(
       {.picksBands = true, .doubtful = DoubtfulNumbers::AllCodes});  // the bits of a mean say nothing
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes, .pixelType = type, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_input, {.numbers = Numbers::Codes, .pixelType = type, .judges = Judges::Results, .picksBands = true}));
   if (binding.Typed<ITransposeBitsFunctionArguments>()) {
     RETURN_IF_FAILED(BindFill(binding));
     RETURN_IF_FAILED(BindMoves(binding));

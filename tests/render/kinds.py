@@ -57,9 +57,13 @@ alerts = np.where(cleared, 32000 + (900 * rough(19, 2.2) + 9 * seen).round(), 0)
 single = np.where(dated.random((SIDE, SIDE)) < 0.03, dated.integers(1, 24, (SIDE, SIDE)), 0)
 beside_water = np.where(river, -2, np.where(rough(5, 2) > 0.75, (190 + 60 * rough(19, 2.2)).round(), 0))
 
+# Where nothing grows or was built, there is 0.
+woods = rough(16, 1.8) > 0.6
+trees, sealed = 20 + 4 * dated.normal(size=woods.shape), dated.uniform(20, 100, woods.shape)
+
 # A plain in whole metres, with rough fields, and what stands or lies in it.
 plain, across = 40 + spread(rough(15, 2.4), 0, 12), np.add(*np.mgrid[:SIDE, :SIDE])
-fields, woods = plain + 0.8 * random.normal(size=plain.shape), rough(16, 1.8) > 0.6
+fields = plain + 0.8 * random.normal(size=plain.shape)
 houses = (random.integers(6, 25, (32, 32)) * (random.random((32, 32)) < 0.15)).repeat(8, 0).repeat(8, 1)
 PLAINS = {"woods": fields + 9 * woods, "woods on even ground": plain + 20 * woods, "dykes": plain + 5 * (across % 60 < 3),
           "a lake": np.where(around > 0.7, 35, fields), "houses": plain + houses * (across % 8 > 0), "flat roofs": plain + houses,
@@ -122,8 +126,10 @@ CODES = [
     ("a mask", "u1", clouds), ("a mask of black and white", "u1", clouds * 255),
     ("three masks", "u1", [clouds, relief > 0.6, rough(7) > 0.7]), ("a mask of few pixels", "u1", rough(8, 1.9) > 0.93),
     ("days of fires", "i2", burnt), ("days of a spreading fire", "i2", spreading),
-    ("years of loss", "u1", loss), ("years of loss", "u2", np.where(cleared, 2000 + loss, 0)), ("alerts", "u2", alerts),
-    ("years of single cells", "u1", single), ("days of fires beside water", "i2", beside_water),
+    ("years of loss", "u1", loss, lambda path: names(path, "lossyear")),
+    ("years of loss", "u2", np.where(cleared, 2000 + loss, 0)), ("alerts", "u2", alerts),
+    ("years of single cells", "u1", single, lambda path: names(path, "lossyear")),
+    ("days of fires beside water", "i2", beside_water),
     ("years of towns", "u2", towns), ("bits of quality", "u2", quality), ("directions of flow", "u1", flow),
     ("directions of flow", "i4", flow), ("parcels", "u2", parcels), ("parcels", "i4", parcels * 1001),
     ("parcels", "u2", numbered), ("squares", "u2", blocks[:, None] // 6 * 6 + blocks // 6 + 1),
@@ -151,7 +157,11 @@ MEASUREMENTS = [
     ("radar", "u2", (photo[0] * random.gamma(4, 0.25, light.shape))), ("surface temperatures", "u2", spread(light, 14000, 15900)),
     ("steepness", "u1", steep / steep.max() * 60), ("shades", "u1", 180 + 2e4 * np.gradient(relief)[0]),
     ("trees in percent", "u1", spread(light, -30, 130).clip(0, 100)),
-    ("heights of trees", "u1", spread(light, -20, 45).clip(0)), ("lights at night", "u1", lights),
+    ("heights of trees", "u1", spread(light, -20, 45).clip(0)),
+    *(("heights of woods", kind, np.where(woods, trees * scale, 0)) for kind, scale in (("u1", 1), ("u2", 10), ("u2", 100))),
+    *(("even heights of woods", kind, np.where(woods, spread(relief, 12, 28) * scale, 0)) for kind, scale in (("u1", 1), ("u2", 10))),
+    ("sealed ground", "u1", np.where(woods, sealed, 0)), ("sun and shadows", "f4", np.where(woods, 35 + relief, 335 + 9 * light)),
+    ("lights at night", "u1", lights),
     ("showers", "u1", spread(rough(9, 1.7), -90, 90).clip(0)),
     ("a scene without its clouds", "u2", np.where(clouds, 0, photo[0] * 12 + 300)),
     ("rain", "i2", spread(rough(9, 2.5), 20, 300)), ("rain in dry land", "i2", spread(rough(9, 2.5), -20, 30).clip(0)),
@@ -250,14 +260,18 @@ for name, values, are_shares in (("weights", classes([0.35, 0.8, -1.2, 0.1, 2.25
                                  ("halves of a degree", (2 * spread(relief, -4, 9)).round() / 2, False),
                                  ("tenths", spread(light, 0, 1).round(1), False)):
     path = write("rounded.tif", values.astype("f4"))
-    out, _ = render("Identity", "finer.tif", "Raster=" + path, "--size", "700", "700")
-    assert (set(out.ravel()) <= set(values.astype("f4").ravel())) == are_shares, (name, np.unique(out))
+    for words in ["Identity"], ["Remap", "InputRanges=99 99", "OutputValues=0", "NoDataRanges=200 300"]:  # as they are
+        out, _ = render(words[0], "finer.tif", "Raster=" + path, *words[1:], "--size", "700", "700")
+        assert (set(out.ravel()) <= set(values.astype("f4").ravel())) == are_shares, (name, words, np.unique(out))
 
 # What a threshold parts has a mean, too, for who asks for it.
 slope = write("slope.tif", np.tile(np.arange(100, dtype="f4"), (60, 1)), None, (500000, 10, 0, 5000000, 0, -10))
 for size, want in (("1", "1"), [[0.3]]), (("5", "1", "--resampling", "Bilinear"), [[0, 0, 0, 0.5, 1]]):
     out, _ = render("Threshold", "steep.tif", "Raster=" + slope, "Thresholds=70", "--size", *size)
     np.testing.assert_allclose(out, want, atol=1e-6)
+flags = write("flags.tif", quality.astype("u2"))
+out, _ = render("TransposeBits", "share.tif", "Raster=" + flags, "InputBitPositions=3", "--size", "1", "1")
+np.testing.assert_allclose(out, (quality >> 3 & 1).mean(), atol=1e-6)
 
 # Also classes of heights, and on cells that are larger than the patches.
 for name, values, outputs in (("mixed", np.kron(random.integers(1, 6, (30, 30)), np.ones((10, 10))), [30, 10, 50, 20, 40]),

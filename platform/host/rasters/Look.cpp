@@ -7,12 +7,11 @@
 namespace tovi {
 namespace {
 
-// Two pixels each, like all neighbours. The background is the most frequent number, like the night around lights.
+// Two pixels each, like all neighbours. The background is the most frequent number, like the ground around woods.
 struct Pairs {
   double background, side;                   // 1 where most other numbers are larger, else -1
   double count = 0, unequal = 0, steps = 0;  // without the background
-  // Of others on that side beside the background, so that a -2 for water does not count.
-  double shores = 0, jumps = 0, byOne = 0;
+  double shores = 0, jumps = 0;  // of others on that side beside the background, so that a -2 for water does not count
 
   void Add(double a, double b) {
     if (std::isnan(a + b) || (a == background && b == background)) return;
@@ -21,7 +20,6 @@ struct Pairs {
       if (jump < 0) return;
       ++shores;
       jumps += jump;
-      if (jump == 1) ++byOne;
       return;
     }
     ++count;
@@ -30,12 +28,14 @@ struct Pairs {
   }
 };
 
-// Dates of fires and clearings lie in a wide background, and begin at its shore with the same numbers as anywhere,
-// where lights and rain fade. So do images beside gaps that nobody declared, but these have few shores.
-bool AreIslands(const Pairs& neighbours, const Pairs& any) {
+// Dates of fires and clearings lie in a wide background with many shores, where they begin with the same numbers as
+// anywhere, and rain fades. So do heights of woods, but only dates are as close together as 2001 and 2023 are, seen
+// from 0, or nearly equal in each fire and far from those of others.
+bool AreDates(const Pairs& neighbours, const Pairs& any) {
   return any.shores > any.count && neighbours.shores > 0.08 * neighbours.unequal &&
-         neighbours.byOne < 0.2 * neighbours.shores &&
-         neighbours.jumps * any.shores > 0.92 * any.jumps * neighbours.shores;
+         neighbours.jumps * any.shores > 0.92 * any.jumps * neighbours.shores &&
+         (any.steps * any.shores < 0.05 * any.jumps * any.count ||
+          50 * neighbours.steps * any.count < any.steps * neighbours.count);
 }
 
 using Edges = std::vector<std::pair<double, double>>;  // unequal neighbours in rows, or in columns
@@ -77,7 +77,7 @@ double FindPatches(const std::vector<double>& lines, const std::map<double, int>
     neighbours.Add(lines[i - 1], lines[i]);
     any.Add(lines[i], lines[i * prime % lines.size()]);
   }
-  if (neighbours.unequal == 0 || any.unequal == 0 || AreIslands(neighbours, any)) return 1;
+  if (neighbours.unequal == 0 || any.unequal == 0 || AreDates(neighbours, any)) return 1;
   if (IsPlain(counts, lines.size(), edges)) return 0;
   const double step = neighbours.steps / neighbours.unequal;
   // From one parcel to the next nothing lies between.
@@ -91,10 +91,7 @@ double FindPatches(const std::vector<double>& lines, const std::map<double, int>
 void CountLevels(std::vector<double>& lines, std::map<double, int>& counts, std::array<Edges, 2>& edges) {
   std::map<double, double> places;
   std::map<double, int> ofPlaces;
-  for (const auto& [level, count] : counts) {
-    const double place = places[level] = static_cast<double>(places.size());
-    ofPlaces[place] = count;
-  }
+  for (const auto& [level, count] : counts) ofPlaces[places[level] = static_cast<double>(ofPlaces.size())] = count;
   for (double& number : lines)
     if (!std::isnan(number)) number = places[number];
   for (Edges& some : edges)
@@ -106,14 +103,16 @@ bool MayBeAngles(const std::map<double, int>& counts) {
   return !counts.empty() && counts.begin()->first >= -1 && counts.rbegin()->first <= 360;  // -1 where it is flat
 }
 
-// Directions go on from 359 to 1. Of any two numbers, fewer lie that far apart than a little nearer. Zeros may be gaps.
+// Directions go on from 359 to 1, where sun and shadow only jump from 335 to 35. Of any two numbers, fewer lie that far
+// apart than a little nearer. Zeros may be gaps.
 bool GoAround(const std::array<Edges, 2>& edges) {
-  constexpr std::ptrdiff_t fewest = 8;
-  std::ptrdiff_t turns = 0, others = 0;
+  constexpr int fewest = 8;
+  int norths = 0, turns = 0;
   for (const Edges& some : edges)
     for (const auto& [a, b] : some)
-      if (const double way = std::fabs(a - b); way > 180 && std::min(a, b) > 0) ++(way > 270 ? turns : others);
-  return turns > others + fewest;
+      if (const double way = std::fabs(a - b); way > 180 && std::min(a, b) > 0)
+        norths += way > 340, turns += way > 270 ? 1 : -1;
+  return std::min(norths, turns) > fewest;
 }
 
 }  // namespace
