@@ -147,8 +147,9 @@ class ArithmeticFunction final : public RasterFunction {
  private:
   void Add(const Input& raster, double times);
 
-  std::vector<Input> m_terms;  // what is added, also by earlier steps
-  double m_weight = 0;         // of all terms together: 1 in a mean
+  std::optional<Input> m_term;  // the first of those that are added, also by earlier steps
+  bool m_haveOneUnit = true;    // all terms
+  double m_weight = 0;          // of all terms together: 1 in a mean
   Input m_first, m_second;
   std::vector<Input> m_withFractions;  // both, for readers that take fractions; none where there are none
   toviRasterArithmeticOperation m_operation = toviArithmeticSum;
@@ -168,9 +169,12 @@ void ArithmeticFunction::Add(const Input& raster, double times) {
   const ComPtr<BasicFunction> function = FunctionBehind(*raster.raster->view.Dataset());
   const auto* const step = dynamic_cast<const ArithmeticObject*>(function.Get());
   const std::shared_ptr<const ArithmeticFunction> earlier = step ? step->Bound() : nullptr;
-  const bool isSum = earlier && !earlier->m_terms.empty() && earlier->m_terms[0].BandCount() == raster.BandCount();
+  const bool isSum = earlier && earlier->m_term && earlier->m_term->BandCount() == raster.BandCount();
+  const Input& term = isSum ? *earlier->m_term : raster;
+  if (!m_term) m_term = term;
+  m_haveOneUnit = m_haveOneUnit && (!isSum || earlier->m_haveOneUnit) &&
+                  AreSameUnits(UnitOfBand(*term.raster, 0), UnitOfBand(*m_term->raster, 0));
   m_weight += times * (isSum ? earlier->m_weight : 1);
-  std::ranges::copy(isSum ? earlier->m_terms : std::vector{raster}, std::back_inserter(m_terms));
 }
 
 HRESULT ArithmeticFunction::Bind(Binding& binding) {
@@ -231,15 +235,12 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
     Add(rasters[0], 1);
     Add(rasters[1], m_operation == toviArithmeticSum ? 1 : -1);
   }
-  const auto isLikeFirst = [&](const Input& term) {
-    return AreSameUnits(UnitOfBand(*term.raster, 0), UnitOfBand(*m_terms[0].raster, 0));
-  };
-  const bool isMean = std::fabs(m_weight - 1) < 0.01 && std::ranges::all_of(m_terms, isLikeFirst);
+  const bool isMean = std::fabs(m_weight - 1) < 0.01 && m_haveOneUnit;
   // A mask leaves what it is multiplied with, or nothing.
   const auto isMask = [](const Input& input) {
     return input.raster->view.MayHoldCodes() && UnitOfBand(*input.raster, 0).empty();
   };
-  if (isMean) KeepUnit(binding, UnitOf::Choices, m_terms);
+  if (isMean) KeepUnit(binding, UnitOf::Choices, {&*m_term});
   else if (m_operation == toviArithmeticProduct && rasters.size() == 2 && isMask(rasters[0]) != isMask(rasters[1]))
     KeepUnit(binding, UnitOf::Choices, {&rasters[isMask(rasters[0]) ? 1 : 0]});
   else if (isSum)
