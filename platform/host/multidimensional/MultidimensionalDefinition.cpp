@@ -1,5 +1,6 @@
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 
+#include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/tables/Dates.h"
 

@@ -95,7 +95,10 @@ void CountLevels(std::vector<double>& lines, std::map<double, int>& counts, std:
   for (double& number : lines)
     if (!std::isnan(number)) number = places[number];
   for (Edges& some : edges)
-    for (auto& [a, b] : some) a = places[a], b = places[b];
+    for (auto& [a, b] : some) {
+      a = places[a];
+      b = places[b];
+    }
   counts = std::move(ofPlaces);
 }
 
@@ -110,8 +113,10 @@ bool GoAround(const std::array<Edges, 2>& edges) {
   int norths = 0, turns = 0;
   for (const Edges& some : edges)
     for (const auto& [a, b] : some)
-      if (const double way = std::fabs(a - b); way > 180 && std::min(a, b) > 0)
-        norths += way > 340, turns += way > 270 ? 1 : -1;
+      if (const double way = std::fabs(a - b); way > 180 && std::min(a, b) > 0) {
+        norths += way > 340;
+        turns += way > 270 ? 1 : -1;
+      }
   return std::min(norths, turns) > fewest;
 }
 

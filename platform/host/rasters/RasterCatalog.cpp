@@ -71,11 +71,11 @@ bool IsRaster(const std::filesystem::path& path) {
 std::vector<String> RastersLike(TextView pattern) {
   std::vector<std::filesystem::path> paths = PathsLike(ToNative(pattern));
   std::set<std::filesystem::path> extensions;
-  const auto others = std::ranges::partition(paths, IsRaster);
-  for (auto raster = paths.begin(); raster != others.begin(); ++raster) extensions.insert(raster->extension());
+  const auto others = std::partition(paths.begin(), paths.end(), IsRaster);
+  for (auto raster = paths.begin(); raster != others; ++raster) extensions.insert(raster->extension());
   for (const char* const ofAnything : {"", ".csv", ".json", ".txt", ".xml"}) extensions.erase(ofAnything);
   const auto isApart = [&](const auto& path) { return !extensions.contains(path.extension()) || IsPipe(path); };
-  if (others.size() < paths.size()) paths.erase(std::remove_if(others.begin(), others.end(), isApart), paths.end());
+  if (others != paths.begin()) paths.erase(std::remove_if(others, paths.end(), isApart), paths.end());
   auto found = ListOf(paths, [](const std::filesystem::path& path) { return FromFileName(path.string()); });
   std::ranges::sort(found, ComesBefore);
   return found;

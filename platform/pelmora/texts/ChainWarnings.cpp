@@ -31,6 +31,8 @@ class Steps {
   explicit Steps(BasicRasterDataset& output) { Collect(output); }
   auto begin() const { return m_steps.begin(); }
   auto end() const { return m_steps.end(); }
+  auto Outermost() const { return m_steps.rbegin(); }
+  auto BeforeInnermost() const { return m_steps.rend(); }
 
  private:
   void Collect(BasicRasterDataset& output) {
@@ -109,7 +111,8 @@ void WarnOfGaps(const Steps& steps, const Raster& shown) {
     if (double gap = 0; NoDataOfBand(noData, 0, gap)) declared.insert(gap);
   };
   takeMeans(shown.view);
-  for (const Step& step : steps | std::views::reverse) {
+  for (auto outer = steps.Outermost(); outer != steps.BeforeInnermost(); ++outer) {
+    const Step& step = *outer;
     const Promise& promise = step.function.Promised();
     const bool handsOn = AreOfInput(promise.numbers);
     const bool areSeveral = std::set(step.inputs.begin(), step.inputs.end()).size() > 1;
@@ -136,7 +139,8 @@ void WarnOfGaps(const Steps& steps, const Raster& shown) {
   for (const BasicRasterDataset* const file : files) takeDeclared(file->About().noData);
   std::erase_if(files, [&](const auto* file) { return !computed.contains(file) || judged.contains(file); });
   std::map<double, std::vector<String>> found;
-  for (BasicRasterDataset* const file : files | std::views::take(mostFiles))
+  files.resize(std::min(files.size(), mostFiles));
+  for (BasicRasterDataset* const file : files)
     if (const std::optional<double> mark = FindMarkOfGaps(*file->FullRaster()); mark && !declared.contains(*mark))
       found[*mark].push_back(file->About().path);
   for (const auto& [mark, paths] : found) {

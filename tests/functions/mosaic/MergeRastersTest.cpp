@@ -162,9 +162,10 @@ TEST(MergeRasters, LoadsWithoutOpeningWhatItDoesNotRead) {
 }
 
 TEST(MergeRasters, MayHoldCodesOfLaterRastersAlsoWhenItIsLoaded) {
-  const auto remapped = Apply("RemapFunction", {{u"Raster", ValueOf(Right())},
-                                                {u"InputRanges", MakeDoubleArray(std::vector<double>{100, 200})},
-                                                {u"OutputValues", MakeDoubleArray(std::vector<double>{7})}});
+  const auto remapped =
+      Apply("RemapFunction", {{u"Raster", ValueOf(Right())},
+                              {u"InputRanges", MakeDoubleArray(std::vector<double>{100, 150, 150, 200})},
+                              {u"OutputValues", MakeDoubleArray(std::vector<double>{7, 8})}});
   const auto measured = MakeRaster({3, 1, rstF32, {{1, 2, 3}}});
   const auto arguments = CreateArguments("MergeRastersFunction", {{u"Rasters", ListOf({measured, remapped})}});
   const auto function = CreateFunction("MergeRastersFunction");
