@@ -535,15 +535,14 @@ def check_moments():
 
 
 def check_runs():
-    """Forecasts by run and step, and months by year, are series of the times that they are for."""
+    """Forecasts by run and step are series of the times that they are for."""
     months, day = limits("standard", range(2001, 2003), 12)[:, 0], dates(0, 1, 1, 1)[0, 0]
     hours = day + np.arange(1, 25) / 24
     run = {"units": UNIT, "standard_name": "forecast_reference_time"}
     for axes, times in (({"time": ([day, day + 0.5], run),
                           "step": (np.arange(1, 13), {"units": "hours", "standard_name": "forecast_period"})}, hours),
                         ({"forecast_reference_time": (months[4:5], run),
-                          "forecastMonth": (np.arange(1, 7), {"units": "1"})}, months[4:10]),
-                        ({"year": ([2001, 2002], {}), "month": (np.arange(1, 13), {})}, months)):
+                          "forecastMonth": (np.arange(1, 7), {"units": "1"})}, months[4:10])):
         numbers = np.arange(len(times)) + 1.0
         observed = series("observed", uniform(numbers), times)
         table = numbers.reshape([len(places) for places, _ in axes.values()])

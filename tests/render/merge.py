@@ -125,11 +125,11 @@ def check_silence():
     def told(*words):
         return subprocess.run([sys.argv[1], *words], capture_output=True, text=True, cwd=FOLDER).stderr
 
-    for path in "area.tif", "area.nc":  # nobody takes square feet for metres
+    for path in "area.tif", "area.nc":  # square feet are no metres
         assert told("Arithmetic", f"Raster={feet}", f"Raster2={feet}", "Operation=Product", "-o", path) == ""
         file = gdal.Open(f"{FOLDER}/{path}")
         assert file.GetRasterBand(1).GetUnitType() == ""
-        assert "FromUnit names it" in told("UnitConversion", f"Raster={path}", "ToUnit=Feet", "-o", "converted.tif"), path
+        assert "FromUnit names another" in told("UnitConversion", f"Raster={path}", "ToUnit=Feet", "-o", "converted.tif"), path
     band("power.tif", "dB")
     for raster in "power.tif", '{"rasterFunction": "UnitConversion", "rasterFunctionArguments": ' \
                                '{"Raster": "power.tif", "ToUnit": "Intensity"}}':

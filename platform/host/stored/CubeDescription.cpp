@@ -623,8 +623,8 @@ class Describer {
     variable.dimensions = {std::move(dimension)};
   }
 
-  // Forecasts that are sorted by their runs, and the steps of each, are a series of the times that they are for, and so
-  // are months that are sorted by years. Where runs overlap, each stays one of its own.
+  // Forecasts that are sorted by their runs, and the steps of each, are a series of the times that they are for. Where
+  // runs overlap, each stays one of its own.
   void JoinSteps(const GDALMDArray& source, CubeVariable& variable, CubeArray& array) const {
     if (variable.dimensions.empty() || !variable.dimensions[0].IsTime() || variable.dimensions[0].IsRecurring()) return;
     const CubeDimension& runs = variable.dimensions[0];
@@ -632,7 +632,7 @@ class Describer {
     for (std::size_t i = 1; i < variable.dimensions.size(); ++i) {
       const CubeDimension& steps = variable.dimensions[i];
       const CubeArray::Axis &ofRuns = array.dimensions[0], &ofSteps = array.dimensions[i];
-      const bool areMonths = IsOneOf(ToUtf8(steps.name), {u"month", u"forecastMonth", u"leadtime_month"});  // from 1
+      const bool areMonths = IsOneOf(ToUtf8(steps.name), {u"forecastMonth", u"leadtime_month"});  // from 1
       if (!areMonths && steps.properties.Text(u"standard_name") != u"forecast_period" &&
           !HasTimesOf(source.GetDimensions()[ofRuns.axis], source.GetDimensions()[ofSteps.axis]))
         continue;
@@ -640,9 +640,7 @@ class Describer {
       std::vector<std::pair<DimensionValue, std::uint64_t>> times;  // each with its place
       for (std::size_t run = 0; run < runs.values.size(); ++run) {
         SourceTime scale;
-        String origin = TimeToText(runs, runs.values[run].start);
-        if (steps.name == u"month") origin = origin.substr(0, origin.find(u'-')) + u"-01-01";  // years may lie at June
-        if (!SourceTime::Parse(unit + u" since " + origin, calendar, scale)) return;
+        if (!SourceTime::Parse(unit + u" since " + TimeToText(runs, runs.values[run].start), calendar, scale)) return;
         const auto timeOf = [&](double step) { return scale.ToStdTime(areMonths ? step - 1 : step); };
         for (std::size_t step = 0; step < steps.values.size(); ++step) {
           const DimensionValue& own = steps.values[step];

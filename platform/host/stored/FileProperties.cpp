@@ -289,9 +289,11 @@ static bool HoldsClasses(GDALRasterBand& band) {
 
 // Years of clearings and days of fires, in files like "forest_2023_lossyear_10N_020E.tif".
 static bool NamesEvents(const GDALDataset& dataset, GDALRasterBand& band) {
-  const CPLString names = std::string(CPLGetBasename(dataset.GetDescription())) + band.GetDescription();
+  CPLString names = std::string(CPLGetBasename(dataset.GetDescription())) + band.GetDescription();
+  std::erase_if(names, [](char letter) { return letter == ' ' || letter == '_'; });
   const auto has = [&](const char* word) { return names.ifind(word) != std::string::npos; };
-  return GDALDataTypeIsInteger(band.GetRasterDataType()) && (has("lossyear") || has("burn_date") || has("burndate"));
+  return GDALDataTypeIsInteger(band.GetRasterDataType()) && !has("uncertainty") &&
+         (has("lossyear") || has("burndate") || has("burnday"));
 }
 
 bool IsThematic(GDALDataset& dataset) {

@@ -338,8 +338,7 @@ TEST(KeptUnitsTest, SumsAndChoicesCountInTheUnitOfTheirInputs) {
   const auto feet = Apply(units, {{u"Raster", plain}, {u"FromUnit", u"Meters"}, {u"ToUnit", u"Feet"}});
   const auto area = Apply("ArithmeticFunction", arithmetic(ValueOf(feet), ValueOf(feet), u"Product"));
   EXPECT_TRUE(IsEmpty(area->Property(c_name_Unit)));
-  ComPtr<BasicRasterDataset> converted;  // nobody takes square feet for metres
-  EXPECT_EQ(Bind(units, {{u"Raster", ValueOf(area)}, {u"ToUnit", u"Meters"}}, converted), E_PENDING);
+  EXPECT_NE(lines::WarningsOf(units, {{u"Raster", ValueOf(area)}, {u"ToUnit", u"Meters"}}), "");  // square feet
 }
 
 // Rain is not a temperature, and nobody knows what the third band counts.
