@@ -337,8 +337,11 @@ BasicRasterDataset* PackedFileBehind(const Raster& raster) {
 }
 
 String FindLostScale(std::span<const ComPtr<Raster>> rasters, bool areAlike) {
+  std::vector<ComPtr<Raster>> packed;
+  for (const ComPtr<Raster>& raster : rasters)
+    if (PackingOf(*raster, 0).value_or(Packing()).IsReal() || PackedFileBehind(*raster)) packed.push_back(raster);
   for (const ComPtr<Raster>& silent : rasters)
-    for (const ComPtr<Raster>& other : rasters) {
+    for (const ComPtr<Raster>& other : packed) {
       const BasicRasterDataset::Description& about = silent->view.bands.front().dataset->About();
       if (about.isEndless || PackingOf(*silent, 0) || !HoldMeasurements(*silent, *other, 0) ||
           IsMeasuredBeside(*other, *silent))
