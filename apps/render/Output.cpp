@@ -69,8 +69,7 @@ std::string FindThinnedMask(BasicRasterDataset& dataset, const Grid& shown, bool
     if (NumbersSeen(*file, true).low == 0)
       return name + " holds only 0 and " + std::to_string(std::lround(high)) +
              ", and each larger cell gets one of them. --resampling Bilinear makes shares.";
-    double noData = 1;
-    if (!NoDataOfBand(file->view.noData, 0, noData) || noData != 0) return {};
+    if (file->FactsOf(0).noData != 0.0) return {};
     return name + " has no zeros, so larger cells get no shares. If its gaps mean 0: gdal_edit.py -unsetnodata " + name;
   }
   const Promise& promise = function->Promised();

@@ -173,7 +173,7 @@ String Expression::DifferingUnits(const Raster& raster) const {
   std::vector<String> units;  // of the operands on the stack, empty where unknown
   for (const Step& step : m_steps) {
     if (step.kind == Step::Number) units.emplace_back();
-    if (step.kind == Step::Band) units.push_back(UnitOfBand(raster, m_bands[static_cast<std::size_t>(step.band)]));
+    if (step.kind == Step::Band) units.push_back(raster.FactsOf(m_bands[static_cast<std::size_t>(step.band)]).unit);
     if (step.kind <= Step::Negate) continue;
     const String right = std::move(units.back());
     units.pop_back();

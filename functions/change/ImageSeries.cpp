@@ -17,8 +17,7 @@ HRESULT ImageSeries::Open(const Binding& binding, const char16_t* argument) {
     return binding.Refuse(argument, E_INVALIDARG, u"Its slices lie along more dimensions than time.");
   WarnOfOtherVariables(binding, slices->cube, variable.name);
   input.raster->view.slices = Resolve(slices->cube, {.entries = {{.variable = variable.name}}});
-  double stated = 0;
-  if (!NoDataOfBand(input.raster->view.noData, 0, stated)) To(GetNoDataValue(input.PixelType()), noData);
+  if (!input.raster->FactsOf(0).noData) To(GetNoDataValue(input.PixelType()), noData);
   return S_OK;
 }
 

@@ -108,7 +108,7 @@ void CompositeBandFunction::StateUnits(Binding& binding) const {
     const Raster& raster = *m_inputs[m_sources[place].input].raster;
     const ComPtr<MultidimensionalInfo> slices = raster.Slices();
     const String unit =
-        slices && slices->cube.variables.size() > 1 ? String() : UnitOfBand(raster, m_sources[place].band);
+        slices && slices->cube.variables.size() > 1 ? String() : raster.FactsOf(m_sources[place].band).unit;
     if (!unit.empty()) binding.State(static_cast<std::int32_t>(place), &BandFacts::unit, unit);
   }
 }

@@ -174,7 +174,7 @@ void ArithmeticFunction::Add(const Input& raster, double times) {
   const Input& term = isSum ? *earlier->m_term : raster;
   if (!m_term) m_term = term;
   m_haveOneUnit = m_haveOneUnit && (!isSum || earlier->m_haveOneUnit) &&
-                  AreSameUnits(UnitOfBand(*term.raster, 0), UnitOfBand(*m_term->raster, 0));
+                  AreSameUnits(term.raster->FactsOf(0).unit, m_term->raster->FactsOf(0).unit);
   m_weight += times * (isSum ? earlier->m_weight : 1);
 }
 
@@ -239,7 +239,7 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   const bool isMean = std::fabs(m_weight - 1) < 0.01 && m_haveOneUnit;
   // A mask leaves what it is multiplied with, or nothing.
   const auto isMask = [](const Input& input) {
-    return input.raster->view.MayHoldCodes() && UnitOfBand(*input.raster, 0).empty() &&
+    return input.raster->view.MayHoldCodes() && input.raster->FactsOf(0).unit.empty() &&
            NumbersSeen(*input.raster).high == 1;
   };
   if (isMean) KeepUnit(binding, UnitOf::Choices, {&*m_term});

@@ -230,7 +230,8 @@ void UnitConversionFunction::StateUnits(Binding& binding, std::int32_t to) const
 // Empty when nobody says.
 String UnitConversionFunction::StatedUnit(std::size_t variable, std::int32_t band) const {
   if (m_slices.variables.size() > 1) return m_slices.variables[variable].properties.Text(c_name_MdInfo_Variable_Unit);
-  const String ofRaster = To<String>(m_input.raster->Property(c_name_Unit)), ofBand = UnitOfBand(*m_input.raster, band);
+  const String ofRaster = To<String>(m_input.raster->Property(c_name_Unit)),
+               ofBand = m_input.raster->FactsOf(band).unit;
   const bool ofRasterCounts = ReadUnit(ofRaster).code > 0 && (m_input.BandCount() == 1 || ofBand.empty());
   return ofRasterCounts || ofBand.empty() ? ofRaster : ofBand;
 }
@@ -321,7 +322,7 @@ HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
   if (asked <= 0) return binding.Refuse(nullptr, E_PENDING, u"The raster does not know its unit.");
   const auto [argument, code] = ProblemOf(asked, to);
   if (!isAsked && argument) return binding.Refuse(argument, code, u"The raster states no unit. FromUnit names it.");
-  if (!isAsked && HasLostUnit(*m_input.raster, 0))
+  if (!isAsked && m_input.raster->FactsOf(0).LackUnit())
     binding.Warn(u"The numbers have lost their unit on the way, and count as metres. FromUnit names another.");
   for (Conversions& bands : m_variables) std::ranges::fill(bands, Conversion{asked, to});
   return S_OK;

@@ -210,7 +210,7 @@ bool ReflectanceFunction::ReadFinishedValues(Binding& binding) {
   if (std::ranges::all_of(packings, isPlain)) return false;
   m_calibrations = std::move(packings);
   for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
-    const String unit = UnitOfBand(*m_input.raster, band);
+    const String unit = m_input.raster->FactsOf(band).unit;
     if (unit.empty()) continue;
     m_isAlbedo = m_hasUnits = true;
     binding.State(band, &BandFacts::unit, unit);

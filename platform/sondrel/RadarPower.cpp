@@ -59,7 +59,7 @@ bool HoldsPowers(const Raster& raster) { return EqualNoCase(To<String>(raster.Pr
 bool StatesUnit(const Raster& raster, TextView word) {
   if (FindNoCase(To<String>(raster.Property(c_name_Unit)), word) >= 0) return true;
   for (std::int32_t band = 0; band < raster.BandCount(); ++band)
-    if (FindNoCase(UnitOfBand(raster, band), word) >= 0) return true;
+    if (FindNoCase(raster.FactsOf(band).unit, word) >= 0) return true;
   return false;
 }
 

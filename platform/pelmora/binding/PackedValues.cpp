@@ -158,7 +158,7 @@ void WarnOfSecondScale(const Binding& binding, const Raster& raster, double fact
 static void WarnOfCelsius(const Binding& binding, const Raster& raster, std::span<const double> limits,
                           std::span<const double> highest) {
   constexpr double coldest = 100, freezing = 273.15;
-  if (StringToToviUnits(UnitOfBand(raster, 0)) != toviKelvin || SeemDifferences(raster, 0)) return;
+  if (StringToToviUnits(raster.FactsOf(0).unit) != toviKelvin || SeemDifferences(raster, 0)) return;
   const auto tell = [&](double limit) {
     binding.Warn(FormatString(u"The pixels are kelvins. Write %g for %g degrees Celsius.", limit + freezing, limit));
   };

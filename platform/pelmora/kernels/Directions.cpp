@@ -96,8 +96,8 @@ String DataTypeOf(const Raster& raster) {
 }
 
 bool ShowsDirections(const Raster& raster, std::int32_t band) {
-  return raster.view.KindOf(raster.view.bands[static_cast<std::size_t>(band)]) == NumberKind::Codes &&
-         IsCompassUnit(UnitOfBand(raster, band));
+  const ShownFacts facts = raster.FactsOf(band);
+  return facts.AreOfCodes() && IsCompassUnit(facts.unit);
 }
 
 std::optional<String> FindDirections(const Raster& raster) {
