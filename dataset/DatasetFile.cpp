@@ -15,24 +15,13 @@
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileStream.h"
 #include "platform/runtime/Files.h"
+#include "platform/runtime/Nesting.h"
 
 namespace tovi {
 namespace {
 
 constexpr std::int16_t oldest = 940, newest = 944;
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, newest};
-
-// The files that this thread is opening, each for the one before it.
-class Opening {
- public:
-  explicit Opening(const String& path) : isCycle(std::ranges::count(s_paths, path) > 0) { s_paths.push_back(path); }
-  ~Opening() { s_paths.pop_back(); }
-  const bool isCycle;
-
- private:
-  static thread_local std::vector<String> s_paths;
-};
-thread_local std::vector<String> Opening::s_paths;
 
 // Whether the chain reads the file, itself or through files of other chains.
 bool LeadsTo(const String& path, const StoredChain& chain) {
@@ -183,7 +172,7 @@ HRESULT DatasetFile::Deserialize(IXMLSerializeData* data) {
 }
 
 HRESULT DatasetFile::Open(const String& path) {
-  const Opening opening(path);
+  const Descent opening(path);
   if (opening.isCycle) return ChainError(E_FAIL, path, {}, u"The function dataset reads itself.");
   ComPtr<IStream> file;
   if (const HRESULT result = OpenFileStream(path, file); Failed(result)) return ChainError(result, path, {});

@@ -14,9 +14,8 @@ class FunctionRasterBand final : public Extended<BasicRasterBand, IFunctionRaste
   HRESULT get_BandIndex(std::int32_t* out) override { return BasicRasterBand::get_BandIndex(out); }
 
   HRESULT get_BandKind(std::int32_t* out) override {
-    GUID clsid;
     const auto function = m_owner.Chain().function.Query<IPersistStream>();
-    const bool isSAI = function && Succeeded(function->GetClassID(&clsid)) && clsid == CLSID_SAIFunction;
+    const bool isSAI = tovi::Ask(function, &IPersistStream::GetClassID) == CLSID_SAIFunction;
     return Answer(isSAI ? toviSAIBand : toviPlainBand, out);
   }
 

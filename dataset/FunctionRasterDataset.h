@@ -140,7 +140,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT get_PixelConverter(IPixelConverter** out) override { return HandOut(m_converter, out); }
   HRESULT putref_PixelConverter(IPixelConverter* converter) override;
 
-  // KeyProperties.cpp: the dataset's own set counts, then what the chain knows.
+  // DatasetProperties.cpp: the dataset's own set counts, then what the chain knows.
   String BandName(std::int32_t index) const override;
   HRESULT get_PropertySet(IPropertySet** out) override;
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override;
@@ -227,7 +227,6 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<IRasterInfo3> InfoInArguments() const;
   ComPtr<IRasterInfo3> StatedInfo();  // what a host has stated about the result, or null
   void TakeStoredTransform(IRasterInfo3& stored);
-  std::vector<std::int32_t> AllBands() const;
   HRESULT ComputeBands(std::span<const std::int32_t> bands, const Sampling& sampling);
   HRESULT KeepStatistics();
   Variant NoDataWith(std::int32_t band, const Variant& value) const;  // the other bands keep theirs

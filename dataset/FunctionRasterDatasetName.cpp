@@ -9,6 +9,7 @@
 #include "platform/pelmora/log/RasterProfile.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/runtime/Nesting.h"
 
 namespace tovi {
 namespace {
@@ -26,20 +27,6 @@ void RegisterConnections(TextView catalogPath) {
   const auto at = FindNoCase(catalogPath, extension);
   if (at > 0) RegisterConnectionsInZSTAC(catalogPath.substr(0, static_cast<std::size_t>(at) + extension.size()));
 }
-
-// The names whose chains are being opened on this thread, one for the other.
-class Opening {
- public:
-  explicit Opening(const FunctionRasterDatasetName& name) : isCycle(std::ranges::count(s_names, &name) > 0) {
-    s_names.push_back(&name);
-  }
-  ~Opening() { s_names.pop_back(); }
-  const bool isCycle;
-
- private:
-  static thread_local std::vector<const FunctionRasterDatasetName*> s_names;
-};
-thread_local std::vector<const FunctionRasterDatasetName*> Opening::s_names;
 
 }  // namespace
 
@@ -135,7 +122,7 @@ HRESULT FunctionRasterDatasetName::OpenFile(IUnknown** out) {
 
 // Every opening binds a function of its own: several datasets of one name are opened and read at the same time.
 HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
-  const Opening opening(*this);
+  const Descent opening(this);
   if (opening.isCycle) return ChainError(E_INVALIDARG, CompleteName(), {}, u"The function dataset reads itself.");
   RasterProfile::Formatter describe;
   if (RasterProfileManager::isProfiling()) {

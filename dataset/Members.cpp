@@ -14,9 +14,8 @@ namespace tovi {
 static ComPtr<FunctionRasterDatasetName> PlainResultOf(const GUID& wanted, const VARIANT& value) {
   const auto name = ObjectOf<FunctionRasterDatasetName>(value);
   const auto function = name ? name->chain.function.Query<IPersistStream>() : nullptr;
-  GUID clsid;
   rstPixelType type = rstUnknown;
-  if (!function || Failed(function->GetClassID(&clsid)) || clsid != wanted) return nullptr;
+  if (Ask(function, &IPersistStream::GetClassID) != wanted) return nullptr;
   name->chain.function->get_PixelType(&type);
   if (type >= 0 || ValuesOf(name->chain.properties).Count() > 0 || FileExists(name->CompleteName())) return nullptr;
   return name;

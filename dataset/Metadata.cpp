@@ -32,16 +32,6 @@ static String TextOfDataset(IDataset* dataset) {
   return GetSecurePath(path.Text());
 }
 
-template <class Values, class Format>
-static String Joined(const Values& values, Format&& format) {
-  String text;
-  for (const auto& value : values) {
-    if (!text.empty()) text += u' ';
-    text += format(value);
-  }
-  return text;
-}
-
 static String TextOfObject(IUnknown* object) {
   if (const auto variable = Query<IRasterFunctionVariable>(object)) {
     return TextOf(Ask(variable, &IRasterFunctionVariable::get_Value));
@@ -57,16 +47,15 @@ static String TextOfObject(IUnknown* object) {
     return FormatString(u"%lf %lf %lf %lf", box.xmin, box.ymin, box.xmax, box.ymax);
   }
   if (const auto array = Query<ILongArray>(object))
-    return Joined(ElementsOf(array.Get()), [](std::int32_t value) { return FormatString(u"%ld", value); });
+    return Join(ElementsOf(array.Get()), u" ", [](std::int32_t value) { return FormatString(u"%ld", value); });
   if (const auto array = Query<IDoubleArray>(object))
-    return Joined(ElementsOf(array.Get()), [](double value) { return FormatString(u"%lf", value); });
-  if (const auto array = Query<IStringArray>(object))
-    return Joined(ElementsOf(array.Get()), [](const String& value) { return value; });
+    return Join(ElementsOf(array.Get()), u" ", [](double value) { return FormatString(u"%lf", value); });
+  if (const auto array = Query<IStringArray>(object)) return Join(ElementsOf(array.Get()), u" ");
   if (const auto array = Query<IArray>(object))
-    return Joined(ElementsOf(array.Get()), [](const auto& element) { return TextOfObject(element); });
+    return Join(ElementsOf(array.Get()), u" ", [](const auto& element) { return TextOfObject(element); });
   if (const auto colormap = Query<IRasterColormap>(object))
-    return Joined(ColourTable(*colormap).colours,
-                  [](ColourEntry entry) { return FormatString(u"%ld", static_cast<std::int32_t>(entry)); });
+    return Join(ColourTable(*colormap).colours, u" ",
+                [](ColourEntry entry) { return FormatString(u"%ld", static_cast<std::int32_t>(entry)); });
   if (const auto statistics = Query<IRasterStatistics>(object)) {
     const BandStatistics known = Ask(statistics, &IRasterStatistics::get_Values);
     if (!known.HasMoments()) return FormatString(u"%lf %lf", known.minimum, known.maximum);

@@ -46,7 +46,7 @@ static bool AreStoredOn(const Grid& cells, std::span<const ComPtr<Raster>> raste
 void FunctionRasterDataset::FindWhetherReadersAgree() {
   const auto function = m_chain.function.Query<BasicFunction>();
   std::set<const BasicRasterDataset*> known;
-  const bool keepsBlocks = m_worksByBlock || (m_about.slices && m_about.slices->layout == LayoutSeries);
+  const bool keepsBlocks = m_worksByBlock || m_about.ComputesSeries();
   m_readersAgree = keepsBlocks && function && AreStoredOn(m_about.native, function->Inputs(), known);
 }
 
@@ -201,8 +201,7 @@ HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row,
     RETURN_IF_FAILED(ReadPixels(column, row, *own, *narrow));
     return Convert(*narrow, block);
   }
-  const bool computesSeries = m_about.slices && m_about.slices->layout == LayoutSeries;
-  return computesSeries ? ReadSlices(column, row, raster, block) : ReadComputed(column, row, raster, block);
+  return m_about.ComputesSeries() ? ReadSlices(column, row, raster, block) : ReadComputed(column, row, raster, block);
 }
 
 // Whoever wants one slice of a place mostly comes back for the others, so their series are kept.
@@ -281,9 +280,7 @@ HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t ro
     reader->view.slices = std::move(exact);
   }
   RETURN_IF_FAILED(isDirect ? ReadFunction(topLeft, *reader, block) : ReadAllBands(topLeft, *reader, map, block));
-  if (m_masksNoData) {
-    MaskNoData(SelectNoData(m_about.noData, ListOf(raster.view.bands, &BandOf::index)), block);
-  }
+  if (m_masksNoData) MaskNoData(SelectNoData(m_about.noData, ListOf(raster.view.bands, &BandOf::index)), block);
   return S_OK;
 }
 
@@ -371,7 +368,7 @@ HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out
   const auto holdsCodes = [](const Quantities& all) { return !all.empty() && MostKind(all) == NumberKind::Codes; };
   if (!holdsCodes(variable->quantities) || holdsCodes(result->About().quantities.front()))
     return HandOut(result->FullRaster(), out);
-  const ComPtr<Raster> ofWhole = FullRaster()->Copy();
+  const ComPtr<Raster> ofWhole = FullRaster();
   ofWhole->view.slices = {.entries = {{.variable = name}}};
   ofWhole->view.pixelType = result->About().pixelType;
   return HandOut(ofWhole, out);

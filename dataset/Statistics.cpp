@@ -124,16 +124,11 @@ ComPtr<IRasterHistogram> FunctionRasterDataset::Histogram(std::int32_t band) con
 
 ComPtr<IUnknown> FunctionRasterDataset::Colormap() const {
   const ReadHold hold;
-  ComPtr<IUnknown> colormap;
-  if (m_info) m_info->get_Colormap(&colormap);
-  return colormap;
+  return Ask(m_info, &IRasterInfo3::get_Colormap);
 }
-
 ComPtr<IUnknown> FunctionRasterDataset::AttributeTable() const {
   const ReadHold hold;
-  ComPtr<IUnknown> table;
-  if (m_info) m_info->get_AttributeTable(&table);
-  return table;
+  return Ask(m_info, &IRasterInfo3::get_AttributeTable);
 }
 
 // ---- computing
@@ -176,12 +171,6 @@ HRESULT FunctionRasterDataset::KeepStatistics() {
     stored->put_Histogram(band, Histogram(band));
   }
   return KeepProperties();
-}
-
-std::vector<std::int32_t> FunctionRasterDataset::AllBands() const {
-  std::vector<std::int32_t> bands(static_cast<std::size_t>(m_about.bandCount));
-  for (std::size_t i = 0; i < bands.size(); ++i) bands[i] = static_cast<std::int32_t>(i);
-  return bands;
 }
 
 // Functions get the statistics ready that they need of their inputs. One that cannot fails in the reads that follow.

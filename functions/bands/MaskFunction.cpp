@@ -49,20 +49,20 @@ struct BandTest {
   // A band that is tested keeps no pixel for which it has no value.
   OwnMask Verdict(const PixelBlock& pixels, std::int32_t band) const {
     OwnMask kept(pixels.Mask(band));
-    if (ranges.empty() && values.empty()) kept.Bits().SetAllValid();
+    if (ranges.empty() && values.empty()) kept.SetAllValid();
     // NaN is outside no range.
     if (ranges.size() == 1)
-      KeepWhere({pixels, band}, kept.Bits(), [as = precision, range = ranges[0]](double value) {
+      KeepWhere({pixels, band}, kept, [as = precision, range = ranges[0]](double value) {
         const double own = as(value);
         return !((range.low > own) | (own > range.high));
       });
     else if (!ranges.empty())
-      KeepWhere({pixels, band}, kept.Bits(), [this](double value) {
+      KeepWhere({pixels, band}, kept, [this](double value) {
         const double own = precision(value);
         return std::ranges::any_of(ranges, [&](PixelRange range) { return !(range.low > own || own > range.high); });
       });
     for (const double dropped : values)
-      KeepWhere({pixels, band}, kept.Bits(), [as = precision, dropped](double value) { return as(value) != dropped; });
+      KeepWhere({pixels, band}, kept, [as = precision, dropped](double value) { return as(value) != dropped; });
     return kept;
   }
 };
@@ -151,11 +151,11 @@ class MaskFunction final : public RasterFunction {
     OwnMask kept = m_tests[0].Verdict(pixels, 0);
     for (std::int32_t band = 1; band < bands; ++band) {
       OwnMask verdict = m_tests[static_cast<std::size_t>(band)].Verdict(pixels, band);
-      if (m_needsAllBands) kept.Bits().Union(verdict.Bits());
-      else kept.Bits().Intersect(verdict.Bits());
+      if (m_needsAllBands) kept.Union(verdict);
+      else kept.Intersect(verdict);
     }
-    if (m_inverts) kept.Bits().Invert();
-    for (std::int32_t band = 0; band < bands; ++band) pixels.Mask(band).Intersect(kept.Bits());
+    if (m_inverts) kept.Invert();
+    for (std::int32_t band = 0; band < bands; ++band) pixels.Mask(band).Intersect(kept);
     return S_OK;
   }
 

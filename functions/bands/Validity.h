@@ -7,20 +7,6 @@
 
 namespace tovi {
 
-// A mask with memory of its own.
-class OwnMask {
- public:
-  explicit OwnMask(const BitMask& copied)
-      : m_bits(copied.GetBits(), copied.GetBits() + MaskBytes(copied.Count())),
-        m_width(copied.GetWidth()),
-        m_height(copied.GetHeight()) {}
-  BitMask Bits() { return {m_bits.data(), m_width, m_height}; }
-
- private:
-  std::vector<std::uint8_t> m_bits;
-  std::int32_t m_width, m_height;
-};
-
 // Clears the bits from `first` on, a multiple of 8, whose flag is 0. The flags are 0 or 1, and fill their last byte.
 void KeepFlagged(std::span<const std::uint8_t> flags, std::int64_t first, BitMask mask);
 

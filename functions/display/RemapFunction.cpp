@@ -199,8 +199,7 @@ void RemapFunction::TellOfKept(const ValueMapping& mapping, const Run<double>& r
 }
 
 HRESULT RemapFunction::RemapInAreas(const ValueMapping& mapping, const Request& request, PixelBlock& out) const {
-  std::vector<std::uint8_t> bits(MaskBytes(out.Count()));
-  BitMask inside(bits.data(), out.Width(), out.Height());
+  OwnMask inside(out.Width(), out.Height());
   for (const GeometryClipFilter& filter : m_areas)
     RETURN_IF_FAILED(filter.MarkArea({request.grid, request.column, request.row}, inside));
   return MapRuns(m_input, request, out, RuleFor(out), [&](const Run<double>& run) {

@@ -294,8 +294,7 @@ HRESULT ClipFunction::SelectByRaster(const Request& request, BitMask& staying) c
 }
 
 HRESULT ClipFunction::Read(const Request& request, PixelBlock& out) const {
-  std::vector<std::uint8_t> bits(MaskBytes(out.Count()));
-  BitMask staying(bits.data(), out.Width(), out.Height());
+  OwnMask staying(out.Width(), out.Height());
   RETURN_IF_FAILED(m_clipping.raster ? SelectByRaster(request, staying) : SelectByArea(request, staying));
   if (!staying.AnyValid()) {
     out.Clear();

@@ -106,8 +106,7 @@ HRESULT SARMaskingFunction::Read(const Request& request, PixelBlock& out) const 
   const SARMask* mask = nullptr;
   RETURN_IF_FAILED(m_mask.Get(mask, [&](SARMask& fresh) { return fresh.Build(m_sources); }));
   RETURN_IF_FAILED(m_image.Read(request, out));
-  std::vector<std::uint8_t> bits(MaskBytes(out.Count()));
-  BitMask staying(bits.data(), out.Width(), out.Height());
+  OwnMask staying(out.Width(), out.Height());
   RETURN_IF_FAILED(mask->Select(request, staying));
   for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).Intersect(staying);
   return S_OK;

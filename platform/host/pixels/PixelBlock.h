@@ -75,6 +75,17 @@ class BitMask {
 
 inline std::size_t MaskBytes(std::int64_t pixels) { return static_cast<std::size_t>((pixels + 7) / 8); }
 
+// A mask with memory of its own, all invalid at first.
+class OwnMask : public BitMask {
+ public:
+  OwnMask(std::int32_t width, std::int32_t height)
+      : BitMask(new std::uint8_t[MaskBytes(std::int64_t{width} * height) + 1](), width, height), m_memory(GetBits()) {}
+  explicit OwnMask(const BitMask& copied) : OwnMask(copied.GetWidth(), copied.GetHeight()) { Union(copied); }
+
+ private:
+  std::unique_ptr<std::uint8_t[]> m_memory;
+};
+
 // A new block is all zero and all valid.
 class PixelBlock final : public Object<IPixelBlock, IPixelBlock3, IPixelBlockInit> {
  public:

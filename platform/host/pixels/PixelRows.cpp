@@ -9,19 +9,23 @@ static FOR_WIDE_VECTORS void CastAll(const From* __restrict from, To* __restrict
   for (std::int64_t i = 0; i < count; ++i) to[i] = static_cast<To>(from[i]);
 }
 
-template <class Out>
-static void Load(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, Out* out) {
+template <class Real>
+void LoadPixels(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, Real* out) {
   VisitPixelType(block.Type(), [&](auto tag) { CastAll(block.Pixels<decltype(tag)>(band) + first, out, count); });
 }
+template void LoadPixels(const PixelBlock&, std::int32_t, std::int64_t, std::int64_t, double*);
+template void LoadPixels(const PixelBlock&, std::int32_t, std::int64_t, std::int64_t, float*);
 
-template <class Out>
-static void LoadOrNaN(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, Out* out) {
-  Load(block, band, first, count, out);
+template <class Real>
+void LoadPixelsOrNaN(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, Real* out) {
+  LoadPixels(block, band, first, count, out);
   const BitMask mask = block.Mask(band);
   if (mask.AllValid(first, count)) return;
   for (std::int64_t i = 0; i < count; ++i)
-    if (!mask.IsValid(first + i)) out[i] = std::numeric_limits<Out>::quiet_NaN();
+    if (!mask.IsValid(first + i)) out[i] = std::numeric_limits<Real>::quiet_NaN();
 }
+template void LoadPixelsOrNaN(const PixelBlock&, std::int32_t, std::int64_t, std::int64_t, double*);
+template void LoadPixelsOrNaN(const PixelBlock&, std::int32_t, std::int64_t, std::int64_t, float*);
 
 template <class T, Store::Rounding rounding, bool wraps>
 static FOR_WIDE_VECTORS void StoreAll(const double* __restrict values, T* __restrict pixels, std::int64_t count) {
@@ -74,9 +78,9 @@ static FOR_WIDE_VECTORS void MaskNaNs(const From* values, BitMask mask, std::int
     if (values[i] != values[i]) mask.SetInvalid(first + i);
 }
 
-template <class From>
-static void StoreRun(const From* values, PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count,
-                     const Store& rule) {
+template <class Real>
+void StorePixels(const Real* values, PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count,
+                 const Store& rule) {
   const BitMask mask = block.Mask(band);
   if (rule.nan == Store::NaN::Invalid || (rule.nan == Store::NaN::InvalidInInteger && IsInteger(block.Type())))
     MaskNaNs(values, mask, first, count);
@@ -84,7 +88,7 @@ static void StoreRun(const From* values, PixelBlock& block, std::int32_t band, s
   VisitPixelType(block.Type(), [&](auto tag) {
     auto* const pixels = block.Pixels<decltype(tag)>(band);
     const auto store = ChooseStore<decltype(tag)>(rule);
-    if constexpr (std::is_same_v<From, double>)
+    if constexpr (std::is_same_v<Real, double>)
       if (!limit.ChangesValues()) return store(values, pixels, mask, first, count);
     if constexpr (std::is_floating_point_v<decltype(tag)>)  // which are not rounded
       if (mask.AllValid(first, count)) return LimitAll(values, pixels + first, count, limit);
@@ -97,6 +101,8 @@ static void StoreRun(const From* values, PixelBlock& block, std::int32_t band, s
     }
   });
 }
+template void StorePixels(const double*, PixelBlock&, std::int32_t, std::int64_t, std::int64_t, const Store&);
+template void StorePixels(const float*, PixelBlock&, std::int32_t, std::int64_t, std::int64_t, const Store&);
 
 static std::int32_t SourceBand(std::span<const std::int32_t> map, std::int32_t band) {
   return map.empty() ? band : band < static_cast<std::int32_t>(map.size()) ? map[static_cast<std::size_t>(band)] : -1;
@@ -169,29 +175,6 @@ static FOR_WIDE_VECTORS void ConvertElements(const From* __restrict source, std:
       target[i * targetStep] = std::isnan(number) ? To{0} : static_cast<To>(std::clamp(number, range.low, range.high));
     }
   }
-}
-
-void LoadPixels(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, double* out) {
-  Load(block, band, first, count, out);
-}
-void LoadPixels(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, float* out) {
-  Load(block, band, first, count, out);
-}
-
-void LoadPixelsOrNaN(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, double* out) {
-  LoadOrNaN(block, band, first, count, out);
-}
-void LoadPixelsOrNaN(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, float* out) {
-  LoadOrNaN(block, band, first, count, out);
-}
-
-void StorePixels(const double* values, PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count,
-                 const Store& rule) {
-  StoreRun(values, block, band, first, count, rule);
-}
-void StorePixels(const float* values, PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count,
-                 const Store& rule) {
-  StoreRun(values, block, band, first, count, rule);
 }
 
 ComPtr<PixelBlock> Amplitudes(const PixelBlock& complex) {

@@ -14,16 +14,16 @@
 
 namespace tovi {
 
-// `count` values from pixel `first` on, running on across rows, of a block with real pixels.
-void LoadPixels(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, double* out);
-void LoadPixels(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, float* out);
+// `count` values from pixel `first` on, running on across rows, of a block with real pixels. A `Real` is a double or a
+// float.
+template <class Real>
+void LoadPixels(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, Real* out);
 // Like LoadPixels, with NaN for invalid pixels.
-void LoadPixelsOrNaN(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, double* out);
-void LoadPixelsOrNaN(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, float* out);
+template <class Real>
+void LoadPixelsOrNaN(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, Real* out);
 // Writes the pixels whose validity bit is set and leaves the others as they are. The rule may make pixels invalid.
-void StorePixels(const double* values, PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count,
-                 const Store& rule);
-void StorePixels(const float* values, PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count,
+template <class Real>
+void StorePixels(const Real* values, PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count,
                  const Store& rule);
 
 // Pixels that one step of a kernel takes: few enough for the nearest cache, a multiple of 64 so that masks split at

@@ -1,6 +1,4 @@
 // Rasters and datasets as collections of bands. A dataset answers what its full raster does.
-#include <numeric>
-
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/RasterBand.h"
 
@@ -56,8 +54,7 @@ HRESULT Raster::Add(IRasterBand* band, std::int32_t index) {
     if (!dataset) return E_INVALIDARG;
     BandOf added{dataset, 0};
     impl->get_BandIndex(&added.index);
-    std::vector<Variant> noData;
-    for (std::int32_t i = 0; i < BandCount(); ++i) noData.push_back(NoDataElement(view.noData, i));
+    auto noData = ListOf(BandCount(), [this](std::int32_t i) { return NoDataElement(view.noData, i); });
     noData.insert(noData.begin() + index, NoDataElement(dataset->About().noData, added.index));
     if (view.bands.empty()) {  // the first band settles the grid
       RasterView whole = dataset->FullRaster()->view;
@@ -88,10 +85,9 @@ HRESULT Raster::Remove(std::int32_t index) {
   if (index < 0 || index >= BandCount()) return E_INVALIDARG;
   if (BandCount() == 1) return Clear();
   return Guard([&] {
-    std::vector<std::int32_t> kept(view.bands.size());
-    std::iota(kept.begin(), kept.end(), 0);
+    std::vector<std::int32_t> kept = ListOf(BandCount(), std::identity());
     kept.erase(kept.begin() + index);
-    view = WithBands(kept)->view;
+    view = view.WithBands(kept);
   });
 }
 

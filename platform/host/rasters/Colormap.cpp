@@ -220,17 +220,12 @@ HRESULT ToRasterColormap(IJSONArray* json, ComPtr<IRasterColormap>& out) {
 ComPtr<IRasterColormap> ReadColormap(GDALRasterBand& band) {
   const GDALColorTable* table = band.GetColorTable();
   if (!table) return nullptr;
-  Variant colours = MakeArray(VT_I4, static_cast<std::size_t>(table->GetColorEntryCount()));
-  int value = 0;
-  for (std::uint32_t& colour : ArrayElements<std::uint32_t>(colours, VT_I4)) {
+  return MakeColormap(ListOf(table->GetColorEntryCount(), [table](int value) {
     GDALColorEntry entry{};
-    table->GetColorEntryAsRGB(value++, &entry);
-    for (const int part : {entry.c4, entry.c3, entry.c2, entry.c1})
-      colour = colour << 8 | static_cast<std::uint8_t>(part);
-  }
-  const auto colormap = Make<RasterColormap>();
-  colormap->put_Colors(colours);
-  return colormap;
+    table->GetColorEntryAsRGB(value, &entry);
+    const auto part = [](short number) { return static_cast<std::uint8_t>(number); };
+    return MakeEntry(part(entry.c1), part(entry.c2), part(entry.c3), part(entry.c4));
+  }));
 }
 
 void WriteColormap(IRasterColormap& colormap, GDALRasterBand& band) {

@@ -35,8 +35,7 @@ static void Shrink(BitMask& area) {
 }
 
 HRESULT FootprintFilter::CutCells(PixelBlock& cells, const Place& place, bool areMeans) const {
-  std::vector<std::uint8_t> bits(MaskBytes(cells.Count())), ofBand(bits.size());
-  BitMask inside(bits.data(), cells.Width(), cells.Height()), had(ofBand.data(), cells.Width(), cells.Height());
+  OwnMask inside(cells.Width(), cells.Height());
   RETURN_IF_FAILED(Select(place, inside));
   if (inside.AllValid()) return S_OK;
   if (areMeans) Shrink(inside);
@@ -44,8 +43,8 @@ HRESULT FootprintFilter::CutCells(PixelBlock& cells, const Place& place, bool ar
   std::vector<std::int64_t> edge;
   for (std::int32_t band = 0; band < cells.Bands(); ++band) {
     BitMask mask = cells.Mask(band);
+    const OwnMask had(mask);
     std::uint8_t* const pixels = cells.Pixels(band);
-    std::memcpy(had.GetBits(), mask.GetBits(), ofBand.size());
     mask.Intersect(inside);
     for (int ring = 0; ring < (areMeans ? 2 : 1); ++ring) {
       edge.clear();

@@ -19,6 +19,12 @@ const std::optional<PolygonRasterizer>& GeometryClipFilter::AreaIn(ISpatialRefer
   return fresh.area;
 }
 
+static void Mark(const PolygonRasterizer& area, const PixelFilter::Place& place, BitMask& inside) {
+  area.ForEachRun(
+      place.grid, place.column, place.row, inside.GetWidth(), inside.GetHeight(),
+      [&](std::int32_t row, std::int32_t first, std::int32_t end) { inside.SetValid(first, row, end - first, 1); });
+}
+
 HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const {
   constexpr double growth = 1.02;  // projected sides bulge between the points that are carried over
   const Grid& grid = corner.grid;
@@ -33,11 +39,6 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
     if (Failed(near->Project(own))) return S_OK;  // none of the shapes' map is there
     near->Expand(growth, growth, VARIANT_TRUE);
   }
-  const auto mark = [&](const PolygonRasterizer& area) {
-    area.ForEachRun(
-        grid, corner.column, corner.row, inside.GetWidth(), inside.GetHeight(),
-        [&](std::int32_t row, std::int32_t first, std::int32_t end) { inside.SetValid(first, row, end - first, 1); });
-  };
   const auto prepare = [&](IGeometry* bag, const WKSEnvelope& around,
                            std::optional<PolygonRasterizer>& out) -> HRESULT {
     ComPtr<IGeometry> placed;
@@ -52,7 +53,7 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
     if (number < 0) {
       Area area;
       RETURN_IF_FAILED(prepare(bag, tile, area));
-      mark(*area);
+      Mark(*area, corner, inside);
       return S_OK;
     }
     std::shared_ptr<const Area> area;
@@ -62,7 +63,7 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
           bytes = timesOfVertices * OgrGeometry(bag)->WkbSize();
           return prepare(bag, grid.extent, fresh);
         }));
-    mark(**area);
+    Mark(**area, corner, inside);
     return S_OK;
   });
 }
@@ -71,11 +72,10 @@ HRESULT GeometryClipFilter::MarkByTiles(const Place& place, BitMask& inside) con
   constexpr std::int32_t height = 1024;
   // A tile wider than the map would reach longitudes that no turn leads to.
   const std::int32_t width = std::clamp(place.grid.columns, 1, height);
-  using Tile = std::unique_ptr<std::uint8_t[]>;
+  using Tile = std::optional<OwnMask>;
   const auto tileOf = [](std::int64_t cell, std::int32_t side) { return (cell >= 0 ? cell : cell - side + 1) / side; };
   const std::shared_ptr<const KeptParts> tiles = m_tiles.Find({place.grid});
-  std::vector<std::uint8_t> bits(MaskBytes(inside.Count()));
-  BitMask found(bits.data(), inside.GetWidth(), inside.GetHeight());
+  OwnMask found(inside.GetWidth(), inside.GetHeight());
   const auto numberOf = [](const CellOffset& tile) {
     return static_cast<std::size_t>(tile.row) << 32 | static_cast<std::uint32_t>(tile.column);
   };
@@ -84,12 +84,10 @@ HRESULT GeometryClipFilter::MarkByTiles(const Place& place, BitMask& inside) con
     std::shared_ptr<const Tile> kept;
     RETURN_IF_FAILED(tiles->Get<Tile>(numberOf(tile), kept, [&](Tile& fresh, std::size_t& bytes) {
       bytes = MaskBytes(std::int64_t{width} * height);
-      fresh = std::make_unique<std::uint8_t[]>(bytes);
-      BitMask cells(fresh.get(), width, height);
-      return FillTile({place.grid, column, row}, cells);
+      return FillTile({place.grid, column, row}, fresh.emplace(width, height));
     }));
-    found.Copy(BitMask(kept->get(), width, height), static_cast<std::int32_t>(column - place.column),
-               static_cast<std::int32_t>(row - place.row), 0, 0, width, height);
+    found.Copy(**kept, static_cast<std::int32_t>(column - place.column), static_cast<std::int32_t>(row - place.row), 0,
+               0, width, height);
     return S_OK;
   };
   std::vector<CellOffset> ofOthers;  // tiles that other readers are filling
@@ -107,9 +105,7 @@ HRESULT GeometryClipFilter::MarkArea(const Place& place, BitMask& inside) const 
   if (IsReadInParts(m_area)) return MarkByTiles(place, inside);
   const std::optional<PolygonRasterizer>& area = AreaIn(place.grid.reference);
   if (!area) return E_FAIL;
-  area->ForEachRun(
-      place.grid, place.column, place.row, inside.GetWidth(), inside.GetHeight(),
-      [&](std::int32_t row, std::int32_t first, std::int32_t end) { inside.SetValid(first, row, end - first, 1); });
+  Mark(*area, place, inside);
   return S_OK;
 }
 
@@ -122,8 +118,7 @@ HRESULT GeometryClipFilter::Select(const Place& place, BitMask& staying) const {
 }
 
 HRESULT GeometryClipFilter::Transform(PixelBlock& block, const Place& place) const {
-  std::vector<std::uint8_t> bits(MaskBytes(block.Count()));
-  BitMask staying(bits.data(), block.Width(), block.Height());
+  OwnMask staying(block.Width(), block.Height());
   RETURN_IF_FAILED(Select(place, staying));
   for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).Intersect(staying);
   return S_OK;

@@ -2,6 +2,7 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Colormap.h"
+#include "platform/host/rasters/StatisticsLists.h"
 #include "platform/host/tables/Table.h"
 #include "platform/parallel/HeldLock.h"
 
@@ -141,18 +142,10 @@ HRESULT BasicRasterBand::get_Present(VARIANT_BOOL* out) {
 // ---- statistics
 
 HRESULT BasicRasterBand::get_HasStatistics(VARIANT_BOOL* out) {
-  return WhileHeld([&] {
-    BandStatistics values;
-    const auto statistics = m_dataset->Statistics(m_index);
-    return Answer(ToVariantBool(statistics && statistics->get_Values(&values) == S_OK), out);
-  });
+  return WhileHeld([&] { return Answer(ToVariantBool(RecordOf(m_dataset->Statistics(m_index)).isValid), out); });
 }
 HRESULT BasicRasterBand::get_HasHistogram(VARIANT_BOOL* out) {
-  return WhileHeld([&] {
-    BandHistogram values;
-    const auto histogram = m_dataset->Histogram(m_index);
-    return Answer(ToVariantBool(histogram && histogram->get_Values(&values) == S_OK && !values.counts.empty()), out);
-  });
+  return WhileHeld([&] { return Answer(ToVariantBool(!RecordOf(m_dataset->Histogram(m_index)).counts.empty()), out); });
 }
 HRESULT BasicRasterBand::get_Statistics(IRasterStatistics** out) {
   return WhileHeld([&] { return HandOut(m_dataset->Statistics(m_index), out); });

@@ -1,5 +1,3 @@
-#include <numeric>
-
 #include "platform/host/documents/MetadataFile.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/RasterFiles.h"
@@ -227,8 +225,7 @@ HRESULT BasicRasterDataset::ReadBlock(std::int32_t column, std::int32_t row, std
       return raster->Read(window.column, window.row, *pixels);
     }
     if (pixels->Bands() > m_about.bandCount) return E_INVALIDARG;
-    std::vector<std::int32_t> bands(static_cast<std::size_t>(pixels->Bands()));
-    std::iota(bands.begin(), bands.end(), 0);
+    const std::vector<std::int32_t> bands = ListOf(pixels->Bands(), std::identity());
     const auto native = PixelBlock::Create(pixels->Width(), pixels->Height(), pixels->Bands(), m_about.pixelType);
     RETURN_IF_FAILED(ReadNative(window, bands, *native));
     return Convert(*native, *pixels);

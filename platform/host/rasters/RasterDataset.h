@@ -234,10 +234,13 @@ class BasicRasterDataset
     // The slices, for pixels that vary along more than the map; null for all others. Never changed after it is set
     // here.
     ComPtr<MultidimensionalInfo> slices;
+    // Whether a function computes the slices of a pixel together, so that series cost no more than one of them.
+    bool ComputesSeries() const { return slices && slices->layout == LayoutSeries; }
     // No other description has this number, so caches tell by it whose pixels they hold.
     std::uint64_t serial = NewSerial();
   };
   const Description& About() const { return m_about; }
+  std::vector<std::int32_t> AllBands() const { return ListOf(m_about.bandCount, std::identity()); }
   Grid LevelGrid(std::int32_t level) const;  // the native cells, or those of an overview
 
   // The dataset stands in several places of a chain, so one read is likely to ask twice for the same block.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
+#include "platform/parallel/FunctionRef.h"
 
 namespace tovi {
 
@@ -18,6 +19,9 @@ constexpr bool Interpolates(rstResamplingTypes method) { return method != rstNea
 // So many times finer than a pixel, along each axis, are the cells of an overview that it may be a mean of: programs
 // often make overviews of single cells.
 inline constexpr double cellsAcrossMean = 4;
+
+// Fills some bands of a block by a read of these alone. `places` are where they are in the block.
+HRESULT ReadApart(PixelBlock& block, std::span<const std::int32_t> places, FunctionRef<HRESULT(PixelBlock&)> read);
 
 // Fills the block, which has the view's pixel type, with bands of the dataset for the window at (column, row) of the
 // view's grid. The result does not depend on how a raster is cut into blocks. Pixels of the dataset that have the

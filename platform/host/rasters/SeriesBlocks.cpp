@@ -18,10 +18,8 @@ static std::vector<std::uint8_t> PixelOf(double value, rstPixelType type) {
 }
 
 static std::vector<std::vector<std::uint8_t>> GapsOf(const RasterView& view, const PixelBlock& block) {
-  std::vector<std::vector<std::uint8_t>> gaps;
-  for (std::int32_t band = 0; band < block.Bands(); ++band)
-    gaps.push_back(PixelOf(GapValue(view, block.Type(), band), block.Type()));
-  return gaps;
+  return ListOf(block.Bands(),
+                [&](std::int32_t band) { return PixelOf(GapValue(view, block.Type(), band), block.Type()); });
 }
 
 // Calls `use` with the size of a pixel as a constant.
@@ -117,15 +115,11 @@ static void TurnSlices(const PixelBlock& slices, std::int32_t bands, std::int32_
 }
 
 std::vector<SliceDefinition> SelectedSlices(const RasterView& view) {
-  std::vector<SliceDefinition> definitions;
-  for (const BandOf& band : view.bands) {
-    const ComPtr<MultidimensionalInfo>& info = band.dataset->About().slices;
-    if (!info) continue;
-    for (const Slice& slice : MatchSlices(info->cube, view.slices).Slices())
-      definitions.push_back(info->cube.DefinitionOf(slice));
-    break;
-  }
-  return definitions;
+  for (const BandOf& band : view.bands)
+    if (const ComPtr<MultidimensionalInfo>& info = band.dataset->About().slices)
+      return ListOf(MatchSlices(info->cube, view.slices).Slices(),
+                    [&](const Slice& slice) { return info->cube.DefinitionOf(slice); });
+  return {};
 }
 
 double GapValue(const RasterView& view, rstPixelType type, std::int32_t band) {
@@ -177,8 +171,7 @@ void SliceStack::GetSeries(std::int32_t firstRow, PixelBlock& series) const {
     else TurnSlices<double>(*m_pixels, m_bands, band, first, series);
     BitMask mask = series.Mask(band);
     mask.SetAllInvalid();
-    std::vector<std::uint8_t> bits(MaskBytes(mask.Count()));
-    BitMask ofSlice(bits.data(), mask.GetWidth(), mask.GetHeight());
+    OwnMask ofSlice(mask.GetWidth(), mask.GetHeight());
     for (std::int32_t slice = 0; slice < series.SeriesLength() && !mask.AllValid(); ++slice) {
       ofSlice.Copy(m_pixels->Mask(slice * m_bands + band), 0, 0, 0, firstRow, mask.GetWidth(), mask.GetHeight());
       mask.Union(ofSlice);
