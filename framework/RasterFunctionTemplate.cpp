@@ -24,19 +24,6 @@ constexpr FunctionClass about{
 constexpr int mostLookups = 100;
 thread_local int lookups = 0;
 
-// The templates that this thread binds, one inside the other.
-class Binds : NotCopied {
- public:
-  explicit Binds(const RasterFunctionTemplate& bound) : isCycle(std::ranges::count(s_bound, &bound) > 0) {
-    s_bound.push_back(&bound);
-  }
-  ~Binds() { s_bound.pop_back(); }
-  const bool isCycle;
-
- private:
-  static inline thread_local std::vector<const RasterFunctionTemplate*> s_bound;
-};
-
 }  // namespace
 
 RasterFunctionTemplate::RasterFunctionTemplate() : Extended(about) {}
@@ -129,7 +116,7 @@ HRESULT RasterFunctionTemplate::TakeRegisteredTemplate() {
 
 HRESULT RasterFunctionTemplate::Bind(IUnknown* source) {
   return Guard([&]() -> HRESULT {
-    const Binds binds(*this);
+    const Descent binds(this);
     if (binds.isCycle) return ChainError(E_FAIL, m_name, {}, u"The template contains itself.");
     std::optional<Nesting> lookup;
     if (!m_function) {

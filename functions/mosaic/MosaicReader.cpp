@@ -327,8 +327,7 @@ HRESULT MosaicReader::PutSeam(const PreparedItem& item, const ItemWindow& place,
 void MosaicReader::LimitOpacity(PixelBlock& item) const {
   const std::int32_t own = m_source.items->Opacity().band;
   if (own == noBand || own >= item.Bands()) return;
-  std::vector<std::uint8_t> bits(MaskBytes(item.Count()));
-  BitMask shown(bits.data(), item.Width(), item.Height());
+  OwnMask shown(item.Width(), item.Height());
   for (std::int32_t band = 0; band < item.Bands(); ++band)
     if (band != own) shown.Union(item.Mask(band));
   item.Mask(own).Intersect(shown);

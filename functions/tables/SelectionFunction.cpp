@@ -167,8 +167,7 @@ HRESULT SelectionFunction::Read(const Request& request, PixelBlock& out) const {
   RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), m_input.PixelType(), input));
   if (IsReal(input->Type())) {
     // A pixel is selected when it is in any band.
-    std::vector<std::uint8_t> bits(MaskBytes(out.Count()));
-    BitMask selected(bits.data(), out.Width(), out.Height());
+    OwnMask selected(out.Width(), out.Height());
     for (std::int32_t band = 0; band < out.Bands(); ++band)
       VisitPixelType(input->Type(), [&](auto type) { SelectPixels<decltype(type)>(*input, band, selected); });
     for (std::int32_t band = 0; band < out.Bands(); ++band) input->Mask(band).Intersect(selected);

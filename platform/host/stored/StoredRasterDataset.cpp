@@ -3,7 +3,6 @@
 #include <cpl_conv.h>
 
 #include <filesystem>
-#include <numeric>
 
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/CutFiles.h"
@@ -283,7 +282,6 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   HRESULT ReadMask(GDALRasterBand& band, const Window& window, BitMask mask, std::int32_t column,
                    std::int32_t row) const;
   HRESULT MaskTransparent(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const;
-  std::vector<std::int32_t> AllBands() const;
   HRESULT PutSummaries(const std::map<std::int32_t, StoredSummary>& bands);
 
   HandlePool m_handles;
@@ -438,12 +436,6 @@ ComPtr<IUnknown> StoredRasterDataset::AttributeTable() const {
     }
   });
   return m_table.Query<IUnknown>();
-}
-
-std::vector<std::int32_t> StoredRasterDataset::AllBands() const {
-  std::vector<std::int32_t> bands(m_bands.size());
-  std::iota(bands.begin(), bands.end(), 0);
-  return bands;
 }
 
 HRESULT StoredRasterDataset::PutSummaries(const std::map<std::int32_t, StoredSummary>& bands) {

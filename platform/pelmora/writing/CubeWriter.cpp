@@ -773,7 +773,7 @@ HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, std::span<Gaps> gaps,
   const std::vector<Slice> slices = all.Slices();
   const auto isTogether = [](const Layer& layer) {
     const BasicRasterDataset* const source = layer.source->view.Dataset();
-    return IsFloating(layer.type) && source && source->About().slices && source->About().slices->layout == LayoutSeries;
+    return IsFloating(layer.type) && source && source->About().ComputesSeries();
   };
   for (std::size_t i = 0, end = 0; i < slices.size(); i = end) {
     end = i + 1;
