@@ -27,10 +27,14 @@ HRESULT MosaicObject::Copy(ComPtr<BasicFunction>& out) {
 }
 
 std::vector<ComPtr<BasicRasterDataset>> MosaicObject::ListedChains() const {
-  const auto bound = Bound();
-  const ComPtr<Raster> sample = bound ? bound->Source().layout.sample : nullptr;
-  const ComPtr<BasicRasterDataset> dataset = sample ? sample->view.Dataset() : nullptr;  // none for bands of several
-  return dataset ? std::vector{dataset} : std::vector<ComPtr<BasicRasterDataset>>();
+  std::vector<ComPtr<BasicRasterDataset>> datasets;
+  if (const auto bound = Bound())
+    for (const ComPtr<Raster>& item : bound->Source().layout.samples) {
+      BasicRasterDataset* const dataset = item->view.Dataset();  // none for bands of several
+      const bool isKnown = std::ranges::count(datasets, dataset, &ComPtr<BasicRasterDataset>::Get) > 0;
+      if (dataset && !isKnown) datasets.emplace_back(dataset);
+    }
+  return datasets;
 }
 
 void MosaicObject::PersistOwnFields(Archive& archive) {

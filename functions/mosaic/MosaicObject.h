@@ -165,7 +165,7 @@ class MosaicObject final
   HRESULT FourthReserved() override { return S_OK; }
   HRESULT FifthReserved() override { return S_OK; }
 
-  // The item whose numbers stand for those of all.
+  // The few items that it has looked at.
   std::vector<ComPtr<BasicRasterDataset>> ListedChains() const override;
 
   HRESULT get_SourceTable(ITable** out) override { return get_Catalog(out); }

@@ -528,6 +528,20 @@ def check_gaps_that_late_files_declare():
         assert done.returncode == 0 and is_told == (not stated) and (~valid).sum() == gaps, (done.stderr, valid)
 
 
+def check_gaps_that_nobody_declares():
+    """They go into means, which users hear whichever raster has them."""
+    heights = 300 + np.arange(256, dtype="f4").reshape(16, 16)
+    tiles = [write(f"bare{i}.tif", np.where((heights < 350) & (i == 2), -9999, heights).astype("f4"), None,
+                   (500000 + 160 * i, 10, 0, 5200000, 0, -10)) for i in range(3)]
+    for order in tiles, tiles[::-1]:
+        catalog = index(f"bare{order[0][-5]}.gpkg", order)
+        for words in ("MergeRasters", f"Rasters={json.dumps(order)}"), ("MosaicRasters", f"Rasters={json.dumps(order)}"), \
+                     ("Mosaic", f"Catalog={catalog}"):
+            done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/bare.tif", "--resampling", "Bilinear", "--size",
+                                   "12", "4"], capture_output=True, text=True)
+            assert done.returncode == 0 and "bare2.tif has pixels of -9999" in done.stderr, (words, done.stderr)
+
+
 def check_items_are_never_replaced():
     for argument, target in (("Mosaic Catalog", FILES[3]), ("Mosaic Catalog", "tiles.gpkg"),
                              ("RasterCollection RasterCollection", FILES[3])):

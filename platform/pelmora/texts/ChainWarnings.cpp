@@ -73,7 +73,9 @@ void WarnOfMovedVariables(const Steps& steps, BasicRasterDataset& output) {
     if (handsOn(step.function)) continue;
     for (BasicRasterDataset* const input : step.inputs) {
       const auto function = FunctionBehind(*input);
-      if ((!function || handsOn(*function)) && seen.insert(input).second) WarnOfOtherGrids(*input, output);
+      if ((function && !handsOn(*function)) || !seen.insert(input).second) continue;
+      WarnOfOtherGrids(*input, output);
+      if (step.hasList) break;  // the others are like it
     }
   }
 }
