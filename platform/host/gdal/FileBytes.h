@@ -17,6 +17,7 @@ class FileBytes {
     m_size = VSIFTellL(m_file.get());
   }
 
+  bool IsOpen() const { return m_file != nullptr; }
   std::uint64_t Size() const { return m_size; }  // of the file; 0 when it does not open
   // "" when they reach beyond the end.
   std::string At(std::uint64_t place, std::size_t count) const {
