@@ -28,18 +28,13 @@ class QueryCursor final : public FunctionCursor {
 
   HRESULT Prepare(IQueryFilter* filter) { return m_query->BeginQuery(filter, nullptr); }
 
-  HRESULT Next(IRow** out) override {
-    return GuardOut(out, [&]() -> HRESULT {
-      if (IsCancelled()) return E_CANCELLED;
-      const ComPtr<Row> row = NewRow();
-      row->Clear();
-      const HRESULT result = m_query->NextRow(row);
-      return result == S_OK ? HandOut(row, out) : result;
-    });
-  }
-  using FunctionCursor::Next;
-
  private:
+  HRESULT FindNext(Row& row) override {
+    if (IsCancelled()) return E_CANCELLED;
+    row.Clear();
+    return m_query->NextRow(&row);
+  }
+
   const ComPtr<IVectorizationFunction2> m_query = m_function.Query<IVectorizationFunction2>();
 };
 
@@ -50,10 +45,9 @@ class TileCursor final : public FunctionCursor {
   using FunctionCursor::FunctionCursor;
 
   HRESULT Prepare(IQueryFilter* filter);
-  HRESULT Next(IRow** out) override;
-  using FunctionCursor::Next;
 
  private:
+  HRESULT FindNext(Row& row) override;
   HRESULT OpenNextTile();
 
   const ComPtr<IVectorizationFunction> m_finder = m_function.Query<IVectorizationFunction>();
@@ -123,23 +117,20 @@ HRESULT TileCursor::OpenNextTile() {
   return records ? records->get_Cursor(VARIANT_TRUE, &m_features) : S_OK;
 }
 
-HRESULT TileCursor::Next(IRow** out) {
-  return GuardOut(out, [&]() -> HRESULT {
-    while (true) {
-      if (IsCancelled()) return E_CANCELLED;
-      ComPtr<IRow> feature;
-      const HRESULT result = m_features ? m_features->Next(&feature) : S_FALSE;
-      if (Failed(result)) return result;
-      if (result != S_OK) {
-        m_features = nullptr;
-        if (const HRESULT tile = OpenNextTile(); tile != S_OK) return tile;
-        continue;
-      }
-      const ComPtr<Row> row = NewRow();
-      RETURN_IF_FAILED(row->TakeValues(*feature.Query<Row>()));
-      if (m_rowFilter.Accepts(*row)) return HandOut(row, out);
+HRESULT TileCursor::FindNext(Row& row) {
+  while (true) {
+    if (IsCancelled()) return E_CANCELLED;
+    ComPtr<IRow> feature;
+    const HRESULT result = m_features ? m_features->Next(&feature) : S_FALSE;
+    if (Failed(result)) return result;
+    if (result != S_OK) {
+      m_features = nullptr;
+      if (const HRESULT tile = OpenNextTile(); tile != S_OK) return tile;
+      continue;
     }
-  });
+    RETURN_IF_FAILED(row.TakeValues(*feature.Query<Row>()));
+    if (m_rowFilter.Accepts(row)) return S_OK;
+  }
 }
 
 template <class Cursor>

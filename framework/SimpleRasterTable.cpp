@@ -23,21 +23,16 @@ class SimpleRasterTableCursor final : public BasicCursor {
     return S_OK;
   }
 
-  HRESULT Next(IRow** out) override {
-    return GuardOut(out, [&]() -> HRESULT {
-      while (FindNext()) {
-        const ComPtr<Row> row = NewRow();
-        RETURN_IF_FAILED(m_owner->ReadRow(m_next++, *row));
-        if (m_rowFilter.Accepts(*row)) return HandOut(row, out);
-      }
-      return S_FALSE;
-    });
-  }
-  using BasicCursor::Next;
-
  private:
+  HRESULT FindNext(Row& row) override {
+    while (HasNext()) {
+      RETURN_IF_FAILED(m_owner->ReadRow(m_next++, row));
+      if (m_rowFilter.Accepts(row)) return S_OK;
+    }
+    return S_FALSE;
+  }
   // Only listed rows are asked for.
-  bool FindNext() {
+  bool HasNext() {
     if (const IdentifierSet* listed = m_rowFilter.Identifiers()) {
       const auto next = listed->values.lower_bound(m_next);
       m_next = next == listed->values.end() ? m_count : *next;

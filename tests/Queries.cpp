@@ -6,8 +6,8 @@
 #include <fstream>
 #include <sstream>
 
+#include "platform/host/tables/BasicTable.h"
 #include "platform/host/tables/QueryFilter.h"
-#include "platform/host/tables/Selection.h"
 
 namespace tovi::test {
 namespace {

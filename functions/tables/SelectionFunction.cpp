@@ -140,24 +140,21 @@ HRESULT SelectionFunction::SelectByTable(const Binding& binding) {
   if (!filter) return binding.Refuse(Args::QueryFilter, E_INVALIDARG);
   if (!table) return binding.Refuse(Args::QueryFilter, E_INVALIDARG, howToGiveTable);
   if (field < 0) return binding.Refuse(Args::QueryFilter, E_INVALIDARG, NoSuchField(*table, u"Value"));
-  ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(binding.Check(Args::QueryFilter, table->Search(filter, VARIANT_TRUE, &cursor)));
-  WarnOfDoubts(binding, *table, TermsOf(filter).whereClause);
   std::vector<double> values;
   bool whole = true;
-  ComPtr<IRow> row;
-  HRESULT result = S_OK;
-  while ((result = cursor->Next(&row)) == S_OK) {
+  const auto take = [&](IRow& row) {
     Variant value;
-    row->get_Value(field, &value);
+    row.get_Value(field, &value);
     const std::optional<double> number = NumberIn(value);
-    if (!number) continue;
+    if (!number) return;
     whole = whole && (IsInteger(value) || (value.vt == VT_BSTR && *number == std::trunc(*number)));
     values.push_back(*number);
-  }
+  };
+  RETURN_IF_FAILED(binding.Check(Args::QueryFilter, ForEachRow(*table, filter, take)));
+  WarnOfDoubts(binding, *table, TermsOf(filter).whereClause);
   m_selection = {m_precision(std::move(values)), whole};
   m_marksAsOne = false;
-  return Failed(result) ? binding.Refuse(Args::QueryFilter, result) : S_OK;
+  return S_OK;
 }
 
 HRESULT SelectionFunction::Read(const Request& request, PixelBlock& out) const {

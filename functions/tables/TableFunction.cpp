@@ -3,7 +3,6 @@
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/host/tables/RecordSet.h"
 #include "platform/pelmora/arguments/TableArguments.h"
-#include "platform/pelmora/binding/NumberColumns.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -114,11 +113,9 @@ class TableFunction final : public RasterFunction {
     std::int32_t valueField = 0;
     if (table && (Failed(table->FindField(u"Value", &valueField)) || valueField < 0))
       binding.Warn(u"The table has no column Value, so its rows count as 0, 1, 2 … Give its codes that name.");
-    ComPtr<IFields> fields;
-    if (table) RETURN_IF_FAILED(table->get_Fields(&fields));
-    Field field;
-    for (std::int32_t i = 0; fields && fields->get_Field(i, &field) == S_OK; ++i)
-      if (field.type == toviFieldText) WarnOfDoubts(binding, *table, {}, i);
+    if (const auto fields = Ask(table, &IClass::get_Fields).Query<Fields>())
+      for (const Field& field : fields->List())
+        if (field.type == toviFieldText) binding.Warn(field.doubt);
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All}));
     return table ? binding.info->put_AttributeTable(table.Query<IUnknown>()) : S_OK;
   }

@@ -76,10 +76,8 @@ void* BasicTable::Find(const GUID& wanted) noexcept {
 HRESULT BasicTable::FindExtent(IQueryFilter* filter, WKSEnvelope& out) {
   out = {};
   return ForEachRow(*this, filter, [&](IRow& row) {
-    ComPtr<IGeometry> shape;
-    ComPtr<IEnvelope> box;
-    if (Succeeded(Query<Row>(&row)->get_Shape(&shape)) && shape && Succeeded(shape->get_Envelope(&box)))
-      out = Union(out, CoordsOf(box));
+    const ComPtr<IGeometry> shape = Ask(Query<Row>(&row), &IFeatureRow::get_Shape);
+    out = Union(out, CoordsOf(Ask(shape, &IGeometry::get_Envelope)));
   });
 }
 
@@ -193,14 +191,16 @@ HRESULT BasicTable::InsertFeatures(VARIANT_BOOL buffering, IFeatureCursor** out)
 
 // ---- cursors
 
+HRESULT BasicCursor::Next(IRow** out) {
+  return GuardOut(out, [&]() -> HRESULT {
+    if (!m_row || !m_recycles) m_row = Make<Row>(m_fields, m_table);
+    m_row->outputReference = m_outputReference;
+    const HRESULT result = FindNext(*m_row);
+    return result == S_OK ? HandOut(m_row, out) : result;
+  });
+}
 HRESULT BasicCursor::Next(IFeatureRow** out) {
   return AsFeature<IRow>(out, [&](IRow** row) { return Next(row); });
-}
-
-ComPtr<Row> BasicCursor::NewRow() {
-  if (!m_row || !m_recycles) m_row = Make<Row>(m_fields, m_table);
-  m_row->outputReference = m_outputReference;
-  return m_row;
 }
 
 }  // namespace tovi

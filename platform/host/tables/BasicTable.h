@@ -3,9 +3,21 @@
 #pragma once
 
 #include "platform/host/datasets/Dataset.h"
-#include "platform/host/tables/Selection.h"
+#include "platform/host/tables/QueryFilter.h"
+#include "platform/host/tables/Table.h"
 
 namespace tovi {
+
+// The rows that somebody selected, by their identifiers.
+struct ISelectedRows : Interface<> {
+  static constexpr GUID iid = "F7AD47D1-D55E-11D1-8882-0000F877762D"_guid;
+  virtual HRESULT get_Table(ITable** out) = 0;
+  virtual HRESULT get_Count(std::int64_t* out) = 0;
+  virtual HRESULT get_Identifiers(IIdentifierSet** out) = 0;  // a copy
+};
+// Selects the rows that a cursor over the table yields.
+HRESULT MakeSelection(ITable* table, ICursor* cursor, ISelectedRows** out);
+HRESULT MakeSelection(ITable* table, IIdentifierSet* identifiers, ISelectedRows** out);
 
 // A table without a field for shapes does not answer IFeatureClass, and one without a field for rasters not
 // IRasterItemTable.
@@ -102,7 +114,7 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset, IRasterItemTab
   String m_name, m_browseName, m_path;
 };
 
-// A cursor states its next row.
+// A cursor finds its next row.
 class BasicCursor : public Object<ICursor, IFeatureCursor> {
  public:
   explicit BasicCursor(ComPtr<BasicTable> table, IQueryFilter* filter = nullptr, bool recycles = false)
@@ -112,16 +124,16 @@ class BasicCursor : public Object<ICursor, IFeatureCursor> {
     return out ? m_fields->FindField(name, out) : E_POINTER;
   }
   HRESULT get_Fields(IFields** out) override { return HandOut(m_fields, out); }
+  HRESULT Next(IRow** out) override;
   HRESULT Next(IFeatureRow** out) override;
-  using ICursor::Next;
   HRESULT UpdateRow(IRow*) override { return E_READONLY_CURSOR; }
   HRESULT DeleteRow() override { return E_READONLY_CURSOR; }
   HRESULT InsertRow(IRowValues*, VARIANT*) override { return E_READONLY_CURSOR; }
   HRESULT Flush() override { return E_READONLY_CURSOR; }
 
  protected:
-  // A row of the table, to be filled; with recycling always the same object.
-  ComPtr<Row> NewRow();
+  // Makes `row` the next one; S_FALSE after the last.
+  virtual HRESULT FindNext(Row&) { return S_FALSE; }
 
   ComPtr<BasicTable> m_table;
 

@@ -6,12 +6,11 @@ namespace tovi {
 
 ColourColumns::ColourColumns(ITable& table) {
   for (std::size_t i = 0; const char16_t* name : {u"Red", u"Green", u"Blue"}) table.FindField(name, &m_fields[i++]);
-  ComPtr<ICursor> rows;
-  if (!AreThere() || Failed(table.Search(nullptr, VARIANT_TRUE, &rows))) return;
+  if (!AreThere()) return;
   double most = 0;
-  std::array<double, 3> parts;
-  for (ComPtr<IRow> row; rows->Next(&row) == S_OK;)
-    if (ReadNumbers(*row, parts)) most = std::max(most, std::ranges::max(parts));
+  ForEachRow(table, nullptr, [&](IRow& row) {
+    if (std::array<double, 3> parts; ReadNumbers(row, parts)) most = std::max(most, std::ranges::max(parts));
+  });
   m_areShares = most > 0 && most <= 1;
 }
 

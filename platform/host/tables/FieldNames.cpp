@@ -7,25 +7,19 @@
 namespace tovi {
 
 String NoSuchField(IClass& table, TextView name) {
-  ComPtr<IFields> fields;
-  if (name.empty() || Failed(table.get_Fields(&fields)) || !fields) return {};
+  const auto fields = Ask(&table, &IClass::get_Fields).Query<Fields>();
+  if (name.empty() || !fields) return {};
   std::vector<String> names;
-  Field field;
-  for (std::int32_t i = 0; fields->get_Field(i, &field) == S_OK; ++i) {
-    if (field.type == toviFieldGeometry) continue;
-    names.push_back(field.name);
-  }
+  for (const Field& field : fields->List())
+    if (field.type != toviFieldGeometry) names.push_back(field.name);
   const String meant = MostSimilar(name, names);
   return FormatString(u"There is no field %s. ", name) +
          (meant.empty() ? String() : FormatString(u"Did you mean %s? ", meant)) + u"There are " +
          (names.empty() ? u"none" : Join(names, u", ")) + u".";
 }
 
-std::optional<PointColumns> PointColumnsOf(IFields& fields) {
-  std::vector<std::string> names;
-  Field field;
-  for (std::int32_t i = 0; fields.get_Field(i, &field) == S_OK; ++i) names.push_back(ToUtf8(field.name));
-  return FindPointColumns(names);
+std::optional<PointColumns> PointColumnsOf(std::span<const Field> fields) {
+  return FindPointColumns(ListOf(fields, [](const Field& field) { return ToUtf8(field.name); }));
 }
 
 ComPtr<IMapPoint> PointOf(const PointColumns& columns, FunctionRef<Variant(int)> valueAt,

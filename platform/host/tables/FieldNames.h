@@ -10,7 +10,7 @@ namespace tovi {
 // "There is no field kode. Did you mean code? There are OID, code." Shapes are not listed. Empty without a name.
 String NoSuchField(IClass& table, TextView name);
 
-std::optional<PointColumns> PointColumnsOf(IFields& fields);
+std::optional<PointColumns> PointColumnsOf(std::span<const Field> fields);
 // The point of a row by the values in its columns; null where it lacks a coordinate.
 ComPtr<IMapPoint> PointOf(const PointColumns& columns, FunctionRef<Variant(int)> valueAt, ISpatialReference* reference);
 bool IsFieldOfTimes(TextView name);
@@ -18,8 +18,7 @@ bool IsFieldOfTimes(TextView name);
 // For people whose text has no such columns.
 inline constexpr const char16_t* columnsOfPoints =
     u"The table has no points. In a text, they stand in two columns, like X and Y, Longitude and Latitude, POINT_X and "
-    u"POINT_Y, X_COORD and "
-    u"Y_COORD, or Easting and Northing.";
+    u"POINT_Y, X_COORD and Y_COORD, or Easting and Northing.";
 
 // For people whose raster of classes has none.
 inline constexpr const char16_t* howToGiveTable =

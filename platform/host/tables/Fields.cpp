@@ -102,9 +102,6 @@ HRESULT Fields::Load(IStream* stream) {
   });
 }
 
-HRESULT Fields::Clone(IClone** out) {
-  return Guard([&] { return HandOut(MakeFields(m_fields), out); });
-}
 HRESULT Fields::Assign(IClone* source) {
   const ComPtr<Fields> other = Query<Fields>(source);
   if (!other) return source ? E_FAIL : E_INVALIDARG;

@@ -32,6 +32,9 @@ struct Field {
   bool hasZ = false;
   ComPtr<ISpatialReference> reference = {};
   std::int32_t use = 0;  // what GDAL takes a column of classes for, like their names; 0: nothing of its own
+  // What people wrote into the column, as far as the values no longer tell it. Neither is stored.
+  String doubt = {};     // a sentence about values that could as well mean others; empty where nothing is unclear
+  String dateForm = {};  // see FormOfDate; also of texts that are mostly dates or times of day, else empty
 };
 
 struct IFields : Interface<> {
@@ -68,7 +71,7 @@ class Fields final : public Object<IFields, IPersistStream, IClone> {
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
-  HRESULT Clone(IClone** out) override;
+  HRESULT Clone(IClone** out) override { return CloneByAssign(*this, out); }
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
 

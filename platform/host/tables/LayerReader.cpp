@@ -20,16 +20,9 @@ static Field DescribeColumn(const OGRFieldDefn& column) {
 }
 
 static toviGeometryType TypeOfShapes(OGRwkbGeometryType type) {
-  switch (wkbFlatten(OGR_GT_GetLinear(type))) {
-    case wkbPoint: return toviGeometryPoint;
-    case wkbMultiPoint: return toviGeometryMultipoint;
-    case wkbLineString:
-    case wkbMultiLineString: return toviGeometryPolyline;
-    case wkbPolygon:
-    case wkbMultiPolygon: return toviGeometryPolygon;
-    case wkbGeometryCollection: return toviGeometryBag;
-    default: return toviGeometryNull;
-  }
+  if (wkbFlatten(type) == wkbUnknown) return toviGeometryNull;
+  const std::unique_ptr<OGRGeometry> example(OGRGeometryFactory::createGeometry(type));
+  return Ask(MakeGeometry(example.get(), nullptr), &IGeometry::get_GeometryType);
 }
 
 static Variant StatedValue(const OGRFeature& feature, int column, toviFieldType type) {
@@ -69,24 +62,22 @@ LayerReader::LayerReader(OGRLayer& layer) : m_fields(Make<Fields>()) {
   for (std::size_t i = 0; i < fields.size(); ++i) {
     if (m_columns[i].HaveTimes()) fields[i].type = toviFieldDate;
     else m_columns[i].KeepTexts();
-    m_written.push_back(m_columns[i].AsWritten(fields[i].name));
+    m_columns[i].Describe(fields[i]);
     m_fields->Add(fields[i]);
   }
-  const String key = FromUtf8(layer.GetFIDColumn());
-  if (m_fields->IndexOf(toviFieldOID) < 0 && m_fields->IndexOf(key.empty() ? u"OBJECTID" : TextView(key)) < 0)
-    m_fields->Add({.name = key.empty() ? u"OBJECTID" : key, .type = toviFieldOID});
+  const String key = *layer.GetFIDColumn() ? FromUtf8(layer.GetFIDColumn()) : u"OBJECTID";
+  if (m_fields->IndexOf(key) < 0) m_fields->Add({.name = key, .type = toviFieldOID});
   m_hasShapes = definition.GetGeomFieldCount() > 0 && !LacksShapes(layer);
   if (!m_hasShapes) {
-    m_points = PointColumnsOf(*m_fields);
+    m_points = PointColumnsOf(m_fields->List());
     if (!m_points) return;
     if (m_points->areDegrees) m_reference = SpatialReferenceOfCode(4326);
-    m_fields->Add({.name = u"SHAPE", .type = toviFieldGeometry, .reference = m_reference});
     m_fields->DefineShape(toviGeometryPoint, m_reference);
     return;
   }
   m_reference = MakeSpatialReference(layer.GetSpatialRef());
   const String name = FromUtf8(layer.GetGeometryColumn());
-  m_fields->Add({.name = name.empty() ? u"SHAPE" : name, .type = toviFieldGeometry, .reference = m_reference});
+  m_fields->Add({.name = name.empty() ? u"SHAPE" : name, .type = toviFieldGeometry});
   toviGeometryType shapes = TypeOfShapes(layer.GetGeomType());
   // A layer of any geometries has the type of the first.
   layer.ResetReading();
@@ -115,7 +106,7 @@ void LayerReader::LookAtTexts(OGRLayer& layer, std::span<const Field> fields) {
       return fields[i].type == toviFieldText ? m_columns[i].HoldsWords() : !m_columns[i].HaveTimes();
     });
   }
-  SettleColumns(m_columns, PointColumnsOf(*MakeFields({fields.begin(), fields.end()})), ofDatabase);
+  TextColumn::Settle(m_columns, PointColumnsOf(fields), TextColumn::ofDatabase);
 }
 
 std::shared_ptr<const RowValues> LayerReader::Read(const OGRFeature& feature) const {

@@ -31,7 +31,6 @@ class LayerReader {
   explicit LayerReader(OGRLayer& layer);
 
   const ComPtr<Fields>& TableFields() const { return m_fields; }
-  const std::vector<WrittenColumn>& Columns() const { return m_written; }
   std::shared_ptr<const RowValues> Read(const OGRFeature& feature) const;
   // What the layer gives, with the filters that it has.
   HRESULT ReadAll(OGRLayer& layer, RowMap& out) const;
@@ -41,7 +40,6 @@ class LayerReader {
 
   ComPtr<Fields> m_fields;
   std::vector<TextColumn> m_columns;  // those of numbers only tell whether these are years or dates
-  std::vector<WrittenColumn> m_written;
   bool m_hasShapes = false;
   std::optional<PointColumns> m_points;  // where there are no shapes
   ComPtr<ISpatialReference> m_reference;

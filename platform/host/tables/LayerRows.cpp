@@ -10,60 +10,48 @@ class LayerRows final : public RowSource {
  public:
   LayerRows(const LayerReader& reader, std::string layer, GDALDatasetUniquePtr file,
             std::function<GDALDatasetUniquePtr()> reopen)
-      : reader(reader), m_name(std::move(layer)), m_waiting(std::move(file)), m_reopen(std::move(reopen)) {}
+      : RowSource(reader.TableFields()),
+        m_reader(reader),
+        m_name(std::move(layer)),
+        m_waiting(std::move(file)),
+        m_reopen(std::move(reopen)) {}
 
-  HRESULT Count(std::int64_t& out) override {
-    return WithLayer([&](OGRLayer& layer) {
-      out = layer.GetFeatureCount(TRUE);
-      return S_OK;
-    });
-  }
-  HRESULT FindExtent(WKSEnvelope& out) override {
-    return WithLayer([&](OGRLayer& layer) { return tovi::FindExtent(layer, out); });
-  }
+  HRESULT Count(std::int64_t& out) override;
+  HRESULT FindExtent(WKSEnvelope& out) override;
   HRESULT Search(const RowFilter& filter, Walk& out) override;
 
-  GDALDatasetUniquePtr Borrow() {
-    const GdalUse gdal;
-    const std::lock_guard lock(m_mutex);
-    return m_waiting ? std::move(m_waiting) : m_reopen();
-  }
-  void Return(GDALDatasetUniquePtr file) {
-    const std::lock_guard lock(m_mutex);
-    m_waiting = std::move(file);
-  }
-  OGRLayer* LayerOf(GDALDataset* file) const { return file ? file->GetLayerByName(m_name.c_str()) : nullptr; }
+ private:
+  friend class LayerWalk;
   HRESULT Fail(HRESULT fallback = E_FAIL) const { return ChainGdalError(FromUtf8(m_name), fallback); }
 
-  const LayerReader reader;
-
- private:
-  template <class Use>
-  HRESULT WithLayer(Use&& use) {
-    const GdalUse gdal;
-    GDALDatasetUniquePtr file = Borrow();
-    OGRLayer* const layer = LayerOf(file.get());
-    const HRESULT result = layer ? use(*layer) : Fail(E_FILE_NOT_FOUND);
-    Return(std::move(file));
-    return result;
-  }
-
+  const LayerReader m_reader;
   const std::string m_name;
   std::mutex m_mutex;
   GDALDatasetUniquePtr m_waiting;
   const std::function<GDALDatasetUniquePtr()> m_reopen;
 };
 
-// Rows of a place come from the index in any order, and so are read first; a walk through the whole table reads on as
-// long as somebody wants more.
-class LayerWalk {
+// Borrows the file. Rows of a place come from the index in any order, and so are read first; a walk through the whole
+// table reads on as long as somebody wants more.
+class LayerWalk : NotCopied {
  public:
-  explicit LayerWalk(LayerRows& rows) : m_rows(rows), m_file(rows.Borrow()), m_layer(rows.LayerOf(m_file.get())) {}
+  explicit LayerWalk(LayerRows& rows) : m_rows(rows) {
+    const GdalUse gdal;
+    const std::lock_guard lock(rows.m_mutex);
+    m_file = rows.m_waiting ? std::move(rows.m_waiting) : rows.m_reopen();
+    if (m_file) m_layer = m_file->GetLayerByName(rows.m_name.c_str());
+  }
   ~LayerWalk() {
     if (m_layer) m_layer->SetSpatialFilter(nullptr);
-    m_rows.Return(std::move(m_file));
+    const std::lock_guard lock(m_rows.m_mutex);
+    m_rows.m_waiting = std::move(m_file);
   }
 
+  template <class Use>
+  HRESULT Ask(const Use& use) const {
+    const GdalUse gdal;
+    return m_layer ? use(*m_layer) : m_rows.Fail(E_FILE_NOT_FOUND);
+  }
   HRESULT Prepare(const RowFilter& filter) {
     const GdalUse gdal;
     if (!m_layer) return m_rows.Fail(E_FILE_NOT_FOUND);
@@ -71,12 +59,12 @@ class LayerWalk {
     if (const IdentifierSet* identifiers = filter.Identifiers()) {
       for (const std::int64_t identifier : identifiers->values)
         if (const OGRFeatureUniquePtr feature{m_layer->GetFeature(identifier)})
-          m_found.emplace(identifier, m_rows.reader.Read(*feature));
+          m_found.emplace(identifier, m_rows.m_reader.Read(*feature));
     } else if (filter.HasPlace()) {
       for (const WKSEnvelope& place : filter.PlaceEnvelopes()) {
         if (place.IsEmpty()) continue;
         m_layer->SetSpatialFilterRect(place.xmin, place.ymin, place.xmax, place.ymax);
-        RETURN_IF_FAILED(m_rows.reader.ReadAll(*m_layer, m_found));
+        RETURN_IF_FAILED(m_rows.m_reader.ReadAll(*m_layer, m_found));
       }
     } else {
       m_readsOn = true;
@@ -91,7 +79,7 @@ class LayerWalk {
       const OGRFeatureUniquePtr feature{m_layer->GetNextFeature()};
       if (!feature) return CPLGetLastErrorType() >= CE_Failure ? m_rows.Fail() : S_FALSE;
       identifier = feature->GetFID();
-      values = m_rows.reader.Read(*feature);
+      values = m_rows.m_reader.Read(*feature);
       return S_OK;
     }
     if (m_found.empty()) return S_FALSE;
@@ -104,11 +92,17 @@ class LayerWalk {
  private:
   LayerRows& m_rows;
   GDALDatasetUniquePtr m_file;
-  OGRLayer* m_layer;
+  OGRLayer* m_layer = nullptr;
   RowMap m_found;
   bool m_readsOn = false;
 };
 
+HRESULT LayerRows::Count(std::int64_t& out) {
+  return LayerWalk(*this).Ask([&](OGRLayer& layer) { return Answer(std::int64_t{layer.GetFeatureCount(TRUE)}, &out); });
+}
+HRESULT LayerRows::FindExtent(WKSEnvelope& out) {
+  return LayerWalk(*this).Ask([&](OGRLayer& layer) { return tovi::FindExtent(layer, out); });
+}
 HRESULT LayerRows::Search(const RowFilter& filter, Walk& out) {
   const auto walk = std::make_shared<LayerWalk>(*this);
   RETURN_IF_FAILED(walk->Prepare(filter));

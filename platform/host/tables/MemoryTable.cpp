@@ -4,7 +4,6 @@
 #include <cpl_quad_tree.h>
 
 #include "platform/host/tables/Attachments.h"
-#include "platform/host/tables/WrittenColumns.h"
 
 namespace tovi {
 namespace {
@@ -66,14 +65,14 @@ class PlaceIndex {
   std::unique_ptr<CPLQuadTree, Destroy> m_tree;
 };
 
-class MemoryTable final : public Extended<BasicTable, IAttachmentTable, IWrittenColumns> {
+class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
  public:
   MemoryTable(ComPtr<Fields> fields, TextView name, RowMap rows, SaveRows save)
       : Extended(std::move(fields), name), m_save(std::move(save)) {
     TakeRows(std::move(rows));
   }
-  MemoryTable(ComPtr<Fields> fields, TextView name, std::unique_ptr<RowSource> source, SaveRows save)
-      : Extended(std::move(fields), name), m_save(std::move(save)), m_source(std::move(source)) {}
+  MemoryTable(TextView name, std::unique_ptr<RowSource> source, SaveRows save)
+      : Extended(source->TableFields(), name), m_save(std::move(save)), m_source(std::move(source)) {}
 
   HRESULT StoreRow(Row& row) override;
   HRESULT Remove(std::int64_t identifier);
@@ -118,11 +117,6 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable, IWritten
     return Answer(ToVariantBool(all->Next(&first) == S_OK), out);
   }
   HRESULT get_AttachmentManager(IAttachmentManager** out) override { return HandOut(m_attachments, out); }
-  void PutWritten(std::vector<WrittenColumn> columns) override { m_written = std::move(columns); }
-  WrittenColumn AsWritten(std::int32_t column) const override {
-    return column >= 0 && column < std::ssize(m_written) ? m_written[static_cast<std::size_t>(column)]
-                                                         : WrittenColumn();
-  }
 
  private:
   HRESULT Open(IQueryFilter* filter, VARIANT_BOOL recycling, bool edits, ICursor** out);
@@ -147,7 +141,6 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable, IWritten
   const std::unique_ptr<RowSource> m_source;
   std::atomic<bool> m_isLoaded{false};
   std::atomic<int> m_searches{0};  // of the source
-  std::vector<WrittenColumn> m_written;
 };
 
 class SearchCursor final : public BasicCursor {
@@ -160,19 +153,6 @@ class SearchCursor final : public BasicCursor {
     return m_owner->Walk(m_rowFilter, m_walk);
   }
 
-  HRESULT Next(IRow** out) override {
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
-      std::shared_ptr<const RowValues> values;
-      do
-        if (const HRESULT result = m_walk(m_last, values); result != S_OK) return result;
-      while (!m_rowFilter.Accepts(m_last, *values));
-      const ComPtr<Row> row = NewRow();
-      row->Show(m_last, values);
-      return HandOut(row, out);
-    });
-  }
-  using BasicCursor::Next;
   HRESULT UpdateRow(IRow* row) override {
     if (!m_edits) return E_READONLY_CURSOR;
     const ComPtr<Row> changed = Query<Row>(row);
@@ -182,6 +162,15 @@ class SearchCursor final : public BasicCursor {
   HRESULT Flush() override { return m_edits ? m_owner->Flush() : E_READONLY_CURSOR; }
 
  private:
+  HRESULT FindNext(Row& row) override {
+    std::shared_ptr<const RowValues> values;
+    do
+      if (const HRESULT result = m_walk(m_last, values); result != S_OK) return result;
+    while (!m_rowFilter.Accepts(m_last, *values));
+    row.Show(m_last, values);
+    return S_OK;
+  }
+
   ComPtr<MemoryTable> m_owner;
   bool m_edits;
   RowFilter m_rowFilter;
@@ -193,16 +182,11 @@ class InsertCursor final : public BasicCursor {
  public:
   explicit InsertCursor(ComPtr<MemoryTable> table) : BasicCursor(table), m_owner(std::move(table)) {}
 
-  HRESULT Next(IRow** out) override {
-    *out = nullptr;
-    return S_FALSE;
-  }
-  using BasicCursor::Next;
   HRESULT InsertRow(IRowValues* values, VARIANT* identifier) override {
     return Guard([&]() -> HRESULT {
       const ComPtr<Row> source = Query<Row>(values);
       if (!source) return E_INVALIDARG;
-      const ComPtr<Row> row = NewRow();
+      const auto row = Make<Row>(m_owner->TableFields());
       RETURN_IF_FAILED(row->TakeValues(*source));
       row->identifier = -1;
       RETURN_IF_FAILED(m_owner->StoreRow(*row));
@@ -311,11 +295,10 @@ ComPtr<BasicTable> MakeMemoryTable(ComPtr<Fields> fields, TextView name, RowMap 
   return Make<MemoryTable>(std::move(fields), name, std::move(rows), std::move(save));
 }
 
-HRESULT MakeTable(ComPtr<Fields> fields, TextView name, std::unique_ptr<RowSource> source, SaveRows save,
-                  ComPtr<BasicTable>& out) {
+HRESULT MakeTable(TextView name, std::unique_ptr<RowSource> source, SaveRows save, ComPtr<BasicTable>& out) {
   std::int64_t count = 0;
   RETURN_IF_FAILED(source->Count(count));
-  const auto table = Make<MemoryTable>(std::move(fields), name, std::move(source), std::move(save));
+  const auto table = Make<MemoryTable>(name, std::move(source), std::move(save));
   if (count <= mostRowsReadAtOnce) RETURN_IF_FAILED(table->Load());
   out = table;
   return S_OK;

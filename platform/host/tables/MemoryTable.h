@@ -18,17 +18,21 @@ class RowSource {
   // Gives one row after the other; S_FALSE at the end.
   using Walk = std::function<HRESULT(std::int64_t& identifier, std::shared_ptr<const RowValues>& values)>;
 
+  explicit RowSource(ComPtr<Fields> fields) : m_fields(std::move(fields)) {}
   virtual ~RowSource() = default;
+  const ComPtr<Fields>& TableFields() const { return m_fields; }
   virtual HRESULT Count(std::int64_t& out) = 0;
   virtual HRESULT FindExtent(WKSEnvelope& out) = 0;
   // Through at least those rows that the filter accepts.
   virtual HRESULT Search(const RowFilter& filter, Walk& out) = 0;
+
+ protected:
+  const ComPtr<Fields> m_fields;
 };
 constexpr std::int64_t mostRowsReadAtOnce = 2000;
 // The first searches read what they need. After some, before anything is changed, or when there are few, all rows are
 // taken into memory.
-HRESULT MakeTable(ComPtr<Fields> fields, TextView name, std::unique_ptr<RowSource> source, SaveRows save,
-                  ComPtr<BasicTable>& out);
+HRESULT MakeTable(TextView name, std::unique_ptr<RowSource> source, SaveRows save, ComPtr<BasicTable>& out);
 
 // Inserts the rows that the filter selects into another table, matched by the names of its fields; the limit 0 is none.
 HRESULT CopyRows(ITable* source, IQueryFilter* filter, std::int64_t limit, ITable* target);

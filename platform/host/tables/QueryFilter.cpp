@@ -35,21 +35,10 @@ void IdentifierSet::Persist(Archive& archive) {
     if (std::int64_t identifier = 0; To(Variant(text), identifier)) values.insert(identifier);
 }
 
-HRESULT IdentifierSet::Clone(IClone** out) {
-  return Guard([&] {
-    auto copy = Make<IdentifierSet>();
-    copy->values = values;
-    return HandOut(copy, out);
-  });
-}
 HRESULT IdentifierSet::Assign(IClone* source) {
   const ComPtr<IdentifierSet> other = Query<IdentifierSet>(source);
   if (!other) return source ? E_FAIL : E_INVALIDARG;
   return Guard([&] { values = other->values; });
-}
-HRESULT IdentifierSet::IsEqual(IClone* source, VARIANT_BOOL* out) {
-  const ComPtr<IdentifierSet> other = Query<IdentifierSet>(source);
-  return Answer(ToVariantBool(other && other->values == values), out);
 }
 
 HRESULT MakeIdentifierSet(const VARIANT& identifiers, ComPtr<IdentifierSet>& out) {
@@ -83,13 +72,6 @@ void QueryFilter::Persist(Archive& archive) {
   archive(u"OutputReference", terms.outputReference, c_xml_type_SpatialReference);
 }
 
-HRESULT QueryFilter::Clone(IClone** out) {
-  return Guard([&] {
-    auto copy = Make<QueryFilter>(m_isSpatial);
-    copy->terms = terms;
-    return HandOut(copy, out);
-  });
-}
 HRESULT QueryFilter::Assign(IClone* source) {
   const ComPtr<QueryFilter> other = Query<QueryFilter>(source);
   if (!other) return source ? E_FAIL : E_INVALIDARG;

@@ -29,9 +29,9 @@ class IdentifierSet final : public Persisted<IIdentifierSet, IClone> {
   HRESULT Reset() override { return Keep(m_next, INT64_MIN); }
 
   void Persist(Archive& archive) override;
-  HRESULT Clone(IClone** out) override;
+  HRESULT Clone(IClone** out) override { return CloneByAssign(*this, out); }
   HRESULT Assign(IClone* source) override;
-  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override;
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Persisted::Find(wanted); }
@@ -114,7 +114,7 @@ class QueryFilter final : public Persisted<ISpatialQueryFilter, IFilterIdentifie
   HRESULT putref_Options(IPropertySet* options) override { return Keep(terms.options, options); }
 
   void Persist(Archive& archive) override;
-  HRESULT Clone(IClone** out) override;
+  HRESULT Clone(IClone** out) override { return CloneByAssign(*this, out, m_isSpatial); }
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
 

@@ -158,9 +158,8 @@ HRESULT ReadTable(IJSONObject* json, ComPtr<BasicTable>& out) {
 HRESULT WriteTable(ITable* table, IJSONObject* json) {
   if (!table || !json) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
-    ComPtr<IFields> own;
-    RETURN_IF_FAILED(table->get_Fields(&own));
-    const ComPtr<Fields> fields = own.Query<Fields>();
+    const auto fields = Ask(table, &IClass::get_Fields).Query<Fields>();
+    if (!fields) return E_FAIL;
     const auto list = MakeJSONArray(), features = MakeJSONArray();
     for (const Field& field : fields->List()) {
       const auto described = MakeJSONObject();

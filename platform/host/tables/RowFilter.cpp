@@ -29,7 +29,9 @@ static String FormOfDates(BasicTable& table, std::int32_t field) {
       column.Look(ToUtf8(View(value.bstrVal)));
   });
   column.Settle(u'.');
-  return column.AsWritten({}).dateForm;
+  Field written;
+  column.Describe(written);
+  return written.dateForm;
 }
 
 // Puts the least or greatest value of a column in place of each SELECT. The table that one names is the searched table
@@ -91,7 +93,6 @@ HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
   RETURN_IF_FAILED(ResolveSelects(table, *clause));
   const bool namesDates = NamesDates(*clause);
   m_query.emplace(std::move(*clause));
-  const auto written = Query<IWrittenColumns>(static_cast<ITable*>(&table));
   std::vector<toviFieldType> types;
   std::vector<String> dateForms;
   for (const String& column : m_query->Columns()) {
@@ -99,7 +100,7 @@ HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
     if (field < 0) return ChainError(E_UNKNOWN_COLUMN, {}, {}, NoSuchField(static_cast<ITable&>(table), column));
     m_columns.push_back(field);
     types.push_back(fields[field].type);
-    dateForms.push_back(written ? written->AsWritten(field).dateForm : String());
+    dateForms.push_back(fields[field].dateForm);
     if (namesDates && types.back() == toviFieldText && dateForms.back().empty())
       dateForms.back() = FormOfDates(table, field);
   }

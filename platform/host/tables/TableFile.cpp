@@ -109,13 +109,6 @@ HRESULT LayerWriter::Add(std::int64_t identifier, const RowValues& values) const
   return m_layer->CreateFeature(&feature) == OGRERR_NONE ? S_OK : E_FAIL;
 }
 
-HRESULT WriteLayer(GDALDataset& dataset, const std::string& name, const Fields& fields, const RowMap& rows) {
-  LayerWriter writer;
-  RETURN_IF_FAILED(writer.Create(dataset, name, fields));
-  for (const auto& [identifier, values] : rows) RETURN_IF_FAILED(writer.Add(identifier, *values));
-  return S_OK;
-}
-
 // ---- files of features
 
 namespace fs = std::filesystem;
@@ -151,14 +144,14 @@ HRESULT NoteReference(const Fields& fields, const fs::path& text) {
 }
 
 HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, TextView shownPath) {
-  ComPtr<IFields> fields;
-  RETURN_IF_FAILED(rows.get_Fields(&fields));
+  const auto fields = Ask(&rows, &ICursor::get_Fields).Query<Fields>();
+  if (!fields) return E_FAIL;
   const bool isChecked = driver.GetMetadataItem(GDAL_DCAP_VIRTUALIO) && !EQUAL(driver.GetDescription(), "netCDF");
   ForgetGdalError();
   GDALDatasetUniquePtr file(
       driver.Create((isChecked ? CheckedPath(path) : path.string()).c_str(), 0, 0, 0, GDT_Unknown, nullptr));
   LayerWriter writer;
-  if (!file || Failed(writer.Create(*file, path.stem(), *fields.Query<Fields>()))) return ChainGdalError(shownPath);
+  if (!file || Failed(writer.Create(*file, path.stem(), *fields))) return ChainGdalError(shownPath);
   // Without a transaction a database waits for the disk after each row.
   const bool hasTransaction = file->TestCapability(ODsCTransactions) && file->StartTransaction() == OGRERR_NONE;
   ComPtr<IRow> next;
@@ -177,12 +170,10 @@ HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, T
   if (hasTransaction && file->CommitTransaction() != OGRERR_NONE) return ChainGdalError(shownPath);
   file.reset();
   if (HasGdalError()) return ChainGdalError(shownPath);
-  return EQUAL(driver.GetDescription(), "CSV") ? NoteReference(*fields.Query<Fields>(), path) : S_OK;
+  return EQUAL(driver.GetDescription(), "CSV") ? NoteReference(*fields, path) : S_OK;
 }
 
-}  // namespace
-
-namespace {
+// ---- reading
 
 std::string SignedName(TextView path) { return ToFileName(WithSignature(GrantCloudAccess(path))); }
 
@@ -212,19 +203,13 @@ struct OpenedTable {
   OGRLayer* layer = nullptr;  // null when there is none
 };
 
-HRESULT KeepWritten(WrittenTable table, const String& name, ComPtr<BasicTable>& out) {
-  const auto savesNothing = [](const Fields&, const RowMap&) { return E_NOTIMPL; };
-  RETURN_IF_FAILED(MakeTable(table.fields, name, std::move(table.rows), savesNothing, out));
-  out.Query<IWrittenColumns>()->PutWritten(std::move(table.columns));
-  return S_OK;
-}
-
 HRESULT OpenText(TextView path, const std::string& file, ComPtr<BasicTable>& out) {
   if (!StagingFolder::SettleDelivery(file)) return ChainGdalError(path);
-  WrittenTable table;
-  RETURN_IF_FAILED(OpenTextTable(file, path, table));
+  std::unique_ptr<RowSource> rows;
+  RETURN_IF_FAILED(OpenTextTable(file, path, rows));
   OpenedFileLog::Note(file);
-  RETURN_IF_FAILED(KeepWritten(std::move(table), FromFileName(fs::path(file).stem().string()), out));
+  const auto savesNothing = [](const Fields&, const RowMap&) { return E_NOTIMPL; };
+  RETURN_IF_FAILED(MakeTable(FromFileName(fs::path(file).stem().string()), std::move(rows), savesNothing, out));
   out->PutPath(path);
   return S_OK;
 }
@@ -273,8 +258,7 @@ std::vector<String> ReadColumn(TextView path, const std::function<std::int32_t(c
   opened.layer->SetIgnoredFields(const_cast<const char**>(ignored.List()));
   std::string filter;
   for (const String& part : parts) {
-    std::string text = ToUtf8(part);
-    for (std::size_t at = 0; (at = text.find('\'', at)) != std::string::npos; at += 2) text.insert(at, 1, '\'');
+    const std::string text = CPLString(ToUtf8(part)).replaceAll("'", "''");
     filter += (filter.empty() ? "" : " OR ") + ("\"" + name + "\" LIKE '%" + text + "%'");
   }
   if (!filter.empty() && name.find('"') == std::string::npos) opened.layer->SetAttributeFilter(filter.c_str());
@@ -315,23 +299,17 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
     const auto save = [=](const Fields& fields, const RowMap& rows) {
       return isWritable ? WriteTableFile(container, name, fields, rows) : E_NOTIMPL;
     };
+    std::unique_ptr<RowSource> source;
     if (IsSpreadsheet(*opened.file)) {
-      WrittenTable table;
-      RETURN_IF_FAILED(OpenSheet(ToFileName(container), *layer, table));
-      RETURN_IF_FAILED(KeepWritten(std::move(table), name, out));
+      source = OpenSheet(ToFileName(container), *layer);
+    } else if (const LayerReader reader(*layer); HasManyRows(*layer)) {
+      source = MakeLayerRows(reader, layer->GetName(), std::move(opened.file), [=] { return OpenTables(container); });
     } else {
-      const LayerReader reader(*layer);
-      if (HasManyRows(*layer)) {
-        auto source =
-            MakeLayerRows(reader, layer->GetName(), std::move(opened.file), [=] { return OpenTables(container); });
-        RETURN_IF_FAILED(MakeTable(reader.TableFields(), name, std::move(source), save, out));
-      } else {
-        RowMap rows;
-        RETURN_IF_FAILED(reader.ReadAll(*layer, rows));
-        out = MakeMemoryTable(reader.TableFields(), name, std::move(rows), save);
-      }
-      out.Query<IWrittenColumns>()->PutWritten(reader.Columns());
+      RowMap rows;
+      RETURN_IF_FAILED(reader.ReadAll(*layer, rows));
+      out = MakeMemoryTable(reader.TableFields(), name, std::move(rows), save);
     }
+    if (source) RETURN_IF_FAILED(MakeTable(name, std::move(source), save, out));
     out->PutPath(path);
     return S_OK;
   });
@@ -348,7 +326,10 @@ HRESULT WriteTableFile(TextView path, TextView name, const Fields& fields, const
       if (driver) database.reset(driver->Create(file.c_str(), 0, 0, 0, GDT_Unknown, nullptr));
     }
     if (!database || database->StartTransaction() != OGRERR_NONE) return ChainGdalError(path);
-    const HRESULT result = WriteLayer(*database, ToUtf8(name), fields, rows);
+    LayerWriter writer;
+    HRESULT result = writer.Create(*database, ToUtf8(name), fields);
+    for (auto row = rows.begin(); Succeeded(result) && row != rows.end(); ++row)
+      result = writer.Add(row->first, *row->second);
     if (Succeeded(result) && database->CommitTransaction() == OGRERR_NONE) return S_OK;
     database->RollbackTransaction();
     return ChainGdalError(path);

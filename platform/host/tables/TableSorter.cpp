@@ -1,6 +1,7 @@
 #include "platform/host/tables/TableSorter.h"
 
 #include "platform/host/tables/BasicTable.h"
+#include "platform/parallel/FunctionRef.h"
 
 namespace tovi {
 namespace {
@@ -16,19 +17,14 @@ class SortedCursor final : public BasicCursor {
   SortedCursor(ComPtr<BasicTable> table, IQueryFilter* filter, std::vector<SortedRow> rows)
       : BasicCursor(std::move(table), filter), m_rows(std::move(rows)) {}
 
-  HRESULT Next(IRow** out) override {
-    *out = nullptr;
-    if (m_next == m_rows.size()) return S_FALSE;
-    return Guard([&] {
-      const SortedRow& sorted = m_rows[m_next++];
-      const ComPtr<Row> row = NewRow();
-      row->Show(sorted.identifier, sorted.values);
-      return HandOut(row, out);
-    });
-  }
-  using BasicCursor::Next;
-
  private:
+  HRESULT FindNext(Row& row) override {
+    if (m_next == m_rows.size()) return S_FALSE;
+    row.Show(m_rows[m_next].identifier, m_rows[m_next].values);
+    ++m_next;
+    return S_OK;
+  }
+
   std::vector<SortedRow> m_rows;
   std::size_t m_next = 0;
 };
@@ -41,41 +37,16 @@ int CompareValues(const Variant& a, const Variant& b) {
   return To(a, x) && To(b, y) ? (x > y) - (x < y) : 0;
 }
 
-class Order {
- public:
-  Order(const std::vector<std::int32_t>& fields, ITableSortCallBack* callback)
-      : m_fields(fields), m_callback(callback) {}
-
-  // Whether `b` has to stand before `a`.
-  bool AreReversed(const SortedRow& a, const SortedRow& b) {
-    for (std::size_t i = 0; i < m_fields.size(); ++i) {
-      std::int32_t result = 0;
-      if (!m_callback) result = CompareValues(a.keys[i], b.keys[i]);
-      else if (const HRESULT called =
-                   m_callback->Compare(a.keys[i], b.keys[i], m_fields[i], static_cast<std::int32_t>(i), &result);
-               Failed(called))
-        m_failure = called;
-      if (result != 0) return result > 0;
-    }
-    return false;
-  }
-  HRESULT Failure() const { return m_failure; }
-
- private:
-  const std::vector<std::int32_t>& m_fields;
-  ITableSortCallBack* m_callback;
-  HRESULT m_failure = S_OK;
-};
-
 // A merge sort of our own: with a comparison that is not transitive, the standard ones may leave the list.
-void Sort(std::span<SortedRow> rows, std::span<SortedRow> spare, Order& order) {
+void Sort(std::span<SortedRow> rows, std::span<SortedRow> spare,
+          FunctionRef<bool(const SortedRow&, const SortedRow&)> areReversed) {
   if (rows.size() < 2) return;
   const std::size_t half = rows.size() / 2;
-  Sort(rows.first(half), spare.first(half), order);
-  Sort(rows.subspan(half), spare.subspan(half), order);
+  Sort(rows.first(half), spare.first(half), areReversed);
+  Sort(rows.subspan(half), spare.subspan(half), areReversed);
   std::size_t a = 0, b = half;
   for (SortedRow& target : spare) {
-    const bool takesB = a == half || (b < rows.size() && order.AreReversed(rows[a], rows[b]));
+    const bool takesB = a == half || (b < rows.size() && areReversed(rows[a], rows[b]));
     target = std::move(rows[takesB ? b++ : a++]);
   }
   std::move(spare.begin(), spare.end(), rows.begin());
@@ -83,11 +54,8 @@ void Sort(std::span<SortedRow> rows, std::span<SortedRow> spare, Order& order) {
 
 std::vector<std::int32_t> PositionsOf(const Fields& fields, TextView names) {
   std::vector<std::int32_t> positions;
-  while (!names.empty()) {
-    const std::size_t end = std::min(names.find(u','), names.size());
-    if (const std::int32_t field = fields.IndexOf(Trim(names.substr(0, end))); field >= 0) positions.push_back(field);
-    names.remove_prefix(std::min(end + 1, names.size()));
-  }
+  for (const String& name : Split(names, u","))
+    if (const std::int32_t field = fields.IndexOf(Trim(name)); field >= 0) positions.push_back(field);
   return positions;
 }
 
@@ -127,10 +95,21 @@ HRESULT SortRows(ITable* source, IQueryFilter* filter, TextView names, ITableSor
     const ComPtr<ITableSortValueCallBack> values = Query<ITableSortValueCallBack>(callback);
     for (std::size_t i = 0; i < positions.size(); ++i)
       RETURN_IF_FAILED(MakeKeys(fields, positions[i], i, values, rows));
-    Order order(positions, callback);
+    HRESULT failure = S_OK;
+    const auto areReversed = [&](const SortedRow& a, const SortedRow& b) {
+      std::int32_t order = 0;
+      for (std::size_t i = 0; i < positions.size() && order == 0; ++i) {
+        if (!callback) order = CompareValues(a.keys[i], b.keys[i]);
+        else if (const HRESULT called =
+                     callback->Compare(a.keys[i], b.keys[i], positions[i], static_cast<std::int32_t>(i), &order);
+                 Failed(called))
+          failure = called;
+      }
+      return order > 0;
+    };
     std::vector<SortedRow> spare(rows.size());
-    Sort(rows, spare, order);
-    RETURN_IF_FAILED(order.Failure());
+    Sort(rows, spare, areReversed);
+    RETURN_IF_FAILED(failure);
     if (isReversed) std::ranges::reverse(rows);
     return HandOut(Make<SortedCursor>(table, filter, std::move(rows)), out);
   });

@@ -75,7 +75,7 @@ void TextColumn::Look(std::string_view text) {
   const std::optional<WrittenNumber> number = ReadWrittenNumber(words);
   const TextView digits = TextView(words).substr(words.starts_with(u'-') || words.starts_with(u'+'));
   const auto hasOnly = [&](TextView any) { return digits.find_first_not_of(any) == digits.npos; };
-  const bool hasZeros = digits.size() > 1 && digits[0] == u'0' && digits[1] >= u'0' && digits[1] <= u'9';
+  const bool hasZeros = digits.size() > 1 && digits[0] == u'0' && IsDigit(digits[1]);
   // Codes like 1E5, a part of area 1, stay texts, and so do long identifiers, which lose their last digits as numbers.
   constexpr double mostExact = 1ll << 53;
   if (number) Take(*number, text);
@@ -105,7 +105,10 @@ void TextColumn::Settle(char16_t decimalMark) {
   else if (m_haveTimes || (hasAny && m_dates == m_texts && !haveShortYears)) m_type = toviFieldDate;
 }
 
-WrittenColumn TextColumn::AsWritten(TextView name) const { return {Doubt(name), m_dateForm}; }
+void TextColumn::Describe(Field& field) const {
+  field.doubt = Doubt(field.name);
+  field.dateForm = m_dateForm;
+}
 
 String TextColumn::Doubt(TextView name) const {
   if (m_isGarbled)
@@ -149,34 +152,34 @@ Variant TextColumn::ValueOf(std::string_view text) const {
   return number && number->openMark ? Variant(NumberToText(number->value)) : Variant(words);
 }
 
-void SettleColumns(std::span<TextColumn> columns, const std::optional<PointColumns>& points, char separator) {
+void TextColumn::Settle(std::span<TextColumn> columns, const std::optional<PointColumns>& points, char separator) {
   const auto isPlace = [&](std::size_t column) {
     return points && (static_cast<int>(column) == points->x || static_cast<int>(column) == points->y);
   };
   DecimalMarks ofPlaces, ofOthers;
   for (std::size_t i = 0; i < columns.size(); ++i)
-    if (!columns[i].HasPoints() && columns[i].HoldsOnlyNumbers())
-      (isPlace(i) ? ofPlaces : ofOthers).Add(columns[i].Marks());
+    if (const TextColumn& column = columns[i]; !column.m_hasPoints && column.m_areNumbers && column.m_numbers > 0)
+      (isPlace(i) ? ofPlaces : ofOthers).Add(column.m_marks);
   ofOthers.hasComma = ofOthers.hasComma || ofPlaces.hasComma;  // as only offices' programs write them
   const auto markBeside = [&](const TextColumn& column) -> char16_t {
     const bool isFromProgram = separator == ',' || separator == ' ';  // as commas are rare in numbers between commas
     if (ofOthers.hasPoint || ofOthers.hasComma) {
       const char16_t shown = ofOthers.Only();
       const bool mayBeLists = shown == u',' && !ofOthers.hasClearComma && !ofPlaces.hasComma && separator != ';';
-      return mayBeLists && column.OpenMark() == u'.' && !column.HasThousands() ? u'\0' : shown;
+      return mayBeLists && column.m_openMark == u'.' && !column.HasThousands() ? u'\0' : shown;
     }
     // Coordinates may come from other programs than what is beside them.
-    const bool mayBe = ofPlaces.hasPoint || (separator == ofDatabase && column.OpenMark() == u'.');
+    const bool mayBe = ofPlaces.hasPoint || (separator == ofDatabase && column.m_openMark == u'.');
     return isFromProgram || (mayBe && !column.HasThousands()) ? u'.' : u'\0';
   };
   for (std::size_t i = 0; i < columns.size(); ++i) {
     TextColumn& column = columns[i];
     // Spreadsheets keep points in their numbers.
     const bool hasPoint =
-        column.HasPoints() || (separator == ofSpreadsheet && !column.EndsInZero() && column.OpenMark() != u',');
+        column.m_hasPoints || (separator == ofSpreadsheet && !column.m_endsInZero && column.m_openMark != u',');
     if (hasPoint) column.Settle(u'.');
-    else if (isPlace(i) && points->areDegrees) column.Settle(column.OpenMark());
-    else if (const char16_t shown = (isPlace(i) ? ofPlaces : column.Marks()).Only()) column.Settle(shown);
+    else if (isPlace(i) && points->areDegrees) column.Settle(column.m_openMark);
+    else if (const char16_t shown = (isPlace(i) ? ofPlaces : column.m_marks).Only()) column.Settle(shown);
     else column.Settle(markBeside(column));
   }
 }

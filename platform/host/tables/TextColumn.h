@@ -5,7 +5,6 @@
 #include "platform/host/tables/Dates.h"
 #include "platform/host/tables/Fields.h"
 #include "platform/host/tables/Numbers.h"
-#include "platform/host/tables/WrittenColumns.h"
 
 namespace tovi {
 
@@ -43,25 +42,24 @@ class TextColumn {
   // Whether further texts would change nothing.
   bool HoldsWords() const { return m_texts > enoughWords && m_numbers == 0 && !m_haveTimes && !MayBeDates(); }
   bool HaveTimes() const { return m_haveTimes; }
-  bool HasPoints() const { return m_hasPoints; }
-  const DecimalMarks& Marks() const { return m_marks; }
-  bool HoldsOnlyNumbers() const { return m_areNumbers && m_numbers > 0; }
+  // Once all texts have been looked at. Numbers of a table have one decimal mark. Columns tell it that hold nothing
+  // else, as words may be lists like "2,5". The separator is what stands between the values of a row, or one of these.
+  static constexpr char ofSpreadsheet = 0, ofDatabase = 1;
+  static void Settle(std::span<TextColumn> columns, const std::optional<PointColumns>& points, char separator);
+  // With the decimal mark of numbers like "1.250"; 0 where nothing tells it.
+  void Settle(char16_t decimalMark);
+  void KeepTexts() { m_type = toviFieldText; }  // whose field has that type
+  toviFieldType Type() const { return m_type; }
+  void Describe(Field& field) const;  // tells how its texts are written
+  Variant ValueOf(std::string_view text) const;
+
+ private:
   // People who write "850" and "1.250" have points between thousands: a decimal one would give "1.25", or "850.000".
   // Numbers of one size, like "803" and "799.250", may just lack their zeros.
   bool HasThousands() const {
     const bool areAlike = m_bare.least > m_opened.least / 2 && m_bare.greatest < m_opened.greatest * 2;
     return m_bare.greatest > 0 && m_endsInZero && !areAlike;
   }
-  char16_t OpenMark() const { return m_openMark; }
-  bool EndsInZero() const { return m_endsInZero; }  // a number with an open mark
-  // With the decimal mark of numbers like "1.250"; 0 where nothing tells it.
-  void Settle(char16_t decimalMark);
-  void KeepTexts() { m_type = toviFieldText; }  // whose field has that type
-  toviFieldType Type() const { return m_type; }
-  WrittenColumn AsWritten(TextView name) const;
-  Variant ValueOf(std::string_view text) const;
-
- private:
   void Take(const WrittenNumber& number, std::string_view text);
   void TakeDate(const String& text);
   String Doubt(TextView name) const;
@@ -73,20 +71,16 @@ class TextColumn {
   bool m_areNumbers = true, m_areShortNumbers = true, m_haveLists = false;     // lists like "1,2,3"
   std::int64_t m_dates = 0, m_daysFirst = 0, m_monthsFirst = 0, m_clocks = 0;  // how many texts can be read so
   String m_date, m_openDate, m_noDate;  // the shortest one, the shortest that may have its month first, and a wrong one
-  String m_dateForm;                    // see WrittenColumn
+  String m_dateForm;                    // see Field
   bool m_isOpenDate = false, m_isGarbled = false, m_haveRatios = false;  // like "1:75", which is no time of day
   std::int64_t m_texts = 0, m_numbers = 0;
   DecimalMarks m_marks;
   char16_t m_openMark = 0, m_decimalMark = u'.';
-  std::string m_open;      // the first number with an open mark
-  Sizes m_bare, m_opened;  // of numbers without marks, and of those with open ones, as if these were decimal
-  bool m_endsInZero = false, m_isUnclear = false;
+  std::string m_open;         // the first number with an open mark
+  Sizes m_bare, m_opened;     // of numbers without marks, and of those with open ones, as if these were decimal
+  bool m_endsInZero = false;  // a number with an open mark
+  bool m_isUnclear = false;
   toviFieldType m_type = toviFieldText;
 };
-
-// Once all texts have been looked at. Numbers of a table have one decimal mark. Columns tell it that hold nothing else,
-// as words may be lists like "2,5". The separator is what stands between the values of a row, or one of these.
-inline constexpr char ofSpreadsheet = 0, ofDatabase = 1;
-void SettleColumns(std::span<TextColumn> columns, const std::optional<PointColumns>& points, char separator);
 
 }  // namespace tovi

@@ -19,10 +19,11 @@ constexpr std::size_t enoughRows = 100;  // to learn how a text is written
 bool EndsLine(char c) { return c == '\n' || c == '\r'; }
 bool IsBlank(std::string_view text) { return text.find_first_not_of(' ') == text.npos; }
 
-// Office programs write tables also in UTF-16, with a mark of their bytes' order.
-bool IsWide(std::string_view bytes) { return bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF"); }
-std::string FromWide(std::string_view bytes) {
-  const std::size_t low = bytes[0] == '\xFF' ? 0 : 1;
+std::string ReadWhole(const FileBytes& file) {
+  std::string bytes = file.At(0, file.Size());
+  // Office programs write tables also in UTF-16, with a mark of their bytes' order.
+  const std::size_t low = bytes.starts_with("\xFF\xFE") ? 0 : 1;
+  if (low == 1 && !bytes.starts_with("\xFE\xFF")) return bytes;
   const auto at = [&](std::size_t place) { return static_cast<unsigned char>(bytes[place]); };
   String text;
   for (std::size_t i = 2; i + 1 < bytes.size(); i += 2)
@@ -130,26 +131,17 @@ bool AreNames(const Kinds& row, std::span<const Kinds> below) {
 }  // namespace
 
 HRESULT TextRows::Read(const std::string& file, TextView shownPath) {
-  GByte* bytes = nullptr;
-  vsi_l_offset size = 0;
-  if (!VSIIngestFile(nullptr, file.c_str(), &bytes, &size, -1)) return ChainGdalError(shownPath);
-  m_text.reset(bytes);
-  if (const std::string_view wide(Text(), size); IsWide(wide)) {
-    const std::string narrow = FromWide(wide);
-    size = narrow.size();
-    m_text.reset(static_cast<unsigned char*>(VSIMalloc(size + 1)));
-    if (!m_text) return E_OUTOFMEMORY;
-    std::memcpy(Text(), narrow.c_str(), size + 1);
-  }
-  const char* const stray = Parse(Text(), Text() + size);
+  const FileBytes bytes(file);
+  m_text = ReadWhole(bytes);
+  if (m_text.empty() && (bytes.Size() > 0 || !bytes.IsOpen()))
+    return ChainError(E_FAIL, shownPath, {}, u"It cannot be read.");
+  const char* const stray = Parse();
   if (!stray) {
     FindNames();
     return m_names.empty() ? ChainError(E_FAIL, shownPath, {}, u"It is empty.") : S_OK;
   }
-  const FileBytes again(file);  // whose beginning has been written over
-  std::string before = again.At(0, again.Size());
-  if (IsWide(before)) before = FromWide(before);
-  before.resize(static_cast<std::size_t>(stray - Text()));
+  std::string before = ReadWhole(bytes);  // the beginning of the first one has been written over
+  before.resize(static_cast<std::size_t>(stray - m_text.data()));
   return ChainError(E_FAIL, shownPath, {},
                     FormatString(u"Line %lld has a quote at the beginning of a value and none at its end.",
                                  static_cast<long long>(std::ranges::count(before, '\n') + 1)));
@@ -159,7 +151,6 @@ HRESULT TextRows::Read(const std::string& file, TextView shownPath) {
 void TextRows::Read(OGRLayer& sheet) {
   const OGRFeatureDefn& columns = *sheet.GetLayerDefn();
   const int count = columns.GetFieldCount();
-  std::string text;
   const auto isNumbered = [&](int column) {
     return EQUAL(columns.GetFieldDefn(column)->GetNameRef(), CPLSPrintf("Field%d", column + 1));
   };
@@ -170,13 +161,13 @@ void TextRows::Read(OGRLayer& sheet) {
     hasNames = hasNames || !isNumbered(i);
   }
   if (hasNames) {
-    for (int i = 0; i < count; ++i) text.append(columns.GetFieldDefn(i)->GetNameRef()) += '\0';
+    for (int i = 0; i < count; ++i) m_text.append(columns.GetFieldDefn(i)->GetNameRef()) += '\0';
     AddRow(0, true);
   }
   m_separator = '\0';
   sheet.ResetReading();
   while (const OGRFeatureUniquePtr row{sheet.GetNextFeature()}) {
-    const std::size_t start = text.size();
+    const std::size_t start = m_text.size();
     bool hasWords = true, isEmpty = true;
     for (int i = 0; i < count; ++i) {
       const OGRFieldType type = columns.GetFieldDefn(i)->GetType();
@@ -185,15 +176,12 @@ void TextRows::Read(OGRLayer& sheet) {
                                                               : row->GetFieldAsString(i);
       isEmpty = isEmpty && IsBlank(value);
       hasWords = hasWords && (m_rows.size() >= enoughRows || KindOf(value) < Kind::Number);
-      text.append(value) += '\0';
+      m_text.append(value) += '\0';
     }
-    if (isEmpty) text.resize(start);
+    if (isEmpty) m_text.resize(start);
     else AddRow(start, hasWords);
   }
-  m_rows.push_back(text.size());
-  m_text.reset(static_cast<unsigned char*>(VSIMalloc(text.size() + 1)));
-  if (!m_text) throw std::bad_alloc();
-  std::memcpy(Text(), text.c_str(), text.size() + 1);
+  m_rows.push_back(m_text.size());
   FindNames();
 }
 
@@ -210,7 +198,9 @@ bool TextRows::HasWords(const char* line, const char* end) const {
   return true;
 }
 
-const char* TextRows::Parse(char* text, const char* end) {
+const char* TextRows::Parse() {
+  char* const text = m_text.data();
+  const char* const end = text + m_text.size();
   const char* at = std::string_view(text, end).starts_with("\xEF\xBB\xBF") ? text + 3 : text;
   at = std::find_if_not(at, end, EndsLine);
   // Office programs write and read "sep=;" above a table.
@@ -313,10 +303,10 @@ void TextRows::DropRemarks() {
   std::size_t kept = 0;
   for (std::size_t row = 0; row < count; ++row) {
     const bool isNearEnd = row < enoughRows || row + enoughRows >= count;
-    const bool mayRepeat = !m_names[0].empty() && Text()[m_rows[row]] == m_names[0][0];
+    const bool mayRepeat = !m_names[0].empty() && m_text[m_rows[row]] == m_names[0][0];
     const Values values = isNearEnd || mayRepeat ? ValuesOf(row) : Values();
     if ((isNearEnd && isRemark(values)) || (mayRepeat && std::ranges::equal(values, m_names)))
-      std::fill(Text() + m_rows[row], Text() + m_rows[row + 1], '\0');  // belongs to the row before
+      std::fill(m_text.data() + m_rows[row], m_text.data() + m_rows[row + 1], '\0');  // belongs to the row before
     else m_rows[kept++] = m_rows[row];
   }
   m_rows[kept] = m_rows[count];
@@ -325,13 +315,13 @@ void TextRows::DropRemarks() {
 
 TextRows::Values TextRows::ValuesOf(std::size_t row) const {
   Values values;
-  const char* const end = Text() + m_rows[row + 1];
-  for (const char* at = Text() + m_rows[row]; at < end; at += values.back().size() + 1) values.emplace_back(at);
+  const char* const end = m_text.data() + m_rows[row + 1];
+  for (const char* at = m_text.data() + m_rows[row]; at < end; at += values.back().size() + 1) values.emplace_back(at);
   return values;
 }
 
 void TextRows::Split(std::size_t row, std::vector<std::string_view>& values) const {
-  const char *at = Text() + m_rows[row], *const end = Text() + m_rows[row + 1];
+  const char *at = m_text.data() + m_rows[row], *const end = m_text.data() + m_rows[row + 1];
   values.assign(m_names.size(), {});
   for (std::string_view& value : values) {
     if (at >= end) break;

@@ -1,10 +1,6 @@
 // A text whose lines are rows, like those of a list of stations, or the cells of a spreadsheet.
 #pragma once
 
-#include <cpl_vsi.h>
-
-#include <memory>
-
 #include "platform/runtime/Text.h"
 
 class OGRLayer;
@@ -29,20 +25,16 @@ class TextRows {
  private:
   using Values = std::vector<std::string_view>;
 
-  const char* Parse(char* text, const char* end);  // gives a value that a quote begins and none ends; null: all is well
+  const char* Parse();  // gives a value that a quote begins and none ends; null: all is well
   bool HasWords(const char* line, const char* end) const;
   void AddRow(std::size_t start, bool hasWords);
   void FindNames();
   void DropRemarks();
   Values ValuesOf(std::size_t row) const;
-  char* Text() const { return reinterpret_cast<char*>(m_text.get()); }
 
-  struct Free {
-    void operator()(void* bytes) const { VSIFree(bytes); }
-  };
-  std::unique_ptr<unsigned char, Free> m_text;  // a zero ends each value
-  std::vector<std::size_t> m_rows;              // where each begins, and the last one ends
-  std::vector<bool> m_haveWords;                // of the first rows: whether all of their numbers stand in quotes
+  std::string m_text;               // a zero ends each value
+  std::vector<std::size_t> m_rows;  // where each begins, and the last one ends
+  std::vector<bool> m_haveWords;    // of the first rows: whether all of their numbers stand in quotes
   std::vector<std::string> m_names;
   std::vector<bool> m_haveNumbers;  // of the columns: whether a spreadsheet has them in all cells
   char m_separator = ',';

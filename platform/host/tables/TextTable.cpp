@@ -39,10 +39,10 @@ ComPtr<ISpatialReference> ReferenceBeside(const std::string& file, bool areDegre
 
 class TextTable final : public RowSource {
  public:
-  HRESULT Open(const std::string& file, TextView shownPath);
-  HRESULT Open(const std::string& file, OGRLayer& sheet);
-  const ComPtr<Fields>& TableFields() const { return m_fields; }
-  const std::vector<WrittenColumn>& Columns() const { return m_written; }
+  TextTable(TextRows rows, const std::string& file) : RowSource(Make<Fields>()), m_rows(std::move(rows)) {
+    FindColumns(EQUAL(CPLGetExtension(file.c_str()), "xyz"));
+    FindShapes(file);
+  }
 
   HRESULT Count(std::int64_t& out) override {
     out = static_cast<std::int64_t>(m_rows.Count());
@@ -59,29 +59,13 @@ class TextTable final : public RowSource {
   void FindShapes(const std::string& file);
   ComPtr<IGeometry> ShapeOf(const Values& values) const;
 
-  TextRows m_rows;
+  const TextRows m_rows;
   std::vector<TextColumn> m_columns;
-  const ComPtr<Fields> m_fields = Make<Fields>();
-  std::vector<WrittenColumn> m_written;
   std::optional<PointColumns> m_points;
   int m_heights = -1;  // the column of the points' Z
   int m_shapes = -1;   // that of shapes as texts
   ComPtr<ISpatialReference> m_reference;
 };
-
-HRESULT TextTable::Open(const std::string& file, TextView shownPath) {
-  RETURN_IF_FAILED(m_rows.Read(file, shownPath));
-  FindColumns(EQUAL(CPLGetExtension(file.c_str()), "xyz"));
-  FindShapes(file);
-  return S_OK;
-}
-
-HRESULT TextTable::Open(const std::string& file, OGRLayer& sheet) {
-  m_rows.Read(sheet);
-  FindColumns(false);
-  FindShapes(file);
-  return S_OK;
-}
 
 void TextTable::FindColumns(bool areSoundings) {
   std::vector<std::string> names = m_rows.Names();
@@ -94,17 +78,17 @@ void TextTable::FindColumns(bool areSoundings) {
     m_columns.emplace_back(IsFieldOfTimes(name), m_rows.HasNumbers(i));
     fields.push_back({.name = name});
   }
-  m_points = PointColumnsOf(*MakeFields(fields));
+  m_points = PointColumnsOf(fields);
   if (areSoundings && m_points && m_points->x == 0 && m_points->y == 1 && fields.size() > 2) m_heights = 2;
   Values values;
   for (std::size_t row = 0; row < m_rows.Count(); ++row) {
     m_rows.Split(row, values);
     for (std::size_t i = 0; i < values.size(); ++i) m_columns[i].Look(values[i]);
   }
-  SettleColumns(m_columns, m_points, m_rows.Separator());
+  TextColumn::Settle(m_columns, m_points, m_rows.Separator());
   for (std::size_t i = 0; i < fields.size(); ++i) {
     fields[i].type = m_columns[i].Type();
-    m_written.push_back(m_columns[i].AsWritten(fields[i].name));
+    m_columns[i].Describe(fields[i]);
     m_fields->Add(fields[i]);
   }
   if (m_fields->IndexOf(u"OBJECTID") < 0) m_fields->Add({.name = u"OBJECTID", .type = toviFieldOID});
@@ -126,7 +110,6 @@ void TextTable::FindShapes(const std::string& file) {
     hasZ = OgrGeometry(shape)->Is3D();
     break;
   }
-  m_fields->Add({.name = u"SHAPE", .type = toviFieldGeometry, .reference = m_reference});
   m_fields->DefineShape(type, m_reference, hasZ);
 }
 
@@ -148,9 +131,10 @@ ComPtr<IGeometry> TextTable::ShapeOf(const Values& values) const {
 std::shared_ptr<const RowValues> TextTable::Read(std::size_t row, Values& values) const {
   m_rows.Split(row, values);
   auto out = std::make_shared<RowValues>(static_cast<std::size_t>(m_fields->Count()));
-  const bool isSheet = m_rows.Separator() == ofSpreadsheet;  // where an empty cell has no text, not an empty one
+  const bool isSheet = m_rows.Separator() == TextColumn::ofSpreadsheet;
   for (std::size_t i = 0; i < values.size(); ++i)
-    if (!isSheet || !values[i].empty()) (*out)[i] = m_columns[i].ValueOf(values[i]);
+    if (!isSheet || !values[i].empty())  // an empty cell has no text, not an empty one
+      (*out)[i] = m_columns[i].ValueOf(values[i]);
   if (m_shapes >= 0 || m_points)
     if (const ComPtr<IGeometry> shape = ShapeOf(values)) out->back() = shape;
   return out;
@@ -161,38 +145,26 @@ HRESULT TextTable::FindExtent(WKSEnvelope& out) {
   Values values;
   for (std::size_t row = 0; (m_shapes >= 0 || m_points) && row < m_rows.Count(); ++row) {
     m_rows.Split(row, values);
-    ComPtr<IEnvelope> box;
-    if (const ComPtr<IGeometry> shape = ShapeOf(values); shape && Succeeded(shape->get_Envelope(&box)))
-      out = Union(out, CoordsOf(box));
+    out = Union(out, CoordsOf(Ask(ShapeOf(values), &IGeometry::get_Envelope)));
   }
   return S_OK;
 }
 
 HRESULT TextTable::Search(const RowFilter& filter, Walk& out) {
-  const auto count = static_cast<std::int64_t>(m_rows.Count());
-  const IdentifierSet* const listed = filter.Identifiers();
-  std::vector<std::int64_t> rows;
-  if (listed)
-    std::ranges::copy_if(listed->values, std::back_inserter(rows),
-                         [&](std::int64_t row) { return row > 0 && row <= count; });
-  out = [this, rows, end = listed ? std::ssize(rows) : count, next = std::int64_t{0}, texts = Values()](
+  // Who walks holds the filter as long.
+  out = [this, listed = filter.Identifiers(), row = std::int64_t{0}, texts = Values()](
             std::int64_t& identifier, std::shared_ptr<const RowValues>& values) mutable {
-    if (next == end) return S_FALSE;
-    identifier = rows.empty() ? next + 1 : rows[static_cast<std::size_t>(next)];
-    values = Read(static_cast<std::size_t>(identifier - 1), texts);
-    ++next;
+    ++row;
+    if (listed) {
+      const auto next = listed->values.lower_bound(row);
+      if (next == listed->values.end()) return S_FALSE;
+      row = *next;
+    }
+    if (row > static_cast<std::int64_t>(m_rows.Count())) return S_FALSE;
+    values = Read(static_cast<std::size_t>(row - 1), texts);
+    identifier = row;
     return S_OK;
   };
-  return S_OK;
-}
-
-template <class... Source>
-HRESULT OpenWritten(WrittenTable& out, Source&&... source) {
-  auto table = std::make_unique<TextTable>();
-  RETURN_IF_FAILED(table->Open(source...));
-  out.fields = table->TableFields();
-  out.columns = table->Columns();
-  out.rows = std::move(table);
   return S_OK;
 }
 
@@ -208,8 +180,11 @@ bool IsTextTable(const std::string& file) {
   return !EQUAL(extension.c_str(), "txt") || !GDALIdentifyDriverEx(file.c_str(), GDAL_OF_VECTOR, nullptr, nullptr);
 }
 
-HRESULT OpenTextTable(const std::string& file, TextView shownPath, WrittenTable& out) {
-  return OpenWritten(out, file, shownPath);
+HRESULT OpenTextTable(const std::string& file, TextView shownPath, std::unique_ptr<RowSource>& out) {
+  TextRows rows;
+  RETURN_IF_FAILED(rows.Read(file, shownPath));
+  out = std::make_unique<TextTable>(std::move(rows), file);
+  return S_OK;
 }
 
 bool IsSpreadsheet(GDALDataset& file) {
@@ -217,6 +192,10 @@ bool IsSpreadsheet(GDALDataset& file) {
   return driver == "XLSX" || driver == "ODS" || driver == "XLS";
 }
 
-HRESULT OpenSheet(const std::string& file, OGRLayer& sheet, WrittenTable& out) { return OpenWritten(out, file, sheet); }
+std::unique_ptr<RowSource> OpenSheet(const std::string& file, OGRLayer& sheet) {
+  TextRows rows;
+  rows.Read(sheet);
+  return std::make_unique<TextTable>(std::move(rows), file);
+}
 
 }  // namespace tovi

@@ -1,8 +1,8 @@
-// Tables in text files and spreadsheets. These state no types, and who wrote them may have put numbers in quotes.
+// Tables in text files and spreadsheets. These state no types, and who wrote them may have put numbers in quotes. Two
+// columns of coordinates, or one of shapes, make features of the rows.
 #pragma once
 
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/host/tables/WrittenColumns.h"
 
 class GDALDataset;
 class OGRLayer;
@@ -12,16 +12,9 @@ namespace tovi {
 // By the name: lists with commas, semicolons or tabs, and soundings. GDAL takes all columns for texts, and some texts
 // for numbers that they are not.
 bool IsTextTable(const std::string& file);
-
-// The rows, of which two columns of coordinates, or one of shapes, make features.
-struct WrittenTable {
-  std::unique_ptr<RowSource> rows;
-  ComPtr<Fields> fields;
-  std::vector<WrittenColumn> columns;
-};
-HRESULT OpenTextTable(const std::string& file, TextView shownPath, WrittenTable& out);
+HRESULT OpenTextTable(const std::string& file, TextView shownPath, std::unique_ptr<RowSource>& out);
 
 bool IsSpreadsheet(GDALDataset& file);
-HRESULT OpenSheet(const std::string& file, OGRLayer& sheet, WrittenTable& out);
+std::unique_ptr<RowSource> OpenSheet(const std::string& file, OGRLayer& sheet);
 
 }  // namespace tovi

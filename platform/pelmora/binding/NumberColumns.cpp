@@ -5,16 +5,17 @@
 #include "platform/host/tables/BasicTable.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
-#include "platform/host/tables/WrittenColumns.h"
 
 namespace tovi {
 void WarnOfDoubts(const BoundArguments& binding, ITable& table, TextView whereClause, std::int32_t field) {
-  const auto written = Query<IWrittenColumns>(&table);
-  if (!written) return;
-  binding.Warn(written->AsWritten(field).doubt);
+  const auto fields = Ask(&table, &IClass::get_Fields).Query<Fields>();
+  if (!fields) return;
+  const auto warn = [&](std::int32_t index) {
+    if (fields->Has(index)) binding.Warn((*fields)[index].doubt);
+  };
+  warn(field);
   std::optional<SqlNode> clause = ParseWhereClause(whereClause);
-  for (const String& name : clause ? ColumnNames(*clause) : std::vector<String>())
-    if (Succeeded(table.FindField(name.c_str(), &field))) binding.Warn(written->AsWritten(field).doubt);
+  for (const String& name : clause ? ColumnNames(*clause) : std::vector<String>()) warn(fields->IndexOf(name));
 }
 
 HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberColumn& column, toviFieldType* type) {
@@ -73,20 +74,16 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
 }
 
 HRESULT CheckPoints(const BoundArguments& binding, const char16_t* argument, ITable& points, HRESULT failure) {
-  ComPtr<IFields> fields;
   ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(points.get_Fields(&fields));
-  const std::optional<PointColumns> columns = PointColumnsOf(*fields);
-  if (!columns) return S_OK;
-  Field x, y;
-  RETURN_IF_FAILED(fields->get_Field(columns->x, &x));
-  RETURN_IF_FAILED(fields->get_Field(columns->y, &y));
-  WKSEnvelope box;
   const auto table = Query<BasicTable>(&points);
-  const auto described = fields.Query<Fields>();
-  const std::int32_t shapes = described ? described->IndexOf(toviFieldGeometry) : -1;
-  const bool areDegrees = columns->areDegrees && shapes >= 0 && IsGeographic((*described)[shapes].reference);
-  if (areDegrees && table && Succeeded(table->QueryExtent(box)) && (box.ymin > 90 || box.ymax < -90))
+  const std::optional<PointColumns> columns = table ? PointColumnsOf(table->TableFields()->List()) : std::nullopt;
+  if (!columns) return S_OK;
+  const Fields& fields = *table->TableFields();
+  const Field &x = fields[columns->x], &y = fields[columns->y];
+  const std::int32_t shapes = fields.IndexOf(toviFieldGeometry);
+  const bool areDegrees = columns->areDegrees && shapes >= 0 && IsGeographic(fields[shapes].reference);
+  WKSEnvelope box;
+  if (areDegrees && Succeeded(table->QueryExtent(box)) && (box.ymin > 90 || box.ymax < -90))
     return binding.Refuse(argument, failure,
                           FormatString(u"%s has only values beyond 90, like %s. Degrees and minutes in one number have "
                                        u"to become degrees.",

@@ -19,15 +19,11 @@ static HRESULT ForeachItem(BasicTable& items, IQueryFilter* filter, std::size_t 
   GetBoolProperty(options, u"_ascending", isAscending);
   ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(order.empty() ? items.Search(filter, VARIANT_FALSE, &cursor)
-                                 : SortRows(&items, filter, order, nullptr, &cursor));
-  const bool isReversed = !order.empty() && !isAscending;
+                                 : SortRows(&items, filter, order, nullptr, &cursor, !isAscending));
   std::vector<ComPtr<Row>> rows;
   HRESULT result = S_OK;
-  for (ComPtr<IRow> row; (isReversed || rows.size() < most) && (result = cursor->Next(&row)) == S_OK;)
-    rows.push_back(row.Query<Row>());
+  for (ComPtr<IRow> row; rows.size() < most && (result = cursor->Next(&row)) == S_OK;) rows.push_back(row.Query<Row>());
   RETURN_IF_FAILED(result);
-  if (isReversed) std::ranges::reverse(rows);
-  rows.resize(std::min(rows.size(), most));
   for (const ComPtr<Row>& row : rows) {
     if (!std::in_range<std::int32_t>(row->identifier))
       return ChainError(E_VALUE_32BIT, {}, NumberToText(row->identifier), u"The identifier does not fit 32 bits.");
