@@ -269,7 +269,7 @@ String RasterizeFeatureClassFunction::HowToAddPoints(const Binding& binding, con
     const std::int32_t code = Ask(reference, &ISpatialReference::get_FactoryCode);
     return code > 0 ? NumberToText(std::int64_t{code}) : String(u"CODE");
   };
-  const std::optional<PointColumns> columns = PointColumnsOf(*m_fields);
+  const std::optional<PointColumns> columns = PointColumnsOf(m_fields->List());
   if (columns && std::max(columns->eastOrWest, columns->northOrSouth) >= 0) return {};  // which ogr2ogr ignores
   if (columns && HasExtension(file, u"csv"))
     return FormatString(
