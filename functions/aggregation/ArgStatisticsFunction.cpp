@@ -307,7 +307,7 @@ HRESULT ArgStatisticsFunction::Read(const Request& request, PixelBlock& out) con
   const SeriesAxis axis = AxisIn(m_inputs.front(), request);
   if (m_givesDimensionValues)
     std::ranges::transform(axis.values, std::back_inserter(statistic.valuesOfPositions), StartsOf(m_along));
-  return MapSeriesRuns(m_inputs.front(), axis, request, out, RuleOf(statistic), SeriesBands::First,
+  return MapSeriesRuns(m_inputs.front(), axis, request, out, RuleOf(statistic),
                        [&](const SeriesRun& run) { ComputeSeriesStatistic(statistic, run); });
 }
 

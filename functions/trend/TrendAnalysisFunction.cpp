@@ -248,7 +248,7 @@ HRESULT TrendAnalysisFunction::Read(const Request& request, PixelBlock& out) con
   if (m_parameters.regressionType == toviTrendMannKendall) return TestSeries(axis, request, out, rule);
   if (m_parameters.regressionType == toviTrendSeasonalMannKendall) return TestSeasons(axis, request, out, rule);
   const TrendModel model(m_parameters, axis.positions);
-  return MapSeriesRuns(m_input, axis, request, out, rule.With(Store::NaN::Invalid), SeriesBands::First,
+  return MapSeriesRuns(m_input, axis, request, out, rule.With(Store::NaN::Invalid),
                        [&](const SeriesRun& run) { model.Fit(run, options); });
 }
 

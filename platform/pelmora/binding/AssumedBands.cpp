@@ -1,15 +1,9 @@
 #include "platform/pelmora/binding/AssumedBands.h"
 
+#include "platform/host/multidimensional/SliceNames.h"
 #include "platform/pelmora/binding/JoinedRasters.h"
 
 namespace tovi {
-
-static String JoinWithAnd(const std::vector<String>& items) {
-  String text;
-  for (std::size_t i = 0; i < items.size(); ++i)
-    text += (i == 0 ? u"" : i + 1 < items.size() ? u", " : u" and ") + items[i];
-  return text;
-}
 
 HRESULT FindLight(const Binding& binding, const Input& image, const UsualBands& usual, std::vector<std::int32_t>& out) {
   const Raster& raster = *image.raster;
@@ -33,7 +27,7 @@ HRESULT FindLight(const Binding& binding, const Input& image, const UsualBands& 
           FormatString(u"No band shows %s. Band %d shows %s. %s", kinds.back(), band + 1, other, usual.remedy));
   }
   binding.Warn(FormatString(numbers.size() == 1 ? u"Band %s counts as %s. %s" : u"Bands %s count as %s. %s",
-                            JoinWithAnd(numbers), JoinWithAnd(kinds), usual.remedy));
+                            Listed(numbers), Listed(kinds), usual.remedy));
   return S_OK;
 }
 
@@ -53,7 +47,7 @@ void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery 
   }
   binding.Warn(FormatString(missing.size() == 1 ? u"There is no band %s. Band %s is taken in its place."
                                                 : u"There are no bands %s. Bands %s are taken in their place.",
-                            JoinWithAnd(missing), JoinWithAnd(taken)));
+                            Listed(missing), Listed(taken)));
 }
 
 HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const Raster& raster, const BandQuery& query,

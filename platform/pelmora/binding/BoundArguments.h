@@ -40,6 +40,7 @@ class BoundArguments {
   // The pixel type that the host asked for; rstUnknown when it did not. It reaches the inputs that are opened here by
   // itself.
   rstPixelType AskedType() const;
+  ExpressionPart Part() const;  // that the function is of an expression
 
   // Chains a failure of an argument (or of the whole, without a name) and returns its code.
   HRESULT Refuse(const char16_t* name, HRESULT code, TextView message = {}) const;
@@ -65,8 +66,6 @@ class BoundArguments {
 
   // What the function object was told before.
   const FunctionClass& About() const;
-  ExpressionPart Part() const;  // of an expression
-  bool ServesAnyType() const { return Part() == ExpressionPart::Step; }
   bool ServesAnother() const;           // another function made it, and hands on what it was given itself
   rstPixelType StatedType() const;      // by a host, or by the function's class
   rstPixelType RememberedType() const;  // the same, or what an earlier Bind has chosen

@@ -160,16 +160,16 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
 
 HRESULT BoundInputs::ShareGrid(const InputList<Input>& inputs, const GridRules& rules) {
   if (rules.sharesSlices) RETURN_IF_FAILED(ShareSlices(inputs));
-  std::vector<ComPtr<Raster>> rasters;
-  for (const Input* input : inputs) {
+  std::vector<Input*> placed, numbers;  // which take the cells of the rasters, and must not influence them
+  for (Input* input : inputs) {
     if (!input->raster) continue;  // an optional one
     if (input->BandCount() == 0) return Refuse(input->argument, E_BAND_COUNT);
-    rasters.push_back(input->raster);
+    (m_numbers.contains(input->raster->view.Dataset()) ? numbers : placed).push_back(input);
   }
+  if (placed.empty()) placed.swap(numbers);
+  std::vector<ComPtr<Raster>> rasters = ListOf(placed, &Input::raster);
   // What is computed of an image's pixels stays on them, and keeps what places them better than control points do.
-  std::vector<ComPtr<Raster>> images = rasters;
-  std::erase_if(images, [&](const ComPtr<Raster>& raster) { return m_numbers.contains(raster->view.Dataset()); });
-  if (LieOnOneImage(images)) return S_OK;
+  if (LieOnOneImage(rasters)) return S_OK;
   for (ComPtr<Raster>& raster : rasters) raster = raster->Copy();  // the function may have put one that others hold too
   RETURN_IF_FAILED(Check(nullptr, ShareGround(rasters)));
   const std::int32_t extentType = rules.extentType.value_or(arguments.Get<std::int32_t>(u"ExtentType"));
@@ -178,13 +178,10 @@ HRESULT BoundInputs::ShareGrid(const InputList<Input>& inputs, const GridRules& 
   RETURN_IF_FAILED(Check(nullptr, ComputeCommonGrid(rasters, extentType, cellsizeType, rules.rounding, grid)));
   const bool isChosen = !IsEmpty(arguments.Value(u"CellsizeType"));  // by somebody who wants the first one's
   if (cellsizeType == toviCellsizeFirst && !isChosen && arguments.FindRow(u"CellsizeType"))
-    WarnOfCoarseCells(inputs, u"CellsizeType chooses others.");
-  auto next = rasters.begin();
-  for (Input* input : inputs) {
-    if (!input->raster) continue;
-    input->raster = *next++;
-    input->raster->view.grid = grid;
-  }
+    WarnOfCoarseCells(placed, u"CellsizeType chooses others.");
+  for (std::size_t i = 0; i < placed.size(); ++i) placed[i]->raster = rasters[i];
+  placed.insert(placed.end(), numbers.begin(), numbers.end());
+  for (Input* input : placed) input->raster->view.grid = grid;
   m_sharesGrid = true;
   return S_OK;
 }

@@ -35,7 +35,7 @@ HRESULT DescribedOutput::Describe(Input& input, const Output& output) {
   const auto helper = Create<IRasterFunctionHelper>(CLSID_RasterFunctionHelper);
   if (!helper) return REGDB_E_CLASSNOTREG;
   // For an output on another grid the input stays on the map, where that grid lies.
-  helper->put_ComputesOnAnyGrid(ToVariantBool(output.cells == Cells::OfReaderOnAnyMap || SharesGrid() || output.grid));
+  helper->put_ComputesOnAnyGrid(ToVariantBool(output.cells == Cells::OfReaderOnAnyMap || m_sharesGrid || output.grid));
   helper->put_PicksBands(ToVariantBool(output.picksBands));
   helper->put_PropertyMask(output.readOptions);
   const HRESULT result = helper->Init(static_cast<IRaster*>(input.raster));

@@ -80,7 +80,7 @@ static String DifferingSuns(const Raster& first, const Raster& other) {
   if (HaveOneSun(first, other) || !(std::abs(stepOf(first) / stepOf(other) - 1) > visible)) return {};
   return FormatString(
       u"The numbers of %s and %s stand for light under different suns. Apply Reflectance to each first.",
-      FileBehind(first), FileBehind(other));
+      FileBehind(first, u"one raster"), FileBehind(other, u"another"));
 }
 
 bool JoinedFacts::LoseUnit() const {
@@ -128,10 +128,8 @@ std::vector<Difference> JoinedRasters::DifferencesToTell(const Raster& raster) c
 String BandsOfOtherLight(const Raster& first, const Raster& other) {
   const std::optional<OtherLight> light = FindOtherLight(first, other);
   if (!light) return {};
-  const String one = FileBehind(first), another = FileBehind(other);
   return FormatString(u"Band %d sees %s in %s, and %s in %s. ExtractBand brings bands into one order.", light->band + 1,
-                      light->one, one.empty() ? u"one raster" : one, light->other,
-                      another.empty() ? u"another" : another);
+                      light->one, FileBehind(first, u"one raster"), light->other, FileBehind(other, u"another"));
 }
 
 }  // namespace tovi

@@ -68,7 +68,7 @@ static String FindLostUnit(const Raster& a, const Raster& b, bool areAdded) {
   // Like terrain beside snow in centimetres. Sums of rain in millimetres may be as much more than that of a day.
   const bool isFarMore = areAdded && size > 0.005 && size < 1 && ratio > 0 && ratio < 0.2 * size;
   if (!(ratio > 0.5 && ratio < 2 && fitsMetres) && !isFarMore) return {};
-  const String path = FileBehind(silent), file = path.empty() ? u"FILE" : path;
+  const String file = FileBehind(silent, u"FILE");
   return FormatString(
       u"%s states no unit, but has numbers like metres beside others in %s. If so: gdal_edit.py -units m %s", file,
       unit + other, file);

@@ -56,6 +56,12 @@ void OutputFacts::TakeAttributesOf(const Input& input, std::span<CubeVariable> v
   }
 }
 
+std::vector<ComPtr<Raster>> OutputFacts::Shown() const {
+  std::vector<ComPtr<Raster>> all = m_shown;
+  if (m_keyProperties.described) all.push_back(m_keyProperties.described);
+  return all;
+}
+
 std::int32_t OutputFacts::BandCount() const { return Ask(info, &IRasterInfo::get_BandCount); }
 
 std::span<CubeVariable> OutputFacts::Variables() const {

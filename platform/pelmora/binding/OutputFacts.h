@@ -68,6 +68,8 @@ class OutputFacts {
   void TakeAttributesOf(const Input& input, std::span<CubeVariable> variables);
   void ForgetInVariables(std::span<const FactsTogether> attributes);
   void ForgetLight();  // the bands see other light than the input's, or none
+  // Whose pixels the output has, or is made of: the described raster, and those beside it.
+  std::vector<ComPtr<Raster>> Shown() const;
 
   KeyProperties m_keyProperties;
   std::vector<ComPtr<Raster>> m_shown;  // whose pixels the output has, besides those of the described one

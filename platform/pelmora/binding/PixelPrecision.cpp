@@ -27,9 +27,7 @@ static bool AreSingles(const BandOf& band, std::set<const BasicRasterDataset*>& 
                              [&](const auto& item) {
                                return isSingle({item, 0});
                              }) ||
-         std::ranges::any_of(function->Inputs(), [&](const ComPtr<Raster>& input) {
-           return std::ranges::any_of(input->view.bands, isSingle);
-         });
+         AnyBand(function->Inputs(), isSingle);
 }
 
 decltype(datasetsListedBy) datasetsListedBy;

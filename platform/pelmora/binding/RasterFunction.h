@@ -57,8 +57,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   virtual HRESULT Copy(ComPtr<BasicFunction>& out);
 
   HRESULT get_Name(BSTR* out) override {
-    const ReadHold hold;
-    return HandOut(m_name, out);
+    return AskHeld([&] { return HandOut(m_name, out); });
   }
   HRESULT put_Name(const char16_t* text) override {
     const EditScope edit(m_isInUse);
@@ -66,8 +65,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     return S_OK;
   }
   HRESULT get_Description(BSTR* out) override {
-    const ReadHold hold;
-    return HandOut(m_description, out);
+    return AskHeld([&] { return HandOut(m_description, out); });
   }
   HRESULT put_Description(const char16_t* text) override {
     const EditScope edit(m_isInUse);
@@ -75,8 +73,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     return S_OK;
   }
   HRESULT get_PixelType(rstPixelType* out) override {
-    const ReadHold hold;
-    return Answer(m_pixelType, out);
+    return AskHeld([&] { return Answer(m_pixelType, out); });
   }
   HRESULT put_PixelType(rstPixelType type) override;
   bool IsInUse() const { return m_isInUse; }
@@ -142,16 +139,14 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT Serialize(IXMLSerializeData* data) override {
-    const ReadHold hold;
-    return WriteFields(data, TypeName());
+    return AskHeld([&] { return WriteFields(data, TypeName()); });
   }
   HRESULT Deserialize(IXMLSerializeData* data) override {
     const EditScope edit(m_isInUse);
     return ReadFields(data);
   }
   HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
-    const ReadHold hold;
-    return WriteFields(options, json);
+    return AskHeld([&] { return WriteFields(options, json); });
   }
   HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
     const EditScope edit(m_isInUse);

@@ -153,17 +153,15 @@ String PlacesTogether::DifferingHeights() const {
     }
   if (!m_aboveEllipsoid || !m_unstated) return {};
   // What lies between the two levels, and other corrections of heights, is much lower.
-  const double ratio = NumbersSeen(*m_aboveEllipsoid).high / NumbersSeen(*m_unstated).high;
-  const String path = FileBehind(*m_unstated), file = path.empty() ? u"FILE" : path;
-  if (!(ratio > 0.5 && ratio < 2)) return {};
+  if (!HoldAlike(*m_aboveEllipsoid, *m_unstated)) return {};
+  const String file = FileBehind(*m_unstated, u"FILE");
   return FormatString(u"%s may count from sea level, the heights beside it from the ellipsoid. If so: %s", file,
                       ReplaceNoCase(PlacingCommand(*m_unstated, file), u"EPSG:CODE", u"EPSG:CODE+5773"));
 }
 
 void PlacesTogether::Tell(const BoundArguments& binding) const {
-  std::vector<String> sentences = Assumptions();
-  sentences.push_back(DifferingHeights());
-  for (const String& sentence : sentences) binding.Warn(sentence);
+  for (const String& assumption : Assumptions()) binding.Warn(assumption);
+  binding.Warn(DifferingHeights());
 }
 
 String PlacesTogether::HiddenImages() const {

@@ -103,13 +103,13 @@ std::int32_t PartLength(std::int32_t first, std::int32_t size, std::int32_t all,
   return beyondBorder >= 0 && beyondBorder < size ? size - static_cast<std::int32_t>(beyondBorder) : size;
 }
 
-// One band of a part, computed from the series that one band of each input has.
-HRESULT Compute(std::span<const ComPtr<PixelBlock>> inputs, std::int32_t bandOfInputs, PixelBlock& part,
-                std::int32_t firstBand, std::int32_t outputs, const Store& rule,
+// All bands of a part, computed from the series that the first band of each input has.
+HRESULT Compute(std::span<const ComPtr<PixelBlock>> inputs, PixelBlock& part, const Store& rule,
                 FunctionRef<void(const SeriesRun&)> formula) {
+  const std::int32_t outputs = part.Bands();
   std::vector<BandOfBlock> bands;
-  for (const ComPtr<PixelBlock>& input : inputs) bands.push_back({*input, bandOfInputs});
-  IntersectMasks(bands, part, firstBand);
+  for (const ComPtr<PixelBlock>& input : inputs) bands.push_back({*input, 0});
+  IntersectMasks(bands, part, 0);
   constexpr std::int64_t step = 64, fewest = 256;
   return ParallelParts(part.Count(), step, fewest, [&](std::int64_t first, std::int64_t end) -> HRESULT {
     std::vector<double> results(static_cast<std::size_t>(outputs * runLength));
@@ -119,16 +119,16 @@ HRESULT Compute(std::span<const ComPtr<PixelBlock>> inputs, std::int32_t bandOfI
       const std::int64_t count = std::min(runLength, end - first);
       for (std::size_t k = 0; k < inputs.size(); ++k) {
         const PixelBlock& input = *inputs[k];
-        series[k] = {input.Pixels(bandOfInputs) + static_cast<std::size_t>(first) * input.BytesPerPixel(),
-                     input.Type() == rstF32, static_cast<std::size_t>(input.SeriesLength())};
+        series[k] = {input.Pixels(0) + static_cast<std::size_t>(first) * input.BytesPerPixel(), input.Type() == rstF32,
+                     static_cast<std::size_t>(input.SeriesLength())};
       }
-      const BitMask mask = part.Mask(firstBand);
+      const BitMask mask = part.Mask(0);
       formula({first, count, series, outputs, results.data(), mask});
       // The first band comes last: the others copy its mask, which storing may change.
       for (std::int32_t k = outputs - 1; k >= 0; --k) {
         const auto bytes = static_cast<std::size_t>(first / 8);
-        if (k > 0) std::copy_n(mask.GetBits() + bytes, MaskBytes(count), part.Mask(firstBand + k).GetBits() + bytes);
-        StorePixels(results.data() + k * count, part, firstBand + k, first, count, rule);
+        if (k > 0) std::copy_n(mask.GetBits() + bytes, MaskBytes(count), part.Mask(k).GetBits() + bytes);
+        StorePixels(results.data() + k * count, part, k, first, count, rule);
       }
     }
     return S_OK;
@@ -407,30 +407,25 @@ void LoadSeries(const PixelBlock& block, std::int32_t band, std::int64_t pixel, 
 }  // namespace
 
 HRESULT MapSeriesRuns(std::span<const SeriesInput> inputs, const Request& request, PixelBlock& out, const Store& rule,
-                      SeriesBands bands, FunctionRef<void(const SeriesRun&)> formula) {
-  const bool isEach = bands == SeriesBands::Each;
-  std::int32_t inputBands = isEach ? out.Bands() : 1;
+                      FunctionRef<void(const SeriesRun&)> formula) {
   bool hasSeries = true;
   for (const auto& [input, axis] : inputs) {
     if (!input.raster) return E_PENDING;
     if (!IsReal(input.PixelType())) return E_NOTIMPL;
-    inputBands = std::min(inputBands, input.BandCount());
-    hasSeries = hasSeries && axis.Length() > 0;
+    hasSeries = hasSeries && axis.Length() > 0 && input.BandCount() > 0;
   }
   if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
   out.Clear();
-  if (!hasSeries || out.Count() == 0 || inputBands == 0) return S_OK;
+  if (!hasSeries || out.Count() == 0) return S_OK;
 
   const auto compute = [&](SeriesBlocks series, std::int32_t left, std::int32_t top) -> HRESULT {
     const PixelBlock& shape = *series.front();
     const auto part = PixelBlock::Create(shape.Width(), shape.Height(), out.Bands(), out.Type());
-    for (std::int32_t band = 0; band < inputBands; ++band)
-      RETURN_IF_FAILED(Compute(series, band, *part, band, isEach ? 1 : out.Bands(), rule, formula));
-    for (std::int32_t band = inputBands; isEach && band < out.Bands(); ++band) part->Mask(band).SetAllInvalid();
+    RETURN_IF_FAILED(Compute(series, *part, rule, formula));
     CopyWindow(*part, 0, 0, out, left, top, shape.Width(), shape.Height());
     return S_OK;
   };
-  return ReadParts(inputs, inputBands, request, out, usualBytes, compute);
+  return ReadParts(inputs, 1, request, out, usualBytes, compute);
 }
 
 HRESULT MapSeriesOfAllBands(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,

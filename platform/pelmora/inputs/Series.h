@@ -77,24 +77,21 @@ struct SeriesRun {
   BitMask mask;
 };
 
-enum class SeriesBands {
-  First,  // the first band of each input makes all bands of the output
-  Each,   // each band of the inputs makes the same band of the output
-};
+// The first band of each input makes all bands of the output.
 HRESULT MapSeriesRuns(std::span<const SeriesInput> inputs, const Request& request, PixelBlock& out, const Store& rule,
-                      SeriesBands bands, FunctionRef<void(const SeriesRun&)> formula);
+                      FunctionRef<void(const SeriesRun&)> formula);
 inline HRESULT MapSeriesRuns(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
-                             const Store& rule, SeriesBands bands, FunctionRef<void(const SeriesRun&)> formula) {
+                             const Store& rule, FunctionRef<void(const SeriesRun&)> formula) {
   const SeriesInput one{input, axis};
-  return MapSeriesRuns({&one, 1}, request, out, rule, bands, formula);
+  return MapSeriesRuns({&one, 1}, request, out, rule, formula);
 }
 
 // formula(values…, results) answers whether the pixel is valid; a rule with NaN::Invalid also decides for each band.
 // Each run has its own copy of the formula, so a mutable one can keep room to work in.
 template <std::size_t n, class Formula>
 HRESULT MapSeries(const SeriesInput (&inputs)[n], const Request& request, PixelBlock& out, const Store& rule,
-                  const Formula& formula, SeriesBands bands = SeriesBands::First) {
-  return MapSeriesRuns(inputs, request, out, rule, bands, [&](const SeriesRun& run) {
+                  const Formula& formula) {
+  return MapSeriesRuns(inputs, request, out, rule, [&](const SeriesRun& run) {
     Formula own = formula;
     BitMask mask = run.mask;
     std::array<std::vector<double>, n> rooms, ordered;
@@ -123,8 +120,8 @@ HRESULT MapSeries(const SeriesInput (&inputs)[n], const Request& request, PixelB
 
 template <class Formula>
 HRESULT MapSeries(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
-                  const Store& rule, const Formula& formula, SeriesBands bands = SeriesBands::First) {
-  return MapSeries({{input, axis}}, request, out, rule, formula, bands);
+                  const Store& rule, const Formula& formula) {
+  return MapSeries({{input, axis}}, request, out, rule, formula);
 }
 
 // The series of all bands of one pixel.
