@@ -183,7 +183,11 @@ HRESULT SelectItems(const Variant& operation, CollectionSource& source) {
   return S_OK;
 }
 
-std::optional<ImageServiceAddress> ParseImageServiceURL(TextView url) {
+struct ImageServiceAddress {
+  String server, service;  // without anything secret
+};
+// Of "https://host/path/Service?token=…".
+static std::optional<ImageServiceAddress> ParseImageServiceURL(TextView url) {
   const std::size_t scheme = url.find(u"://");
   if (scheme == TextView::npos) return std::nullopt;
   TextView place = url.substr(scheme + 3);
@@ -242,7 +246,8 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
   return out.dataset ? S_OK : E_FAIL;
 }
 
-String CombineCollectionClauses(TextView ofCatalog, TextView own) {
+// "( a ) AND ( b )", beginning with the clause that begins with "objectid": it finds the fewest rows.
+static String CombineCollectionClauses(TextView ofCatalog, TextView own) {
   constexpr TextView identifier = u"objectid";
   const bool isOwnFirst = !StartsWithNoCase(ofCatalog, identifier) && StartsWithNoCase(own, identifier);
   return isOwnFirst ? CombineQueryExpression(own, ofCatalog) : CombineQueryExpression(ofCatalog, own);

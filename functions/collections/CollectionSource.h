@@ -35,13 +35,4 @@ HRESULT QueryCollection(const Binding& binding, const String& definition, Collec
 // query selects. `operation` is the code of a mosaic operator or its object, or empty.
 HRESULT SelectItems(const Variant& operation, CollectionSource& source);
 
-// "( a ) AND ( b )", beginning with the clause that begins with "objectid": it finds the fewest rows.
-String CombineCollectionClauses(TextView ofCatalog, TextView own);
-
-struct ImageServiceAddress {
-  String server, service;  // without anything secret
-};
-// Of "https://host/path/Service?token=…".
-std::optional<ImageServiceAddress> ParseImageServiceURL(TextView url);
-
 }  // namespace tovi

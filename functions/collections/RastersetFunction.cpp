@@ -116,7 +116,10 @@ class RastersetFunction final : public RasterFunction {
       source.paths = std::move(paths);
       return OpenRasterDataset(source.paths->front(), first);
     }
-    if (value.vt == VT_BSTR) return OpenText(value, source, first);
+    if (value.vt == VT_BSTR) {
+      const HRESULT result = OpenRasterDataset(String(View(value.bstrVal)), first);
+      return Succeeded(result) ? result : OpenAsTable(value, result, source);
+    }
     ComPtr<IUnknown> object = ObjectOf<IUnknown>(value), opened;
     if (const auto name = object.Query<IName>()) {
       if (const HRESULT result = name->Open(&opened); Failed(result)) return OpenAsTable(value, result, source);
@@ -133,12 +136,6 @@ class RastersetFunction final : public RasterFunction {
     }
     first = source.single;
     return source.catalog || source.single ? S_OK : E_INVALIDARG;
-  }
-
-  // The path of a raster, or else of a table of rasters.
-  static HRESULT OpenText(const Variant& value, RastersetSource& source, ComPtr<BasicRasterDataset>& first) {
-    const HRESULT result = OpenRasterDataset(String(View(value.bstrVal)), first);
-    return Succeeded(result) ? result : OpenAsTable(value, result, source);
   }
 
   // What is no raster; `result` says why.

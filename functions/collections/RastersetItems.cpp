@@ -161,28 +161,23 @@ HRESULT RastersetWalk::OpenAttachment(IAttachment& attachment, Item& item) const
 
 // ---- what is told about an item
 
-String MakeItemAddress(const ItemAddress& item) {
-  const std::ptrdiff_t token = FindNoCase(item.address, u"?token=");
-  const String base = token < 0 ? item.address : item.address.substr(0, static_cast<std::size_t>(token));
-  if (item.isPath) return base;
-  if (!item.attachment.empty())
-    return FindNoCase(base, u"FeatureServer") >= 0
-               ? FormatString(u"%s/%ld/attachments/%lld", base, item.identifier, item.attachmentId)
-               : FormatString(u"%s/%s", base, item.attachment);
-  const bool isWeb = item.address.starts_with(u"http://") || item.address.starts_with(u"https://");
-  return FormatString(isWeb ? u"%s/%d" : u"%s/RASTER.OBJECTID=%d", base, item.identifier);
-}
-
+// By the row's own path, or below the address of the catalog, without anything secret.
 String RastersetWalk::AddressOf(const Item& item) const {
-  String address;
+  const std::ptrdiff_t token = FindNoCase(m_address, u"?token=");
+  String address = token < 0 ? m_address : m_address.substr(0, static_cast<std::size_t>(token));
   if (m_identifier < 1) {
     BString complete;
     item.dataset->get_CompleteName(&complete);
     address = complete.Text();
-  } else {
-    address = MakeItemAddress({m_address, m_source.holdsPaths, m_identifier, item.attachment, item.attachmentId});
+  } else if (!m_source.holdsPaths && !item.attachment.empty()) {
+    const bool isService = FindNoCase(address, u"FeatureServer") >= 0;
+    address +=
+        isService ? FormatString(u"/%d/attachments/%lld", m_identifier, item.attachmentId) : u"/" + item.attachment;
+  } else if (!m_source.holdsPaths) {
+    const bool isWeb = address.starts_with(u"http://") || address.starts_with(u"https://");
+    address += FormatString(isWeb ? u"/%d" : u"/RASTER.OBJECTID=%d", m_identifier);
   }
-  if (!address.starts_with(u"http")) std::replace(address.begin(), address.end(), u'\\', u'/');
+  if (!address.starts_with(u"http")) std::ranges::replace(address, u'\\', u'/');
   return address;
 }
 

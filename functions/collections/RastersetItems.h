@@ -66,14 +66,4 @@ class RastersetWalk {
   std::size_t m_next = 0;  // in the list of paths; a single raster is used up at 1
 };
 
-// Where an item of a catalog is found. `address` is the catalog's, or the row's own path.
-struct ItemAddress {
-  String address;
-  bool isPath = false;
-  std::int32_t identifier = -1;
-  String attachment = {};  // its name; empty for an item without
-  std::int64_t attachmentId = -1;
-};
-String MakeItemAddress(const ItemAddress& item);
-
 }  // namespace tovi

@@ -100,7 +100,6 @@ class InterpolateRasterByDimensionFunction final : public RasterFunction {
     std::vector<Neighbours> around = {};
     SliceDefinition chosen = {};
   };
-  HRESULT ReadDefinition(const Binding& binding, SliceDefinition& definition) const;
   Neighbours Around(const CubeDimension& dimension, double wanted) const;
   HRESULT ReadFrom(const Place& place, std::size_t dimension, const Request& request, PixelBlock& out) const;
   HRESULT ReadSide(const Place& place, std::size_t dimension, std::size_t value, const Request& request,
@@ -132,7 +131,8 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
   m_slices = m_output = slices->cube;
 
   SliceDefinition definition;
-  RETURN_IF_FAILED(ReadDefinition(binding, definition));
+  RETURN_IF_FAILED(binding.Check(Args::DimensionDefinition, ReadDefinition(Args::DimensionDefinition(binding), m_slices,
+                                                                           definition, SlicesAre::Made)));
   if (const String reason = NoSuchSlices(m_slices, definition); !reason.empty())
     return binding.Refuse(Args::DimensionDefinition, E_EMPTY_SELECTION, reason);
   for (const SliceDefinition::Entry& entry : definition.entries)
@@ -142,21 +142,6 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
   if (!definition.entries.empty()) m_output = Subset(m_output, definition);
   if (m_output.variables.empty()) return binding.Refuse(Args::DimensionDefinition, E_EMPTY_SELECTION);
   return binding.info->put_MdInfo(Make<MultidimensionalInfo>(m_output)->Identity());
-}
-
-HRESULT InterpolateRasterByDimensionFunction::ReadDefinition(const Binding& binding,
-                                                             SliceDefinition& definition) const {
-  const Variant given = Args::DimensionDefinition(binding);
-  if (IsEmpty(given)) return S_OK;
-  if (const auto object = ObjectOf<IMultidimensionalDefinition>(given)) {
-    definition = ValueOf(object);
-    return S_OK;
-  }
-  String text;
-  const HRESULT result = given.vt == VT_UNKNOWN ? TextOf(given.punkVal, text) : To(given, text) ? S_OK : E_INVALIDARG;
-  if (Failed(result) || Failed(ParseDefinition(text, &m_slices, definition, SlicesAre::Made)))
-    return binding.Refuse(Args::DimensionDefinition, E_INVALIDARG);
-  return S_OK;
 }
 
 Neighbours InterpolateRasterByDimensionFunction::Around(const CubeDimension& dimension, double wanted) const {

@@ -109,21 +109,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
 
  private:
   HRESULT ApplyFilter(Binding& binding, CubeInfo& cube) {
-    const Variant filter = Args::Filter(binding);
-    if (const auto definition = ObjectOf<IMultidimensionalDefinition>(filter)) {
-      m_filter = ValueOf(definition);
-    } else {
-      String text;
-      if (const auto json = ObjectOf<IJSONObject>(filter)) {
-        BString written;
-        RETURN_IF_FAILED(json->ToText(0, &written));
-        text = written.Text();
-      } else if (filter.vt == VT_BSTR) {
-        text = View(filter.bstrVal);
-      }
-      if (text.empty()) return S_OK;
-      RETURN_IF_FAILED(binding.Check(Args::Filter, ParseDefinition(text, &cube, m_filter)));
-    }
+    RETURN_IF_FAILED(binding.Check(Args::Filter, ReadDefinition(Args::Filter(binding), cube, m_filter)));
     if (m_filter.entries.empty()) return S_OK;
     if (const String reason = NoSuchSlices(cube, m_filter); !reason.empty())
       return binding.Refuse(Args::Filter, E_EMPTY_SELECTION, reason);

@@ -3,6 +3,7 @@
 
 #include "platform/host/multidimensional/VariableMaps.h"
 #include "platform/host/rasters/Raster.h"
+#include "platform/host/stored/CubeFile.h"
 #include "platform/host/tables/MemoryTable.h"
 
 namespace tovi {
@@ -20,6 +21,24 @@ struct CatalogSources {
 // All that was found out about the sources. It never changes.
 class SliceCatalog {
  public:
+  struct Item {
+    String variable, group;
+    SlicePath path;
+    WKSEnvelope extent;
+    ComPtr<IGeometry> footprint;  // around it
+    bool isPlaced;                // false for one whose columns and rows are all that is known
+    double time;                  // of a variable without such a dimension; NaN when its file does not say
+    bool isLasting;               // whatever the time
+    ComPtr<IUnknown> raster;      // of an uneven grid: the name of what brings it to an even one
+    std::vector<std::pair<String, DimensionValue>> dimensions;
+
+    const DimensionValue* Find(TextView dimension) const {  // null where its file lacks it
+      const auto found =
+          std::ranges::find_if(dimensions, [&](const auto& own) { return EqualNoCase(own.first, dimension); });
+      return found == dimensions.end() ? nullptr : std::addressof(found->second);
+    }
+  };
+
   static HRESULT Build(const CatalogSources& sources, std::shared_ptr<const SliceCatalog>& out);
   // The one that this thread keeps of the same sources, unless it is wanted anew.
   static HRESULT BuildOnce(const CatalogSources& sources, bool anew, std::shared_ptr<const SliceCatalog>& out);
@@ -31,12 +50,9 @@ class SliceCatalog {
   VariablePacking PackingOf(const String& variable) const;
   // Of a slice on an even grid, as stored numbers; empty when there is none.
   String FirstPathOf(const String& variable) const;
-  rstPixelType PixelType() const { return m_type; }  // that holds the values of every variable
-  ComPtr<BasicTable> MakeTable() const;              // with a row for each slice
-  const RowMap& Rows() const { return m_rows; }
-  const Fields& TableFields() const { return *m_fields; }
-  // Of each row: its file and variable with "|" between.
-  const std::vector<String>& PlacesOfRows() const { return m_places; }
+  rstPixelType PixelType() const { return m_type; }           // that holds the values of every variable
+  ComPtr<BasicTable> MakeTable() const;                       // with a row for each slice
+  const std::vector<Item>& Items() const { return m_items; }  // its rows
   std::vector<String> FilesOf(const String& variable) const;  // that have it, in the order of the sources
   // Files whose cells of a variable had to move, in sentences for people.
   const std::vector<String>& Warnings() const { return m_warnings; }
@@ -49,10 +65,10 @@ class SliceCatalog {
   CatalogSources m_sources;
   CubeInfo m_cube;
   RescaleMap m_packings;
-  IrregularMap m_isIrregular;
   ComPtr<Fields> m_fields;
   RowMap m_rows;
-  std::vector<String> m_places, m_warnings;
+  std::vector<Item> m_items;
+  std::vector<String> m_warnings;
   rstPixelType m_type = rstUnknown;
 };
 

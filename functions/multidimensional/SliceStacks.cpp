@@ -12,47 +12,34 @@
 
 namespace tovi {
 
-// Rows of one file and variable follow each other in the order of its slices.
+// Items of one file and variable follow each other in the order of its slices.
 SliceStacks::SliceStacks(std::shared_ptr<const SliceCatalog> catalog) : m_catalog(std::move(catalog)) {
   for (const CubeVariable& variable : m_catalog->Info().variables)
     m_variables.emplace_back().places.resize(
         static_cast<std::size_t>(std::max<std::int64_t>(variable.SliceCount(), 1)));
-  String last;
-  std::size_t next = 0;
-  for (const auto& [id, row] : m_catalog->Rows()) {
-    const String& place = m_catalog->PlacesOfRows()[next++];
-    if (m_stacks.empty() || place != last) {
-      const std::size_t end = place.rfind(u'|');
+  for (const SliceCatalog::Item& item : m_catalog->Items()) {
+    if (m_stacks.empty() || item.path.file != m_stacks.back()->file || item.variable != m_stacks.back()->variable) {
       m_stacks.push_back(std::make_unique<Stack>());
-      m_stacks.back()->file = place.substr(0, end);
-      m_stacks.back()->variable = place.substr(end + 1);
-      last = place;
+      m_stacks.back()->file = item.path.file;
+      m_stacks.back()->variable = item.variable;
     }
-    PlaceRow(*row, {m_stacks.size() - 1, m_stacks.back()->length++});
+    Put(item, {m_stacks.size() - 1, m_stacks.back()->length++});
   }
 }
 
-void SliceStacks::PlaceRow(const RowValues& row, const Place& place) {
+void SliceStacks::Put(const SliceCatalog::Item& item, const Place& place) {
   const CubeInfo& cube = m_catalog->Info();
-  const CubeVariable* const variable = cube.Find(m_stacks[place.stack]->variable);
+  const CubeVariable* const variable = cube.Find(item.variable);
   if (!variable) return;
   OfVariable& own = m_variables[static_cast<std::size_t>(variable - cube.variables.data())];
-  const auto number = [&](const String& field, double& out) {
-    const std::int32_t column = m_catalog->TableFields().IndexOf(field);
-    return column >= 0 && IsNumeric(row[static_cast<std::size_t>(column)]) &&
-           To(row[static_cast<std::size_t>(column)], out);
-  };
   std::size_t index = 0;
   for (const CubeDimension& dimension : variable->dimensions) {
-    DimensionValue value{};
-    double twin = 0;
-    if (!number(dimension.name, value.start)) {  // the file lacks the dimension
+    const DimensionValue* const value = item.Find(dimension.name);
+    if (!value) {
       own.isPlain = false;
       return;
     }
-    if (!number(EndFieldOf(dimension.name), value.end)) value.end = value.start;
-    if (number(TwinFieldOf(dimension.name), twin)) value.twin = static_cast<std::int32_t>(twin);
-    const std::vector<std::size_t> found = dimension.Match(value);
+    const std::vector<std::size_t> found = dimension.Match(*value);
     if (found.empty()) return;
     index = index * dimension.values.size() + found.front();
   }

@@ -39,7 +39,7 @@ class SliceStacks {
   };
 
   static Part InOrder(const Part& part);
-  void PlaceRow(const RowValues& row, const Place& place);
+  void Put(const SliceCatalog::Item& item, const Place& place);
   // For a block that takes some of its slices. S_FALSE when the file does not open as the catalog has it.
   HRESULT Open(const Stack& stack, const Part& part, const PixelBlock& out, Input& source) const;
   static HRESULT ReadPart(const Input& source, const Part& part, bool isFirst, const Request& request, PixelBlock& out);

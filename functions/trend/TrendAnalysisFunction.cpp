@@ -49,7 +49,6 @@ class TrendAnalysisFunction final : public RasterFunction {
   std::vector<String> BandNames() const;
   void StateUnits(Binding& binding, const CubeInfo& cube) const;
   HRESULT TestSeries(const SeriesAxis& axis, const Request& request, PixelBlock& out, const Store& rule) const;
-  HRESULT TestSeasons(const SeriesAxis& axis, const Request& request, PixelBlock& out, const Store& rule) const;
 
   Input m_input;
   TrendParameters m_parameters;
@@ -210,12 +209,14 @@ HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeI
   return S_OK;
 }
 
-// The places in the series that belong to each season of the year.
+// The places in the series that belong to each season of the year; without seasons all are one.
 TrendAnalysisFunction::Seasons TrendAnalysisFunction::SeasonsOf(std::span<const double> positions) const {
   const double kind = RecurringValue(m_season, 1, 0).start;
   Seasons seasons;
   for (std::size_t i = 0; i < positions.size(); ++i)
-    if (const std::int32_t season = SeasonOf({positions[i], positions[i]}, kind, m_calendar); season > 0)
+    if (const std::int32_t season =
+            m_season == toviTimeUnknown ? 1 : SeasonOf({positions[i], positions[i]}, kind, m_calendar);
+        season > 0)
       seasons[season].push_back(i);
   return seasons;
 }
@@ -245,28 +246,15 @@ HRESULT TrendAnalysisFunction::Read(const Request& request, PixelBlock& out) con
   TrendFitOptions options = m_options;
   const Store rule = RoundWithin(out.Type());
   options.range = rule.limits;
-  if (m_parameters.regressionType == toviTrendMannKendall) return TestSeries(axis, request, out, rule);
-  if (m_parameters.regressionType == toviTrendSeasonalMannKendall) return TestSeasons(axis, request, out, rule);
+  if (!HasModel(m_parameters.regressionType)) return TestSeries(axis, request, out, rule);
   const TrendModel model(m_parameters, axis.positions);
   return MapSeriesRuns(m_input, axis, request, out, rule.With(Store::NaN::Invalid),
                        [&](const SeriesRun& run) { model.Fit(run, options); });
 }
 
+// Values are compared with those of the same season only. A season with a gap that counts is left out.
 HRESULT TrendAnalysisFunction::TestSeries(const SeriesAxis& axis, const Request& request, PixelBlock& out,
                                           const Store& rule) const {
-  const auto test = [this, own = MannKendallTest()](std::span<const double> series, std::span<double> results) mutable {
-    own.Start();
-    if (m_options.ignoresGaps || IsWhole(series)) own.Take(series);
-    if (!own.HasPairs()) return false;
-    PutTestResults(own, results);
-    return true;
-  };
-  return MapSeries(m_input, axis, request, out, rule, test);
-}
-
-// Values are compared with those of the same season only. A season with a gap that counts is left out.
-HRESULT TrendAnalysisFunction::TestSeasons(const SeriesAxis& axis, const Request& request, PixelBlock& out,
-                                           const Store& rule) const {
   const Seasons seasons = SeasonsOf(axis.positions);
   const auto test = [this, &seasons, ofSeason = std::vector<double>(), own = MannKendallTest()](
                         std::span<const double> series, std::span<double> results) mutable {

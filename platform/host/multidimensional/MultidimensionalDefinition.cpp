@@ -333,6 +333,17 @@ HRESULT ParseDefinition(TextView text, const CubeInfo* cube, SliceDefinition& ou
   return S_OK;
 }
 
+HRESULT ReadDefinition(const Variant& written, const CubeInfo& cube, SliceDefinition& out, SlicesAre slices) {
+  if (const auto object = ObjectOf<IMultidimensionalDefinition>(written)) {
+    out = ValueOf(object);
+    return S_OK;
+  }
+  String text;
+  if (written.vt == VT_UNKNOWN) RETURN_IF_FAILED(TextOf(written.punkVal, text));
+  else if (!IsEmpty(written) && !To(written, text)) return E_INVALIDARG;
+  return text.empty() ? S_OK : ParseDefinition(text, &cube, out, slices);
+}
+
 HRESULT ToMultidimensionalDefinition(const char16_t* text, IMultidimensionalInfo* info,
                                      IMultidimensionalDefinition** out) {
   return GuardOut(out, [&]() -> HRESULT {
@@ -342,26 +353,24 @@ HRESULT ToMultidimensionalDefinition(const char16_t* text, IMultidimensionalInfo
   });
 }
 
+ComPtr<IJSONArrayEx> ToJSON(std::span<const DimensionValue> values) {
+  const ComPtr<IJSONArrayEx> list = MakeJSONArray();
+  for (const DimensionValue& value : values) {
+    const ComPtr<IJSONArrayEx> pair = MakeJSONArray();
+    pair->AddValue(Variant(value.start));
+    pair->AddValue(Variant(value.end));
+    list->AddValue(value.start == value.end ? Variant(value.start) : Variant(pair));
+  }
+  return list;
+}
+
 String ToText(const SliceDefinition& definition) {
   const ComPtr<IJSONArrayEx> list = MakeJSONArray();
   for (const SliceDefinition::Entry& entry : definition.entries) {
     const ComPtr<IJSONObjectEx> json = MakeJSONObject();
     json->AddValue(u"variable", Variant(entry.variable));
     if (!entry.dimension.empty()) json->AddValue(u"dimension", Variant(entry.dimension));
-    if (!entry.values.empty()) {
-      const ComPtr<IJSONArrayEx> values = MakeJSONArray();
-      for (const DimensionValue& value : entry.values) {
-        if (value.start == value.end) {
-          values->AddValue(Variant(value.start));
-          continue;
-        }
-        const ComPtr<IJSONArrayEx> pair = MakeJSONArray();
-        pair->AddValue(Variant(value.start));
-        pair->AddValue(Variant(value.end));
-        values->AddValue(Variant(pair));
-      }
-      json->AddValue(u"values", Variant(values));
-    }
+    if (!entry.values.empty()) json->AddValue(u"values", Variant(ToJSON(entry.values)));
     list->AddValue(Variant(json));
   }
   String text;

@@ -54,8 +54,12 @@ ComPtr<IMultidimensionalDefinition> MakeDefinition(const SliceDefinition& defini
 enum class SlicesAre { Chosen, Made };
 HRESULT ParseDefinition(TextView text, const CubeInfo* cube, SliceDefinition& out,
                         SlicesAre slices = SlicesAre::Chosen);
+// The same of an argument, which may also hold JSON or the object; nothing given: no restriction.
+HRESULT ReadDefinition(const Variant& written, const CubeInfo& cube, SliceDefinition& out,
+                       SlicesAre slices = SlicesAre::Chosen);
 HRESULT ToMultidimensionalDefinition(const char16_t* text, IMultidimensionalInfo* info,
                                      IMultidimensionalDefinition** out);
-String ToText(const SliceDefinition& definition);  // numbers only, with all their digits
+String ToText(const SliceDefinition& definition);                     // numbers only, with all their digits
+ComPtr<IJSONArrayEx> ToJSON(std::span<const DimensionValue> values);  // a number for a point, a pair for a range
 
 }  // namespace tovi

@@ -1,5 +1,6 @@
 // The stored forms of an information: a stream of records, a JSON document, and XML that holds that document.
 #include "platform/host/documents/JsonConverter.h"
+#include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/runtime/ObjectStreams.h"
 #include "platform/vorlish/Names.h"
@@ -70,21 +71,6 @@ static void ReadProperties(IJSONObject* owner, OwnProperties& out) {
   TryGet(owner, u"properties", json);
   for (const auto& [name, value] : MembersOf(json))
     if (!name.empty()) out.Put(name.c_str(), ValueFromJSON(value));
-}
-
-static HRESULT WriteValues(const CubeDimension& dimension, IJSONObject& json) {
-  const ComPtr<IJSONArrayEx> values = MakeJSONArray();
-  for (const DimensionValue& value : dimension.values) {
-    if (value.start == value.end) {
-      RETURN_IF_FAILED(values->AddValue(Variant(value.start)));
-      continue;
-    }
-    const ComPtr<IJSONArrayEx> pair = MakeJSONArray();
-    RETURN_IF_FAILED(pair->AddValue(Variant(value.start)));
-    RETURN_IF_FAILED(pair->AddValue(Variant(value.end)));
-    RETURN_IF_FAILED(values->AddValue(Variant(pair)));
-  }
-  return json.AddValue(u"values", Variant(values));
 }
 
 // People write dates for times.
@@ -174,7 +160,7 @@ HRESULT MultidimensionalInfo::SerializeJSONObject(IPropertySet*, IJSONObjectEx* 
         const ComPtr<IJSONObjectEx> member = MakeJSONObject();
         RETURN_IF_FAILED(member->AddValue(u"name", Variant(dimension.name)));
         RETURN_IF_FAILED(WriteProperties(dimension.properties, *member));
-        RETURN_IF_FAILED(WriteValues(dimension, *member));
+        RETURN_IF_FAILED(member->AddValue(u"values", Variant(ToJSON(dimension.values))));
         RETURN_IF_FAILED(dimensions->AddValue(Variant(member)));
       }
       RETURN_IF_FAILED(written->AddValue(u"dimensions", Variant(dimensions)));
