@@ -308,7 +308,8 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
     Aggregation how = ValuesOf(grouping.definition);
     how.dimension = AggregatedDimension(info->cube, how, m_source.dimensionNames);
     CubeInfo aggregated;
-    if (const HRESULT result = Aggregate(info->cube, how, aggregated); Failed(result)) {
+    String doubt;
+    if (const HRESULT result = Aggregate(info->cube, how, aggregated, &doubt); Failed(result)) {
       String reason = NoSuchDimension(info->cube, how.dimension);
       if (reason.empty() && MakesSeasons(how))
         reason =
@@ -321,6 +322,7 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
           Args::AggregationDefinition, E_INVALIDARG,
           u"The maximum lies before the minimum. \"maximum\": 0 stands for times that come back every "
           u"year or day, and excludes a minimum.");
+    binding.Warn(doubt);
     m_plan.output = std::make_shared<const CubeInfo>(std::move(aggregated));
   } else {
     m_plan.output = std::make_shared<const CubeInfo>(info->cube);

@@ -330,6 +330,15 @@ HRESULT MosaicRastersFunction::OpenMosaic(Binding& binding, const RasterListCata
   return S_OK;
 }
 
+// From one slice of the list to the next; 0 for rasters that do not follow each other in time.
+double DaysBetween(std::span<const Variant> rasters) {
+  std::set<double> times;
+  for (const Variant& raster : rasters)
+    if (const auto slice = ObjectOf<Raster>(raster))
+      if (const double time = slice->view.slices.PositionOn(c_name_StdTime); !std::isnan(time)) times.insert(time);
+  return times.size() < 2 ? 0 : (*times.rbegin() - *times.begin()) / static_cast<double>(times.size() - 1);
+}
+
 HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   std::vector<Variant> rasters = ListedRasters(Args::Rasters.Value(binding));
   if (rasters.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
@@ -379,7 +388,8 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   if (joined.empty() && type == rstMosaicSum && !catalog.facts.LoseUnit())
     if (const HRESULT result = OpenRaster(rasters.front(), joined.emplace_back().raster); Failed(result))
       return RefuseRaster(binding, result, 0);
-  KeepUnit(binding, type == rstMosaicSum ? UnitOf::Sums : UnitOf::Choices, joined);
+  if (type == rstMosaicSum) KeepUnit(binding, UnitOf::Sums, joined, {}, DaysBetween(rasters));
+  else KeepUnit(binding, UnitOf::Choices, joined);
   return S_OK;
 }
 

@@ -100,7 +100,7 @@ def check_features():
 def check_messages():
     done = run("Identity", f"Raster={OCEAN}", "-o", "first.tif")
     assert done.returncode == 0 and "This is temp, StdTime=1999-01-01T12:00:00, depth=0, one of 15 slices" in done.stderr
-    for choice, reason in (("Variable=salt", "There is no salt, but temp, ice."), ("height=3", "StdTime, depth"),
+    for choice, reason in (("Variable=salt", "There is no salt, but temp, ice."), ("height=3", "StdTime, depth, as in --slice StdTime="),
                            ("depth=20", "No slice is at 20. There are 0, 10, 50, 500."),
                            ("StdTime=soon", "soon is no time")):
         done = run("Identity", f"Raster={OCEAN}", "--slice", choice, "-o", "none.tif")

@@ -185,6 +185,11 @@ def check_files_of_one_hour():
         times, _ = render("ArgStatistics", "when.tif", f"Rasters={rasters}", "ArgStatisticsType=ArgMaxValue",
                           "Dimension=StdTime")
         np.testing.assert_allclose(times, first + winds.argmax(0) / 24, rtol=0, atol=1e-6, err_msg=rasters)
+    for step in (1, 2, 3):  # whose names tell the hours
+        grib(f"sum{step}.grb2", [message(pattern(step, RAIN), RAIN, step, since=0)])
+    done = subprocess.run([sys.argv[1], "Identity", f"Raster={FOLDER}/sum?.grb2", "-o", f"{FOLDER}/all.nc"],
+                          capture_output=True, text=True)
+    assert "APCP01_10-HTGL to APCP03_10-HTGL are sums" in done.stderr and "cat" in done.stderr, done.stderr
 
 
 def check_units():

@@ -551,6 +551,61 @@ def check_runs():
                 np.testing.assert_array_equal(anomalies(*pair), np.zeros(len(times)), err_msg=f"{path} {[*axes]}")
 
 
+def told_of(*words):
+    done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/told.nc"], capture_output=True, text=True)
+    assert done.returncode == 0, done.stderr
+    return done.stderr
+
+
+def check_dates_of_runs():
+    """The times for which forecasts are count before those of their runs. Where these overlap, only a step has some."""
+    run = {"units": UNIT, "standard_name": "forecast_reference_time"}
+    observed = series("observed", uniform(np.arange(8.0)), np.arange(8))
+    lead = series("lead", uniform(np.arange(1.0, 5)), np.arange(4))
+    with netCDF4.Dataset(lead, "a") as file:
+        file["time"].standard_name = "forecast_reference_time"
+        valid = file.createVariable("valid_time", "f8", ("time",))
+        valid.units, valid.standard_name, valid[:] = UNIT, "time", np.arange(1, 5)
+        file["lead"].coordinates = "valid_time"
+    np.testing.assert_array_equal(anomalies(lead, observed), np.zeros(4))
+    runs = sorted_by("runs", {"time": (np.arange(4), run), "step": ([0, 24, 48], {
+        "units": "hours", "standard_name": "forecast_period"})}, np.add.outer(np.arange(4.0), np.arange(3)))
+    told = told_of("Arithmetic", f"Raster={runs}", f"Raster2={observed}", "Operation=Difference")
+    assert "--slice step=48 -o one.nc" in told, told
+    told_of("Identity", f"Raster={runs}", "--slice", "step=48")  # as it says
+    np.testing.assert_array_equal(anomalies(f"{FOLDER}/told.nc", observed), np.zeros(4))
+
+
+def check_sums_of_rates():
+    """Rain of each day that is summed over days is an amount. Other sums of rates have no unit."""
+    total = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Sum"}}
+    years = '{"dimension": "StdTime", "intervalUnits": "years", "intervalValue": 1}'
+    for unit, steps, want in (("mm/day", "days", "mm"), ("mm/h", "hours", "mm"), ("mm h-1", "days", None),
+                              ("mm/h", "minutes", None), ("kg m-2 s-1", "days", None), ("mm", "days", "mm")):
+        path = series("rain", uniform(np.ones(12)), np.arange(12), unit=f"{steps} since 1990-01-01")
+        with netCDF4.Dataset(path, "a") as file:
+            file["rain"].units = unit
+        for words in (["MosaicRasters", f"Rasters={path}", "MosaicType=Sum"],
+                      ["RasterCollection", f"RasterCollection={path}", f"AggregationDefinition={years}",
+                       f"AggregationFunction={json.dumps(total)}"]):
+            told_of(*words)
+            with netCDF4.Dataset(f"{FOLDER}/told.nc") as file:
+                sums = next(one for one in file.variables.values() if one.dimensions[-2:] == ("lat", "lon"))
+                assert getattr(sums, "units", None) == want, (unit, steps, sums)
+
+
+def check_last_interval():
+    """A series that ends within its last month is told of, with what leaves that out. Images now and then tell nothing."""
+    mean = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Mean"}}
+    for days, more, want in ((np.arange(73), {}, '"maximum": "1990-02-01"'), (np.arange(73), {"maximum": "1990-02-01"}, ""),
+                             (np.arange(90), {}, ""), (np.array([3, 9, 20, 34, 41, 47, 62]), {}, "")):
+        path = series("days", uniform(days), days)
+        months = {"dimension": "StdTime", "intervalUnits": "months", "intervalValue": 1, **more}
+        told = told_of("RasterCollection", f"RasterCollection={path}", f"AggregationDefinition={json.dumps(months)}",
+                       f"AggregationFunction={json.dumps(mean)}")
+        assert want in told and bool(want) == bool(told), (days, told)
+
+
 def check_units():
     """Each variable keeps its unit in sums and means, and has the one that the last function makes."""
     path = series("rain", uniform([25.4] * 12), limits("standard", [2001], 12)[:, 0])
@@ -574,6 +629,9 @@ def check_units():
 
 check_moments()
 check_runs()
+check_dates_of_runs()
+check_sums_of_rates()
+check_last_interval()
 check_units()
 check_intervals()
 check_intervals_of_images()

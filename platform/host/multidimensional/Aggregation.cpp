@@ -57,8 +57,19 @@ static String TextOfIntervals(const Aggregation& how, const String& start) {
   return NumberToText(how.interval) + u" " + units[how.units] + u" since " + start;
 }
 
+// Whether slices are missing at the end of an interval. Images that come now and then tell nothing of that.
+static bool EndsEarly(std::span<const double> places, const DimensionValue& interval) {
+  constexpr double leastPart = 0.03;  // of the interval
+  if (places.size() < 2) return false;
+  const double mean = (places.back() - places.front()) / static_cast<double>(places.size() - 1);
+  double longest = 0;
+  for (std::size_t i = 1; i < places.size(); ++i) longest = std::max(longest, places[i] - places[i - 1]);
+  return longest <= longestPeriod * mean &&
+         interval.end - places.back() - longest > leastPart * (interval.end - interval.start);
+}
+
 // Steps that gather the values lying in them; empty ones are left out.
-static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDimension& dimension) {
+static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDimension& dimension, String& doubt) {
   std::vector<DimensionValue> values = dimension.values;
   if (values.empty()) return values;
   const auto placeOf = [own = PlacesOf(dimension)](const DimensionValue& value) { return PositionOf(own(value)); };
@@ -77,24 +88,32 @@ static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDim
   if (isTime && how.interval * DaysIn(how.units) < millisecond) return {};
   if (isTime && !(how.duration > 0))
     dimension.properties.Put(intervalsName, Variant(TextOfIntervals(how, calendar.ToText(steps.ToStdTime(0)))));
-  std::vector<DimensionValue> gathered;
+  std::vector<DimensionValue> gathered, intervals;
   for (double k = 0; !(startOf(k) > how.maximum); ++k) {
     const double start = startOf(k), next = startOf(k + 1), end = endOf(start, next);
     if (isTime && next == start) continue;  // hours of a day that our month lacks
     const auto begin = firstBehind(start), behind = firstBehind(end);
     if (begin == values.end() || !(next > start)) break;
-    if (begin != behind) gathered.push_back(Gathered({begin, behind}, dimension));
+    if (begin != behind) {
+      gathered.push_back(Gathered({begin, behind}, dimension));
+      intervals.push_back({start, end});
+      continue;
+    }
     // Pass over most of a long gap at once; steps of the calendar differ in length by less than a tenth.
-    else k += std::max(0.0, std::floor((placeOf(*begin) - end) / (next - start) * 0.9) - 2);
+    k += std::max(0.0, std::floor((placeOf(*begin) - end) / (next - start) * 0.9) - 2);
   }
+  if (isTime && intervals.size() > 1 && EndsEarly(PositionsOf(dimension), intervals.back()))
+    doubt = FormatString(
+        u"The last interval has slices until %s only. \"maximum\": \"%s\" in AggregationDefinition leaves it out.",
+        DateToText(dimension, values.back().start), DateToText(dimension, intervals[intervals.size() - 2].start));
   return gathered;
 }
 
-static std::vector<DimensionValue> AggregatedValues(CubeDimension& dimension, const Aggregation& how) {
+static std::vector<DimensionValue> AggregatedValues(CubeDimension& dimension, const Aggregation& how, String& doubt) {
   dimension.properties.Set()->RemoveProperty(intervalsName);
   if (!how.starts.empty() || !how.ends.empty()) return ExplicitValues(how);
   if (MakesSeasons(how)) return RecurringValues(how, dimension);
-  if (how.interval > 0) return SteppedValues(how, dimension);
+  if (how.interval > 0) return SteppedValues(how, dimension, doubt);
   const auto dateOf = PlacesOf(dimension);
   std::vector<DimensionValue> within;
   for (const DimensionValue& value : dimension.values)
@@ -115,8 +134,6 @@ double LengthOfSeason(double recurringStart) {
   const toviTimeUnits unit = UnitOfSeason(recurringStart);
   return DaysIn(unit) * (RecurringValue(unit, 0, 0).start - recurringStart);
 }
-
-bool CanRecur(toviTimeUnits unit) { return unit == toviTimeHours || unit == toviTimeDays || unit == toviTimeMonths; }
 
 std::vector<double> PositionsOf(const CubeDimension& dimension) {
   std::vector<double> positions;
@@ -204,18 +221,21 @@ HRESULT GenerateDimensionValues(const GeneratedValues& how, std::vector<Dimensio
   return S_OK;
 }
 
-HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out) {
+HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out, String* doubt) {
   if (!how.starts.empty() && !how.ends.empty() && how.starts.size() != how.ends.size()) return E_INVALIDARG;
   CubeInfo aggregated = cube;
+  String found;
   bool isFound = false;
   for (CubeVariable& variable : aggregated.variables) {
     CubeDimension* dimension = variable.Find(how.dimension);
     if (!dimension) continue;
     isFound = true;
-    if (MakesSeasons(how) && !(CanRecur(how.units) && dimension->IsTime())) return E_INVALIDARG;
-    dimension->PutValues(AggregatedValues(*dimension, how));
+    const bool canRecur = how.units == toviTimeHours || how.units == toviTimeDays || how.units == toviTimeMonths;
+    if (MakesSeasons(how) && !(canRecur && dimension->IsTime())) return E_INVALIDARG;
+    dimension->PutValues(AggregatedValues(*dimension, how, found));
   }
   if (!isFound) return E_INVALIDARG;
+  if (doubt) *doubt = std::move(found);
   out = std::move(aggregated);
   return S_OK;
 }

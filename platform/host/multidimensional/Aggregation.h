@@ -83,8 +83,9 @@ std::vector<double> PositionsOf(const CubeDimension& dimension);  // each as one
 bool MakesSeasons(const Aggregation& how);
 
 // Replaces the dimension's values in every variable that has it. Each new value selects the slices that it gathers.
-// E_INVALIDARG for an empty or unknown dimension, and for seasons that do not come back.
-HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out);
+// E_INVALIDARG for an empty or unknown dimension, and for seasons that do not come back. `doubt` gets what people are
+// told of a series that ends within its last interval, like one of years.
+HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out, String* doubt = nullptr);
 
 // The months, years or other steps for which the values of a time were gathered, from the first to the last moment: a
 // mean of a few images in May is that of May. None where nobody tells, or where the values have changed since.
@@ -105,7 +106,6 @@ HRESULT GenerateDimensionValues(const GeneratedValues& how, std::vector<Dimensio
 // are those of the year, hours those of the day.
 DimensionValue RecurringValue(toviTimeUnits unit, std::int32_t interval, std::int32_t season);
 toviTimeUnits UnitOfSeason(double recurringStart);
-bool CanRecur(toviTimeUnits unit);
 // The dimension with such seasons where its numbers are months from 1 to 12 that count from no date; else as it is.
 CubeDimension AsSeasons(const CubeDimension& dimension);
 // The mean length of such a season in days.

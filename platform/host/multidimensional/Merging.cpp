@@ -485,9 +485,7 @@ String WhatIsCrossed(std::span<const CubeInfo* const> described, const MergeRule
 String DatingOf(const CubeDimension& dimension) {
   const auto text = [&](const DimensionValue& value) {
     if (RECURRING(value.start) || !dimension.IsTime()) return NumberToText(PositionOf(PlacesOf(dimension)(value)));
-    const String time = TimeToText(dimension, value.start);
-    constexpr TextView midnight = u"T00:00:00";
-    return time.ends_with(midnight) ? time.substr(0, time.size() - midnight.size()) : time;
+    return DateToText(dimension, value.start);
   };
   const std::vector<DimensionValue>& values = dimension.values;
   return text(values[0]) + (values.size() > 1 ? u", " + text(values[1]) : String()) +
@@ -710,6 +708,25 @@ String WhatMeetsOtherSums(std::span<const CubeInfo* const> cubes, const MergeRul
       return textOf(longest) + u" sums meet " + textOf(shortest) +
              u" sums. To compare them, first sum the shorter ones with RasterCollection.";
   }
+  return {};
+}
+
+String WhatMeetsRuns(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
+  const auto stepsOf = [](const CubeVariable* own) {
+    const auto isOfSteps = [](const CubeDimension& each) {
+      return each.properties.Text(u"standard_name") == nameOfSteps;
+    };
+    const auto steps = std::ranges::find_if(own->dimensions, isOfSteps);
+    return steps == own->dimensions.end() ? nullptr : std::addressof(*steps);
+  };
+  const auto isOther = [&](const CubeVariable* own) { return !stepsOf(own) && own->Find(c_name_StdTime); };
+  for (const auto& paired : PairVariables(WithSlices(cubes), rules))
+    for (const CubeVariable* own : paired)
+      if (const CubeDimension* steps = stepsOf(own);
+          steps && own->Find(c_name_StdTime) && std::ranges::any_of(paired, isOther))
+        return FormatString(
+            u"%s is dated by when its runs began. Identity with --slice %s=%s -o one.nc dates a step by its own times.",
+            own->name, steps->name, NumberToText(PositionOf(steps->values.back())));
   return {};
 }
 

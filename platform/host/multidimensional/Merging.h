@@ -28,6 +28,8 @@ bool MeetsElsewhere(const CubeInfo& merged);
 String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& rules, const CubeInfo& merged);
 // What people are told where sums over a month, say, meet those of its days. A mean may stand for each day, but no sum.
 String WhatMeetsOtherSums(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
+// And where overlapping forecasts, which are dated by when they began, meet the times of others.
+String WhatMeetsRuns(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // Variables that are not merged, as some raster has none of the name.
 struct LackedVariables {
   std::vector<String> names;

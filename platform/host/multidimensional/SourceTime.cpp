@@ -526,4 +526,13 @@ String TimeToText(const CubeDimension& dimension, double time) {
   return SourceTime::Of(dimension).value_or(SourceTime()).ToText(time);
 }
 
+String DateToText(const CubeDimension& dimension, double time) {
+  const String text = TimeToText(dimension, time);
+  return text.substr(0, text.find(u"T00:00:00"));
+}
+
+double AddTime(double time, double count, toviTimeUnits unit) {
+  return SourceTime().StepsFrom(time, unit).ToStdTime(count);
+}
+
 }  // namespace tovi

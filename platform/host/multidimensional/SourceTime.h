@@ -9,6 +9,9 @@ namespace tovi {
 // GDAL's word for "seconds since 1970-01-01" in GRIB files, which other programs don't know.
 inline constexpr TextView unitOfGrib = u"sec UTC";
 
+// The standard name of what tells for how long after its run each forecast is.
+inline constexpr const char16_t* nameOfSteps = u"forecast_period";
+
 // The unit of a text in full or as files write it, like "yr" or "hrs".
 toviTimeUnits SourceTimeUnit(TextView text);
 // The mean length of the unit, where years have 365.25 days.
@@ -99,5 +102,6 @@ bool CountsDays(const CubeDimension& dimension);
 // A time on a dimension, as the calendar of its source calls it; dates that only ours has are ours.
 HRESULT TimeFromText(const CubeDimension& dimension, TextView text, double& start, double& end);
 String TimeToText(const CubeDimension& dimension, double time);
+String DateToText(const CubeDimension& dimension, double time);  // the same, without midnight
 
 }  // namespace tovi

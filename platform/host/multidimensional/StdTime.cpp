@@ -12,15 +12,6 @@ using std::chrono::year_month_day;
 constexpr sys_days epoch = std::chrono::year(1899) / 12 / 30;
 constexpr double millisecondsOfDay = 86400000;
 
-// The same day so many months later, or the last one of a shorter month.
-static TimePoint AddMonths(TimePoint time, std::int64_t months) {
-  const sys_days day = std::chrono::floor<days>(time);
-  const year_month_day date(day);
-  const auto month = std::chrono::year_month(date.year(), date.month()) + std::chrono::months(months);
-  const year_month_day moved = month / date.day();
-  return (moved.ok() ? sys_days(moved) : sys_days(month / std::chrono::last)) + (time - day);
-}
-
 TimePoint ToTimePoint(double time) {
   // Ten thousand years on each side are more than any calendar here serves; beyond them numbers could overflow.
   const double clamped = std::clamp(std::isnan(time) ? 0 : time, -4e6, 4e6);
@@ -68,32 +59,6 @@ String NoSuchTimeUnits(TextView text) {
       u"\"%s\" is no unit of time. There are milliseconds, seconds, minutes, hours, days, weeks, months, years, "
       u"decades and centuries.",
       text);
-}
-
-double AddTime(double time, double count, toviTimeUnits unit) {
-  const TimePoint start = ToTimePoint(time);
-  const auto fixed = [&](double length) {
-    return FromTimePoint(ToTimePoint(FromTimePoint(start) + count * length / millisecondsOfDay));
-  };
-  const auto months = [&](std::int64_t length) {
-    const double whole = std::floor(std::clamp(count, -1e6, 1e6));
-    const TimePoint from = AddMonths(start, static_cast<std::int64_t>(whole) * length);
-    const TimePoint next = AddMonths(start, (static_cast<std::int64_t>(whole) + 1) * length);
-    const double part = (std::clamp(count, -1e6, 1e6) - whole) * static_cast<double>((next - from).count());
-    return FromTimePoint(from + milliseconds(std::llround(part)));
-  };
-  switch (unit) {
-    case toviTimeMilliseconds: return fixed(1);
-    case toviTimeSeconds: return fixed(1000);
-    case toviTimeMinutes: return fixed(60000);
-    case toviTimeHours: return fixed(3600000);
-    case toviTimeWeeks: return fixed(7 * millisecondsOfDay);
-    case toviTimeMonths: return months(1);
-    case toviTimeYears: return months(12);
-    case toviTimeDecades: return months(120);
-    case toviTimeCenturies: return months(1200);
-    default: return fixed(millisecondsOfDay);
-  }
 }
 
 String ValidateTimeValue(TextView text) { return String(Trim(text)); }

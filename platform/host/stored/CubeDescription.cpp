@@ -633,7 +633,7 @@ class Describer {
       const CubeDimension& steps = variable.dimensions[i];
       const CubeArray::Axis &ofRuns = array.dimensions[0], &ofSteps = array.dimensions[i];
       const bool areMonths = IsOneOf(ToUtf8(steps.name), {u"forecastMonth", u"leadtime_month"});  // from 1
-      if (!areMonths && steps.properties.Text(u"standard_name") != u"forecast_period" &&
+      if (!areMonths && steps.properties.Text(u"standard_name") != nameOfSteps &&
           !HasTimesOf(source.GetDimensions()[ofRuns.axis], source.GetDimensions()[ofSteps.axis]))
         continue;
       const String unit = areMonths ? u"months" : steps.properties.Text(c_name_MdInfo_Dimension_Unit);
@@ -651,7 +651,8 @@ class Describer {
       const auto startOf = [](const auto& time) { return time.first.start; };
       if (std::ranges::any_of(times, [](const auto& time) { return std::isnan(time.first.start); })) return;
       std::ranges::sort(times, {}, startOf);
-      if (std::ranges::adjacent_find(times, {}, startOf) != times.end()) return;
+      if (std::ranges::adjacent_find(times, {}, startOf) != times.end())
+        return variable.dimensions[i].properties.Put(u"standard_name", Variant(nameOfSteps));
       CubeArray::Axis axis{ofRuns.axis, {}, ofSteps.axis, ofSteps.places.size()};
       CubeDimension dimension{.name = c_name_StdTime};
       std::vector<DimensionValue> values;
@@ -857,7 +858,8 @@ class Describer {
       }
       CubeArray::Axis axis{i, {}};
       CubeDimension dimension =
-          DescribeDimension(dimensions[i], hasTime, axis.places, isDated ? nullptr : TimesAlong(dimensions[i]));
+          DescribeDimension(dimensions[i], hasTime, axis.places,
+                            isDated && !CountsRuns(dimensions[i]) ? nullptr : TimesAlong(dimensions[i]));
       const bool isTime = dimension.name == u"StdTime";
       hasTime = hasTime || isTime;
       variable.dimensions.insert(isTime ? variable.dimensions.begin() : variable.dimensions.end(),
@@ -920,7 +922,13 @@ class Describer {
     });
   }
 
-  // Forecasts may count their steps, and tell beside them for when these are. Null where nothing does.
+  // Whether its own times tell when forecasts began.
+  static bool CountsRuns(const Dimension& dimension) {
+    const Array coordinates = dimension->GetIndexingVariable();
+    return coordinates && TextOf(*coordinates, "standard_name") == "forecast_reference_time";
+  }
+
+  // Forecasts may count their steps or runs, and tell beside them for when these are. Null where nothing does.
   Array TimesAlong(const Dimension& dimension) const {
     const auto found = std::ranges::find_if(m_file.all, [&](const Array& array) {
       const auto& own = array->GetDimensions();

@@ -74,8 +74,15 @@ static String FindLostUnit(const Raster& a, const Raster& b, bool areAdded) {
       unit + other, file);
 }
 
-void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs, const String& perTime) {
+void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs, const String& perTime,
+              double daysOfEach) {
   String differing;
+  const auto findCommon = [&](const auto& unitOf) {
+    std::optional<String> unit = CommonUnit(results, inputs, unitOf, perTime, differing);
+    if (!unit || unit->empty() || daysOfEach == 0) return unit;
+    unit = UnitOfSumInTime(*unit, daysOfEach);
+    return unit->empty() ? std::nullopt : unit;
+  };
   bool isLostInCube = false;
   for (CubeVariable& variable : binding.Variables()) {
     bool areDifferences = true;
@@ -86,7 +93,7 @@ void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& in
       areDifferences = areDifferences && source && AreDifferences(*source);
       return source ? source->properties.Text(c_name_MdInfo_Variable_Unit) : String();
     };
-    const std::optional<String> common = CommonUnit(results, inputs, unitOf, perTime, differing);
+    const std::optional<String> common = findCommon(unitOf);
     const String unit = common.value_or(String());
     isLostInCube = isLostInCube || !common;
     if (!unit.empty()) variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));
@@ -101,8 +108,7 @@ void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& in
     };
     const bool countLikeCube = !binding.Variables().empty() && std::ranges::none_of(inputs, hasOwnUnit);
     const auto unitOf = [&](const Input& input) { return UnitOfNumbers(*input.raster, band); };
-    const std::optional<String> unit =
-        countLikeCube ? String() : CommonUnit(results, inputs, unitOf, perTime, differing);
+    const std::optional<String> unit = countLikeCube ? String() : findCommon(unitOf);
     if (!unit || (countLikeCube && isLostInCube)) binding.State(band, &BandFacts::hasLostUnit, true);
     else if (!unit->empty()) binding.State(band, &BandFacts::unit, *unit);
   }

@@ -12,8 +12,9 @@ enum class UnitOf {
 };
 // After Describe, which takes other numbers than the input's for those of another unit: the output states the unit that
 // all of these inputs state, of rates " d-1" and the like behind it. Numbers of the user's beside them count in it, and
-// are none of the inputs.
-void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs, const String& perTime = {});
+// are none of the inputs. Of slices that are summed, `daysOfEach` tells how long one lasts.
+void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs, const String& perTime = {},
+              double daysOfEach = 0);
 // After Describe, for rasters that are subtracted. Nobody takes classes from what was measured, so all of them were.
 void TakeForMeasured(const InputList<Input>& inputs, bool picksBands);
 

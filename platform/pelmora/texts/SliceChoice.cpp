@@ -78,8 +78,7 @@ std::string ShownValue(const CubeDimension& dimension, const DimensionValue& val
   if (RECURRING(value.start)) return ToUtf8(NumberToText(value.end));
   const auto text = [&](double number) {
     if (!dimension.IsTime()) return ToUtf8(NumberToText(number));
-    const std::string time = ToUtf8(TimeToText(dimension, number));
-    return time.substr(0, time.find("T00:00:00"));
+    return ToUtf8(DateToText(dimension, number));
   };
   return value.start == value.end ? text(value.start) : text(value.start) + " to " + text(value.end);
 }
@@ -103,9 +102,12 @@ void ChooseSlices(const std::vector<Assignment>& choices, const std::vector<Stri
     if (IsVariable(choice)) continue;
     const String name = FromUtf8(choice.name);
     std::set<std::string> others;
+    std::string example;
     const CubeDimension* known = nullptr;
     for (const CubeVariable* variable : variables) {
-      for (const CubeDimension& dimension : variable->dimensions) others.insert(ToUtf8(dimension.name));
+      for (const CubeDimension& dimension : variable->dimensions)
+        if (others.insert(ToUtf8(dimension.name)).second && example.empty())
+          example = ToUtf8(dimension.name) + "=" + ShownValue(dimension, dimension.values.back());
       const CubeDimension* const dimension = variable->Find(name);
       if (!dimension) continue;
       known = dimension;
@@ -119,7 +121,8 @@ void ChooseSlices(const std::vector<Assignment>& choices, const std::vector<Stri
       else definition.entries.push_back({variable->name, dimension->name, {value}});
     }
     if (!known)
-      Complain("There is no dimension " + choice.name + ", but " + Listed({others.begin(), others.end()}) + ".");
+      Complain("There is no dimension " + choice.name + ", but " + Listed({others.begin(), others.end()}) +
+               ", as in --slice " + example + ".");
     // Variables without the dimension have no slice there.
     std::erase_if(definition.entries, [&](const auto& entry) { return !info->cube.Find(entry.variable)->Find(name); });
     const CubeInfo left = Subset(info->cube, definition, Matching::Strict);
