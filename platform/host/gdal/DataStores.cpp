@@ -1,12 +1,11 @@
 #include "platform/host/gdal/DataStores.h"
 
-#include <cpl_vsi.h>
-
 #include <filesystem>
 #include <map>
 #include <mutex>
 
 #include "platform/host/gdal/CloudAccess.h"
+#include "platform/host/gdal/FileBytes.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -78,19 +77,14 @@ class RasterStoreCopier final : public Object<IRasterStoreCopier> {
  private:
   static HRESULT Download(const String& from, const String& to) {
     ForgetGdalError();
-    const auto close = [](VSILFILE* file) { VSIFCloseL(file); };
-    const std::unique_ptr<VSILFILE, decltype(close)> in(VSIFOpenL(ToFileName(WithSignature(from)).c_str(), "rb"),
-                                                        close);
-    if (!in) return ChainGdalError(GetSecurePath(from), E_FILE_NOT_FOUND);
-    VSIFSeekL(in.get(), 0, SEEK_END);
-    std::uint64_t left = VSIFTellL(in.get());
-    VSIFSeekL(in.get(), 0, SEEK_SET);
+    const FileBytes in(ToFileName(WithSignature(from)));
+    if (!in.IsOpen()) return ChainGdalError(GetSecurePath(from), E_FILE_NOT_FOUND);
     NewFile out(to);
-    for (std::vector<char> piece(1 << 20); left > 0;) {
-      const std::size_t count = VSIFReadL(piece.data(), 1, std::min<std::uint64_t>(piece.size(), left), in.get());
-      if (count == 0) return ChainGdalError(GetSecurePath(from));
-      RETURN_IF_FAILED(out.Write({piece.data(), count}));
-      left -= count;
+    constexpr std::uint64_t pieceBytes = 1 << 20;
+    for (std::uint64_t done = 0; done < in.Size(); done += pieceBytes) {
+      const std::string piece = in.At(done, std::min(pieceBytes, in.Size() - done));
+      if (piece.empty()) return ChainGdalError(GetSecurePath(from));
+      RETURN_IF_FAILED(out.Write(piece));
     }
     return out.Deliver();
   }

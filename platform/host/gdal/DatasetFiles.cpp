@@ -1,12 +1,13 @@
 #include "platform/host/gdal/DatasetFiles.h"
 
-#include <gdal_priv.h>
 #include <ogrsf_frmts.h>
 #include <sys/stat.h>
 
 #include <unordered_set>
 
+#include "platform/host/gdal/FileBytes.h"
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/Items.h"
 #include "platform/host/gdal/PointColumns.h"
 #include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
@@ -53,12 +54,7 @@ bool IsTiledKml(const fs::path& path) {
   const bool isArchive = EQUAL(path.extension().c_str(), ".kmz");
   if ((!isArchive && !EQUAL(path.extension().c_str(), ".kml")) || ReasonToSpare(path)) return false;
   const std::string document = isArchive ? "/vsizip/{" + path.string() + "}/doc.kml" : path.string();
-  std::string start(4096, '\0');
-  VSILFILE* const file = VSIFOpenL(document.c_str(), "rb");
-  if (!file) return false;
-  start.resize(VSIFReadL(start.data(), 1, start.size(), file));
-  VSIFCloseL(file);
-  return start.find("<href>0/0/0.kml</href>") != std::string::npos;
+  return FileBytes(document).First(4096).find("<href>0/0/0.kml</href>") != std::string::npos;
 }
 
 // GDAL lists only the header of an MRF, not its index and its pixels, whose ending tells their compression.
@@ -75,10 +71,10 @@ Paths UnlistedParts(const fs::path& path) {
 Paths ListedFiles(const fs::path& path) {
   FileList files;
   const GDALDatasetUniquePtr dataset = Open(path);
-  const CPLStringList list(dataset ? dataset->GetFileList() : nullptr, TRUE);
-  for (int i = 0; i < list.size(); ++i) files.Add(fs::absolute(list[i]).lexically_normal());
+  if (!dataset) return {};
+  for (const std::string& file : FilesOf(*dataset)) files.Add(fs::absolute(file).lexically_normal());
   // Points in text have their reference from a file that GDAL does not list.
-  if (dataset && EQUAL(dataset->GetDriverName(), "CSV"))
+  if (EQUAL(dataset->GetDriverName(), "CSV"))
     for (OGRLayer* const layer : dataset->GetLayers())
       if (layer->GetLayerDefn()->GetGeomFieldCount() > 0 || FindPointColumns(*layer->GetLayerDefn()))
         files.Add(fs::path(path).replace_extension(".prj"));

@@ -3,6 +3,7 @@
 
 #include <cpl_vsi.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -27,6 +28,8 @@ class FileBytes {
       return {};
     return bytes;
   }
+  // As many as there are, up to `most`.
+  std::string First(std::uint64_t most) const { return At(0, std::min(most, m_size)); }
 
  private:
   struct Close {

@@ -2,8 +2,8 @@
 
 #include <cpl_conv.h>
 #include <cpl_error.h>
-#include <dlfcn.h>
 #include <gdal_priv.h>
+#include <hdf5/serial/hdf5.h>
 #include <pthread.h>
 
 #include <bit>
@@ -41,12 +41,8 @@ void CPL_STDCALL Remember(CPLErr severity, CPLErrorNum number, const char* text)
 // The library below netCDF prints all that it looks for in vain, on each thread that has not asked it to be silent.
 // Where it serves one thread at a time, netCDF has asked for all.
 void SilenceHdf5() {
-  using AskForThreads = int (*)(unsigned* hasThreads);
-  using SetPrinter = int (*)(std::int64_t messages, void* printer, void* context);
-  static const auto askForThreads = reinterpret_cast<AskForThreads>(dlsym(RTLD_DEFAULT, "H5is_library_threadsafe"));
-  static const auto setPrinter = reinterpret_cast<SetPrinter>(dlsym(RTLD_DEFAULT, "H5Eset_auto2"));
-  unsigned hasThreads = 0;
-  if (askForThreads && setPrinter && askForThreads(&hasThreads) >= 0 && hasThreads) setPrinter(0, nullptr, nullptr);
+  hbool_t hasThreads = false;
+  if (H5is_library_threadsafe(&hasThreads) >= 0 && hasThreads) H5Eset_auto2(H5E_DEFAULT, nullptr, nullptr);
 }
 
 // The library below PCRaster keeps a list of its open files, without a thought of threads.

@@ -1,7 +1,6 @@
 #include "platform/host/gdal/OpenedFileLog.h"
 
-#include <gdal_priv.h>
-
+#include "platform/host/gdal/Items.h"
 #include "platform/runtime/FileNames.h"
 
 namespace tovi {
@@ -20,8 +19,7 @@ void OpenedFileLog::Note(const std::string& file) {
 void OpenedFileLog::Note(GDALDataset& dataset) {
   if (!innermost) return;
   Note(dataset.GetDescription());
-  const CPLStringList files(dataset.GetFileList(), TRUE);
-  for (int i = 0; i < files.size(); ++i) innermost->m_files.push_back(FromFileName(files[i]));
+  for (const std::string& file : FilesOf(dataset)) innermost->m_files.push_back(FromFileName(file));
 }
 
 }  // namespace tovi

@@ -10,20 +10,6 @@
 namespace tovi {
 namespace {
 
-// The library writes each failure to the terminal unless it is told not to, on each thread anew.
-class Quiet : NotCopied {
- public:
-  Quiet() {
-    H5Eget_auto2(H5E_DEFAULT, &m_report, &m_context);
-    H5Eset_auto2(H5E_DEFAULT, nullptr, nullptr);
-  }
-  ~Quiet() { H5Eset_auto2(H5E_DEFAULT, m_report, m_context); }
-
- private:
-  H5E_auto2_t m_report = nullptr;
-  void* m_context = nullptr;
-};
-
 // Other builds of the library serve one thread only, and GDAL may be using it.
 bool ServesAllThreads() {
   hbool_t answer = false;
@@ -68,7 +54,6 @@ std::unique_ptr<const PackedChunks> PackedChunks::Open(const std::string& file, 
   static const bool servesAllThreads = ServesAllThreads();
   const std::size_t numberSize = array.GetDataType().GetSize();
   if (!servesAllThreads || std::endian::native != std::endian::little) return nullptr;
-  const Quiet quiet;
   if (H5Fis_hdf5(file.c_str()) <= 0) return nullptr;
   std::unique_ptr<PackedChunks> chunks(new PackedChunks);
   chunks->m_file = H5Fopen(file.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT);
@@ -98,7 +83,7 @@ std::unique_ptr<const PackedChunks> PackedChunks::Open(const std::string& file, 
 }
 
 PackedChunks::~PackedChunks() {
-  const Quiet quiet;
+  H5Eset_auto2(H5E_DEFAULT, nullptr, nullptr);  // it complains again when the process has closed it
   if (m_array >= 0) H5Dclose(m_array);
   if (m_file >= 0) H5Fclose(m_file);
 }
@@ -106,17 +91,13 @@ PackedChunks::~PackedChunks() {
 bool PackedChunks::Read(const std::vector<GUInt64>& start, std::uint8_t* out) const {
   const std::vector<hsize_t> place(start.begin(), start.end());
   hsize_t packedBytes = 0;
-  std::unique_ptr<std::uint8_t[]> packed;
-  {
-    const Quiet quiet;
-    std::uint32_t skippedFilters = 0;
-    if (H5Dget_chunk_storage_size(m_array, place.data(), &packedBytes) < 0 || packedBytes == 0 ||
-        packedBytes > 2 * m_bytes + 64)
-      return false;
-    packed = std::make_unique_for_overwrite<std::uint8_t[]>(packedBytes);
-    if (H5Dread_chunk(m_array, H5P_DEFAULT, place.data(), &skippedFilters, packed.get()) < 0 || skippedFilters != 0)
-      return false;
-  }
+  std::uint32_t skippedFilters = 0;
+  if (H5Dget_chunk_storage_size(m_array, place.data(), &packedBytes) < 0 || packedBytes == 0 ||
+      packedBytes > 2 * m_bytes + 64)
+    return false;
+  const auto packed = std::make_unique_for_overwrite<std::uint8_t[]>(packedBytes);
+  if (H5Dread_chunk(m_array, H5P_DEFAULT, place.data(), &skippedFilters, packed.get()) < 0 || skippedFilters != 0)
+    return false;
   if (!m_isShuffled || m_numberSize == 1) return Inflate(packed.get(), packedBytes, out, m_bytes);
   const auto shuffled = std::make_unique_for_overwrite<std::uint8_t[]>(m_bytes);
   if (!Inflate(packed.get(), packedBytes, shuffled.get(), m_bytes)) return false;

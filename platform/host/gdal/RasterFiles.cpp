@@ -7,6 +7,7 @@
 
 #include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/Items.h"
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/runtime/FileNames.h"
@@ -19,9 +20,7 @@ namespace fs = std::filesystem;
 
 class FileCollector {
  public:
-  explicit FileCollector(std::span<const String> wanted) {
-    for (const String& name : wanted) m_wanted.push_back(ToFileName(name));
-  }
+  explicit FileCollector(std::span<const String> wanted) : m_wanted(ListOf(wanted, ToFileName)) {}
 
   std::vector<String> files;
 
@@ -113,14 +112,9 @@ bool HaveSameBytes(TextView path, TextView other) {
 
 std::vector<String> QueryFileList(TextView path) {
   const GdalUse gdal;
-  std::vector<String> files;
   const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(path).c_str(), GDAL_OF_RASTER));
-  if (!dataset && FileExists(path)) files.push_back(String(path));  // a chain of functions
-  if (!dataset) return files;
-  char** const list = dataset->GetFileList();
-  for (char** file = list; file && *file; ++file) files.push_back(FromFileName(*file));
-  CSLDestroy(list);
-  return files;
+  if (dataset) return ListOf(FilesOf(*dataset), FromFileName);
+  return std::vector(FileExists(path) ? 1 : 0, String(path));  // that of a chain of functions
 }
 
 HRESULT CopyRasterFiles(TextView path, TextView target) {

@@ -338,8 +338,7 @@ StagingFolder::Names StagingFolder::Plan() const {
   if (const fs::path leading = EntryExists(m_target) ? LeadingFile(m_target) : m_target; leading != m_target)
     Refuse(E_FILE_EXISTS, m_target, u"destroy", leading, u"is read from it");
   const Names own = OwnFilesOfDataset(m_target);
-  Names names;
-  for (const fs::path& file : own) names.push_back(file.filename());
+  Names names = ListOf(own, [](const fs::path& file) { return file.filename(); });
   for (const fs::directory_entry& made : fs::directory_iterator(m_folder->Files()))
     if (const fs::path name = made.path().filename(); !made.is_symlink() && !HasFile(names, name))
       names.push_back(name);

@@ -1,12 +1,9 @@
 // The tags of a TIFF file that GDAL does not hand out, or only together with what takes it long to find.
 #pragma once
 
-#include <cpl_vsi.h>
-
-#include <cstdint>
-#include <memory>
-#include <string>
 #include <vector>
+
+#include "platform/host/gdal/FileBytes.h"
 
 namespace tovi {
 
@@ -29,15 +26,11 @@ class TiffTags {
     std::uint32_t type;
     std::uint64_t count, place;  // of the values in the file
   };
-  struct Close {
-    void operator()(VSILFILE* file) const { VSIFCloseL(file); }
-  };
 
-  std::string BytesAt(std::uint64_t place, std::uint64_t count) const;
-  std::uint64_t Number(const char* bytes, int size) const;
+  std::uint64_t Number(const char* bytes, std::size_t size) const;
   const Entry* Find(std::uint16_t tag) const;
 
-  std::unique_ptr<VSILFILE, Close> m_file;
+  const FileBytes m_file;
   bool m_isBigEndian = false;
   std::vector<Entry> m_entries;
 };
