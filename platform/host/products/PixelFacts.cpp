@@ -39,8 +39,7 @@ static bool WriteFact(GDALMajorObject& object, TextView name, const Variant& val
   return !text.empty() && object.SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str()) == CE_None;
 }
 
-template <std::size_t Count>
-static NamedValues FactsIn(GDALMajorObject& object, const char16_t* const (&names)[Count]) {
+static NamedValues FactsIn(GDALMajorObject& object, std::span<const char16_t* const> names) {
   NamedValues facts;
   for (const char16_t* const name : names)
     if (Variant value = FromItem(name, object.GetMetadataItem(ToUtf8(name).c_str())); !IsEmpty(value))

@@ -1,25 +1,22 @@
 #include "platform/host/products/ProductDocument.h"
 
 #include <cpl_error.h>
-#include <cpl_vsi.h>
 
 #include "platform/host/documents/Json.h"
+#include "platform/host/gdal/FileBytes.h"
 
 namespace tovi {
 
-constexpr GIntBig mostBytes = GIntBig{256} << 20;
+constexpr std::uint64_t mostBytes = 256 << 20;
 
 static bool HasChildren(const pugi::xml_node& element) { return element.first_child().type() == pugi::node_element; }
 
 pugi::xml_node ProductDocument::Root() const {
   std::call_once(m_once, [&] {
     const CPLErrorHandlerPusher silence(CPLQuietErrorHandler);  // many products lack some documents
-    GByte* bytes = nullptr;
-    vsi_l_offset size = 0;
+    const std::string text = FileBytes(m_path).First(mostBytes);
     // The beginning of a document that is cut short would pass for one with fewer values.
-    if (VSIIngestFile(nullptr, m_path.c_str(), &bytes, &size, mostBytes) && !m_document.load_buffer(bytes, size))
-      m_document.reset();
-    VSIFree(bytes);
+    if (!m_document.load_buffer(text.data(), text.size())) m_document.reset();
   });
   return m_document.document_element();
 }

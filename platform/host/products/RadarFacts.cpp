@@ -1,7 +1,6 @@
 #include "platform/host/products/RadarFacts.h"
 
-#include <gdal_priv.h>
-
+#include "platform/host/gdal/Items.h"
 #include "platform/host/products/RadarKeys.h"
 #include "platform/host/products/SARTexts.h"
 #include "platform/host/products/Sentinel1Noise.h"
@@ -31,14 +30,8 @@ static bool ReadDomain(GDALDataset& dataset, ProductFacts& facts) {
 }
 
 WKSEnvelope PixelSpaceOf(GDALDataset& file) {
-  const char* const text = file.GetMetadataItem(spaceItem, radarDomain);
-  std::vector<std::string_view> sides;
-  WKSEnvelope space;
-  if (text && SARUtilString::Tokenize(" ", text, sides) && sides.size() == 4 &&
-      SARUtilString::ToDouble(sides[0], space.xmin) && SARUtilString::ToDouble(sides[1], space.ymin) &&
-      SARUtilString::ToDouble(sides[2], space.xmax) && SARUtilString::ToDouble(sides[3], space.ymax) &&
-      space.Width() > 0 && space.Height() > 0)
-    return space;
+  const std::vector<double> sides = SplitNumbers(TextOfItem(file, spaceItem, radarDomain));
+  if (sides.size() == 4 && sides[0] < sides[2] && sides[1] < sides[3]) return {sides[0], sides[1], sides[2], sides[3]};
   return {-0.5, 0.5 - file.GetRasterYSize(), file.GetRasterXSize() - 0.5, 0.5};
 }
 
@@ -48,12 +41,18 @@ void KeepPixelSpace(const WKSEnvelope& space, GDALDataset& file) {
   file.SetMetadataItem(spaceItem, ToUtf8(text).c_str(), radarDomain);
 }
 
-void PutCalibratedPixels(std::int32_t calibration, NamedValues& values) {
-  const ComPtr<IPropertySet> settings = MakePropertySet(), history = MakePropertySet();
-  settings->SetProperty(u"CalibrationType", Variant(RadarUtil::CalibrationToString(calibration)));
-  history->SetProperty(u"RadiometricCalibration", Variant(settings));
-  values.Put(c_name_ProcessingHistory, Variant(history));
-  values.Put(c_name_Unit, Variant(u"Intensity"));
+void PutMeaningOfPixels(const String& path, bool isComplex, NamedValues& values) {
+  constexpr std::pair<const char16_t*, toviRadarCalibration> calibrations[] = {
+      {u"_CALIB:BETA0:", toviBetaNought}, {u"_CALIB:SIGMA0:", toviSigmaNought}, {u"_CALIB:GAMMA:", toviGammaNought}};
+  values.Put(c_name_Unit, path.ends_with(u":INTENSITY") ? u"Intensity" : isComplex ? u"Complex" : u"Amplitude");
+  // GDAL calibrates no complex images of Sentinel-1, whatever it calls their powers.
+  if (isComplex && path.starts_with(u"SENTINEL1")) return;
+  for (const auto& [name, calibration] : calibrations) {
+    if (path.find(name) == String::npos) continue;
+    const auto settings = MakePropertySet({{u"CalibrationType", RadarUtil::CalibrationToString(calibration)}});
+    values.Put(c_name_ProcessingHistory, MakePropertySet({{u"RadiometricCalibration", settings}}));
+    values.Put(c_name_Unit, u"Intensity");
+  }
 }
 
 bool ReadRadarFacts(GDALDataset& dataset, ProductFacts& facts) {

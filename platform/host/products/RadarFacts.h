@@ -21,7 +21,8 @@ bool ReadRadarsat2(GDALDataset& dataset, ProductFacts& facts);
 WKSEnvelope PixelSpaceOf(GDALDataset& file);
 void KeepPixelSpace(const WKSEnvelope& space, GDALDataset& file);
 
-// The pixels are power that GDAL has calibrated; the history says so, lest it be done twice.
-void PutCalibratedPixels(std::int32_t calibration, NamedValues& values);
+// The unit of the pixels. GDAL calibrates those that it calls like RADARSAT_2_CALIB:SIGMA0:/data/product.xml: their
+// history says so, lest it be done twice.
+void PutMeaningOfPixels(const String& path, bool isComplex, NamedValues& values);
 
 }  // namespace tovi

@@ -12,15 +12,13 @@
 namespace tovi {
 namespace {
 
-// A quantity's name in the document, in the lists of vectors, and in GDAL's names of calibrated rasters.
+// A quantity's name in the document, and in the lists of vectors.
 struct Quantity {
   std::string_view inDocument;
-  const char16_t *inVectors, *inPath;
-  toviRadarCalibration calibration;
+  const char16_t* inVectors;
 };
-constexpr Quantity quantities[] = {{"Beta Nought", u"betaNought", u"BETA0", toviBetaNought},
-                                   {"Sigma Nought", u"sigmaNought", u"SIGMA0", toviSigmaNought},
-                                   {"Gamma", u"gamma", u"GAMMA", toviGammaNought}};
+constexpr Quantity quantities[] = {
+    {"Beta Nought", u"betaNought"}, {"Sigma Nought", u"sigmaNought"}, {"Gamma", u"gamma"}};
 
 double NumberIn(const pugi::xml_node& element) {
   double number = SARSysCnst::DOUBLE_NAN;
@@ -32,15 +30,6 @@ double NumberIn(const pugi::xml_node& element) {
 Variant TimeIn(const pugi::xml_node& element) {
   std::int64_t microseconds = 0;
   return ParseTime(Trim(FromUtf8(element.child_value())), microseconds) ? Variant(TimeToText(microseconds)) : Variant();
-}
-
-std::vector<double> NumbersIn(const pugi::xml_node& element) {
-  std::vector<std::string_view> tokens;
-  std::vector<double> numbers;
-  SARUtilString::Tokenize(" \t\r\n", element.child_value(), tokens);
-  for (const std::string_view token : tokens)
-    if (!SARUtilString::ToDouble(token, numbers.emplace_back())) return {};
-  return numbers;
 }
 
 pugi::xml_node ElementFor(const pugi::xml_node& parent, const char* name, const Quantity& quantity) {
@@ -111,7 +100,7 @@ Variant ReadGains(const pugi::xml_node& product, const std::string& folder, cons
     if (!IsPlainName(file)) continue;
     const ProductDocument document(folder + "/" + name.child_value());
     const pugi::xml_node table = document.Root();
-    const std::vector<double> gains = NumbersIn(table.child("gains"));
+    const std::vector<double> gains = SplitNumbers(table.child_value("gains"));
     const double first = ValueOr(table.child("pixelFirstLutValue"), 0), step = ValueOr(table.child("stepSize"), 1);
     vector.Add(quantity.inVectors, first, step, gains);
     if (const double offset = ValueOr(table.child("offset"), 0); offset != 0)
@@ -126,7 +115,7 @@ Variant ReadNoise(const pugi::xml_node& product, const Variant& time) {
   for (const Quantity& quantity : quantities) {
     const pugi::xml_node level =
         ElementFor(product.first_element_by_path("sourceAttributes/radarParameters"), "referenceNoiseLevel", quantity);
-    std::vector<double> powers = NumbersIn(level.child("noiseLevelValues"));
+    std::vector<double> powers = SplitNumbers(level.child_value("noiseLevelValues"));
     for (double& power : powers) power = std::pow(10, power / 10);
     vector.Add(quantity.inVectors, ValueOr(level.child("pixelFirstNoiseValue"), 0), ValueOr(level.child("stepSize"), 1),
                powers);
@@ -170,31 +159,22 @@ void PutValues(const pugi::xml_node& product, NamedValues& values) {
   if (!std::isnan(near + far)) put(u"SAR_Product_IncidenceAngle", Variant((near + far) / 2));
 }
 
-void PutMeaningOfPixels(const pugi::xml_node& product, const String& path, NamedValues& values) {
-  const bool isComplex =
-      std::string_view(product.first_element_by_path("imageAttributes/rasterAttributes/dataType").child_value()) ==
-      "Complex";
-  values.Put(u"SAR_Product_PixelValue", Variant(isComplex ? u"Complex" : u"Detected"));
-  values.Put(c_name_Unit, Variant(isComplex ? u"Complex" : u"Amplitude"));
-  for (const Quantity& quantity : quantities)
-    if (path.starts_with(u"RADARSAT_2_CALIB:" + String(quantity.inPath)))
-      PutCalibratedPixels(quantity.calibration, values);
-}
-
 }  // namespace
 
 bool ReadRadarsat2(GDALDataset& dataset, ProductFacts& facts) {
-  if (!dataset.GetDriver() || std::string_view(dataset.GetDriver()->GetDescription()) != "RS2") return false;
-  char** const files = dataset.GetFileList();
-  const std::string place = files && *files ? *files : "";
-  CSLDestroy(files);
+  if (std::string_view(dataset.GetDriverName()) != "RS2") return false;
+  const std::vector<std::string> files = FilesOf(dataset);
+  const std::string place = files.empty() ? "" : files.front();
   const auto document = std::make_shared<const ProductDocument>(place);
   const pugi::xml_node product = document->Root();
   if (!product) return false;
 
   NamedValues& values = facts.dataset;
   PutValues(product, values);
-  PutMeaningOfPixels(product, FromFileName(dataset.GetDescription()), values);
+  const pugi::xml_node type = product.first_element_by_path("imageAttributes/rasterAttributes/dataType");
+  const bool isComplex = std::string_view(type.child_value()) == "Complex";
+  values.Put(u"SAR_Product_PixelValue", Variant(isComplex ? u"Complex" : u"Detected"));
+  PutMeaningOfPixels(FromFileName(dataset.GetDescription()), isComplex, values);
   values.Put(c_name_SensorName, Variant(FromUtf8(product.child("sourceAttributes").child_value("satellite"))));
   values.Put(u"SAR_SourceMetadata", Variant(FromFileName(place)));
   for (GDALRasterBand* band : dataset.GetBands())

@@ -10,16 +10,6 @@ using namespace std::chrono;
 constexpr sys_days firstDay{year{1858} / 11 / 17};
 constexpr std::int64_t microsecondsOfDay = 86400'000'000;
 
-// Two or four digits at the place.
-static bool ReadDigits(TextView text, std::size_t place, std::size_t count, int& out) noexcept {
-  out = 0;
-  for (const char16_t c : text.substr(place, count)) {
-    if (c < u'0' || c > u'9') return false;
-    out = out * 10 + (c - u'0');
-  }
-  return true;
-}
-
 // The digits behind the point, rounded to microseconds.
 static bool ReadDecimals(TextView digits, std::int64_t& microseconds) noexcept {
   constexpr std::size_t most = 9;
@@ -27,7 +17,7 @@ static bool ReadDecimals(TextView digits, std::int64_t& microseconds) noexcept {
   std::int64_t billionths = 0;
   for (std::size_t i = 0; i < most; ++i) {
     const char16_t c = i < digits.size() ? digits[i] : u'0';
-    if (c < u'0' || c > u'9') return false;
+    if (!IsDigit(c)) return false;
     billionths = billionths * 10 + (c - u'0');
   }
   microseconds = (billionths + 500) / 1000;
@@ -56,13 +46,18 @@ bool ParseTime(TextView text, std::int64_t& microseconds) noexcept {
   constexpr TextView shape = u"0000-00-00T00:00:00";
   if (text.ends_with(u'Z')) text.remove_suffix(1);
   if (text.size() < shape.size()) return false;
-  for (std::size_t i = 0; i < shape.size(); ++i)
-    if (shape[i] != u'0' && text[i] != shape[i] && !(shape[i] == u'T' && text[i] == u' ')) return false;
-  int y = 0, m = 0, d = 0, hour = 0, minute = 0, second = 0;
-  if (!ReadDigits(text, 0, 4, y) || !ReadDigits(text, 5, 2, m) || !ReadDigits(text, 8, 2, d) ||
-      !ReadDigits(text, 11, 2, hour) || !ReadDigits(text, 14, 2, minute) || !ReadDigits(text, 17, 2, second))
-    return false;
-  const year_month_day date{year{y}, month{static_cast<unsigned>(m)}, day{static_cast<unsigned>(d)}};
+  for (std::size_t i = 0; i < shape.size(); ++i) {
+    const bool fits =
+        shape[i] == u'0' ? IsDigit(text[i]) : text[i] == shape[i] || (shape[i] == u'T' && text[i] == u' ');
+    if (!fits) return false;
+  }
+  const auto numberAt = [&](std::size_t place, std::size_t digits) {
+    unsigned number = 0;
+    for (const char16_t c : text.substr(place, digits)) number = number * 10 + (c - u'0');
+    return number;
+  };
+  const year_month_day date{year{static_cast<int>(numberAt(0, 4))}, month{numberAt(5, 2)}, day{numberAt(8, 2)}};
+  const unsigned hour = numberAt(11, 2), minute = numberAt(14, 2), second = numberAt(17, 2);
   if (!date.ok() || hour > 23 || minute > 59 || second > 59) return false;
   std::int64_t fraction = 0;
   const TextView rest = text.substr(shape.size());
@@ -136,6 +131,15 @@ bool SARUtilString::Tokenize(std::string_view delimiters, std::string_view text,
     end = std::min(text.find_first_of(delimiters, begin), text.size());
     tokens.push_back(text.substr(begin, end - begin));
   }
+}
+
+std::vector<double> SplitNumbers(std::string_view text) {
+  std::vector<std::string_view> tokens;
+  std::vector<double> numbers;
+  SARUtilString::Tokenize(" \t\r\n", text, tokens);
+  for (const std::string_view token : tokens)
+    if (!SARUtilString::ToDouble(token, numbers.emplace_back())) return {};
+  return numbers;
 }
 
 const char16_t* RadarUtil::CalibrationToString(std::int32_t calibration) {

@@ -11,6 +11,8 @@ namespace tovi {
 // text.
 bool ParseTime(TextView text, std::int64_t& microseconds) noexcept;
 String TimeToText(std::int64_t microseconds);
+// Those of a text with blanks between them; none where one is damaged.
+std::vector<double> SplitNumbers(std::string_view text);
 constexpr double SecondsOf(std::int64_t microseconds) { return static_cast<double>(microseconds) / 1e6; }
 
 enum toviRadarCalibration : std::int32_t {

@@ -22,17 +22,8 @@ struct Curve {
   }
 };
 
-std::vector<double> NumbersIn(const char* text) {
-  std::vector<std::string_view> tokens;
-  std::vector<double> numbers;
-  SARUtilString::Tokenize(" \n\r\t", text, tokens);
-  for (const std::string_view token : tokens)
-    if (!SARUtilString::ToDouble(token, numbers.emplace_back())) return {};
-  return numbers;
-}
-
 bool ReadCurve(const pugi::xml_node& node, const char* places, const char* values, Curve& out) {
-  out = {NumbersIn(node.child_value(places)), NumbersIn(node.child_value(values))};
+  out = {SplitNumbers(node.child_value(places)), SplitNumbers(node.child_value(values))};
   return !out.places.empty() && out.places.size() == out.values.size() &&
          std::ranges::adjacent_find(out.places, std::greater_equal()) == out.places.end();
 }

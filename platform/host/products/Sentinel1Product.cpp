@@ -1,7 +1,6 @@
 // Sentinel-1 products: folders with a manifest, and for each image a file of pixels in "measurement" and an annotation
 // of the same name in "annotation". Users open the folder, one of its swaths, or the file of pixels alone.
-#include <gdal_priv.h>
-
+#include "platform/host/gdal/Items.h"
 #include "platform/host/products/ProductDocument.h"
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/products/RadarKeys.h"
@@ -80,14 +79,9 @@ bool FindImage(const std::string& pixels, Image& image) {
 // One for each band, in the bands' order. Only a product lists its files: those of a mosaic may be many.
 std::vector<Image> FindImages(GDALDataset& dataset) {
   std::vector<Image> images;
-  const auto add = [&](const char* pixels) {
+  const bool isProduct = std::string_view(dataset.GetDriverName()) == "SAFE";
+  for (const std::string& pixels : isProduct ? FilesOf(dataset) : std::vector<std::string>{dataset.GetDescription()})
     if (Image image; FindImage(pixels, image)) images.push_back(std::move(image));
-  };
-  const bool isProduct = dataset.GetDriver() && std::string_view(dataset.GetDriver()->GetDescription()) == "SAFE";
-  char** const files = isProduct ? dataset.GetFileList() : nullptr;
-  for (char** file = files; file && *file; ++file) add(*file);
-  CSLDestroy(files);
-  if (!isProduct) add(dataset.GetDescription());
   return images;
 }
 
@@ -130,24 +124,17 @@ void PutAnnotatedValues(const pugi::xml_node& root, NamedValues& values) {
 
 // Elements of that name anywhere in the manifest, joined by blanks.
 std::string ManifestValues(const pugi::xml_node& manifest, std::string_view name, std::string_view type = {}) {
-  struct Walker : pugi::xml_tree_walker {
-    std::string_view name, type;
-    std::string found;
-    bool for_each(pugi::xml_node& node) override {
-      const std::string_view own = node.name();
-      if (own.substr(own.find(':') + 1) != name || (!type.empty() && type != node.attribute("type").value()))
-        return true;
-      const std::string value = node.child_value();
-      if ((" " + found + " ").find(" " + value + " ") != std::string::npos) return true;
+  std::string found;
+  manifest.find_node([&](const pugi::xml_node& node) {
+    const std::string_view own = node.name();
+    const std::string value = node.child_value();
+    const bool isWanted =
+        own.substr(own.find(':') + 1) == name && (type.empty() || type == node.attribute("type").value());
+    if (isWanted && (" " + found + " ").find(" " + value + " ") == std::string::npos)
       found += (found.empty() ? "" : " ") + value;
-      return true;
-    }
-  } walker;
-  walker.name = name;
-  walker.type = type;
-  pugi::xml_node root = manifest;
-  root.traverse(walker);
-  return walker.found;
+    return false;  // and on to the next
+  });
+  return found;
 }
 
 void PutManifestValues(const pugi::xml_node& manifest, NamedValues& values) {
@@ -182,14 +169,13 @@ AnnotatedLines LinesOf(const pugi::xml_node& annotation) {
   return lines;
 }
 
+void PutList(const String& key, const SharedDocument& document, const char* path, LateValues& late) {
+  late.Put(key, [document, path] { return AsJSONList(document->Root().first_element_by_path(path)); });
+}
+
 void PutLateValues(const Image& image, const String& suffix, LateValues& late) {
-  for (const auto& [key, path] : listsOfBands)
-    late.Put(key + suffix, [path = path, annotation = image.annotation] {
-      return AsJSONList(annotation->Root().first_element_by_path(path));
-    });
-  late.Put(u"SAR_Calibration_CalibrationVectors" + suffix, [calibration = image.calibration] {
-    return AsJSONList(calibration->Root().child("calibrationVectorList"));
-  });
+  for (const auto& [key, path] : listsOfBands) PutList(key + suffix, image.annotation, path, late);
+  PutList(u"SAR_Calibration_CalibrationVectors" + suffix, image.calibration, "calibrationVectorList", late);
   late.Put(noiseTablesKey + suffix, [noise = image.noise, annotation = image.annotation] {
     const std::string text = TextOfNoise(noise->Root(), LinesOf(annotation->Root()));
     return text.empty() ? Variant() : Variant(FromUtf8(text));
@@ -206,22 +192,6 @@ void PutLateValues(const Image& image, const String& suffix, LateValues& late) {
   };
   putTimes(u"SAR_Calibration_", image.calibration);
   putTimes(u"SAR_Noise_", image.noise);
-}
-
-// Products that GDAL calibrates itself say so in their name,
-// SENTINEL1_CALIB:SIGMA0:/data/manifest.safe:IW_VV:INTENSITY. So do the powers of complex images, which it does not
-// calibrate.
-void PutMeaningOfPixels(const String& path, NamedValues& values) {
-  const Variant* const kind = values.Find(u"SAR_Product_PixelValue");
-  const bool isComplex = kind && EqualNoCase(To<String>(*kind), u"Complex");
-  const bool isIntensity = path.ends_with(u":INTENSITY");
-  values.Put(c_name_Unit, Variant(isIntensity ? u"Intensity" : isComplex ? u"Complex" : u"Amplitude"));
-  constexpr std::pair<const char16_t*, toviRadarCalibration> calibrations[] = {
-      {u"SENTINEL1_CALIB:BETA0:", toviBetaNought},
-      {u"SENTINEL1_CALIB:SIGMA0:", toviSigmaNought},
-      {u"SENTINEL1_CALIB:GAMMA:", toviGammaNought}};
-  for (const auto& [beginning, calibration] : calibrations)
-    if (!isComplex && path.starts_with(beginning)) PutCalibratedPixels(calibration, values);
 }
 
 }  // namespace
@@ -243,17 +213,15 @@ bool ReadSentinel1(GDALDataset& dataset, ProductFacts& facts) {
   values.Put(c_name_SensorName,
              Variant(u"SENTINEL-1" + FromUtf8(mission.empty() ? "" : mission.substr(mission.size() - 1))));
   values.Put(c_name_DatasetTag, Variant(FromUtf8(first.annotation->Root().child("adsHeader").child_value("swath"))));
-  PutMeaningOfPixels(FromFileName(dataset.GetDescription()), values);
+  const Variant* const kind = values.Find(u"SAR_Product_PixelValue");
+  PutMeaningOfPixels(FromFileName(dataset.GetDescription()), kind && EqualNoCase(To<String>(*kind), u"Complex"),
+                     values);
 
   facts.late = std::make_shared<LateValues>();
-  for (const auto& [key, elements] : lists)
-    facts.late->Put(key, [elements = elements, annotation = first.annotation] {
-      return AsJSONList(annotation->Root().first_element_by_path(elements));
-    });
-  if (first.annotation->Root().first_element_by_path("swathTiming/burstList").first_child())
-    facts.late->Put(u"SAR_Product_Bursts", [annotation = first.annotation] {
-      return AsJSONList(annotation->Root().first_element_by_path("swathTiming/burstList"));
-    });
+  for (const auto& [key, path] : lists) PutList(key, first.annotation, path, *facts.late);
+  if (const char* const bursts = "swathTiming/burstList";
+      first.annotation->Root().first_element_by_path(bursts).first_child())
+    PutList(u"SAR_Product_Bursts", first.annotation, bursts, *facts.late);
   for (const Image& image : images) {
     const String polarisation = FromUtf8(PolarisationOf(image));
     PutLateValues(image, images.size() > 1 ? u"_" + polarisation : String(), *facts.late);
