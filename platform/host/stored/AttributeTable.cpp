@@ -90,40 +90,16 @@ static ComPtr<ITable> TableOfNames(char** names) {
 
 static bool IsColour(GDALRATFieldUsage use) { return use >= GFU_Red && use <= GFU_AlphaMax; }
 
-// One more than the highest value of a table; 0 when its values cannot number the rows, or do not tell them apart.
-static HRESULT CountCodes(ITable& table, std::int32_t valueField, std::int32_t& out) {
+// One more than the highest value; 0 when the values cannot number the rows, or do not tell them apart.
+static int CountCodes(const std::vector<RowValues>& rows, std::size_t valueField) {
   constexpr double most = 65536;
-  ComPtr<ICursor> cursor;
-  ComPtr<IRow> row;
-  RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &cursor));
-  HRESULT result = S_OK;
   std::unordered_set<double> found;
-  for (out = 0; (result = cursor->Next(&row)) == S_OK;) {
-    Variant value;
+  for (const RowValues& row : rows) {
     double code = -1;
-    RETURN_IF_FAILED(row->get_Value(valueField, &value));
-    if (!To(value, code) || code < 0 || code >= most || code != std::floor(code) || !found.insert(code).second) {
-      out = 0;
-      return S_OK;
-    }
-    out = std::max(out, static_cast<std::int32_t>(code) + 1);
+    const bool isCode = To(row[valueField], code) && code >= 0 && code < most && code == std::floor(code);
+    if (!isCode || !found.insert(code).second) return 0;
   }
-  return Failed(result) ? result : S_OK;
-}
-
-// Whether each field has a row without a value.
-static HRESULT FindGaps(ITable& table, std::vector<bool>& out) {
-  ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &cursor));
-  HRESULT result = S_OK;
-  for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;)
-    for (std::size_t i = 0; i < out.size(); ++i) {
-      Variant value;
-      if (out[i]) continue;
-      RETURN_IF_FAILED(row->get_Value(static_cast<std::int32_t>(i), &value));
-      out[i] = IsEmpty(value) || value.vt == VT_NULL;
-    }
-  return Failed(result) ? result : S_OK;
+  return found.empty() ? 0 : static_cast<int>(std::ranges::max(found)) + 1;
 }
 
 static bool IsPixelCount(const Field& field) {
@@ -210,19 +186,24 @@ ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band) {
 
 HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCounts* counts, bool keepsRows) {
   ComPtr<IFields> fields;
-  std::int32_t fieldCount = 0, valueField = -1, codes = 0;
+  std::int32_t fieldCount = 0, valueField = -1;
   RETURN_IF_FAILED(table.get_Fields(&fields));
   RETURN_IF_FAILED(fields->get_Count(&fieldCount));
   RETURN_IF_FAILED(fields->FindField(u"Value", &valueField));
+  std::vector<RowValues> rows;
+  RETURN_IF_FAILED(ForEachRow(table, nullptr, [&](IRow& row) -> HRESULT {
+    RowValues& values = rows.emplace_back(static_cast<std::size_t>(fieldCount));
+    for (std::int32_t i = 0; i < fieldCount; ++i)
+      RETURN_IF_FAILED(row.get_Value(i, &values[static_cast<std::size_t>(i)]));
+    return S_OK;
+  }));
   // In these files the number of a row is the value that it tells about, and its colours are the palette.
   const bool isNumbered = !keepsRows && EQUAL(band.GetDataset()->GetDriverName(), "HFA");
-  if (isNumbered && valueField >= 0) RETURN_IF_FAILED(CountCodes(table, valueField, codes));
+  const int codes = isNumbered && valueField >= 0 ? CountCodes(rows, static_cast<std::size_t>(valueField)) : 0;
   const bool leavesColours = isNumbered && (codes == 0 || band.GetColorTable());
 
-  std::vector<bool> hasGaps(static_cast<std::size_t>(fieldCount));
-  RETURN_IF_FAILED(FindGaps(table, hasGaps));
   GDALDefaultRasterAttributeTable target;
-  std::vector<std::int32_t> kept;  // the field of each column
+  std::vector<std::size_t> kept;  // the field of each column
   int valueColumn = -1, countColumn = -1;
   for (std::int32_t index = 0; index < fieldCount; ++index) {
     Field field;
@@ -236,10 +217,13 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
     const bool isTooLarge = isCount && std::ranges::any_of(*counts, [](const auto& row) {
                               return row.second > std::numeric_limits<std::int32_t>::max();
                             });
-    const bool isWide = isTooLarge || (!isCount && *type == GFT_Integer && hasGaps[static_cast<std::size_t>(index)] &&
-                                       UseOf(field) == GFU_Generic);
+    const auto isGap = [own = static_cast<std::size_t>(index)](const RowValues& row) {
+      return IsEmpty(row[own]) || row[own].vt == VT_NULL;
+    };
+    const bool isWide = isTooLarge || (!isCount && *type == GFT_Integer && UseOf(field) == GFU_Generic &&
+                                       std::ranges::any_of(rows, isGap));
     target.CreateColumn(ToUtf8(field.name).c_str(), isWide ? GFT_Real : *type, isCount ? GFU_PixelCount : UseOf(field));
-    kept.push_back(index);
+    kept.push_back(static_cast<std::size_t>(index));
   }
   const auto putCount = [&](int row, double value) {
     if (countColumn < 0) return;
@@ -253,22 +237,12 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
       if (column != valueColumn && CanBeEmpty(target, column)) PutValueAt(target, code, column, {});
     putCount(code, code);
   }
-  ComPtr<ICursor> cursor;
-  ComPtr<IRow> row;
-  RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &cursor));
-  HRESULT result = S_OK;
-  for (int next = 0; (result = cursor->Next(&row)) == S_OK; ++next) {
-    Variant code;
-    if (valueField >= 0) RETURN_IF_FAILED(row->get_Value(valueField, &code));
-    const int number = codes > 0 ? To<std::int32_t>(code) : next;
-    for (int column = 0; const std::int32_t index : kept) {
-      Variant value;
-      RETURN_IF_FAILED(row->get_Value(index, &value));
-      PutValueAt(target, number, column++, value);
-    }
+  for (int next = 0; const RowValues& row : rows) {
+    const Variant code = valueField >= 0 ? row[static_cast<std::size_t>(valueField)] : Variant();
+    const int number = codes > 0 ? To<std::int32_t>(code) : next++;
+    for (int column = 0; const std::size_t field : kept) PutValueAt(target, number, column++, row[field]);
     putCount(number, To<double>(code));
   }
-  RETURN_IF_FAILED(result);
   return band.SetDefaultRAT(&target) == CE_None ? S_OK : E_FAIL;
 }
 

@@ -2,6 +2,7 @@
 
 #include "platform/host/documents/KeyValues.h"
 #include "platform/host/gdal/ClassicNetcdf.h"
+#include "platform/host/gdal/FileBytes.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/gdal/Subdatasets.h"
@@ -245,13 +246,8 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
     for (std::size_t i = 0; i < variables.size(); ++i) {
       if (variables[i].name != variable && variables.size() > 1) continue;
       if (m_file->Array(i).bandCount > 1) return nullptr;  // the file has them for all bands together
-      const auto stored = m_file->Statistics(i);
-      if (!stored) return nullptr;
-      return MakeStatistics({.isValid = true,
-                             .minimum = stored->minimum,
-                             .maximum = stored->maximum,
-                             .mean = stored->mean,
-                             .standardDeviation = stored->deviation});
+      const std::optional<BandStatistics> stored = m_file->Statistics(i);
+      return stored ? MakeStatistics(*stored) : nullptr;
     }
     return nullptr;
   }
@@ -360,13 +356,7 @@ bool IsCommonNDPath(TextView path) {
   if (std::ranges::count(known, driver) > 0) return true;
   if (driver != "VRT") return false;
   // Only the multidimensional ones have groups.
-  const std::string name = ToFileName(container);
-  VSILFILE* const file = VSIFOpenL(name.c_str(), "rb");
-  if (!file) return false;
-  std::string text(4096, '\0');
-  text.resize(VSIFReadL(text.data(), 1, text.size(), file));
-  VSIFCloseL(file);
-  return text.find("<Group") != std::string::npos;
+  return FileBytes(ToFileName(container)).First(4096).find("<Group") != std::string::npos;
 }
 
 bool IsNDPath(const String& path) {

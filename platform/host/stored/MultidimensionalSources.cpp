@@ -10,9 +10,7 @@ namespace {
 
 class VariableNames final : public Object<IVariableNames> {
  public:
-  explicit VariableNames(const CubeInfo& cube) {
-    for (const CubeVariable& variable : cube.variables) m_names.push_back(variable.name);
-  }
+  explicit VariableNames(const CubeInfo& cube) : m_names(ListOf(cube.variables, &CubeVariable::name)) {}
   HRESULT GetVariableNames(VARIANT* names, VARIANT* reserved) override {
     if (!names || !reserved) return E_POINTER;
     return Guard([&] {

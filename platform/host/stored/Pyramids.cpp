@@ -27,10 +27,9 @@ const char* MethodName(rstResamplingTypes method) {
 }
 
 // Levels to the size of a block, which is where readers stop asking for coarser ones.
-std::vector<int> Factors(const GDALDataset& dataset, std::int32_t levels) {
+std::vector<int> Factors(GDALDataset& dataset, std::int32_t levels) {
   std::vector<int> factors;
-  const int size =
-      std::max(const_cast<GDALDataset&>(dataset).GetRasterXSize(), const_cast<GDALDataset&>(dataset).GetRasterYSize());
+  const int size = std::max(dataset.GetRasterXSize(), dataset.GetRasterYSize());
   for (int factor = 2; factor < (1 << 30) && size / factor > 0; factor *= 2) {
     if (levels >= 0 ? factors.size() >= static_cast<std::size_t>(levels) : size / (factor / 2) <= 256) break;
     factors.push_back(factor);

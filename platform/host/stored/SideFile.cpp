@@ -1,6 +1,7 @@
 #include "platform/host/stored/SideFile.h"
 
 #include "platform/host/gdal/CheckedFiles.h"
+#include "platform/host/gdal/Items.h"
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/stored/HandlePool.h"
 #include "platform/runtime/FileNames.h"
@@ -13,12 +14,9 @@ namespace fs = std::filesystem;
 
 // The file on the disk that GDAL's name of a raster leads to. Empty for what lies elsewhere.
 std::string FileInName(GDALDataset& dataset) {
-  const CPLStringList files(dataset.GetFileList(), TRUE);
   std::error_code none;
-  for (int i = 0; i < files.size(); ++i)
-    if (std::string_view(dataset.GetDescription()).find(files[i]) != std::string_view::npos &&
-        fs::exists(files[i], none))
-      return files[i];
+  for (const std::string& file : FilesOf(dataset))
+    if (std::string_view(dataset.GetDescription()).find(file) != file.npos && fs::exists(file, none)) return file;
   return {};
 }
 

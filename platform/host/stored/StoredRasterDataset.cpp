@@ -42,8 +42,8 @@ rstPixelType TypeOfBand(GDALRasterBand& band) {
   }
 }
 
-String FormatName(const GDALDataset& dataset) {
-  const std::string_view driver = const_cast<GDALDataset&>(dataset).GetDriver()->GetDescription();
+String FormatName(GDALDataset& dataset) {
+  const std::string_view driver = dataset.GetDriverName();
   return driver == "GTiff" ? u"TIFF" : driver == "HFA" ? u"IMAGINE Image" : FromUtf8(driver);
 }
 
@@ -114,8 +114,7 @@ std::optional<PixelRange> ValidRangeByName(std::string_view file, GDALDataType t
 // GDAL hands on the limits of valid numbers in HDF files, but looks at them only in netCDF. In HDF5 the name of the
 // array stands before each attribute's.
 std::optional<PixelRange> ValidRangeOf(GDALDataset& dataset, GDALRasterBand& band) {
-  GDALDriver* const driver = dataset.GetDriver();
-  const std::string_view format = driver ? driver->GetDescription() : "";
+  const std::string_view format = dataset.GetDriverName();
   if (format == "GTiff") return ValidRangeByName(CPLGetFilename(dataset.GetDescription()), band.GetRasterDataType());
   if (!format.starts_with("HDF")) return std::nullopt;
   PixelRange range{-std::numeric_limits<double>::infinity(), std::numeric_limits<double>::infinity()};
@@ -246,8 +245,8 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
  private:
   struct StoredBand {
     String name;
-    double noData = 0;
-    bool hasNoData = false, hasMask = false;
+    std::optional<double> noData = {};
+    bool hasMask = false;
     std::optional<PixelRange> valid = {};
   };
 
@@ -348,34 +347,27 @@ void StoredRasterDataset::DescribeFile(const String& path, GDALDataset& dataset)
     m_about.pixelType = i == 1 ? type : type == m_about.pixelType ? type : CommonPixelType(type, m_about.pixelType);
     StoredBand stored;
     stored.name = NameOfBand(dataset, i - 1);
-    int hasNoData = FALSE;
-    stored.noData = band.GetNoDataValue(&hasNoData);
-    if (!hasNoData && EQUAL(dataset.GetDriverName(), "AAIGrid")) {  // the format has this number where none is stated
-      stored.noData = -9999;
-      hasNoData = TRUE;
-    }
-    if (!hasNoData) hasNoData = ParseNumber(ItemOfRadar(dataset, "nodata"), stored.noData);
+    int isStated = FALSE;
+    if (const double number = band.GetNoDataValue(&isStated); isStated) stored.noData = number;
+    else if (EQUAL(dataset.GetDriverName(), "AAIGrid")) stored.noData = -9999;  // so the format has it
+    else if (double ofRadar = 0; ParseNumber(ItemOfRadar(dataset, "nodata"), ofRadar)) stored.noData = ofRadar;
     int flags = band.GetMaskFlags();
     if (shown == MarkedBand::Light && flags & GMF_ALPHA) flags = GMF_ALL_VALID;  // it masks none
     // NoData of all bands together makes a mask. One band alone may then have its number: pure red has two zeros.
-    if (flags == (GMF_NODATA | GMF_PER_DATASET)) hasNoData = FALSE;
+    if (flags == (GMF_NODATA | GMF_PER_DATASET)) stored.noData.reset();
     if (flags == GMF_ALL_VALID && IsReal(type) && IsInteger(type))
-      if (const std::optional<double> fill = Product(dataset).FillOf(static_cast<std::size_t>(i) - 1)) {
-        stored.noData = *fill;
-        hasNoData = TRUE;
-      }
-    stored.hasNoData = hasNoData;
+      if (const auto fill = Product(dataset).FillOf(static_cast<std::size_t>(i) - 1)) stored.noData = fill;
+    noData.push_back(stored.noData ? Variant(*stored.noData) : Variant());
     if (isMarked && i == marked) {
       m_about.isEmpty = shown == MarkedBand::Empty;
       if (shown != MarkedBand::Opacity) m_noOpacity = i - 1;
       if (shown != MarkedBand::Light) m_opacity = i - 1;
       // A file states one number for all bands, and who means the white of a picture does not mean what is opaque.
       if (shown != MarkedBand::Light && IsUnsigned(type) && stored.noData == QueryMinMax(type).high)
-        stored.hasNoData = false;
+        stored.noData.reset();
     }
     stored.valid = ValidRangeOf(dataset, band);
     stored.hasMask = flags != GMF_ALL_VALID && flags != GMF_NODATA && !(flags & GMF_ALPHA);
-    noData.push_back(hasNoData ? Variant(stored.noData) : Variant());
     m_bands.push_back(std::move(stored));
   }
   if (m_about.bandCount == 0) return;
@@ -441,8 +433,7 @@ ComPtr<IUnknown> StoredRasterDataset::AttributeTable() const {
 HRESULT StoredRasterDataset::PutSummaries(const std::map<std::int32_t, StoredSummary>& bands) {
   for (const auto& [band, summary] : bands)
     if (band < 0 || band >= m_about.bandCount) return E_INVALIDARG;
-  const bool isStored = m_summaries.Put(bands);
-  if (isStored) return S_OK;
+  if (m_summaries.Put(bands)) return S_OK;
   return ChainError(E_FAIL, m_about.path, {}, u"The statistics that are stored with the file cannot be changed.");
 }
 
@@ -538,8 +529,7 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
   const GDALDataType type = GdalType(block.Type());
   CPLErr result = CE_None;
   if (window.level == 0) {  // all bands at once: pixel-interleaved files are then read once
-    std::vector<int> numbers;
-    for (const std::int32_t band : bands) numbers.push_back(band + 1);
+    std::vector<int> numbers = ListOf(bands, [](std::int32_t band) { return band + 1; });
     const GSpacing bandBytes = bands.size() > 1 ? block.Pixels(1) - block.Pixels(0) : 0;
     std::uint8_t* const pixels = block.Pixels(0) + offset;
     if (m_strips && m_strips->HasRoomFor(height, bands.size()))
@@ -554,12 +544,9 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
     const StoredBand& stored = m_bands[static_cast<std::size_t>(bands[i])];
     GDALRasterBand& band = *handle->GetRasterBand(bands[i] + 1);
     const auto windowOf = [&, columns = columns, rows = rows](GDALRasterBand& source) {
-      return Window{x,
-                    y,
-                    width,
-                    height,
-                    static_cast<double>(source.GetXSize()) / columns,
-                    static_cast<double>(source.GetYSize()) / rows};
+      const double scaleX = static_cast<double>(source.GetXSize()) / columns,
+                   scaleY = static_cast<double>(source.GetYSize()) / rows;
+      return Window{x, y, width, height, scaleX, scaleY};
     };
     if (window.level > 0) {
       GDALRasterBand* const overview = band.GetOverview(m_overviews[static_cast<std::size_t>(window.level) - 1]);
@@ -576,7 +563,7 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
       return ChainError(
           E_PIXEL_TYPE, m_about.path, {},
           u"It holds 64-bit integers too large to be kept exactly. gdal_translate -ot Float64 rounds them.");
-    MaskValue(block, index, stored.noData, stored.hasNoData, true);
+    MaskValue(block, index, stored.noData.value_or(0), stored.noData.has_value(), true);
     if (stored.valid) MaskBeyond(*stored.valid, block, index);
   }
   // Readers of a database see no half of a change.

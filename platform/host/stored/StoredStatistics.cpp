@@ -10,8 +10,7 @@
 namespace tovi {
 
 static std::int32_t SkipFactor(GDALRasterBand& band, const char* name) {
-  const char* text = band.GetMetadataItem(name);
-  return text ? std::max(std::atoi(text), 1) : 1;
+  return std::max(std::atoi(TextOfItem(band, name).c_str()), 1);
 }
 
 // A band's covariances with each band of its file, separated by commas.
@@ -35,8 +34,8 @@ static bool HasEstimatedHistogram(GDALRasterBand& band) {
 
 // GDAL itself knows statistics only with mean and deviation.
 static bool ReadRange(GDALRasterBand& band, BandStatistics& out) {
-  const char *low = band.GetMetadataItem(minimumItem), *high = band.GetMetadataItem(maximumItem);
-  return low && high && ParseNumber(FromUtf8(low), out.minimum) && ParseNumber(FromUtf8(high), out.maximum);
+  return ParseNumber(FromUtf8(TextOfItem(band, minimumItem)), out.minimum) &&
+         ParseNumber(FromUtf8(TextOfItem(band, maximumItem)), out.maximum);
 }
 
 // Empty when one of them is no number: the others would stand in the wrong places.
@@ -45,10 +44,6 @@ static std::vector<double> ReadCovariances(GDALRasterBand& band) {
   for (const String& item : Split(FromUtf8(TextOfItem(band, covariancesItem)), u", "))
     if (!ParseNumber(item, row.emplace_back())) return {};
   return row;
-}
-
-static void WriteCovariances(const std::vector<double>& row, GDALRasterBand& band) {
-  if (!row.empty()) band.SetMetadataItem(covariancesItem, ToUtf8(Join(row, u",")).c_str());
 }
 
 // GDAL puts an integer into the middle of its bin; here it is the lower edge.
@@ -83,7 +78,8 @@ static void WriteSummary(const StoredSummary& summary, GDALRasterBand& band) {
   }
   band.SetMetadataItem("STATISTICS_SKIPFACTORX", std::to_string(values.skipFactorX).c_str());
   band.SetMetadataItem("STATISTICS_SKIPFACTORY", std::to_string(values.skipFactorY).c_str());
-  WriteCovariances(values.covariances, band);
+  if (!values.covariances.empty())
+    band.SetMetadataItem(covariancesItem, ToUtf8(Join(values.covariances, u",")).c_str());
 }
 
 static bool HasAll(const StoredSummary& summary) { return RecordOf(summary.statistics.Get()).HasMoments(); }
