@@ -42,16 +42,20 @@ static Variant StatedValue(const OGRFeature& feature, int column, toviFieldType 
   return ParseDate(text, date) ? Variant::Date(date) : Variant();
 }
 
-// Formats without types of shapes also hold mere tables.
-static bool LacksShapes(OGRLayer& layer) {
-  if (layer.GetGeomType() != wkbUnknown) return false;
+// A layer of any geometries has the type of the first. Formats without types of shapes also hold mere tables, which
+// have none; an empty layer may get areas.
+static toviGeometryType FindTypeOfShapes(OGRLayer& layer) {
+  if (layer.GetLayerDefn()->GetGeomFieldCount() == 0) return toviGeometryNull;
+  toviGeometryType type = TypeOfShapes(layer.GetGeomType());
   bool hasRows = false;
   layer.ResetReading();
-  while (const OGRFeatureUniquePtr feature{layer.GetNextFeature()}) {
-    if (feature->GetGeometryRef()) return false;
+  while (type == toviGeometryNull) {
+    const OGRFeatureUniquePtr feature{layer.GetNextFeature()};
+    if (!feature) return hasRows ? toviGeometryNull : toviGeometryPolygon;
     hasRows = true;
+    if (const OGRGeometry* const shape = feature->GetGeometryRef()) type = TypeOfShapes(shape->getGeometryType());
   }
-  return hasRows;
+  return type;
 }
 
 LayerReader::LayerReader(OGRLayer& layer) : m_fields(Make<Fields>()) {
@@ -67,7 +71,8 @@ LayerReader::LayerReader(OGRLayer& layer) : m_fields(Make<Fields>()) {
   }
   const String key = *layer.GetFIDColumn() ? FromUtf8(layer.GetFIDColumn()) : u"OBJECTID";
   if (m_fields->IndexOf(key) < 0) m_fields->Add({.name = key, .type = toviFieldOID});
-  m_hasShapes = definition.GetGeomFieldCount() > 0 && !LacksShapes(layer);
+  const toviGeometryType shapes = FindTypeOfShapes(layer);
+  m_hasShapes = shapes != toviGeometryNull;
   if (!m_hasShapes) {
     m_points = PointColumnsOf(m_fields->List());
     if (!m_points) return;
@@ -78,14 +83,6 @@ LayerReader::LayerReader(OGRLayer& layer) : m_fields(Make<Fields>()) {
   m_reference = MakeSpatialReference(layer.GetSpatialRef());
   const String name = FromUtf8(layer.GetGeometryColumn());
   m_fields->Add({.name = name.empty() ? u"SHAPE" : name, .type = toviFieldGeometry});
-  toviGeometryType shapes = TypeOfShapes(layer.GetGeomType());
-  // A layer of any geometries has the type of the first.
-  layer.ResetReading();
-  while (shapes == toviGeometryNull) {
-    const OGRFeatureUniquePtr feature{layer.GetNextFeature()};
-    if (!feature) shapes = toviGeometryPolygon;
-    else if (const OGRGeometry* shape = feature->GetGeometryRef()) shapes = TypeOfShapes(shape->getGeometryType());
-  }
   m_fields->DefineShape(shapes, m_reference, wkbHasZ(layer.GetGeomType()));
 }
 

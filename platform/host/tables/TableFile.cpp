@@ -154,14 +154,11 @@ HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, T
   if (!file || Failed(writer.Create(*file, path.stem(), *fields))) return ChainGdalError(shownPath);
   // Without a transaction a database waits for the disk after each row.
   const bool hasTransaction = file->TestCapability(ODsCTransactions) && file->StartTransaction() == OGRERR_NONE;
-  ComPtr<IRow> next;
-  HRESULT result = S_OK;
-  while ((result = rows.Next(&next)) == S_OK) {
-    const ComPtr<Row> row = next.Query<Row>();
-    if (IsCancelled()) result = E_CANCELLED;
-    else if (Failed(writer.Add(row->identifier, row->Values()))) result = ChainGdalError(shownPath);
-    if (Failed(result)) break;
-  }
+  const HRESULT result = ForEachRow(rows, [&](IRow& next) -> HRESULT {
+    const ComPtr<Row> row = Query<Row>(&next);
+    if (IsCancelled()) return E_CANCELLED;
+    return Failed(writer.Add(row->identifier, row->Values())) ? ChainGdalError(shownPath) : S_OK;
+  });
   if (Failed(result)) {
     // A database that closes would first build an index of all rows.
     if (hasTransaction) file->RollbackTransaction();
@@ -238,12 +235,11 @@ std::vector<String> ReadColumn(TextView path, const std::function<std::int32_t(c
   OpenedTable opened(isText ? TextView() : path);
   if (isText || (opened.file && IsSpreadsheet(*opened.file))) {
     ComPtr<BasicTable> table;
-    ComPtr<ICursor> rows;
-    if (Failed(OpenTableFile(path, table)) || Failed(table->Search(nullptr, VARIANT_TRUE, &rows))) return texts;
-    const std::int32_t column = choose(*table->TableFields());
-    for (ComPtr<IRow> row; column >= 0 && rows->Next(&row) == S_OK;)
-      if (Variant value; Succeeded(row->get_Value(column, &value)) && value.vt == VT_BSTR)
+    if (Failed(OpenTableFile(path, table))) return texts;
+    ForEachRow(*table, nullptr, [&, column = choose(*table->TableFields())](IRow& row) {
+      if (Variant value; Succeeded(row.get_Value(column, &value)) && value.vt == VT_BSTR)
         texts.emplace_back(View(value.bstrVal));
+    });
     return texts;
   }
   if (!opened.layer) return texts;
