@@ -73,9 +73,9 @@ void FollowCatalog(const StoredChain& chain, TextView sideFile) {
 DatasetFile::DatasetFile(FunctionRasterDataset& dataset)
     : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
-void DatasetFile::Forget() {
-  m_dataset.PutPath({});
-  m_ownFile.clear();
+void DatasetFile::StartAt(const String& path) {
+  m_dataset.PutPath(path);
+  m_ownFile = path;
   m_isTemporary = true;
   m_deleteOnRelease = false;
 }
@@ -180,10 +180,7 @@ HRESULT DatasetFile::Open(const String& path) {
   name->PutCompleteName(path);
   // A file that fails to open stays as it is. When only its data are missing, they can be given another place.
   m_dataset.LetGo();
-  m_dataset.PutPath(path);
-  m_ownFile = path;
-  m_isTemporary = true;
-  m_deleteOnRelease = false;
+  StartAt(path);
   const HRESULT result =
       LoadFromStream(CreateObjectStream(file), name->Identity(), ToVariantBool(!HasExtension(path, u"zfrx")));
   return Failed(result) ? ChainError(result, path, {}, u"The function dataset cannot be opened.") : S_OK;

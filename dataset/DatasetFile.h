@@ -30,9 +30,9 @@ class DatasetFile final
   HRESULT SavePixels(const char16_t* name, IWorkspace* workspace, const SaveOptions& options, IDataset** out);
 
   bool IsTemporary() const { return m_isTemporary; }
-  void Forget();             // the dataset stands for no file from now on
-  void DeleteIfGivenUp();    // when the dataset is released
-  void KeepWhatLiesThere();  // what lies at a new place was never given up
+  void StartAt(const String& path);  // of a temporary dataset; empty: it stands for no file
+  void DeleteIfGivenUp();            // when the dataset is released
+  void KeepWhatLiesThere();          // what lies at a new place was never given up
 
   HRESULT get_IsTemporary(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_isTemporary), out); }
   HRESULT MakePermanent() override;

@@ -134,7 +134,7 @@ HRESULT DatasetProduct::Bind(const ProductItem& product) {
   StoredChain built;
   const auto bind = [&] {
     m_dataset.PutChain(built);
-    m_dataset.File().Forget();
+    m_dataset.File().StartAt({});
     return m_dataset.Init(built.function, built.arguments);
   };
   if (product.isHypercube) {

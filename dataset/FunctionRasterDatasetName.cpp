@@ -192,21 +192,18 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
   return Guard([&]() -> HRESULT {
     std::int16_t version = 0;
     String text;
+    ComPtr<IUnknown> unused;
     RETURN_IF_FAILED(Read(stream, version));
     if (version < 1 || version > 7) return E_FAIL;
     RETURN_IF_FAILED(BasicDatasetName::Load(stream));
     if (version < 4) RETURN_IF_FAILED(Read(stream, m_rasterField));
     RETURN_IF_FAILED(Read(stream, text));  // the path once more
     if (version < 4) {
-      ComPtr<IUnknown> unused;
       RETURN_IF_FAILED(Read(stream, m_row));
       RETURN_IF_FAILED(LoadObject(unused, stream));
     }
     RETURN_IF_FAILED(chain.Load(stream, version >= 2, version >= 3));
-    if (version == 3 || version == 4) {
-      ComPtr<IUnknown> unused;
-      RETURN_IF_FAILED(LoadObject(unused, stream));
-    }
+    if (version == 3 || version == 4) RETURN_IF_FAILED(LoadObject(unused, stream));
     if (version >= 6) RETURN_IF_FAILED(Read(stream, m_browseName));
     if (version >= 7) RETURN_IF_FAILED(Read(stream, m_metadata));
     m_hasOtherFunction = m_hasOtherArguments = false;

@@ -9,9 +9,8 @@ namespace tovi {
 // Datasets do not persist with a transform: a stored one gets the elevation raster of the transform that it replaces,
 // and the dataset whose model it reads. They go to a copy, since others may hold the stored one.
 static ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& replaced, IRasterDataset* dataset) {
-  ComPtr<IGeodataXform> own, copy;
-  replaced.get_GeodataXform(&own);
-  const ComPtr<IRaster> elevation = ElevationRasterOf(own);
+  ComPtr<IGeodataXform> copy;
+  const ComPtr<IRaster> elevation = ElevationRasterOf(Ask(&replaced, &IRasterInfo::get_GeodataXform));
   const bool lacksElevation = elevation && ElevationSettingsOf(stored) && !ElevationRasterOf(stored);
   if ((!lacksElevation && !Query<IDatasetTransform>(stored)) || Failed(CopyTransform(stored, copy))) return stored;
   if (lacksElevation) ElevationSettingsOf(copy)->put_ElevationRaster(elevation);
@@ -21,7 +20,6 @@ static ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& r
 
 // The function goes on computing where it did: readers then ask for its own cells, never for another grid.
 void FunctionRasterDataset::TakeStoredTransform(IRasterInfo3& stored) {
-  ComPtr<IEnvelope> extent;
   const ComPtr<IGeodataXform> transform = Ask(&stored, &IRasterInfo::get_GeodataXform);
   const ComPtr<ISpatialReference> reference = Ask(transform, &IGeodataXform::get_SpatialReference);
   m_isMoved = transform && (IsRealTransform(transform) || IsValidSpatialReference(reference));
@@ -33,8 +31,8 @@ void FunctionRasterDataset::TakeStoredTransform(IRasterInfo3& stored) {
     m_info->put_CellSize(Make<Pnt>(cells->CellWidth(), cells->CellHeight()));
   }
   m_info->put_GeodataXform(WithDatasets(transform, *m_info, this));
-  m_info->get_Extent(&extent);
-  if (!IsRealTransform(transform)) m_info->put_Extent(MakeEnvelope(CoordsOf(extent), reference));
+  if (!IsRealTransform(transform))
+    m_info->put_Extent(MakeEnvelope(CoordsOf(Ask(m_info, &IRasterInfo::get_Extent)), reference));
 }
 
 HRESULT FunctionRasterDataset::AlterGeodataXform(IGeodataXform* transform) {

@@ -273,12 +273,10 @@ HRESULT PixelBlock::Reset() {
 }
 
 HRESULT PixelBlock::get_PixelType(std::int32_t, std::int32_t* out) {
-  *out = m_series == 1 ? m_type : m_type | m_series << 8;
-  return S_OK;
+  return Answer(m_series == 1 ? m_type : m_type | m_series << 8, out);
 }
 HRESULT PixelBlock::get_BytesPerPixel(std::int32_t* out) {
-  *out = static_cast<std::int32_t>(BytesPerPixel());
-  return S_OK;
+  return Answer(static_cast<std::int32_t>(BytesPerPixel()), out);
 }
 
 HRESULT PixelBlock::get_Value(std::int32_t band, std::int32_t column, std::int32_t row, VARIANT* out) {

@@ -232,14 +232,9 @@ HRESULT Convert(const PixelBlock& source, PixelBlock& target, std::span<const st
         }
       });
     });
-    if (IsFloating(source.Type()) && IsInteger(target.Type()) && source.SeriesLength() == 1) {
-      VisitPixelType(source.Type(), [&](auto tag) {
-        const auto* values = source.Pixels<decltype(tag)>(from);
-        BitMask mask = target.Mask(band);
-        for (std::int64_t i = 0; i < pixels; ++i)
-          if (values[i] != values[i]) mask.SetInvalid(i);
-      });
-    }
+    if (IsFloating(source.Type()) && IsInteger(target.Type()) && source.SeriesLength() == 1)
+      VisitPixelType(source.Type(),
+                     [&](auto tag) { MaskNaNs(source.Pixels<decltype(tag)>(from), target.Mask(band), 0, pixels); });
   }
   return S_OK;
 }

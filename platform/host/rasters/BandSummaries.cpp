@@ -126,9 +126,8 @@ HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, 
   };
   RETURN_IF_FAILED(Guard([&] { return Summarize(raster.BandCount(), type, secondPass, walk, out); }));
   // A row of covariances is counted by the bands of the dataset.
-  bool inDatasetOrder = raster.view.Dataset() != nullptr;
-  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
-    inDatasetOrder = inDatasetOrder && raster.view.bands[static_cast<std::size_t>(band)].index == band;
+  const bool inDatasetOrder =
+      raster.view.Dataset() && ListOf(raster.view.bands, &BandOf::index) == ListOf(raster.BandCount(), std::identity());
   for (BandSummary& band : out)
     if (!inDatasetOrder) band.statistics.covariances.clear();
   return S_OK;

@@ -98,9 +98,8 @@ HRESULT Raster::get_RasterCount(std::int32_t* out) {
 }
 HRESULT Raster::get_VariableNames(IStringArray** out) {
   return Guard([&] {
-    std::vector<String> names;
-    if (const ComPtr<MultidimensionalInfo> info = Slices())
-      for (const CubeVariable& variable : info->cube.variables) names.push_back(variable.name);
+    const ComPtr<MultidimensionalInfo> info = Slices();
+    const auto names = info ? ListOf(info->cube.variables, &CubeVariable::name) : std::vector<String>();
     return HandOut(MakeStringArray(names), out);
   });
 }

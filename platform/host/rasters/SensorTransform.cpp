@@ -262,10 +262,8 @@ ComPtr<IElevationSettings> ElevationSettingsOf(IGeodataXform* transform) {
 
 ComPtr<IRaster> ElevationRasterOf(IGeodataXform* transform) {
   const ComPtr<IElevationSettings> settings = ElevationSettingsOf(transform);
-  ComPtr<IRaster> raster;
-  const VARIANT_BOOL isUsed = Ask(settings, &IElevationSettings::get_UseElevationRaster);
-  if (isUsed) settings->get_ElevationRaster(&raster);
-  return raster;
+  const bool isUsed = Ask(settings, &IElevationSettings::get_UseElevationRaster) != VARIANT_FALSE;
+  return isUsed ? Ask(settings, &IElevationSettings::get_ElevationRaster) : nullptr;
 }
 
 }  // namespace tovi
