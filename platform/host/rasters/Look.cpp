@@ -69,7 +69,6 @@ double FindPatches(const std::vector<double>& lines, const std::map<double, int>
   constexpr std::size_t prime = 7919;
   // Ones beside gaps are a mask. Other even ground was measured, like a dry month.
   if (counts.size() < 2) return haveGaps && counts.contains(1) ? 1 : 0;
-  if (counts.size() == 2) return 1;
   const auto most = std::ranges::max_element(counts, {}, [](const auto& each) { return each.second; });
   const bool areMostLarger = 2 * std::distance(counts.begin(), most) < std::ssize(counts);
   Pairs neighbours{most->first, areMostLarger ? 1.0 : -1.0}, any = neighbours;
