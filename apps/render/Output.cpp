@@ -300,9 +300,8 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   for (const Finding finding : findings) Report(finding);
   if (Succeeded(result)) {
     if (LosesFractions(*raster)) Warn("Most results lie between -1 and 1, and are rounded. --type F32 keeps them.");
-    const std::string most = std::to_string(std::llround(QueryMinMax(raster->view.pixelType).high));
-    if (options.hasChosenType && !IsPictureFormat(out) && ExceedType(*raster))
-      Warn("Numbers above " + most + " became " + most + ". Without --type the file keeps them.");
+    const std::string cut = options.hasChosenType && !IsPictureFormat(out) ? DescribeCut(*raster) : "";
+    if (!cut.empty()) Warn("Numbers " + cut + ". Without --type the file keeps them.");
     return;
   }
   const std::string error = LibraryError(result) + AdviceOnRoom(result, dataset);

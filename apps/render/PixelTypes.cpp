@@ -85,11 +85,15 @@ std::string ExplainRefusedType(const Raster& raster) {
          " from this input. --type can be " + Listed(computed) + ".";
 }
 
-bool ExceedType(const Raster& raster) {
+std::string DescribeCut(const Raster& raster) {
   const rstPixelType type = raster.view.pixelType;
   ComPtr<BasicRasterDataset> own;
-  return IsInteger(type) && IsReal(type) && Succeeded(AskForType(raster, rstUnknown, own)) &&
-         NumbersSeen(*own->FullRaster()).high > QueryMinMax(type).high;
+  if (!IsInteger(type) || !IsReal(type) || Failed(AskForType(raster, rstUnknown, own))) return {};
+  const PixelRange held = QueryMinMax(type), seen = RangeSeen(*own->FullRaster());
+  const std::string low = std::to_string(std::llround(held.low)), high = std::to_string(std::llround(held.high));
+  const std::string below = seen.low < held.low - 0.5 ? "below " + low + " became " + low : "";
+  const std::string above = seen.high > held.high ? "above " + high + " became " + high : "";
+  return below + (below.empty() || above.empty() ? "" : ", and those ") + above;
 }
 
 bool HidesShares(const Raster& raster) {

@@ -14,8 +14,9 @@ std::string ExplainRefusedType(const Raster& raster);
 // Whether its whole numbers are means of zeros and ones, which have fractions for who takes them. Looks in few places.
 bool HidesShares(const Raster& raster);
 
-// Whether its numbers are too large for the type that was chosen. Looks in few places.
-bool ExceedType(const Raster& raster);
+// What the type that was chosen made of numbers that it does not hold, like "above 255 became 255"; empty where it
+// holds all. Looks in few places.
+std::string DescribeCut(const Raster& raster);
 
 // Whether the raster's type rounds nearly all pixels to 0 or 1, as they are fractions. Looks at some in the middle.
 bool LosesFractions(const Raster& raster);

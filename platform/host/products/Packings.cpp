@@ -132,15 +132,25 @@ static std::vector<double> LookAt(const Raster& image, bool withZeros) {
   return numbers;
 }
 
+static PixelRange RangeOfMost(std::vector<double> numbers) {
+  if (numbers.empty()) return {std::nan(""), std::nan("")};
+  std::ranges::sort(numbers);
+  const std::size_t few = numbers.size() / 100;
+  return {numbers[few], numbers[numbers.size() - 1 - few]};
+}
+
+PixelRange RangeSeen(const Raster& image) {
+  std::vector<double> numbers = LookAt(image, false);
+  std::erase_if(numbers, [](double number) { return std::isnan(number); });
+  return RangeOfMost(std::move(numbers));
+}
+
 PixelRange NumbersSeen(const Raster& image, bool withZeros) {
   std::vector<double> numbers = LookAt(image, withZeros);
   const auto isBelow = [](double number) { return !(number >= 0); };
   if (std::ranges::all_of(numbers, isBelow)) std::ranges::transform(numbers, numbers.begin(), std::negate());  // depths
   std::erase_if(numbers, isBelow);
-  if (numbers.empty()) return {std::nan(""), std::nan("")};
-  std::ranges::sort(numbers);
-  const std::size_t few = numbers.size() / 100;
-  return {numbers[few], numbers[numbers.size() - 1 - few]};
+  return RangeOfMost(std::move(numbers));
 }
 
 bool IsMostlyNegative(const Raster& image) {

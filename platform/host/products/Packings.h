@@ -31,6 +31,7 @@ void SettlePacking(GDALDataset& dataset, GDALRasterBand& band, MeaningOfNumbers&
 // The least and the greatest number, but for one pixel in a hundred, in a few places of the image. 0 mostly means that
 // there is none. NaN where nothing is seen, which is neither more nor less than anything.
 PixelRange NumbersSeen(const Raster& image, bool withZeros = false);
+PixelRange RangeSeen(const Raster& image);   // the same with those below 0
 bool IsMostlyNegative(const Raster& image);  // in its middle
 // Whether many of these would be far darker than nothing, or too cold, as published. Some of a product's own are a
 // little below 0, over water and where too much haze was taken out.
