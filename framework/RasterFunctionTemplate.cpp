@@ -38,13 +38,11 @@ HRESULT RasterFunctionTemplate::put_Function(IRasterFunction* function) {
 }
 HRESULT RasterFunctionTemplate::put_Arguments(IUnknown* arguments) {
   m_value = nullptr;
-  m_arguments = arguments;
-  return S_OK;
+  return Keep(m_arguments, arguments);
 }
 HRESULT RasterFunctionTemplate::put_Properties(IPropertySet* properties) {
   m_value = nullptr;
-  m_properties = properties;
-  return S_OK;
+  return Keep(m_properties, properties);
 }
 
 HRESULT RasterFunctionTemplate::get_Variables(IArray** out) {

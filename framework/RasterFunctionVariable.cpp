@@ -3,6 +3,7 @@
 #include "framework/TemplateResolution.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/arguments/Naming.h"
+#include "platform/pelmora/arguments/ObjectLists.h"
 
 namespace tovi {
 namespace {
@@ -10,10 +11,6 @@ namespace {
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, 2};
 constexpr PersistedClass about{CLSID_RasterFunctionVariable, u"RasterFunctionVariable", versions};
 constexpr VARIANT_BOOL notSet = -2;  // a stream does not say whether a variable is public
-
-bool IsNothing(const VARIANT& value) {
-  return value.vt == VT_EMPTY || value.vt == VT_NULL || (value.vt == VT_UNKNOWN && !value.punkVal);
-}
 
 bool IsBlank(const VARIANT& value) {
   return value.vt == VT_EMPTY || (value.vt == VT_BSTR && View(value.bstrVal).empty());
@@ -100,7 +97,7 @@ HRESULT RasterFunctionVariable::TakeNamed(IUnknown* source) {
   for (const String& name : names)
     if (IsBlank(found)) found = NamedValue(source, EqualNoCase(name, u"_Rasters") ? u"Rasters" : name.c_str());
   if (IsBlank(found)) {
-    if (IsNothing(m_value)) return S_FALSE;
+    if (IsNull(m_value)) return S_FALSE;
   } else if (const auto variable = ObjectOf<IRasterFunctionVariable>(found);
              variable && IsSameObject(variable.Get(), Identity())) {
     return S_OK;
@@ -116,7 +113,7 @@ HRESULT RasterFunctionVariable::TakeRaster(IUnknown* source) {
   const HRESULT nested = UpdateNestedVariables(source);
   const bool isRaster = Query<Raster>(source) || Query<BasicRasterDataset>(source) || Query<IName>(source);
   if (Failed(nested) || !isRaster) return nested;
-  const bool awaitsRaster = StandsForDataset() && (m_holdsSource || IsNothing(m_value));
+  const bool awaitsRaster = StandsForDataset() && (m_holdsSource || IsNull(m_value));
   if (awaitsRaster || nested == S_FALSE) {
     put_Value(Variant(source));
     m_holdsSource = true;

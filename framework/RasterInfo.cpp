@@ -65,20 +65,8 @@ HRESULT RasterInfo::get_SpatialReference(ISpatialReference** out) {
 }
 
 HRESULT RasterInfo::get_Extent(IEnvelope** out) { return out ? CloneAs<IEnvelope>(m_extent.Get(), out) : E_POINTER; }
-HRESULT RasterInfo::put_Extent(IEnvelope* extent) {
-  ComPtr<IEnvelope> copy;
-  RETURN_IF_FAILED(CloneAs<IEnvelope>(extent, &copy));
-  m_extent = copy;
-  return S_OK;
-}
 HRESULT RasterInfo::get_NativeExtent(IEnvelope** out) {
   return out ? CloneAs<IEnvelope>(m_nativeExtent.Get(), out) : E_POINTER;
-}
-HRESULT RasterInfo::put_NativeExtent(IEnvelope* extent) {
-  ComPtr<IEnvelope> copy;
-  RETURN_IF_FAILED(CloneAs<IEnvelope>(extent, &copy));
-  m_nativeExtent = copy;
-  return S_OK;
 }
 
 HRESULT RasterInfo::get_CellSize(IPnt** out) { return HandOut(Make<Pnt>(m_cellSize.x, m_cellSize.y), out); }

@@ -25,13 +25,13 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   HRESULT put_GeodataXform(IGeodataXform* transform) override { return Keep(m_transform, transform); }
   HRESULT get_SpatialReference(ISpatialReference** out) override;
   HRESULT get_Extent(IEnvelope** out) override;
-  HRESULT put_Extent(IEnvelope* extent) override;
+  HRESULT put_Extent(IEnvelope* extent) override { return CloneAs(extent, &m_extent); }
   HRESULT get_NativeSpatialReference(ISpatialReference** out) override { return HandOut(m_nativeReference, out); }
   HRESULT put_NativeSpatialReference(ISpatialReference* reference) override {
     return Keep(m_nativeReference, reference);
   }
   HRESULT get_NativeExtent(IEnvelope** out) override;
-  HRESULT put_NativeExtent(IEnvelope* extent) override;
+  HRESULT put_NativeExtent(IEnvelope* extent) override { return CloneAs(extent, &m_nativeExtent); }
   HRESULT get_CellSize(IPnt** out) override;
   HRESULT put_CellSize(IPnt* size) override;
   HRESULT get_Width(std::int32_t* out) override;

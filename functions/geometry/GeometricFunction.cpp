@@ -1,13 +1,12 @@
 // Rectifies an image by a geodata transform: its own or a given one, for a sensor model over the terrain. The function
 // builds the transform, and rasters resample through it.
-#include "functions/geometry/GeometricFunction.h"
-
 #include "functions/geometry/GeometricFunctionArguments.h"
 #include "functions/geometry/Georeferencing.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
+#include "platform/pelmora/arguments/GeodataXformFunction.h"
 #include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Settings.h"

@@ -1,10 +1,17 @@
-// Arguments of the geometric function.
+// Arguments of the geometric function, and what hosts ask of it.
 #pragma once
 
 #include "platform/host/rasters/SensorTransform.h"
 #include "platform/pelmora/binding/SensorImages.h"
 
 namespace tovi {
+
+struct IGeometricFunction : Interface<> {
+  static constexpr GUID iid = "381ACE7D-B284-4494-BC7A-0DDCFE466F24"_guid;
+  // As in IRasterFunctionImpl. True: the function rectifies the pixels; otherwise it leaves that to its readers.
+  virtual HRESULT get_Resampling(std::int16_t* out) = 0;
+  virtual HRESULT put_Resampling(std::int16_t value) = 0;
+};
 
 struct IGeometricFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "EE17FF50-4762-46B4-A1D0-E111FD7FFDE1"_guid;

@@ -14,6 +14,7 @@
 #include "platform/pelmora/binding/NumberColumns.h"
 #include "platform/pelmora/binding/RasterizingFunction.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
+#include "platform/pelmora/catalogs/TablePoints.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -329,19 +330,14 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
 HRESULT RasterizeFeatureClassFunction::Search(const Request& request, const PixelBlock& block,
                                               IFeatureCursor** out) const {
   const Grid& grid = request.grid;
-  const ComPtr<IEnvelope> place = MakeEnvelope(request.Extent(block), grid.reference);
+  const WKSEnvelope place = request.Extent(block);
   // The last pixel of a line may lie beside its end, in a block that the line itself does not reach.
   const double margin = std::max(grid.CellWidth(), grid.CellHeight());
-  place->Expand(margin, margin, VARIANT_FALSE);
+  if (DifferInPlace(grid.reference, m_reference) && !ThreadTransformation(grid.reference, m_reference)) return E_FAIL;
   QueryFilter::Terms terms = m_terms;
-  if (IsValidSpatialReference(grid.reference) && IsValidSpatialReference(m_reference) &&
-      !IsSameSpatialReference(grid.reference, m_reference)) {
-    constexpr double growth = 1.02;  // projected sides bulge between the points that are carried over
-    if (!ThreadTransformation(grid.reference, m_reference)) return E_FAIL;
-    if (Failed(place->Project(m_reference))) return S_FALSE;
-    place->Expand(growth, growth, VARIANT_TRUE);
-  }
-  terms.geometry = place;
+  terms.geometry = SearchArea({place.xmin - margin, place.ymin - margin, place.xmax + margin, place.ymax + margin},
+                              grid.reference, m_reference);
+  if (!terms.geometry) return S_FALSE;
   terms.relation = toviEnvelopesIntersect;
   return m_features->Search(MakeQueryFilter(std::move(terms)), VARIANT_TRUE, out);
 }

@@ -142,16 +142,14 @@ HRESULT MergeObject::GetRecordSets(IQueryFilter* filter, IPropertySet* propertie
 // The smallest or largest value of a field; 0 when there is none.
 double ExtremeOf(ITable& table, const char16_t* name, bool isLargest) {
   std::int32_t field = -1;
-  ComPtr<ICursor> rows;
   std::optional<double> extreme;
-  if (Failed(table.FindField(name, &field)) || field < 0 || Failed(table.Search(nullptr, VARIANT_TRUE, &rows)))
-    return 0;
-  for (ComPtr<IRow> row; rows->Next(&row) == S_OK;) {
+  if (Failed(table.FindField(name, &field)) || field < 0) return 0;
+  ForEachRow(table, nullptr, [&](IRow& row) {
     Variant value;
     double number = 0;
-    if (Failed(row->get_Value(field, &value)) || IsEmpty(value) || !To(value, number)) continue;
+    if (Failed(row.get_Value(field, &value)) || IsEmpty(value) || !To(value, number)) return;
     if (!extreme || (isLargest ? number > *extreme : number < *extreme)) extreme = number;
-  }
+  });
   return extreme.value_or(0);
 }
 
@@ -195,25 +193,22 @@ HRESULT MapFields(IFields& merged, IFields& from, std::vector<std::int32_t>& out
 HRESULT CopyRecords(IRecordSet& from, IFields& merged, IRecordSetFill& set, ICursor& target) {
   ComPtr<IFields> fields;
   ComPtr<ICursor> rows;
-  ComPtr<IRow> row;
   std::vector<std::int32_t> map;
   RETURN_IF_FAILED(from.get_Fields(&fields));
   RETURN_IF_FAILED(MapFields(merged, *fields, map));
   RETURN_IF_FAILED(from.get_Cursor(VARIANT_TRUE, &rows));
-  HRESULT result = S_OK;
-  while ((result = rows->Next(&row)) == S_OK) {
+  return ForEachRow(*rows, [&](IRow& row) -> HRESULT {
     ComPtr<IRowValues> copy;
     Variant identifier;
     RETURN_IF_FAILED(set.CreateRowBuffer(&copy));
     for (std::size_t i = 0; i < map.size(); ++i) {
       Variant value;
       if (map[i] < 1) continue;
-      RETURN_IF_FAILED(row->get_Value(map[i], &value));
+      RETURN_IF_FAILED(row.get_Value(map[i], &value));
       RETURN_IF_FAILED(copy->put_Value(static_cast<std::int32_t>(i), value));
     }
-    RETURN_IF_FAILED(target.InsertRow(copy, &identifier));
-  }
-  return Failed(result) ? result : S_OK;
+    return target.InsertRow(copy, &identifier);
+  });
 }
 
 HRESULT MergeObject::Merge(IEnumRecordSet* sets, IRecordSet** out) const {
@@ -315,8 +310,7 @@ HRESULT MergeObject::get_SelectedIdentifiers(IIdentifierSet** out) {
       ComPtr<IIdentifierSet> own;
       const auto features = source.Query<IVectorizationFunction2>();
       if (!features) continue;  // as in a walk, such an item has none
-      result = features->get_SelectedIdentifiers(&own);
-      if (Failed(result)) break;
+      if (result = features->get_SelectedIdentifiers(&own); Failed(result)) break;
       if (const auto identifiers = own.Query<IdentifierSet>())
         all->values.insert(identifiers->values.begin(), identifiers->values.end());
     }

@@ -73,7 +73,6 @@ class MergeRastersFunction final : public RasterFunction {
   HRESULT ComputeFootprint(std::int32_t points, IGeometry** footprint, IMapPoint** center) const;
 
  private:
-  HRESULT TakeOperator(Binding& binding);
   HRESULT TakeFootprints(Binding& binding);
   bool SharesClasses() const;
   HRESULT OpenWithColours(const VARIANT& source, ComPtr<Raster>& out) const;
@@ -122,14 +121,6 @@ HRESULT MergeRastersFunction::OpenWithColours(const VARIANT& source, ComPtr<Rast
   RETURN_IF_FAILED(OpenRaster(source, out));
   if (m_takesFirstSlices) out = out->EachSlice().front();
   return m_keepsClasses ? S_FALSE : ShowInColours(out);
-}
-
-HRESULT MergeRastersFunction::TakeOperator(Binding& binding) {
-  const Variant given = Args::MosaicOperator.Value(binding);
-  if (given.vt == VT_BSTR) m_operator = StringToMosaicOperatorType(View(given.bstrVal));
-  else if (IsNumeric(given)) m_operator = Args::MosaicOperator(binding);
-  const bool isKnown = m_operator >= rstMosaicFirst && m_operator <= rstMosaicSum;
-  return isKnown ? S_OK : binding.Refuse(Args::MosaicOperator, E_INVALIDARG);
 }
 
 HRESULT MergeRastersFunction::TakeFootprints(Binding& binding) {
@@ -290,7 +281,8 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
       binding.Check(Args::Rasters, binding.Typed<IMergeRastersFunctionArguments>()->get_Rasters(&converted)));
   for (const Variant& source : ListedRasters(Args::Rasters.Value(binding))) m_parts.emplace_back().source = source;
   if (m_parts.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
-  RETURN_IF_FAILED(TakeOperator(binding));
+  m_operator = OperatorOf(binding, Args::MosaicOperator);
+  if (m_operator == rstMosaicUnknown) return binding.Refuse(Args::MosaicOperator, E_INVALIDARG);
   RETURN_IF_FAILED(TakeFootprints(binding));
   m_takesFirstSlices = Args::WithoutDimensions(binding);
   const Variant renews = Args::RenewsSources.Value(binding);

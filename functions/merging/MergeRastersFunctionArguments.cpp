@@ -3,6 +3,7 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/gdal/Compression.h"
 #include "platform/host/rasters/RasterCatalog.h"
+#include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/Naming.h"
 #include "platform/pelmora/arguments/Template.h"
 
@@ -43,14 +44,7 @@ static HRESULT Unpack(const Variant& packed, const ArgumentRow& row, Variant& ou
   ComPtr<IUnknown> list;
   RETURN_IF_FAILED(UncompressBuffer(packed, stream));
   RETURN_IF_FAILED(LoadObject(list, stream));
-  if (!list) {
-    const auto variable = Create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
-    if (!variable) return REGDB_E_CLASSNOTREG;
-    variable->put_Name(row.name);
-    variable->put_IsDataset(ToVariantBool(row.kind == ArgumentKind::Rasters));
-    list = variable.Query<IUnknown>();
-  }
-  out = list;
+  out = list ? Variant(list) : Variant(MakeVariable(row.name, row.kind == ArgumentKind::Rasters));
   return S_OK;
 }
 

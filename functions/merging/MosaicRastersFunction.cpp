@@ -1,7 +1,5 @@
 // Mosaics a list of rasters: the mosaic function over a catalog that is made of the list. Of cubes, each slice that
 // they have in common is a mosaic; one cube alone stands for the list of its slices.
-#include "functions/merging/MosaicRastersFunction.h"
-
 #include "functions/merging/MosaicRastersFunctionArguments.h"
 #include "functions/merging/RasterListCatalog.h"
 #include "module/ObjectMap.h"
@@ -61,14 +59,13 @@ class MosaicRastersFunction final : public RasterFunction {
   HRESULT CompleteInfo(const Binding& binding, ComPtr<IRasterInfo3>& info) const;
   // Whether its numbers are those of the rasters, where these have classes.
   bool HoldsClasses() const {
-    rstMosaicOperatorType type = rstMosaicFirst;
-    m_function->get_MosaicOperator(&type);
-    return AreOfInput(NumbersOf(type)) && (!m_mosaic.raster || m_mosaic.BandCount() == 1);
+    return AreOfInput(NumbersOf(m_operator)) && (!m_mosaic.raster || m_mosaic.BandCount() == 1);
   }
   void KeepClasses(Binding& binding, const RasterListCatalog& catalog, IRasterInfo3& info) const;
   HRESULT OpenMosaic(Binding& binding, const RasterListCatalog& catalog, const ComPtr<IRasterInfo3>& info);
 
   ComPtr<IMosaicFunction> m_function;
+  rstMosaicOperatorType m_operator = rstMosaicFirst;
   std::vector<ComPtr<BasicRasterDataset>> m_chains;  // of the list
   Input m_mosaic;
   Lazy<std::vector<String>> m_warnings;
@@ -137,15 +134,13 @@ HRESULT MosaicRastersFunction::OpenCatalog(Binding& binding, std::span<const Var
 HRESULT MosaicRastersFunction::MakeMosaic(Binding& binding, std::int32_t count) {
   m_function = Create<IMosaicFunction>(CLSID_MosaicFunction);
   if (!m_function) return REGDB_E_CLASSNOTREG;
-  const Variant given = Args::MosaicType.Value(binding);
-  const rstMosaicOperatorType type =
-      given.vt == VT_BSTR ? StringToMosaicOperatorType(View(given.bstrVal)) : Args::MosaicType(binding);
-  if (type < rstMosaicFirst || type > rstMosaicSum) return binding.Refuse(Args::MosaicType, E_INVALIDARG);
+  m_operator = OperatorOf(binding, Args::MosaicType);
+  if (m_operator == rstMosaicUnknown) return binding.Refuse(Args::MosaicType, E_INVALIDARG);
   constexpr double unlimited = std::numeric_limits<double>::max();
   const std::int32_t most = Args::MaxMosaicImageCount(binding);
   const std::int32_t locked = Args::LockRasterID(binding);
-  if (type == rstMosaicSum) binding.ForgetMeaning();
-  m_function->put_MosaicOperator(type);
+  if (m_operator == rstMosaicSum) binding.ForgetMeaning();
+  m_function->put_MosaicOperator(m_operator);
   m_function->put_MaxCellSize(Make<Pnt>(unlimited, unlimited));
   m_function->put_OrderField(u"OBJECTID");  // the order of the list
   m_function->put_MaxRastersPerMosaic(most > 0 ? most : count);
@@ -351,11 +346,9 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   m_chains = catalog.chains;
   RETURN_IF_FAILED(MakeMosaic(binding, static_cast<std::int32_t>(rasters.size())));
 
-  rstMosaicOperatorType type = rstMosaicFirst;
-  m_function->get_MosaicOperator(&type);
-  if (HidesOthers(type)) binding.Warn(catalog.places.HiddenImages());
+  if (HidesOthers(m_operator)) binding.Warn(catalog.places.HiddenImages());
   ComPtr<IRasterInfo3> info = catalog.info;
-  if (type == rstMosaicSum) RETURN_IF_FAILED(MakeRoomForMeasured(rasters.front(), *info));
+  if (m_operator == rstMosaicSum) RETURN_IF_FAILED(MakeRoomForMeasured(rasters.front(), *info));
   RETURN_IF_FAILED(CompleteInfo(binding, info));
   KeepClasses(binding, catalog, *info);
   if (variables) RETURN_IF_FAILED(info->put_MdInfo(variables->Identity()));
@@ -369,7 +362,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_mosaic, {.numbers = Numbers::All,
                                                .cells = Cells::OfReaderOnAnyMap,
                                                .kinds = m_mosaic.raster->view.Kinds(),  // sums of codes are none
-                                               .judges = JudgesOf(type, false),
+                                               .judges = JudgesOf(m_operator, false),
                                                .picksBands = true}));
   binding.TakeFactsOf(catalog.facts);
   // Rasters without opacity are opaque in it.
@@ -385,10 +378,10 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
     binding.ForgetClasses();
   }
   binding.KeepCommonMeaning(cubes);
-  if (joined.empty() && type == rstMosaicSum && !catalog.facts.LoseUnit())
+  if (joined.empty() && m_operator == rstMosaicSum && !catalog.facts.LoseUnit())
     if (const HRESULT result = OpenRaster(rasters.front(), joined.emplace_back().raster); Failed(result))
       return RefuseRaster(binding, result, 0);
-  if (type == rstMosaicSum) KeepUnit(binding, UnitOf::Sums, joined, {}, DaysBetween(rasters));
+  if (m_operator == rstMosaicSum) KeepUnit(binding, UnitOf::Sums, joined, {}, DaysBetween(rasters));
   else KeepUnit(binding, UnitOf::Choices, joined);
   return S_OK;
 }

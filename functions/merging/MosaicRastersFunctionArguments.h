@@ -1,10 +1,17 @@
-// Arguments of the mosaic rasters function.
+// Arguments of the mosaic rasters function, and what hosts ask of it.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/catalogs/MosaicOperators.h"
 
 namespace tovi {
+
+struct IMosaicRastersFunctionImpl : Interface<> {
+  static constexpr GUID iid = "A2F3A6FE-38A0-49D7-8640-5131604F06C7"_guid;
+  virtual HRESULT get_Catalog(IUnknown** out) = 0;
+  // Shows one row of the catalog only, and hands out its raster when that is wanted; 0 shows all again.
+  virtual HRESULT LockRaster(std::int32_t row, IRasterDataset** out) = 0;
+};
 
 struct IMosaicRastersFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C67E338B-BDC7-4F41-9CAA-854871C2BE85"_guid;

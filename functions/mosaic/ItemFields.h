@@ -18,6 +18,7 @@ struct ItemFields {
   std::int32_t centerX, centerY, centerZ, nadirX, nadirY;
 };
 
+ComPtr<ISpatialReference> ReferenceOfShapes(const Fields& fields);  // null without shapes
 // The whole number in a field of the row; `otherwise` when there is none.
 std::int32_t WholeNumber(IRow& row, std::int32_t field, std::int32_t otherwise);
 

@@ -170,9 +170,9 @@ bool ItemSearch::FindReferencePoint(const WKSEnvelope& area, MosaicSort& sort) c
   if (m_settings.method == toviMosaicViewpoint) {
     if (!m_settings.viewpoint) return false;
     ComPtr<IMapPoint> placed;  // a copy: the host's own stays where it is
-    const ComPtr<ISpatialReference> reference =
-        m_fields.shape < 0 ? nullptr : (*m_catalog->TableFields())[m_fields.shape].reference;
-    if (Failed(CloneAs(m_settings.viewpoint.Get(), &placed)) || Failed(placed->Project(reference))) return false;
+    if (Failed(CloneAs(m_settings.viewpoint.Get(), &placed)) ||
+        Failed(placed->Project(ReferenceOfShapes(*m_catalog->TableFields()))))
+      return false;
     placed->get_X(&point.x);
     placed->get_Y(&point.y);
     placed->get_Z(&z);

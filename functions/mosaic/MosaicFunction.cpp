@@ -226,12 +226,6 @@ HRESULT MosaicFunction::Read(const Request& request, PixelBlock& out) const try 
   throw;
 }
 
-ComPtr<ISpatialReference> MosaicFunction::CatalogReference() const {
-  const Fields& fields = *Catalog()->TableFields();
-  const std::int32_t shape = fields.IndexOf(toviFieldGeometry);
-  return shape < 0 ? nullptr : fields[shape].reference;
-}
-
 constexpr FunctionClass about{
     .clsid = CLSID_MosaicFunction,
     .name = u"MosaicFunction",

@@ -7,6 +7,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/FootprintFilter.h"
 #include "platform/host/rasters/RasterCatalog.h"
+#include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -22,14 +23,6 @@ static HRESULT OpenTableArgument(const Variant& value, ComPtr<BasicTable>& out) 
   RETURN_IF_FAILED(OpenTable(value, table));
   out = table.Query<BasicTable>();
   return out ? S_OK : E_INVALIDARG;
-}
-
-// A function with its arguments as a raster.
-static HRESULT Apply(IRasterFunction* function, IUnknown* arguments, ComPtr<Raster>& out) {
-  ComPtr<BasicRasterDataset> dataset;
-  RETURN_IF_FAILED(MakeFunctionDataset(function, arguments, dataset));
-  out = dataset->FullRaster();
-  return S_OK;
 }
 
 template <class T>
@@ -311,7 +304,7 @@ HRESULT MosaicItems::ApplyItemFunction(Row& row, const MosaicSettings& settings,
       }
     RETURN_IF_FAILED(ResolveItemTemplate(*itemTemplate, &row));
   }
-  return Apply(function, arguments ? arguments.Query<IUnknown>() : AsObject(item), out);
+  return OpenFunction({function, arguments ? arguments.Query<IUnknown>() : AsObject(item), {}}, out);
 }
 
 // All items of the item's own group, for a template with a variable that takes them.
@@ -371,7 +364,7 @@ void MosaicItems::Balance(std::int32_t identifier, const MosaicSettings& setting
   taker->put_DodgingEngine(balancer->engine);
   arguments->PutValue(u"Raster", Variant(static_cast<IRaster*>(raster)));
   arguments->PutValue(u"RasterOID", Variant(identifier));
-  if (ComPtr<Raster> balanced; Succeeded(Apply(dodging, arguments, balanced))) raster = balanced;
+  if (ComPtr<Raster> balanced; Succeeded(OpenFunction({dodging, arguments, {}}, balanced))) raster = balanced;
 }
 
 // ---- footprints and seams
@@ -388,7 +381,7 @@ ComPtr<Row> MosaicItems::SeamlineOf(std::int64_t identifier) const {
 MosaicItems::Seam MosaicItems::SeamOf(Row& row, bool isSeamline, const MosaicSettings& settings,
                                       double cellSize) const {
   const double perPixel = settings.blendWidthUnits == 1 ? 1 : cellSize;
-  Seam seam{std::trunc(settings.blendWidth / perPixel + 0.8), toviSeamCentred, !isSeamline};
+  Seam seam{std::trunc(settings.blendWidth / perPixel + 0.8), toviSeamCentred};
   if (!isSeamline) {  // neighbours overlap by their own footprints: each fades out inside its own
     seam.width = std::trunc(seam.width / 2);
     seam.type = toviSeamInside;

@@ -111,7 +111,6 @@ class MosaicItems {
   struct Seam {
     double width;  // pixels
     std::int32_t type;
-    bool isOfItem;  // not of a row of the seamline table
   };
 
   std::shared_ptr<Entry> EntryFor(Key key) const;

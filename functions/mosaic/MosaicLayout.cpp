@@ -32,32 +32,26 @@ HRESULT UniteFootprints(BasicTable& catalog, const MosaicSettings& settings, ISp
   RETURN_IF_FAILED(settings.whereClause.empty() ? catalog.QueryExtent(out) : catalog.FindExtent(filter, out));
   if (OnceAround(out, {}, reference) == out) return S_OK;
   std::vector<WKSEnvelope> footprints;
-  ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(catalog.Search(filter, VARIANT_TRUE, &rows));
-  for (ComPtr<IRow> row; rows->Next(&row) == S_OK;) {
+  RETURN_IF_FAILED(ForEachFeature(catalog, filter, [&](IFeatureRow& row) {
     ComPtr<IGeometry> shape;
     ComPtr<IEnvelope> box;
-    const auto feature = row.Query<IFeatureRow>();
-    if (feature && Succeeded(feature->get_Shape(&shape)) && shape && Succeeded(shape->get_Envelope(&box)))
+    if (Succeeded(row.get_Shape(&shape)) && shape && Succeeded(shape->get_Envelope(&box)))
       footprints.push_back(CoordsOf(box));
-  }
+  }));
   out = OnceAround(out, footprints, reference);
   return S_OK;
 }
 
 // The finest cells that an item has, as the catalog states them.
 double SmallestCell(BasicTable& catalog, const ItemFields& fields, const MosaicSettings& settings) {
-  ComPtr<ICursor> rows;
   double smallest = 0;
-  if (fields.lowPS < 0 ||
-      Failed(catalog.Search(MakeQueryFilter({.whereClause = PrimaryItems(fields, settings)}), VARIANT_TRUE, &rows)))
-    return 0;
-  for (ComPtr<IRow> row; rows->Next(&row) == S_OK;) {
+  if (fields.lowPS < 0) return 0;
+  ForEachRow(catalog, MakeQueryFilter({.whereClause = PrimaryItems(fields, settings)}), [&](IRow& row) {
     Variant value;
     double size = 0;
-    if (row->get_Value(fields.lowPS, &value) == S_OK && IsNumeric(value) && To(value, size) && size > 0)
+    if (row.get_Value(fields.lowPS, &value) == S_OK && IsNumeric(value) && To(value, size) && size > 0)
       smallest = smallest > 0 ? std::min(smallest, size) : size;
-  }
+  });
   return smallest;
 }
 
@@ -242,7 +236,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     problem.text = noRasterField;
     return E_INVALIDARG;
   }
-  const ComPtr<ISpatialReference> ofShapes = fields.shape < 0 ? nullptr : columns[fields.shape].reference;
+  const ComPtr<ISpatialReference> ofShapes = ReferenceOfShapes(columns);
 
   info.get_SpatialReference(&out.grid.reference);
   const ComPtr<IEnvelope> statedExtent = Ask(&info, &IRasterInfo::get_Extent);

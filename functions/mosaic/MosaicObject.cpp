@@ -256,9 +256,7 @@ HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixel
     const Grid& grid = bound.Source().layout.grid;
     const PointPair at = CoordsOf(origin);
     const auto column = static_cast<std::int64_t>(at.x), row = static_cast<std::int64_t>(at.y);
-    const double left = grid.extent.xmin + at.x * grid.CellWidth(), top = grid.extent.ymax - at.y * grid.CellHeight();
-    const WKSEnvelope place{left, top - pixels->Height() * grid.CellHeight(), left + pixels->Width() * grid.CellWidth(),
-                            top};
+    const WKSEnvelope place = Request{column, row, nullptr, grid}.Extent(*pixels);
     std::uint32_t colour = 0;
     RETURN_IF_FAILED(style->get_Color(&colour));
     const auto filter = MakeQueryFilter({.whereClause = Now().whereClause,

@@ -17,7 +17,7 @@ class MosaicFunction final : public RasterFunction {
 
   const MosaicSource& Source() const { return m_source; }
   const ComPtr<BasicTable>& Catalog() const { return m_source.items->Catalog(); }
-  ComPtr<ISpatialReference> CatalogReference() const;
+  ComPtr<ISpatialReference> CatalogReference() const { return ReferenceOfShapes(*Catalog()->TableFields()); }
   ItemSearch SearchFor(const MosaicSettings& settings) const {
     return {Catalog(), settings, m_source.ownCellSize, m_source.corner};
   }

@@ -91,9 +91,7 @@ HRESULT MosaicReader::Fill() {
 HRESULT MosaicReader::FindWindow(bool& hasPixels) {
   const Grid &grid = m_request.grid, &own = m_source.layout.grid;
   m_cell = m_catalogCell = {grid.CellWidth(), grid.CellHeight()};
-  const Fields& fields = *m_source.items->Catalog()->TableFields();
-  const std::int32_t shape = fields.IndexOf(toviFieldGeometry);
-  if (shape >= 0) m_ofShapes = fields[shape].reference;
+  m_ofShapes = ReferenceOfShapes(*m_source.items->Catalog()->TableFields());
   if (Failed(ProjectCellSize(grid.extent, grid.reference, m_ofShapes, m_catalogCell)))  // it may lie beyond the globe
     ProjectCellSize(grid.reference, m_ofShapes, m_catalogCell.x, m_catalogCell.y);
   WKSEnvelope extent = own.extent;

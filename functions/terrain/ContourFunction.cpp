@@ -4,6 +4,7 @@
 #include "functions/terrain/Elevation.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
+#include "platform/host/rasters/Tally.h"
 #include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/kernels/GaussianFilter.h"
@@ -66,15 +67,9 @@ HRESULT ContourFunction::Bind(Binding& binding) {
 
 // low > high when no pixel is valid.
 PixelRange RangeOf(const PixelBlock& surface) {
-  PixelRange range{std::numeric_limits<double>::infinity(), -std::numeric_limits<double>::infinity()};
-  const BitMask mask = surface.Mask(0);
-  for (std::int64_t i = 0; i < surface.Count(); ++i) {
-    if (!mask.IsValid(i)) continue;
-    const double height = surface.Pixels<double>(0)[i];
-    if (height < range.low) range.low = height;
-    if (height > range.high) range.high = height;
-  }
-  return range;
+  Tally heights;
+  heights.Add(surface, 0, surface.Mask(0));
+  return heights.Range();
 }
 
 // Makes the surface of a block that the request asks for, and of a border that the surface has around it.

@@ -42,16 +42,16 @@ struct Marks {
   std::int16_t here = noValue, right = noValue, below = noValue;
 };
 
+// The lowest and the highest zone among those of a pixel and of its neighbours to the right and below.
+std::pair<std::int32_t, std::int32_t> ZonesAround(const std::int32_t* zone, std::ptrdiff_t below) {
+  const auto at = [&](std::ptrdiff_t neighbour) { return zone[neighbour] == noZone ? *zone : zone[neighbour]; };
+  return std::minmax({*zone, at(1), at(below)});
+}
+
 Marks Trace(const ContourLevels& levels, const double* height, const std::int32_t* zone, std::ptrdiff_t below) {
   Marks marks;
-  std::int32_t low = *zone, high = *zone;
-  if (low == noZone) return marks;
-  for (const std::ptrdiff_t neighbour : {std::ptrdiff_t{1}, below})
-    if (zone[neighbour] != noZone) {
-      low = std::min(low, zone[neighbour]);
-      high = std::max(high, zone[neighbour]);
-    }
-  if (low == high) return marks;
+  const auto [low, high] = ZonesAround(zone, below);
+  if (*zone == noZone || low == high) return marks;
 
   // Of several levels between the lowest and the highest zone, the one nearest to the pixel shows.
   std::int32_t k = high;
@@ -143,12 +143,7 @@ void FillContours(const PixelBlock& surface, const ContourLevels& levels, double
       for (std::int32_t column = 0; column < columns; ++column, ++zone, ++value) {
         *value = noValue;
         if (*zone == noZone) continue;
-        std::int32_t low = *zone, high = *zone;
-        for (const std::ptrdiff_t neighbour : {std::ptrdiff_t{1}, width})
-          if (zone[neighbour] != noZone) {
-            low = std::min(low, zone[neighbour]);
-            high = std::max(high, zone[neighbour]);
-          }
+        const auto [low, high] = ZonesAround(zone, width);
         // On the way to the next zone a pixel still belongs to the lower one.
         const std::int64_t own = std::int64_t{low >= high - 1 ? low : *zone} - lowest;
         *value = static_cast<std::int16_t>(own < 0 ? 0 : own % numberedZones + 1);

@@ -37,6 +37,9 @@ inline constexpr Choice argStatisticsTypes[] = {
     {u"OccurrenceValue", toviOccurrenceValue, u"the date or depth at which Value is found"},
 };
 // In any letter case; -1 for any other text.
-toviArgStatisticsType StringToArgStatisticsType(TextView text);
+inline toviArgStatisticsType StringToArgStatisticsType(TextView text) {
+  const Choice* const choice = FindChoice(argStatisticsTypes, text);
+  return static_cast<toviArgStatisticsType>(choice ? choice->value : -1);
+}
 
 }  // namespace tovi

@@ -2,6 +2,7 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/arguments/ArgumentArray.h"
 #include "platform/pelmora/arguments/ArgumentValues.h"
+#include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/Naming.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -12,14 +13,6 @@ namespace tovi {
 
 // Members that the converter adds to an object.
 static bool IsMark(TextView member) { return member == u"type" || member == u"_object_id"; }
-
-static Variant MakeVariable(TextView name, bool isDataset) {
-  const auto variable = Create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
-  if (!variable) throw ResultError(REGDB_E_CLASSNOTREG);
-  variable->put_Name(String(name).c_str());
-  variable->put_IsDataset(ToVariantBool(isDataset));
-  return variable;
-}
 
 static bool IsPlaceholder(const VARIANT& value) {
   return value.vt == VT_BSTR && (View(value.bstrVal) == u"$" || View(value.bstrVal) == u"$$");
@@ -45,7 +38,7 @@ static HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapp
 }
 
 Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
-  if (const TextView name = VariableNameOf(json); !name.empty()) return MakeVariable(name, false);
+  if (const TextView name = VariableNameOf(json); !name.empty()) return MakeVariable(name);
   Variant value;
   return ReadArgument({.kind = kind}, json, nullptr, value) == S_OK ? value : Variant(json);
 }

@@ -151,4 +151,19 @@ HRESULT FindMemberFunctionsArgumentsByCLSID(IUnknown* root, const GUID& clsid, I
   return CollectNew(root, out, [&](IUnknown* object) { return IsOfClass<IRasterFunctionArguments>(object, clsid); });
 }
 
+HRESULT OpenFunction(const FunctionParts& parts, ComPtr<Raster>& out) {
+  ComPtr<BasicRasterDataset> dataset;
+  RETURN_IF_FAILED(MakeFunctionDataset(parts.function, parts.arguments, dataset, parts.properties));
+  out = dataset->FullRaster();
+  return S_OK;
+}
+
+ComPtr<IRasterFunctionVariable> MakeVariable(TextView name, bool isDataset) {
+  const auto variable = Create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
+  if (!variable) throw ResultError(REGDB_E_CLASSNOTREG);
+  variable->put_Name(String(name).c_str());
+  variable->put_IsDataset(ToVariantBool(isDataset));
+  return variable;
+}
+
 }  // namespace tovi

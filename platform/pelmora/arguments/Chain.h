@@ -6,6 +6,8 @@
 
 namespace tovi {
 
+struct IRasterFunctionVariable;
+
 // What is done with each object of a chain. S_OK and S_FALSE go on, a failure ends the walk and is its result.
 struct ForeachOperator {
   // Before the objects below it; S_FALSE leaves them out.
@@ -24,6 +26,7 @@ std::vector<ComPtr<IUnknown>> GetObjects(IUnknown* holder);
 // Appends every variable below the object, the outermost first, each once. A template without a function is a variable
 // too: its name says which template belongs there.
 HRESULT QueryVariables(IUnknown* object, IArray* variables);
+ComPtr<IRasterFunctionVariable> MakeVariable(TextView name, bool isDataset = false);
 
 // The chain behind a function dataset, its name object, one of its rasters, or a template.
 struct FunctionParts {
@@ -31,7 +34,8 @@ struct FunctionParts {
   ComPtr<IUnknown> arguments;
   ComPtr<IPropertySet> properties;
 };
-bool GetFunctionParts(IUnknown* object, FunctionParts& out);  // false and all null for anything else
+bool GetFunctionParts(IUnknown* object, FunctionParts& out);            // false and all null for anything else
+HRESULT OpenFunction(const FunctionParts& parts, ComPtr<Raster>& out);  // the full raster of a new function dataset
 
 // Functions of a chain, and arguments objects of a class. The outermost comes first; nothing found is an empty array.
 HRESULT FindMemberFunctionsByCLSID(IUnknown* root, const GUID& clsid, IArray** out);

@@ -71,10 +71,7 @@ HRESULT ApplyFunction(const FunctionCall& call, ComPtr<Raster>& out) {
     if (!IsEmpty(value)) RETURN_IF_FAILED(arguments->PutValue(name, value));
   if (own) RETURN_IF_FAILED(CheckNames(call, className, function, *arguments.Query<BasicFunctionArguments>()));
   if (call.pixelType != rstUnknown) RETURN_IF_FAILED(function->put_PixelType(call.pixelType));
-  ComPtr<BasicRasterDataset> dataset;
-  RETURN_IF_FAILED(MakeFunctionDataset(function, arguments, dataset));
-  out = dataset->FullRaster();
-  return S_OK;
+  return OpenFunction({function, arguments, {}}, out);
 }
 
 }  // namespace tovi

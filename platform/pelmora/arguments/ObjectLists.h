@@ -6,6 +6,10 @@
 
 namespace tovi {
 
+inline bool IsNull(const VARIANT& value) {
+  return IsEmpty(value) || value.vt == VT_NULL || (value.vt == VT_UNKNOWN && !value.punkVal);
+}
+
 // The elements of any kind of list, also of one in JSON or in a text with JSON. Another value is its own only element.
 std::vector<Variant> LooseElementsOf(const VARIANT& value);
 
@@ -20,8 +24,7 @@ std::optional<std::vector<ComPtr<Element>>> ListedObjects(const VARIANT& value) 
     ComPtr<IUnknown> object = ObjectOf<IUnknown>(behind);
     if (ObjectOf<IJSONObject>(behind) && Failed(ObjectFromJSON(behind.punkVal, List::elementName, object)))
       return std::nullopt;
-    const bool isNull = IsEmpty(behind) || behind.vt == VT_NULL || (behind.vt == VT_UNKNOWN && !behind.punkVal);
-    if (!listed.emplace_back(object.Query<Element>()) && !isNull) return std::nullopt;
+    if (!listed.emplace_back(object.Query<Element>()) && !IsNull(behind)) return std::nullopt;
   }
   return listed;
 }

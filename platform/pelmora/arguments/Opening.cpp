@@ -16,9 +16,10 @@
 
 namespace tovi {
 
-static HRESULT OpenFunction(const FunctionParts& parts, ComPtr<Raster>& out) {
+static HRESULT OpenPath(const VARIANT& path, ComPtr<Raster>& out) {
+  if (path.vt != VT_BSTR || View(path.bstrVal).empty()) return E_INVALIDARG;
   ComPtr<BasicRasterDataset> dataset;
-  RETURN_IF_FAILED(MakeFunctionDataset(parts.function, parts.arguments, dataset, parts.properties));
+  RETURN_IF_FAILED(OpenRasterDataset(String(View(path.bstrVal)), dataset));
   out = dataset->FullRaster();
   return S_OK;
 }
@@ -39,11 +40,7 @@ static HRESULT OpenAttachment(IPropertySet& place, ComPtr<Raster>& out) {
     std::int64_t identifier = 0;
     BString path;
     each->get_Identifier(&identifier);
-    if (identifier != wanted || each->get_Path(&path) != S_OK) continue;
-    ComPtr<BasicRasterDataset> dataset;
-    RETURN_IF_FAILED(OpenRasterDataset(String(path.Text()), dataset));
-    out = dataset->FullRaster();
-    return S_OK;
+    if (identifier == wanted && each->get_Path(&path) == S_OK) return OpenPath(Variant(path.Text()), out);
   }
   return E_INVALIDARG;
 }
@@ -97,14 +94,6 @@ static HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
   }
   if (const auto set = Query<IPropertySet>(object)) return OpenAttachment(*set, out);
   return E_INVALIDARG;
-}
-
-static HRESULT OpenPath(const VARIANT& path, ComPtr<Raster>& out) {
-  if (path.vt != VT_BSTR || View(path.bstrVal).empty()) return E_INVALIDARG;
-  ComPtr<BasicRasterDataset> dataset;
-  RETURN_IF_FAILED(OpenRasterDataset(String(View(path.bstrVal)), dataset));
-  out = dataset->FullRaster();
-  return S_OK;
 }
 
 // Whether opening the value makes a new dataset; other values are one, or only lead to another value.

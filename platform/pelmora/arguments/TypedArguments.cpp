@@ -8,10 +8,6 @@
 
 namespace tovi {
 
-static bool IsNull(const Variant& value) {
-  return IsEmpty(value) || value.vt == VT_NULL || (value.vt == VT_UNKNOWN && !value.punkVal);
-}
-
 // A geometry, or the path of a file that holds some.
 static HRESULT ReadShapeOrPath(const Variant& element, Variant& out) {
   out = Dereference(element);

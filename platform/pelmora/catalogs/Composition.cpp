@@ -4,19 +4,11 @@
 
 #include "platform/host/pixels/Store.h"
 #include "platform/host/rasters/Resample.h"
+#include "platform/pelmora/catalogs/MosaicOperators.h"
 #include "platform/pelmora/catalogs/SeamWeights.h"
 
 namespace tovi {
 namespace {
-
-struct NamedOperator {
-  TextView name;
-  rstMosaicOperatorType type;
-};
-constexpr NamedOperator operatorNames[] = {
-    {u"First", rstMosaicFirst}, {u"Last", rstMosaicLast},   {u"Min", rstMosaicMin}, {u"Max", rstMosaicMax},
-    {u"Mean", rstMosaicMean},   {u"Blend", rstMosaicBlend}, {u"Sum", rstMosaicSum},
-};
 
 // ---- runs of up to 64 pixels, with one bit for each, the first pixel's the highest
 
@@ -292,9 +284,8 @@ const LayerClass blendClass(CLSID_BlendMosaicOperator, u"BlendMosaicOperator", C
 }  // namespace
 
 rstMosaicOperatorType StringToMosaicOperatorType(TextView name) {
-  for (const NamedOperator& known : operatorNames)
-    if (EqualNoCase(known.name, name)) return known.type;
-  return rstMosaicUnknown;
+  const Choice* const known = FindChoice(mosaicOperators, name);
+  return known ? static_cast<rstMosaicOperatorType>(known->value) : rstMosaicUnknown;
 }
 
 ComPtr<IMosaicOperator> MakeMosaicOperator(rstMosaicOperatorType type) {

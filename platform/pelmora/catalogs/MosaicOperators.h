@@ -1,7 +1,7 @@
 // The names of what becomes of pixels that several rasters have.
 #pragma once
 
-#include "platform/pelmora/arguments/Arguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/Promise.h"
 #include "platform/pelmora/catalogs/Composition.h"
 
@@ -14,6 +14,14 @@ inline constexpr Choice mosaicOperators[] = {
 inline constexpr const char16_t* helpOfMosaicOperators =
     u"What a pixel gets where rasters overlap: the value of the first or the last one, the smallest, largest or mean "
     u"value, the sum, or a blend, where the first one lies on top and fades towards its edges.";
+
+// The one that an argument chooses; rstMosaicUnknown where that names none.
+inline rstMosaicOperatorType OperatorOf(const BasicFunctionArguments& arguments,
+                                        const Argument<rstMosaicOperatorType>& argument) {
+  const rstMosaicOperatorType type = argument(arguments);
+  const bool isKnown = argument.Value(arguments).vt != VT_BSTR && type >= rstMosaicFirst && type <= rstMosaicSum;
+  return isKnown ? type : rstMosaicUnknown;
+}
 
 // What the numbers of a mosaic are.
 constexpr Numbers NumbersOf(rstMosaicOperatorType type) {

@@ -150,25 +150,19 @@ HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints
   RETURN_IF_FAILED(fields->FindField(shapeName.Get(), &shapeField));
   RETURN_IF_FAILED(fields->get_Field(shapeField, &shapes));
 
-  ComPtr<IFeatureCursor> cursor;
-  RETURN_IF_FAILED(features->Search(FilterOf(query, shapes.reference), VARIANT_TRUE, &cursor));
-  std::int64_t most = 0;
+  std::int64_t most = 0, count = 0;
   if (Succeeded(features->FeatureCount(nullptr, &most))) out.points.reserve(static_cast<std::size_t>(most));
   std::vector<double> further(query.furtherFields.size());
-  for (std::int64_t count = 0;; ++count) {
-    ComPtr<IFeatureRow> feature;
+  const auto take = [&](IFeatureRow& feature) -> HRESULT {
     ComPtr<IGeometry> shape;
-    const HRESULT result = cursor->Next(&feature);
-    if (Failed(result)) return result;
-    if (result != S_OK) break;
-    if (count % featuresBetweenQuestions == 0 && IsCancelled()) return E_CANCELLED;
-    RETURN_IF_FAILED(feature->get_Shape(&shape));
-    if (!shape) continue;
+    if (count++ % featuresBetweenQuestions == 0 && IsCancelled()) return E_CANCELLED;
+    RETURN_IF_FAILED(feature.get_Shape(&shape));
+    if (!shape) return S_OK;
     Variant value;
-    if (query.valueField >= 0) RETURN_IF_FAILED(feature->get_Value(query.valueField, &value));
+    if (query.valueField >= 0) RETURN_IF_FAILED(feature.get_Value(query.valueField, &value));
     for (std::size_t i = 0; i < further.size(); ++i) {
       Variant number;
-      RETURN_IF_FAILED(feature->get_Value(query.furtherFields[i], &number));
+      RETURN_IF_FAILED(feature.get_Value(query.furtherFields[i], &number));
       further[i] = NumberOf(number);
     }
     const double given = NumberOf(value);
@@ -178,7 +172,9 @@ HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints
       out.points.push_back({x, y, worth});
       for (std::size_t i = 0; i < further.size(); ++i) out.further[i].push_back(further[i]);
     });
-  }
+    return S_OK;
+  };
+  RETURN_IF_FAILED(ForEachFeature(*features, FilterOf(query, shapes.reference), take));
   return Place(query, shapes.reference, out);
 }
 

@@ -5,8 +5,6 @@
 #include <gdal_priv.h>
 #include <gdal_utils.h>
 
-#include <numeric>
-
 #include "platform/host/gdal/Cancelling.h"
 #include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
@@ -100,9 +98,7 @@ HRESULT HaveSamePixels(const String& original, const String& copy, double roundi
   const Grid &own = first->view.grid, &other = second->view.grid;
   if (own.columns != other.columns || own.rows != other.rows || first->BandCount() > second->BandCount())
     return S_FALSE;
-  std::vector<std::int32_t> bands(static_cast<std::size_t>(first->BandCount()));
-  std::iota(bands.begin(), bands.end(), 0);
-  second = second->WithBands(bands);
+  second = second->WithBands(ListOf(first->BandCount(), std::identity()));
   const rstPixelType type = first->view.pixelType;
   // Threads compare different tiles of the copy, each of which is decoded once.
   const auto compare = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> FinishTile {

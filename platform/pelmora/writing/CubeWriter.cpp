@@ -194,7 +194,7 @@ class CubeWriter {
         for (std::int32_t band = 0; band < block.Bands(); ++band)
           WriteBand(slice, part.column + column, part.row + row, *pixels, band);
         tellPixels(block.Count());
-        return own.outgrows || own.NeedsWiderType() ? E_ABORT : S_OK;
+        return own.NeedsWiderType() ? E_ABORT : S_OK;
       };
     };
     const PixelWindow window{own.window.column + part.column, own.window.row + part.row, part.width, part.height};

@@ -3,8 +3,6 @@
 #include <cpl_conv.h>
 #include <gdal_priv.h>
 
-#include <numeric>
-
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/BandUnits.h"
@@ -62,8 +60,7 @@ static ComPtr<PixelBlock> InColours(const PixelBlock& codes, const ColourTable& 
 }
 
 std::vector<std::int32_t> Picture::BandsOf(const Raster& raster, const FileFormat& format, bool hasChosenType) {
-  std::vector<std::int32_t> bands(static_cast<std::size_t>(raster.BandCount()));
-  std::iota(bands.begin(), bands.end(), 0);
+  std::vector<std::int32_t> bands = ListOf(raster.BandCount(), std::identity());
   std::int32_t opacity = FindOpacity(raster);
   // Numbers that are no light, like shares of materials, may fill the picture, opacity included.
   const bool fits = hasChosenType && format.Is("PNG") && (bands.size() == 2 || bands.size() == 4);

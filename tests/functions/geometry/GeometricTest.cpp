@@ -1,6 +1,6 @@
-#include "functions/geometry/GeometricFunction.h"
 #include "functions/geometry/GeometricFunctionArguments.h"
 #include "platform/pelmora/arguments/FunctionInterfaces.h"
+#include "platform/pelmora/arguments/GeodataXformFunction.h"
 #include "platform/runtime/Settings.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Cameras.h"

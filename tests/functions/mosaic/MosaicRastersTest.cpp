@@ -1,4 +1,4 @@
-#include "functions/merging/MosaicRastersFunction.h"
+#include "functions/merging/MosaicRastersFunctionArguments.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/RasterInfo.h"
