@@ -7,11 +7,13 @@
 
 namespace tovi {
 
-static HRESULT ReadField(IImageCatalog& catalog, IQueryFilter* filter, const String& field, std::vector<Variant>& out) {
+// One value for each item.
+static HRESULT ReadField(IImageCatalog& catalog, IQueryFilter* filter, const String& field, std::size_t items,
+                         std::vector<Variant>& out) {
   ComPtr<IVariantArray> values;
   RETURN_IF_FAILED(catalog.GetFieldValues(filter, field.c_str(), 0, &values));
   out = ElementsOf(values);
-  return S_OK;
+  return out.size() == items ? S_OK : E_FAIL;
 }
 
 static WKSEnvelope BoundsOf(const Variant& shape) {
@@ -48,8 +50,7 @@ HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const 
   std::vector<Place> places(items.size(), {hasVariables ? String() : slices.variables.front().name, {}});
   std::vector<Variant> values, ends;
   if (hasVariables) {
-    RETURN_IF_FAILED(ReadField(catalog, filter, c_name_Variable, values));
-    if (values.size() != items.size()) return E_FAIL;
+    RETURN_IF_FAILED(ReadField(catalog, filter, c_name_Variable, items.size(), values));
     for (std::size_t i = 0; i < items.size(); ++i) places[i].first = To<String>(values[i]);
   }
   for (const CubeDimension& dimension : slices.variables.front().dimensions) {
@@ -58,9 +59,8 @@ HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const 
     if (table->IndexOf(field) < 0) return S_OK;  // the slices are none of the table's
     m_fields.push_back(field);
     const bool hasRanges = table->IndexOf(EndFieldOf(field)) >= 0;
-    RETURN_IF_FAILED(ReadField(catalog, filter, field, values));
-    if (hasRanges) RETURN_IF_FAILED(ReadField(catalog, filter, EndFieldOf(field), ends));
-    if (values.size() != items.size() || (hasRanges && ends.size() != items.size())) return E_FAIL;
+    RETURN_IF_FAILED(ReadField(catalog, filter, field, items.size(), values));
+    if (hasRanges) RETURN_IF_FAILED(ReadField(catalog, filter, EndFieldOf(field), items.size(), ends));
     for (std::size_t i = 0; i < items.size(); ++i) {
       DimensionValue value{std::nan(""), std::nan("")};
       if (ReadPlace(values[i], value.start) && !(hasRanges && ReadPlace(ends[i], value.end))) value.end = value.start;
@@ -75,8 +75,7 @@ HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const 
   std::erase_if(images, [](const auto& slice) { return slice.second.size() < 2; });
   if (images.empty()) return S_OK;
   std::vector<WKSEnvelope> bounds;
-  RETURN_IF_FAILED(ReadField(catalog, filter, (*table)[shape].name, values));
-  if (values.size() != items.size()) return E_FAIL;
+  RETURN_IF_FAILED(ReadField(catalog, filter, (*table)[shape].name, items.size(), values));
   for (const Variant& value : values) bounds.push_back(BoundsOf(value));
   for (const auto& [place, ofSlice] : images) {
     const std::vector<std::vector<std::size_t>> sets = Spread(ofSlice, bounds);

@@ -82,41 +82,6 @@ std::vector<double> PlacesOf(std::int64_t first, std::int32_t count, double star
   return places;
 }
 
-// A plane or a curve that is added to an image, so that one side is no longer brighter than the other.
-class CorrectionSurface {
- public:
-  enum class Shape { Plane, Curve };
-
-  CorrectionSurface() = default;
-  // The coefficients of all bands, one band after the other; missing ones are 0.
-  CorrectionSurface(Shape shape, std::vector<double> coefficients, std::int32_t bands)
-      : m_shape(shape), m_coefficients(std::move(coefficients)) {
-    m_coefficients.resize(static_cast<std::size_t>(bands) * (shape == Shape::Plane ? ofPlane : ofCurve));
-  }
-
-  // To the image's pixels, by their places among its own columns and rows.
-  HRESULT AddTo(const Input& image, const Request& request, PixelBlock& out) const {
-    const Grid &own = image.raster->view.grid, &cells = request.grid;
-    const double width = own.CellWidth(), height = own.CellHeight();
-    const std::vector<double> columns =
-                                  PlacesOf(request.column, out.Width(), (cells.extent.xmin - own.extent.xmin) / width,
-                                           cells.CellWidth() / width),
-                              rows = PlacesOf(request.row, out.Height(), (own.extent.ymax - cells.extent.ymax) / height,
-                                              cells.CellHeight() / height);
-    const auto add = [&](double pixel, At at) {
-      const auto band = static_cast<std::size_t>(request.Band(at.band));
-      const double column = columns[static_cast<std::size_t>(at.column)], row = rows[static_cast<std::size_t>(at.row)];
-      return m_shape == Shape::Plane ? AddPlane(pixel, &m_coefficients[band * ofPlane], column, row)
-                                     : AddCurve(pixel, &m_coefficients[band * ofCurve], column, own.columns);
-    };
-    return MapValues(image, request, out, RoundWithin(out.Type()), add);
-  }
-
- private:
-  Shape m_shape = Shape::Plane;
-  std::vector<double> m_coefficients;
-};
-
 // The angle by which the first harmonic advances in one unit of the dimension.
 double AngularFrequency(const TrendParameters& trend) {
   if (trend.cycleLength) return 2 * std::numbers::pi / *trend.cycleLength;
@@ -146,6 +111,7 @@ class TrendFunction final : public RasterFunction {
 
  private:
   HRESULT BindSurface(Binding& binding);
+  HRESULT AddSurface(const Request& request, PixelBlock& out) const;
   HRESULT BindPrediction(Binding& binding);
   HRESULT ReadDimension(const Binding& binding, const CubeDimension* own, CubeDimension& wanted) const;
   HRESULT ReadInterval(const Binding& binding, const CubeDimension& own, CubeDimension& wanted) const;
@@ -153,7 +119,10 @@ class TrendFunction final : public RasterFunction {
   HRESULT ReadCoefficients(const Slice& slice, const Request& request, PixelBlock& out) const;
 
   Input m_input;
-  std::optional<CorrectionSurface> m_surface;  // none: the input holds trends
+  // A plane or a curve that is added to an image, so that one side is no longer brighter than the other: its
+  // coefficients for one band after the other. None where the input holds trends.
+  std::vector<double> m_surface;
+  bool m_isPlane = false;
   TrendParameters m_trend;
   CubeInfo m_output;
   BlockCache m_coefficients{std::size_t{1} << 27};
@@ -171,16 +140,33 @@ HRESULT TrendFunction::Bind(Binding& binding) {
 }
 
 HRESULT TrendFunction::BindSurface(Binding& binding) {
-  using Shape = CorrectionSurface::Shape;
-  const bool isPlane = Args::PlaneParameters.IsGiven(binding);
-  if (!isPlane && !Args::CurveParameters.IsGiven(binding)) return binding.Refuse(Args::Raster, E_NO_TREND);
+  m_isPlane = Args::PlaneParameters.IsGiven(binding);
+  if (!m_isPlane && !Args::CurveParameters.IsGiven(binding)) return binding.Refuse(Args::Raster, E_NO_TREND);
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .picksBands = true}));
-  const Argument<IDoubleArray*>& parameters = isPlane ? Args::PlaneParameters : Args::CurveParameters;
-  std::vector<double> coefficients = parameters(binding);  // the last ones of a single surface may be missing
-  coefficients.resize(std::max(coefficients.size(), static_cast<std::size_t>(parameters.forEachBand)));
-  RETURN_IF_FAILED(SpreadOverBands(binding, parameters, m_input.BandCount(), coefficients));
-  m_surface.emplace(isPlane ? Shape::Plane : Shape::Curve, std::move(coefficients), m_input.BandCount());
+  const Argument<IDoubleArray*>& parameters = m_isPlane ? Args::PlaneParameters : Args::CurveParameters;
+  const auto ofBand = static_cast<std::size_t>(parameters.forEachBand);
+  m_surface = parameters(binding);  // the last ones of a single surface may be missing
+  m_surface.resize(std::max(m_surface.size(), ofBand));
+  RETURN_IF_FAILED(SpreadOverBands(binding, parameters, m_input.BandCount(), m_surface));
+  m_surface.resize(static_cast<std::size_t>(m_input.BandCount()) * ofBand);
   return S_OK;
+}
+
+// By the places of pixels among the image's own columns and rows.
+HRESULT TrendFunction::AddSurface(const Request& request, PixelBlock& out) const {
+  const Grid &own = m_input.raster->view.grid, &cells = request.grid;
+  const double width = own.CellWidth(), height = own.CellHeight();
+  const std::vector<double> columns =
+      PlacesOf(request.column, out.Width(), (cells.extent.xmin - own.extent.xmin) / width, cells.CellWidth() / width);
+  const std::vector<double> rows =
+      PlacesOf(request.row, out.Height(), (own.extent.ymax - cells.extent.ymax) / height, cells.CellHeight() / height);
+  const auto add = [&](double pixel, At at) {
+    const auto band = static_cast<std::size_t>(request.Band(at.band));
+    const double column = columns[static_cast<std::size_t>(at.column)], row = rows[static_cast<std::size_t>(at.row)];
+    return m_isPlane ? AddPlane(pixel, &m_surface[band * ofPlane], column, row)
+                     : AddCurve(pixel, &m_surface[band * ofCurve], column, own.columns);
+  };
+  return MapValues(m_input, request, out, RoundWithin(out.Type()), add);
 }
 
 HRESULT TrendFunction::BindPrediction(Binding& binding) {
@@ -262,7 +248,7 @@ HRESULT TrendFunction::ReadInterval(const Binding& binding, const CubeDimension&
 }
 
 HRESULT TrendFunction::Read(const Request& request, PixelBlock& out) const {
-  return m_surface ? m_surface->AddTo(m_input, request, out) : Predict(request, out);
+  return m_surface.empty() ? Predict(request, out) : AddSurface(request, out);
 }
 
 // The coefficients belong to the variable, at the slice's place on all dimensions but that of the trend.

@@ -50,12 +50,6 @@ auto* FindDimension(List& list, TextView name) {
   return static_cast<decltype(list.data())>(nullptr);
 }
 
-std::vector<std::size_t> AllOf(std::size_t count) {
-  std::vector<std::size_t> all(count);
-  for (std::size_t i = 0; i < count; ++i) all[i] = i;
-  return all;
-}
-
 template <class Condition>
 std::vector<std::size_t> PositionsWhere(const std::vector<DimensionValue>& values, const Condition& isWanted) {
   std::vector<std::size_t> positions;
@@ -545,11 +539,12 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
     }
     if (!isAddressed || (lacksDimension && matching == Matching::Strict)) continue;
     for (std::size_t d = 0; d < variable.dimensions.size(); ++d) {
-      const std::size_t length = variable.dimensions[d].values.size();
-      std::vector<std::size_t> positions = asked[d] ? std::move(*asked[d]) : AllOf(length);
+      const std::vector<DimensionValue>& all = variable.dimensions[d].values;
+      std::vector<std::size_t> positions =
+          asked[d] ? std::move(*asked[d]) : PositionsWhere(all, [](const DimensionValue&) { return true; });
       if (!std::ranges::is_sorted(positions, std::ranges::less_equal())) std::ranges::sort(positions);
       positions.erase(std::unique(positions.begin(), positions.end()), positions.end());
-      chosen.lengths.push_back(length);
+      chosen.lengths.push_back(all.size());
       chosen.isAsked.push_back(asked[d].has_value());
       chosen.values.push_back(std::move(positions));
     }

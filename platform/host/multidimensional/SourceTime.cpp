@@ -135,15 +135,16 @@ toviTimeUnits SourceTimeUnit(TextView text) {
   return StringToTimeUnits(text);
 }
 
+// Of those that are steps of the calendar; 0 for units of one length.
+static std::int64_t MonthsIn(toviTimeUnits unit) {
+  constexpr std::int64_t months[] = {0, 0, 0, 0, 0, 0, 0, 1, 12, 120, 1200};
+  return months[unit];
+}
+
 double DaysIn(toviTimeUnits unit) {
-  constexpr double year = 365.25;
-  switch (unit) {
-    case toviTimeMonths: return year / 12;
-    case toviTimeYears: return year;
-    case toviTimeDecades: return 10 * year;
-    case toviTimeCenturies: return 100 * year;
-    default: return LengthOf(unit) / dayLength;
-  }
+  constexpr double monthLength = 365.25 / 12;
+  const std::int64_t months = MonthsIn(unit);
+  return months > 0 ? static_cast<double>(months) * monthLength : LengthOf(unit) / dayLength;
 }
 
 bool SourceTime::LooksLikeTime(TextView unit) {
@@ -300,15 +301,7 @@ SourceTime::Moment SourceTime::AfterMonths(std::int64_t months) const {
   return DayNumber(date) * dayLength + m_milliseconds;
 }
 
-std::int64_t SourceTime::MonthsOfUnit() const {
-  switch (m_unit) {
-    case toviTimeMonths: return 1;
-    case toviTimeYears: return 12;
-    case toviTimeDecades: return 120;
-    case toviTimeCenturies: return 1200;
-    default: return 0;
-  }
-}
+std::int64_t SourceTime::MonthsOfUnit() const { return MonthsIn(m_unit); }
 
 SourceTime::Moment SourceTime::After(double value) const {
   const std::int64_t months = MonthsOfUnit();
