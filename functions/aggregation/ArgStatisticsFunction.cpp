@@ -108,6 +108,7 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(ReadArguments(binding));
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_inputs));
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.sharesSlices = m_keepsSlices}));
+  WarnOfOtherOffsets(binding, m_inputs);
   RETURN_IF_FAILED(SharePacking(binding, m_inputs));
   if (UsesRange()) {
     const double low[] = {m_statistic.low}, high[] = {m_statistic.high};

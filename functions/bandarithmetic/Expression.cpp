@@ -186,22 +186,18 @@ String Expression::DifferingUnits(const Raster& raster) const {
 }
 
 bool Expression::NeedsMeasured(const Raster& raster) const {
-  constexpr Packing ofNumber;
   const std::vector<std::optional<Packing>> stored = StoredPackings(raster);
-  std::vector<std::optional<Packing>> operands;  // on the stack, none for results
+  std::vector<FormulaPart> parts;  // on the stack
   for (const Step& step : m_steps) {
-    if (step.kind == Step::Number) operands.emplace_back(ofNumber);
+    if (step.kind == Step::Number) parts.push_back({.number = step.number});
     if (step.kind == Step::Band)
-      operands.push_back(stored[static_cast<std::size_t>(m_bands[static_cast<std::size_t>(step.band)])]);
+      parts.push_back({.packing = stored[static_cast<std::size_t>(m_bands[static_cast<std::size_t>(step.band)])]});
     if (step.kind <= Step::Negate) continue;
-    const std::optional<Packing> right = operands.back();
-    operands.pop_back();
-    std::optional<Packing>& left = operands.back();
-    if (left != ofNumber && right != ofNumber && tovi::NeedsMeasured(signs[step.kind - Step::Add], left, right))
-      return true;
-    if (left != ofNumber || right != ofNumber) left.reset();
+    const FormulaPart right = parts.back();
+    parts.pop_back();
+    if (!Combine(signs[step.kind - Step::Add], parts.back(), right)) return true;
   }
-  return false;
+  return parts.back().LacksOffset();
 }
 
 std::vector<double> Expression::Factors() const {

@@ -18,7 +18,7 @@ class Expression {
   // Two units that are not the same, like "K and degC", of bands that it adds or subtracts; else empty.
   String DifferingUnits(const Raster& raster) const;
 
-  // Whether bands meet in it that it gets as they are stored, and whose offset counts.
+  // Whether it takes bands for measured ones that it gets as they are stored, and whose offset counts.
   bool NeedsMeasured(const Raster& raster) const;
 
   // The numbers by which it multiplies bands, or what it has made of them.

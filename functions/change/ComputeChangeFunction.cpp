@@ -167,6 +167,7 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   const Formula formula = isQuotient || m_method == Method::Angle ? Formula::OfQuotients : Formula::OfDifferences;
   for (Input* input : {&m_before, &m_after})
     if (!findsClasses) RETURN_IF_FAILED(Unpack(binding, formula, 1, *input));
+  WarnOfOtherOffsets(binding, {&m_before, &m_after});
   RETURN_IF_FAILED(binding.ShareGrid({&m_before, &m_after}));
   RETURN_IF_FAILED(SharePacking(binding, {&m_before, &m_after}));
 

@@ -146,8 +146,11 @@ class ArithmeticFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
+  static std::shared_ptr<const ArithmeticFunction> StepBehind(const Raster& raster);
   void Add(const Input& raster, double times);
+  void CheckNumbers(const Binding& binding, std::span<const Input> rasters);
 
+  FormulaPart m_made;           // of the numbers that it got
   std::optional<Input> m_term;  // the first of those that are added, also by earlier steps
   bool m_haveOneUnit = true;    // all terms
   double m_weight = 0;          // of all terms together: 1 in a mean
@@ -166,16 +169,47 @@ class ArithmeticObject final : public FunctionObject<ArithmeticFunction> {
   using FunctionObject::FunctionObject;
 };
 
+// The one whose results the raster shows; else null.
+std::shared_ptr<const ArithmeticFunction> ArithmeticFunction::StepBehind(const Raster& raster) {
+  const ComPtr<BasicFunction> function = FunctionBehind(*raster.view.bands.front().dataset);
+  if (const auto* const step = dynamic_cast<const ArithmeticObject*>(function.Get())) return step->Bound();
+  const bool isShown = function && function->Inputs().size() == 1 && AreOfInput(function->Promised().numbers);
+  return isShown ? StepBehind(*function->Inputs().front()) : nullptr;
+}
+
 void ArithmeticFunction::Add(const Input& raster, double times) {
-  const ComPtr<BasicFunction> function = FunctionBehind(*raster.raster->view.Dataset());
-  const auto* const step = dynamic_cast<const ArithmeticObject*>(function.Get());
-  const std::shared_ptr<const ArithmeticFunction> earlier = step ? step->Bound() : nullptr;
+  const std::shared_ptr<const ArithmeticFunction> earlier = StepBehind(*raster.raster);
   const bool isSum = earlier && earlier->m_term && earlier->m_term->BandCount() == raster.BandCount();
   const Input& term = isSum ? *earlier->m_term : raster;
   if (!m_term) m_term = term;
   m_haveOneUnit = m_haveOneUnit && (!isSum || earlier->m_haveOneUnit) &&
                   AreSameUnits(term.raster->FactsOf(0).unit, m_term->raster->FactsOf(0).unit);
   m_weight += times * (isSum ? earlier->m_weight : 1);
+}
+
+// The bands of both rasters tell together how they are packed, unless earlier steps know what they made of them.
+void ArithmeticFunction::CheckNumbers(const Binding& binding, std::span<const Input> rasters) {
+  const ComPtr<Raster> all = rasters.front().raster->Copy();
+  if (rasters.size() > 1) std::ranges::copy(rasters[1].raster->view.bands, std::back_inserter(all->view.bands));
+  all->view.pixelType = all->view.bands.front().dataset->About().pixelType;
+  const std::vector<std::optional<Packing>> stored = StoredPackings(*all);
+  std::vector<FormulaPart> parts;
+  std::size_t band = 0;  // the first one of the next raster
+  for (const Input* input : {&m_first, &m_second}) {
+    if (const Variant value = binding.arguments.Value(input->argument); IsConstant(value)) {
+      const std::vector<double> numbers = NumbersOf(value);
+      parts.push_back({.number = numbers.empty() ? std::nan("") : numbers[0]});
+      continue;
+    }
+    const auto earlier = StepBehind(*input->raster);
+    parts.push_back(earlier ? earlier->m_made : FormulaPart{.packing = stored[band]});
+    band = static_cast<std::size_t>(input->BandCount());
+  }
+  constexpr TextView signs = u" +-*/^%-";
+  m_made = parts[0];
+  if (!Combine(signs[static_cast<std::size_t>(m_operation)], m_made, parts[1]) ||
+      (m_made.LacksOffset() && binding.Part() != ExpressionPart::Step))
+    binding.Warn(howToMeasure);
 }
 
 HRESULT ArithmeticFunction::Bind(Binding& binding) {
@@ -195,6 +229,7 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   if (m_operation < toviArithmeticSum || m_operation > toviArithmeticFractionDifference)
     return binding.Refuse(Args::Operation, E_NOTIMPL);
 
+  if (m_operation <= toviArithmeticDifference) WarnOfOtherOffsets(binding, {&m_first, &m_second});
   const rstPixelType first = m_first.PixelType(), second = m_second.PixelType(), larger = std::max(first, second);
   if (!IsReal(larger)) return binding.Refuse(nullptr, E_PIXEL_TYPE);
   const Variant adjust = Args::AdjustPixelType.Value(binding);
@@ -242,23 +277,17 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
     return input.raster->view.MayHoldCodes() && input.raster->FactsOf(0).unit.empty() &&
            NumbersSeen(*input.raster).high == 1;
   };
-  if (isMean) KeepUnit(binding, UnitOf::Choices, {&*m_term});
-  else if (m_operation == toviArithmeticProduct && rasters.size() == 2 && isMask(rasters[0]) != isMask(rasters[1]))
-    KeepUnit(binding, UnitOf::Choices, {&rasters[isMask(rasters[0]) ? 1 : 0]});
-  else if (isSum)
+  if (isMean) {
+    KeepUnit(binding, UnitOf::Choices, {&*m_term});
+  } else if (isSum) {
     KeepUnit(binding, m_operation == toviArithmeticSum && rasters.size() == 2 ? UnitOf::Sums : UnitOf::Differences,
              rasters);
-  if (isSum) binding.Warn(FindLostScale(std::vector{m_first.raster, m_second.raster}, false));
-  constexpr TextView signs = u" +-*/^%-";
-  if (rasters.size() == 2) {
-    const ComPtr<Raster> both = rasters[0].raster->Copy();
-    std::ranges::copy(rasters[1].raster->view.bands, std::back_inserter(both->view.bands));
-    both->view.pixelType = both->view.bands.front().dataset->About().pixelType;
-    const std::vector<std::optional<Packing>> stored = StoredPackings(*both);
-    if (NeedsMeasured(signs[static_cast<std::size_t>(m_operation)], stored[0],
-                      stored[static_cast<std::size_t>(rasters[0].BandCount())]))
-      binding.Warn(howToMeasure);
+  } else if (m_operation == toviArithmeticProduct && rasters.size() == 2) {
+    const bool isFirst = isMask(rasters[0]);
+    if (isFirst != isMask(rasters[1])) KeepUnit(binding, UnitOf::Choices, {&rasters[isFirst ? 1 : 0]});
   }
+  if (isSum) binding.Warn(FindLostScale(std::vector{m_first.raster, m_second.raster}, false));
+  if (!rasters.empty()) CheckNumbers(binding, rasters);
   m_range = QueryMinMax(binding.PixelType());
   const PixelRange results = binding.FollowRange(m_first, m_second, [&](double a, double b) {
     switch (m_operation) {

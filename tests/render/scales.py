@@ -120,16 +120,32 @@ for product, conventions, scale, offset, expected in (
         band = data.GetRasterBand(1)
         np.testing.assert_allclose(STORED * (band.GetScale() or 1) + (band.GetOffset() or 0), expected, err_msg=source, rtol=1e-6)
 
-# ---- Formulas get satellites' numbers as they are stored, and people hear where an offset counts in them.
+# ---- Formulas get satellites' numbers as they are stored, and people hear where an offset counts in them, or where
+# their own numbers are for measured pixels.
 
 bands = [store(f"{LANDSAT}_SR_B{5 - i}.TIF", [], REFLECTANCE[3 - i], *PACKED, "u2") for i in (0, 1)]
 scene = store(f"{SENTINEL}.tif", NUMBERED, REFLECTANCE, *SINCE_2022, "u2")
+heat = store(f"{LANDSAT}_ST_B10.TIF", [], KELVIN, 0.00341802, 149, "u2")
+celsius = "RasterCalculator", f"Rasters={json.dumps([heat])}", "InputNames=T"
 calculate = "RasterCalculator", f"Rasters={json.dumps(bands)}", "InputNames=N,R"
 formula = "BandArithmetic", f"Raster={scene}", "Method=UserDefined"
 for words, isTold in (((*calculate, "Expression=(N - R) / (N + R)"), True),
                       ((*calculate, "Expression=(N * 0.0000275 - 0.2) / (R * 0.0000275 - 0.2)"), False),
                       ((*calculate, "Expression=con(N > R, N, R)"), False),
                       ((*calculate, "Expression=N * (R > 9000)"), False),
+                      ((*calculate, "Expression=N / 10000 + 0 * R"), True),
+                      ((*calculate, "Expression=(N / 10000 - R / 10000) / (N / 10000 + R / 10000 + 0.5)"), True),
+                      ((*celsius, "Expression=T - 273.15"), True),
+                      ((*celsius, "Expression=T / 10 - 273"), True),
+                      ((*celsius, "Expression=T * 0.00341802 + 149 - 273.15"), False),
+                      ((*celsius, "Expression=T * 0.00341802 - 124.15"), False),
+                      (("Arithmetic", f"Raster={heat}", "Raster2=273.15", "Operation=Difference"), True),
+                      (("Arithmetic", f"Raster={scene}", "Raster2=10000", "Operation=Quotient"), True),
+                      (("Arithmetic", f"Raster={scene}", "Raster2=1000", "Operation=Difference"), False),
+                      ((*formula, "BandIndexes=B4 / 10000"), True),
+                      ((*formula, "BandIndexes=B4 / 10000 - 0.1"), False),
+                      ((*formula, "BandIndexes=(B4 - 1000) / 10000"), False),
+                      ((*formula, "BandIndexes=B4 / 10000 - B3 / 10000"), False),
                       (("Arithmetic", f"Raster={bands[0]}", f"Raster2={bands[1]}", "Operation=Difference"), True),
                       ((*formula, "BandIndexes=(B4 - B3) / (B4 + B3)"), True),
                       ((*formula, "BandIndexes=2.5 * (B4 - B3) / (B4 + 6 * B3 - 7.5 * B1 + 10000)"), True),
@@ -137,3 +153,16 @@ for words, isTold in (((*calculate, "Expression=(N - R) / (N + R)"), True),
                       ((*formula, "BandIndexes=B4 - B3"), False)):
     said = run(*words)[1]
     assert ("packed numbers" in said) == isTold == bool(said), (words, said)
+
+# ---- Of images that only their bands' names tell, the pixels show that some have an offset.
+
+dated = [store(f"{day}.tif", NUMBERED, REFLECTANCE, *packing, "u2")
+         for day, packing in (("20190821", TIMES_10000), ("20200821", TIMES_10000), ("20230821", SINCE_2022))]
+for other, isTold in (1, False), (2, True):
+    pair = f"Raster={dated[0]}", f"Raster2={dated[other]}"
+    stack = f"Rasters={json.dumps([dated[0], dated[other]])}"
+    for words in (("ComputeChange", *pair), ("Arithmetic", *pair, "Operation=Difference"),
+                  ("ArgStatistics", stack, "ArgStatisticsType=ArgMax"),
+                  ("RasterCalculator", stack, "InputNames=A,B", "Expression=B - A")):
+        said = run(*words)[1]
+        assert ("offset of 1000, others none" in said) == isTold, (words, said)

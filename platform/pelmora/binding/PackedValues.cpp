@@ -48,6 +48,13 @@ static void StateNoPacking(Binding& binding, std::int32_t bands) {
   for (std::int32_t band = 0; band < bands; ++band) binding.State(band, &BandFacts::packing, Packing());
 }
 
+// Whether two bands of which a formula makes a sum, a quotient or the like have to be measured ones. The difference of
+// two with one offset needs none, if people know the scale, nor does what a mask leaves.
+static bool NeedsMeasured(char16_t sign, const std::optional<Packing>& first, const std::optional<Packing>& second) {
+  if (!first || !second) return (first || second) && sign != u'*';
+  return sign != u'-' || first != second || std::fmod(std::round(1 / first->scale), 10) != 0;
+}
+
 HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Input& input) {
   std::vector<Packing> packings = PackingsOf(*input.raster);
   if (packings.empty())
@@ -111,9 +118,32 @@ std::vector<std::optional<Packing>> StoredPackings(const Raster& raster) {
   return packings;
 }
 
-bool NeedsMeasured(char16_t sign, const std::optional<Packing>& first, const std::optional<Packing>& second) {
-  if (!first || !second) return (first || second) && sign != u'*';
-  return sign != u'-' || first != second || std::fmod(std::round(1 / first->scale), 10) != 0;
+bool Combine(char16_t sign, FormulaPart& first, const FormulaPart& second) {
+  const FormulaPart left = std::exchange(first, {});
+  if (left.number && second.number) {
+    first.number = std::nan("");
+    return true;
+  }
+  if (!left.number && !second.number) {
+    const bool haveOneOffset = sign == u'-' && left.LacksOffset() && left.packing == second.packing;
+    return haveOneOffset || !NeedsMeasured(sign, left.packing, second.packing);
+  }
+  const FormulaPart& pixels = left.number ? second : left;
+  const bool isSum = sign == u'+' || sign == u'-', isQuotient = sign == u'/' && !left.number;
+  if (!pixels.packing || !(isSum || isQuotient || sign == u'*')) return true;
+  if (pixels.LacksOffset()) return isSum;
+  const Packing own = *pixels.packing;
+  const double number = std::fabs(left.number ? *left.number : *second.number),
+               factor = isQuotient ? 1 / number : number;
+  const auto isNear = [](double typed, double known) { return std::fabs(typed - known) < 1e-3 * std::fabs(known); };
+  if (isSum) {  // stored numbers are whole, and so is what people add to them
+    constexpr double freezing = 273.15;
+    const bool hasFraction = std::fabs(number - std::trunc(number)) > 0;
+    return isNear(number, std::fabs(own.offset / own.scale)) ||
+           !(hasFraction || (own.offset > 0 && isNear(number, freezing)));
+  }
+  if (isNear(factor, own.scale)) first.packing = Packing{1, own.offset};
+  return first.packing || !isNear(factor, WithoutOffset(own).scale);
 }
 
 double StoredNumber(const Raster& raster, std::int32_t band, double measured) {
@@ -225,6 +255,16 @@ std::optional<Packing> PackingOfNames(const Raster& raster) {
   }
   constexpr Packing published{1e-4, -0.1};
   return ShowCopy(NumbersSeen(*image->WithBands(seen)), published) ? WithoutOffset(published) : published;
+}
+
+void WarnOfOtherOffsets(const Binding& binding, const InputList<const Input>& images) {
+  std::set<double> offsets;
+  for (const Input* image : images)
+    if (const std::optional<Packing> ofNames = PackingOfNames(*image->raster)) offsets.insert(ofNames->offset);
+  if (offsets.size() > 1)
+    binding.Warn(
+        u"Some images seem to have Sentinel-2's offset of 1000, others none. Apply Reflectance with "
+        u"Albedo=true to each first.");
 }
 
 void WarnOfNames(const Binding& binding, const Raster& raster, Packing ofNames) {

@@ -27,9 +27,15 @@ HRESULT OpenValues(ComPtr<Raster>& raster);
 // For users' own formulas, which get the numbers of satellites' products as they are stored: the packing of each band
 // whose offset counts there. None for others.
 std::vector<std::optional<Packing>> StoredPackings(const Raster& raster);
-// Whether two bands of which a formula makes a sum, a quotient or the like have to be measured ones. The difference of
-// two with one offset needs none, if people know the scale, nor does what a mask leaves.
-bool NeedsMeasured(char16_t sign, const std::optional<Packing>& first, const std::optional<Packing>& second);
+// A part of such a formula: a number, or pixels with the packing whose offset still counts.
+struct FormulaPart {
+  std::optional<double> number = {};
+  std::optional<Packing> packing = {};
+
+  bool LacksOffset() const { return packing && packing->scale == 1; }  // as in B4 / 10000
+};
+// The first part becomes what the sign makes of both. False where that takes measured pixels, and these are stored.
+bool Combine(char16_t sign, FormulaPart& first, const FormulaPart& second);
 inline constexpr const char16_t* howToMeasure =
     u"The formula takes packed numbers, whose offset counts, too. Reflectance with Albedo=true unpacks them.";
 // What the pixels of a band hold for a number that was measured. One that they cannot hold is a stored number itself.
@@ -45,6 +51,8 @@ void WarnOfStoredLimits(const Binding& binding, const Raster& raster, std::span<
                         std::span<const double> highest = {});
 // Of Sentinel-2's numbers of which nothing tells but the names of their bands; none for all others.
 std::optional<Packing> PackingOfNames(const Raster& raster);
+// Of several images that are compared, where only the pixels of these tell that some have an offset and others none.
+void WarnOfOtherOffsets(const Binding& binding, const InputList<const Input>& images);
 // Of an offset that only names tell, if only this one: copies keep these, and many have none.
 void WarnOfNames(const Binding& binding, const Raster& raster, Packing ofNames);
 
