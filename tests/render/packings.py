@@ -183,6 +183,16 @@ def check_formulas_of_two_years():
             near(found, ((late < common) & (early < common)).astype(float) if expected is None else expected,
                  1e-6 * max(1, np.abs(found).max()), formula, names)
 
+    # Clouds that the newer scene's own mask shows are filled from the older one.
+    clouds = random.integers(0, 2, (ROWS, COLUMNS))
+    files["M"] = write("T33UUP_20230610T100031_SCL_20m.tif", (4 + 5 * clouds).astype("u1"))
+    for names in map("".join, itertools.permutations("LEM")):
+        listed = f"Rasters={json.dumps([files[name] for name in names])}"
+        found, _ = render("RasterCalculator", "out.tif", listed, f"InputNames={','.join(names)}",
+                          "Expression=con(M > 8, E, L)", "--type", "F32")
+        offset = 1000 if names.replace("M", "")[0] == "L" else 0
+        near(found[0] if found.ndim > 2 else found, np.where(clouds, early[0], late[0]) * 10000 + offset, 1e-2, names)
+
 
 def check_pictures():
     """Sharper and clearer pictures state their numbers, and show the same of scenes with and without an offset."""
