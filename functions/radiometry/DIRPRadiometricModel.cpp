@@ -93,7 +93,6 @@ HRESULT ReadImage(const ThermalLibrary& library, const String& path, ThermalImag
 class DIRPRadiometricModel final : public RadiometricModel {
  public:
   HRESULT Init(IPropertySet* properties) override {
-    if (!properties) return ChainError(E_INVALIDARG, u"RadiometricFunction", {}, u"RadiometricProperties");
     m_library = ThermalLibrary::Find();
     if (!m_library) return Fail(u"DJI thermal SDK not found.");
     const Variant path = PropertyOf(properties, u"FilePath");
@@ -105,7 +104,7 @@ class DIRPRadiometricModel final : public RadiometricModel {
   bool ReadsTheFileItself() const override { return true; }
 
   // The picture's pixels stand for places in the thermal image, which may have another size.
-  HRESULT Calibrate(const Request& request, const Run<double>& run) const override {
+  HRESULT Measure(const Request& request, const Run<double>& run) const override {
     const ThermalImage* image = nullptr;
     RETURN_IF_FAILED(m_image.Get(image, [&](ThermalImage& fresh) { return ReadImage(*m_library, m_path, fresh); }));
     const auto [width, height] = image->size;

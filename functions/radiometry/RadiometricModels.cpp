@@ -11,13 +11,9 @@ namespace {
 constexpr const char16_t* source = u"RadiometricFunction";
 constexpr double zeroCelsius = 273.15;
 
-Variant PropertyOrEmpty(IPropertySet* properties, const char16_t* name) {
-  return properties ? PropertyOf(properties, name) : Variant();
-}
-
 // The first number of a text like "20.0 C", too.
 std::optional<double> NumberIn(IPropertySet* properties, const char16_t* name) {
-  const Variant value = PropertyOrEmpty(properties, name);
+  const Variant value = PropertyOf(properties, name);
   double number = 0;
   if (value.vt == VT_BSTR) {
     const std::vector<String> words = Split(Trim(View(value.bstrVal)), u" ");
@@ -28,7 +24,7 @@ std::optional<double> NumberIn(IPropertySet* properties, const char16_t* name) {
 
 // The numbers of a text; none when one of them is no number.
 std::vector<double> ListIn(IPropertySet* properties, const char16_t* name) {
-  const Variant value = PropertyOrEmpty(properties, name);
+  const Variant value = PropertyOf(properties, name);
   std::vector<double> numbers;
   if (value.vt != VT_BSTR) return numbers;
   for (const String& text : Split(View(value.bstrVal), u", "))
@@ -43,12 +39,8 @@ class BasicRadiometricModel final : public RadiometricModel {
   HRESULT Init(IPropertySet* properties) override {
     Support(u"Basic", QuantityDigitalNumber, QuantityDigitalNumber);
     std::int32_t type = 0;
-    const Variant stated = PropertyOrEmpty(properties, u"DigitalNumberPixelType");
+    const Variant stated = PropertyOf(properties, u"DigitalNumberPixelType");
     if (!IsEmpty(stated) && To(stated, type)) m_numberType = static_cast<rstPixelType>(type);
-    return S_OK;
-  }
-  HRESULT Calibrate(const Request&, const Run<double>& run) const override {
-    std::copy_n(run.In(0), run.count, run.Out());
     return S_OK;
   }
 };
@@ -62,7 +54,7 @@ class RedEdgeRadiometricModel : public RadiometricModel {
     const bool isUneven = m_vignetting != Vignetting::None || m_calibration[1] != 0 || m_calibration[2] != 0;
     return isUneven && m_quantity != QuantityDigitalNumber;
   }
-  HRESULT Calibrate(const Request& request, const Run<double>& run) const override;
+  HRESULT Measure(const Request& request, const Run<double>& run) const override;
 
  private:
   enum class Vignetting { None, Radial, TwoDimensional };
@@ -78,10 +70,9 @@ class RedEdgeRadiometricModel : public RadiometricModel {
 };
 
 HRESULT RedEdgeRadiometricModel::Init(IPropertySet* properties) {
-  if (!properties) return ChainError(E_INVALIDARG, source, {}, u"RadiometricProperties");
   for (const char16_t* const name :
        {u"BitsPerSample", u"BlackLevel", u"ISOSpeed", u"ExposureTime", u"RadiometricCalibration"})
-    if (IsEmpty(PropertyOrEmpty(properties, name))) return RefuseProperty(name);
+    if (IsEmpty(PropertyOf(properties, name))) return RefuseProperty(name);
   if (NumberIn(properties, u"BitsPerSample") != 16) return RefuseProperty(u"BitsPerSample");
   const std::vector<double> blackLevels = ListIn(properties, u"BlackLevel");
   if (blackLevels.empty()) return RefuseProperty(u"BlackLevel", E_INVALIDARG);
@@ -133,11 +124,7 @@ double RedEdgeRadiometricModel::BrightnessAt(double x, double y) const {
   return sum;
 }
 
-HRESULT RedEdgeRadiometricModel::Calibrate(const Request& request, const Run<double>& run) const {
-  if (m_quantity == QuantityDigitalNumber) {
-    std::copy_n(run.In(0), run.count, run.Out());
-    return S_OK;
-  }
+HRESULT RedEdgeRadiometricModel::Measure(const Request& request, const Run<double>& run) const {
   constexpr double highest = 65535;
   const bool isReflectance = !(m_quantity & QuantityRadiance) && m_reflectanceFactor;
   const double factor = isReflectance ? *m_reflectanceFactor : 1;
@@ -157,9 +144,8 @@ HRESULT RedEdgeRadiometricModel::Calibrate(const Request& request, const Run<dou
 class AltumRadiometricModel final : public RedEdgeRadiometricModel {
  public:
   HRESULT Init(IPropertySet* properties) override {
-    if (!properties) return ChainError(E_INVALIDARG, source, {}, u"RadiometricProperties");
-    const Variant band = PropertyOrEmpty(properties, u"XMP:Camera:BandName");
-    const Variant name = IsEmpty(band) ? PropertyOrEmpty(properties, c_name_BandName) : band;
+    const Variant band = PropertyOf(properties, u"XMP:Camera:BandName");
+    const Variant name = IsEmpty(band) ? PropertyOf(properties, c_name_BandName) : band;
     if (IsEmpty(name)) return E_INVALIDARG;
     if (EqualNoCase(To<String>(name), IsEmpty(band) ? c_band_Thermal : u"LWIR")) {
       Support(u"Altum", QuantityTemperature, QuantityTemperature);
@@ -172,8 +158,8 @@ class AltumRadiometricModel final : public RedEdgeRadiometricModel {
   bool NeedsPlaceOnSensor() const override {
     return !(m_quantity & QuantityTemperature) && RedEdgeRadiometricModel::NeedsPlaceOnSensor();
   }
-  HRESULT Calibrate(const Request& request, const Run<double>& run) const override {
-    if (!(m_quantity & QuantityTemperature)) return RedEdgeRadiometricModel::Calibrate(request, run);
+  HRESULT Measure(const Request& request, const Run<double>& run) const override {
+    if (!(m_quantity & QuantityTemperature)) return RedEdgeRadiometricModel::Measure(request, run);
     for (std::int64_t i = 0; i < run.count; ++i)
       run.Out()[i] = InUnit(run.In(0)[i] * 0.01 - zeroCelsius, m_unit);  // hundredths of a kelvin
     return S_OK;
@@ -186,7 +172,6 @@ class AltumRadiometricModel final : public RedEdgeRadiometricModel {
 class RJPEGRadiometricModel final : public RadiometricModel {
  public:
   HRESULT Init(IPropertySet* properties) override {
-    if (!properties) return ChainError(E_INVALIDARG, source, {}, u"RadiometricProperties");
     m_emissivity = NumberIn(properties, u"Emissivity").value_or(1);
     m_reflected = NumberIn(properties, u"ReflectedApparentTemperature").value_or(20);
     const std::pair<const char16_t*, double*> constants[] = {
@@ -200,11 +185,7 @@ class RJPEGRadiometricModel final : public RadiometricModel {
     return S_OK;
   }
 
-  HRESULT Calibrate(const Request&, const Run<double>& run) const override {
-    if (!(m_quantity & QuantityTemperature)) {
-      std::copy_n(run.In(0), run.count, run.Out());
-      return S_OK;
-    }
+  HRESULT Measure(const Request&, const Run<double>& run) const override {
     // What the body does not emit it reflects from around it.
     const double reflected = m_r1 / (m_r2 * (std::exp(m_b / (m_reflected + zeroCelsius)) - m_f)) - m_o;
     for (std::int64_t i = 0; i < run.count; ++i) {
@@ -223,15 +204,12 @@ class RJPEGRadiometricModel final : public RadiometricModel {
 
 class WIRISRadiometricModel final : public RadiometricModel {
  public:
-  HRESULT Init(IPropertySet* properties) override {
-    if (!properties) return ChainError(E_INVALIDARG, source, {}, u"RadiometricProperties");
+  HRESULT Init(IPropertySet*) override {
     Support(u"WIRIS", QuantityTemperature, QuantityTemperature);
     return S_OK;
   }
-  HRESULT Calibrate(const Request&, const Run<double>& run) const override {
-    const bool isWanted = m_quantity & QuantityTemperature;
-    for (std::int64_t i = 0; i < run.count; ++i)
-      run.Out()[i] = isWanted ? InUnit(run.In(0)[i] / 40 - 100, m_unit) : run.In(0)[i];
+  HRESULT Measure(const Request&, const Run<double>& run) const override {
+    for (std::int64_t i = 0; i < run.count; ++i) run.Out()[i] = InUnit(run.In(0)[i] / 40 - 100, m_unit);
     return S_OK;
   }
 };
@@ -267,7 +245,7 @@ HRESULT CreateRadiometricModel(IPropertySet* properties, std::unique_ptr<Radiome
       {u"RJPEG", MakeModel<RJPEGRadiometricModel>},     {u"DIRP", MakeDIRPRadiometricModel},
       {u"WIRIS", MakeModel<WIRISRadiometricModel>},
   };
-  const Variant name = PropertyOrEmpty(properties, u"Model");
+  const Variant name = PropertyOf(properties, u"Model");
   std::unique_ptr<RadiometricModel> model;
   for (const auto& [known, make] : makers)
     if (name.vt == VT_BSTR && EqualNoCase(View(name.bstrVal), known)) model = make();

@@ -26,7 +26,7 @@ class RadiometricModel {
  public:
   virtual ~RadiometricModel() = default;
 
-  // From the camera's properties; null for none. Chains what is missing.
+  // From the camera's properties, which all but the plain model need. Chains what is missing.
   virtual HRESULT Init(IPropertySet* properties) = 0;
   const char16_t* GetName() const { return m_name; }
   std::int32_t GetSupportedQuantityTypes() const { return m_supported; }
@@ -40,9 +40,14 @@ class RadiometricModel {
   virtual bool NeedsPlaceOnSensor() const { return ReadsTheFileItself(); }
 
   // The chosen quantity for a run of one band of the image. Pixels are counted from the image's first one.
-  virtual HRESULT Calibrate(const Request& request, const Run<double>& run) const = 0;
+  HRESULT Calibrate(const Request& request, const Run<double>& run) const {
+    if (m_quantity != QuantityDigitalNumber || ReadsTheFileItself()) return Measure(request, run);
+    std::copy_n(run.In(0), run.count, run.Out());
+    return S_OK;
+  }
 
  protected:
+  virtual HRESULT Measure(const Request&, const Run<double>&) const { return E_NOTIMPL; }
   void Support(const char16_t* name, std::int32_t quantities, std::int32_t chosen);
 
   const char16_t* m_name = u"";
