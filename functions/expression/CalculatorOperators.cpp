@@ -1,11 +1,8 @@
 #include "functions/expression/CalculatorOperators.h"
 
 namespace tovi::RasterCalculator {
-namespace {
 
-using Values = std::initializer_list<std::pair<const char16_t*, Variant>>;
-
-HRESULT Create(const char16_t* name, Values values, Call& out) {
+HRESULT MakeCall(const char16_t* name, Values values, Call& out) {
   const auto arguments = CreateNamed<BasicFunctionArguments>(String(name) + u"Arguments");
   out.function = CreateNamed<IRasterFunction>(name);
   if (!out.function || !arguments) return REGDB_E_CLASSNOTREG;
@@ -13,6 +10,8 @@ HRESULT Create(const char16_t* name, Values values, Call& out) {
   out.arguments = arguments->Identity();
   return S_OK;
 }
+
+namespace {
 
 // NaN for an operand that is no number, also for one whose number is only known when the expression is bound.
 double ReadNumberOperand(Operands operands, std::size_t i) {
@@ -33,7 +32,7 @@ HRESULT MakeAspectNode(Operands operands, Call& out) {
 HRESULT MakeScaledNode(const char16_t* name, Values values, Operands operands, Call& out) {
   const double factor = ReadNumberOperand(operands, 1);
   if (std::isnan(factor)) return E_INVALIDARG;
-  RETURN_IF_FAILED(Create(name, values, out));
+  RETURN_IF_FAILED(MakeCall(name, values, out));
   out.arguments.Query<BasicFunctionArguments>()->PutInRange(u"ZFactor", factor);
   return S_OK;
 }
@@ -53,12 +52,12 @@ HRESULT MakeFocalNode(Operands operands, Call& out) {
   const double columns = ReadNumberOperand(operands, 1), rows = ReadNumberOperand(operands, 2);
   if (std::isnan(columns) || std::isnan(rows)) return E_INVALIDARG;
   const auto truncated = [](double side) { return Variant(static_cast<std::int32_t>(std::clamp(side, -2e9, 2e9))); };
-  return Create(u"StatisticsFunction",
-                {{u"Raster", Variant(operands[0])},
-                 {u"Type", Variant(type)},
-                 {u"Columns", truncated(columns)},
-                 {u"Rows", truncated(rows)}},
-                out);
+  return MakeCall(u"StatisticsFunction",
+                  {{u"Raster", Variant(operands[0])},
+                   {u"Type", Variant(type)},
+                   {u"Columns", truncated(columns)},
+                   {u"Rows", truncated(rows)}},
+                  out);
 }
 
 // Choices of the curvature and the statistics function.
@@ -168,13 +167,13 @@ const OperatorToken* FindOperator(TextView text) {
 HRESULT MakeCall(const OperatorToken& token, Operands operands, Call& out) {
   if (token.builder) return token.builder(operands, out);
   if (const std::int32_t operation = ArithmeticOperation(token.code))
-    return Create(
+    return MakeCall(
         u"ArithmeticFunction",
         {{u"Raster", Variant(operands[0])}, {u"Raster2", Variant(operands[1])}, {u"Operation", Variant(operation)}},
         out);
   const ComPtr<IArray> list = MakeObjectArray();
   for (const ComPtr<IUnknown>& operand : operands) list->Add(operand);
-  return Create(u"LocalOperationFunction", {{u"Rasters", Variant(list)}, {u"Operation", Variant(token.code)}}, out);
+  return MakeCall(u"LocalOperationFunction", {{u"Rasters", Variant(list)}, {u"Operation", Variant(token.code)}}, out);
 }
 
 }  // namespace tovi::RasterCalculator

@@ -10,6 +10,8 @@ struct Call {
   ComPtr<IRasterFunction> function;
   ComPtr<IUnknown> arguments;
 };
+using Values = std::initializer_list<std::pair<const char16_t*, Variant>>;
+HRESULT MakeCall(const char16_t* name, Values values, Call& out);  // of the function of this name
 // The operands as written: inputs, nodes, and scalars for numbers. E_INVALIDARG for one that must be a number.
 using Operands = std::span<const ComPtr<IUnknown>>;
 using NodeBuilder = HRESULT (*)(Operands operands, Call& out);

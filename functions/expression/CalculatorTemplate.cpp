@@ -1,6 +1,5 @@
 #include "functions/expression/CalculatorTemplate.h"
 
-#include "dataset/BufferedRasterFunctionArguments.h"
 #include "platform/runtime/SyntaxErrors.h"
 
 namespace tovi::RasterCalculator {
@@ -186,26 +185,22 @@ class Evaluation {
 HRESULT MakeConstant(const Evaluation& evaluation, IScalar& number, ComPtr<IUnknown>& out) {
   Variant value = Ask(&number, &IScalar::get_Value);
   value.ChangeType(VT_R8);
-  ComPtr<IUnknown> function, arguments;
-  RETURN_IF_FAILED(CreateByTypeName(u"ConstantFunction", function));
-  RETURN_IF_FAILED(CreateByTypeName(u"ConstantFunctionArguments", arguments));
-  const auto values = arguments.Query<IRasterFunctionArguments>();
-  values->PutValue(u"Constant", value);
-  values->PutValue(u"RasterInfo", Variant(evaluation.GetDefaultRasterInfo()));
-  out = MakeFunctionTemplate({function.Query<IRasterFunction>(), arguments}).Query<IUnknown>();
+  Call constant;
+  RETURN_IF_FAILED(MakeCall(u"ConstantFunction",
+                            {{u"Constant", value}, {u"RasterInfo", Variant(evaluation.GetDefaultRasterInfo())}},
+                            constant));
+  out = MakeFunctionTemplate(constant).Query<IUnknown>();
   return S_OK;
 }
 
 }  // namespace
 
 Call MakeCacheNode(const Variant& behind) {
-  const Call cache{Create<IRasterFunction>(CLSID_BufferedRasterFunction),
-                   Create<IUnknown>(CLSID_BufferedRasterFunctionArguments)};
-  const auto arguments = cache.arguments.Query<IRasterFunctionArguments>();
-  if (!cache.function || !arguments) throw ResultError(REGDB_E_CLASSNOTREG);
+  Call cache;
+  const HRESULT result =
+      MakeCall(u"BufferedRasterFunction", {{u"Raster", behind}, {u"KeepsBlocks", Variant(false)}}, cache);
+  if (Failed(result)) throw ResultError(result);
   cache.function->put_Name(u"_Cache");
-  arguments->PutValue(u"Raster", behind);
-  arguments->PutValue(u"KeepsBlocks", Variant(false));
   return cache;
 }
 
