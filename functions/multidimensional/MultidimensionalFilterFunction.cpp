@@ -109,7 +109,10 @@ class MultidimensionalFilterFunction final : public RasterFunction {
 
  private:
   HRESULT ApplyFilter(Binding& binding, CubeInfo& cube) {
-    RETURN_IF_FAILED(binding.Check(Args::Filter, ReadDefinition(Args::Filter(binding), cube, m_filter)));
+    const Variant filter = Args::Filter(binding);
+    // By any other value, all slices stay.
+    if (filter.vt == VT_BSTR || ObjectOf<IMultidimensionalDefinition>(filter) || ObjectOf<IJSONObject>(filter))
+      RETURN_IF_FAILED(binding.Check(Args::Filter, ReadDefinition(filter, cube, m_filter)));
     if (m_filter.entries.empty()) return S_OK;
     if (const String reason = NoSuchSlices(cube, m_filter); !reason.empty())
       return binding.Refuse(Args::Filter, E_EMPTY_SELECTION, reason);
