@@ -134,7 +134,7 @@ HRESULT ReprojectFunction::TakeForPlaced(const Binding& binding) const {
   if (IsGeographic(m_target) && !mayBeDegrees)
     return binding.Refuse(Args::Raster, E_INVALIDARG,
                           WithoutReference(*m_input.raster, u"and its coordinates are no degrees"));
-  WarnOfNoReference(binding, *m_input.raster, u"and counts in that of the output");
+  binding.Warn(WithoutReference(*m_input.raster, u"and counts in that of the output"));
   return S_OK;
 }
 

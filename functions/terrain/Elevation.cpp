@@ -33,7 +33,7 @@ static void WarnOfDegrees(const Binding& binding, const Input& input) {
   constexpr WKSEnvelope world{-180, -90, 180, 90};
   if (!IsValidSpatialReference(grid.reference) && grid.CellWidth() < 0.1 && world.Contains(grid.extent))
     if (const PixelRange heights = NumbersSeen(*input.raster); heights.high - heights.low > grid.extent.Width())
-      WarnOfNoReference(binding, *input.raster, u"but cells like those in degrees");
+      binding.Warn(WithoutReference(*input.raster, u"but cells like those in degrees"));
   if (!IsGeographic(grid.reference)) return;
   binding.Warn(
       FormatString(u"Slopes are wrong, as the cells are in degrees. Reproject the heights before, with "

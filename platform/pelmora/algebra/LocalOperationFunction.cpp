@@ -209,8 +209,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
                           FormatString(u"The operation takes %d operands, not %d.", m_operation->operands, count));
   if (Failed(binding.OpenList(Args::Rasters, m_operands))) return E_INVALIDARG;
 
-  std::vector<bool> isConstant;
-  for (const Variant& value : values) isConstant.push_back(IsConstant(value));
+  const std::vector<bool> isConstant = ListOf(values, [](const Variant& value) { return IsConstant(value); });
   RETURN_IF_FAILED(binding.ShareGrid(m_operands));
   rstPixelType kept = rstUnknown;
   std::vector<Input*> counted;  // the rasters, but for one that leads

@@ -87,11 +87,6 @@ bool JoinedFacts::LoseUnit() const {
   return std::ranges::any_of(steps, [](const NamedValues& ofBand) { return ofBand.Find(c_name_HasLostUnit); });
 }
 
-bool JoinedFacts::AreOfFirst() const {
-  const auto isNone = [](const NamedValues& ofBand) { return ofBand.Count() == 0; };
-  return haveOneSun && seeOneLight && std::ranges::all_of(steps, isNone);
-}
-
 void JoinedRasters::Add(const Raster& raster) {
   const std::vector<BandFacts> stated = StatedFacts(raster);
   for (const ComPtr<Raster>& teller : m_tellers) {

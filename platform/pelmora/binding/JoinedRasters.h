@@ -24,7 +24,6 @@ struct JoinedFacts {
   bool haveOneSun = true, seeOneLight = true;
 
   bool LoseUnit() const;
-  bool AreOfFirst() const;
 };
 
 // Who says nothing does not contradict: of each fact, what those rasters agree on that state it is true of all.

@@ -185,7 +185,8 @@ bool OutputFacts::KeepCommonMeaning(const InputList<const Input>& inputs) {
   const JoinedFacts facts = joined.Facts();
   TakeFactsOf(facts);
   if (!m_shown.empty() && !m_hasOtherNumbers) TakeClasses(classes);
-  return areAlike && facts.AreOfFirst();
+  const auto isNone = [](const NamedValues& steps) { return steps.Count() == 0; };
+  return areAlike && facts.haveOneSun && facts.seeOneLight && std::ranges::all_of(facts.steps, isNone);
 }
 
 void OutputFacts::TakeClasses(const SharedClasses& classes) {

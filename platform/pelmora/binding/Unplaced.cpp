@@ -64,10 +64,6 @@ String WithoutReference(const Raster& raster, TextView consequence) {
                       PlacingCommand(raster, path.empty() ? u"FILE" : path));
 }
 
-void WarnOfNoReference(const BoundArguments& binding, const Raster& raster, TextView consequence) {
-  binding.Warn(WithoutReference(raster, consequence));
-}
-
 void PlaceLike(const ComPtr<Raster>& other, ComPtr<Raster>& raster) {
   if (!other || IsValidSpatialReference(raster->view.grid.reference) || IsRealTransform(raster->view.transform)) return;
   raster = raster->Copy();

@@ -10,7 +10,6 @@ class BoundArguments;
 
 // "a.tif has no spatial reference, <what follows from that>. …", and how to give it one.
 String WithoutReference(const Raster& raster, TextView consequence);
-void WarnOfNoReference(const BoundArguments& binding, const Raster& raster, TextView consequence);
 
 // A raster without a spatial reference counts in that of the one beside it, as the output does.
 void PlaceLike(const ComPtr<Raster>& other, ComPtr<Raster>& raster);

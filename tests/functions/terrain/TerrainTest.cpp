@@ -305,6 +305,22 @@ TEST(TerrainTest, TellsOfHeightsInAnUnknownUnit) {
   EXPECT_NE(warnings(u"fathom", 1, "EPSG:32633").find("ZFactor=0.3048 is for feet"), std::string::npos);
 }
 
+TEST(TerrainTest, TellsOfHeightsThatHaveLostTheirFeet) {
+  const auto dem =
+      Apply("IdentityFunction",
+            {{u"Raster",
+              ValueOf(MakeRaster(
+                  {.columns = 3, .rows = 3, .type = rstF32, .bands = {Values(9, 900)}, .reference = "EPSG:32633"}))}});
+  EXPECT_EQ(dem->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(u"ft")), S_OK);
+  const auto warnings = [&](double factor) {
+    const auto product =
+        Apply("ArithmeticFunction", {{u"Raster", ValueOf(dem)}, {u"Raster2", factor}, {u"Operation", 3}});
+    return lines::WarningsOf("SlopeFunction", {{u"DEM", ValueOf(product)}});
+  };
+  EXPECT_NE(warnings(2).find("ZFactor=0.3048 is for ft"), std::string::npos);
+  EXPECT_EQ(warnings(0.3048), "");  // these are metres
+}
+
 // Between heights in whole metres the ground rises evenly, too.
 TEST(TerrainTest, SeesNoTerracesOnFinerCells) {
   Values heights;
