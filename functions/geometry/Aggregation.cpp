@@ -13,14 +13,11 @@ namespace {
 struct Span {
   std::int64_t first, end;
 };
-Span SpanOf(std::int64_t pixel, std::int32_t pixels, std::int32_t cells) {
-  const auto cellAt = [&](double at, double rounding) {
-    return static_cast<std::int64_t>(std::floor(at * cells / pixels + rounding));
-  };
-  const auto place = static_cast<double>(pixel);
-  const Span covered{cellAt(place, 0.2), cellAt(place + 1, 0.8)};
+Span SpanOf(double from, double to) {
+  const auto whole = [](double place) { return static_cast<std::int64_t>(std::floor(place)); };
+  const Span covered{whole(from + 0.2), whole(to + 0.8)};
   if (covered.first < covered.end) return covered;
-  const std::int64_t middle = cellAt(place + 0.5, 0);
+  const std::int64_t middle = whole((from + to) / 2);
   return {middle, middle + 1};
 }
 
@@ -190,11 +187,17 @@ class Totals {
 HRESULT AggregateCells(Aggregate method, const Input& input, const Grid& cells, const Request& request,
                        PixelBlock& out) {
   const Coverage covered = CoverageOf(input.raster->view.grid, cells);
+  const Grid& grid = request.grid;
+  const double left = (grid.extent.xmin - cells.extent.xmin) / cells.CellWidth();  // counted in cells
+  const double top = (cells.extent.ymax - grid.extent.ymax) / cells.CellHeight();
+  const PointPair pixel{grid.CellWidth() / cells.CellWidth(), grid.CellHeight() / cells.CellHeight()};
   const auto columnsOf = [&](std::int32_t i) {
-    return Within(SpanOf(request.column + i, request.grid.columns, cells.columns), covered.columns);
+    const auto place = static_cast<double>(request.column + i);
+    return Within(SpanOf(left + place * pixel.x, left + (place + 1) * pixel.x), covered.columns);
   };
   const auto rowsOf = [&](std::int32_t i) {
-    return Within(SpanOf(request.row + i, request.grid.rows, cells.rows), covered.rows);
+    const auto place = static_cast<double>(request.row + i);
+    return Within(SpanOf(top + place * pixel.y, top + (place + 1) * pixel.y), covered.rows);
   };
   const Span allColumns{columnsOf(0).first, columnsOf(out.Width() - 1).end};
   if (allColumns.first >= allColumns.end) {

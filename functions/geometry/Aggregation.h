@@ -16,9 +16,8 @@ constexpr bool IsAggregate(std::int32_t method) {
   return method >= aggregateAverage && method <= aggregateVectorAverage;
 }
 
-// Fills a block of real pixels. `cells` cuts the extent of the request's whole grid into the fine cells, so that a
-// pixel covers the same ones in whatever block it is read. Integers are truncated; a pixel without a valid cell is
-// invalid.
+// Fills a block of real pixels from the fine cells, which lie around all of the request's grid. Integers are truncated;
+// a pixel without a valid cell is invalid.
 HRESULT AggregateCells(Aggregate method, const Input& input, const Grid& cells, const Request& request,
                        PixelBlock& out);
 

@@ -82,14 +82,22 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
   return binding.info->put_LODInfos(nullptr);
 }
 
-// Into a block of the input's type.
+// Into a block of the input's type. The input's cells, and those of their size on another map, lie at the same places
+// whatever part of the map a reader has, so a pixel is made of the same ones.
 HRESULT ResampleFunction::ReadAggregates(const Request& request, PixelBlock& out) const {
+  const Grid& reader = request.grid;
   PointPair cell = m_inputCell;
+  RETURN_IF_FAILED(ProjectCellSize(m_inputGrid.extent, m_inputGrid.reference, reader.reference, cell));
+  const bool isSameMap = IsSameSpatialReference(m_inputGrid.reference, reader.reference);
+  const WKSEnvelope from = isSameMap ? m_inputGrid.extent : WKSEnvelope();
+  const auto before = [](double place, double first, double size) {
+    return first + std::floor((place - first) / size) * size;
+  };
+  const WKSEnvelope around{before(reader.extent.xmin, from.xmin, cell.x), reader.extent.ymin, reader.extent.xmax,
+                           -before(-reader.extent.ymax, -from.ymax, cell.y)};
   Grid cells;
-  RETURN_IF_FAILED(ProjectCellSize(m_inputGrid.extent, m_inputGrid.reference, request.grid.reference, cell));
-  if (Failed(CutIntoCells(request.grid.extent, cell, request.grid.reference, rounding, cells)))
+  if (Failed(CutIntoCells(around, cell, reader.reference, 1, cells)))
     return ChainError(E_CELL_SIZE, {}, Args::InputCellsize, tooManyCells);
-  cells.extent = request.grid.extent;
   return AggregateCells(static_cast<Aggregate>(m_method), m_input, cells, request, out);
 }
 

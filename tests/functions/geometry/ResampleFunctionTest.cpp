@@ -72,6 +72,19 @@ TEST(ResampleFunctionTest, SmallPixelsTakeTheCellUnderThem) {
                   20, 20, 20, 20, 20, 10, 10, 10, 10, 10, 20, 20, 20, 20, 20, 10, 10, 10, 10, 10, 20, 20, 20, 20, 20});
 }
 
+// A part of the map that begins within a cell, as tiles do, shows the pixels that all of it has there.
+TEST(ResampleFunctionTest, PartsOfTheMapShowTheSamePixels) {
+  const auto six = MakeRaster({6, 1, rstF64, {{1, 2, 4, 8, 16, 32}}});
+  for (const std::int32_t method : {aggregateAverage, aggregateMinimum, aggregateMaximum}) {
+    const auto part = Resampled(six, method, 0.5)->Copy();
+    part->view.grid.extent.xmin += 0.5;
+    part->view.grid.extent.ymin += 0.5;
+    part->view.grid.columns -= 1;
+    part->view.grid.rows -= 1;
+    ExpectValues(Read(part), {1, 2, 2, 4, 4, 8, 8, 16, 16, 32, 32});
+  }
+}
+
 // The cells of the input lie a quarter of a cell east of the stored ones, so that each is made of two of these.
 TEST(ResampleFunctionTest, AveragesAreThoseOfTheStoredCellsWhateverLiesBetween) {
   const auto stored = MakeRaster({8, 1, rstF64, {{0, 4, 8, 12, 16, 20, 24, 28}}, 0, 1, 1, "EPSG:32633"});
