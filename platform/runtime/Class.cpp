@@ -149,6 +149,7 @@ HRESULT CLSIDFromProgID(TextView text, GUID* out) {
 }
 
 HRESULT LoadClassLibrary(const std::string& path) {
+  ClearErrors();
   if (const auto [one, other] = TheLayerClasses().twins; one) return RefuseTwins(*one, other->clsid, other->name);
   // By its full path, under which the library registers itself.
   void* library = dlopen(ToNative(FullPath(FromUtf8(path))).c_str(), RTLD_NOW | RTLD_LOCAL);

@@ -110,6 +110,13 @@ TEST_F(Writing, NoValidPixelBecomesInvalid) {
       }
 }
 
+TEST_F(Writing, AFailureTellsOnlyItsOwnReason) {
+  const auto source = Make<Computed>(rstU8, 7, std::vector<Rows>{none})->FullRaster();
+  EXPECT_TRUE(Failed(SaveRaster(*source, u"/missing/a.tif")));
+  EXPECT_TRUE(Failed(SaveRaster(*source, PathOf(u"a.unknown"))));
+  EXPECT_EQ(ErrorText().find(u"missing"), String::npos) << ToUtf8(ErrorText());
+}
+
 TEST_F(Writing, OpacityStaysOpacity) {
   struct Transparent final : Computed {
     using Computed::Computed;

@@ -205,7 +205,10 @@ Variant Raster::BandProperty(const char16_t* name, std::int32_t band) const {
   Variant value;
   if (band < 0 || band >= BandCount()) return value;
   const BandOf& source = view.bands[static_cast<std::size_t>(band)];
-  return source.dataset->GetBandProperty(name, source.index, &value) == S_OK ? value : Variant();
+  if (!BandFacts::Has(View(name)))
+    return source.dataset->GetBandProperty(name, source.index, &value) == S_OK ? value : Variant();
+  source.dataset->SettleScale(source.index);
+  return FactsOf(band).Get(View(name));
 }
 
 ShownFacts Raster::FactsOf(std::int32_t band) const {

@@ -72,8 +72,9 @@ Variant ValueOfVariable(const Assignment& assignment, const std::vector<const Ar
 enum class Form { Short, Full };
 bool IsReadFromJson(const NamedFunction& function, const String& member, Form form) {
   // Read for some functions besides their arguments.
-  static const std::set<String> others = {u"MatchVariable", u"UnionDimension", u"IsSimpleRATOnlyInit", u"Values",
-                                          u"ClassNames",    u"RGBAColors",     u"SeedPoints"};
+  static const std::set<String> others = {u"MatchVariable", u"UnionDimension", u"IsSimpleRATOnlyInit",
+                                          u"Values",        u"ClassNames",     u"RGBAColors",
+                                          u"SeedPoints",    u"$$RasterValue"};
   if (others.contains(member)) return true;
   const ArgumentRow* row = function.Row(member);
   return row && (form == Form::Full || std::ranges::count(NamesOf(*row), member) > 0);

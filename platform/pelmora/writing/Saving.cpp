@@ -236,6 +236,7 @@ HRESULT SaveChain(const Raster& raster, TextView path) {
 }  // namespace
 
 HRESULT SaveRaster(const Raster& given, TextView path, const SaveOptions& options) {
+  ClearErrors();
   const GdalUse gdal{GdalUse::IfThere()};
   if (!gdal) return E_CANCELLED;
   return Guard([&]() -> HRESULT {
