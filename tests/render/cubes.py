@@ -232,7 +232,7 @@ def check_dated_images():
         assert done.returncode == 0 and want in done.stderr, done.stderr
         for name in names:
             os.remove(f"{FOLDER}/words_{name}.tif")
-    for name in "ndvi_x.tif", "ndvi_05-02-2020.tif":  # nobody knows the month
+    for name in "ndvi_x.tif", "ndvi_05-02-2020.tif", "ndvi_06_10_2023.tif", "ndvi 06 10 2023.tif":  # nobody knows the month
         write(name, np.ones((2, 2), "f4"))
         done = run("RasterCollection", f"RasterCollection={FOLDER}/{name[:-4]}*.tif", "-o", "ndvi.nc")
         assert done.returncode == 1 and f"{name}: It tells no date" in done.stderr, done.stderr
