@@ -165,6 +165,10 @@ shares = text("shares.csv", "VALUE,RED,GREEN,BLUE\n1,1,0.5,0\n2,0,0,0.2\nSum,,,\
 table = json.dumps({"rasterFunction": "Table", "rasterFunctionArguments": {"Raster": codes, "AttributeTable": shares}})
 got, _ = render("ColormapToRGB", "got.tif", f"Raster={table}")
 assert got[:, 0, :2].tolist() == [[255, 0], [128, 0], [0, 51]], got
+render("Table", "shown.tif", f"Raster={codes}", f"AttributeTable={shares}")  # whose colours are whole numbers
+file = gdal.Open(f"{FOLDER}/shown.tif")  # the table dies with it
+shown = file.GetRasterBand(1).GetDefaultRAT()
+assert [shown.ReadAsArray(column)[:2].tolist() for column in (1, 2, 3)] == [[255, 0], [128, 0], [0, 51]]
 
 # Codes may be of any size, and one below 0 stands for what is missing. All keep their names and colours in every file.
 for kind, low in ("u4", 3), ("i4", -9999):

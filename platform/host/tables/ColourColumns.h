@@ -12,6 +12,7 @@ class ColourColumns {
   explicit ColourColumns(ITable& table);
 
   bool AreThere() const { return m_fields[0] >= 0 && m_fields[1] >= 0 && m_fields[2] >= 0; }
+  bool AreShares() const { return m_areShares; }  // from 0 to 1, in place of 255
   // False for a row without a colour. A part beyond 255 is handed on.
   bool Read(IRow& row, std::array<std::int32_t, 3>& colour) const;
 
@@ -19,7 +20,7 @@ class ColourColumns {
   bool ReadNumbers(IRow& row, std::array<double, 3>& parts) const;
 
   std::array<std::int32_t, 3> m_fields{-1, -1, -1};
-  bool m_areShares = false;  // from 0 to 1, in place of 255
+  bool m_areShares = false;
 };
 
 }  // namespace tovi
