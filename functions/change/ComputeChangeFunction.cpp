@@ -156,8 +156,7 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   if (m_method < Method::Difference || m_method > Method::BandOfLargestChange)
     return binding.Refuse(Args::Method, E_INVALIDARG);
   const bool findsClasses = m_method == Method::ClassTransition;
-  OpenOptions options;
-  if (findsClasses) options.resampling = rstNearest;  // there is no class between two others
+  const OpenOptions options{.asCodes = findsClasses};
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_before, options));
   RETURN_IF_FAILED(binding.Open(Args::Raster2, m_after, options));
   m_numbers = PairBands(m_before, m_after);

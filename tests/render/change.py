@@ -78,9 +78,9 @@ def check_pair(index):
     assert same.all(), (what, values[valid][~same][:3], want[valid][~same][:3])
 
 
-def write_classes(name, values, valid, rows, columns):
+def write_classes(name, values, valid, rows, columns, cell=10):
     """A raster with an attribute table: `columns` are names and GDAL's types."""
-    path = write(name, values, valid)
+    path = write(name, values, valid, (500000, cell, 0, 5200000, 0, -cell))
     data = gdal.Open(path, gdal.GA_Update)
     table = gdal.RasterAttributeTable()
     for column, kind in columns:
@@ -144,6 +144,20 @@ def check_classes_on_other_cells():
         np.testing.assert_array_equal(values, want.astype("f4"), method)
 
 
+def check_majority():
+    """The class of most cells may count in place of the one in the middle."""
+    columns, rows = [("Value", gdal.GFT_Integer)], [(2,), (5,)]
+    most = random.choice([2, 5], (10, 10)).astype("i4")
+    fine = most.repeat(3, 0).repeat(3, 1)
+    fine[1::3, 1::3] = 7 - most
+    words = (f"Raster={write_classes('before.tif', np.full((10, 10), 2, 'i4'), None, rows, columns, 30)}",
+             f"Raster2={write_classes('after.tif', fine, None, rows, columns)}", "Method=ClassTransition",
+             "KeepMethod=All", "CellsizeType=Largest")
+    for method, want in ("Majority", most), ("Nearest", 7 - most), ("Bilinear", 7 - most):
+        values, _ = render("most.tif", *words, "--resampling", method)
+        np.testing.assert_array_equal(values, want == 5, method)
+
+
 def check_refusals():
     one = write("one.tif", np.zeros((4, 4), "u1"))
     for words, reason in ((("Method=Angle",), "too few bands"), (("Method=ClassTransition",), "no attribute table"),
@@ -160,4 +174,5 @@ with ThreadPoolExecutor(4) as pool:
     list(pool.map(check_pair, range(24)))
 check_classes()
 check_classes_on_other_cells()
+check_majority()
 check_refusals()
