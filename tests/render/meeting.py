@@ -595,15 +595,19 @@ def check_sums_of_rates():
 
 
 def check_last_interval():
-    """A series that ends within its last month is told of, with what leaves that out. Images now and then tell nothing."""
-    mean = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Mean"}}
-    for days, more, want in ((np.arange(73), {}, '"maximum": "1990-02-01"'), (np.arange(73), {"maximum": "1990-02-01"}, ""),
-                             (np.arange(90), {}, ""), (np.array([3, 9, 20, 34, 41, 47, 62]), {}, "")):
+    """Who has half of the last month, or a sum of less than all, is told of what leaves it out. Images now and then tell
+    nothing."""
+    leaves = '"maximum": "1990-02-01"'
+    for days, kind, more, want in ((np.arange(73), "Mean", {}, leaves), (np.arange(73), "Mean", {"maximum": "1990-02-01"}, ""),
+                                   (np.arange(86), "Sum", {}, leaves), (np.arange(86), "Mean", {}, ""),
+                                   (np.arange(0, 80, 5), "Max", {}, ""), (np.arange(90), "Sum", {}, ""),
+                                   (np.array([3, 9, 20, 34, 41, 47, 62]), "Sum", {}, "")):
+        joined = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": kind}}
         path = series("days", uniform(days), days)
         months = {"dimension": "StdTime", "intervalUnits": "months", "intervalValue": 1, **more}
         told = told_of("RasterCollection", f"RasterCollection={path}", f"AggregationDefinition={json.dumps(months)}",
-                       f"AggregationFunction={json.dumps(mean)}")
-        assert want in told and bool(want) == bool(told), (days, told)
+                       f"AggregationFunction={json.dumps(joined)}")
+        assert want in told and bool(want) == bool(told), (days, kind, told)
 
 
 def check_units():

@@ -57,9 +57,10 @@ static String TextOfIntervals(const Aggregation& how, const String& start) {
   return NumberToText(how.interval) + u" " + units[how.units] + u" since " + start;
 }
 
-// Whether slices are missing at the end of an interval. Images that come now and then tell nothing of that.
-static bool EndsEarly(std::span<const double> places, const DimensionValue& interval) {
-  constexpr double leastPart = 0.03;  // of the interval
+// Whether so much is missing at the end of an interval that its number is likely to be wrong: little for a sum. Images
+// that come now and then tell nothing of that.
+static bool EndsEarly(std::span<const double> places, const DimensionValue& interval, bool isSum) {
+  const double leastPart = isSum ? 0.03 : 0.4;  // of the interval
   if (places.size() < 2) return false;
   const double mean = (places.back() - places.front()) / static_cast<double>(places.size() - 1);
   double longest = 0;
@@ -102,7 +103,7 @@ static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDim
     // Pass over most of a long gap at once; steps of the calendar differ in length by less than a tenth.
     k += std::max(0.0, std::floor((placeOf(*begin) - end) / (next - start) * 0.9) - 2);
   }
-  if (isTime && intervals.size() > 1 && EndsEarly(PositionsOf(dimension), intervals.back()))
+  if (isTime && intervals.size() > 1 && EndsEarly(PositionsOf(dimension), intervals.back(), how.isSum))
     doubt = FormatString(
         u"The last interval has slices until %s only. \"maximum\": \"%s\" in AggregationDefinition leaves it out.",
         DateToText(dimension, values.back().start), DateToText(dimension, intervals[intervals.size() - 2].start));

@@ -23,6 +23,7 @@ struct Aggregation {
   double duration = -1;
   std::vector<double> starts = {}, ends = {};  // explicit intervals; one of them may be missing
   String fault = {};                           // a sentence about what a document says and nobody understands
+  bool isSum = false;                          // of the values in an interval: one that lacks some has too little
 };
 
 struct IAggregationDefinition : Interface<> {
