@@ -307,6 +307,7 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
   } else if (grouping.definition) {
     Aggregation how = ValuesOf(grouping.definition);
     how.dimension = AggregatedDimension(info->cube, how, m_source.dimensionNames);
+    how.isSum = StatisticOf(m_plan.templates.aggregation) == u"sum";
     CubeInfo aggregated;
     String doubt;
     if (const HRESULT result = Aggregate(info->cube, how, aggregated, &doubt); Failed(result)) {
