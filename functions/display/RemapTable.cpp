@@ -30,6 +30,16 @@ static void DropRowsWithoutInput(std::vector<RemapRow>& rows) {
   std::erase_if(rows, [](const RemapRow& row) { return std::isnan(row.lower); });
 }
 
+// Two rows that give different numbers for one key. All have a key.
+static std::optional<std::pair<RemapRow, RemapRow>> FindContradiction(std::vector<RemapRow> rows) {
+  std::ranges::stable_sort(rows, {}, [](const RemapRow& row) { return std::pair(row.lower, row.upper); });
+  const auto found = std::ranges::adjacent_find(rows, [](const RemapRow& a, const RemapRow& b) {
+    const bool agree = a.output == b.output || (std::isnan(a.output) && std::isnan(b.output));
+    return a.lower == b.lower && a.upper == b.upper && !agree;
+  });
+  return found == rows.end() ? std::nullopt : std::optional(std::pair(*found, *std::next(found)));
+}
+
 HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   RETURN_IF_FAILED(binding.Check(Args::Table, binding.Typed<IRemapFunctionArguments>()->get_Table(&m_table)));
   if (!m_table && input.BandCount() == 1) m_table = input.raster->view.Dataset()->AttributeTable().Query<ITable>();
@@ -58,9 +68,11 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   return S_OK;
 }
 
-// Many tables have shapes only because they come from a map, and were meant to tell the value of each key.
+// Many tables have shapes only because they come from a map, and were meant to tell the value of each key, unless that
+// differs from shape to shape.
 void RemapTable::WarnOfShapes(const Binding& binding) const {
-  if (Args::RemapTableType(binding) != toviRemapFeatures)
+  std::vector<RemapRow> rows;
+  if (Args::RemapTableType(binding) != toviRemapFeatures && Succeeded(ReadRows(rows)) && !FindContradiction(rows))
     binding.Warn(u"Rows of the table count only inside their shapes. RemapTableType=Dynamic applies them everywhere.");
 }
 
@@ -81,15 +93,11 @@ void RemapTable::WarnOfOpenRanges(const Binding& binding, std::vector<RemapRow> 
 
 // A map unit of soils, for instance, has a row for each of its components.
 void RemapTable::WarnOfRepeatedKeys(const Binding& binding, std::vector<RemapRow> rows) const {
-  std::ranges::stable_sort(rows, {}, [](const RemapRow& row) { return std::pair(row.lower, row.upper); });
-  const auto found = std::ranges::adjacent_find(rows, [](const RemapRow& a, const RemapRow& b) {
-    const bool agree = a.output == b.output || (std::isnan(a.output) && std::isnan(b.output));
-    return a.lower == b.lower && a.upper == b.upper && !agree;
-  });
-  if (found == rows.end()) return;
+  const auto found = FindContradiction(std::move(rows));
+  if (!found) return;
   const auto text = [](double output) { return std::isnan(output) ? String(u"nothing") : NumberToText(output); };
   binding.Warn(FormatString(u"Rows give both %s and %s for %s, and only one counts. DefinitionExpression selects it.",
-                            text(found->output), text(std::next(found)->output), NumberToText(found->lower)));
+                            text(found->first.output), text(found->second.output), NumberToText(found->first.lower)));
 }
 
 HRESULT RemapTable::FindFields(const Binding& binding) {

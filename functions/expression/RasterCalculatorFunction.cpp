@@ -334,8 +334,14 @@ HRESULT RasterCalculatorFunction::BuildTemplate(const Binding& binding, ComPtr<I
   }
   inputs.push_back({defaultRasterInfoName, MakeVariable(defaultRasterInfoName).Query<IUnknown>()});
   String wrong;
-  if (const HRESULT result = ExpressionAsTemplate(expression, inputs, out, repeated, wrong); Failed(result))
+  if (const HRESULT result = ExpressionAsTemplate(expression, inputs, out, repeated, wrong); Failed(result)) {
+    const String name(Trim(expression));
+    const auto other = std::ranges::find_if(
+        m_values, [&](const NamedValue& input) { return IsEmpty(input.value) && input.name != name; });
+    if (std::ranges::count(names, name) > 0 && other != m_values.end())
+      wrong += FormatString(u" Write %s + 0 * %s to get %s on their common cells.", name, other->name, name);
     return binding.Refuse(Args::Expression, result, wrong);
+  }
   binding.Warn(WhyMisread(expression, names, numbers, constants));
   if (Variant packed;
       Succeeded(PackTemplate(*out, expression, names, packed)) && packed != binding.arguments.Value(cachedTemplateName))

@@ -235,6 +235,7 @@ HRESULT RasterizeFeatureClassFunction::WarnOfHiddenPolygons(const Binding& bindi
 // People or sums at points are meant to be added, but of several points in a cell one counts.
 HRESULT RasterizeFeatureClassFunction::WarnOfSharedCells(const Binding& binding, const Grid& grid) const {
   constexpr std::int64_t fewOf = 20;
+  constexpr double muchOf = 5;
   std::vector<std::pair<std::int64_t, double>> points;  // the cell and the value of each
   RETURN_IF_FAILED(ForEachOn(grid, [&](IFeatureRow& feature, IGeometry*, const WKSEnvelope& box) -> HRESULT {
     Variant value;
@@ -246,17 +247,20 @@ HRESULT RasterizeFeatureClassFunction::WarnOfSharedCells(const Binding& binding,
     points.emplace_back(row * grid.columns + column, *number);
     return S_OK;
   }));
-  std::ranges::sort(points);
-  std::int64_t hidden = 0, others = 0;  // those with another value than the first of their cell
-  for (std::size_t i = 1, first = 0; i < points.size(); ++i) {
-    if (points[i].first != points[first].first) {
-      first = i;
-      continue;
-    }
+  std::ranges::stable_sort(points, {}, &std::pair<std::int64_t, double>::first);
+  std::int64_t hidden = 0, others = 0;  // those with another value than the first of their cell, which shows
+  double sum = 0, sumOfOthers = 0;
+  for (std::size_t i = 0, first = 0; i < points.size(); ++i) {
+    const double value = std::fabs(points[i].second);
+    sum += value;
+    if (points[i].first != points[first].first) first = i;
+    if (i == first) continue;
     ++hidden;
-    others += points[i].second != points[first].second;
+    if (points[i].second == points[first].second) continue;
+    ++others;
+    sumOfOthers += value;
   }
-  if (others * fewOf > std::ssize(points))
+  if (others * fewOf > std::ssize(points) || sumOfOthers * muchOf > sum)
     binding.Warn(FormatString(u"%lld points lie under others. ", hidden) + HowToAddPoints(binding, grid));
   return S_OK;
 }

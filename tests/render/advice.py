@@ -47,6 +47,9 @@ places = [(LEFT + 5 + 10 * (i % 7), TOP - 5 - 10 * (i % 3)) for i in range(60)]
 write_points("people.csv", [(*place, i % 5) for i, place in enumerate(places)])
 write_points("kelvins.csv", [(*place, 273 + i % 5) for i, place in enumerate(places)])
 write_points("metres.csv", [(LEFT + 195, TOP - 195, 0.4)])  # where the raster has 38
+alone = [(LEFT + 5 + 10 * (i % 20), TOP - 5 - 10 * (i // 20)) for i in range(30)]
+for name, value in ("factory.csv", 50000), ("shed.csv", 20):  # insured, in the cell of a house
+    write_points(name, [(*place, 300) for place in alone] + [(*alone[0], value)])
 write_points("kinds.csv", [(*place, int(place[0]) % 4) for place in places])
 ring = f"{LEFT} {TOP},{LEFT + 50} {TOP},{LEFT + 50} {TOP - 50},{LEFT} {TOP - 50},{LEFT} {TOP}"
 with open("areas.csv", "w") as file:
@@ -61,6 +64,12 @@ gdal.VectorTranslate("houses.gpkg", "houses.csv", srcSRS="EPSG:32633", dstSRS="E
 table = gdal.OpenEx("people.csv", gdal.OF_VECTOR,
                     open_options=["X_POSSIBLE_NAMES=x", "Y_POSSIBLE_NAMES=y", "AUTODETECT_TYPE=YES"])
 gdal.VectorTranslate("stations.gpkg", table, srcSRS="EPSG:32633", dstSRS="EPSG:32633")
+half = f"{LEFT} {TOP},{LEFT + 200} {TOP},{LEFT + 200} {TOP - 100},{LEFT} {TOP - 100},{LEFT} {TOP}"
+for name, codes in ("lookup", (11, 21)), ("zones", (11, 11)):
+    with open(f"{name}.csv", "w") as file:
+        file.write("WKT,code,v\n" + "".join(f'"POLYGON(({half}))",{code},{v}\n' for v, code in enumerate(codes)))
+    source = gdal.OpenEx(f"{name}.csv", gdal.OF_VECTOR, open_options=["AUTODETECT_TYPE=YES"])
+    gdal.VectorTranslate(f"{name}.gpkg", source, srcSRS="EPSG:32633", dstSRS="EPSG:32633")
 for name in "areas.shp", "areas.gpkg":
     gdal.VectorTranslate(name, "areas.csv", srcSRS="EPSG:32633", dstSRS="EPSG:32633", layers=["areas"])
 
@@ -77,12 +86,17 @@ gdal.Warp("degrees.tif", "cells.tif", dstSRS="EPSG:4326")
 
 sums = "Kernel=1 1 1 1 1 1 1 1 1"
 errors = ["ValueField=v", "BackgroundVariance=4", "ObservationVariance=1", "BackgroundCorrelationLength=50"]
+recoded = ["Remap", "Raster=classes.tif", "UseTable=true", "InputField=code", "OutputField=v", "AllowUnmatched=true"]
 both = ["RasterCalculator", 'Rasters=["large.tif", "town.tif"]', "InputNames=P,T", "CellsizeType=First"]
 for words, reason in (
         (["RasterizeFeatureClass", "FeatureClass=people.csv", "ClassIndexField=v", "Raster=cells.tif"],
          "39 points lie under others"),
         (["RasterizeFeatureClass", "FeatureClass=people.csv", "ClassIndexField=v", "Raster=cells.tif",
           "ResolveOverlapMethod=Largest"], ""),
+        (["RasterizeFeatureClass", "FeatureClass=factory.csv", "ClassIndexField=v", "Raster=cells.tif"],
+         "1 points lie under others"),
+        (["RasterizeFeatureClass", "FeatureClass=shed.csv", "ClassIndexField=v", "Raster=cells.tif"], ""),
+        ([*recoded, "Table=lookup.gpkg"], "only inside their shapes"), ([*recoded, "Table=zones.gpkg"], ""),
         (["RasterizeFeatureClass", "FeatureClass=kinds.csv", "ClassIndexField=v", "Raster=cells.tif"], ""),
         (["RasterizeFeatureClass", "FeatureClass=areas.shp", "Raster=cells.tif"], "The first shape gets 0"),
         (["RasterizeFeatureClass", "FeatureClass=areas.shp", "Raster=cells.tif", "ClassIndexField=v"], ""),
@@ -128,6 +142,9 @@ for words, reason in (
     assert reason in said and said.count("\n") == (reason != ""), (words, said)
     assert len(said.split()) <= 22, said  # "render: Warning:" and twenty words
 assert told("RasterCalculator", "Rasters=classes.tif", "InputNames=A", "Expression=A / 7", out="chain.zfr") == ""
+said = told("RasterCalculator", 'Rasters=["cells.tif", "classes.tif"]', "InputNames=V,T", "Expression=V", mayFail=True)
+typed = re.search("Write (.*) to get V on their common cells", said)[1]
+assert told("RasterCalculator", 'Rasters=["cells.tif", "classes.tif"]', "InputNames=V,T", f"Expression={typed}") == ""
 assert "first band only" in told("P2V", "Raster=image.tif", out="points.gpkg")
 assert told("P2V", "Raster=cells.tif", out="points.gpkg") == ""
 
