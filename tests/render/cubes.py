@@ -950,6 +950,14 @@ def check_lone_layers():
     copy_of(path)
     with netCDF4.Dataset(f"{FOLDER}/same.nc") as file:
         np.testing.assert_array_equal(file["image"][:], image)
+    # Maps of models count from the south.
+    for along, about in (("south_north", "west_east"), {}), (("ROW", "COL"), {"YCELL": 9000.0}), (("lat", "lon"), {}):
+        model = cube("model.nc", {}, {}, about)
+        with netCDF4.Dataset(model, "a") as file:
+            for name, size in zip(along, image.shape): file.createDimension(name, size)
+            file.createVariable("ozone", "u1", along)[:] = image
+        np.testing.assert_array_equal(shown(f"Raster={model}"), gdal.Open(model).ReadAsArray(), str(along))
+        np.testing.assert_array_equal(shown(f"Raster={model}"), image[::-1], str(along))
     # A file beside the layer may tell where it lies.
     with open(f"{path}.aux.xml", "w") as beside:
         beside.write("<PAMDataset><GeoTransform>100, 10, 0, 500, 0, -10</GeoTransform></PAMDataset>")
@@ -1074,6 +1082,12 @@ def check_written_dates():
         if isKnown:
             with netCDF4.Dataset(f"{FOLDER}/same.nc") as copy:
                 assert dates_of(copy, "time") == ["1999-12-31 06:00:00", "2000-01-31 12:00:00", "2000-03-01 00:00:00"]
+    for day in 6, 7:  # in words, beside a mere "hours"
+        cube(f"air{day}.nc", {"time": ([0, 12], {"units": "hours", "long_name": f"FORECAST time from 2026070{day}"}),
+                              "lat": LATITUDES, "lon": LONGITUDES}, {"no2": (("time", "lat", "lon"), numbers[:2], {})})
+    assert copy_of("air?.nc") == ""
+    with netCDF4.Dataset(f"{FOLDER}/same.nc") as copy:
+        assert dates_of(copy, "time") == [f"2026-07-0{day} {hour}:00:00" for day in (6, 7) for hour in ("00", "12")]
     # Texts beside the slices may tell the dates. Without any, a trend is one of steps.
     for name in "date", "other":
         with netCDF4.Dataset(f"{FOLDER}/texts.h5", "w") as file:

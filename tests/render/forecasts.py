@@ -16,7 +16,9 @@ from rasters import FOLDER, render
 START = datetime(2021, 1, 31, 18)
 LATITUDES, COLUMNS = np.arange(80, -81, -40), 9
 HEAT, HUMIDITY, EAST, RAIN, SMOKE = (0, 0), (1, 1), (2, 2), (1, 8), (13, 195)
-PLAIN, OF_MEMBER, OF_SPAN = 0, 1, 8  # templates of products
+COARSE_DUST, FINE_DUST, HOURLY_NO2 = (20, 0, 40008), (20, 0, 40009), (20, 0, 5)
+HAZE = (20, 102, 62000, 255, 0, 0, 0, 0, 7, 9, 533, 9, 560)  # between two wavelengths
+PLAIN, OF_MEMBER, OF_SPAN = {2: 0, 3: 40, 13: 48}, 1, {2: 8, 3: 42}  # templates of products, by the subject's numbers
 
 
 def pattern(step, subject, member=0):
@@ -32,18 +34,18 @@ def message(values, subject, step, run=START, member=None, west=0, width=40, sin
     reference.ImportFromEPSG(4326)
     data.SetSpatialRef(reference)
     data.WriteArray(values)
-    template, more = (PLAIN, "") if member is None else (OF_MEMBER, f"3 {member} 2")
+    template, more = (PLAIN[len(subject)], "") if member is None else (OF_MEMBER, f"3 {member} 2")
     end = run + timedelta(hours=step)
     begin = step
-    if subject == RAIN:
+    if subject in (RAIN, HOURLY_NO2):
         begin = step - 1 if since is None else since
-        template, more = OF_SPAN, f"{end.year} {end.month} {end.day} {end.hour} 0 0 1 0 1 2 1 {step - begin} 255 0"
+        template, more = OF_SPAN[len(subject)], f"{end.year} {end.month} {end.day} {end.hour} 0 0 1 0 1 2 1 {step - begin} 255 0"
     path = f"{FOLDER}/message.grb2"
     gdal.GetDriverByName("GRIB").CreateCopy(path, data, options=[
         "DISCIPLINE=0", f"PDS_PDTN={template}", "DATA_ENCODING=IEEE_FLOATING_POINT", "INPUT_UNIT=K",
         f"IDS=CENTER=7 SUBCENTER=0 MASTER_TABLE=2 LOCAL_TABLE=0 SIGNF_REF_TIME=1 REF_TIME={run:%Y-%m-%dT%H:%M:%SZ} "
         "PROD_STATUS=0 TYPE=1",
-        f"PDS_TEMPLATE_ASSEMBLED_VALUES={subject[0]} {subject[1]} 2 0 96 0 0 1 {begin} 103 0 10 255 0 0 {more}".strip(),
+        f"PDS_TEMPLATE_ASSEMBLED_VALUES={' '.join(map(str, subject))} 2 0 96 0 0 1 {begin} 103 0 10 255 0 0 {more}".strip(),
     ])
     with open(path, "rb") as file:
         return file.read()
@@ -102,6 +104,19 @@ def check_orders():
         noon, _ = render("Identity", "noon.tif", f"Raster={path}", "--slice", "Variable=UGRD_10-HTGL", "--slice",
                          "StdTime=2021-01-31T21:00")
         np.testing.assert_array_equal(noon, pattern(3, EAST), order)
+
+
+def check_pollutants():
+    """Their templates have more numbers. Two of one quantity are told apart by their names."""
+    subjects = {"MASSDEN_10-HTGL_PM10": COARSE_DUST, "MASSDEN_10-HTGL_PM25": FINE_DUST, "AOTK_10-HTGL": HAZE,
+                "unknown_unknown": HOURLY_NO2}  # to GDAL
+    for names in list(subjects), list(subjects)[1:]:
+        found = series_of(grib("air.grb2", [message(pattern(step, subjects[name]), subjects[name], step)
+                                            for step in (1, 2, 3) for name in names]))
+        assert list(found) == [name if len(names) == 4 else name.removesuffix("_PM25") for name in names], found.keys()
+        for name, (times, values) in zip(names, found.values()):
+            assert list(times) == [START + timedelta(hours=step) for step in (1, 2, 3)], (name, times)
+            np.testing.assert_array_equal(values, [pattern(step, subjects[name]) for step in (1, 2, 3)], name)
 
 
 def check_sums():
@@ -212,6 +227,7 @@ def check_units():
 
 
 check_orders()
+check_pollutants()
 check_sums()
 check_days()
 check_files_of_one_hour()

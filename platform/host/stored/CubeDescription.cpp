@@ -29,6 +29,18 @@ std::string TextOf(const GDALIHasAttribute& object, const char* name) {
   return text ? text : "";
 }
 
+// Of coordinates. Forecasts may count mere "hours", and say from when in words: "FORECAST time from 20260706".
+String UnitOf(const GDALMDArray& coordinates) {
+  String unit = FromUtf8(coordinates.GetUnit());
+  constexpr TextView from = u" from ";
+  const String about = FromUtf8(TextOf(coordinates, "long_name"));
+  const std::size_t found = about.rfind(from);
+  if (found == String::npos || StringToTimeUnits(unit) == toviTimeUnknown) return unit;
+  const String date = SpacedDate(Trim(about.substr(found + from.size())));
+  double start = 0;
+  return Succeeded(StringToTime(date, start)) ? unit + u" since " + date : unit;
+}
+
 bool IsOneOf(std::string_view text, std::initializer_list<const char16_t*> names) {
   const String own = FromUtf8(text);
   return std::ranges::any_of(names, [&](const char16_t* name) { return EqualNoCase(own, View(name)); });
@@ -445,11 +457,16 @@ class Describer {
     m_hasMoments = all.size() < sources.size();
     std::map<std::string, std::size_t> namesakes, numbers;
     for (const Array& array : sources) ++namesakes[array->GetName()];
+    std::map<std::string, std::set<std::string>> pollutants;
+    if (m_file.driver == "GRIB")
+      for (const Series& series : all) pollutants[NameOf(series)].insert(PollutantIn(*series.front()));
     for (const Series& series : all) {
       const Array& source = series.front();
       std::string text = source->GetName();
-      if (m_file.driver == "GRIB") text = NameOf(series);
-      else if (namesakes[text] > 1) text = source->GetFullName().substr(1);
+      if (m_file.driver == "GRIB") {
+        text = NameOf(series);
+        if (pollutants[text].size() > 1) text += PollutantIn(*source);
+      } else if (namesakes[text] > 1) text = source->GetFullName().substr(1);
       if (const std::size_t number = ++numbers[text]; number > 1) text += "_" + std::to_string(number);
       const String name = FromUtf8(text);
       const auto isThis = [&](const String& wanted) { return EqualNoCase(wanted, name); };
@@ -534,42 +551,72 @@ class Describer {
     return subject + "_" + TextOf(*series.front(), "first_level");
   }
 
-  // What GRIB says of a message, and where it has the date at which its sum, mean or extreme ends: by template.
+  // What GRIB says of a message, in the order of its template: the subject, with the pollutant, its sizes and its
+  // light; how and when it was made; the level; and the date at which a sum, mean or extreme ends, behind all numbers
+  // for what is true of a moment.
   struct Definition {
     std::vector<double> numbers;
-    std::size_t date;  // behind the numbers for what is true of a moment
+    std::size_t subjectEnd, date;
   };
-  static constexpr std::size_t toSpan = 10, lengthOfSpan = 2;  // from that date: the unit and the length
+  static constexpr std::size_t toStep = 5, toLevel = 7;  // from the subject's end
+  static constexpr std::size_t toSpan = 10;              // from that date
   static Definition DefinitionOf(const GDALMDArray& array) {
-    constexpr std::pair<int, std::size_t> dates[] = {{8, 15}, {9, 22}, {10, 16}, {11, 18}, {12, 17}};
-    const Attribute numbers = array.GetAttribute("product_definition_numbers");
+    struct Template {
+      int kind = 0;
+      std::size_t subjectEnd = 2, date = std::numeric_limits<std::size_t>::max();
+    };
+    constexpr Template templates[] = {{8, 2, 15}, {9, 2, 22},  {10, 2, 16}, {11, 2, 18}, {12, 2, 17},
+                                      {40, 3},    {41, 3},     {42, 3, 16}, {43, 3, 19}, {44, 8},
+                                      {45, 8},    {46, 8, 21}, {47, 8, 24}, {48, 13},    {49, 13}};
+    const Attribute read = array.GetAttribute("product_definition_numbers");
     const Attribute kind = array.GetAttribute("product_definition_template_number");
-    Definition definition{numbers ? numbers->ReadAsDoubleArray() : std::vector<double>(), 0};
-    const auto date = std::ranges::find(dates, kind ? kind->ReadAsInt() : 0, &std::pair<int, std::size_t>::first);
-    definition.date = date == std::end(dates) ? definition.numbers.size() : date->second;
-    return definition;
+    const std::vector<double> numbers = read ? read->ReadAsDoubleArray() : std::vector<double>();
+    const auto found = std::ranges::find(templates, kind ? kind->ReadAsInt() : 0, &Template::kind);
+    const Template own = found == std::end(templates) ? Template() : *found;
+    return {numbers, own.subjectEnd, std::min(own.date, numbers.size())};
   }
 
-  // The time that a message describes, from its validity on backwards.
-  static DimensionValue LastingUntil(double time, const GDALMDArray& array) {
+  // As "_PM10", and with the light for which optical numbers hold, as "_62000_550nm". Empty for other subjects.
+  static std::string PollutantIn(const GDALMDArray& array) {
+    constexpr std::pair<int, const char*> names[] = {{0, "O3"},       {2, "CH4"},     {3, "CO2"}, {4, "CO"},
+                                                     {5, "NO2"},      {8, "SO2"},     {9, "NH3"}, {11, "NO"},
+                                                     {40008, "PM10"}, {40009, "PM25"}};
+    constexpr std::size_t substance = 2, wavelength = 9;  // in metres, behind the power of ten that divides it
+    const auto [numbers, subjectEnd, date] = DefinitionOf(array);
+    if (subjectEnd <= substance || subjectEnd > numbers.size()) return "";
+    const int code = static_cast<int>(numbers[substance]);
+    const auto known = std::ranges::find(names, code, &std::pair<int, const char*>::first);
+    std::string text = "_" + (known == std::end(names) ? std::to_string(code) : known->second);
+    if (subjectEnd > wavelength && numbers[wavelength + 1] > 0)
+      text += "_" + std::to_string(std::lround(numbers[wavelength + 1] * std::pow(10, 9 - numbers[wavelength]))) + "nm";
+    return text;
+  }
+
+  // The time before or after another one by a span, which stands behind its unit.
+  static double Moved(double time, int direction, const std::vector<double>& numbers, std::size_t span) {
     constexpr std::pair<int, std::pair<double, toviTimeUnits>> units[] = {
         {0, {1, toviTimeMinutes}}, {1, {1, toviTimeHours}},   {2, {1, toviTimeDays}},
         {3, {1, toviTimeMonths}},  {4, {1, toviTimeYears}},   {10, {3, toviTimeHours}},
         {11, {6, toviTimeHours}},  {12, {12, toviTimeHours}}, {13, {1, toviTimeSeconds}}};
-    const auto [numbers, date] = DefinitionOf(array);
-    const std::size_t span = date + toSpan;
-    if (std::isnan(time) || span + 1 >= numbers.size()) return {time, time};
-    for (const auto& [code, unit] : units)
-      if (code == numbers[span])
-        return {.start = AddTime(time, -numbers[span + 1] * unit.first, unit.second), .end = time, .centre = time};
-    return {time, time};
+    if (std::isnan(time) || span + 1 >= numbers.size()) return time;
+    const auto own = std::ranges::find(units, numbers[span], [](const auto& unit) { return unit.first; });
+    return own == std::end(units)
+               ? time
+               : AddTime(time, direction * numbers[span + 1] * own->second.first, own->second.second);
+  }
+
+  // The time that a message describes, from its validity on backwards.
+  static DimensionValue LastingUntil(double time, const GDALMDArray& array) {
+    const Definition about = DefinitionOf(array);
+    const double start = Moved(time, -1, about.numbers, about.date + toSpan);
+    return start < time ? DimensionValue{.start = start, .end = time, .centre = time} : DimensionValue{time, time};
   }
 
   std::string IdentityOf(const GDALMDArray& array, Detail detail) const {
     if (m_file.driver != "GRIB" || detail == Detail::Array) return array.GetFullName();
     std::string identity;
     for (const Dimension& dimension : array.GetDimensions()) identity += dimension->GetFullName() + "\n";
-    const auto [numbers, date] = DefinitionOf(array);
+    const auto [numbers, subjectEnd, date] = DefinitionOf(array);
     const bool isOfAnySpan = detail == Detail::AnySpan;
     for (const char* name : {"first_level", "center_name", "product_definition_template_number", "discipline_code"})
       identity += TextOf(array, name) + "\n";
@@ -577,14 +624,13 @@ class Describer {
     for (const char* name : {"name", "long_name"}) identity += numbers.empty() ? TextOf(array, name) + "\n" : "";
     if (detail == Detail::Run) identity += TextOf(array, "reference_time");
 
-    // How and when a forecast was made stands between its subject and its level, the end of a sum or mean behind them.
-    constexpr std::size_t subjectEnd = 2, levelBegin = 9, lengthOfDate = 6;
+    constexpr std::size_t lengthOfDate = 6, lengthOfSpan = 2;
     for (std::size_t i = 0; i < numbers.size(); ++i) {
       const auto isIn = [i, end = date](std::size_t first, std::size_t length) {
         return i >= end + first && i < end + first + length;
       };
       const bool isLeftOut = isIn(0, lengthOfDate) || (isOfAnySpan && isIn(toSpan, lengthOfSpan));
-      if (i < subjectEnd || (i >= levelBegin && !isLeftOut)) identity += std::to_string(numbers[i]) + " ";
+      if (i < subjectEnd || (i >= subjectEnd + toLevel && !isLeftOut)) identity += std::to_string(numbers[i]) + " ";
     }
     return identity;
   }
@@ -672,8 +718,17 @@ class Describer {
   bool HasTimesOf(const Dimension& runs, const Dimension& steps) const {
     return std::ranges::any_of(m_file.all, [&](const Array& array) {
       return array->GetDimensionCount() == 2 && AxisOf(*array, runs) && AxisOf(*array, steps) &&
-             SourceTime::LooksLikeTime(FromUtf8(array->GetUnit()));
+             SourceTime::LooksLikeTime(UnitOf(*array));
     });
+  }
+
+  // Rows without coordinates begin with the upper one, as in images, but for what GDAL wrote and for models' maps,
+  // whose files may state the whole grid.
+  bool CountsFromSouth(const Dimension& rows) const {
+    const std::string name = rows->GetName();
+    return m_file.holdsBands || (m_file.driver == "netCDF" && !rows->GetIndexingVariable() &&
+                                 (IsOneOf(name, {u"south_north", u"lat", u"latitude"}) ||
+                                  (name == "ROW" && m_file.root->GetAttribute("YCELL"))));
   }
 
   struct MapAxes {
@@ -740,8 +795,7 @@ class Describer {
     // GDAL takes all coordinates in metres for heights. Where both sides are, they are the map's.
     const bool isInMetres = IsTakenForHeight(dimensions[last[0]]) && IsTakenForHeight(dimensions[last[1]]);
     for (const std::size_t i : last)
-      if (!(dimensions[i]->GetType().empty() || isInMetres) || SourceTime::LooksLikeTime(UnitOf(dimensions[i])))
-        return std::nullopt;
+      if (!(dimensions[i]->GetType().empty() || isInMetres) || HasTimes(dimensions[i])) return std::nullopt;
     return MapAxes{last[1], last[0], false};
   }
 
@@ -787,11 +841,6 @@ class Describer {
            !IsOneOf(TextOf(*coordinates, "axis"), {u"Z"});
   }
 
-  static String UnitOf(const Dimension& dimension) {
-    const Array coordinates = dimension->GetIndexingVariable();
-    return coordinates ? FromUtf8(coordinates->GetUnit()) : String();
-  }
-
   void DescribeArray(const Series& series, CubeVariable& variable, CubeArray& array) const {
     const Array& source = series.front();
     const auto& dimensions = source->GetDimensions();
@@ -806,6 +855,7 @@ class Describer {
     if (!array.isPlaced) {
       FindPlaces(*source, map, array);
       array.isRegular = array.isRegular && array.longitudes.empty();
+      array.isUpsideDown = array.isRegular && map.y <= last && CountsFromSouth(dimensions[map.y]);
     }
     DescribeNumbers(*source, array);
     const std::vector<GUInt64> blocks = source->GetBlockSize();
@@ -909,11 +959,10 @@ class Describer {
     return true;
   }
 
-  static bool HasTimeDimension(const Array& array) {
-    return std::ranges::any_of(array->GetDimensions(), [](const Dimension& dimension) {
-      const Array coordinates = dimension->GetIndexingVariable();
-      return coordinates && SourceTime::LooksLikeTime(FromUtf8(coordinates->GetUnit()));
-    });
+  static bool HasTimeDimension(const Array& array) { return std::ranges::any_of(array->GetDimensions(), HasTimes); }
+  static bool HasTimes(const Dimension& dimension) {
+    const Array coordinates = dimension->GetIndexingVariable();
+    return coordinates && SourceTime::LooksLikeTime(UnitOf(*coordinates));
   }
 
   // Whether its own times tell when forecasts began.
@@ -928,7 +977,7 @@ class Describer {
       const std::string meaning = TextOf(*array, "standard_name");
       return LiesAlong(*array, dimension) &&
              (meaning == "time" || (meaning.empty() && m_file.coordinates.contains(array->GetFullName()))) &&
-             SourceTime::LooksLikeTime(FromUtf8(array->GetUnit()));
+             SourceTime::LooksLikeTime(UnitOf(*array));
     });
     return found == m_file.all.end() ? nullptr : *found;
   }
@@ -936,12 +985,19 @@ class Describer {
   // A forecast tells for when it is, other arrays by a coordinate that is a single number, or their file as a whole.
   double TimeOf(const GDALMDArray& source) const {
     constexpr double unknown = std::numeric_limits<double>::quiet_NaN();
-    const auto read = [](double number, const std::string& unit, const std::string& calendar) {
+    const auto read = [](double number, TextView unit, const std::string& calendar) {
       SourceTime scale;
-      return SourceTime::Parse(FromUtf8(unit), FromUtf8(calendar), scale) ? scale.ToStdTime(number) : unknown;
+      return SourceTime::Parse(unit, FromUtf8(calendar), scale) ? scale.ToStdTime(number) : unknown;
     };
-    if (const Attribute valid = source.GetAttribute("validity_time"))
-      return read(valid->ReadAsDouble(), ToUtf8(unitOfGrib), "");
+    if (const Attribute valid = source.GetAttribute("validity_time")) {
+      const Attribute run = source.GetAttribute("reference_time");
+      const Definition about = DefinitionOf(source);
+      const bool isKnown = valid->ReadAsDouble() != 0 || !run || about.numbers.empty();  // to GDAL, by the template
+      const double time = read((isKnown ? valid : run)->ReadAsDouble(), unitOfGrib, "");
+      return isKnown ? time
+                     : Moved(Moved(time, 1, about.numbers, about.subjectEnd + toStep), 1, about.numbers,
+                             about.date + toSpan);
+    }
     std::vector<Array> coordinates = source.GetCoordinateVariables();
     std::ranges::copy_if(m_file.all, std::back_inserter(coordinates),
                          [](const Array& array) { return array->GetName() == "time"; });
@@ -950,7 +1006,7 @@ class Describer {
         continue;
       const std::vector<double> numbers = NumbersOf(coordinate);
       const double time =
-          numbers.empty() ? unknown : read(numbers[0], coordinate->GetUnit(), TextOf(*coordinate, "calendar"));
+          numbers.empty() ? unknown : read(numbers[0], UnitOf(*coordinate), TextOf(*coordinate, "calendar"));
       if (!std::isnan(time)) return time;
     }
     double time = unknown;
@@ -1121,7 +1177,6 @@ class Describer {
     array.isPlaced = columns && rows;
     if (!array.isPlaced) {
       array.isRegular = !map.hasCurvedCoordinates;
-      array.isUpsideDown = array.isRegular && y && m_file.holdsBands;  // GDAL begins with the last row
       return;
     }
     Spacing across = SpacingOf(columns), down = SpacingOf(rows);
@@ -1174,7 +1229,7 @@ class Describer {
       const auto isYear = [](const DimensionValue& value) {
         return value.start >= 1000 && value.start < 3000 && value.start == std::floor(value.start);
       };
-      String unit = FromUtf8(coordinates->GetUnit());
+      String unit = UnitOf(*coordinates);
       if (unit.empty() && EqualNoCase(ownName, u"year") && std::ranges::all_of(values, isYear)) unit = u"YYYY";
       if (!unit.empty()) dimension.properties.Put(c_name_MdInfo_Dimension_Unit, Variant(unit));
       SourceTime scale;
