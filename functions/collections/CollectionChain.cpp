@@ -26,18 +26,18 @@ class SliceChain {
       : m_plan(plan), m_slice(slice), m_arguments(arguments) {}
 
   HRESULT Make(ComPtr<Raster>& out, std::int32_t& rasterCount) const;
-  // With a slice, the template may refer to others by their distance from it; without one of its own, the chain refers
-  // to them for all slices at once.
-  HRESULT Apply(IRasterFunction* function, const char16_t* argument, const Variant& value, std::int32_t slice,
-                ComPtr<Raster>& out) const;
+  // The item function's template may refer to slices by their distance from the shown one; without one of its own, the
+  // chain refers to them for all slices at once. Where only some images of a slice are shown, "@0" is these.
+  HRESULT ApplyToItems(const ComPtr<Raster>& shown, const SliceDefinition* ofImages, ComPtr<Raster>& out) const;
   const std::optional<std::int64_t>& Reach() const { return m_reach; }
 
  private:
+  HRESULT Apply(IRasterFunction* function, const char16_t* argument, const Variant& value, ComPtr<Raster>& out,
+                const SliceReferences& references = {}) const;
   ComPtr<Raster> Show() const;
   HRESULT ShowItems(const StackedImages::Identifiers& items, ComPtr<Raster>& out) const;
   HRESULT ShowImages(const StackedImages::Identifiers& images, const SliceDefinition& slice, ComPtr<Raster>& out) const;
   HRESULT ListRasters(const Raster& shown, ComPtr<IArray>& out) const;
-  HRESULT ResolveReference(Variant& text) const;
 
   const CollectionPlan& m_plan;
   const std::int32_t m_slice;
@@ -53,29 +53,33 @@ ComPtr<Raster> SliceChain::Show() const {
   return shown;
 }
 
-// "@-1" is the slice before the current one.
-HRESULT SliceChain::ResolveReference(Variant& text) const {
-  const std::optional<std::int32_t> offset = ParseSliceReference(View(text.bstrVal));
-  if (!offset) return S_FALSE;
-  if (!m_plan.sources) return E_UNEXPECTED;
-  m_reach = std::max(m_reach.value_or(0), std::abs(std::int64_t{*offset}));
-  ComPtr<Raster> named;
-  if (m_slice == noSlice) {
-    RETURN_IF_FAILED(StepAlongSeries(m_plan.collection, *offset, named));
-  } else {
-    const Slice& current = m_plan.slices[static_cast<std::size_t>(m_slice)];
-    named = FixSlice(*m_plan.collection, StepFrom(m_plan.sources->cube, current, *offset));
-  }
-  text = ValueOf(named);
-  return S_OK;
+HRESULT SliceChain::ApplyToItems(const ComPtr<Raster>& shown, const SliceDefinition* ofImages,
+                                 ComPtr<Raster>& out) const {
+  const auto resolve = [&, shown](Variant& text) -> HRESULT {
+    const std::optional<std::int32_t> offset = ParseSliceReference(View(text.bstrVal));
+    if (!offset) return S_FALSE;
+    if (!m_plan.sources) return E_UNEXPECTED;
+    m_reach = std::max(m_reach.value_or(0), std::abs(std::int64_t{*offset}));
+    ComPtr<Raster> named = shown;
+    if (m_slice == noSlice) {
+      RETURN_IF_FAILED(StepAlongSeries(m_plan.collection, *offset, named));
+    } else if (!ofImages || *offset != 0) {
+      const CubeInfo& cube = m_plan.sources->cube;
+      const Slice current =
+          ofImages ? MatchSlices(cube, *ofImages).Slices(1).at(0) : m_plan.slices[static_cast<std::size_t>(m_slice)];
+      named = FixSlice(*m_plan.collection, StepFrom(cube, current, *offset));
+    }
+    text = ValueOf(named);
+    return S_OK;
+  };
+  return Apply(m_plan.templates.item, u"Raster", ValueOf(shown), out, resolve);
 }
 
-HRESULT SliceChain::Apply(IRasterFunction* function, const char16_t* argument, const Variant& value, std::int32_t slice,
-                          ComPtr<Raster>& out) const {
-  RasterLogMessage("RCF::ApplyFunction - num of slices: " + std::to_string(slice));
+HRESULT SliceChain::Apply(IRasterFunction* function, const char16_t* argument, const Variant& value,
+                          ComPtr<Raster>& out, const SliceReferences& references) const {
+  RasterLogMessage("RCF::ApplyFunction - num of slices: " +
+                   std::to_string(references ? std::max(m_slice, 0) : noSlice));
   ComPtr<BasicRasterDataset> dataset;
-  SliceReferences references;
-  if (slice >= 0) references = [this](Variant& text) { return ResolveReference(text); };
   RETURN_IF_FAILED(ApplyTemplate({.function = function,
                                   .argument = argument,
                                   .value = value,
@@ -111,8 +115,7 @@ HRESULT SliceChain::ShowImages(const StackedImages::Identifiers& images, const S
   RETURN_IF_FAILED(ApplyFunction(
       {u"IdentityFunction", {{u"Raster", ValueOf(shown)}, {u"MultidimensionalInfo", Variant(place->Identity())}}},
       out));
-  if (m_plan.templates.item)
-    RETURN_IF_FAILED(Apply(m_plan.templates.item, u"Raster", ValueOf(out), std::max(m_slice, 0), out));
+  if (m_plan.templates.item) RETURN_IF_FAILED(ApplyToItems(out, &slice, out));
   out = out->Copy();
   out->view.slices = slice;
   out->view.slicesAreFixed = true;
@@ -141,8 +144,8 @@ HRESULT SliceChain::ListRasters(const Raster& shown, ComPtr<IArray>& out) const 
   for (const std::int32_t item : m_plan.groups[static_cast<std::size_t>(m_slice)].identifiers) {
     ComPtr<Raster> raster;
     RETURN_IF_FAILED(ShowItems({item}, raster));
-    if (m_plan.templates.item)
-      RETURN_IF_FAILED(Apply(m_plan.templates.item, u"Raster", ValueOf(raster), m_slice, raster));
+    const SliceDefinition any;  // the function names no others
+    if (m_plan.templates.item) RETURN_IF_FAILED(ApplyToItems(raster, &any, raster));
     RETURN_IF_FAILED(out->Add(raster->Identity()));
   }
   return S_OK;
@@ -160,8 +163,7 @@ HRESULT SliceChain::Make(ComPtr<Raster>& out, std::int32_t& rasterCount) const {
   out = Show();
   if (m_plan.templates.item && !m_plan.mapped && m_plan.groups.empty()) {
     if (!m_arguments) RasterLogMessage("RCF::Read - apply item function...");
-    RETURN_IF_FAILED(
-        chain(Apply(m_plan.templates.item, u"Raster", ValueOf(out), std::max(m_slice, 0), out), Args::ItemFunction));
+    RETURN_IF_FAILED(chain(ApplyToItems(out, nullptr, out), Args::ItemFunction));
     if (!m_arguments)
       RasterLogMessage("RCF::Read - done (apply item function...), band count = " + std::to_string(out->BandCount()));
   }
@@ -173,14 +175,13 @@ HRESULT SliceChain::Make(ComPtr<Raster>& out, std::int32_t& rasterCount) const {
     if (!m_arguments)
       RasterLogMessage("RCF::Read - numRasters = " + std::to_string(out->SliceCount()) +
                        ", numEnumRasters = " + std::to_string(rasterCount));
-    RETURN_IF_FAILED(chain(Apply(m_plan.templates.aggregation, u"Rasters", Variant(rasters), noSlice, out),
-                           Args::AggregationFunction));
+    RETURN_IF_FAILED(
+        chain(Apply(m_plan.templates.aggregation, u"Rasters", Variant(rasters), out), Args::AggregationFunction));
     log("aggregation function", "after");
   }
   if (m_plan.templates.processing) {
     log("processing function", "before");
-    RETURN_IF_FAILED(
-        chain(Apply(m_plan.templates.processing, u"Raster", ValueOf(out), noSlice, out), Args::ProcessingFunction));
+    RETURN_IF_FAILED(chain(Apply(m_plan.templates.processing, u"Raster", ValueOf(out), out), Args::ProcessingFunction));
     log("processing function", "after");
   }
   return S_OK;
@@ -221,7 +222,7 @@ HRESULT MakeSlice(const CollectionPlan& plan, std::int32_t slice, IUnknown* argu
 HRESULT MapCollection(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out,
                       std::optional<std::int64_t>& reach) {
   const SliceChain chain(plan, noSlice, arguments);
-  RETURN_IF_FAILED(chain.Apply(plan.templates.item, u"Raster", ValueOf(plan.collection), 0, out));
+  RETURN_IF_FAILED(chain.ApplyToItems(plan.collection, nullptr, out));
   reach = chain.Reach();
   return S_OK;
 }

@@ -293,6 +293,9 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
     return binding.Refuse(Args::ItemFunction, E_INVALIDARG,
                           u"It names slices by their distance, of which AggregationFunction joins several. Let a "
                           u"RasterCollection of its own apply it, as the RasterCollection of this one.");
+  if (reach.value_or(0) > 0 && m_source.catalog && !grouping.field.empty())
+    return binding.Refuse(Args::ItemFunction, E_INVALIDARG,
+                          u"Items that are grouped by a field have none before or after them. \"@0\" is the item.");
   const auto isAlone = [](const CubeVariable& variable) { return variable.SliceCount() < 2; };
   if (reach.value_or(0) > 0 && own && std::ranges::all_of(own->cube.variables, isAlone))
     binding.Warn(u"No variable has several slices, so that \"@-1\" or \"@1\" is the slice itself.");

@@ -27,6 +27,8 @@ constexpr const char16_t* plusTen =
     uR"({"rasterFunction":"Arithmetic","rasterFunctionArguments":{"Raster":"$$","Raster2":10,"Operation":1}})";
 constexpr const char16_t* sinceBefore =
     uR"({"rasterFunction":"Arithmetic","rasterFunctionArguments":{"Raster":"$$","Raster2":"@-1","Operation":2}})";
+constexpr const char16_t* twice =
+    uR"({"rasterFunction":"Arithmetic","rasterFunctionArguments":{"Raster":"$$","Raster2":"@0","Operation":1}})";
 constexpr const char16_t* largest =
     uR"({"rasterFunction":"MosaicRasters","rasterFunctionArguments":{"Rasters":"$$","MosaicType":4}})";
 constexpr const char16_t* largestOfTwo =
@@ -115,6 +117,9 @@ TEST(RasterCollectionTest, CountsEachImageOfADay) {
   } cases[] = {
       {join(u"MosaicRasters", uR"("MosaicType": "Sum")"), nullptr, {12, 12, 12, 100, 100}, {20, 20, 20, hole, hole}},
       {join(u"MosaicRasters", uR"("MosaicType": "Mean")"), plusTen, {14, 14, 14, 110, 110}, {30, 30, 30, hole, hole}},
+      // "@0" is each of the images, and "@-1" the first one of the day before.
+      {join(u"MosaicRasters", uR"("MosaicType": "Sum")"), twice, {24, 24, 24, 200, 200}, {40, 40, 40, hole, hole}},
+      {join(u"MosaicRasters", uR"("MosaicType": "Sum")"), sinceBefore, {9, 9, 9, 0, 0}, {12, 12, 12, hole, hole}},
       {join(u"ArgStatistics", uR"("ArgStatisticsType": "ArgMinValue", "IgnoreNoData": true)"),
        nullptr,
        {january + 4, january + 4, january + 4, january + 4, january + 4},
@@ -389,6 +394,10 @@ TEST(RasterCollectionTest, GroupsItemsByAField) {
   DimensionValue group{};
   EXPECT_EQ(ParseDimensionValue(sensors, u"b", group), S_OK);
   EXPECT_EQ(group.start, 1);
+
+  const ComPtr<Raster> doubled = Apply("RasterCollectionFunction", Collection({settings[0], {u"ItemFunction", twice}}));
+  ExpectValues(Read(SliceOf(doubled, u"Sensor", 1)), {10, 18, 18, 8, 10, 12});
+  ExpectRefusal(Collection({settings[0], {u"ItemFunction", sinceBefore}}), E_INVALIDARG, u"none before or after them");
 
   aggregation->put_Group(u"Nothing");
   ExpectRefusal(Collection(settings), E_INVALIDARG, u"Invalid group field name");
