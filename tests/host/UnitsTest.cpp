@@ -26,6 +26,10 @@ TEST(SameUnits, AreKnownInAnySpelling) {
       {u"kg m**-2 s**-1", u"kg/m^2/s"},
       {u"kg m-2 s-1", u"mm/s"},  // of water
       {u"kg m-2", u"mm"},
+      {u"mm w.e.", u"mm"},
+      {u"mm w.eq.", u"kg m-2"},
+      {u"m w.e. a-1", u"m/yr"},
+      {u"Meters / 1000.000000", u"mm"},
       {u"m3 m-3", u"1"},
       {u"m**3 m**-3", u"fraction"},
       {u"kg kg-1", u"g/g"},

@@ -116,6 +116,30 @@ def check_displacement():
     assert valid.all() and np.allclose(out, phases * 0.055465763 / (-4 * np.pi), rtol=1e-11, atol=0)
 
 
+def check_snow():
+    """The unit of SNODAS stands in its header, like that of snow water in thousandths of a metre."""
+    depths = np.array([[0, 250], [720, 5]])
+    depths.astype(">i2").tofile(f"{FOLDER}/snow.dat")
+    with open(f"{FOLDER}/snow.hdr", "w") as header:
+        header.write("""Format version: NOHRSC GIS/RS raster file v1.1
+Data file pathname: snow.dat
+Data units: Meters / 1000.000000
+Data type: integer
+Data bytes per pixel: 2
+Projected: no
+Horizontal datum: WGS84
+Number of columns: 2
+Number of rows: 2
+Minimum x-axis coordinate: -110
+Maximum x-axis coordinate: -109
+Minimum y-axis coordinate: 39
+Maximum y-axis coordinate: 40
+""")
+    for unit, size in ("Millimeters", 1), ("Centimeters", 0.1):
+        out, _ = render("UnitConversion", "snow.tif", f"Raster={FOLDER}/snow.hdr", f"ToUnit={unit}")
+        np.testing.assert_allclose(out, depths * size, rtol=1e-12, err_msg=unit)
+
+
 def check_anomalies(index):
     """One block: neighbourhoods end there."""
     random = np.random.default_rng(index)
@@ -159,4 +183,5 @@ with ThreadPoolExecutor(4) as pool:
     for check, count in ((check_mask, 8), (check_bits, 12), (check_units, len(UNITS)), (check_anomalies, 4)):
         list(pool.map(check, range(count)))
 check_displacement()
+check_snow()
 check_log()

@@ -315,8 +315,16 @@ bool NamesUnit(TextView text) {
 StatedUnit ReadUnit(TextView text) {
   text = Trim(text);
   if (const std::int32_t code = CodeOf(text)) return {code, {}};
-  constexpr TextView ofWater = u" of water equivalent";
-  if (text.ends_with(ofWater)) return ReadUnit(text.substr(0, text.size() - ofWater.size()));
+  for (const TextView ofWater : {u" of water equivalent", u" water equivalent", u" w.eq.", u" w.e.", u" w.e"})
+    if (const std::ptrdiff_t start = FindNoCase(text, ofWater); start > 0)
+      return ReadUnit(String(text).erase(static_cast<std::size_t>(start), ofWater.size()));
+  double parts = 0;  // "Meters / 1000" are millimetres
+  if (const std::size_t slash = text.rfind(u'/');
+      slash != TextView::npos && ParseNumber(String(text.substr(slash + 1)), parts) && parts > 0) {
+    const StatedUnit whole = ReadUnit(text.substr(0, slash));
+    if (parts == 1) return whole;
+    return {IsLength(whole.code) ? LengthOfSize(SizeOfUnit(whole.code) / parts) : 0, whole.perTime};
+  }
   // A remark may follow, as in "ft (NAVD88)", or what is measured precede, as in "sigma0 [dB]".
   if (const std::size_t bracket = text.find_first_of(u"([");
       bracket != TextView::npos && text.find_last_of(u")]") == text.size() - 1) {
