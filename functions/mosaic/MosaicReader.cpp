@@ -5,6 +5,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/ImageSpaceDataset.h"
+#include "platform/host/rasters/Look.h"
 #include "platform/pelmora/catalogs/MosaicOperators.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -234,7 +235,9 @@ std::int32_t MosaicReader::MostRasters() const {
 bool MosaicReader::IsLimitReached() const {
   const std::int32_t most = MostRasters();
   if (most < 0 || m_composed < most) return false;
-  LogTooManyRasters(most);
+  const auto look = m_request.output ? m_request.output->view.look : nullptr;
+  const bool onlyLooks = look && look->serial == 0;  // at what the numbers are, which some of them tell
+  if (!onlyLooks) LogTooManyRasters(most);
   return true;
 }
 

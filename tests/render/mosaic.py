@@ -528,6 +528,24 @@ def check_gaps_that_late_files_declare():
         assert done.returncode == 0 and is_told == (not stated) and (~valid).sum() == gaps, (done.stderr, valid)
 
 
+def check_series_without_a_limit():
+    """A mosaic for a quick look shows 20 images, but the means of a month join all."""
+    days = random.integers(0, 100, (28, 20, 20))
+    days[:, :5] = 255
+    for day, values in enumerate(days, 1):
+        gdal.Open(write(f"SNOW_202603{day:02}.tif", values.astype("u1")), gdal.GA_Update).GetRasterBand(1).SetNoDataValue(255)
+    mean, free = ({"rasterFunction": name, "rasterFunctionArguments": arguments} for name, arguments in (
+        ("MosaicRasters", {"Rasters": "$$", "MosaicType": "Mean"}),
+        ("RasterCalculator", {"Rasters": ["@0"], "InputNames": "S", "Expression": "con(S > 90, 0, S)"})))
+    month = {"dimension": "StdTime", "intervalUnits": "months", "intervalValue": 1}
+    done = subprocess.run([sys.argv[1], "RasterCollection", f"RasterCollection={FOLDER}/SNOW_*.tif", f"ItemFunction={json.dumps(free)}",
+                           f"AggregationFunction={json.dumps(mean)}", f"AggregationDefinition={json.dumps(month)}", "-o",
+                           f"{FOLDER}/month.tif"], capture_output=True, text=True)
+    assert done.returncode == 0 and not done.stderr, done.stderr
+    out = gdal.Open(f"{FOLDER}/month.tif").ReadAsArray()
+    np.testing.assert_allclose(out[5:], np.where(days > 90, 0, days).mean(0)[5:], rtol=1e-6)
+
+
 def check_gaps_that_nobody_declares():
     """They go into means, which users hear whichever raster has them."""
     heights = 300 + np.arange(256, dtype="f4").reshape(16, 16)
