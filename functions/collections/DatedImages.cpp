@@ -106,15 +106,14 @@ std::optional<double> FindPartOfYear(std::span<const TextView> parts) {
 std::optional<double> FindDayBeforeYear(TextView name) {
   const std::vector<TextView> parts = PartsOf(name);
   for (std::size_t i = 0; i + 2 < parts.size(); ++i) {
-    const TextView day = parts[i], month = parts[i + 1], year = parts[i + 2];
-    const auto start = static_cast<std::size_t>(day.data() - name.data());
-    const char16_t sign = month.data()[-1];
-    const bool isLoose = sign == u'_' || sign == u' ';  // which also part other numbers
-    if (year.size() != 4 || year.data()[-1] != sign || month.data() != day.data() + day.size() + 1 ||
-        year.data() != month.data() + month.size() + 1 ||
-        (isLoose && (month.size() < 2 || (start > 0 && IsLetter(name[start - 1])))))
-      continue;
-    const String date = Join({String(day), String(month), String(year)}, u"-");
+    const std::span numbers = std::span(parts).subspan(i, 3);
+    const auto start = static_cast<std::size_t>(numbers[0].data() - name.data());
+    const char16_t sign = numbers[1].data()[-1];
+    const bool mayBeOthers =
+        (sign == u'_' || sign == u' ') && (numbers[1].size() < 2 || (start > 0 && IsLetter(name[start - 1])));
+    const bool haveOneSign = name.substr(start).starts_with(Join(numbers, TextView(&sign, 1)));
+    if (mayBeOthers || !haveOneSign || numbers[2].size() != 4) continue;
+    const String date = Join(numbers, u"-");
     const auto dayFirst = TimeOf(DateWithYearBehind(date, false)), monthFirst = TimeOf(DateWithYearBehind(date, true));
     if (dayFirst && monthFirst && dayFirst != monthFirst && sign != u'.') return NAN;
     if (dayFirst || monthFirst) return dayFirst ? dayFirst : monthFirst;

@@ -30,14 +30,18 @@ static void DropRowsWithoutInput(std::vector<RemapRow>& rows) {
   std::erase_if(rows, [](const RemapRow& row) { return std::isnan(row.lower); });
 }
 
-// Two rows that give different numbers for one key. All have a key.
-static std::optional<std::pair<RemapRow, RemapRow>> FindContradiction(std::vector<RemapRow> rows) {
+// What people are told of two rows that give different numbers for one key. A map unit of soils, for instance, has a
+// row for each of its components.
+static String DoubtOfKeys(std::vector<RemapRow> rows) {
   std::ranges::stable_sort(rows, {}, [](const RemapRow& row) { return std::pair(row.lower, row.upper); });
   const auto found = std::ranges::adjacent_find(rows, [](const RemapRow& a, const RemapRow& b) {
     const bool agree = a.output == b.output || (std::isnan(a.output) && std::isnan(b.output));
     return a.lower == b.lower && a.upper == b.upper && !agree;
   });
-  return found == rows.end() ? std::nullopt : std::optional(std::pair(*found, *std::next(found)));
+  if (found == rows.end()) return {};
+  const auto text = [](double output) { return std::isnan(output) ? String(u"nothing") : NumberToText(output); };
+  return FormatString(u"Rows give both %s and %s for %s, and only one counts. DefinitionExpression selects it.",
+                      text(found->output), text(std::next(found)->output), NumberToText(found->lower));
 }
 
 HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
@@ -63,7 +67,7 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   if (Failed(ReadAll(rows))) return S_OK;  // as each read will tell
   WarnOfOpenRanges(binding, rows);
   DropRowsWithoutInput(rows);
-  WarnOfRepeatedKeys(binding, rows);
+  binding.Warn(DoubtOfKeys(rows));
   if (m_type == toviRemapReadOnce) m_rows = std::move(rows);
   return S_OK;
 }
@@ -72,7 +76,7 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
 // differs from shape to shape.
 void RemapTable::WarnOfShapes(const Binding& binding) const {
   std::vector<RemapRow> rows;
-  if (Args::RemapTableType(binding) != toviRemapFeatures && Succeeded(ReadRows(rows)) && !FindContradiction(rows))
+  if (Args::RemapTableType(binding) != toviRemapFeatures && Succeeded(ReadRows(rows)) && DoubtOfKeys(rows).empty())
     binding.Warn(u"Rows of the table count only inside their shapes. RemapTableType=Dynamic applies them everywhere.");
 }
 
@@ -89,15 +93,6 @@ void RemapTable::WarnOfOpenRanges(const Binding& binding, std::vector<RemapRow> 
   if (isOpen)
     binding.Warn(FormatString(u"A range without %s or %s holds one number at most. Write a very low or high one there.",
                               Args::InputField(binding), Args::InputMaxField(binding)));
-}
-
-// A map unit of soils, for instance, has a row for each of its components.
-void RemapTable::WarnOfRepeatedKeys(const Binding& binding, std::vector<RemapRow> rows) const {
-  const auto found = FindContradiction(std::move(rows));
-  if (!found) return;
-  const auto text = [](double output) { return std::isnan(output) ? String(u"nothing") : NumberToText(output); };
-  binding.Warn(FormatString(u"Rows give both %s and %s for %s, and only one counts. DefinitionExpression selects it.",
-                            text(found->first.output), text(found->second.output), NumberToText(found->first.lower)));
 }
 
 HRESULT RemapTable::FindFields(const Binding& binding) {

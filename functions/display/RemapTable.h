@@ -25,7 +25,6 @@ class RemapTable {
   HRESULT FindFields(const Binding& binding);
   void WarnOfShapes(const Binding& binding) const;
   void WarnOfOpenRanges(const Binding& binding, std::vector<RemapRow> rows) const;
-  void WarnOfRepeatedKeys(const Binding& binding, std::vector<RemapRow> rows) const;
   HRESULT ReadAll(std::vector<RemapRow>& out) const;
   // `lower` is NaN without a number in the input field.
   HRESULT ForEachRow(QueryFilter::Terms terms, FunctionRef<HRESULT(const RemapRow&, IRow*)> use) const;

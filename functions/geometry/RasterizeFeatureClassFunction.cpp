@@ -251,14 +251,13 @@ HRESULT RasterizeFeatureClassFunction::WarnOfSharedCells(const Binding& binding,
   std::int64_t hidden = 0, others = 0;  // those with another value than the first of their cell, which shows
   double sum = 0, sumOfOthers = 0;
   for (std::size_t i = 0, first = 0; i < points.size(); ++i) {
-    const double value = std::fabs(points[i].second);
-    sum += value;
     if (points[i].first != points[first].first) first = i;
-    if (i == first) continue;
-    ++hidden;
-    if (points[i].second == points[first].second) continue;
-    ++others;
-    sumOfOthers += value;
+    const double value = std::fabs(points[i].second);
+    const bool isOther = points[i].second != points[first].second;
+    hidden += i != first;
+    others += isOther;
+    sum += value;
+    sumOfOthers += isOther ? value : 0;
   }
   if (others * fewOf > std::ssize(points) || sumOfOthers * muchOf > sum)
     binding.Warn(FormatString(u"%lld points lie under others. ", hidden) + HowToAddPoints(binding, grid));
