@@ -142,6 +142,9 @@ CODES = [
     ("scenes with their classes", "u2", [*photo * 30, classes(range(1, 12), 4)],
      lambda path: names(path, "B2", "B3", "B4", "B8", "SCL"), 4),
     ("a scene's quality", "u2", quality, lambda path: names(path, "QA_PIXEL")),
+    ("snow in percent, clouds and water", "u1", np.select([light > 0.7, river], [250, 237], spread(relief, -60, 140).clip(0, 100))),
+    ("trees in percent and water", "u1", np.where(river, 200, 2 * trees)),
+    ("rough snow and few clouds", "u1", np.where(rough(8, 1.9) > 0.95, 205, sealed)),
 ]
 MEASUREMENTS = [
     *(("heights", kind, spread(relief, 200, 2400)) for kind in ("i2", "u2", "i4", "f4")),

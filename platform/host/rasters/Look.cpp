@@ -119,6 +119,33 @@ bool GoAround(const std::array<Edges, 2>& edges) {
   return std::min(norths, turns) > fewest;
 }
 
+// Snow, trees and the like in percent have numbers far above them for water and clouds, which lie in patches.
+class Flags {
+ public:
+  void Add(const std::vector<double>& pixels) {
+    for (std::size_t i = 1; i < pixels.size(); ++i) {
+      const double before = pixels[i - 1], number = pixels[i];
+      if (std::isnan(before + number)) continue;
+      const double higher = std::max(before, number);
+      m_levels.insert(higher);
+      if (higher > mostPercent) ++(before == number ? m_inside : m_shores);
+    }
+  }
+
+  bool Exist() const {
+    constexpr double first = 200;
+    constexpr std::ptrdiff_t fewestShares = 20;
+    const auto above = m_levels.upper_bound(mostPercent);
+    const std::ptrdiff_t shares = std::distance(m_levels.begin(), above), flags = std::ssize(m_levels) - shares;
+    return flags > 0 && *above >= first && shares >= std::max(fewestShares, flags) && 4 * m_inside > m_shores;
+  }
+
+ private:
+  static constexpr double mostPercent = 100;
+  std::set<double> m_levels;
+  std::int64_t m_inside = 0, m_shores = 0;  // pairs of neighbours
+};
+
 }  // namespace
 
 Look::Look(BasicRasterDataset& dataset, std::size_t variable)
@@ -157,6 +184,7 @@ HRESULT Look::ReadRows(std::size_t band, Seen& found) const {
   std::vector<double> lines;  // rows and columns, with NaN at their ends
   std::map<double, int> counts;
   std::array<Edges, 2> edges;
+  Flags flags;
   const auto hasEnoughEdges = [&] { return edges[0].size() + edges[1].size() >= enoughEdges; };
   for (int i = 0; i < (hasEnoughEdges() ? fewestBlocks : mostBlocks) && !slices.empty() && !bands.empty(); ++i) {
     // Multiples of these steps cover a cube evenly, however many there are.
@@ -181,6 +209,7 @@ HRESULT Look::ReadRows(std::size_t band, Seen& found) const {
     if (Failed(read)) continue;
     std::vector<double> pixels(static_cast<std::size_t>(block->Count()));
     LoadPixelsOrNaN(*block, 0, 0, block->Count(), pixels.data());
+    if (about.pixelType == rstU8) flags.Add(pixels);
     haveFractions = haveFractions || std::ranges::any_of(pixels, [](double number) {
                       return !std::isnan(number) && number != std::trunc(number);
                     });
@@ -209,6 +238,10 @@ HRESULT Look::ReadRows(std::size_t band, Seen& found) const {
   // A table or a condition gives them in any order. More numbers are those that it left.
   if (about.hasNewNumbers && about.judges != Judges::Nothing && !counts.empty() && counts.size() <= mostClasses) {
     found = ofClasses;
+    return S_OK;
+  }
+  if (flags.Exist()) {
+    found = Seen::Codes;
     return S_OK;
   }
   if (haveFractions) CountLevels(lines, counts, edges);
