@@ -204,6 +204,16 @@ with netCDF4.Dataset("lost.nc", "w") as cube:
     for name in "rain", "heat":
         cube.createVariable(name, "f4", ("time", "y", "x"))[:] = 1
 check_advice("lost.nc", "ApplyMask", "Raster=cells.tif", "MaskRaster=")
+with netCDF4.Dataset("nowhere.nc", "w") as cube:
+    for name, size in ("time", 2), ("south_north", 20), ("west_east", 20): cube.createDimension(name, size)
+    cube.createVariable("rain", "f4", ("time", "south_north", "west_east"))[:] = 1
+for file, output in ("nowhere.nc", "extent.nc"), ("extent.nc", "placed.nc"):
+    typed = advised(told("Reproject", f"Raster={file}", "SpatialReference=EPSG:32633", out="map.nc"))
+    for side, number in ("LEFT", LEFT), ("RIGHT", LEFT + 200), ("BOTTOM", TOP - 200), ("TOP", TOP):
+        typed = typed.replace(side, str(number))
+    subprocess.run(typed, shell=True, check=True, capture_output=True)
+placed = gdal.Open("NETCDF:placed.nc:rain")
+assert placed.GetGeoTransform() == (LEFT, 10, 0, TOP, 0, -10) and "32633" in placed.GetProjection()
 
 # Shapes in degrees, on a map in metres.
 gdal.VectorTranslate("lost.shp", "areas.gpkg", dstSRS="EPSG:4326", reproject=True)

@@ -56,9 +56,20 @@ static String PlacingCommand(const Raster& raster, const String& file) {
                       file);
 }
 
+// But in its own columns and rows.
+static bool LiesNowhere(const Raster& raster) {
+  const Grid& grid = raster.view.grid;
+  return grid.extent == WKSEnvelope{-0.5, 0.5 - grid.rows, grid.columns - 0.5, 0.5};
+}
+
 String WithoutReference(const Raster& raster, TextView consequence) {
   const BasicRasterDataset* const dataset = raster.view.Dataset();
   const String path(dataset ? dataset->About().path : TextView());
+  if (raster.Slices() && LiesNowhere(raster))
+    return FormatString(
+        u"%s has no place. render RasterInfo Raster=%s Overwrite=true RasterInfo='{\"nativeExtent\":"
+        u"{\"xmin\":LEFT,\"ymin\":BOTTOM,\"xmax\":RIGHT,\"ymax\":TOP}}' -o extent.nc gives it one.",
+        path.empty() ? u"One of the rasters" : FileOf(path), path.empty() ? u"FILE" : path);
   return FormatString(u"%s has no spatial reference, %s. %s places it.",
                       path.empty() ? u"One of the rasters" : FileOf(path), consequence,
                       PlacingCommand(raster, path.empty() ? u"FILE" : path));
@@ -161,10 +172,7 @@ void PlacesTogether::Tell(const BoundArguments& binding) const {
 }
 
 String PlacesTogether::HiddenImages() const {
-  const auto liesNowhere = [](const Unplaced& image) {  // but in its own columns and rows
-    const Grid& grid = image.raster->view.grid;
-    return grid.extent == WKSEnvelope{-0.5, 0.5 - grid.rows, grid.columns - 0.5, 0.5};
-  };
+  const auto liesNowhere = [](const Unplaced& image) { return LiesNowhere(*image.raster); };
   if (m_reference || std::ranges::count_if(m_unplaced, liesNowhere) < 2) return {};
   return u"The images have no place, so one hides the others. gdal_edit.py -a_ullr LEFT TOP RIGHT BOTTOM FILE gives it "
          u"one.";
