@@ -93,10 +93,11 @@ void SummarizeInOne(const Settings& settings, Raster& raster) {
   rstPixelType& type = raster.view.pixelType;
   if (!settings.resampling && raster.view.MayHoldCodes() && !FindDirections(raster)) {
     BasicRasterDataset* const dataset = raster.view.Dataset();
-    if (raster.view.HoldsOnlyCodes() && dataset && NumbersSeen(*dataset->FullRaster()).high > 1)  // and no mask
+    const bool isMask = dataset && NumbersSeen(*dataset->FullRaster()).high <= 1;  // whose mean is a share
+    if (raster.view.HoldsOnlyCodes() && dataset && !isMask)
       return Warn("This is the code of a single cell. --resampling Majority takes the most frequent one.");
     raster.put_ResampleMethod(rstBilinear);
-    Warn("This is the mean of numbers that look like codes. --resampling Nearest takes one cell's.");
+    if (!isMask) Warn("This is the mean of numbers that look like codes. --resampling Nearest takes one cell's.");
   }
   if (settings.type != rstUnknown || IsPictureFormat(FromFileName(settings.out))) return;
   if (IsInteger(type)) type = Holds(rstF32, type) ? rstF32 : rstF64;
@@ -141,9 +142,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   }
   const ComPtr<BasicFunction> function = FunctionBehind(dataset);
   const bool mayHoldShares = settings.resampling || (function && function->Promised().numbers == Numbers::Mixed);
-  if (mayHoldShares && settings.type == rstUnknown && !IsPictureFormat(FromFileName(settings.out)) &&
-      HidesShares(*raster))
-    raster->view.pixelType = rstF32;
+  if (mayHoldShares) KeepShares(*raster, settings.type != rstUnknown || IsPictureFormat(FromFileName(settings.out)));
   std::set<const BasicRasterDataset*> seen;
   if (raster->view.sparesCodes && !settings.resampling && !IsPictureFormat(FromFileName(settings.out)))
     if (const std::string text = FindThinnedMask(dataset, grid, false, seen); !text.empty()) Warn(text);

@@ -58,6 +58,34 @@ bool Computes(const Raster& raster, rstPixelType type) {
   }));
 }
 
+// Whether its numbers are means of zeros and ones.
+bool AreShares(const Raster& raster) {
+  const ComPtr<Raster> exact = raster.Copy();
+  exact->view.pixelType = rstF32;
+  const PixelRange means = NumbersSeen(*exact);
+  return means.low < 1 && means.high <= 1;
+}
+
+// Whether a formula computes with such means, like percents. In whole numbers it would round them first.
+bool MakesMoreOfShares(const Raster& raster) {
+  BasicRasterDataset* const dataset = raster.view.Dataset();
+  const ComPtr<BasicFunction> function = dataset ? FunctionBehind(*dataset) : nullptr;
+  if (!function || function->Inputs().empty()) return false;
+  const Numbers numbers = function->Promised().numbers;
+  const auto showInput = [&](const ComPtr<Raster>& input) {
+    const ComPtr<Raster> shown = input->Copy();
+    shown->view.Serve(raster.view);
+    shown->view.grid = raster.view.grid;
+    shown->view.resampling = raster.view.resampling;
+    return shown;
+  };
+  if (AreOfInput(numbers)) return MakesMoreOfShares(*showInput(function->Inputs().back()));  // that of the formula
+  return numbers == Numbers::Derived && std::ranges::any_of(function->Inputs(), [&](const ComPtr<Raster>& input) {
+           const ComPtr<Raster> shown = showInput(input);
+           return IsInteger(shown->view.pixelType) && (AreShares(*shown) || MakesMoreOfShares(*shown));
+         });
+}
+
 }  // namespace
 
 rstPixelType OutputTypeNamed(const std::string& name) {
@@ -96,12 +124,13 @@ std::string DescribeCut(const Raster& raster) {
   return below + (below.empty() || above.empty() ? "" : ", and those ") + above;
 }
 
-bool HidesShares(const Raster& raster) {
-  const ComPtr<Raster> exact = raster.Copy();
-  exact->view.pixelType = rstF32;
-  if (!IsInteger(raster.view.pixelType) || NumbersSeen(raster).high > 1) return false;
-  const PixelRange means = NumbersSeen(*exact);
-  return means.low < 1 && means.high <= 1;
+void KeepShares(Raster& raster, bool hasChosenType) {
+  if (!IsInteger(raster.view.pixelType)) return;
+  const bool areCut = MakesMoreOfShares(raster);
+  ComPtr<BasicRasterDataset> exact;
+  if (areCut && Succeeded(AskForType(raster, rstF32, exact)))
+    for (BandOf& band : raster.view.bands) band.dataset = exact;
+  if (!hasChosenType && (areCut || AreShares(raster))) raster.view.pixelType = rstF32;
 }
 
 bool LosesFractions(const Raster& raster) {

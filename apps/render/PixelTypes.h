@@ -11,8 +11,9 @@ rstPixelType OutputTypeNamed(const std::string& name);
 // After a failed rendering: a sentence on the types that would do, if the raster's type is at fault; else empty.
 std::string ExplainRefusedType(const Raster& raster);
 
-// Whether its whole numbers are means of zeros and ones, which have fractions for who takes them. Looks in few places.
-bool HidesShares(const Raster& raster);
+// Means of zeros and ones keep their fractions, also where a formula makes percents of them. Only a type that was
+// chosen rounds the results. Looks in few places.
+void KeepShares(Raster& raster, bool hasChosenType);
 
 // What the type that was chosen made of numbers that it does not hold, like "above 255 became 255"; empty where it
 // holds all. Looks in few places.

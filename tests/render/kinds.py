@@ -55,6 +55,8 @@ cleared, seen, river = rough(18, 1.4) > 0.55, dated.normal(0, 0.7, (SIDE, SIDE))
 loss = np.where(cleared, (1 + 20 * rough(19, 2.2) + seen).round(), 0)
 alerts = np.where(cleared, 32000 + (900 * rough(19, 2.2) + 9 * seen).round(), 0)
 single = np.where(dated.random((SIDE, SIDE)) < 0.03, dated.integers(1, 24, (SIDE, SIDE)), 0)
+few = {count: np.isin(np.arange(SIDE * SIDE), np.random.default_rng(count).choice(SIDE * SIDE, count, False)).reshape(SIDE, SIDE)
+       for count in (30, 300)}
 beside_water = np.where(river, -2, np.where(rough(5, 2) > 0.75, (190 + 60 * rough(19, 2.2)).round(), 0))
 
 # Where nothing grows or was built, there is 0.
@@ -129,6 +131,9 @@ CODES = [
     ("years of loss", "u1", loss, lambda path: names(path, "lossyear")),
     ("years of loss", "u2", np.where(cleared, 2000 + loss, 0)), ("alerts", "u2", alerts),
     ("years of single cells", "u1", single, lambda path: names(path, "lossyear")),
+    *((f"{name} of {count} single cells", "u2", np.where(cells, dated.integers(*limits, cells.shape), 0)) for count, cells in few.items()
+      for name, limits in (("days of fires", (1, 366)), ("alerts", (32000, 32900)))),
+    ("numbers of single sites", "u2", few[300] * few[300].cumsum().reshape(SIDE, SIDE)),
     ("days of fires beside water", "i2", beside_water),
     ("years of towns", "u2", towns), ("bits of quality", "u2", quality), ("directions of flow", "u1", flow),
     ("directions of flow", "i4", flow), ("parcels", "u2", parcels), ("parcels", "i4", parcels * 1001),
@@ -172,6 +177,7 @@ MEASUREMENTS = [
     ("acidity", "u1", spread(rough(10, 1.6), 45, 75)), ("clay", "i2", spread(rough(11, 1.6), 50, 420)),
     ("people", "i4", np.exp(spread(rough(12, 1.5), -2, 8))), ("animals that were counted", "u1", random.poisson(9, light.shape)),
     ("distances", "u2", np.hypot(*np.mgrid[-99:157, -30:226]) * 30),
+    *((f"{count} sums insured", "i4", np.where(cells, dated.integers(100000, 900000, cells.shape), 0)) for count, cells in few.items()),
     ("a cube", "i2", [spread(rough(13, 2.5), month, 300 + month) for month in range(6)], cube),
     ("a cube with a unit", "i2", cover, lambda path: cube(path, "mm")),
 ]
@@ -227,6 +233,16 @@ def check_differences():
         out, _ = render(words[0], "difference.tif", *words[1:])
         np.testing.assert_allclose(abs(out), terraces.reshape(85, 3, 85, 3).mean((1, 3)) - 0.5, atol=1e-4, err_msg=words[0])
 
+    # Fees of zones are those of all smaller cells in them.
+    zones = np.random.default_rng(1).integers(0, 4, (5, 8)).repeat(4, 0).repeat(4, 1)
+    losses = write("losses.tif", np.full((200, 320), 0.5, "f4"), None, (500000, 5, 0, 5200000, 0, -5))
+    for kind, fees in ("f4", [0.8, 1.5, 3.2, 9.5]), ("i2", [8, 15, 32, 95]):
+        of_zones = write("fees.tif", np.array(fees, kind)[zones], None, (500000, 50, 0, 5200000, 0, -50))
+        for words in ("Arithmetic", "Operation=Difference", f"Raster={of_zones}", f"Raster2={losses}"), \
+                     ("ComputeChange", f"Raster={losses}", f"Raster2={of_zones}", "CellsizeType=Smallest"):
+            out, _ = render(words[0], "margin.tif", *words[1:])
+            np.testing.assert_allclose(out, np.array(fees)[zones].repeat(10, 0).repeat(10, 1) - 0.5, atol=1e-5, err_msg=words[0])
+
 
 def check_parts():
     """A flat tile beside a hilly one, and a dry month between wet ones, hold what the others do."""
@@ -272,6 +288,12 @@ slope = write("slope.tif", np.tile(np.arange(100, dtype="f4"), (60, 1)), None, (
 for size, want in (("1", "1"), [[0.3]]), (("5", "1", "--resampling", "Bilinear"), [[0, 0, 0, 0.5, 1]]):
     out, _ = render("Threshold", "steep.tif", "Raster=" + slope, "Thresholds=70", "--size", *size)
     np.testing.assert_allclose(out, want, atol=1e-6)
+for expression, want in (("100 * (S > 70)", [0, 0, 0, 45, 100]), ("100 * ((S > 70) & (S < 90))", [0, 0, 0, 45, 50]),
+                         ("(S > 70) - (S < 10)", [-0.5, 0, 0, 0.45, 1])):
+    for name in "percent.tif", "percent.nc":
+        out, _ = render("RasterCalculator", name, f"Rasters={json.dumps([slope])}", "InputNames=S", f"Expression={expression}",
+                        "--size", "5", "1", "--resampling", "Bilinear")
+        np.testing.assert_allclose(np.squeeze(out), want, atol=1e-4, err_msg=expression)
 flags = write("flags.tif", quality.astype("u2"))
 out, _ = render("TransposeBits", "share.tif", "Raster=" + flags, "InputBitPositions=3", "--size", "1", "1")
 np.testing.assert_allclose(out, (quality >> 3 & 1).mean(), atol=1e-6)

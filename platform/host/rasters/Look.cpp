@@ -63,9 +63,24 @@ bool IsPlain(const std::map<double, int>& counts, std::size_t pixels, const std:
          });
 }
 
+using SingleCells = std::map<std::int64_t, double>;  // by their places
+
+// Sums insured stand in single cells, and hardly any two are equal. Years of losses repeat there. Dates are close
+// together, seen from 0, and numbers that were given in turn leave out few.
+bool AreAmounts(const SingleCells& single) {
+  constexpr int fewest = 8, daysOfYear = 366;
+  std::map<double, int> counts;
+  for (const auto& [place, number] : single) ++counts[number];
+  if (std::ssize(counts) < fewest) return false;
+  const auto unique = std::ranges::count(counts, 1, [](const auto& each) { return each.second; });
+  const double low = counts.begin()->first, high = counts.rbegin()->first, width = high - low;
+  return 4 * unique > 3 * std::ssize(single) && width > daysOfYear && width > 0.1 * high &&
+         width > 10 * static_cast<double>(counts.size());
+}
+
 // How much the numbers look like codes: near 1 for these, and near 0 for measurements.
 double FindPatches(const std::vector<double>& lines, const std::map<double, int>& counts,
-                   const std::array<Edges, 2>& edges, bool haveGaps) {
+                   const std::array<Edges, 2>& edges, const SingleCells& single, bool haveGaps) {
   constexpr std::size_t prime = 7919;
   // Ones beside gaps are a mask. Other even ground was measured, like a dry month.
   if (counts.size() < 2) return haveGaps && counts.contains(1) ? 1 : 0;
@@ -76,6 +91,7 @@ double FindPatches(const std::vector<double>& lines, const std::map<double, int>
     neighbours.Add(lines[i - 1], lines[i]);
     any.Add(lines[i], lines[i * prime % lines.size()]);
   }
+  if (4 * neighbours.count < static_cast<double>(single.size()) && AreAmounts(single)) return 0;
   if (neighbours.unequal == 0 || any.unequal == 0 || AreDates(neighbours, any)) return 1;
   if (IsPlain(counts, lines.size(), edges)) return 0;
   const double step = neighbours.steps / neighbours.unequal;
@@ -185,6 +201,7 @@ HRESULT Look::ReadRows(std::size_t band, Seen& found) const {
   std::map<double, int> counts;
   std::array<Edges, 2> edges;
   Flags flags;
+  SingleCells single;  // between two equal ones
   const auto hasEnoughEdges = [&] { return edges[0].size() + edges[1].size() >= enoughEdges; };
   for (int i = 0; i < (hasEnoughEdges() ? fewestBlocks : mostBlocks) && !slices.empty() && !bands.empty(); ++i) {
     // Multiples of these steps cover a cube evenly, however many there are.
@@ -214,6 +231,13 @@ HRESULT Look::ReadRows(std::size_t band, Seen& found) const {
                       return !std::isnan(number) && number != std::trunc(number);
                     });
     haveGaps = haveGaps || std::ranges::any_of(pixels, [](double number) { return std::isnan(number); });
+    for (std::size_t pixel = 1; pixel + 1 < pixels.size(); ++pixel) {
+      const double number = pixels[pixel], before = pixels[pixel - 1], after = pixels[pixel + 1];
+      const bool isBetweenEqual = before == after || (std::isnan(before) && std::isnan(after));
+      if (isBetweenEqual && number != before && !std::isnan(number))
+        single[(top + static_cast<std::int64_t>(pixel) / width) * view.grid.columns + left +
+               static_cast<std::int64_t>(pixel) % width] = number;
+    }
     const auto takeLine = [&](Edges& own, std::int32_t from, std::int32_t step, std::int32_t length) {
       lines.push_back(std::nan(""));
       for (std::int32_t pixel = 0; pixel < length; ++pixel) {
@@ -245,7 +269,7 @@ HRESULT Look::ReadRows(std::size_t band, Seen& found) const {
     return S_OK;
   }
   if (haveFractions) CountLevels(lines, counts, edges);
-  const double patches = FindPatches(lines, counts, edges, haveGaps);
+  const double patches = FindPatches(lines, counts, edges, single, haveGaps);
   const bool isClear = hasEnoughEdges() && (patches < leastOfCodes / 2 || patches > leastOfCodes * 2);
   const std::size_t all = m_found.size() - 1;
   const bool tellsItself = isClear || band == all || all == 1;
