@@ -121,6 +121,7 @@ for words, reason in (
         (["Identity", "Raster=town.tif", "--type", "U8"], ""),
         (["Identity", "Raster=town.tif", "--size", "5", "5"], "town.tif holds only 0 and 1"),
         (["Identity", "Raster=town.tif", "--size", "5", "5", "--resampling", "Bilinear"], ""),
+        (["RasterCalculator", "Rasters=town.tif", "InputNames=T", "Expression=float(T == 1)", "--size", "1", "1"], ""),
         (["Identity", "Raster=classes.tif", "--size", "5", "5"], ""),
         (["Reproject", "Raster=town.tif", "SpatialReference=EPSG:3035", "XCellsize=50", "YCellsize=50"], "makes shares."),
         (["Arithmetic", "Raster=large.tif", "Raster2=houses.tif", "Operation=Product", "CellsizeType=First"], "only 0 and 1"),
