@@ -18,6 +18,7 @@ LATITUDES, COLUMNS = np.arange(80, -81, -40), 9
 HEAT, HUMIDITY, EAST, RAIN, SMOKE = (0, 0), (1, 1), (2, 2), (1, 8), (13, 195)
 COARSE_DUST, FINE_DUST, HOURLY_NO2 = (20, 0, 40008), (20, 0, 40009), (20, 0, 5)
 HAZE = (20, 102, 62000, 255, 0, 0, 0, 0, 7, 9, 533, 9, 560)  # between two wavelengths
+RED_HAZE = (*HAZE[:8], 11, 9, 670, 0, 0)
 PLAIN, OF_MEMBER, OF_SPAN = {2: 0, 3: 40, 13: 48}, 1, {2: 8, 3: 42}  # templates of products, by the subject's numbers
 
 
@@ -108,12 +109,13 @@ def check_orders():
 
 def check_pollutants():
     """Their templates have more numbers. Two of one quantity are told apart by their names."""
-    subjects = {"MASSDEN_10-HTGL_PM10": COARSE_DUST, "MASSDEN_10-HTGL_PM25": FINE_DUST, "AOTK_10-HTGL": HAZE,
+    subjects = {"MASSDEN_10-HTGL_PM10": COARSE_DUST, "MASSDEN_10-HTGL_PM25": FINE_DUST, "AOTK_10-HTGL_62000_533nm": HAZE,
+                "AOTK_10-HTGL_62000_670nm": RED_HAZE,
                 "unknown_unknown": HOURLY_NO2}  # to GDAL
     for names in list(subjects), list(subjects)[1:]:
         found = series_of(grib("air.grb2", [message(pattern(step, subjects[name]), subjects[name], step)
                                             for step in (1, 2, 3) for name in names]))
-        assert list(found) == [name if len(names) == 4 else name.removesuffix("_PM25") for name in names], found.keys()
+        assert list(found) == [name if len(names) == 5 else name.removesuffix("_PM25") for name in names], found.keys()
         for name, (times, values) in zip(names, found.values()):
             assert list(times) == [START + timedelta(hours=step) for step in (1, 2, 3)], (name, times)
             np.testing.assert_array_equal(values, [pattern(step, subjects[name]) for step in (1, 2, 3)], name)

@@ -568,12 +568,14 @@ class Describer {
     constexpr Template templates[] = {{8, 2, 15}, {9, 2, 22},  {10, 2, 16}, {11, 2, 18}, {12, 2, 17},
                                       {40, 3},    {41, 3},     {42, 3, 16}, {43, 3, 19}, {44, 8},
                                       {45, 8},    {46, 8, 21}, {47, 8, 24}, {48, 13},    {49, 13}};
-    const Attribute read = array.GetAttribute("product_definition_numbers");
+    const Attribute numbers = array.GetAttribute("product_definition_numbers");
     const Attribute kind = array.GetAttribute("product_definition_template_number");
-    const std::vector<double> numbers = read ? read->ReadAsDoubleArray() : std::vector<double>();
-    const auto found = std::ranges::find(templates, kind ? kind->ReadAsInt() : 0, &Template::kind);
-    const Template own = found == std::end(templates) ? Template() : *found;
-    return {numbers, own.subjectEnd, std::min(own.date, numbers.size())};
+    if (!numbers) return {{}, 0, 0};
+    const std::vector<double> all = numbers->ReadAsDoubleArray();
+    Template own;
+    for (const Template& each : templates)
+      if (kind && each.kind == kind->ReadAsInt()) own = each;
+    return {all, own.subjectEnd, std::min(own.date, all.size())};
   }
 
   // As "_PM10", and with the light for which optical numbers hold, as "_62000_550nm". Empty for other subjects.
@@ -584,9 +586,9 @@ class Describer {
     constexpr std::size_t substance = 2, wavelength = 9;  // in metres, behind the power of ten that divides it
     const auto [numbers, subjectEnd, date] = DefinitionOf(array);
     if (subjectEnd <= substance || subjectEnd > numbers.size()) return "";
-    const int code = static_cast<int>(numbers[substance]);
-    const auto known = std::ranges::find(names, code, &std::pair<int, const char*>::first);
-    std::string text = "_" + (known == std::end(names) ? std::to_string(code) : known->second);
+    std::string text = "_" + std::to_string(std::lround(numbers[substance]));
+    for (const auto& [code, name] : names)
+      if (code == numbers[substance]) text = std::string("_") + name;
     if (subjectEnd > wavelength && numbers[wavelength + 1] > 0)
       text += "_" + std::to_string(std::lround(numbers[wavelength + 1] * std::pow(10, 9 - numbers[wavelength]))) + "nm";
     return text;
@@ -599,10 +601,9 @@ class Describer {
         {3, {1, toviTimeMonths}},  {4, {1, toviTimeYears}},   {10, {3, toviTimeHours}},
         {11, {6, toviTimeHours}},  {12, {12, toviTimeHours}}, {13, {1, toviTimeSeconds}}};
     if (std::isnan(time) || span + 1 >= numbers.size()) return time;
-    const auto own = std::ranges::find(units, numbers[span], [](const auto& unit) { return unit.first; });
-    return own == std::end(units)
-               ? time
-               : AddTime(time, direction * numbers[span + 1] * own->second.first, own->second.second);
+    for (const auto& [code, unit] : units)
+      if (code == numbers[span]) return AddTime(time, direction * numbers[span + 1] * unit.first, unit.second);
+    return time;
   }
 
   // The time that a message describes, from its validity on backwards.
@@ -991,12 +992,11 @@ class Describer {
     };
     if (const Attribute valid = source.GetAttribute("validity_time")) {
       const Attribute run = source.GetAttribute("reference_time");
-      const Definition about = DefinitionOf(source);
-      const bool isKnown = valid->ReadAsDouble() != 0 || !run || about.numbers.empty();  // to GDAL, by the template
-      const double time = read((isKnown ? valid : run)->ReadAsDouble(), unitOfGrib, "");
-      return isKnown ? time
-                     : Moved(Moved(time, 1, about.numbers, about.subjectEnd + toStep), 1, about.numbers,
-                             about.date + toSpan);
+      const auto [numbers, subjectEnd, date] = DefinitionOf(source);
+      // Of many templates GDAL reads no times, and answers 0.
+      if (valid->ReadAsDouble() != 0 || !run || numbers.empty()) return read(valid->ReadAsDouble(), unitOfGrib, "");
+      const double begin = Moved(read(run->ReadAsDouble(), unitOfGrib, ""), 1, numbers, subjectEnd + toStep);
+      return Moved(begin, 1, numbers, date + toSpan);
     }
     std::vector<Array> coordinates = source.GetCoordinateVariables();
     std::ranges::copy_if(m_file.all, std::back_inserter(coordinates),
