@@ -533,7 +533,9 @@ def check_series_without_a_limit():
     days = random.integers(0, 100, (28, 20, 20))
     days[:, :5] = 255
     for day, values in enumerate(days, 1):
-        gdal.Open(write(f"SNOW_202603{day:02}.tif", values.astype("u1")), gdal.GA_Update).GetRasterBand(1).SetNoDataValue(255)
+        file = gdal.Open(write(f"SNOW_202603{day:02}.tif", values.astype("u1")), gdal.GA_Update)
+        file.GetRasterBand(1).SetNoDataValue(255)
+    file = None
     mean, free = ({"rasterFunction": name, "rasterFunctionArguments": arguments} for name, arguments in (
         ("MosaicRasters", {"Rasters": "$$", "MosaicType": "Mean"}),
         ("RasterCalculator", {"Rasters": ["@0"], "InputNames": "S", "Expression": "con(S > 90, 0, S)"})))
