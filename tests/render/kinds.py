@@ -210,6 +210,16 @@ def check_formulas():
     at = ((np.arange(SMALL) + 0.5) * SIDE / SMALL).astype(int)
     assert (out == corine[np.ix_(at, at)] // 100).all()
 
+    # Classes among which one only chooses remain such.
+    codes = write("codes.tif", corine.astype("i4"))
+    for expression, want in ("setnull(a < 200, a)", corine), ("con(a < 200, 1, a)", np.where(corine < 200, 1, corine)), \
+                            ("con(a < 200, 0.5, a)", np.where(corine < 200, 0.5, corine)):
+        chosen = {"rasterFunction": "RasterCalculator",
+                  "rasterFunctionArguments": {"Rasters": [codes], "InputNames": "a", "Expression": expression}}
+        for name in ("Identity", "Table")[:1 + (want.dtype.kind == "i")]:
+            out, valid = render(name, "chosen.tif", "Raster=" + json.dumps(chosen))
+            assert out.dtype.kind == want.dtype.kind and (out == want)[valid].all(), (name, expression, out.dtype)
+
 
 def check_events():
     """Between the dates of two clearings nothing was cleared, whether a function finds them or its file tells them."""

@@ -283,7 +283,21 @@ NarrowType Binding::TypeWithoutRoom() const {
   const bool isOfInput = AreOfInput(m_output.numbers) || m_output.pixelType.type == rstUnknown;
   if (!input || !isOfInput || input->view.pixelType != (own.type == rstUnknown ? PixelType() : own.type)) return own;
   const NarrowType ofInput = input->view.Narrow();
-  return ofInput.type == rstUnknown ? own : NarrowType{ofInput.type, std::max(own.lacks, ofInput.lacks)};
+  const NarrowType known =
+      ofInput.type == rstUnknown ? own : NarrowType{ofInput.type, std::max(own.lacks, ofInput.lacks)};
+  const bool isWidest = PixelType() == rstF64 && own.type == rstUnknown && AskedType() == rstUnknown;
+  if (!isWidest || !AreOfInput(m_output.numbers)) return known;
+  // Formulas read codes of 32 bits in a wider type, and those that they only choose stay whole.
+  NarrowType chosen{rstU1, Lacks::Range};
+  for (const ComPtr<Raster>& raster : m_output.numbers == Numbers::All ? std::vector{input} : m_opened)
+    for (const BandOf& band : raster->view.bands) {
+      const BasicRasterDataset::Description& about = band.dataset->About();
+      const bool isNarrow = about.narrow.type != rstUnknown;
+      const rstPixelType type = isNarrow ? about.narrow.type : about.pixelType;
+      if (!IsInteger(type) || !(isNarrow || about.isEndless || raster->view.MayBeCodes(band))) return known;
+      chosen = {CommonPixelType(chosen.type, type), std::max(chosen.lacks, about.narrow.lacks)};
+    }
+  return IsInteger(chosen.type) ? chosen : known;
 }
 
 Fractions Binding::FollowFractions() const {
