@@ -951,7 +951,7 @@ def check_lone_layers():
     with netCDF4.Dataset(f"{FOLDER}/same.nc") as file:
         np.testing.assert_array_equal(file["image"][:], image)
     # Maps of models count from the south.
-    for along, about in (("south_north", "west_east"), {}), (("ROW", "COL"), {"YCELL": 9000.0}), (("lat", "lon"), {}):
+    for along, about in (("south_north", "west_east"), {}), (("ROW", "COL"), {"YCELL": 9000.0}):
         model = cube("model.nc", {}, {}, about)
         with netCDF4.Dataset(model, "a") as file:
             for name, size in zip(along, image.shape): file.createDimension(name, size)

@@ -728,8 +728,7 @@ class Describer {
   bool CountsFromSouth(const Dimension& rows) const {
     const std::string name = rows->GetName();
     return m_file.holdsBands || (m_file.driver == "netCDF" && !rows->GetIndexingVariable() &&
-                                 (IsOneOf(name, {u"south_north", u"lat", u"latitude"}) ||
-                                  (name == "ROW" && m_file.root->GetAttribute("YCELL"))));
+                                 (name == "south_north" || (name == "ROW" && m_file.root->GetAttribute("YCELL"))));
   }
 
   struct MapAxes {
