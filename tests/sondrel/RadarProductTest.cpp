@@ -1,6 +1,7 @@
 // Products as they lie on disk, with documents of a few lines.
 #include <fstream>
 
+#include "platform/host/products/RadarFacts.h"
 #include "platform/host/products/SARTexts.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/sondrel/RadarUtil.h"
@@ -297,6 +298,17 @@ TEST_F(RadarProduct, OfRadarsat2HasItsTables) {
   expectRow(u"SAR_Calibration_CalibrationVectors", u"sigmaNought", {10, 20, 30, 40});
   expectRow(u"SAR_Calibration_CalibrationVectors", u"sigmaNoughtOffset", {2.5, 2.5, 2.5, 2.5});
   expectRow(u"SAR_Noise_NoiseVectors", u"sigmaNought", {0.01, 0.04, 0.07, 0.1});
+}
+
+// GDAL opens RADARSAT_2_CALIB:GAMMA:product.xml under another name.
+TEST(CalibratedPixels, AreKnownByTheNamesThatGdalGivesThem) {
+  for (const char16_t* const name : {u"RADARSAT_2_CALIB:BETA0:", u"RADARSAT_2_CALIB:SIGMA0:",
+                                     u"RADARSAT_2_CALIB:GAMMA0:", u"SENTINEL1_CALIB:GAMMA:"}) {
+    NamedValues values;
+    PutMeaningOfPixels(name + String(u"/data/product.xml"), false, values);
+    EXPECT_TRUE(values.Find(c_name_ProcessingHistory)) << ToUtf8(name);
+    EXPECT_EQ(To<String>(*values.Find(c_name_Unit)), u"Intensity") << ToUtf8(name);
+  }
 }
 
 TEST_F(RadarProduct, RemembersHowItWasProcessed) {

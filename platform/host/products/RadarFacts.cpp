@@ -43,7 +43,7 @@ void KeepPixelSpace(const WKSEnvelope& space, GDALDataset& file) {
 
 void PutMeaningOfPixels(const String& path, bool isComplex, NamedValues& values) {
   constexpr std::pair<const char16_t*, toviRadarCalibration> calibrations[] = {
-      {u"_CALIB:BETA0:", toviBetaNought}, {u"_CALIB:SIGMA0:", toviSigmaNought}, {u"_CALIB:GAMMA:", toviGammaNought}};
+      {u"_CALIB:BETA0", toviBetaNought}, {u"_CALIB:SIGMA0", toviSigmaNought}, {u"_CALIB:GAMMA", toviGammaNought}};
   values.Put(c_name_Unit, path.ends_with(u":INTENSITY") ? u"Intensity" : isComplex ? u"Complex" : u"Amplitude");
   // GDAL calibrates no complex images of Sentinel-1, whatever it calls their powers.
   if (isComplex && path.starts_with(u"SENTINEL1")) return;
