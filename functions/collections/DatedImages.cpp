@@ -101,20 +101,21 @@ std::optional<double> FindPartOfYear(std::span<const TextView> parts) {
   return std::nullopt;
 }
 
-// The day in 05.02.2020, 15-04-2023 and 15_04_2023, but not in B08_05_2023, whose 08 is a band. NaN where nobody knows
-// which number is the month.
+// The day in 05.02.2020, 15-04-2023 and 15_04_2023, but not in 08_05_2023, whose 08 may be a band or a tile. NaN where
+// nobody knows which number is the month.
 std::optional<double> FindDayBeforeYear(TextView name) {
   const std::vector<TextView> parts = PartsOf(name);
   for (std::size_t i = 0; i + 2 < parts.size(); ++i) {
     const std::span numbers = std::span(parts).subspan(i, 3);
     const auto start = static_cast<std::size_t>(numbers[0].data() - name.data());
     const char16_t sign = numbers[1].data()[-1];
-    const bool mayBeOthers =
-        (sign == u'_' || sign == u' ') && (numbers[1].size() < 2 || (start > 0 && IsLetter(name[start - 1])));
     const bool haveOneSign = name.substr(start).starts_with(Join(numbers, TextView(&sign, 1)));
-    if (mayBeOthers || !haveOneSign || numbers[2].size() != 4) continue;
+    if (!haveOneSign || numbers[2].size() != 4) continue;
     const String date = Join(numbers, u"-");
     const auto dayFirst = TimeOf(DateWithYearBehind(date, false)), monthFirst = TimeOf(DateWithYearBehind(date, true));
+    const bool mayBeOthers = monthFirst || numbers[1].size() < 2 || (start > 0 && IsLetter(name[start - 1])) ||
+                             (i + 3 < parts.size() && IsDigit(parts[i + 3][0]));  // a month may follow the year
+    if ((sign == u'_' || sign == u' ') && mayBeOthers) continue;
     if (dayFirst && monthFirst && dayFirst != monthFirst && sign != u'.') return NAN;
     if (dayFirst || monthFirst) return dayFirst ? dayFirst : monthFirst;
   }

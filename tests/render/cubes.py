@@ -201,6 +201,8 @@ def check_dated_images():
                         (("2005-06_h18", "2005-06_h19"), "38504"),  # tiles of a month
                         (("15_04_2023", "17_05_2023"), "{45031,45063}"), (("15 04 2023", "17 05 2023"), "{45031,45063}"),
                         (("1998_05.07.2023", "1998_06.07.2023"), "{45112,45113}"),  # a number and a date
+                        (("01_01_2023", "01_02_2023"), "{44927,44958}"),  # months
+                        (("03_15_2020_01", "03_15_2020_02"), "{43831,43862}"),  # of a tile
                         (("B08_05_2023", "B08_06_2023"), "{45047,45078}"), (("2_3_2020", "2_4_2021"), "{43831,44197}"),
                         (("2020_097", "2020_129"), "{43927,43959}"),  # days of the year
                         (("doy2020097000000_aid1", "doy2020129000000_aid1"), "{43927,43959}"),
@@ -232,7 +234,7 @@ def check_dated_images():
         assert done.returncode == 0 and want in done.stderr, done.stderr
         for name in names:
             os.remove(f"{FOLDER}/words_{name}.tif")
-    for name in "ndvi_x.tif", "ndvi_05-02-2020.tif", "ndvi_06_10_2023.tif", "ndvi 06 10 2023.tif":  # nobody knows the month
+    for name in "ndvi_x.tif", "ndvi_05-02-2020.tif":  # nobody knows the month
         write(name, np.ones((2, 2), "f4"))
         done = run("RasterCollection", f"RasterCollection={FOLDER}/{name[:-4]}*.tif", "-o", "ndvi.nc")
         assert done.returncode == 1 and f"{name}: It tells no date" in done.stderr, done.stderr
