@@ -252,6 +252,12 @@ def no_valid_pixel_has_the_number_of_gaps():
         file = gdal.Open(out)
         band = file.GetRasterBand(1)
         assert isMasked or ((band.ReadAsArray() != band.GetNoDataValue()) == valid).all(), (out, words)
+    # Texts round the end of a floating type to a number beyond it, which is none for GDAL.
+    whole = write("whole.tif", np.full(valid.shape, 55, "i2"), valid)
+    for ending in "ers", "sdat", "bil", "asc":
+        render("Identity", f"{ending}.{ending}", f"Raster={whole}", "--type", "F32")
+        file = gdal.Open(f"{ending}.{ending}")
+        np.testing.assert_array_equal(file.GetRasterBand(1).GetMaskBand().ReadAsArray() > 0, valid, err_msg=ending)
 
 
 summaries_are_counted()

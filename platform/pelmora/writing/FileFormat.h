@@ -21,6 +21,7 @@ class FileFormat {
   bool HasAlpha() const;
   bool IsText() const;  // whose numbers other programs read without what lies beside them
   bool KnowsNaN() const;
+  bool HasHeaderInText() const;
   // Few formats tell signed bytes from others, and take their numbers for positive ones.
   bool TakesSignedBytes() const;
   // Whether files show a colormap's colours for pixels of a type.

@@ -23,7 +23,8 @@ static std::optional<double> NumberOf(const RasterView& view, rstPixelType type,
   if (type != view.pixelType || !NoDataOfBand(view.noData, 0, noData)) return otherwise;
   for (std::int32_t band = 1; band < std::ssize(view.bands); ++band)
     if (!NoDataOfBand(view.noData, band, other) || other != noData) return otherwise;
-  const bool fits = noData >= low && noData <= high && (IsFloating(type) || noData == std::trunc(noData));
+  const bool fits = IsFloating(type) ? std::fabs(noData) <= high && (ways.ends || std::fabs(noData) < high)
+                                     : noData >= low && noData <= high && noData == std::trunc(noData);
   return fits ? noData : otherwise;
 }
 
