@@ -57,6 +57,7 @@ for rows, told_of in (("1;4.573;0\n2;850,5;0\n", ""), ("1;1.250,5;0\n2;850;0\n",
 heights = "Code,Height,Remark\n1,812.125,\"2,5\"\n2,799.250,\n3,803.500,new\n"
 days = "Code;V;Day\n1;5;31.12.2019\n2;7;05.04.2020\n3;9;04.05.2020\n"
 calls = "Code,V,Day,At\n1,5,07/05/2018 09:05:00 AM,9:05\n2,7,07/05/2020 11:30:00 PM,22:10\n3,9,08/20/2020,5:30\n4,0,unknown,\n"
+twice = 'Code;Cas;Cas_2;Cas;"New\ncases"\n1;5;6;7;9\n2;5;6;7;9\n3;5;6;7;9\n'
 kinds = "Code,V,Class\n1,5,1.10\n2,7,2a\n3,9,1.1\n"
 mixed = "Code,V,Flow,Lasts,Day,Slope\n1,5,1.5E3,9:05,05.01.2020,1:50\n2,7,2E3,26:15,10.02.2020,1:75\n3,9,250,10:00,k.A.,1:20\n"
 for rows, column, condition, want in (
@@ -65,8 +66,11 @@ for rows, column, condition, want in (
         ("Code;X;Y;Height\n1;500005.125;5199999.5;812.125\n2;500005.5;5199999.5;799.250\n3;500005.5;5199999.5;803\n", "Height",
          "", [812.125, 799.25, 803]),
         ("Code;People;Rate\n1;1.250;2,5\n2;12.000;3\n3;850;1\n", "People", "", [1250, 12000, 850]),
+        ("Code;People\n1;1.260.454\n2;69.688\n3;67.963\n", "People", "", [1260454, 69688, 67963]),
+        ("Code;People;Rate\n1;260.454;158,2\n2;69.688;53,1\n3;n/a;0,5\n", "People", "", [260454, 69688, None]),
         ("Code;Area;Rate\n1;1.234;0,750\n2;12.345;1,250\n3;987;0,8\n", "Area", "", [1234, 12345, 987]),
         ("Code;Area;Rate\n1;1.234;0,750\n2;12.345;1,250\n3;987;-\n", "Rate", "", [.75, 1.25, None]),
+        (twice, "Cas_3", "Code > 0", [7, 7, 7]), (twice, "New cases", "Code > 0", [9, 9, 9]),
         (kinds, "V", "Class = '1.1'", [None, None, 9]), (kinds, "V", "Class IN ('1.10', '2a')", [5, 7, None]),
         (calls, "V", "Day >= '07/01/2020' AND Day < '08/01/2020'", [None, 7, None]),
         (calls, "V", "Day > '07/05/2020 11:00 PM' AND Day < '08/01/2020'", [None, 7, None]),
@@ -84,7 +88,7 @@ for rows, column, condition, want in (
     with open(f"{FOLDER}/cells.csv", "w", encoding="utf-8") as file:
         file.write(rows)
     files = [f"{FOLDER}/cells.csv"]
-    for kind in () if condition else ("gpkg", "dbf"):  # where all columns are texts
+    for kind in () if condition else ("gpkg", "dbf", "xlsx")[:2 + (";" in rows)]:  # where all columns are texts
         files.append(f"{FOLDER}/cells.{kind}")
         subprocess.run(["ogr2ogr", files[-1], files[0], "-overwrite", "-nlt", "NONE"], check=True)
     for file in files:
@@ -123,6 +127,7 @@ gauges = text("gauges.csv", "Easting,Northing,rain\n500005,5199995,6\n500015,519
 marked = text("marked.csv", "Easting,Northing,rain\n500005,5199995,6\n500015,5199995,999.9\n500025,5199985,6\n")
 limits = text("limits.csv", "from,upto,gives\n,2,9\n2,5,10\n5,,30\n")
 closed = text("closed.csv", "from,upto,gives\n0,2,9\n2,5,10\n5,1e9,30\n")
+headings = text("headings.csv", "Code,Cas,Code,Cas\n1,5,1,7\n")
 units = text("units.csv", "unit,part,share,pH\n1,1,90,6.4\n1,2,10,7.7\n2,1,100,5\n")
 between = ["InterpolateIrregularData", f"PointFeatureClass={gauges}", "ValueField=rain", f"RasterInfo={codes}"]
 burnt = ["RasterizeFeatureClass", f"FeatureClass={gauges}", "ClassIndexField=rain", f"Raster={codes}"]
@@ -141,6 +146,8 @@ for words, said, told in ((between, "Where=rain > -999", "Where='\"rain\" > -999
                           (corrected, "SelectionFilter=rain > -999", "SelectionFilter='\"rain\" > -999'"),
                           (remapped, "DefinitionExpression=part = 1", "both 6.4 and 7.7 for 1"),
                           (remapped, "AllowUnmatched=true", "Values like 3 are in no row of the table"),
+                          ([*remapped[:3], f"Table={headings}", "InputField=Code", "OutputField=Cas"], "OutputField=Cas_2",
+                           "Cas is the heading of several columns. This is the first, Cas_2 the next."),
                           (recoded, "AllowUnmatched=false", "Values like 6 are in no range"),
                           (recoded, "OutputValues=8 8", "Values like 6"),  # which correct what is there
                           (ranged, f"Table={closed}", "A range without from or upto"),

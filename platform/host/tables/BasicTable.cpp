@@ -21,10 +21,7 @@ HRESULT AsFeature(Feature** out, Call&& call) {
 
 class NoRelationships final : public Object<IEnumRelationshipClass> {
  public:
-  HRESULT Next(IUnknown** out) override {
-    *out = nullptr;
-    return S_FALSE;
-  }
+  HRESULT Next(IUnknown** out) override { return Answer(nullptr, out, S_FALSE); }
   HRESULT Reset() override { return S_OK; }
 };
 

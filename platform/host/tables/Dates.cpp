@@ -9,9 +9,7 @@ constexpr double leastDay = 1e7;  // in digits, with its year and its month
 
 namespace {
 
-bool AreDigits(TextView text) {
-  return !text.empty() && std::ranges::all_of(text, [](char16_t c) { return c >= u'0' && c <= u'9'; });
-}
+bool AreDigits(TextView text) { return !text.empty() && std::ranges::all_of(text, IsDigit); }
 bool IsYear(TextView text) { return text.size() == 4 && AreDigits(text); }
 bool IsShort(TextView text) { return text.size() <= 2 && AreDigits(text); }
 

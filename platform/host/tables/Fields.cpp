@@ -16,13 +16,11 @@ VARTYPE KindOfField(toviFieldType type) noexcept {
 }
 
 std::int32_t Fields::IndexOf(TextView name) const noexcept {
-  const auto found =
-      std::find_if(m_fields.begin(), m_fields.end(), [&](const Field& field) { return EqualNoCase(field.name, name); });
+  const auto found = std::ranges::find_if(m_fields, [&](const Field& field) { return EqualNoCase(field.name, name); });
   return found == m_fields.end() ? -1 : static_cast<std::int32_t>(found - m_fields.begin());
 }
 std::int32_t Fields::IndexOf(toviFieldType type) const noexcept {
-  const auto found =
-      std::find_if(m_fields.begin(), m_fields.end(), [&](const Field& field) { return field.type == type; });
+  const auto found = std::ranges::find(m_fields, type, &Field::type);
   return found == m_fields.end() ? -1 : static_cast<std::int32_t>(found - m_fields.begin());
 }
 

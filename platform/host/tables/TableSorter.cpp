@@ -52,13 +52,6 @@ void Sort(std::span<SortedRow> rows, std::span<SortedRow> spare,
   std::move(spare.begin(), spare.end(), rows.begin());
 }
 
-std::vector<std::int32_t> PositionsOf(const Fields& fields, TextView names) {
-  std::vector<std::int32_t> positions;
-  for (const String& name : Split(names, u","))
-    if (const std::int32_t field = fields.IndexOf(Trim(name)); field >= 0) positions.push_back(field);
-  return positions;
-}
-
 // What the callback compares of a field: the values themselves, or what it makes of them.
 HRESULT MakeKeys(const Fields& fields, std::int32_t field, std::size_t index, ITableSortValueCallBack* values,
                  std::vector<SortedRow>& rows) {
@@ -83,7 +76,9 @@ HRESULT SortRows(ITable* source, IQueryFilter* filter, TextView names, ITableSor
     const ComPtr<BasicTable> table = Query<BasicTable>(source);
     if (!table) return E_INVALIDARG;
     const Fields& fields = *table->TableFields();
-    const std::vector<std::int32_t> positions = PositionsOf(fields, names);
+    std::vector<std::int32_t> positions =
+        ListOf(Split(names, u","), [&](TextView name) { return fields.IndexOf(name); });
+    std::erase(positions, -1);
     std::vector<SortedRow> rows;
     RETURN_IF_FAILED(ForEachRow(*table, filter, [&](IRow& next) -> HRESULT {
       const ComPtr<Row> row = Query<Row>(&next);

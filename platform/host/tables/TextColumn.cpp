@@ -106,7 +106,7 @@ void TextColumn::Settle(char16_t decimalMark) {
 }
 
 void TextColumn::Describe(Field& field) const {
-  field.doubt = Doubt(field.name);
+  if (field.doubt.empty()) field.doubt = Doubt(field.name);
   field.dateForm = m_dateForm;
 }
 
@@ -158,14 +158,18 @@ void TextColumn::Settle(std::span<TextColumn> columns, const std::optional<Point
   };
   DecimalMarks ofPlaces, ofOthers;
   for (std::size_t i = 0; i < columns.size(); ++i)
-    if (const TextColumn& column = columns[i]; !column.m_hasPoints && column.m_areNumbers && column.m_numbers > 0)
-      (isPlace(i) ? ofPlaces : ofOthers).Add(column.m_marks);
+    if (const TextColumn& column = columns[i]; column.m_areNumbers && column.m_numbers > 0)
+      if (column.m_cells == Cells::Texts || column.m_marks.Only() == u',')
+        (isPlace(i) ? ofPlaces : ofOthers).Add(column.m_marks);
   ofOthers.hasComma = ofOthers.hasComma || ofPlaces.hasComma;  // as only offices' programs write them
   const auto markBeside = [&](const TextColumn& column) -> char16_t {
-    const bool isFromProgram = separator == ',' || separator == ' ';  // as commas are rare in numbers between commas
+    // Commas are rare in numbers between commas, and cells of numbers have points.
+    const bool isFromProgram = separator == ',' || separator == ' ' ||
+                               (column.m_cells == Cells::Both && !column.m_endsInZero && column.m_openMark != u',');
     if (ofOthers.hasPoint || ofOthers.hasComma) {
       const char16_t shown = ofOthers.Only();
-      const bool mayBeLists = shown == u',' && !ofOthers.hasClearComma && !ofPlaces.hasComma && separator != ';';
+      const bool mayBeLists = shown == u',' && !ofOthers.hasClearComma && !ofPlaces.hasComma && separator != ';' &&
+                              separator != ofSpreadsheet;
       return mayBeLists && column.m_openMark == u'.' && !column.HasThousands() ? u'\0' : shown;
     }
     // Coordinates may come from other programs than what is beside them.
@@ -174,10 +178,7 @@ void TextColumn::Settle(std::span<TextColumn> columns, const std::optional<Point
   };
   for (std::size_t i = 0; i < columns.size(); ++i) {
     TextColumn& column = columns[i];
-    // Spreadsheets keep points in their numbers.
-    const bool hasPoint =
-        column.m_hasPoints || (separator == ofSpreadsheet && !column.m_endsInZero && column.m_openMark != u',');
-    if (hasPoint) column.Settle(u'.');
+    if (column.m_cells == Cells::Numbers) column.Settle(u'.');
     else if (isPlace(i) && points->areDegrees) column.Settle(column.m_openMark);
     else if (const char16_t shown = (isPlace(i) ? ofPlaces : column.m_marks).Only()) column.Settle(shown);
     else column.Settle(markBeside(column));

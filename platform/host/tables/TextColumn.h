@@ -31,12 +31,15 @@ struct Sizes {
   }
 };
 
+// What a column's cells hold in a spreadsheet. Numbers among them have points, whatever the texts show.
+enum class Cells { Texts, Numbers, Both };
+
 // What a column holds: numbers or dates where all texts are such, apart from marks for missing values. Numbers with
 // leading zeros are codes, whose zeros count, and so is 1E5. Where most texts are dates or times of day, they stay
 // texts, and filters read them in the column's form.
 class TextColumn {
  public:
-  explicit TextColumn(bool mayHaveTimes, bool hasPoints = false) : m_haveTimes(mayHaveTimes), m_hasPoints(hasPoints) {}
+  explicit TextColumn(bool mayHaveTimes, Cells cells = Cells::Texts) : m_haveTimes(mayHaveTimes), m_cells(cells) {}
 
   void Look(std::string_view text);
   // Whether further texts would change nothing.
@@ -67,7 +70,7 @@ class TextColumn {
 
   static constexpr std::int64_t enoughWords = 1000;
   bool m_haveTimes;  // years or dates in digits, in a column of times, whose numbers else are days
-  bool m_hasPoints;  // in numbers that a program wrote
+  Cells m_cells;
   bool m_areNumbers = true, m_areShortNumbers = true, m_haveLists = false;     // lists like "1,2,3"
   std::int64_t m_dates = 0, m_daysFirst = 0, m_monthsFirst = 0, m_clocks = 0;  // how many texts can be read so
   String m_date, m_openDate, m_noDate;  // the shortest one, the shortest that may have its month first, and a wrong one

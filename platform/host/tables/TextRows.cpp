@@ -7,8 +7,6 @@
 
 #include "platform/host/gdal/FileBytes.h"
 #include "platform/host/gdal/GdalSetup.h"
-#include "platform/host/tables/Dates.h"
-#include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/TableText.h"
 
 namespace tovi {
@@ -151,20 +149,18 @@ HRESULT TextRows::Read(const std::string& file, TextView shownPath) {
 void TextRows::Read(OGRLayer& sheet) {
   const OGRFeatureDefn& columns = *sheet.GetLayerDefn();
   const int count = columns.GetFieldCount();
-  const auto isNumbered = [&](int column) {
-    return EQUAL(columns.GetFieldDefn(column)->GetNameRef(), CPLSPrintf("Field%d", column + 1));
-  };
   bool hasNames = false;
   for (int i = 0; i < count; ++i) {
     const OGRFieldType type = columns.GetFieldDefn(i)->GetType();
-    m_haveNumbers.push_back(type == OFTInteger || type == OFTInteger64 || type == OFTReal);
-    hasNames = hasNames || !isNumbered(i);
+    m_cells.push_back(type == OFTInteger || type == OFTInteger64 || type == OFTReal ? Cells::Numbers : Cells::Texts);
+    hasNames = hasNames || !EQUAL(columns.GetFieldDefn(i)->GetNameRef(), CPLSPrintf("Field%d", i + 1));
   }
   if (hasNames) {
     for (int i = 0; i < count; ++i) m_text.append(columns.GetFieldDefn(i)->GetNameRef()) += '\0';
     AddRow(0, true);
   }
   m_separator = '\0';
+  const bool areTexts = !hasNames && std::ranges::count(m_cells, Cells::Texts) == count;  // even below their names
   sheet.ResetReading();
   while (const OGRFeatureUniquePtr row{sheet.GetNextFeature()}) {
     const std::size_t start = m_text.size();
@@ -175,6 +171,10 @@ void TextRows::Read(OGRLayer& sheet) {
                                 : type == OFTReal             ? ToUtf8(NumberToText(row->GetFieldAsDouble(i)))
                                                               : row->GetFieldAsString(i);
       isEmpty = isEmpty && IsBlank(value);
+      // A word makes GDAL take a column for texts. Without one, all of its numbers are such.
+      const bool mayBeWord = !IsBlank(value) && !(areTexts && m_rows.empty());
+      Cells& cells = m_cells[static_cast<std::size_t>(i)];
+      if (mayBeWord && cells == Cells::Texts && !ReadWrittenNumber(FromTableText(value))) cells = Cells::Both;
       hasWords = hasWords && (m_rows.size() >= enoughRows || KindOf(value) < Kind::Number);
       m_text.append(value) += '\0';
     }
@@ -313,21 +313,11 @@ void TextRows::DropRemarks() {
   m_rows.resize(kept + 1);
 }
 
-TextRows::Values TextRows::ValuesOf(std::size_t row) const {
-  Values values;
+TextRows::Values TextRows::ValuesOf(std::size_t row, Values values) const {
+  values.clear();
   const char* const end = m_text.data() + m_rows[row + 1];
   for (const char* at = m_text.data() + m_rows[row]; at < end; at += values.back().size() + 1) values.emplace_back(at);
   return values;
-}
-
-void TextRows::Split(std::size_t row, std::vector<std::string_view>& values) const {
-  const char *at = m_text.data() + m_rows[row], *const end = m_text.data() + m_rows[row + 1];
-  values.assign(m_names.size(), {});
-  for (std::string_view& value : values) {
-    if (at >= end) break;
-    value = at;
-    at += value.size() + 1;
-  }
 }
 
 }  // namespace tovi

@@ -1,7 +1,7 @@
 // A text whose lines are rows, like those of a list of stations, or the cells of a spreadsheet.
 #pragma once
 
-#include "platform/runtime/Text.h"
+#include "platform/host/tables/TextColumn.h"
 
 class OGRLayer;
 
@@ -17,26 +17,28 @@ class TextRows {
 
   const std::vector<std::string>& Names() const { return m_names; }  // of the columns; "" for one without
   char Separator() const { return m_separator; }                     // 0 in a spreadsheet
-  bool HasNumbers(std::size_t column) const { return column < m_haveNumbers.size() && m_haveNumbers[column]; }
+  Cells CellsOf(std::size_t column) const { return column < m_cells.size() ? m_cells[column] : Cells::Texts; }
   std::size_t Count() const { return m_rows.size() - 1; }
+  using Values = std::vector<std::string_view>;
   // The values of a row, without quotes. Those that it lacks are "".
-  void Split(std::size_t row, std::vector<std::string_view>& values) const;
+  void Split(std::size_t row, Values& values) const {
+    values = ValuesOf(row, std::move(values));
+    values.resize(m_names.size());
+  }
 
  private:
-  using Values = std::vector<std::string_view>;
-
   const char* Parse();  // gives a value that a quote begins and none ends; null: all is well
   bool HasWords(const char* line, const char* end) const;
   void AddRow(std::size_t start, bool hasWords);
   void FindNames();
   void DropRemarks();
-  Values ValuesOf(std::size_t row) const;
+  Values ValuesOf(std::size_t row, Values values = {}) const;  // in the memory of others
 
   std::string m_text;               // a zero ends each value
   std::vector<std::size_t> m_rows;  // where each begins, and the last one ends
   std::vector<bool> m_haveWords;    // of the first rows: whether all of their numbers stand in quotes
   std::vector<std::string> m_names;
-  std::vector<bool> m_haveNumbers;  // of the columns: whether a spreadsheet has them in all cells
+  std::vector<Cells> m_cells;  // of a spreadsheet's columns
   char m_separator = ',';
 };
 

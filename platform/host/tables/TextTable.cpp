@@ -6,7 +6,6 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/TableText.h"
-#include "platform/host/tables/TextColumn.h"
 #include "platform/host/tables/TextRows.h"
 
 namespace tovi {
@@ -51,7 +50,7 @@ class TextTable final : public RowSource {
   HRESULT FindExtent(WKSEnvelope& out) override;
   HRESULT Search(const RowFilter& filter, Walk& out) override;
 
-  using Values = std::vector<std::string_view>;
+  using Values = TextRows::Values;
   std::shared_ptr<const RowValues> Read(std::size_t row, Values& values) const;  // `values` saves memory anew
 
  private:
@@ -73,17 +72,31 @@ void TextTable::FindColumns(bool areSoundings) {
   if (areSoundings && !FindPointColumns(names)) std::ranges::fill(names, std::string());
   std::vector<Field> fields;
   for (std::size_t i = 0; i < names.size(); ++i) {
-    String name(Trim(FromTableText(names[i])));
+    String name = Join(Split(FromTableText(names[i]), u"\r\n"), u" ");
     if (name.empty()) name = areSoundings && i < 3 ? String(1, u"xyz"[i]) : FormatString(u"field_%d", int(i + 1));
-    m_columns.emplace_back(IsFieldOfTimes(name), m_rows.HasNumbers(i));
+    m_columns.emplace_back(IsFieldOfTimes(name), m_rows.CellsOf(i));
     fields.push_back({.name = name});
+  }
+  std::vector<std::size_t> firsts;  // of the columns with the same heading
+  const ComPtr<Fields> known = MakeFields(fields);
+  for (int i = 0; i < known->Count(); ++i) {
+    String& name = fields[static_cast<std::size_t>(i)].name;
+    const std::int32_t first = known->IndexOf(name);
+    for (int n = 2; first != i && known->IndexOf(name) >= 0; ++n) name = FormatString(u"%s_%d", (*known)[i].name, n);
+    known->Rename(i, name);
+    firsts.push_back(static_cast<std::size_t>(first));
   }
   m_points = PointColumnsOf(fields);
   if (areSoundings && m_points && m_points->x == 0 && m_points->y == 1 && fields.size() > 2) m_heights = 2;
   Values values;
   for (std::size_t row = 0; row < m_rows.Count(); ++row) {
     m_rows.Split(row, values);
-    for (std::size_t i = 0; i < values.size(); ++i) m_columns[i].Look(values[i]);
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      m_columns[i].Look(values[i]);
+      if (Field& first = fields[firsts[i]]; values[i] != values[firsts[i]] && first.doubt.empty())
+        first.doubt = FormatString(u"%s is the heading of several columns. This is the first, %s the next.", first.name,
+                                   fields[i].name);
+    }
   }
   TextColumn::Settle(m_columns, m_points, m_rows.Separator());
   for (std::size_t i = 0; i < fields.size(); ++i) {
