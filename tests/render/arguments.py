@@ -197,6 +197,9 @@ def check_newcomers():
             (["Slope", f"DEM={places}", "-o", "a.tif"], "RasterizeFeatureClass makes one of shapes."),
             (["RasterizeFeatureClass", f"Raster={RAMP}", f"FeatureClass={places}", "ClassIndexField=kode", "-o", "a.tif"],
              "ClassIndexField: There is no field kode. Did you mean code? There are "),
+            (["Selection", "Raster=" + json.dumps({"rasterFunction": "Table", "rasterFunctionArguments": {
+                "Raster": CODES, "AttributeTable": places}}), "QueryFilter=code = 1", "-o", "a.tif"],
+             "The attribute table needs its codes in a column Value. There are "),
             (["PythonAdapter", f"PythonModule={RAMP}", "-o", "a.tif"],
              f"render: PythonAdapter: PAFArguments: PythonModule: {RAMP}: The name of a Python file ends in .py."),
             (["reprojection", "-o", "a.tif"], "Did you mean Reproject?"),

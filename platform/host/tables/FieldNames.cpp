@@ -6,16 +6,15 @@
 
 namespace tovi {
 
-String NoSuchField(IClass& table, TextView name) {
+String NoSuchField(IClass& table, TextView name, TextView problem) {
   const auto fields = Ask(&table, &IClass::get_Fields).Query<Fields>();
   if (name.empty() || !fields) return {};
   std::vector<String> names;
   for (const Field& field : fields->List())
     if (field.type != toviFieldGeometry) names.push_back(field.name);
   const String meant = MostSimilar(name, names);
-  return FormatString(u"There is no field %s. ", name) +
-         (meant.empty() ? String() : FormatString(u"Did you mean %s? ", meant)) + u"There are " +
-         (names.empty() ? u"none" : Join(names, u", ")) + u".";
+  return FormatString(problem, name) + (meant.empty() ? String() : FormatString(u" Did you mean %s?", meant)) +
+         FormatString(u" There are %s.", names.empty() ? u"none" : Join(names, u", "));
 }
 
 std::optional<PointColumns> PointColumnsOf(std::span<const Field> fields) {

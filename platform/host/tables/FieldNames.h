@@ -8,7 +8,7 @@
 namespace tovi {
 
 // "There is no field kode. Did you mean code? There are OID, code." Shapes are not listed. Empty without a name.
-String NoSuchField(IClass& table, TextView name);
+String NoSuchField(IClass& table, TextView name, TextView problem = u"There is no field %s.");
 
 std::optional<PointColumns> PointColumnsOf(std::span<const Field> fields);
 // The point of a row by the values in its columns; null where it lacks a coordinate.
