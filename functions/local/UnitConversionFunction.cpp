@@ -321,7 +321,8 @@ HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
   if (!areOfOther && !others.empty()) return RefuseUnits(binding, to, others, isAnyUnstated);
   if (asked <= 0) return binding.Refuse(nullptr, E_PENDING, u"The raster does not know its unit.");
   const auto [argument, code] = ProblemOf(asked, to);
-  if (!isAsked && argument) return binding.Refuse(argument, code, u"The raster states no unit. FromUnit names it.");
+  if (!isAsked && argument)
+    return binding.Refuse(argument, code, u"No unit is stated. FromUnit names one; convert files that differ first.");
   if (!isAsked && m_input.raster->FactsOf(0).LackUnit())
     binding.Warn(u"The numbers have lost their unit on the way, and count as metres. FromUnit names another.");
   for (Conversions& bands : m_variables) std::ranges::fill(bands, Conversion{asked, to});
