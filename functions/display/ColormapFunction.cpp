@@ -54,7 +54,9 @@ class ColormapFunction final : public RasterFunction {
     if (!IsReal(type) || (IsInteger(type) && areClasses) || !arguments) return S_OK;
     const Variant source = arguments->SourceOf(table);
     if (IsEmpty(source)) return S_OK;
-    if (type <= rstU8) {
+    const PixelRange ofBytes = QueryMinMax(rstU8);
+    const bool areCodes = m_input.raster->FactsOf(0).AreOfCodes();
+    if (type <= rstU8 && (areCodes || StatedScale(*m_input.raster, 0).value_or(ofBytes) == ofBytes)) {
       constexpr double fewest = 16;  // of 256 colours, among which people see a difference
       if (const PixelRange seen = NumbersSeen(*m_input.raster); seen.low < seen.high && seen.high < fewest)
         binding.Warn(

@@ -59,6 +59,7 @@ class StretchFunction final : public RasterFunction {
  private:
   void TakeSettings(const Binding& binding);
   HRESULT GatherSummaries(Binding& binding);
+  void TakeStatedScales();
   HRESULT TakeLoadedEstimate(const Binding& binding);
   Summaries StoredSummaries(const Raster& slice) const;
   Summaries WithGiven(Summaries pixels) const;
@@ -202,10 +203,20 @@ Summaries StretchFunction::WithGiven(Summaries pixels) const {
   return pixels;
 }
 
+// Files keep them apart from the statistics of their pixels.
+void StretchFunction::TakeStatedScales() {
+  for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
+    const std::optional<PixelRange> scale = StatedScale(*m_input.raster, band);
+    if (!scale || *scale == QueryMinMax(rstU8)) return m_givenStatistics.clear();
+    m_givenStatistics.push_back({.isValid = true, .minimum = scale->low, .maximum = scale->high});
+  }
+}
+
 HRESULT StretchFunction::GatherSummaries(Binding& binding) {
   const std::int32_t bands = m_input.BandCount();
   RETURN_IF_FAILED(TakeGiven<IRasterStatisticsArray>(binding, Args::Statistics, bands, m_givenStatistics));
   RETURN_IF_FAILED(TakeGiven<IRasterHistogramArray>(binding, Args::Histograms, bands, m_givenHistograms));
+  if (m_givenStatistics.empty() && m_type == toviStretchMinimumMaximum && !m_adaptsToBlocks) TakeStatedScales();
   m_hasSlices = m_input.raster->Slices() != nullptr;
   if (m_hasSlices) return S_OK;
   m_stored = StoredSummaries(*m_input.raster);

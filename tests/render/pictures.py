@@ -300,6 +300,17 @@ def check_one_scale():
                           [template.name, f"Raster={FOLDER}/years.nc", "--slice", f"StdTime={year}-01-01"]):
                 out, _ = render(steps[0], "map.png", *steps[1:])
                 assert np.abs(out - shades(values, 0, 500)).max() <= 0.51, (function, year, steps)
+    # Bytes have one as well, and it may end among these. Shades of any range get all colours.
+    for kind in "u1", "f4":
+        path = write("percents.tif", (slope // 4).astype(kind))
+        render("StatisticsHistogram", "stated.tif", f"Raster={path}", 'Statistics=[{"min": 0, "max": 100}]')
+        for steps in ["Identity"], ["Stretch", "StretchType=MinimumMaximum"], ["Colormap", "ColorRamp=Spectrum"]:
+            out, _ = render(steps[0], "map.png", f"Raster={FOLDER}/stated.tif", *steps[1:])
+            assert np.abs(out - shades(slope // 4, 0, 100)).max() <= 0.51, (kind, steps)
+    with open(f"{FOLDER}/Stretch.json") as whole, open(f"{FOLDER}/dim.json", "w") as dim:
+        dim.write(whole.read().replace('"MinimumMaximum"', '"MinimumMaximum", "Max": 200'))
+    out, _ = render(dim.name, "map.png", f"Raster={path}")
+    assert np.abs(out - shades(slope // 4, 0, 500)).max() <= 0.51
 
 
 def check_warnings():

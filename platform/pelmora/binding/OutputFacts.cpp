@@ -123,6 +123,8 @@ void OutputFacts::StateUnit(TextView unit) {
 }
 
 void OutputFacts::DefineShades(PixelRange range) {
+  const PixelRange ofBytes = QueryMinMax(rstU8);
+  if (range.low >= ofBytes.low && range.high > 1 && range.high <= ofBytes.high) range = ofBytes;
   for (std::int32_t band = 0; band < BandCount(); ++band) {
     State(band, &BandFacts::black, range.low);
     State(band, &BandFacts::white, range.high);

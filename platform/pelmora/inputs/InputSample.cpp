@@ -347,6 +347,12 @@ bool GetStoredHistogram(const Raster& raster, std::int32_t band, Tails tails, Ba
   return true;
 }
 
+std::optional<PixelRange> StatedScale(const Raster& raster, std::int32_t band) {
+  const BandFacts facts = raster.FactsOf(band);
+  if (!facts.black || !facts.white || !(*facts.black < *facts.white)) return std::nullopt;
+  return PixelRange{*facts.black, *facts.white};
+}
+
 bool CountsWhole(const Raster& raster) { return CountPixels(raster) < 2 * samplePixels; }
 
 std::vector<BandSummary> SummarizeBlock(const PixelBlock& block, const std::optional<Tails>& tails) {

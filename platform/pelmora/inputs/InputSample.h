@@ -15,6 +15,9 @@ bool GetStoredStatistics(const Raster& raster, std::int32_t band, BandStatistics
 bool GetCountedStatistics(const Raster& raster, std::int32_t band, BandStatistics& out);
 bool GetStoredHistogram(const Raster& raster, std::int32_t band, BandHistogram& out);
 
+// What somebody wants to see in black and white, whatever the pixels span. That of shades is 0 to 255.
+std::optional<PixelRange> StatedScale(const Raster& raster, std::int32_t band);
+
 // Pixels at both ends of a band's range that a function cuts off, in percent.
 struct Tails {
   double low = 0, high = 0;
