@@ -10,6 +10,7 @@
 #include "platform/pelmora/arguments/CommonChoices.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 
 namespace tovi {
@@ -43,9 +44,15 @@ rstPixelType CommonInputType(std::span<const Input> rasters) {
 // A part of an expression, as far as it tells whether the whole is read as it was meant.
 struct Part {
   std::optional<double> number = {};
-  bool isTruth = false;  // 0 or 1, from a comparison
-  String raster = {};    // whose pixels these are, times the factor
-  double factor = 1;
+  bool isTruth = false;                   // 0 or 1, from a comparison
+  std::map<String, double> factors = {};  // of the rasters whose pixels are added up; none for anything else
+  double added = 0;                       // to their sum
+
+  Part Times(double factor) const {
+    Part product{.factors = factors, .added = added * factor};
+    for (auto& [raster, own] : product.factors) own *= factor;
+    return product;
+  }
 };
 
 // What an expression compares the stored pixels of a raster with, and what it takes from them.
@@ -60,23 +67,58 @@ struct Constants {
            });
   }
 };
-using ConstantsOfRasters = std::map<String, Constants>;
+struct WrittenNumbers {
+  std::map<String, Constants> constants;  // of each raster
+  std::vector<Part> sums;                 // to which a number is added
+};
 
 constexpr std::int32_t mostOfLogic = 7, ofEquality = 8, ofOrder = 9;  // precedences; comparisons have the last two
 
 // Notes a number that pixels meet. Gives what the result is of these.
-Part Meet(const OperatorToken& operation, const Part& left, const Part& right, ConstantsOfRasters& constants) {
-  const bool isFirst = !left.raster.empty();
-  const auto& [ignored, isTruth, raster, factor] = isFirst ? left : right;
-  if (operation.text == u"float") return {.raster = raster, .factor = factor};
+Part Meet(const OperatorToken& operation, const Part& left, const Part& right, WrittenNumbers& written) {
+  if (operation.text == u"float") return right;
+  const bool isFirst = !left.factors.empty(), areBoth = isFirst && !right.factors.empty();
+  const bool isSum = operation.code == additionCode || operation.code == subtractionCode;
+  const Part& pixels = isFirst ? left : right;
   const double number = (isFirst ? right : left).number.value_or(0);
-  if (raster.empty() || number == 0 || !operation.isOperator) return {};
-  if (operation.code == multiplicationCode) return {.raster = raster, .factor = factor * number};
-  if (operation.code == divisionCode && isFirst) return {.raster = raster, .factor = factor / number};
-  auto& [limits, zeros] = constants[raster];
-  if (operation.precedence == ofEquality || operation.precedence == ofOrder) limits.insert(number / factor);
-  if (operation.code == additionCode) zeros.insert(-number / factor);
-  if (operation.code == subtractionCode) zeros.insert(number / factor);
+  if (pixels.factors.empty() || !operation.isOperator || (areBoth ? !isSum : number == 0)) return {};
+  if (operation.code == multiplicationCode) return pixels.Times(number);
+  if (operation.code == divisionCode && isFirst) return pixels.Times(1 / number);
+  if (!isSum) {
+    const bool isLimit = operation.precedence == ofEquality || operation.precedence == ofOrder;
+    const auto& [raster, factor] = *pixels.factors.begin();
+    if (isLimit && pixels.factors.size() == 1 && pixels.added == 0)
+      written.constants[raster].limits.insert(number / factor);
+    return {};
+  }
+  const double sign = operation.code == subtractionCode ? -1 : 1;
+  Part sum{.factors = left.factors,
+           .added = left.number.value_or(left.added) + sign * right.number.value_or(right.added)};
+  for (const auto& [raster, factor] : right.factors) sum.factors[raster] += sign * factor;
+  if (areBoth) return sum;
+  double whole = 0;
+  for (const auto& [raster, factor] : sum.factors) whole += factor;
+  for (const auto& [raster, factor] : sum.factors)
+    if (whole != 0) written.constants[raster].zeros.insert(-sum.added / whole);
+  if (sum.factors.size() > 1) written.sums.push_back(sum);
+  return sum;
+}
+
+// What to say where a number takes the offset of some scenes off a sum, in which all count alike.
+String WhyOffsetIsGone(const std::vector<Part>& sums, std::map<String, double>& offsets) {
+  constexpr double rounding = 1e-6;
+  for (const Part& sum : sums) {
+    double left = sum.added;
+    std::map<double, String> rasters;
+    for (const auto& [raster, factor] : sum.factors) {
+      left += factor * offsets[raster];
+      rasters.emplace(offsets[raster], raster);
+    }
+    const auto& [offset, raster] = *rasters.rbegin();
+    if (rasters.size() > 1 && std::fabs(left) < rounding * std::fabs(sum.added))
+      return FormatString(u"Scenes count alike in sums, which have no offset. Take it off its band alone: (%s - %g).",
+                          raster, offset);
+  }
   return {};
 }
 
@@ -104,7 +146,7 @@ String WhyMisread(const Token& token, const Part& left, const Part& right) {
 
 // The same of a whole expression. Some of its inputs may be numbers.
 String WhyMisread(String expression, std::span<const String> names, const std::map<String, double>& numbers,
-                  ConstantsOfRasters& constants) {
+                  WrittenNumbers& written) {
   std::vector<Token> postfix;
   String wrong;
   if (Failed(ToPostfix(expression, names, postfix, wrong))) return {};
@@ -114,7 +156,7 @@ String WhyMisread(String expression, std::span<const String> names, const std::m
       const auto named = numbers.find(token.text);
       double number = 0;
       if (named != numbers.end()) parts.push_back({named->second});
-      else parts.push_back(IsNumber(token.text, &number) ? Part{number} : Part{.raster = token.text});
+      else parts.push_back(IsNumber(token.text, &number) ? Part{number} : Part{.factors = {{token.text, 1}}});
       continue;
     }
     const OperatorToken& operation = *token.operation;
@@ -125,7 +167,7 @@ String WhyMisread(String expression, std::span<const String> names, const std::m
     if (const String why = givesTruth ? WhyMisread(token, left, right) : String(); !why.empty()) return why;
     // Elsewhere & binds closer than ==, so that the numbers in A & 3 == 3 are no comparison.
     const bool areNumbers = givesTruth && operation.precedence > mostOfLogic && left.number && right.number;
-    parts.push_back(areNumbers ? left : Meet(operation, left, right, constants));
+    parts.push_back(areNumbers ? left : Meet(operation, left, right, written));
     if (!areNumbers) parts.back().isTruth = givesTruth || operation.text == u"isnull";
   }
   return {};
@@ -190,11 +232,11 @@ class RasterCalculatorFunction final : public RasterFunction {
 
  private:
   HRESULT OpenInputs(Binding& binding);
-  HRESULT ReadAsWritten(const Binding& binding, ConstantsOfRasters& constants);
+  HRESULT ReadAsWritten(const Binding& binding, WrittenNumbers& written);
   HRESULT SpreadSlices(Binding& binding);
   void WarnOfWindows(const Binding& binding, std::span<const Input> given) const;
   HRESULT BuildTemplate(const Binding& binding, ComPtr<IRasterFunctionTemplate>& out, std::vector<String>& repeated,
-                        ConstantsOfRasters& constants) const;
+                        WrittenNumbers& written) const;
 
   struct NamedValue {
     String name;
@@ -236,15 +278,18 @@ HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
 
 // Scenes with other offsets are read in the numbers of the first one, since most formulas treat all alike. One that
 // undoes the offset of each, or has a limit for each, knows them as they are stored.
-HRESULT RasterCalculatorFunction::ReadAsWritten(const Binding& binding, ConstantsOfRasters& constants) {
+HRESULT RasterCalculatorFunction::ReadAsWritten(const Binding& binding, WrittenNumbers& written) {
   const std::vector<Variant> values = ListedRasters(binding.arguments.Value(Args::Rasters));
   std::vector<std::pair<ComPtr<Raster>, Constants>> models;
+  std::map<String, double> offsets;  // as they are stored
   auto next = m_rasters.begin();
   for (std::size_t i = 0; i < values.size(); ++i) {
     if (!IsEmpty(m_values[i].value)) continue;
     const ComPtr<Raster> raster = (next++)->raster;
     const BandFacts facts = raster->FactsOf(0);
-    const Constants& own = constants[m_values[i].name];
+    const Constants& own = written.constants[m_values[i].name];
+    double& offset = offsets[m_values[i].name];
+    if (facts.isReadAsStored) offset = NumberOfDarkness(*raster);
     const auto model = std::ranges::find_if(models, [&](const auto& other) {
       const BandFacts known = other.first->FactsOf(0);
       return known.packing == facts.packing && known.unit == facts.unit;
@@ -253,16 +298,19 @@ HRESULT RasterCalculatorFunction::ReadAsWritten(const Binding& binding, Constant
       models.emplace_back(raster, own);
       continue;
     }
-    if (!facts.isReadAsStored || own == model->second) continue;
+    if (!facts.isReadAsStored || (own == model->second && written.sums.empty())) continue;
     ComPtr<Raster> stored;
     RETURN_IF_FAILED(binding.Check(Args::Rasters, OpenRaster(values[i], stored)));
+    offset = NumberOfDarkness(*stored);
     const Constants& others = model->second;
     const bool undoes = own.Undo(stored->FactsOf(0).packing.value_or(Packing())) || others.Undo(*facts.packing);
     if (std::ranges::includes(others.limits, own.limits) && (own.zeros == others.zeros || !undoes)) continue;
     raster->view.bands = stored->view.bands;
+    raster->view.transform = stored->view.transform;
     raster->view.noData = stored->view.noData;
     raster->view.pixelType = stored->view.pixelType;
   }
+  binding.Warn(WhyOffsetIsGone(written.sums, offsets));
   return S_OK;
 }
 
@@ -322,7 +370,7 @@ void RasterCalculatorFunction::WarnOfWindows(const Binding& binding, std::span<c
 }
 
 HRESULT RasterCalculatorFunction::BuildTemplate(const Binding& binding, ComPtr<IRasterFunctionTemplate>& out,
-                                                std::vector<String>& repeated, ConstantsOfRasters& constants) const {
+                                                std::vector<String>& repeated, WrittenNumbers& written) const {
   const String expression = Args::Expression(binding);
   std::vector<NamedInput> inputs;
   std::vector<String> names;
@@ -342,7 +390,7 @@ HRESULT RasterCalculatorFunction::BuildTemplate(const Binding& binding, ComPtr<I
       wrong += FormatString(u" Write %s + 0 * %s to get %s on their common cells.", name, other->name, name);
     return binding.Refuse(Args::Expression, result, wrong);
   }
-  binding.Warn(WhyMisread(expression, names, numbers, constants));
+  binding.Warn(WhyMisread(expression, names, numbers, written));
   if (Variant packed;
       Succeeded(PackTemplate(*out, expression, names, packed)) && packed != binding.arguments.Value(cachedTemplateName))
     binding.Typed<IRasterFunctionArguments>()->PutValue(cachedTemplateName, packed);
@@ -388,9 +436,9 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   if (m_rasters.empty()) return binding.Refuse(Args::Rasters, E_FAIL, u"One of the inputs must be a raster.");
   ComPtr<IRasterFunctionTemplate> algebra;
   std::vector<String> repeated;
-  ConstantsOfRasters constants;
-  RETURN_IF_FAILED(BuildTemplate(binding, algebra, repeated, constants));
-  RETURN_IF_FAILED(ReadAsWritten(binding, constants));
+  WrittenNumbers written;
+  RETURN_IF_FAILED(BuildTemplate(binding, algebra, repeated, written));
+  RETURN_IF_FAILED(ReadAsWritten(binding, written));
   RETURN_IF_FAILED(SpreadSlices(binding));
   for (const Input& raster : m_rasters)
     if (!IsReal(raster.PixelType())) return binding.Refuse(Args::Rasters, E_COMPLEX_REFUSED);

@@ -234,10 +234,9 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
 
   Grid grid;
   RETURN_IF_FAILED(ChooseGrid(binding, grid));
-  const bool isUnplaced = !IsValidSpatialReference(m_source) && !IsRealTransform(view.transform);
-  if (isUnplaced && m_input.BandCount() > 0) {
+  if (!IsValidSpatialReference(m_source) && m_input.BandCount() > 0) {
     RETURN_IF_FAILED(TakeForPlaced(binding));
-    PutTransform(view, MakeIdentityTransform(m_target));
+    if (!IsRealTransform(view.transform)) PutTransform(view, MakeIdentityTransform(m_target));
   }
   view.grid = grid;
   ProjectCellSizeProperties(binding);

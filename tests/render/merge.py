@@ -100,6 +100,28 @@ def check_blend():
     assert (mixed[seen] == np.where(valid, 42, cover)[seen]).all()
 
 
+def check_rows_from_the_south():
+    """Grids of points lie where they say, also from 0, 0 on, and beside a raster that declares a number for gaps."""
+    heights = np.add.outer(np.arange(20), 3 * np.arange(20)).astype("f4") + 200
+    for left, bottom in (0, 0), (1000, 2000):
+        path = write("heights.tif", heights, placement=(left, 1, 0, bottom + 20, 0, -1))
+        gdal.Translate(f"{FOLDER}/north.tif", path, noData=-9999)
+        with open(f"{FOLDER}/south.xyz", "w") as file:
+            for row, column in np.ndindex(20, 20):
+                file.write(f"{left + column + 0.5} {bottom + row + 0.5} {heights[19 - row, column] - 1}\n")
+        gdal.Translate(f"{FOLDER}/south.grd", f"{FOLDER}/south.xyz", format="GSBG")
+        for south in f"{FOLDER}/south.xyz", f"{FOLDER}/south.grd":
+            both = f'Rasters=["{FOLDER}/north.tif", "{south}"]'
+            for words, expected in ((("Identity", f"Raster={south}"), heights - 1),
+                                    (("MergeRasters", both, "MosaicOperator=Sum"), 2 * heights - 1),
+                                    (("MosaicRasters", both, "MosaicType=Sum"), 2 * heights - 1),
+                                    (("CompositeBand", both), np.array([heights, heights - 1])),
+                                    (("RasterCalculator", both, "InputNames=N,S", "Expression=con(isnull(S), 0, N - S)"),
+                                     np.ones((20, 20)))):
+                values, valid = render(words[0], "out.tif", *words[1:])
+                assert valid.all() and np.array_equal(values, expected), (left, words)
+
+
 def check_silence():
     """Rasters without a unit and a name leave both to the others, in any order; only what two state can differ."""
     def band(name, unit=None, title=None):
@@ -119,7 +141,7 @@ def check_silence():
                                   capture_output=True, text=True, check=True)
             file = gdal.Open(f"{FOLDER}/told.tif")
             made = file.GetRasterBand(1)
-            assert made.GetUnitType() == unit and ("units" in done.stderr) == (not unit), (words, rasters, done.stderr)
+            assert made.GetUnitType() == unit and ("or a factor" in done.stderr) == (not unit), (words, rasters, done.stderr)
             if "+" not in words[-1]: assert made.GetDescription() == "depth", (words, rasters, made.GetDescription())
 
     def told(*words):
@@ -180,5 +202,6 @@ def check_seams():
 check_operators(make_tiles())
 check_colours()
 check_seams()
+check_rows_from_the_south()
 check_silence()
 check_blend()

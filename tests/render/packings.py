@@ -165,8 +165,8 @@ def check_mosaics():
 
 def check_formulas_of_two_years():
     """Scenes with other offsets count alike, unless the formula undoes the offset of each, or has a limit for each."""
-    late, early = np.round(random.uniform(0.03, 0.5, (2, len(BANDS), ROWS, COLUMNS)), 4)
-    files = {"L": scene("20230610", late), "E": scene("20190610", early)}
+    late, early, last = np.round(random.uniform(0.03, 0.5, (3, len(BANDS), ROWS, COLUMNS)), 4)
+    files = {"L": scene("20230610", late), "E": scene("20190610", early), "K": scene("20230710", last)}
     for formula, expected in (
             ("L - E", 10000 * (late - early)),
             ("L / 10000 - E / 10000", late - early),
@@ -174,14 +174,22 @@ def check_formulas_of_two_years():
             ("con(L < 3000 && E < 3000, 1, 0)", None),
             ("(L - 1000) / 10000 - E / 10000", late - early),
             ("0.0001 * float(L) - 0.1 - 0.0001 * E", late - early),
+            ("(L - K) / (L + K - 2000) - E / 10000", (late - last) / (late + last) - early),
+            ("E / 10000 - (L - K) / (L - 1000 + K - 1000)", early - (late - last) / (late + last)),
             ("con(L < 3000 && E < 2000, L - E, 7)", np.where((late < 0.2) & (early < 0.2), 10000 * (late - early), 7))):
-        for names in "LE", "EL":
+        for names in "LEK", "EKL":
             listed = f"Rasters={json.dumps([files[name] for name in names])}"
             found, _ = render("RasterCalculator", "out.tif", listed, f"InputNames={','.join(names)}",
                               f"Expression={formula}", "--type", "F32")
-            common = 0.2 if names == "LE" else 0.3  # 3000 in the numbers of the first one
+            common = 0.2 if names[0] == "L" else 0.3  # 3000 in the numbers of the first one
             near(found, ((late < common) & (early < common)).astype(float) if expected is None else expected,
                  1e-6 * max(1, np.abs(found).max()), formula, names)
+
+    for formula, remedy in (("L - E - 1000", "(L - 1000)"), ("L / 2 - E / 2 - 500", "(L - 1000)"), ("L - 1000 - E", ""),
+                            ("(L - K) / (L + K - 2000)", ""), ("L / (L + K)", "Albedo=true")):
+        told = messages("RasterCalculator", f"Rasters={json.dumps([files[name] for name in 'LEK'])}", "InputNames=L,E,K",
+                        f"Expression={formula}")
+        assert remedy in told and bool(remedy) == bool(told), (formula, told)
 
     # Clouds that the newer scene's own mask shows are filled from the older one.
     clouds = random.integers(0, 2, (ROWS, COLUMNS))

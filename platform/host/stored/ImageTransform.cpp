@@ -45,11 +45,17 @@ ComPtr<IGeodataXform> CameraBehindMap(const String& file) {
   return camera ? ChainTransforms(MakeAffineTransform(toPixels, nullptr), camera) : nullptr;
 }
 
+// Some drivers tell {0, 1, 0, 0, 0, 1} of an image without a placement. Grids of points always have one.
+static bool IsPlaced(GDALDataset& dataset, const double (&placement)[6]) {
+  constexpr double none[] = {0, 1, 0, 0, 0, 1};
+  constexpr std::string_view gridsOfPoints[] = {"XYZ", "GSAG", "GSBG", "GS7BG", "HF2", "ZMap"};
+  return !std::ranges::equal(placement, none) || std::ranges::count(gridsOfPoints, dataset.GetDriverName()) > 0;
+}
+
 // Of several placements the one counts that GDAL's tools take.
 ComPtr<IGeodataXform> MakeImageTransform(GDALDataset& dataset) {
   double placement[6];
-  constexpr double none[] = {0, 1, 0, 0, 0, 1};  // what some drivers tell of an image without a placement
-  if (dataset.GetGeoTransform(placement) == CE_None && !std::ranges::equal(placement, none)) {
+  if (dataset.GetGeoTransform(placement) == CE_None && IsPlaced(dataset, placement)) {
     const bool isUpright = placement[2] == 0 && placement[4] == 0 && placement[1] > 0 && placement[5] < 0;
     return isUpright ? nullptr : FromPlacement(placement, ReferenceOf(dataset));
   }

@@ -165,6 +165,7 @@ HRESULT TakeDimensionUnitsOf(const Raster& first, Raster& other) {
   RETURN_IF_FAILED(ApplyFunction({u"DimensionUnits", {{u"Raster", other.Copy()}, {u"Like", first.Copy()}}}, shown));
   // What the view says of cells and methods stays with it.
   other.view.bands = shown->view.bands;
+  other.view.transform = shown->view.transform;
   other.view.slices = shown->view.slices;
   return S_OK;
 }

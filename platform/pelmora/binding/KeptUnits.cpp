@@ -54,7 +54,7 @@ static bool HoldsLevels(const Input* input) {
 static String UnitsThatMeet(const String& units) {
   if (units.empty()) return {};
   return FormatString(
-      u"The rasters state the units %s, which count as they are. UnitConversion or Arithmetic converts one.", units);
+      u"The rasters state the units %s, which count as they are. UnitConversion or a factor converts one.", units);
 }
 
 // What to say where only one of them states its unit, which is none in which the other's numbers can be.

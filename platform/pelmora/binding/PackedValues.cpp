@@ -125,13 +125,20 @@ bool Combine(char16_t sign, FormulaPart& first, const FormulaPart& second) {
     return true;
   }
   if (!left.number && !second.number) {
+    if (sign == u'+' && (left.packing || second.packing)) {
+      const Packing a = left.packing ? *left.packing : Packing{second.packing->scale};
+      const Packing b = second.packing.value_or(Packing{a.scale});
+      first = {.packing = Packing{a.scale, a.offset + b.offset}, .isSum = true};
+      return a.scale == b.scale;
+    }
+    if (sign == u'*' && (left.isSum || second.isSum)) return false;
     const bool haveOneOffset = sign == u'-' && left.LacksOffset() && left.packing == second.packing;
     return haveOneOffset || !NeedsMeasured(sign, left.packing, second.packing);
   }
   const FormulaPart& pixels = left.number ? second : left;
   const bool isSum = sign == u'+' || sign == u'-', isQuotient = sign == u'/' && !left.number;
-  if (!pixels.packing || !(isSum || isQuotient || sign == u'*')) return true;
-  if (pixels.LacksOffset()) return isSum;
+  if (!pixels.packing || !(isSum || isQuotient || sign == u'*')) return !pixels.isSum;
+  if (pixels.isSum ? !isSum : pixels.LacksOffset()) return isSum;
   const Packing own = *pixels.packing;
   const double number = std::fabs(left.number ? *left.number : *second.number),
                factor = isQuotient ? 1 / number : number;
@@ -140,7 +147,7 @@ bool Combine(char16_t sign, FormulaPart& first, const FormulaPart& second) {
     constexpr double freezing = 273.15;
     const bool hasFraction = std::fabs(number - std::trunc(number)) > 0;
     return isNear(number, std::fabs(own.offset / own.scale)) ||
-           !(hasFraction || (own.offset > 0 && isNear(number, freezing)));
+           !(pixels.isSum || hasFraction || (own.offset > 0 && isNear(number, freezing)));
   }
   if (isNear(factor, own.scale)) first.packing = Packing{1, own.offset};
   return first.packing || !isNear(factor, WithoutOffset(own).scale);

@@ -31,8 +31,9 @@ std::vector<std::optional<Packing>> StoredPackings(const Raster& raster);
 struct FormulaPart {
   std::optional<double> number = {};
   std::optional<Packing> packing = {};
+  bool isSum = false;  // of several bands, from which a number may still take their offsets
 
-  bool LacksOffset() const { return packing && packing->scale == 1; }  // as in B4 / 10000
+  bool LacksOffset() const { return isSum || (packing && packing->scale == 1); }  // as in B4 / 10000
 };
 // The first part becomes what the sign makes of both. False where that takes measured pixels, and these are stored.
 bool Combine(char16_t sign, FormulaPart& first, const FormulaPart& second);

@@ -63,8 +63,7 @@ static bool LiesNowhere(const Raster& raster) {
 }
 
 String WithoutReference(const Raster& raster, TextView consequence) {
-  const BasicRasterDataset* const dataset = raster.view.Dataset();
-  const String path(dataset ? dataset->About().path : TextView());
+  const String path = FileBehind(raster, u"");
   if (raster.Slices() && LiesNowhere(raster))
     return FormatString(
         u"%s has no place. render RasterInfo Raster=%s Overwrite=true RasterInfo='{\"nativeExtent\":"
@@ -76,7 +75,7 @@ String WithoutReference(const Raster& raster, TextView consequence) {
 }
 
 void PlaceLike(const ComPtr<Raster>& other, ComPtr<Raster>& raster) {
-  if (!other || IsValidSpatialReference(raster->view.grid.reference) || IsRealTransform(raster->view.transform)) return;
+  if (!other || IsValidSpatialReference(raster->view.grid.reference)) return;
   raster = raster->Copy();
   raster->view.grid.reference = other->view.grid.reference;
 }
@@ -112,10 +111,8 @@ void PlacesTogether::Add(const Raster& raster) {
     }
   }
   if (!IsValidSpatialReference(view.grid.reference)) {
-    // What places an image otherwise, like a transform, is no matter of coordinates.
     constexpr std::size_t enough = 3;
-    if (!IsRealTransform(view.transform) && !IsRealTransform(dataset->About().transform) && m_unplaced.size() < enough)
-      m_unplaced.push_back({raster.Copy(), view.grid.extent});
+    if (m_unplaced.size() < enough) m_unplaced.push_back({raster.Copy(), view.grid.extent});
     return;
   }
   // A view on the common grid of several rasters tells nothing of its own place.
