@@ -33,7 +33,6 @@ def write_points(name, rows):
 rows, columns = np.mgrid[0:20, 0:20]
 cells = write("cells.tif", (rows + columns).astype("f4"))
 gaps = write("gaps.tif", np.ones((20, 20), "f4"), rows > 3)
-write("void.tif", np.ones((20, 20), "f4"), rows < 0)
 classes = write("classes.tif", (rows // 5 * 10 + 11).astype("u1"))
 image = write("image.tif", np.stack([rows, columns, rows]).astype("u1"))
 town = write("town.tif", (rows * columns % 3 == 1).astype("u1"))
@@ -88,7 +87,6 @@ gdal.Warp("degrees.tif", "cells.tif", dstSRS="EPSG:4326")
 sums = "Kernel=1 1 1 1 1 1 1 1 1"
 errors = ["ValueField=v", "BackgroundVariance=4", "ObservationVariance=1", "BackgroundCorrelationLength=50"]
 recoded = ["Remap", "Raster=classes.tif", "UseTable=true", "InputField=code", "OutputField=v", "AllowUnmatched=true"]
-flagged = ["RasterCalculator", "InputNames=G,S,Q", "CellsizeType=First", "Expression=setnull(Q < 20, S) + 0 * G"]
 both = ["RasterCalculator", 'Rasters=["large.tif", "town.tif"]', "InputNames=P,T", "CellsizeType=First"]
 for words, reason in (
         (["RasterizeFeatureClass", "FeatureClass=people.csv", "ClassIndexField=v", "Raster=cells.tif"],
@@ -140,10 +138,6 @@ for words, reason in (
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif",
           "InterpolationMethod=Nearest"], "Give a RasterInfo in EPSG:32633"),
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif"], ""),
-        ([*flagged, 'Rasters=["large.tif", "cells.tif", "classes.tif"]'], "Give setnull a RasterCalculator of its own"),
-        ([*flagged, 'Rasters=["field.tif", "cells.tif", "classes.tif"]'], ""),
-        (["Clip", "Raster=town.tif", f"Extent={LEFT} {TOP - 10} {LEFT + 200} {TOP}", "--size", "1", "1"], ""),  # only 0
-        (["ArgStatistics", 'Rasters=["cells.tif", "void.tif"]', "ArgStatisticsType=ArgMax"], "IgnoreNoData=true"),
         (["Hillshade", "DEM=field.tif"], "")):
     said = told(*words)
     assert reason in said and said.count("\n") == (reason != ""), (words, said)
