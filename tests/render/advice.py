@@ -87,6 +87,7 @@ gdal.Warp("degrees.tif", "cells.tif", dstSRS="EPSG:4326")
 sums = "Kernel=1 1 1 1 1 1 1 1 1"
 errors = ["ValueField=v", "BackgroundVariance=4", "ObservationVariance=1", "BackgroundCorrelationLength=50"]
 recoded = ["Remap", "Raster=classes.tif", "UseTable=true", "InputField=code", "OutputField=v", "AllowUnmatched=true"]
+flagged = ["RasterCalculator", "InputNames=G,S,Q", "CellsizeType=First", "Expression=setnull(Q < 20, S) + 0 * G"]
 both = ["RasterCalculator", 'Rasters=["large.tif", "town.tif"]', "InputNames=P,T", "CellsizeType=First"]
 for words, reason in (
         (["RasterizeFeatureClass", "FeatureClass=people.csv", "ClassIndexField=v", "Raster=cells.tif"],
@@ -138,6 +139,8 @@ for words, reason in (
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif",
           "InterpolationMethod=Nearest"], "Give a RasterInfo in EPSG:32633"),
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif"], ""),
+        ([*flagged, 'Rasters=["large.tif", "cells.tif", "classes.tif"]'], "Give setnull a RasterCalculator of its own"),
+        ([*flagged, 'Rasters=["field.tif", "cells.tif", "classes.tif"]'], ""),
         (["Hillshade", "DEM=field.tif"], "")):
     said = told(*words)
     assert reason in said and said.count("\n") == (reason != ""), (words, said)
