@@ -93,7 +93,7 @@ void SummarizeInOne(const Settings& settings, Raster& raster) {
   rstPixelType& type = raster.view.pixelType;
   if (!settings.resampling && raster.view.MayHoldCodes() && !FindDirections(raster)) {
     BasicRasterDataset* const dataset = raster.view.Dataset();
-    const bool isMask = dataset && NumbersSeen(*dataset->FullRaster()).high <= 1;  // whose mean is a share
+    const bool isMask = dataset && !(NumbersSeen(*dataset->FullRaster()).high > 1);  // or 0 only; its mean is a share
     if (raster.view.HoldsOnlyCodes() && dataset && !isMask)
       return Warn("This is the code of a single cell. --resampling Majority takes the most frequent one.");
     raster.put_ResampleMethod(rstBilinear);
@@ -186,7 +186,7 @@ void ShowProgress(double done) {
   std::fprintf(stderr, "\r[%-*s] %3d %%%s", barLength, bar.c_str(), percent, percent == 100 ? "\n" : "");
 }
 
-void Report(Finding finding) {
+void Report(Finding finding, const std::string& advice) {
   static const std::map<Finding, const char*> texts = {
       {Finding::NoPixels, "The output has no valid pixel."},
       {Finding::NoColours,
@@ -203,7 +203,7 @@ void Report(Finding finding) {
       {Finding::SharedMask,
        "Pixels invalid in some bands became invalid in all. A .tif file with --type F32 keeps them apart."},
   };
-  Warn(texts.at(finding));
+  Warn(texts.at(finding) + advice);
 }
 
 FunctionParts ChainOf(BasicRasterDataset& dataset) {
@@ -272,6 +272,18 @@ std::string AdviceOnRoom(HRESULT failure, BasicRasterDataset& dataset) {
   return " CellsizeType=First keeps the cells of the first raster.";
 }
 
+// Functions of a series may give nothing where one of its rasters is empty.
+std::string AdviceOnGaps(BasicRasterDataset& dataset) {
+  const auto arguments = ChainOf(dataset).arguments.Query<BasicFunctionArguments>();
+  const ArgumentRow* const row = arguments ? arguments->FindRow(u"IgnoreNoData") : nullptr;
+  const ComPtr<BasicFunction> function = FunctionBehind(dataset);
+  const auto hasPixels = [](const ComPtr<Raster>& input) { return !std::isnan(NumbersSeen(*input, true).high); };
+  if (!row || !function || row->fallback != 0 || To<bool>(arguments->Value(row->name)) ||
+      std::ranges::none_of(function->Inputs(), hasPixels))
+    return {};
+  return " One missing value empties a pixel; IgnoreNoData=true passes over it.";
+}
+
 void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   const bool wantsFeatures = AsksForFeatures(settings, dataset);
   if (!wantsFeatures) WarnOfMissingShapes(settings, dataset);
@@ -296,7 +308,7 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   const HRESULT result = SaveRaster(*raster, out, options);
   // Where there is no result, nothing is lost of it.
   if (std::ranges::find(findings, Finding::NoPixels) != findings.end()) findings = {Finding::NoPixels};
-  for (const Finding finding : findings) Report(finding);
+  for (const Finding finding : findings) Report(finding, finding == Finding::NoPixels ? AdviceOnGaps(dataset) : "");
   if (Succeeded(result)) {
     if (LosesFractions(*raster)) Warn("Most results lie between -1 and 1, and are rounded. --type F32 keeps them.");
     const std::string cut = options.hasChosenType && !IsPictureFormat(out) ? DescribeCut(*raster) : "";

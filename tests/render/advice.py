@@ -33,6 +33,7 @@ def write_points(name, rows):
 rows, columns = np.mgrid[0:20, 0:20]
 cells = write("cells.tif", (rows + columns).astype("f4"))
 gaps = write("gaps.tif", np.ones((20, 20), "f4"), rows > 3)
+write("void.tif", np.ones((20, 20), "f4"), rows < 0)
 classes = write("classes.tif", (rows // 5 * 10 + 11).astype("u1"))
 image = write("image.tif", np.stack([rows, columns, rows]).astype("u1"))
 town = write("town.tif", (rows * columns % 3 == 1).astype("u1"))
@@ -141,6 +142,8 @@ for words, reason in (
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif"], ""),
         ([*flagged, 'Rasters=["large.tif", "cells.tif", "classes.tif"]'], "Give setnull a RasterCalculator of its own"),
         ([*flagged, 'Rasters=["field.tif", "cells.tif", "classes.tif"]'], ""),
+        (["Clip", "Raster=town.tif", f"Extent={LEFT} {TOP - 10} {LEFT + 200} {TOP}", "--size", "1", "1"], ""),  # only 0
+        (["ArgStatistics", 'Rasters=["cells.tif", "void.tif"]', "ArgStatisticsType=ArgMax"], "IgnoreNoData=true"),
         (["Hillshade", "DEM=field.tif"], "")):
     said = told(*words)
     assert reason in said and said.count("\n") == (reason != ""), (words, said)
