@@ -276,12 +276,10 @@ std::string AdviceOnRoom(HRESULT failure, BasicRasterDataset& dataset) {
 std::string AdviceOnGaps(BasicRasterDataset& dataset) {
   const auto arguments = ChainOf(dataset).arguments.Query<BasicFunctionArguments>();
   const ArgumentRow* const row = arguments ? arguments->FindRow(u"IgnoreNoData") : nullptr;
-  const ComPtr<BasicFunction> function = FunctionBehind(dataset);
   const auto hasPixels = [](const ComPtr<Raster>& input) { return !std::isnan(NumbersSeen(*input, true).high); };
-  if (!row || !function || row->fallback != 0 || To<bool>(arguments->Value(row->name)) ||
-      std::ranges::none_of(function->Inputs(), hasPixels))
-    return {};
-  return " One missing value empties a pixel; IgnoreNoData=true passes over it.";
+  const bool helps = row && row->fallback == 0 && !To<bool>(arguments->Value(row->name)) &&
+                     std::ranges::any_of(FunctionBehind(dataset)->Inputs(), hasPixels);
+  return helps ? " One missing value empties a pixel; IgnoreNoData=true passes over it." : "";
 }
 
 void SaveView(const Settings& settings, BasicRasterDataset& dataset) {

@@ -354,20 +354,12 @@ const Token* StartOfPart(const Token* last) {
 // All rasters get the same cells first. Windows count these, on which slopes and directions hardly differ, and pixels
 // that a condition drops have then tinged their neighbours.
 void RasterCalculatorFunction::WarnOfOtherCells(const Binding& binding, std::span<const Input> given) const {
-  struct Resampled {
-    Grid own;
-    bool isBlurred;
-    double cells;  // of the shared ones in one of its own
-  };
-  std::map<String, Resampled> resampled;
-  std::size_t next = 0;
-  for (const NamedValue& input : m_values) {
-    if (!IsEmpty(input.value)) continue;
-    const RasterView& shared = m_rasters[next].raster->view;
-    const Grid& own = given[next++].raster->view.grid;
-    if (double cells = 1; !shared.HasOwnCells() && Succeeded(CompareCells(own, shared.grid, cells)))
-      resampled.emplace(input.name, Resampled{own, shared.HasMeans() && shared.resampling != rstNearest, cells});
-  }
+  std::map<String, std::pair<const Grid*, const RasterView*>> resampled;  // from its own cells to the shared ones
+  auto own = given.begin();
+  auto shared = m_rasters.begin();
+  for (const NamedValue& input : m_values)
+    if (IsEmpty(input.value)) resampled[input.name] = {&(own++)->raster->view.grid, &(shared++)->raster->view};
+  std::erase_if(resampled, [](const auto& raster) { return raster.second.second->HasOwnCells(); });
   String expression = Args::Expression(binding), wrong;
   std::vector<Token> postfix;
   ToPostfix(expression, Args::InputNames(binding), postfix, wrong);
@@ -381,14 +373,16 @@ void RasterCalculatorFunction::WarnOfOtherCells(const Binding& binding, std::spa
     for (const Token& value : std::span(values, &token)) {
       const auto shown = resampled.find(value.text);
       if (shown == resampled.end()) continue;
-      const auto& [own, isBlurred, cells] = shown->second;
-      if (isWindow && std::max(cells, 1 / cells) > 2 && !Args::CellsizeType.IsGiven(binding))
+      const auto [cells, view] = shown->second;
+      if (double ratio = 1; isWindow && !Args::CellsizeType.IsGiven(binding) &&
+                            Succeeded(CompareCells(*cells, view->grid, ratio)) && std::max(ratio, 1 / ratio) > 2)
         return binding.Warn(FormatString(
             u"%s counts other cells than those of %s. Give it a RasterCalculator of its own.", name, value.text));
+      if (!view->HasMeans() || view->resampling == rstNearest) continue;
       for (const Token& flag : std::span(StartOfPart(&token), values)) {
         const auto judge = resampled.find(flag.text);
         const bool isShown = std::ranges::count(std::span(values, &token), flag.text, &Token::text) > 0;
-        if (isBlurred && !isShown && judge != resampled.end() && judge->second.own.HasCellsOf(own))
+        if (!isShown && judge != resampled.end() && judge->second.first->HasCellsOf(*cells))
           return binding.Warn(
               FormatString(u"Give %s a RasterCalculator of its own, or %s is resampled before %s judges its pixels.",
                            name, value.text, flag.text));
