@@ -366,8 +366,8 @@ void RasterCalculatorFunction::WarnOfOtherCells(const Binding& binding, std::spa
   for (const Token& token : postfix) {
     const TextView name = token.operation ? token.operation->text : TextView();
     const bool isWindow = name.starts_with(u"focal_") || name.starts_with(u"curv_");
-    const bool isChoice = name == u"con" || name == u"setnull";
-    if (!isWindow && !isChoice) continue;
+    const bool drops = name == u"setnull";  // where `con` chooses, the others are mostly as good
+    if (!isWindow && !drops) continue;
     const Token* values = &token;  // behind the condition
     for (std::int32_t i = isWindow ? 0 : 1; i < token.operation->arity; ++i) values = StartOfPart(values - 1);
     for (const Token& value : std::span(values, &token)) {
