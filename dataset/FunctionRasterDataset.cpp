@@ -276,7 +276,8 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   m_worksByBlock = promise.tiles.areOwn;
   m_computedType = promise.pixelType;
   m_askedType = function ? function->AskedType() : rstUnknown;
-  const bool isOfReader = promise.numbers == Numbers::Mixed && m_computedType == rstUnknown;
+  const bool isMadeOfInput = promise.numbers == Numbers::Mixed || promise.numbers == Numbers::Derived;
+  const bool isOfReader = isMadeOfInput && m_computedType == rstUnknown;
   m_handsOnFractions =
       (isOfReader || (AreOfInput(promise.numbers) && IsInteger(m_computedType))) && IsInteger(about.pixelType);
   m_masksNoData = NeedsNoDataMask(m_chain.function, StatedInfo());

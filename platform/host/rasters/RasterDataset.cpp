@@ -91,7 +91,8 @@ Grid BasicRasterDataset::LevelGrid(std::int32_t level) const {
 }
 
 bool BasicRasterDataset::HasFractionsOn(const Grid& grid) const {
-  return m_about.cells == Cells::Own && !HaveCommonCells(grid, m_about.native);
+  const bool areOfResults = m_about.cells == Cells::Own || m_about.judges != Judges::Nothing;
+  return areOfResults && !HaveCommonCells(grid, m_about.native);
 }
 
 ComPtr<Raster> BasicRasterDataset::FullRaster() {
