@@ -97,6 +97,11 @@ def copy(path, extension, **options):
     return gdal.Translate(path[:-3] + extension, path, **options).GetDescription()
 
 
+def named(path, name):
+    os.rename(path, f"{FOLDER}/{name}")
+    return f"{FOLDER}/{name}"
+
+
 def cube(path, unit=None, **attributes):
     """The bands as months of a variable."""
     with netCDF4.Dataset(path[:-3] + "nc", "w") as file:
@@ -132,7 +137,11 @@ CODES = [
     ("years of loss", "u2", np.where(cleared, 2000 + loss, 0)), ("alerts", "u2", alerts),
     ("years of single cells", "u1", single, lambda path: names(path, "lossyear")),
     *((f"{name} of {count} single cells", "u2", np.where(cells, dated.integers(*limits, cells.shape), 0)) for count, cells in few.items()
-      for name, limits in (("days of fires", (1, 366)), ("alerts", (32000, 32900)))),
+      for name, limits in (("days of fires", (1, 366)), ("alerts", (32000, 32900)), ("postal codes", (1067, 99998)))),
+    ("alerts with their certainty", "u2", few[300] * (dated.integers(2, 5, few[300].shape) * 10000 + dated.integers(3000, 3730, few[300].shape))),
+    ("days in a cube", "i2", spread(relief, 1, 366), lambda path: cube(path, "Julian day", long_name="ordinal day of burn")),
+    ("days in a file", "i2", spread(relief, 1, 366), lambda path: named(path, "20190801-L3S_FIRE-BA-fv5.1-JD.tif")),
+    ("severities, or heights of a low plain", "u1", spread(relief, 0, 7)),
     ("numbers of single sites", "u2", few[300] * few[300].cumsum().reshape(SIDE, SIDE)),
     ("days of fires beside water", "i2", beside_water),
     ("years of towns", "u2", towns), ("bits of quality", "u2", quality), ("directions of flow", "u1", flow),
@@ -156,10 +165,12 @@ MEASUREMENTS = [
     ("heights in floats without fractions", "f4", spread(relief, 200, 2400).round()),
     ("depths", "i2", spread(relief, -4000, -20)), ("hills", "u1", spread(relief, 20, 160)),
     *(("a plain with " + name, "i2", values.round()) for name, values in PLAINS.items()),
-    ("plains", "i2", spread(relief, 1, 9)), ("hills of one country", "i2", country),
+    ("plains", "i2", spread(relief, 1, 16)), ("hills of one country", "i2", country),
     ("a coast", "i2", spread(relief, -400, 600).clip(0)),
     ("a scene", "u2", photo * 12 + 300), ("a scene of many bands", "u2", np.concatenate([photo * 9, photo * 12])),
     ("a photo", "u1", photo[:3]), ("a photo with infrared", "u1", photo), ("a grey photo", "u1", photo[0]),
+    ("a dark photo with a white edge", "u1", np.where(blocks < 7, 255, 90 * light)),
+    ("a dark photo with colours and lamps", "u1", [np.where(river, 230, 90 * light)] * 3),
     ("a PNG", "u1", photo[:3], lambda path: copy(path, "png")), ("a JPEG", "u1", photo[:3], lambda path: copy(path, "jpg")),
     ("plants", "i2", spread(light, -2000, 9000)), ("plants in bytes", "u1", spread(light, 90, 200)),
     ("radar", "u2", (photo[0] * random.gamma(4, 0.25, light.shape))), ("surface temperatures", "u2", spread(light, 14000, 15900)),
@@ -243,7 +254,23 @@ def check_differences():
         out, _ = render(words[0], "difference.tif", *words[1:])
         np.testing.assert_allclose(abs(out), terraces.reshape(85, 3, 85, 3).mean((1, 3)) - 0.5, atol=1e-4, err_msg=words[0])
 
-    # Fees of zones are those of all smaller cells in them.
+    # So were whole metres of a low plain, which look like severities.
+    low = spread(relief[::4, ::4], 0, 5.4).round()
+    coarse = write("low.tif", low.astype("f4"), None, (500000, 40, 0, 5200000, 0, -40))
+    fine = write("level.tif", np.full((SIDE, SIDE), 2.5, "f4"), None, (500000, 10, 0, 5200000, 0, -10))
+    out, _ = render("RasterCalculator", "above.tif", f"Rasters={json.dumps([fine, coarse])}", "InputNames=P,L", "Expression=P - L")
+    at = (np.arange(SIDE) + 0.5) / 4 - 0.5
+    for _ in range(2):
+        low = np.stack([np.interp(at, np.arange(SIDE // 4), row) for row in low]).T
+    np.testing.assert_allclose(out, 2.5 - low, atol=1e-5)
+
+    # Sums insured stay in their cells, and so do fees of zones, whose smaller cells all have them.
+    places = np.zeros((40, 40), "i4")
+    places[3::5, 3::5] = np.random.default_rng(1).integers(1e5, 2e6, (8, 8))
+    sums = write("sums.tif", places, None, (500000, 60, 0, 5200000, 0, -60))
+    flood = write("flood.tif", np.ones((240, 240), "u1"), None, (500000, 10, 0, 5200000, 0, -10))
+    out, _ = render("RasterCalculator", "lost.tif", f"Rasters={json.dumps([sums, flood])}", "InputNames=S,F", "Expression=S * F")
+    assert (out == places.repeat(6, 0).repeat(6, 1)).all()
     zones = np.random.default_rng(1).integers(0, 4, (5, 8)).repeat(4, 0).repeat(4, 1)
     losses = write("losses.tif", np.full((200, 320), 0.5, "f4"), None, (500000, 5, 0, 5200000, 0, -5))
     for kind, fees in ("f4", [0.8, 1.5, 3.2, 9.5]), ("i2", [8, 15, 32, 95]):
@@ -299,7 +326,8 @@ for size, want in (("1", "1"), [[0.3]]), (("5", "1", "--resampling", "Bilinear")
     out, _ = render("Threshold", "steep.tif", "Raster=" + slope, "Thresholds=70", "--size", *size)
     np.testing.assert_allclose(out, want, atol=1e-6)
 for expression, want in (("100 * (S > 70)", [0, 0, 0, 45, 100]), ("100 * ((S > 70) & (S < 90))", [0, 0, 0, 45, 50]),
-                         ("(S > 70) - (S < 10)", [-0.5, 0, 0, 0.45, 1])):
+                         ("(S > 70) - (S < 10)", [-0.5, 0, 0, 0.45, 1]), ("100 - 100 * (S > 70)", [100, 100, 100, 55, 0]),
+                         ("100 * (S > 70) + 0 + 0", [0, 0, 0, 45, 100])):
     for name in "percent.tif", "percent.nc":
         out, _ = render("RasterCalculator", name, f"Rasters={json.dumps([slope])}", "InputNames=S", f"Expression={expression}",
                         "--size", "5", "1", "--resampling", "Bilinear")

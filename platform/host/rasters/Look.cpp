@@ -40,9 +40,8 @@ bool AreDates(const Pairs& neighbours, const Pairs& any) {
 
 using Edges = std::vector<std::pair<double, double>>;  // unequal neighbours in rows, or in columns
 
-// Plains have nearly every height between their lowest and highest. Rare ones are those of single roofs.
-bool HaveHeightsOfPlain(const std::map<double, int>& counts, std::size_t pixels) {
-  constexpr int fewestLevels = 7;
+// Plains have nearly every height between their lowest and highest: how many, or 0. Rare ones are of single roofs.
+int CountHeightsOfPlain(const std::map<double, int>& counts, std::size_t pixels) {
   int levels = 0, runs = 0;
   double before = std::nan("");
   for (const auto& [level, count] : counts) {
@@ -51,36 +50,36 @@ bool HaveHeightsOfPlain(const std::map<double, int>& counts, std::size_t pixels)
     if (level != before + 1) ++runs;
     before = level;
   }
-  return levels >= fewestLevels && 4 * runs <= levels;
+  return 4 * runs <= levels ? levels : 0;
 }
 
-// In a plain, heights mostly differ by 1, whatever woods, dykes and houses stand there. Parcels that are numbered in
-// the order of their places do so in one direction.
-bool IsPlain(const std::map<double, int>& counts, std::size_t pixels, const std::array<Edges, 2>& edges) {
-  return HaveHeightsOfPlain(counts, pixels) && std::ranges::all_of(edges, [](const Edges& some) {
-           const auto isByOne = [](auto edge) { return std::fabs(edge.first - edge.second) == 1; };
-           return 5 * std::ranges::count_if(some, isByOne) >= 2 * std::ssize(some);
-         });
+// Whether so many of ten unequal neighbours differ by 1. Parcels that are numbered in the order of their places do so
+// in one direction.
+bool DifferByOne(const std::array<Edges, 2>& edges, int ofTen) {
+  return std::ranges::all_of(edges, [&](const Edges& some) {
+    const auto isByOne = [](auto edge) { return std::fabs(edge.first - edge.second) == 1; };
+    return 10 * std::ranges::count_if(some, isByOne) >= ofTen * std::ssize(some);
+  });
 }
 
 using SingleCells = std::map<std::int64_t, double>;  // by their places
 
-// Sums insured stand in single cells, and hardly any two are equal. Years of losses repeat there. Dates are close
-// together, seen from 0, and numbers that were given in turn leave out few.
-bool AreAmounts(const SingleCells& single) {
-  constexpr int fewest = 8, daysOfYear = 366;
-  std::map<double, int> counts;
-  for (const auto& [place, number] : single) ++counts[number];
-  if (std::ssize(counts) < fewest) return false;
-  const auto unique = std::ranges::count(counts, 1, [](const auto& each) { return each.second; });
-  const double low = counts.begin()->first, high = counts.rbegin()->first, width = high - low;
-  return 4 * unique > 3 * std::ssize(single) && width > daysOfYear && width > 0.1 * high &&
-         width > 10 * static_cast<double>(counts.size());
+// Sums insured stand in single cells, and hardly any two are equal. Alerts with their dates are closer together, seen
+// from 0, and days, stations and postal codes have at most five digits.
+bool AreAmounts(const SingleCells& single, std::size_t levels) {
+  constexpr std::size_t fewest = 8;
+  constexpr double highestCode = 99999;
+  std::set<double> numbers;
+  for (const auto& [place, number] : single) numbers.insert(number);
+  if (numbers.size() < fewest || 4 * numbers.size() < 3 * single.size() || 2 * numbers.size() < levels) return false;
+  const auto tenth = static_cast<std::ptrdiff_t>(numbers.size() / 10);
+  return *numbers.rbegin() > highestCode &&
+         *std::next(numbers.rbegin(), tenth) > 2 * *std::next(numbers.begin(), tenth);
 }
 
 // How much the numbers look like codes: near 1 for these, and near 0 for measurements.
-double FindPatches(const std::vector<double>& lines, const std::map<double, int>& counts,
-                   const std::array<Edges, 2>& edges, const SingleCells& single, bool haveGaps) {
+double FindPatches(const std::vector<double>& lines, const std::map<double, int>& counts, bool arePlain,
+                   bool haveGaps) {
   constexpr std::size_t prime = 7919;
   // Ones beside gaps are a mask. Other even ground was measured, like a dry month.
   if (counts.size() < 2) return haveGaps && counts.contains(1) ? 1 : 0;
@@ -91,9 +90,8 @@ double FindPatches(const std::vector<double>& lines, const std::map<double, int>
     neighbours.Add(lines[i - 1], lines[i]);
     any.Add(lines[i], lines[i * prime % lines.size()]);
   }
-  if (4 * neighbours.count < static_cast<double>(single.size()) && AreAmounts(single)) return 0;
   if (neighbours.unequal == 0 || any.unequal == 0 || AreDates(neighbours, any)) return 1;
-  if (IsPlain(counts, lines.size(), edges)) return 0;
+  if (arePlain) return 0;
   const double step = neighbours.steps / neighbours.unequal;
   // From one parcel to the next nothing lies between.
   if (neighbours.unequal < 0.4 * neighbours.count && step > 3) return 1;
@@ -135,7 +133,8 @@ bool GoAround(const std::array<Edges, 2>& edges) {
   return std::min(norths, turns) > fewest;
 }
 
-// Snow, trees and the like in percent have numbers far above them for water and clouds, which lie in patches.
+// Snow, trees and the like in percent have numbers far above them for water and clouds, which lie in patches. White
+// alone is an edge or a gap.
 class Flags {
  public:
   void Add(const std::vector<double>& pixels) {
@@ -149,11 +148,12 @@ class Flags {
   }
 
   bool Exist() const {
-    constexpr double first = 200;
+    constexpr double first = 200, white = 255;
     constexpr std::ptrdiff_t fewestShares = 20;
     const auto above = m_levels.upper_bound(mostPercent);
     const std::ptrdiff_t shares = std::distance(m_levels.begin(), above), flags = std::ssize(m_levels) - shares;
-    return flags > 0 && *above >= first && shares >= std::max(fewestShares, flags) && 4 * m_inside > m_shores;
+    return flags > 0 && *above >= first && *above < white && shares >= std::max(fewestShares, flags) &&
+           4 * m_inside > m_shores;
   }
 
  private:
@@ -174,7 +174,7 @@ bool Look::IsUnseen(std::int32_t band) const {
   return m_dataset.About().QuantityOf(band, m_variable).kind == NumberKind::Unseen;
 }
 
-HRESULT Look::ReadRows(std::size_t band, Seen& found) const {
+HRESULT Look::ReadRows(std::size_t band, Found& found) const {
   constexpr std::int32_t fewestBlocks = 6, mostBlocks = 48, longestRow = 1024, mostRows = 64, linesApart = 16;
   constexpr std::size_t mostClasses = 100;
   constexpr std::size_t enoughEdges = 100;  // a map that is almost empty has them in few places
@@ -193,7 +193,7 @@ HRESULT Look::ReadRows(std::size_t band, Seen& found) const {
   std::vector<Slice> slices(1);
   if (about.slices) slices = MatchSlices(cube, {.entries = {{.variable = cube.variables[m_variable].name}}}).Slices();
   if (const std::optional<Seen> inInputs = m_dataset.SeenInInputs(static_cast<std::int32_t>(band))) {
-    found = *inInputs;
+    found.seen = *inInputs;
     return S_OK;
   }
   bool haveFractions = false, haveGaps = false;
@@ -226,7 +226,7 @@ HRESULT Look::ReadRows(std::size_t band, Seen& found) const {
     if (Failed(read)) continue;
     std::vector<double> pixels(static_cast<std::size_t>(block->Count()));
     LoadPixelsOrNaN(*block, 0, 0, block->Count(), pixels.data());
-    if (about.pixelType == rstU8) flags.Add(pixels);
+    if (about.pixelType == rstU8 && about.bandCount == 1) flags.Add(pixels);
     haveFractions = haveFractions || std::ranges::any_of(pixels, [](double number) {
                       return !std::isnan(number) && number != std::trunc(number);
                     });
@@ -251,36 +251,44 @@ HRESULT Look::ReadRows(std::size_t band, Seen& found) const {
     for (std::int32_t row = i % linesApart; row < height; row += linesApart) takeLine(edges[0], row * width, 1, width);
     for (std::int32_t column = i % linesApart; column < width; column += linesApart)
       takeLine(edges[1], column, width, height);
-    if (haveFractions && counts.size() > mostClasses && !MayBeAngles(counts)) return S_OK;
+    if (haveFractions && counts.size() > mostClasses && !MayBeAngles(counts)) break;
   }
   if (MayBeAngles(counts) && GoAround(edges)) {
-    found = Seen::Codes;
+    found.seen = Seen::Codes;
+    return S_OK;
+  }
+  if (AreAmounts(single, counts.size())) {
+    found.seen = Seen::Shares;
     return S_OK;
   }
   if (haveFractions && counts.size() > mostClasses) return S_OK;
   const Seen ofClasses = haveFractions ? Seen::Shares : Seen::Codes;
   // A table or a condition gives them in any order. More numbers are those that it left.
   if (about.hasNewNumbers && about.judges != Judges::Nothing && !counts.empty() && counts.size() <= mostClasses) {
-    found = ofClasses;
+    found.seen = ofClasses;
     return S_OK;
   }
   if (flags.Exist()) {
-    found = Seen::Codes;
+    found.seen = Seen::Codes;
     return S_OK;
   }
   if (haveFractions) CountLevels(lines, counts, edges);
-  const double patches = FindPatches(lines, counts, edges, single, haveGaps);
+  const int heights = CountHeightsOfPlain(counts, lines.size());
+  const int fewestHeights = haveFractions ? 7 : 12;  // severities and other steps are whole numbers, and fewer
+  const bool arePlain = heights >= fewestHeights && DifferByOne(edges, 4);  // whatever woods and houses stand there
+  const double patches = FindPatches(lines, counts, arePlain, haveGaps);
   const bool isClear = hasEnoughEdges() && (patches < leastOfCodes / 2 || patches > leastOfCodes * 2);
   const std::size_t all = m_found.size() - 1;
   const bool tellsItself = isClear || band == all || all == 1;
-  found = !tellsItself ? At(all) : patches >= leastOfCodes ? ofClasses : Seen::Measurements;
+  found.seen = !tellsItself ? At(all).seen : patches >= leastOfCodes ? ofClasses : Seen::Measurements;
+  found.areSteps = heights > 0 && DifferByOne(edges, 9);
   return S_OK;
 }
 
-Seen Look::At(std::size_t band) const {
-  const Seen* known = nullptr;  // stays so in a read that was cancelled
-  m_found[band].Get(known, [&](Seen& found) { return ReadRows(band, found); });
-  return known ? *known : Seen::Measurements;
+Look::Found Look::At(std::size_t band) const {
+  const Found* known = nullptr;  // stays so in a read that was cancelled
+  m_found[band].Get(known, [&](Found& found) { return ReadRows(band, found); });
+  return known ? *known : Found();
 }
 
 std::optional<Seen> Look::FindsInAll(const BasicRasterDataset& part) const {
