@@ -192,10 +192,12 @@ HRESULT Look::ReadRows(std::size_t band, Found& found) const {
   const CubeInfo cube = about.slices ? about.slices->cube : CubeInfo();
   std::vector<Slice> slices(1);
   if (about.slices) slices = MatchSlices(cube, {.entries = {{.variable = cube.variables[m_variable].name}}}).Slices();
-  if (const std::optional<Seen> inInputs = m_dataset.SeenInInputs(static_cast<std::int32_t>(band))) {
-    found.seen = *inInputs;
+  const auto tell = [&](Seen seen) {
+    found.seen = seen;
     return S_OK;
-  }
+  };
+  if (const std::optional<Seen> inInputs = m_dataset.SeenInInputs(static_cast<std::int32_t>(band)))
+    return tell(*inInputs);
   bool haveFractions = false, haveGaps = false;
   std::vector<double> lines;  // rows and columns, with NaN at their ends
   std::map<double, int> counts;
@@ -253,25 +255,13 @@ HRESULT Look::ReadRows(std::size_t band, Found& found) const {
       takeLine(edges[1], column, width, height);
     if (haveFractions && counts.size() > mostClasses && !MayBeAngles(counts)) break;
   }
-  if (MayBeAngles(counts) && GoAround(edges)) {
-    found.seen = Seen::Codes;
-    return S_OK;
-  }
-  if (AreAmounts(single, counts.size())) {
-    found.seen = Seen::Shares;
-    return S_OK;
-  }
+  if ((MayBeAngles(counts) && GoAround(edges)) || flags.Exist()) return tell(Seen::Codes);
+  if (AreAmounts(single, counts.size())) return tell(Seen::Shares);
   if (haveFractions && counts.size() > mostClasses) return S_OK;
   const Seen ofClasses = haveFractions ? Seen::Shares : Seen::Codes;
   // A table or a condition gives them in any order. More numbers are those that it left.
-  if (about.hasNewNumbers && about.judges != Judges::Nothing && !counts.empty() && counts.size() <= mostClasses) {
-    found.seen = ofClasses;
-    return S_OK;
-  }
-  if (flags.Exist()) {
-    found.seen = Seen::Codes;
-    return S_OK;
-  }
+  if (about.hasNewNumbers && about.judges != Judges::Nothing && !counts.empty() && counts.size() <= mostClasses)
+    return tell(ofClasses);
   if (haveFractions) CountLevels(lines, counts, edges);
   const int heights = CountHeightsOfPlain(counts, lines.size());
   const int fewestHeights = haveFractions ? 7 : 12;  // severities and other steps are whole numbers, and fewer
