@@ -82,14 +82,21 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
   return binding.info->put_LODInfos(nullptr);
 }
 
-// Into a block of the input's type. The input's cells, and those of their size on another map, lie at the same places
-// whatever part of the map a reader has, so a pixel is made of the same ones.
+// Into a block of the input's type. A pixel is made of the same cells whatever part of the map is read: it is cut into
+// as many as it is wide, or else lies on the input's, and those of their size on another map.
 HRESULT ResampleFunction::ReadAggregates(const Request& request, PixelBlock& out) const {
   const Grid& reader = request.grid;
   PointPair cell = m_inputCell;
   RETURN_IF_FAILED(ProjectCellSize(m_inputGrid.extent, m_inputGrid.reference, reader.reference, cell));
+  const auto fit = [](double pixel, double& size) {
+    const double count = std::round(pixel / size);
+    const bool fits = count >= 1 && std::fabs(pixel / size - count) < 1 - rounding;
+    if (fits) size = pixel / count;
+    return fits;
+  };
+  const bool isCut = fit(reader.CellWidth(), cell.x) && fit(reader.CellHeight(), cell.y);
   const bool isSameMap = IsSameSpatialReference(m_inputGrid.reference, reader.reference);
-  const WKSEnvelope from = isSameMap ? m_inputGrid.extent : WKSEnvelope();
+  const WKSEnvelope from = isCut ? reader.extent : isSameMap ? m_inputGrid.extent : WKSEnvelope();
   const auto before = [](double place, double first, double size) {
     return first + std::floor((place - first) / size) * size;
   };
