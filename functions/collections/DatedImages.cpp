@@ -38,17 +38,15 @@ String ClockAt(TextView behind) {
          (clock.size() > 4 && clock[4] <= u'5' ? u":" + String(clock.substr(4)) : String());
 }
 
-// "2020-01" for 202001, 2020-01, 2020_01 and 2020_1, where so many parts begin there, with one sign between them, and
-// no other digit follows. In 2020_10m no month does, but a cell size.
+// "2020-01" for 202001, 2020-01, 2020_01 and 2020_1, where so many parts begin there and no other digit follows them.
+// In 2020_10m no month does, but a cell size.
 String DateAt(TextView text, std::size_t parts) {
   String date;
   std::size_t at = 0;
-  char16_t sign = 0;
   bool isParted = false;
   for (std::size_t part = 0; part < parts; ++part) {
     isParted = part > 0 && at < text.size() && (text[at] == u'-' || text[at] == u'_' || text[at] == u'.');
-    if (isParted && sign && text[at] != sign) return {};
-    if (isParted) sign = text[at++];
+    at += isParted;
     if (part > 0) date += u'-';
     const std::size_t most = part == 0 ? 4 : 2, start = at;
     while (at < text.size() && at < start + most && IsDigit(text[at])) date += text[at++];
@@ -101,34 +99,12 @@ std::optional<double> FindPartOfYear(std::span<const TextView> parts) {
   return std::nullopt;
 }
 
-// The day in 05.02.2020, 15-04-2023 and 15_04_2023, but not in 08_05_2023, whose 08 may be a band or a tile. NaN where
-// nobody knows which number is the month.
-std::optional<double> FindDayBeforeYear(TextView name) {
-  const std::vector<TextView> parts = PartsOf(name);
-  for (std::size_t i = 0; i + 2 < parts.size(); ++i) {
-    const std::span numbers = std::span(parts).subspan(i, 3);
-    const auto start = static_cast<std::size_t>(numbers[0].data() - name.data());
-    const char16_t sign = numbers[1].data()[-1];
-    const bool haveOneSign = name.substr(start).starts_with(Join(numbers, TextView(&sign, 1)));
-    if (!haveOneSign || numbers[2].size() != 4) continue;
-    const String date = Join(numbers, u"-");
-    const auto dayFirst = TimeOf(DateWithYearBehind(date, false)), monthFirst = TimeOf(DateWithYearBehind(date, true));
-    const bool mayBeOthers = monthFirst || numbers[1].size() < 2 || (start > 0 && IsLetter(name[start - 1])) ||
-                             (i + 3 < parts.size() && IsDigit(parts[i + 3][0]));  // a month may follow the year
-    if ((sign == u'_' || sign == u' ') && mayBeOthers) continue;
-    if (dayFirst && monthFirst && dayFirst != monthFirst && sign != u'.') return NAN;
-    if (dayFirst || monthFirst) return dayFirst ? dayFirst : monthFirst;
-  }
-  return std::nullopt;
-}
-
 // The most exact date in a name that tells more than a year, like 2020-01-31 in "ndvi_20200131_12.tif". NaN where
 // nobody knows which number is the month.
 std::optional<double> DayInName(TextView name) {
-  if (const auto time = FindDate(name, 3)) return time;
-  if (const auto time = FindDayBeforeYear(name)) return time;
-  if (const auto time = FindDate(name, 2)) return time;
-  // "5feb2020" and "feb-2020"; then "02-2020" and "02_2020", but no "S2-2020" and "tile_2_2020".
+  for (const std::size_t parts : {3, 2})
+    if (const auto time = FindDate(name, parts)) return time;
+  // "05.02.2020", "5feb2020" and "feb-2020"; then "02-2020" and "02_2020", but no "S2-2020" and "tile_2_2020".
   const std::vector<TextView> parts = PartsOf(name);
   if (const auto time = FindPartOfYear(parts)) return time;
   for (const std::size_t count : {3, 2})
@@ -172,7 +148,7 @@ String WithoutNextYear(TextView name) {
 
 // The name with 2020-153 for 2020_153; empty for one without, or with another date.
 String WithDayOfYear(TextView name) {
-  if (FindDate(name, 3) || FindDayBeforeYear(name) || FindDate(name, 2)) return {};
+  if (FindDate(name, 3) || FindDate(name, 2)) return {};
   for (const TextView part : PartsOf(name)) {
     const auto end = static_cast<std::size_t>(part.data() - name.data()) + part.size();
     if (part.size() != 4 || !name.substr(end).starts_with(u'_')) continue;

@@ -234,9 +234,10 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
 
   Grid grid;
   RETURN_IF_FAILED(ChooseGrid(binding, grid));
-  if (!IsValidSpatialReference(m_source) && m_input.BandCount() > 0) {
+  const bool isUnplaced = !IsValidSpatialReference(m_source) && !IsRealTransform(view.transform);
+  if (isUnplaced && m_input.BandCount() > 0) {
     RETURN_IF_FAILED(TakeForPlaced(binding));
-    if (!IsRealTransform(view.transform)) PutTransform(view, MakeIdentityTransform(m_target));
+    PutTransform(view, MakeIdentityTransform(m_target));
   }
   view.grid = grid;
   ProjectCellSizeProperties(binding);

@@ -197,9 +197,6 @@ for extension, kind in (("tif", "GTiff"), ("img", "HFA"), ("png", "PNG"), ("jpg"
     gdal.Translate(f"lost.{extension}", unplaced, format=kind, bandList=[1, 2, 3] if kind != "AAIGrid" else [1],
                    creationOptions=["WORLDFILE=YES"] if kind in ("PNG", "JPEG") else [])
     check_advice(f"lost.{extension}", "ApplyMask", "Raster=cells.tif", "MaskRaster=")
-with open("lost.xyz", "w") as file:  # from south to north
-    for row, column in np.ndindex(20, 20): file.write(f"{LEFT + 5 + 10 * column} {TOP - 195 + 10 * row} 1\n")
-check_advice("lost.xyz", "ApplyMask", "Raster=cells.tif", "MaskRaster=")
 gdal.Warp("next.tif", "cells.tif", dstSRS="EPSG:32632")
 for others, taken in (("cells.tif", "next.tif"), "WGS 84 / UTM zone 33N"), (("cells.tif", "cells.tif"), "that of the others"):
     said = told("MosaicRasters", f"Rasters={json.dumps(['lost.asc', *others])}")

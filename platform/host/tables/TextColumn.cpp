@@ -164,8 +164,7 @@ void TextColumn::Settle(std::span<TextColumn> columns, const std::optional<Point
   ofOthers.hasComma = ofOthers.hasComma || ofPlaces.hasComma;  // as only offices' programs write them
   const auto markBeside = [&](const TextColumn& column) -> char16_t {
     // Commas are rare in numbers between commas, and cells of numbers have points.
-    const bool isFromProgram = separator == ',' || separator == ' ' ||
-                               (column.m_cells == Cells::Both && !column.m_endsInZero && column.m_openMark != u',');
+    const bool isFromProgram = separator == ',' || separator == ' ';
     if (ofOthers.hasPoint || ofOthers.hasComma) {
       const char16_t shown = ofOthers.Only();
       const bool mayBeLists = shown == u',' && !ofOthers.hasClearComma && !ofPlaces.hasComma && separator != ';' &&
@@ -178,7 +177,8 @@ void TextColumn::Settle(std::span<TextColumn> columns, const std::optional<Point
   };
   for (std::size_t i = 0; i < columns.size(); ++i) {
     TextColumn& column = columns[i];
-    if (column.m_cells == Cells::Numbers) column.Settle(u'.');
+    const bool mayBeCells = column.m_cells == Cells::Both && column.m_openMark == u'.' && !column.m_endsInZero;
+    if (column.m_cells == Cells::Numbers || mayBeCells) column.Settle(u'.');
     else if (isPlace(i) && points->areDegrees) column.Settle(column.m_openMark);
     else if (const char16_t shown = (isPlace(i) ? ofPlaces : column.m_marks).Only()) column.Settle(shown);
     else column.Settle(markBeside(column));

@@ -75,7 +75,7 @@ String WithoutReference(const Raster& raster, TextView consequence) {
 }
 
 void PlaceLike(const ComPtr<Raster>& other, ComPtr<Raster>& raster) {
-  if (!other || IsValidSpatialReference(raster->view.grid.reference)) return;
+  if (!other || IsValidSpatialReference(raster->view.grid.reference) || IsRealTransform(raster->view.transform)) return;
   raster = raster->Copy();
   raster->view.grid.reference = other->view.grid.reference;
 }
@@ -111,8 +111,10 @@ void PlacesTogether::Add(const Raster& raster) {
     }
   }
   if (!IsValidSpatialReference(view.grid.reference)) {
+    // What places an image otherwise, like a transform, is no matter of coordinates.
     constexpr std::size_t enough = 3;
-    if (m_unplaced.size() < enough) m_unplaced.push_back({raster.Copy(), view.grid.extent});
+    if (!IsRealTransform(view.transform) && !IsRealTransform(dataset->About().transform) && m_unplaced.size() < enough)
+      m_unplaced.push_back({raster.Copy(), view.grid.extent});
     return;
   }
   // A view on the common grid of several rasters tells nothing of its own place.
