@@ -118,16 +118,11 @@ bool IsMeasuredBeside(const Raster& packed, const Raster& silent) {
   return IsFloating(silent.view.pixelType) ? !HoldAlike(packed, silent) : HoldAlike(packed, silent, *packing);
 }
 
-// Bright bands and scenes show less of their offset than dark ones, so nothing is converted by a guess. But
-// Sentinel-2's images have an offset from one day on, which earlier ones mostly lack.
+// Bright bands and scenes show less of their offset than dark ones, so nothing is converted by a guess, but for the
+// time of both.
 bool IsGuess(const Raster& first, const Raster& other, std::int32_t band) {
-  const auto hasOffsetOfItsTime = [](const Raster& raster) {
-    constexpr double firstDay = 44587;  // 2022-01-26
-    const Variant date = raster.Property(c_name_AcquisitionDate);
-    return date.vt == VT_DATE && date.date >= firstDay;
-  };
   return (first.FactsOf(band).HasDoubtfulOffset() || other.FactsOf(band).HasDoubtfulOffset()) &&
-         hasOffsetOfItsTime(first) == hasOffsetOfItsTime(other);
+         HasOffsetOfItsTime(first) == HasOffsetOfItsTime(other);
 }
 
 // No scale turns the stored numbers of both into those of one unit.

@@ -72,6 +72,12 @@ std::optional<Packing> PackingOf(const Raster& raster, std::int32_t band) {
   return facts.packing && facts.packing->scale != 0 ? facts.packing : std::nullopt;
 }
 
+bool HasOffsetOfItsTime(const Raster& raster) {
+  constexpr double firstDay = 44587;  // 2022-01-26
+  const Variant date = raster.Property(c_name_AcquisitionDate);
+  return date.vt == VT_DATE && date.date >= firstDay;
+}
+
 std::optional<Packing> PackingToUndo(const Raster& raster, std::int32_t band) {
   const ShownFacts facts = raster.FactsOf(band);
   const bool isPacked = facts.packing && facts.packing->IsReal() && facts.packing->scale != 0;
