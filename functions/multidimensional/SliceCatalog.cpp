@@ -410,8 +410,8 @@ void CatalogBuilder::TellOfSums(std::vector<String>& warnings) const {
 void CatalogBuilder::Finish(SliceCatalog& out) {
   for (const auto& [variable, known] : m_known) {
     if (known.packings.empty()) continue;
-    const auto isFirst = [&](const Packing& packing) { return packing == known.packings[0]; };
-    const bool areAlike = !known.isIrregular && std::ranges::all_of(known.packings, isFirst);
+    const bool areAlike =
+        !known.isIrregular && std::ranges::count(known.packings, known.packings[0]) == std::ssize(known.packings);
     if (areAlike && known.packings[0].IsReal()) out.m_packings[variable] = known.packings[0];
     if (areAlike) continue;
     for (Item& item : m_items) item.path.isUnpacked = item.path.isUnpacked || item.variable == variable;

@@ -148,12 +148,12 @@ class Flags {
   }
 
   bool Exist() const {
-    constexpr double first = 200, white = 255;
+    constexpr double mostShown = 70, first = 200, white = 255;
     constexpr std::ptrdiff_t fewestShares = 20;
     const auto above = m_levels.upper_bound(mostPercent);
     const std::ptrdiff_t shares = std::distance(m_levels.begin(), above), flags = std::ssize(m_levels) - shares;
     return flags > 0 && *above >= first && *above < white && shares >= std::max(fewestShares, flags) &&
-           4 * m_inside > m_shores;
+           *std::prev(above) >= mostShown && 4 * m_inside > m_shores;
   }
 
  private:
@@ -264,7 +264,7 @@ HRESULT Look::ReadRows(std::size_t band, Found& found) const {
     return tell(ofClasses);
   if (haveFractions) CountLevels(lines, counts, edges);
   const int heights = CountHeightsOfPlain(counts, lines.size());
-  const int fewestHeights = haveFractions ? 7 : 12;  // severities and other steps are whole numbers, and fewer
+  const int fewestHeights = about.pixelType <= rstU8 ? 12 : 7;  // severities and other steps are bytes, and fewer
   const bool arePlain = heights >= fewestHeights && DifferByOne(edges, 4);  // whatever woods and houses stand there
   const double patches = FindPatches(lines, counts, arePlain, haveGaps);
   const bool isClear = hasEnoughEdges() && (patches < leastOfCodes / 2 || patches > leastOfCodes * 2);

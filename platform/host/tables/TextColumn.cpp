@@ -167,8 +167,7 @@ void TextColumn::Settle(std::span<TextColumn> columns, const std::optional<Point
     const bool isFromProgram = separator == ',' || separator == ' ';
     if (ofOthers.hasPoint || ofOthers.hasComma) {
       const char16_t shown = ofOthers.Only();
-      const bool mayBeLists = shown == u',' && !ofOthers.hasClearComma && !ofPlaces.hasComma && separator != ';' &&
-                              separator != ofSpreadsheet;
+      const bool mayBeLists = shown == u',' && !ofOthers.hasClearComma && !ofPlaces.hasComma && separator != ';';
       return mayBeLists && column.m_openMark == u'.' && !column.HasThousands() ? u'\0' : shown;
     }
     // Coordinates may come from other programs than what is beside them.

@@ -1,5 +1,6 @@
 #include "platform/pelmora/arguments/FunctionCall.h"
 
+#include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
