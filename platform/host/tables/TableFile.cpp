@@ -236,7 +236,9 @@ std::vector<String> ReadColumn(TextView path, const std::function<std::int32_t(c
   if (isText || (opened.file && IsSpreadsheet(*opened.file))) {
     ComPtr<BasicTable> table;
     if (Failed(OpenTableFile(path, table))) return texts;
-    ForEachRow(*table, nullptr, [&, column = choose(*table->TableFields())](IRow& row) {
+    const std::int32_t column = choose(*table->TableFields());
+    if (column < 0) return texts;
+    ForEachRow(*table, nullptr, [&](IRow& row) {
       if (Variant value; Succeeded(row.get_Value(column, &value)) && value.vt == VT_BSTR)
         texts.emplace_back(View(value.bstrVal));
     });

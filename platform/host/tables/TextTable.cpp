@@ -93,6 +93,7 @@ void TextTable::FindColumns(bool areSoundings) {
     m_rows.Split(row, values);
     for (std::size_t i = 0; i < values.size(); ++i) {
       m_columns[i].Look(values[i]);
+      if (firsts[i] == i) continue;
       if (Field& first = fields[firsts[i]]; values[i] != values[firsts[i]] && first.doubt.empty())
         first.doubt = FormatString(u"%s is the heading of several columns. This is the first, %s the next.", first.name,
                                    fields[i].name);

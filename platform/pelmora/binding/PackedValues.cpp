@@ -113,7 +113,7 @@ std::vector<std::optional<Packing>> StoredPackings(const Raster& raster) {
     std::optional<Packing>& own = packings.emplace_back(facts.isReadAsStored ? PackingOf(raster, band) : ofNames);
     if (facts.reflectanceGain) own = {*facts.reflectanceGain, facts.reflectanceBias.value_or(0)};
     else if (facts.radianceGain && facts.solarIrradiance) own = {*facts.radianceGain, facts.radianceBias.value_or(0)};
-    const bool isDoubtful = facts.HasDoubtfulOffset() && !HasOffsetOfItsTime(raster);
+    const bool isDoubtful = facts.HasDoubtfulOffset() && !HasOffsetOfItsTime(*raster.WithBands(std::array{band}));
     if (own && (own->offset == 0 || isDoubtful)) own.reset();
   }
   return packings;
