@@ -22,7 +22,8 @@ using Operator = OceanWindExtractionOperator;
 
 // The band in VV, else that in HH; noBand without either.
 std::int32_t FindBand(const Raster& raster, bool& isHorizontal) {
-  const std::vector<String> names = NamesOfBands(raster);
+  std::vector<String> names = GetBandNames(raster);
+  if (names.empty()) names = OwnBandNames(raster);
   for (const char16_t* name : {u"VV", u"VVVV", u"HH", u"HHHH"}) {
     isHorizontal = *name == u'H';
     if (const std::int32_t band = FindBandName(names, name); band != noBand) return band;

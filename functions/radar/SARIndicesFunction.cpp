@@ -29,7 +29,8 @@ using Args = FunctionArguments<ISARIndicesFunctionArguments>;
 // The bands of an index: all four in this order, the co-polarised and the cross-polarised band, or HH and VV. None when
 // the raster lacks them.
 std::vector<std::int32_t> FindPolarisations(const Raster& raster, std::int32_t index) {
-  const std::vector<String> names = NamesOfBands(raster);
+  std::vector<String> names = GetBandNames(raster);
+  if (names.empty()) names = OwnBandNames(raster);
   constexpr const char16_t* spellings[][4] = {{u"HH", u"HV", u"VV", u"VH"}, {u"HHHH", u"HVHV", u"VVVV", u"VHVH"}};
   std::int32_t bands[4] = {noBand, noBand, noBand, noBand};
   for (const auto& spelling : spellings) {

@@ -252,6 +252,12 @@ std::vector<String> OwnBandNames(const Raster& raster) {
   return ListOf(raster.view.bands, [](const BandOf& band) { return band.dataset->BandName(band.index); });
 }
 
+std::vector<String> GetBandNames(const Raster& raster) {
+  std::vector<String> names = ListOf(raster.Facts(), &BandFacts::name);
+  if (std::ranges::all_of(names, [](const String& name) { return name.empty(); })) names.clear();
+  return names;
+}
+
 std::int32_t FindBandName(std::span<const String> names, TextView wanted) {
   const auto found = std::ranges::find_if(names, [&](const String& name) { return EqualNoCase(name, wanted); });
   return wanted.empty() || found == names.end() ? noBand : static_cast<std::int32_t>(found - names.begin());
@@ -261,7 +267,7 @@ HRESULT ComputeBandIndexes(const Raster& raster, const BandQuery& query, std::ve
   const bool mustMatch = query.action == toviMissingBandFail;
   out.assign(query.names.empty() ? query.wavelengths.size() : query.names.size(), noBand);
   if (!query.names.empty()) {
-    const std::vector<String> properties = ListOf(raster.Facts(), &BandFacts::name), own = OwnBandNames(raster);
+    const std::vector<String> properties = GetBandNames(raster), own = OwnBandNames(raster);
     for (std::size_t i = 0; i < out.size(); ++i) {
       out[i] = FindBandName(properties, query.names[i]);
       if (out[i] == noBand) out[i] = FindBandName(own, query.names[i]);

@@ -64,6 +64,8 @@ String NoSuchBand(double band, std::int32_t bands, std::int32_t first);
 
 // What the datasets call the bands: "Band_1" and so on where they know no better.
 std::vector<String> OwnBandNames(const Raster& raster);
+// The key property "BandName" of each band, empty where it is missing; no list when no band has one.
+std::vector<String> GetBandNames(const Raster& raster);
 // The place of the first equal name, letter case aside; noBand for an unknown or an empty one.
 std::int32_t FindBandName(std::span<const String> names, TextView wanted);
 
