@@ -233,7 +233,8 @@ HRESULT Look::ReadRows(std::size_t band, Found& found) const {
                       return !std::isnan(number) && number != std::trunc(number);
                     });
     haveGaps = haveGaps || std::ranges::any_of(pixels, [](double number) { return std::isnan(number); });
-    for (std::size_t pixel = 1; pixel + 1 < pixels.size(); ++pixel) {
+    const bool hasRoomForAmounts = PixelSize(about.pixelType) > 2;
+    for (std::size_t pixel = 1; hasRoomForAmounts && pixel + 1 < pixels.size(); ++pixel) {
       const double number = pixels[pixel], before = pixels[pixel - 1], after = pixels[pixel + 1];
       const bool isBetweenEqual = before == after || (std::isnan(before) && std::isnan(after));
       if (isBetweenEqual && number != before && !std::isnan(number))

@@ -139,9 +139,10 @@ void TakeForMeasured(const InputList<Input>& inputs, bool picksBands) {
   for (Input* input : inputs) {
     // Fees of zones are those of all smaller cells in them. Steps beside measurements are heights.
     const RasterView& view = input->raster->view;
-    const BandOf own = BandBehind(input->raster, 0);
-    const bool isCoarse = Placement(view, view.bands.front().dataset->About().native).Coarseness() < 1;
-    if (isCoarse && !(own.dataset && own.dataset->LookAt(0)->FindsSteps(own.index))) continue;
+    const BandOf& own = view.bands.front();
+    const BasicRasterDataset::Description& about = own.dataset->About();
+    const bool isCoarse = Placement(view, about.native).Coarseness() < 1;
+    if (isCoarse && !own.dataset->LookAt(about.VariableOf(view.slices))->FindsSteps(own.index)) continue;
     input->UseOwnSettings({.options = usualReadOptions & ~ReadNearest,
                            .picksBands = picksBands,
                            .doubtful = DoubtfulNumbers::Measurements});
