@@ -1,14 +1,24 @@
 #include "functions/bandarithmetic/BandFinder.h"
 
+#include "platform/host/multidimensional/SliceNames.h"
 #include "platform/pelmora/binding/AssumedBands.h"
 
 namespace tovi {
+
+std::int32_t BandFinder::Called(TextView word) const {
+  WarnOfOtherNumber(m_binding, m_raster, word);
+  return BandOfWord(m_raster, word);
+}
+
+String BandFinder::NoSuch(TextView word) const {
+  return FormatString(u"There is no band %s, only %s", word, Listed(NamesOfBands(m_raster)));
+}
 
 const std::vector<BandFinder::Band>& BandFinder::Bands() {
   if (m_bands) return *m_bands;
   m_bands.emplace();
   std::int32_t index = 0;
-  for (const BandLight& light : KnownLight(m_raster)) {
+  for (const BandLight& light : LightOfBands(m_raster)) {
     if (light.Middle() && !IsBadBand(m_raster, index)) m_bands->push_back({index, light});
     ++index;
   }
@@ -23,8 +33,9 @@ std::int32_t BandFinder::Find(double nanometres) {
   return band;
 }
 
-HRESULT BandFinder::CheckFound(const Binding& binding, const char16_t* argument) const {
-  return m_found.empty() ? S_OK : CheckFoundBands(binding, argument, m_raster, {.wavelengths = m_wavelengths}, m_found);
+HRESULT BandFinder::CheckFound(const char16_t* argument) const {
+  return m_found.empty() ? S_OK
+                         : CheckFoundBands(m_binding, argument, m_raster, {.wavelengths = m_wavelengths}, m_found);
 }
 
 // The band with exactly this centre, else one whose range holds the wavelength, else the nearest one. Where several

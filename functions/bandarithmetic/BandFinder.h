@@ -1,24 +1,26 @@
 // Finds the bands that a formula or a list asks for.
 #pragma once
 
-#include "platform/pelmora/binding/BandWords.h"
+#include "platform/pelmora/binding/Binding.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 
 namespace tovi {
 
 // The wavelengths are read when the first band is looked for: most users give numbers.
 class BandFinder {
  public:
-  BandFinder(const Binding& binding, const Raster& raster, TextView text)
-      : words(binding, raster, std::array{String(text)}), m_raster(raster) {}
+  BandFinder(const Binding& binding, const Raster& raster) : m_binding(binding), m_raster(raster) {}
 
-  const BandWords words;
+  // See BandOfWord. Warns where another band is called by the number.
+  std::int32_t Called(TextView word) const;
+  String NoSuch(TextView word) const;  // "There is no band NIR, only Red, Green and Blue."
 
   // Whether the raster knows the light of some bands that are not bad.
   bool HasWavelengths() { return !Bands().empty(); }
   // The index of the band that covers the wavelength best; -1 when none does. Bad bands are never found.
   std::int32_t Find(double nanometres);
   // See CheckFoundBands: for all that were looked for.
-  HRESULT CheckFound(const Binding& binding, const char16_t* argument) const;
+  HRESULT CheckFound(const char16_t* argument) const;
 
  private:
   struct Band {
@@ -29,6 +31,7 @@ class BandFinder {
   const std::vector<Band>& Bands();
   std::int32_t FindNearest(double nanometres);
 
+  const Binding& m_binding;
   const Raster& m_raster;
   std::optional<std::vector<Band>> m_bands;  // that are not bad and know their light
   std::vector<double> m_wavelengths;         // that were looked for,

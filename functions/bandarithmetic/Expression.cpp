@@ -24,7 +24,6 @@ class Expression::Parser {
   Parser(TextView text, BandFinder& finder, Expression& out) : m_text(text), m_finder(finder), m_out(out) {}
 
   void Parse() {
-    if (const std::int32_t only = m_finder.words.Only(m_text); only != noBand) return AddBand(only);
     bool wantsOperand = true;
     for (SkipBlanks(); m_at < m_text.size(); SkipBlanks()) {
       const char16_t c = m_text[m_at];
@@ -87,9 +86,7 @@ class Expression::Parser {
   void ReadOperator() {
     const std::size_t sign = signs.find(m_text[m_at]);
     if (sign == TextView::npos) {
-      const BandWords::Found next = m_finder.words.At(m_text, m_at);
-      const bool isOperand =
-          next.band != noBand || (m_text[m_at] >= u'0' && m_text[m_at] <= u'9') || m_text[m_at] == u'(';
+      const bool isOperand = !Word().empty() || m_text[m_at] == u'(';
       Fail(m_at, isOperand ? u"An operator is missing" : onlySigns);
     }
     const int kind = Step::Add + static_cast<int>(sign);
@@ -105,21 +102,29 @@ class Expression::Parser {
     ++m_at;
   }
 
+  // The letters, digits and "_" that begin here.
+  TextView Word() const {
+    const TextView rest = m_text.substr(m_at);
+    const auto isOfWord = [](char16_t c) { return IsDigit(c) || LowerCase(c) != UpperCase(c) || c == u'_'; };
+    return rest.substr(0, static_cast<std::size_t>(std::ranges::find_if_not(rest, isOfWord) - rest.begin()));
+  }
+
   void ReadOperand() {
     const std::size_t start = m_at;
-    const BandWords::Found called = m_finder.words.At(m_text, m_at);
-    if (called.band != noBand) {
-      m_at += called.length;
-      return AddBand(called.band);
-    }
-    if (called.length > 1 && Trim(m_text.substr(m_at + called.length)).starts_with(u'(')) Fail(start, onlySigns);
-    const char16_t letter = LowerCase(m_text[m_at]);
     double number = 0;
-    if (letter != u'n' && letter != u'u') {
-      if (ReadNumber(true, number)) return Add({.kind = Step::Number, .number = static_cast<float>(number)});
-      if (called.length > 1) Fail(start, m_finder.words.NoSuch(m_text.substr(start, called.length)));
-      Fail(start, letter == u'b' ? u"A band needs a number" : u"A band or a number is missing");
+    if (IsDigit(m_text[m_at]) || m_text[m_at] == u'.') {
+      if (!ReadNumber(true, number)) Fail(start, u"This is no number");
+      return Add({.kind = Step::Number, .number = static_cast<float>(number)});
     }
+    const TextView word = Word();
+    if (const std::int32_t band = m_finder.Called(word); band != noBand) {
+      m_at += word.size();
+      return AddBand(band);
+    }
+    if (Trim(m_text.substr(m_at + word.size())).starts_with(u'(') && word.size() > 1) Fail(start, onlySigns);
+    const char16_t letter = LowerCase(m_text[m_at]);
+    if ((letter != u'n' && letter != u'u') || (word.size() > 1 && !IsDigit(word[1])))
+      Fail(start, word.empty() ? u"A band or a number is missing" : m_finder.NoSuch(word));
     ++m_at;
     SkipBlanks();
     if (!ReadNumber(false, number)) Fail(start, u"A wavelength is missing");

@@ -8,7 +8,7 @@ namespace tovi {
 
 class Expression {
  public:
-  // Bands are called as BandWords has them, or by a wavelength: N650 in nanometres, U0.65 in micrometres. ^ binds
+  // Bands are called as BandOfWord has them, or by a wavelength: N650 in nanometres, U0.65 in micrometres. ^ binds
   // closer than unary minus, and that closer than * and /. On failure `wrong` tells what is wrong where.
   static HRESULT Parse(TextView text, BandFinder& finder, Expression& out, String& wrong);
 

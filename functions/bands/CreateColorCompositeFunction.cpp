@@ -1,6 +1,6 @@
 // Red, green and blue from three expressions over the input's bands: three band arithmetics, stacked.
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/BandWords.h"
+#include "platform/pelmora/binding/AssumedBands.h"
 #include "platform/sondrel/RadarUtil.h"
 
 namespace tovi {
@@ -16,26 +16,44 @@ constexpr Choice colorCompositeMethods[] = {{u"BandNames", toviCompositeByName},
 struct ICreateColorCompositeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "F1DBA2B9-C1A8-4214-8570-BE3C09B54A42"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(
-      String, BandIndexesR, .need = Need::Always,
-      .help =
-          u"The band shown in red, or an expression of bands like \"B4 / B3\". B4 is the band of that name, or else "
-          u"the fourth.")
+  ARGUMENT(String, BandIndexesR, .need = Need::Always,
+           .help = u"The band shown in red, or an expression of bands like \"B4 / B3\". B4 is the fourth band.")
   ARGUMENT(String, BandIndexesG, .need = Need::Always, .help = u"The band shown in green, or an expression of bands.")
   ARGUMENT(String, BandIndexesB, .need = Need::Always, .help = u"The band shown in blue, or an expression of bands.")
   ARGUMENT_ROW(toviColorCompositeMethod, Method, .fallback = toviCompositeByID, .choices = colorCompositeMethods,
                .resolves = false,
-               .help =
-                   u"Whether the expressions call bands by their names or by their numbers, B1, B2 and so on; missing: "
-                   u"by names where B1 or B2 is one.")
+               .help = u"Whether B1, B2 and so on are names of bands or, as if missing, their numbers.")
 };
 
 using Args = FunctionArguments<ICreateColorCompositeFunctionArguments>;
 
-// Who chooses no method means the bands' names, where they have such names.
-BandWords::Reading ReadingOf(const BasicFunctionArguments& arguments) {
-  if (!Args::Method.IsGiven(arguments)) return BandWords::Reading::AsMeant;
-  return Args::Method(arguments) == toviCompositeByName ? BandWords::Reading::Names : BandWords::Reading::Places;
+// Whether a place lies within a word or a number.
+bool IsInside(TextView text, std::size_t place) {
+  const auto isOfWord = [](char16_t c) { return IsDigit(c) || LowerCase(c) != UpperCase(c) || c == u'_'; };
+  return place > 0 && place < text.size() && isOfWord(text[place - 1]) && isOfWord(text[place]);
+}
+
+// The expression with B001, B002 and so on for the names of bands: nobody takes these for names, too. Of two names that
+// begin alike the longer one counts, and numbers stay such.
+String WithNumbers(const Raster& raster, TextView expression) {
+  const std::vector<String> names = NamesOfBands(raster);
+  String written;
+  for (std::size_t at = 0; at < expression.size();) {
+    std::size_t length = 0;
+    String band(1, expression[at]);
+    for (std::size_t i = 0; i < names.size(); ++i) {
+      const String& name = names[i];
+      double number = 0;
+      if (name.size() <= length || !expression.substr(at).starts_with(name) || ParseNumber(name, number) ||
+          IsInside(expression, at) || IsInside(expression, at + name.size()))
+        continue;
+      length = name.size();
+      band = FormatString(u"B%03d", static_cast<std::int32_t>(i) + 1);
+    }
+    written += band;
+    at += std::max<std::size_t>(length, 1);
+  }
+  return written;
 }
 
 class CreateColorCompositeFunction final : public RasterFunction {
@@ -44,25 +62,21 @@ class CreateColorCompositeFunction final : public RasterFunction {
     Input input;
     RETURN_IF_FAILED(binding.Open(Args::Raster, input));
     if (input.PixelType() > rstF64) return binding.Refuse(Args::Raster, E_COMPLEX_REFUSED);
-    std::vector<String> expressions;
-    for (const Argument<String>& channel : {Args::BandIndexesR, Args::BandIndexesG, Args::BandIndexesB})
-      expressions.push_back(channel(binding));
-    const BandWords words(binding, *input.raster, expressions, ReadingOf(binding));
-
     constexpr std::int32_t userDefined = 0;
+    const bool haveNames = Args::Method(binding) == toviCompositeByName;
     std::vector<Input> channels;
     bool arePlain = true;
     for (const Argument<String>& channel : {Args::BandIndexesR, Args::BandIndexesG, Args::BandIndexesB}) {
-      const String& expression = expressions[channels.size()];
+      const String written = channel(binding), expression = haveNames ? WithNumbers(*input.raster, written) : written;
       // A band as it is keeps its name, its unit and its statistics.
-      const std::int32_t band = words.Only(expression);
+      const std::int32_t band = BandOfWord(*input.raster, Trim(expression));
       arePlain = arePlain && band != noBand;
+      if (band != noBand) WarnOfOtherNumber(binding, *input.raster, Trim(expression));
       const FunctionCall extraction{
           u"ExtractBandFunction",
           {{u"Raster", input}, {u"BandIDs", Variant(MakeLongArray(std::vector{std::max(band, 0)}))}}};
-      const FunctionCall arithmetic{
-          u"BandArithmeticFunction",
-          {{u"Raster", input}, {u"BandIndexes", words.WithPlaces(expression)}, {u"Method", userDefined}}};
+      const FunctionCall arithmetic{u"BandArithmeticFunction",
+                                    {{u"Raster", input}, {u"BandIndexes", expression}, {u"Method", userDefined}}};
       RETURN_IF_FAILED(binding.OpenResult(channel, band != noBand ? extraction : arithmetic, channels.emplace_back()));
     }
     RETURN_IF_FAILED(

@@ -44,7 +44,7 @@ constexpr std::int64_t mostBytes = 512 << 20;
 // The formula after terms that are 0 wherever all bands are valid: a pixel that lacks one is not chosen.
 String IndexOfAllBands(std::int32_t bands, const String& formula) {
   String text;
-  for (std::int32_t band = 1; band <= bands; ++band) text += FormatString(u"(#%d * 0) + ", band);
+  for (std::int32_t band = 1; band <= bands; ++band) text += FormatString(u"(B%03d * 0) + ", band);
   return text + formula;
 }
 

@@ -57,36 +57,18 @@ HRESULT FindAskedBands(const Binding& binding, const Raster& raster, const BandQ
   return binding.Refuse(lacksRed ? Args::VisibleBandName : Args::InfraredBandName, result);
 }
 
-// Finds those that are not given, and both where these are no two bands of the image: by their light, else the nearest
-// to it or, where nothing tells, the usual ones.
-HRESULT CompleteBands(const Binding& binding, const Input& image, BandPair& out) {
-  const Raster& raster = *image.raster;
-  const std::vector<String> light = {c_band_Red, c_band_NearInfrared};
-  std::vector<std::int32_t> found, nearest;
-  if (!LacksOne(out)) {
-    found = FindBands(raster, light);
-    if (found.empty()) return S_OK;
-    binding.Warn(u"VisibleBandID and InfraredBandID are no two bands of the image. Its own red and infrared count.");
-    out = {found[0], found[1]};
-    return S_OK;
-  }
+// By their light, else the nearest to it or, where the image states none, the usual ones.
+HRESULT FindUngivenBands(const Binding& binding, const Input& image, BandPair& out) {
+  std::vector<std::int32_t> found, usual;
+  const BandQuery light{.wavelengths = {c_WavelengthMid_Red, c_WavelengthMid_Infrared}};
+  RETURN_IF_FAILED(ComputeBandIndexes(*image.raster, light, usual));
+  const bool areTwo = usual[0] != usual[1];
+  if (!areTwo) usual = UsualPlaces(image.BandCount());
+  constexpr const char16_t* remedy = u"VisibleBandID and InfraredBandID, which count from 0, choose others.";
   RETURN_IF_FAILED(
-      ComputeBandIndexes(raster, {.wavelengths = {c_WavelengthMid_Red, c_WavelengthMid_Infrared}}, nearest));
-  const bool areTwo = nearest[0] != nearest[1];
-  if (nearest[0] == noBand) nearest = UsualPlaces(raster.BandCount());
-  UsualBands usual{{}, {}, u"VisibleBandID and InfraredBandID, which count from 0, choose others.", !areTwo};
-  for (const std::size_t i : {0, 1}) {
-    if (out[i] != noBand) continue;
-    usual.light.push_back(light[i]);
-    usual.bands.push_back(nearest[i]);
-  }
-  RETURN_IF_FAILED(FindLight(binding, image, usual, found));
-  const bool lacksRed = out[0] == noBand;
-  if (lacksRed) out[0] = found.front();
-  if (out[1] == noBand) out[1] = found.back();
-  return out[0] != out[1] ? S_OK
-                          : binding.Refuse(lacksRed ? Args::VisibleBandID : Args::InfraredBandID, E_BAND_MISSING,
-                                           u"The other band that is given is the only one that may be it.");
+      FindLight(binding, image, {{c_band_Red, c_band_NearInfrared}, std::move(usual), remedy, !areTwo}, found));
+  out = {found[0], found[1]};
+  return S_OK;
 }
 
 HRESULT SelectBands(const Binding& binding, const Input& image, BandPair& out) {
@@ -106,9 +88,8 @@ HRESULT SelectBands(const Binding& binding, const Input& image, BandPair& out) {
   }
   out = given;
   const auto exists = [&](std::int32_t band) { return band >= 0 && band < count; };
-  const bool areTwo = exists(out[0]) && exists(out[1]) && out[0] != out[1];
-  if (!areTwo && Args::MissingBandAction(binding) != toviMissingBandFail)
-    RETURN_IF_FAILED(CompleteBands(binding, image, out));
+  if (LacksOne(out) && Args::MissingBandAction(binding) != toviMissingBandFail)
+    RETURN_IF_FAILED(FindUngivenBands(binding, image, out));
   const std::array asked{std::pair(Args::VisibleBandID, out[0]), std::pair(Args::InfraredBandID, out[1])};
   for (const auto& [argument, band] : asked)
     if (band != noBand && !exists(band)) return binding.Refuse(argument, E_BAND_INDEX, NoSuchBand(band, count, 0));

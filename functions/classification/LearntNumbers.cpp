@@ -1,6 +1,7 @@
 #include "functions/classification/LearntNumbers.h"
 
-#include "platform/pelmora/kernels/NamedLight.h"
+#include "platform/pelmora/binding/PackedValues.h"
+#include "platform/pelmora/kernels/Wavelengths.h"
 
 namespace tovi {
 
@@ -8,7 +9,7 @@ namespace tovi {
 static bool ShowsUnpackedLight(const Input* input) {
   return input->raster && IsFloating(input->PixelType()) &&
          !PackingOf(*input->raster, 0).value_or(Packing()).IsReal() &&
-         std::ranges::any_of(KnownLight(*input->raster),
+         std::ranges::any_of(LightOfBands(*input->raster),
                              [](const BandLight& band) { return band.Middle().has_value(); });
 }
 

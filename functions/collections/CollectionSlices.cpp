@@ -134,9 +134,6 @@ HRESULT MakeMultidimensional(const Binding& binding, const CollectionGrouping& g
     if (!NoSuchDimension(*found, name).empty() && Args::Dimensions.IsGiven(binding))
       return binding.Refuse(Args::Dimensions, E_INVALIDARG, name + noPlaces);
   RasterLogMessage("RasterCollectionFunction::Bind - got mdim info object");
-  for (const String& name : Split(source.dimensions, u","))
-    if (std::int32_t field = -1; source.table && Succeeded(source.table->FindField(name.c_str(), &field)))
-      WarnOfDoubts(binding, *source.table, {}, field);
   CubeInfo shown = *found;
   RETURN_IF_FAILED(PutSlices(binding, Make<MultidimensionalInfo>(shown)->Identity(), source));
   return RenameDimensions(binding, shown, source);

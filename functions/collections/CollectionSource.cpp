@@ -224,7 +224,7 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
   if (mayBeDated || images[0] != path) {
     ClearErrors();
     ComPtr<BasicTable> table;
-    const HRESULT listed = MakeTableOfImages(images, table, out.mixture);
+    const HRESULT listed = MakeTableOfImages(images, table);
     if (listed == S_FALSE) return refuse();
     if (Failed(listed) && !mayBeDated) return listed;
     ClearErrors();

@@ -13,7 +13,6 @@ struct CollectionSource {
   ComPtr<ITable> table;           // that lists its images, else null
   String name;                    // of the dataset, or of the table whose mosaic it is
   String serviceName;             // of an image service, else empty
-  String mixture;                 // a warning when its images are of several kinds, else empty
 
   // What is selected from the catalog; null filter: all items. The dataset shows only these.
   ComPtr<QueryFilter> filter;

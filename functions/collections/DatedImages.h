@@ -5,10 +5,8 @@
 
 namespace tovi {
 
-// A table of the images with a column StdTime. Their dates are what they state, or else stand in their names. Fails
-// when one has none. S_FALSE without a table where one is a series, which tells its own times.
-// `mixture` becomes a warning where the names tell that images of one date and place show different things, or do not
-// tell the dates of all.
-HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out, String& mixture);
+// A table of the images with a column StdTime: when they were taken, as they state, or else the date in their names.
+// Fails when one has none. S_FALSE without a table where one is a series, which tells its own times.
+HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out);
 
 }  // namespace tovi

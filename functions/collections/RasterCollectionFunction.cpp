@@ -302,7 +302,6 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
   if (info && own && grouping.field.empty() && m_plan.items && !m_plan.items->About().slices)
     RETURN_IF_FAILED(m_plan.stacks.Find(*m_source.catalog, m_source.filter, own->cube));
   const std::int64_t hidden = m_plan.stacks.CountHidden();
-  binding.Warn(m_source.mixture);
   if (!grouping.field.empty() && m_source.catalog) {
     RETURN_IF_FAILED(MakeGroups(binding, grouping.field, info ? &info->cube : nullptr));
   } else if (!info) {
@@ -330,7 +329,7 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
     m_plan.output = std::make_shared<const CubeInfo>(std::move(aggregated));
   } else {
     m_plan.output = std::make_shared<const CubeInfo>(info->cube);
-    if (hidden > 0 && m_source.mixture.empty())
+    if (hidden > 0)
       binding.Warn(FormatString(
           u"%lld images lie under others of their slice and do not show. AggregationFunction joins them.", hidden));
   }

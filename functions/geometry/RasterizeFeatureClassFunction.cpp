@@ -64,7 +64,6 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   HRESULT ForEachOn(const Grid& grid, const Use& use) const;
   HRESULT WarnOfHiddenPolygons(const Binding& binding, const Grid& grid) const;
   HRESULT WarnOfSharedCells(const Binding& binding, const Grid& grid) const;
-  String HowToAddPoints(const Binding& binding, const Grid& grid) const;
   String HowToSortPolygons(const Binding& binding) const;
 
   HRESULT Search(const Request& request, const PixelBlock& block, IFeatureCursor** out) const;
@@ -112,8 +111,7 @@ HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
                                  .field = m_classField,
                                  .whereClause = whereClause,
                                  .canBeEmpty = !holdsTexts,
-                                 .refusal = refusal,
-                                 .filter = Args::QueryFilter.name},
+                                 .refusal = refusal},
                                 &m_classType));
   return binding.Check(Args::ClassIndexField, FindFractions());
 }
@@ -260,34 +258,8 @@ HRESULT RasterizeFeatureClassFunction::WarnOfSharedCells(const Binding& binding,
     sumOfOthers += isOther ? value : 0;
   }
   if (others * fewOf > std::ssize(points) || sumOfOthers * muchOf > sum)
-    binding.Warn(FormatString(u"%lld points lie under others. ", hidden) + HowToAddPoints(binding, grid));
+    binding.Warn(FormatString(u"%lld points lie under others and do not show. gdal_rasterize -add adds them.", hidden));
   return S_OK;
-}
-
-// The next command on the way. gdal_rasterize takes no points from columns of a text, and puts none on another map.
-String RasterizeFeatureClassFunction::HowToAddPoints(const Binding& binding, const Grid& grid) const {
-  const Variant written = Args::FeatureClass.Value(binding);
-  const String file(written.vt == VT_BSTR ? View(written.bstrVal) : TextView(u"FILE"));
-  const bool isPlaced = IsValidSpatialReference(m_reference), isOnMap = IsValidSpatialReference(grid.reference);
-  const auto codeOf = [](ISpatialReference* reference) {
-    const std::int32_t code = Ask(reference, &ISpatialReference::get_FactoryCode);
-    return code > 0 ? NumberToText(std::int64_t{code}) : String(u"CODE");
-  };
-  const std::optional<PointColumns> columns = PointColumnsOf(m_fields->List());
-  if (columns && std::max(columns->eastOrWest, columns->northOrSouth) >= 0) return {};  // which ogr2ogr ignores
-  if (columns && HasExtension(file, u"csv"))
-    return FormatString(
-        u"ogr2ogr%s -oo X_POSSIBLE_NAMES=%s -oo Y_POSSIBLE_NAMES=%s points.gpkg %s makes points that can be added.",
-        isPlaced || isOnMap ? u" -a_srs EPSG:" + codeOf(isPlaced ? m_reference : grid.reference) : String(),
-        (*m_fields)[columns->x].name, (*m_fields)[columns->y].name, file);
-  if (isPlaced && isOnMap && !IsSameSpatialReference(m_reference, grid.reference))
-    return FormatString(u"ogr2ogr -t_srs EPSG:%s placed.gpkg %s makes points that can be added.",
-                        codeOf(grid.reference), file);
-  const WKSEnvelope& extent = grid.extent;
-  return FormatString(u"gdal_rasterize -add -a %s -ts %lld %lld -te %s %s %s %s %s sums.tif adds them.",
-                      (*m_fields)[m_classField].name, std::int64_t{grid.columns}, std::int64_t{grid.rows},
-                      NumberToText(extent.xmin), NumberToText(extent.ymin), NumberToText(extent.xmax),
-                      NumberToText(extent.ymax), file);
 }
 
 // So that the one that is meant comes last.

@@ -227,8 +227,7 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   m_query.whereClause = Args::Where(binding);
   const String condition = CombineQueryExpression(TermsOf(m_query.selection).whereClause, m_query.whereClause);
   RETURN_IF_FAILED(
-      m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(binding),
-                    {.whereClause = condition, .filter = Args::Where.name, .lowest = m_minimum, .highest = m_maximum}));
+      m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(binding), {.whereClause = condition}));
   RETURN_IF_FAILED(Describe(binding));
   if (UsesDistances(m_method)) WarnOfDistances(binding, m_query);
   // A walk over millions of points would take as long as they do.

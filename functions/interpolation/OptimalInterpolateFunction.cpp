@@ -137,9 +137,8 @@ HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
   m_observationVariance = Args::ObservationVariance(binding);
   m_backgroundVariance = Args::BackgroundVariance(binding);
   RETURN_IF_FAILED(OpenBackgroundVariance(binding));
-  RETURN_IF_FAILED(m_source.Open(
-      binding, Args::PointFeatureClass, Args::ValueField(binding),
-      {.whereClause = TermsOf(Args::SelectionFilter(binding)).whereClause, .filter = Args::SelectionFilter.name}));
+  RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(binding),
+                                 {.whereClause = TermsOf(Args::SelectionFilter(binding)).whereClause}));
   RETURN_IF_FAILED(FindVarianceField(binding));
   RETURN_IF_FAILED(binding.Describe(m_background,
                                     {.cells = Cells::Own, .givesFractions = true, .roundsSilently = true, .bands = 1}));
@@ -155,7 +154,6 @@ HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
   m_hasTimes = m_source.timeField >= 0 && m_background.raster->Slices();
   if (!m_hasTimes) return S_OK;
   m_query.furtherFields.push_back(m_source.timeField);
-  WarnOfDoubts(binding, *m_source.features.Query<ITable>(), {}, m_source.timeField);
   return S_OK;
 }
 

@@ -32,7 +32,6 @@ HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, Tex
   values.argument = points.name;
   values.field = valueField;
   values.failure = E_VALUE_FIELD;
-  values.areMeasured = true;
   if (valueField >= 0) RETURN_IF_FAILED(CheckNumbers(binding, *table, values));
   else if (!valueName.empty()) return binding.Refuse(points.name, E_VALUE_FIELD, NoSuchField(*features, valueName));
   else if (!(*fields)[shapeField].hasZ)

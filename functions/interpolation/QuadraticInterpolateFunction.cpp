@@ -81,12 +81,10 @@ HRESULT QuadraticInterpolateFunction::TakePeriods(const Binding& binding) {
 }
 
 HRESULT QuadraticInterpolateFunction::Bind(Binding& binding) {
-  RETURN_IF_FAILED(m_source.Open(
-      binding, Args::PointFeatureClass, Args::ValueField(binding),
-      {.whereClause = TermsOf(Args::SelectionFilter(binding)).whereClause, .filter = Args::SelectionFilter.name}));
+  RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(binding),
+                                 {.whereClause = TermsOf(Args::SelectionFilter(binding)).whereClause}));
   if (m_source.features && m_source.timeField < 0)
     return binding.Refuse(Args::PointFeatureClass, E_INVALIDARG, u"It has no field of dates.");
-  if (m_source.features) WarnOfDoubts(binding, *m_source.features.Query<ITable>(), {}, m_source.timeField);
   RETURN_IF_FAILED(Describe(binding));
   RETURN_IF_FAILED(TakePeriods(binding));
   m_query.furtherFields = {m_source.timeField};

@@ -153,7 +153,6 @@ HRESULT SelectionFunction::SelectByTable(const Binding& binding) {
     values.push_back(*number);
   };
   RETURN_IF_FAILED(binding.Check(Args::QueryFilter, ForEachRow(*table, filter, take)));
-  WarnOfDoubts(binding, *table, TermsOf(filter).whereClause);
   m_selection = {m_precision(std::move(values)), whole};
   m_marksAsOne = false;
   return S_OK;

@@ -113,9 +113,6 @@ class TableFunction final : public RasterFunction {
     std::int32_t valueField = 0;
     if (table && (Failed(table->FindField(u"Value", &valueField)) || valueField < 0))
       binding.Warn(u"The table has no column Value, so its rows count as 0, 1, 2 … Give its codes that name.");
-    if (const auto fields = Ask(table, &IClass::get_Fields).Query<Fields>())
-      for (const Field& field : fields->List())
-        if (field.type == toviFieldText) binding.Warn(field.doubt);
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All}));
     return table ? binding.info->put_AttributeTable(table.Query<IUnknown>()) : S_OK;
   }

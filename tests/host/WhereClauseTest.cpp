@@ -11,28 +11,25 @@ const struct {
   toviFieldType type;
   Variant value;
 } row[] = {
-    {u"a", toviFieldInteger, 5},           {u"t", toviFieldText, u"O'Hara"},
-    {u"n", toviFieldDouble, Variant()},    {u"d", toviFieldDate, Variant::Date(43831.5)},  // 2020-01-01 12:00
-    {u"digits", toviFieldText, u" 10 "},   {u"Date", toviFieldInteger, 7},
-    {u"two words", toviFieldInteger, 2},   {u"shape", toviFieldGeometry, Variant()},
-    {u"day", toviFieldText, u"1.4.2020"},  {u"code", toviFieldText, u"200012"},
-    {u"plot", toviFieldText, u"1834/5/1"},
+    {u"a", toviFieldInteger, 5},         {u"t", toviFieldText, u"O'Hara"},
+    {u"n", toviFieldDouble, Variant()},  {u"d", toviFieldDate, Variant::Date(43831.5)},  // 2020-01-01 12:00
+    {u"digits", toviFieldText, u" 10 "}, {u"Date", toviFieldInteger, 7},
+    {u"two words", toviFieldInteger, 2}, {u"shape", toviFieldGeometry, Variant()},
+    {u"code", toviFieldText, u"200012"},
 };
 
 // The answer of a clause for the row, or the code of the query.
 std::string Ask(TextView clause) {
   SqlQuery query(clause);
   std::vector<toviFieldType> types;
-  std::vector<String> dateForms;
   std::vector<const VARIANT*> values;
   for (const String& column : query.Columns())
     for (const auto& [name, type, value] : row)
       if (EqualNoCase(column, name)) {
         types.push_back(type);
-        dateForms.push_back(EqualNoCase(name, u"day") ? u"D.M.y" : u"");
         values.push_back(std::addressof(value));
       }
-  if (!query.IsValid()) query.SetColumnTypes(types, dateForms);
+  if (!query.IsValid()) query.SetColumnTypes(types);
   return query.IsValid() ? query.Evaluate(values) ? "yes" : "no" : std::to_string(query.ReturnCode());
 }
 
@@ -66,11 +63,8 @@ TEST(WhereClauseTest, AnswersForARow) {
       {u"d < '2020-01-01 12:00:01' AND d > '2020-01-01T12:59+01:00' AND d < '2020-02' AND d > '2019'", "yes"},
       {u"d = '2020-01-01 12:00'", "yes"},
       {u"d = '20200101' AND d < '20200102' AND d LIKE '2020-01%' AND d NOT LIKE '2020-02%'", "yes"},
-      {u"d < '31/12/2020' AND d > '12-31-2019' AND d IN ('1/1/2020')", "yes"},
-      {u"d < '1/2/2020'", "2"},  // nobody knows which month
-      {u"day > '2019-12-31' AND day < '01.05.2020' AND day IN ('2020-04') AND day LIKE '1.4.%'", "yes"},
+      {u"d < '31.12.2020'", "2"},
       {u"code = '2000'", "no"},
-      {u"plot = '1834/5'", "no"},
       {u"d = '2020010'", "2"},
       {u"d < 'soon'", "2"},
       // A text holds a number or compares with none.

@@ -218,16 +218,10 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
       {{Series(u"a", {1, 2, 16, 33, 61}), bounded}, {}, "a StdTime 2 16 33"},
       {{bounded, Series(u"a", {16, 47})}, {}, "month StdTime 2 33"},
       {{Series(u"a", {2, 33, 47, 61, 92}), means}, {}, "a StdTime 2 33 61 92"},
-      // Monthly series meet by month, wherever in it they are dated, also beside the months of any year; years by year.
-      {{Series(u"a", {2, 33, 61}), Series(u"b", {47, 75, 106})}, {}, "a StdTime 33 61"},
-      {{Series(u"a", {2, 33}), Series(u"b", {47, 75})}, {.unionDimension = true}, "a StdTime 2 33 75"},
-      {{Series(u"a", {2, 33, 61}), Series(u"b", {47, 75, 106}), months}, {}, "a StdTime 33"},
+      // Whether dates stand for their months or days, nobody tells.
+      {{Series(u"a", {2, 33, 61}), Series(u"b", {47, 75, 106})}, {}, ""},
       {{Series(u"a", {2, 33, 61}), Series(u"b", {47})}, {}, "a StdTime 2 33 61"},
-      {{Series(u"a", {2, 367, 732}), Series(u"b", {548, 913})}, {}, "a StdTime 367 732"},
-      // Several in a month meet by day, and several on a day at the same time only.
-      {{Series(u"a", {2, 3, 4}), Series(u"b", {3.5, 4.5, 5.5})}, {}, "a StdTime 3 4"},
       {{Series(u"a", {2, 2.5, 3}), Series(u"b", {2.25, 2.5, 3.25})}, {}, "a StdTime 2.5"},
-      {{Series(u"a", {32, 33}), Series(u"b", {31, 33})}, {}, "a StdTime 33"},  // days at the end of a month
       {{two, Series(u"b", {1, 2})}, {}, "b StdTime 1 2"},
       {{two, Series(u"c", {1, 2})}, {}, ""},
       {{two, Series(u"c", {2})}, {.matchVariable = false}, "a StdTime 1 2"},

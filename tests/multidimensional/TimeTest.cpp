@@ -38,25 +38,15 @@ TEST(StdTimeTest, ReadsAndWritesTimes) {
   }
 }
 
-TEST(DatesTest, AreReadAsPeopleAndProgramsWriteThem) {
+TEST(DatesTest, NeedNoSigns) {
   for (const auto& [text, date] : {std::pair{u"20200131", u"2020-01-31"},
                                    {u"202001", u"2020-01"},
                                    {u"202001311230", u"2020-01-31T12:30"},
                                    {u"20200131T123015Z", u"2020-01-31T12:30:15"},
                                    {u"20200131_1230", u"2020-01-31T12:30"},
-                                   {u"31.1.2020", u"2020-1-31"},
-                                   {u"31.01.2020 12:30", u"2020-01-31 12:30"},
-                                   {u"2020.01.31", u"2020-01-31"},
-                                   {u"Jan 2020", u"2020-1"},
-                                   {u"31 January 2020", u"2020-1-31"},
-                                   {u"Jan 31, 2020", u"2020-1-31"},
-                                   {u"31-JAN-2020", u"2020-1-31"},
                                    {u"2020-01-31", u"2020-01-31"},
-                                   {u"1/2/2020", u"1/2/2020"},
-                                   {u"1.2.3", u"1.2.3"},
-                                   {u"12.5", u"12.5"},
-                                   {u"soon", u"soon"},
-                                   {u"Ja 2020", u"Ja 2020"}})
+                                   {u"31.1.2020", u"31.1.2020"},
+                                   {u"soon", u"soon"}})
     EXPECT_EQ(SpacedDate(text), date) << ToUtf8(text);
 }
 

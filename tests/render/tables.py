@@ -44,59 +44,18 @@ for path in classes:
     code, told = messages("Remap", *words[:3], "InputField=seen", "OutputField=rate")
     assert code == 1 and "No row has a number in the field seen" in told, told
 
-# What a file leaves open is told.
-for rows, told_of in (("1;4.573;0\n2;850,5;0\n", ""), ("1;1.250,5;0\n2;850;0\n", ""), ("1;4.573;0\n2;6.125;0\n", "counts as 4.573"),
-                      ("1;1.250;0\n2;850;0\n", "counts as 1250")):
-    with open(f"{FOLDER}/people.csv", "w", encoding="utf-8") as file:
-        file.write("code;people;rate\n" + rows)
-    code, told = messages("Remap", f"Raster={codes}", "UseTable=true", f"Table={FOLDER}/people.csv", "InputField=code",
-                          "OutputField=people", "--type", "F32")
-    assert code == 0 and (told_of in told if told_of else "people" not in told), (rows, told)
-
-# Remarks, lists and coordinates change nothing in other columns, and conditions see cells as they are written.
-heights = "Code,Height,Remark\n1,812.125,\"2,5\"\n2,799.250,\n3,803.500,new\n"
-days = "Code;V;Day\n1;5;31.12.2019\n2;7;05.04.2020\n3;9;04.05.2020\n"
-calls = "Code,V,Day,At\n1,5,07/05/2018 09:05:00 AM,9:05\n2,7,07/05/2020 11:30:00 PM,22:10\n3,9,08/20/2020,5:30\n4,0,unknown,\n"
-twice = 'Code;Cas;Cas_2;Cas;"New\ncases"\n1;5;6;7;9\n2;5;6;7;9\n3;5;6;7;9\n'
-kinds = "Code,V,Class\n1,5,1.10\n2,7,2a\n3,9,1.1\n"
-mixed = "Code,V,Flow,Lasts,Day,Slope\n1,5,1.5E3,9:05,05.01.2020,1:50\n2,7,2E3,26:15,10.02.2020,1:75\n3,9,250,10:00,k.A.,1:20\n"
+# Texts with semicolons may have decimal commas, and conditions compare dates and texts.
 for rows, column, condition, want in (
-        (heights, "Height", "", [812.125, 799.25, 803.5]),
-        (heights.replace("Remark", "Beside").replace("new", '"4,3,7"'), "Height", "", [812.125, 799.25, 803.5]),
-        ("Code;X;Y;Height\n1;500005.125;5199999.5;812.125\n2;500005.5;5199999.5;799.250\n3;500005.5;5199999.5;803\n", "Height",
-         "", [812.125, 799.25, 803]),
-        ("Code;People;Rate\n1;1.250;2,5\n2;12.000;3\n3;850;1\n", "People", "", [1250, 12000, 850]),
-        ("Code;People\n1;1.260.454\n2;69.688\n3;67.963\n", "People", "", [1260454, 69688, 67963]),
-        ("Code;People;Rate\n1;260.454;158,2\n2;69.688;53,1\n3;67.963;0,5\n", "People", "", [260454, 69688, 67963]),
-        ("Code;Area;Rate\n1;1.234;0,750\n2;12.345;1,250\n3;987;0,8\n", "Area", "", [1234, 12345, 987]),
-        ("Code;Area;Rate\n1;1.234;0,750\n2;12.345;1,250\n3;987;-\n", "Rate", "", [.75, 1.25, None]),
-        (twice, "Cas_3", "Code > 0", [7, 7, 7]), (twice, "New cases", "Code > 0", [9, 9, 9]),
-        (kinds, "V", "Class = '1.1'", [None, None, 9]), (kinds, "V", "Class IN ('1.10', '2a')", [5, 7, None]),
-        (calls, "V", "Day >= '07/01/2020' AND Day < '08/01/2020'", [None, 7, None]),
-        (calls, "V", "Day > '07/05/2020 11:00 PM' AND Day < '08/01/2020'", [None, 7, None]),
-        (calls, "V", "At >= '6:00' AND At < '22:00'", [5, None, None]),
-        (mixed, "V", "Flow > 1000", [5, 7, None]), (mixed, "V", "Day <> '10.02.2020'", [5, None, 9]),
-        (mixed, "V", "Day NOT IN ('10.02.2020') AND Day IS NOT NULL", [5, None, 9]),
-        (mixed, "V", "Day > '10.01.2020'", [None, 7, None]), (mixed, "V", "Lasts > '10:00'", [None, 7, None]),
-        (mixed, "V", "Lasts < '25:00'", [5, None, 9]), (mixed, "V", "Lasts = '26:15'", [None, 7, None]),
-        (mixed, "V", "Slope <= '1:60'", [5, None, 9]), (mixed.replace("1:75", "1:55"), "V", "Slope < '1:60'", [5, 7, 9]),
-        (days, "V", "Day NOT LIKE '%2020'", [5, None, None]), (days, "V", "Day LIKE '05.%'", [None, 7, None]),
-        (days.replace("0", ""), "V", "Day LIKE '5.4.%'", [None, 7, None]),
-        (days.replace(".", "/"), "V", "Day = '31/12/2019'", [5, None, None]),
-        (days.replace(".", "/"), "V", "Day > '05/04/2020'", [None, None, 9]),
-        (days.replace("31.12.2019", "long ago"), "V", "Day < '2020-05-01'", [None, 7, None])):
+        ("Code;Height;Remark\n1;812,125;new\n2;799,25;\n3;803;\n", "Height", "", [812.125, 799.25, 803]),
+        ("Code,V,Class\n1,5,1.10\n2,7,2a\n3,9,1.1\n", "V", "Class IN ('1.10', '2a')", [5, 7, None]),
+        ("Code,V,Day\n1,5,2019-12-31\n2,7,2020-04-05\n3,9,2020-05-04\n", "V", "Day LIKE '2020%' AND Day < '2020-05'", [None, 7, None])):
     with open(f"{FOLDER}/cells.csv", "w", encoding="utf-8") as file:
         file.write(rows)
-    files = [f"{FOLDER}/cells.csv"]
-    for kind in () if condition else ("gpkg", "dbf", "xlsx")[:2 + (";" in rows)]:  # where all columns are texts
-        files.append(f"{FOLDER}/cells.{kind}")
-        subprocess.run(["ogr2ogr", files[-1], files[0], "-overwrite", "-nlt", "NONE"], check=True)
-    for file in files:
-        words = [f"Raster={codes}", "UseTable=true", f"Table={file}", "InputField=Code", f"OutputField={column}",
-                 f"DefinitionExpression={condition}", "AllowUnmatched=false"]
-        got, valid = render("Remap", "cells.tif", *words)
-        assert [value if there else None for value, there in zip(got[0], valid[0])] == want, (file, rows, condition, got)
-        assert not messages("Remap", *words)[1], (file, rows, condition)
+    words = [f"Raster={codes}", "UseTable=true", f"Table={FOLDER}/cells.csv", "InputField=Code", f"OutputField={column}",
+             f"DefinitionExpression={condition}", "AllowUnmatched=false"]
+    got, valid = render("Remap", "cells.tif", *words)
+    assert [value if there else None for value, there in zip(got[0], valid[0])] == want, (rows, condition, got)
+    assert not messages("Remap", *words)[1], (rows, condition)
 
 # A gap is no reading, whatever the station's altitude is, and neither is a limit.
 stations = tables("stations", "Easting,Northing,rain,radius,threshold,fill\n500005,5199995,0.5,\"25\",\"1.5\",7\n"
@@ -115,7 +74,7 @@ for path in stations:
     got, _ = render("RegionGrow", "grown.tif", *words, "SimilarityThresholdField=threshold")
     assert got.tolist() == [[7, 7, 3], [4, 5, 6]], path
 
-# What a table does not say is told: which of several rows is meant, what -999 is, where the points lie.
+# What a table does not say is told: which of several rows is meant, and where the points lie.
 # count. Whoever has said it is not told again.
 def text(name, rows):
     with open(f"{FOLDER}/{name}", "w", encoding="utf-8") as file:
@@ -124,30 +83,17 @@ def text(name, rows):
 
 
 gauges = text("gauges.csv", "Easting,Northing,rain\n500005,5199995,6\n500015,5199995,-999\n500025,5199985,6\n")
-marked = text("marked.csv", "Easting,Northing,rain\n500005,5199995,6\n500015,5199995,999.9\n500025,5199985,6\n")
 limits = text("limits.csv", "from,upto,gives\n,2,9\n2,5,10\n5,,30\n")
 closed = text("closed.csv", "from,upto,gives\n0,2,9\n2,5,10\n5,1e9,30\n")
-headings = text("headings.csv", "Code,Cas,Code,Cas\n1,5,1,7\n")
 units = text("units.csv", "unit,part,share,pH\n1,1,90,6.4\n1,2,10,7.7\n2,1,100,5\n")
 between = ["InterpolateIrregularData", f"PointFeatureClass={gauges}", "ValueField=rain", f"RasterInfo={codes}"]
 burnt = ["RasterizeFeatureClass", f"FeatureClass={gauges}", "ClassIndexField=rain", f"Raster={codes}"]
-corrected = ["OptimalInterpolate", f"Raster={codes}", f"PointFeatureClass={gauges}", "ValueField=rain",
-             "BackgroundVariance=1", "ObservationVariance=1", "BackgroundCorrelationLength=10"]
 remapped = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={units}", "InputField=unit", "OutputField=pH"]
 ranged = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={limits}", "InputField=from", "InputMaxField=upto",
           "OutputField=gives"]
 recoded = ["Remap", f"Raster={codes}", "InputRanges=1 3 3 6", "OutputValues=7 8"]
-for words, said, told in ((between, "Where=rain > -999", "Where='\"rain\" > -999'"),
-                          (between, "MinimumZ=0", "holds -999, which counts as measured"),
-                          ([*between[:1], f"PointFeatureClass={marked}", *between[2:]], "MaximumZ=100", "holds 999.9"),
-                          ([*between[:1], f"PointFeatureClass={marked}", *between[2:]], "Where=rain < 999",
-                           "holds 999.9, which counts as measured. If it marks gaps, add Where='\"rain\" < 999.9'"),
-                          (burnt, "QueryFilter=rain > -999", "QueryFilter='\"rain\" > -999'"),
-                          (corrected, "SelectionFilter=rain > -999", "SelectionFilter='\"rain\" > -999'"),
-                          (remapped, "DefinitionExpression=part = 1", "both 6.4 and 7.7 for 1"),
+for words, said, told in ((remapped, "DefinitionExpression=part = 1", "both 6.4 and 7.7 for 1"),
                           (remapped, "AllowUnmatched=true", "Values like 3 are in no row of the table"),
-                          ([*remapped[:3], f"Table={headings}", "InputField=Code", "OutputField=Cas"], "OutputField=Cas_2",
-                           "Cas is the heading of several columns. This is the first, Cas_2 the next."),
                           (recoded, "AllowUnmatched=false", "Values like 6 are in no range"),
                           (recoded, "OutputValues=8 8", "Values like 6"),  # which correct what is there
                           (ranged, f"Table={closed}", "A range without from or upto"),
@@ -159,13 +105,7 @@ for words, said, told in ((between, "Where=rain > -999", "Where='\"rain\" > -999
 census = text("census.csv", "right;up;people\n500005;5199995;7\n")
 for words in (between, burnt):
     code, told = messages(*(word.replace(gauges, census).replace("rain", "people") for word in words))
-    assert code == 1 and "two columns, like X and Y" in told, told
-
-for encoding, name in ("cp874", "สามชุก"), ("gb18030", "北京市"), ("cp932", "高知県"), ("cp1252", "Größe"), ("utf-8", "北京市"):
-    with open(f"{FOLDER}/names.csv", "wb") as file:
-        file.write(f"Value,Name\n1,{name}\n".encode(encoding))
-    code, told = messages("Table", f"Raster={codes}", f"AttributeTable={FOLDER}/names.csv")
-    assert code == 0 and ("another encoding" in told) == (encoding[:3] in ("cp8", "gb1", "cp9")), (encoding, told)
+    assert code == 1 and "two columns: X and Y" in told, told
 
 # Colours may be shares, and the sum of a table has none.
 shares = text("shares.csv", "VALUE,RED,GREEN,BLUE\n1,1,0.5,0\n2,0,0,0.2\nSum,,,\n")
@@ -195,11 +135,11 @@ for kind, low in ("u4", 3), ("i4", -9999):
                             if ending == "nc" else f"QueryFilter=Name = 'class {numbers[0, 2]}'")
         assert valid.tolist() == [[False, False, True]] and got[0, 2] == numbers[0, 2], (path, got)
 
-# Sheets of offices are read as texts are.
-sheet = text("sheet.csv", 'Easting,Northing,2019\n500005,5199995,"1.250,5"\n500015,5199995,7.5\n,,\nSource: the office,,\n')
+# Sheets of offices have points, too.
+sheet = text("sheet.csv", "Easting,Northing,rain\n500005,5199995,1250.5\n500015,5199995,7.5\n")
 for ending in ("xlsx", "ods"):
-    subprocess.run(["ogr2ogr", f"{FOLDER}/sheet.{ending}", sheet, "-oo", "HEADERS=YES"], check=True)
-    got, _ = render("InterpolateIrregularData", "rain.tif", f"PointFeatureClass={FOLDER}/sheet.{ending}", "ValueField=2019",
+    subprocess.run(["ogr2ogr", f"{FOLDER}/sheet.{ending}", sheet, "-oo", "AUTODETECT_TYPE=YES"], check=True)
+    got, _ = render("InterpolateIrregularData", "rain.tif", f"PointFeatureClass={FOLDER}/sheet.{ending}", "ValueField=rain",
                     f"RasterInfo={codes}", "InterpolationMethod=Nearest")
     assert got[0, :2].tolist() == [1250.5, 7.5], (ending, got)
 

@@ -8,7 +8,6 @@
 #include "platform/host/gdal/FileBytes.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/Items.h"
-#include "platform/host/gdal/PointColumns.h"
 #include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 
@@ -73,11 +72,10 @@ Paths ListedFiles(const fs::path& path) {
   const GDALDatasetUniquePtr dataset = Open(path);
   if (!dataset) return {};
   for (const std::string& file : FilesOf(*dataset)) files.Add(fs::absolute(file).lexically_normal());
-  // Points in text have their reference from a file that GDAL does not list.
+  // Shapes in text have their reference from a file that GDAL does not list.
   if (EQUAL(dataset->GetDriverName(), "CSV"))
     for (OGRLayer* const layer : dataset->GetLayers())
-      if (layer->GetLayerDefn()->GetGeomFieldCount() > 0 || FindPointColumns(*layer->GetLayerDefn()))
-        files.Add(fs::path(path).replace_extension(".prj"));
+      if (layer->GetLayerDefn()->GetGeomFieldCount() > 0) files.Add(fs::path(path).replace_extension(".prj"));
   return files.Take();
 }
 

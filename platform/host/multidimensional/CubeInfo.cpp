@@ -58,12 +58,6 @@ std::vector<std::size_t> PositionsWhere(const std::vector<DimensionValue>& value
   return positions;
 }
 
-// Whether the value meets others by its date.
-bool StandsForDay(const DimensionValue& value) {
-  return value.periodStart == std::floor(value.periodStart) &&
-         std::abs(value.periodStart + 1 - millisecond - value.periodEnd) < millisecond / 2;
-}
-
 // A range ends where the next one begins.
 double LastMomentOf(const DimensionValue& range) {
   return range.end > range.start ? range.end - millisecond : range.start;
@@ -199,10 +193,6 @@ bool CubeDimension::IsRecurring() const {
   return std::ranges::any_of(values, [](const DimensionValue& value) { return RECURRING(value.start); });
 }
 
-bool CubeDimension::HasDaysOfYear() const {
-  return !values.empty() && values.front().start == RecurringValue(toviTimeDays, 1, 0).start;
-}
-
 bool CubeDimension::HasRanges() const {
   return std::ranges::any_of(values, [](const DimensionValue& value) { return value.start != value.end; });
 }
@@ -237,8 +227,6 @@ void CubeDimension::Insert(DimensionValue value) {
 
 std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
   const double tolerance = Tolerance(*this);
-  if (StandsForDay(pair))
-    if (const auto partner = PartnerOf(pair)) return {*partner};
   // Lists ascend nearly always, and most questions are for one exact value of a long one.
   const auto found = std::ranges::lower_bound(
       values, pair, [](const auto& a, const auto& b) { return std::pair(a.start, a.end) < std::pair(b.start, b.end); });
@@ -248,7 +236,6 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
     const bool isAlone = found->twin == 0 && (place + 1 == values.size() || !values[place + 1].IsAt(pair));
     if (isAlone || (pair.twin > 0 && own < values.size() && values[own] == pair)) return {own};
   }
-  if (const auto partner = PartnerOf(pair)) return {*partner};
   const auto select = [&](const auto& isWanted) { return PositionsWhere(values, isWanted); };
   auto positions = select([&](const DimensionValue& v) { return IsSameValue(v, pair, tolerance); });
   if (positions.empty() && (pair.isMeeting || RECURRING(pair.start)) && !IsTime())
@@ -302,34 +289,9 @@ DimensionValue CubeDimension::Within(const DimensionValue& period) const {
   return Match(period).empty() ? DimensionValue{period.start, period.start} : period;
 }
 
-std::optional<std::size_t> CubeDimension::PartnerOf(const DimensionValue& time) const {
-  if (std::isnan(time.periodStart) || values.empty() || IsClimatology()) return std::nullopt;
-  DimensionValue period{time.periodStart, time.periodEnd};
-  if (StandsForDay(time)) {
-    const SourceTime calendar = SourceTime::CalendarOf(*this);
-    const std::optional<DimensionValue> own = calendar.OwnDay(period);
-    if (!own) return std::nullopt;
-    period = *own;
-    if (HasDaysOfYear()) {
-      const std::int32_t day = SeasonOf(period, values.front().start, calendar);
-      const auto found = std::ranges::find(values, day, &DimensionValue::end);
-      return found == values.end() ? std::nullopt : std::optional(static_cast<std::size_t>(found - values.begin()));
-    }
-  }
-  const auto first = std::ranges::lower_bound(values, period.start, {}, tovi::PositionOf);
-  if (first == values.end() || RECURRING(first->start) || tovi::PositionOf(*first) > period.end ||
-      first->end - first->start > (period.end - period.start) * longestPeriod)
-    return std::nullopt;
-  return static_cast<std::size_t>(first - values.begin());
-}
-
 std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) const {
   if (!IsTime() || RECURRING(time.start) || !std::isfinite(time.start + time.end)) return {};
   if (!IsClimatology() && !IsRecurring()) return {};
-  if (HasDaysOfYear() && StandsForDay(time)) {
-    const auto partner = PartnerOf(time);
-    return partner ? std::vector{*partner} : std::vector<std::size_t>();
-  }
   const SourceTime calendar = SourceTime::CalendarOf(*this);
   const auto seasonAt = [&](std::size_t i) { return Season(values[i], values[(i + 1) % values.size()], calendar); };
   const auto seasonsAt = [&](const DimensionValue& period) {

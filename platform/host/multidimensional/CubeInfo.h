@@ -42,7 +42,6 @@ struct CubeDimension {
   bool IsTime() const;                                        // on the scale of StdTime.h
   bool AnswersTo(TextView dimension) const;                   // its name or its alias, ignoring case
   bool IsRecurring() const;                                   // whether it has seasons of every year
-  bool HasDaysOfYear() const;                                 // whether each day of any year is a season
   bool IsClimatology() const;                                 // whether its ranges mean a season in each of their years
   bool HasRanges() const;                                     // whether any value is more than a point
   std::vector<DimensionValue> Periods() const;                // what ranges describe, from the first to the last moment
@@ -52,7 +51,6 @@ struct CubeDimension {
   std::vector<std::size_t> Match(DimensionValue pair) const;  // positions of the values that a pair selects, ascending
   // What selects the slices in a period that somebody names, or else the one that it is a part of.
   DimensionValue Within(const DimensionValue& period) const;
-  std::optional<std::size_t> PartnerOf(const DimensionValue& time) const;  // position of the one in its period
   std::vector<std::size_t> SeasonsWith(const DimensionValue& time) const;  // positions of the seasons that it lies in
   std::vector<std::size_t> PeriodWith(const DimensionValue& time) const;   // position of the only period around it
   bool operator==(const CubeDimension&) const = default;

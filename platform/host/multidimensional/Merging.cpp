@@ -1,9 +1,7 @@
 #include "platform/host/multidimensional/Merging.h"
 
-#include <array>
 #include <set>
 
-#include "platform/host/geometry/Units.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/vorlish/Names.h"
@@ -21,244 +19,21 @@ bool IsSeries(const CubeDimension& dimension) {
   return dimension.IsTime() && !HasSeasons(dimension) && dimension.values.size() > 1;
 }
 
-// The shortest time from one slice to the next in any series, in days. A date that our month lacks stands for its last
-// moment, just before the next date.
-double ShortestStep(Dimensions dimensions) {
-  double shortest = std::numeric_limits<double>::infinity();
-  for (const CubeDimension* dimension : dimensions) {
-    const std::size_t count = IsSeries(*dimension) ? dimension->values.size() : 0;
-    for (std::size_t i = 1; i < count; ++i)
-      if (const double step = PositionOf(dimension->values[i]) - PositionOf(dimension->values[i - 1]);
-          step > 2 * millisecond)
-        shortest = std::min(shortest, step);
-  }
-  return shortest;
-}
-double StepOf(const CubeDimension& dimension) { return ShortestStep(std::array{&dimension}); }
-
-// The days, months or years for which single dates may stand: none has several, and all dates lie at one place there.
-struct CalendarParts {
-  std::vector<DimensionValue> around = {};
-  bool areUsual = false;  // whether this is the first day, the middle or the last day, as for means and sums
-};
-CalendarParts PartsAround(const CubeDimension& dimension, toviTimeUnits unit) {
-  constexpr double habit = 0.15, fewDays = 2;  // the 15th, the middle and the last day lie elsewhere in short months
-  if (dimension.HasRanges() || StepOf(dimension) < DaysIn(unit) / 4) return {};
-  const SourceTime calendar = SourceTime::CalendarOf(dimension);
-  CalendarParts parts;
-  double least = 1, most = 0;
-  for (const DimensionValue& value : dimension.values) {
-    const SourceTime steps = calendar.StepsFromBeginning(value.start, unit);
-    const double start = steps.ToStdTime(0), end = steps.ToStdTime(1);
-    if (!parts.around.empty() && !(parts.around.back().start < start)) return {};
-    parts.around.push_back({start, end - millisecond});
-    least = std::min(least, (value.start - start) / (end - start));
-    most = std::max(most, (value.start - start) / (end - start));
-  }
-  const double usual = std::round(least + most) / 2;
-  parts.areUsual = std::max(usual - least, most - usual) * DaysIn(unit) <= fewDays;
-  // Images are those of their days, and those of each July of no year.
-  const bool areImages = unit == toviTimeYears ? !parts.areUsual : unit == toviTimeMonths && most - least > habit;
-  return areImages ? CalendarParts() : parts;
-}
-
-// How many slices of a series lie in the time that all cover.
-std::ptrdiff_t CountTogether(const CubeDimension& series, Dimensions all) {
-  return std::ranges::count_if(series.values, [&](const DimensionValue& value) {
-    return std::ranges::all_of(all, [position = PositionOf(value)](const CubeDimension* each) {
-      return PositionOf(each->values.front()) <= position && position <= PositionOf(each->values.back());
-    });
-  });
-}
-
-// Whether there is a date at the end of each range of another series.
-bool AreAtEnds(const CubeDimension& dates, const CubeDimension& ranges) {
-  const auto isEnd = [](const DimensionValue& date, const DimensionValue& period) {
-    return std::abs(date.start - period.end) < 2 * millisecond;
-  };
-  return IsSeries(dates) && !dates.HasRanges() && IntervalsOf(dates).empty() && ranges.HasRanges() &&
-         dates.values.size() == ranges.values.size() && std::ranges::equal(dates.values, ranges.Periods(), isEnd);
-}
-// Whether such dates close the ranges: these have the same ones themselves, or none begins there.
-bool AreEnds(const CubeDimension& dates, const CubeDimension& ranges) {
-  return AreAtEnds(dates, ranges) &&
-         (dates.values[0].start < ranges.values[1].start ||
-          std::ranges::equal(dates.values, ranges.values, {}, &DimensionValue::start, &DimensionValue::centre));
-}
-// Whether nothing tells if dates close the ranges or open the next ones.
-bool MayBeLater(const CubeDimension& dates, const CubeDimension& ranges) {
-  return AreAtEnds(dates, ranges) && !AreEnds(dates, ranges);
-}
-
-// Whether so few slices have met that it was by chance: less than half of those that the shorter series has in the time
-// which all cover, or means or sums of the years, months or days that others divide, or some that may be of other
-// times.
-bool HaveMetByChance(std::ptrdiff_t met, Dimensions dimensions) {
-  constexpr double muchShorter = 0.6, halfDay = 0.5, halfYear = 185;
-  const double shortest = ShortestStep(dimensions);
-  std::vector<const CubeDimension*> series;
-  std::ranges::copy_if(dimensions, std::back_inserter(series), [](const auto* each) { return IsSeries(*each); });
-  const auto lastsLonger = [&](const CubeDimension* own) {
-    const auto isUsual = [&](toviTimeUnits unit) { return PartsAround(*own, unit).areUsual; };
-    const bool areMany = own->values.size() > 2;  // two images may lie a month apart by chance
-    return StepOf(*own) * muchShorter > shortest &&
-           (isUsual(toviTimeYears) || (areMany && StepOf(*own) < halfYear && isUsual(toviTimeMonths)) ||
-            (shortest < halfDay && isUsual(toviTimeDays)));
-  };
-  const auto hasMore = [&](const CubeDimension* own) { return CountTogether(*own, series) > 2 * met; };
-  const auto mayBeLater = [&](const CubeDimension* own) {
-    return std::ranges::any_of(series, [&](const CubeDimension* other) { return MayBeLater(*own, *other); });
-  };
-  return series.size() > 1 && (std::ranges::any_of(series, lastsLonger) || std::ranges::all_of(series, hasMore) ||
-                               std::ranges::any_of(series, mayBeLater));
-}
-
-// Gives the values the periods in which their middles lie. False where several share one, or last for another time,
-// like a winter from December on beside one from January on.
-bool TakePeriods(std::span<const DimensionValue> periods, CubeDimension& dimension) {
-  auto last = periods.end();
-  const std::vector<DimensionValue> intervals = IntervalsOf(dimension);
-  const std::span<const DimensionValue> lasting = intervals.empty() ? dimension.values : intervals;
-  const bool hasRanges = !intervals.empty() || dimension.HasRanges();
-  for (std::size_t i = 0; i < lasting.size(); ++i) {
-    const DimensionValue& range = lasting[i];
-    DimensionValue& value = dimension.values[i];
-    value.periodStart = value.periodEnd = std::nan("");
-    const double position = PositionOf(value), length = range.end - range.start;
-    const auto next = std::ranges::upper_bound(periods, position, {}, &DimensionValue::start);
-    if (next == periods.begin() || periods.back().end < position) continue;
-    const auto period = std::prev(next);
-    const double whole = period->end - period->start, leastCommon = whole > 1 ? 0.7 : 0.5;  // days may begin at nine
-    const double common = std::min(range.end, period->end) - std::max(range.start, period->start);
-    const bool isOther =
-        hasRanges && (2 * length < whole || length > whole * longestPeriod || common < leastCommon * length);
-    if (period == last || period->end < position || isOther) return false;
-    last = period;
-    value.periodStart = period->start;
-    value.periodEnd = period->end;
-  }
-  return true;
-}
-
-// Gives each value the day of its date. Those of means for each day of the year lie in a year that has all days, long
-// before any series. False for dimensions that have no value for each day.
-bool TakeDates(CubeDimension& dimension) {
-  constexpr double longestStep = 1.5, longestDay = 2;  // 28 February lasts until March, where no 29th follows
-  const bool hasSeasons = dimension.HasDaysOfYear();
-  if (!hasSeasons && (!IsSeries(dimension) || StepOf(dimension) > longestStep)) return false;
-  const SourceTime calendar = SourceTime::CalendarOf(dimension);
-  double leapYear = 0;
-  StringToTime(u"0004-01-01", leapYear);
-  const SourceTime daysOfYear = calendar.StepsFrom(leapYear, toviTimeDays);
-  double last = std::nan("");
-  for (DimensionValue& value : dimension.values) {
-    const double date = hasSeasons ? daysOfYear.ToStdTime(value.end - 1) : 0;
-    const auto day = calendar.OurDay(hasSeasons ? DimensionValue{date, date} : value);
-    if (!hasSeasons && value.end - value.start > longestDay) return false;
-    value.periodStart = day ? day->start : std::nan("");
-    value.periodEnd = day ? day->end : std::nan("");
-    if (value.periodStart == last) return false;
-    last = value.periodStart;
-  }
-  return true;
-}
-
-// Models may have years of 360 or 365 days. What they and others have for each day then meets by its date.
-bool MeetByDates(std::vector<CubeDimension>& dimensions) {
-  std::vector<CubeDimension> dated = dimensions;
-  std::vector<SourceTime> calendars;
-  for (CubeDimension& dimension : dated)
-    if (TakeDates(dimension)) calendars.push_back(SourceTime::CalendarOf(dimension));
-    else if (IsSeries(dimension)) return false;
-    else dimension = dimensions[static_cast<std::size_t>(&dimension - dated.data())];
-  const auto isOther = [&](const SourceTime& calendar) { return !calendar.HasDatesOf(calendars.front()); };
-  if (std::ranges::none_of(calendars, isOther)) return false;
-  dimensions = std::move(dated);
-  return true;
-}
-
-// Slices of several series meet when they describe the same days, whatever day and hour each is dated by. Ranges tell
-// these, or the intervals that somebody asked for. Single dates stand for their days where they have no hour, else they
-// lie in the ranges of another series, or stand for their years, months or days.
-std::vector<CubeDimension> WithPeriods(Dimensions dimensions) {
-  const double longest = 1.5 * ShortestStep(dimensions);  // others may hold several slices of the series
-  const auto lengthOf = [](const CubeDimension* each) { return each->values[0].end - each->values[0].start; };
-  std::vector<CubeDimension> dated;
-  for (const CubeDimension* dimension : dimensions) dated.push_back(*dimension);
-  std::vector<CubeDimension*> series;
-  for (CubeDimension& dimension : dated) {
-    TakePeriods({}, dimension);  // without what was noted in rasters that are results themselves
-    for (DimensionValue& value : dimension.values) value.isMeeting = false;
-  }
-  if (MeetByDates(dated)) return dated;
-  for (CubeDimension& dimension : dated) {
-    if (dimension.IsTime() && !HasSeasons(dimension) && !dimension.values.empty() && lengthOf(&dimension) <= longest)
-      series.push_back(&dimension);
-  }
-  const auto isFirst = [&](const CubeDimension& dimension) { return dimension.values == dated[0].values; };
-  if (series.size() < 2 || std::ranges::all_of(dated, isFirst)) return dated;
-  std::ranges::stable_sort(series, {}, lengthOf);
-  const auto share = [&](std::span<const DimensionValue> periods) {
-    return std::ranges::all_of(series, [&](CubeDimension* each) { return TakePeriods(periods, *each); });
-  };
-  const CubeDimension &dates = *series.front(), &ranges = *series.back();
-  const bool haveEnds = std::ranges::any_of(series, [&](const auto* each) { return AreEnds(*each, ranges); });
-  const std::vector<DimensionValue> days = PartsAround(dates, toviTimeDays).around;
-  if (ranges.HasRanges() && !haveEnds && !days.empty() && days[0].start == dates.values[0].start && share(days))
-    return dated;
-  for (const CubeDimension* each : series)
-    if (const std::vector<DimensionValue> intervals = IntervalsOf(*each); !intervals.empty() && share(intervals))
-      return dated;
-  if (ranges.HasRanges()) {
-    std::vector<DimensionValue> periods = ranges.Periods();
-    if (haveEnds)
-      for (DimensionValue& period : periods) period = {period.start + millisecond, period.end + millisecond};
-    if (share(periods)) return dated;
-  }
-  for (const toviTimeUnits unit : {toviTimeYears, toviTimeMonths, toviTimeDays}) {
-    const auto isOfParts = [&](const CubeDimension* each) {
-      return each->HasRanges() || !PartsAround(*each, unit).around.empty();
-    };
-    if (std::ranges::all_of(series, isOfParts) && share(PartsAround(dates, unit).around)) return dated;
-  }
-  share({});
-  return dated;
-}
-
-bool HasPeriod(const DimensionValue& value) { return !std::isnan(value.periodStart); }
-
-// Whether the dimension has the value, or one that describes the same days.
-bool Has(const CubeDimension& dimension, const DimensionValue& value) {
-  // By their numbers, days of the year would meet those of other calendars.
-  const bool haveDates = dimension.HasDaysOfYear() && HasPeriod(dimension.values.front());
-  return dimension.PartnerOf(value).has_value() || (!haveDates && dimension.Holds(value));
-}
-
-// Tells which values may meet others. Where the rest have periods, one without is a day that only its calendar has.
-auto MayMeet(const CubeDimension& dimension) {
-  return [havePeriods = std::ranges::any_of(dimension.values, HasPeriod)](const DimensionValue& value) {
-    return !havePeriods || HasPeriod(value);
-  };
-}
-
 // Those of any, or those that each has.
 std::vector<DimensionValue> MergeValues(Dimensions dimensions, bool isUnion) {
   const CubeDimension& first = *dimensions.front();
   std::vector<DimensionValue> merged;
   if (!isUnion) {
     const auto isFirst = [&](const CubeDimension* dimension) { return dimension->values == first.values; };
-    if (std::ranges::none_of(first.values, HasPeriod) && std::ranges::all_of(dimensions, isFirst)) return first.values;
-    std::ranges::copy_if(first.values, std::back_inserter(merged), [&, mayMeet = MayMeet(first)](const auto& value) {
-      return mayMeet(value) &&
-             std::ranges::all_of(dimensions, [&](const CubeDimension* dimension) { return Has(*dimension, value); });
+    if (std::ranges::all_of(dimensions, isFirst)) return first.values;
+    std::ranges::copy_if(first.values, std::back_inserter(merged), [&](const DimensionValue& value) {
+      return std::ranges::all_of(dimensions, [&](const CubeDimension* dimension) { return dimension->Holds(value); });
     });
     return merged;
   }
-  std::set<double> periods;
   for (const CubeDimension* dimension : dimensions)
     for (const DimensionValue& value : dimension->values)
-      if (HasPeriod(value) ? periods.insert(value.periodStart).second : dimension == &first || !first.Holds(value))
-        merged.push_back(value);
+      if (dimension == &first || !first.Holds(value)) merged.push_back(value);
   SortValues(merged);
   return merged;
 }
@@ -274,9 +49,9 @@ CubeDimension MeetWithin(Dimensions dimensions, const Condition& isWithin) {
   CubeDimension met;
   for (const CubeDimension* dimension : dimensions) {
     met = *dimension;
-    std::erase_if(met.values, [&, mayMeet = MayMeet(*dimension)](const DimensionValue& value) {
-      return !mayMeet(value) || !std::ranges::all_of(dimensions, [&](const CubeDimension* other) {
-        return other == dimension || Has(*other, value) || isWithin(*dimension, value, *other);
+    std::erase_if(met.values, [&](const DimensionValue& value) {
+      return !std::ranges::all_of(dimensions, [&](const CubeDimension* other) {
+        return other == dimension || other->Holds(value) || isWithin(*dimension, value, *other);
       });
     });
     if (!met.values.empty()) break;
@@ -305,7 +80,7 @@ CubeDimension MeetElsewhere(Dimensions dimensions) {
                        [](const CubeDimension* dimension) { return dimension->values.size() != 1; });
   if (series.empty()) return *dimensions.front();
   met = MeetInSeasons(series);
-  if (met.values.empty() && std::ranges::any_of(series, &CubeDimension::HasRanges)) met = MeetInPeriods(series);
+  if (met.values.empty()) met = MeetInPeriods(series);
   for (const CubeDimension* dimension : dimensions) {
     if (!HasSeasons(met)) break;
     series.push_back(dimension);
@@ -320,42 +95,23 @@ bool IsSingleDate(const CubeDimension& dimension) {
   return dimension.IsTime() && !HasSeasons(dimension) && dimension.values.size() == 1 && !dimension.HasRanges();
 }
 
-// The mean of all members of an ensemble belongs to each. A layer between two depths does not belong to others.
-bool IsOfAllMembers(const CubeDimension& dimension) {
-  const String unit = dimension.properties.Text(c_name_MdInfo_Dimension_Unit);
-  return !dimension.IsTime() && dimension.values.size() == 1 && dimension.HasRanges() &&
-         (unit == u"1" || !NamesUnit(unit));
-}
-
-// What lasts is the same at all times, whatever its date.
-CubeDimension MergeDimensions(Dimensions given, bool isUnion, Dimensions lasting = {}) {
+CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
   std::vector<CubeDimension> comparable;
   const bool hasTimes = std::ranges::any_of(given, &CubeDimension::IsTime);
   for (const CubeDimension* dimension : given) comparable.push_back(hasTimes ? AsSeasons(*dimension) : *dimension);
   const bool hasSeries = std::ranges::any_of(comparable, IsSeries);
-  const bool hasMembers = !std::ranges::all_of(comparable, IsOfAllMembers);
   std::vector<const CubeDimension*> dimensions, singles;
-  for (std::size_t i = 0; i < given.size(); ++i) {
-    const bool isSingle = (hasSeries && IsSingleDate(comparable[i])) || std::ranges::count(lasting, given[i]) > 0 ||
-                          (hasMembers && IsOfAllMembers(comparable[i]));
-    (isSingle && !isUnion ? singles : dimensions).push_back(&comparable[i]);
-  }
+  for (const CubeDimension& dimension : comparable)
+    (hasSeries && IsSingleDate(dimension) && !isUnion ? singles : dimensions).push_back(&dimension);
   CubeDimension merged = *dimensions.front();
-  const std::vector<CubeDimension> dated = WithPeriods(dimensions);
-  std::vector<const CubeDimension*> meeting;
-  for (const CubeDimension& dimension : dated) meeting.push_back(&dimension);
-  std::vector<DimensionValue> values = MergeValues(meeting, isUnion);
-  if (!isUnion) {
-    if (HaveMetByChance(std::ssize(values), dimensions)) values.clear();
-    if (values.empty()) {
-      merged = MeetElsewhere(meeting);
-      values = std::move(merged.values);
-      for (DimensionValue& value : values) value.isMeeting = true;
-    }
-    if (HaveMetByChance(std::ssize(values), dimensions)) values.clear();
-    for (DimensionValue& value : values)
-      value.isMeeting |= std::ranges::any_of(singles, [&](const auto* single) { return !single->Holds(value); });
+  std::vector<DimensionValue> values = MergeValues(dimensions, isUnion);
+  if (values.empty() && !isUnion) {
+    merged = MeetElsewhere(dimensions);
+    values = std::move(merged.values);
+    for (DimensionValue& value : values) value.isMeeting = true;
   }
+  for (DimensionValue& value : values)
+    value.isMeeting |= std::ranges::any_of(singles, [&](const auto* single) { return !single->Holds(value); });
   if (merged.IsTime() == comparable.front().IsTime()) merged.name = comparable.front().name;
   merged.PutValues(std::move(values));
   return merged;
@@ -374,48 +130,6 @@ std::vector<const CubeDimension*> SharedDimensions(std::span<const CubeVariable*
   return shared;
 }
 
-// Temperatures do in any unit, and rain may be that of a month or of each day in it. But metres beside millimetres are
-// heights beside rain.
-bool MeasureOneThing(TextView unit, TextView other) {
-  const std::int32_t a = ReadUnit(unit).code, b = ReadUnit(other).code;
-  return AreSameUnits(unit, other) || (IsTemperature(a) && IsTemperature(b)) || (IsLength(a) && a == b);
-}
-
-// Heights, slopes and cover have the units of some things that change from month to month, too.
-bool MayBeFixed(TextView unit) {
-  const std::int32_t code = StringToToviUnits(unit);
-  return (IsLength(code) && code != toviMillimeters) || AreSameUnits(unit, u"degree") || AreSameUnits(unit, u"%");
-}
-
-// Whether anything tells that two variables are one thing, or that they are two, like a mask of land and temperatures.
-enum class Likeness { One, Unknown, Two };
-Likeness Compare(const CubeVariable& a, const CubeVariable& b) {
-  const auto looksLikeCodes = [](const CubeVariable& variable) {
-    return !variable.quantities.empty() && LeastKind(variable.quantities) != NumberKind::Measurements;
-  };
-  const auto unitOf = [](const CubeVariable& variable) {
-    const String unit = variable.properties.Text(c_name_MdInfo_Variable_Unit);
-    return unit == u"1" || !NamesUnit(unit) ? String() : unit;
-  };
-  if (EqualNoCase(a.name, b.name)) return Likeness::One;
-  const String unit = unitOf(a), other = unitOf(b);
-  if (looksLikeCodes(a) != looksLikeCodes(b) || !MeasureOneThing(unit, other)) return Likeness::Two;
-  return unit.empty() || MayBeFixed(unit) ? Likeness::Unknown : Likeness::One;
-}
-
-// What a map with a single date is to the means of many years beside it. One month's map belongs to its own mean, while
-// the date of a mask says nothing. None where there are no such means.
-std::optional<Likeness> CompareWithMeans(const CubeVariable& map, std::span<const CubeVariable* const> variables,
-                                         const CubeDimension& dimension) {
-  const CubeDimension* const date = FindSame(map, dimension);
-  std::optional<Likeness> found;
-  if (!date || !IsSingleDate(*date)) return found;
-  for (const CubeVariable* other : variables)
-    if (const CubeDimension* means = FindSame(*other, dimension); means && HasSeasons(AsSeasons(*means)))
-      found = std::min(found.value_or(Likeness::Two), Compare(map, *other));
-  return found;
-}
-
 // One variable that stands for one of each raster. It may be left without slices.
 CubeVariable MergeVariables(std::span<const CubeVariable* const> variables, bool isUnion) {
   CubeVariable merged = *variables.front();
@@ -426,12 +140,7 @@ CubeVariable MergeVariables(std::span<const CubeVariable* const> variables, bool
       if (!FindSame(merged, dimension)) merged.Add(dimension);
   for (CubeDimension& dimension : merged.dimensions) {
     const auto shared = SharedDimensions(variables, dimension);
-    if (shared.size() < 2) continue;
-    std::vector<const CubeDimension*> lasting;
-    for (const CubeVariable* variable : variables)
-      if (CompareWithMeans(*variable, variables, dimension) == Likeness::Two)
-        lasting.push_back(FindSame(*variable, dimension));
-    dimension = MergeDimensions(shared, isUnion, lasting);
+    if (shared.size() > 1) dimension = MergeDimensions(shared, isUnion);
   }
   return merged;
 }
@@ -493,33 +202,10 @@ String DatingOf(const CubeDimension& dimension) {
 }
 
 // What brings two series together that have no slice in common.
-String HowToMeet(const CubeDimension& one, const CubeDimension& other) {
-  const auto textOf = [](TextView unit, double interval, TextView more) {
-    return FormatString(
-        u"AggregationDefinition='{\"dimension\": \"StdTime\", \"intervalUnits\": \"%s\", "
-        u"\"intervalValue\": %g%s}'.",
-        String(unit), interval, String(more));
-  };
-  if (MayBeLater(other, one)) return HowToMeet(other, one);
-  if (MayBeLater(one, other))
-    return u"Dates without bounds may begin or end what they describe. If they begin it, MultidimensionalFilter picks "
-           u"the other raster's slices that meet them, with Filter='[{\"dimension\": \"StdTime\", \"values\": [[\"" +
-           TimeToText(one, one.values.front().start) + u"\", \"" + TimeToText(one, one.values.back().start) +
-           u"\"]]}]'.";
-  const double steps[] = {StepOf(one), StepOf(other)};
-  const auto [shorter, longer] = std::ranges::minmax(steps);
-  const double months = std::round(longer / DaysIn(toviTimeMonths));
-  const bool areAtOnce = PositionOf(one.values.front()) <= PositionOf(other.values.back()) &&
-                         PositionOf(other.values.front()) <= PositionOf(one.values.back());
-  if (IsSeries(one) && IsSeries(other) && areAtOnce && (months == 0 || shorter < 0.9 * longer))
-    return u"RasterCollection makes means or sums that meet, with " +
-           (months >= 12                 ? textOf(u"years", 1, {})
-            : months == 0 && shorter < 1 ? textOf(u"days", 1, {})
-                                         : textOf(u"months", std::max(months, 1.0), {}));
-  return u"MultidimensionalFilter picks a single time, which meets all of the others. RasterCollection makes months of "
-         u"any year, which meet their months, with " +
-         textOf(u"months", 1, u", \"maximum\": 0");
-}
+constexpr const char16_t* howToMeet =
+    u"RasterCollection with AggregationDefinition='{\"dimension\": \"StdTime\", \"intervalUnits\": \"months\", "
+    u"\"intervalValue\": 1}' makes months, which meet what lies in them. MultidimensionalFilter picks a single time, "
+    u"which meets all of the others.";
 
 // ---- definitions
 
@@ -631,8 +317,9 @@ bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t mostSha
   }
   std::ranges::sort(times, {}, [](const CubeDimension* time) { return PositionOf(time->values.front()); });
   const auto areTogether = [&](const CubeDimension* one, const CubeDimension* next) {
-    const CubeDimension* const both[] = {one, next};
-    const std::ptrdiff_t shared = std::min(CountTogether(*one, both), CountTogether(*next, both));
+    const std::ptrdiff_t shared = std::ranges::count_if(one->values, [&](const DimensionValue& value) {
+      return PositionOf(next->values.front()) <= PositionOf(value);
+    });
     return shared > mostShared || 2 * shared >= std::min(std::ssize(one->values), std::ssize(next->values));
   };
   return std::ranges::adjacent_find(times, areTogether) == times.end();
@@ -640,8 +327,7 @@ bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t mostSha
 
 bool MeetsElsewhere(const CubeInfo& merged) {
   const auto isMet = [](const CubeDimension& dimension) {
-    return std::ranges::any_of(dimension.values,
-                               [](const DimensionValue& value) { return value.isMeeting || HasPeriod(value); });
+    return std::ranges::any_of(dimension.values, &DimensionValue::isMeeting);
   };
   return std::ranges::any_of(
       merged.variables, [&](const CubeVariable& variable) { return std::ranges::any_of(variable.dimensions, isMet); });
@@ -656,14 +342,11 @@ String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& r
     const CubeVariable* const together = merged.Find(paired.front()->name);
     for (const CubeDimension& dimension : together ? together->dimensions : std::vector<CubeDimension>()) {
       std::vector<String> counts;  // of each raster that loses some
-      const bool mayBeOfMonth = std::ranges::any_of(paired, [&](const CubeVariable* variable) {
-        return CompareWithMeans(*variable, paired, dimension) == Likeness::Unknown;
-      });
       bool hasSingle = false;
       for (const CubeDimension* own : SharedDimensions(paired, dimension)) {
         hasSingle = hasSingle || own->values.size() == 1;
         const bool hasSeasons = HasSeasons(dimension.IsTime() ? AsSeasons(*own) : *own);
-        if (own->values.size() == 1 || (hasSeasons && !HasSeasons(dimension) && !mayBeOfMonth)) continue;
+        if (own->values.size() == 1 || (hasSeasons && !HasSeasons(dimension))) continue;
         std::set<std::size_t> met;
         for (const DimensionValue& value : dimension.values)
           for (const std::size_t position : own->Match(value)) met.insert(position);
@@ -679,34 +362,6 @@ String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& r
       return u"The rasters have " + NumberToText(std::ssize(dimension.values)) + u" " + kind +
              u" in common. Left out are " + Listed(counts) + u'.';
     }
-  }
-  return {};
-}
-
-// A sum of slices that are told by their starts ends with the last of them, which fills the gap before the next sum.
-static double LengthOfFirst(std::span<const DimensionValue> values) {
-  const double stated = values[0].end - values[0].start;
-  const double whole = values.size() > 1 ? values[1].start - values[0].start : stated;
-  return whole > stated && whole <= 2 * stated ? whole : stated;
-}
-
-String WhatMeetsOtherSums(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
-  const auto textOf = [](double days) {
-    return FormatString(days < 1 ? u"%g-hour" : u"%g-day", std::round(days * (days < 1 ? 2400 : 100)) / 100);
-  };
-  for (const auto& paired : PairVariables(WithSlices(cubes), rules)) {
-    std::vector<double> lengths;
-    for (const CubeVariable* own : paired) {
-      const CubeDimension* const time = own->Find(c_name_StdTime);
-      const String methods = own->properties.Text(u"cell_methods");
-      if (time && time->HasRanges() && !HasSeasons(*time) && methods.find(u"time: sum") != String::npos)
-        lengths.push_back(LengthOfFirst(time->values));
-    }
-    if (lengths.empty()) continue;
-    const auto [shortest, longest] = std::ranges::minmax(lengths);
-    if (longest > shortest * longestPeriod)
-      return textOf(longest) + u" sums meet " + textOf(shortest) +
-             u" sums. To compare them, first sum the shorter ones with RasterCollection.";
   }
   return {};
 }
@@ -762,8 +417,8 @@ String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules&
         if (one->IsTime() != other->IsTime())
           return ranges +
                  u"Only one has dates. Numbers from 1 to 12 are months of any year when their unit is \"months\".";
-        return ranges + (dimension.IsTime() ? HowToMeet(*one, *other)
-                                            : u"MultidimensionalFilter picks a single one, which meets all others.");
+        return ranges +
+               (dimension.IsTime() ? howToMeet : u"MultidimensionalFilter picks a single one, which meets all others.");
       }
   }
   return {};

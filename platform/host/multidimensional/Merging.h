@@ -13,11 +13,10 @@ struct MergeRules {
 // The slices that a function over these rasters has; null for rasters that take part in every slice. No variable is
 // left when they have nothing in common.
 //
-// Times are common that describe the same days, whatever day and hour a raster dates them by; those of the first raster
-// stand. A single date takes part in every slice of the others. Rasters without a common time still meet, unless the
-// dimensions have the values of any: a single range takes part in every slice, too, a season of every year wherever it
-// recurs, and a month or year of a series with all that lies in it. A single one does so on other dimensions, too. Few
-// times that are common by chance don't count.
+// Times are common that are the same. A single date takes part in every slice of the others. Rasters without a common
+// time still meet, unless the dimensions have the values of any: a season of every year wherever it recurs, a time in
+// the only range or interval around it, and a single range in every slice. A single one does so on other dimensions,
+// too.
 CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // Whether rasters follow each other in time, like the files of single days, which may share their last and first hour.
 // Files of one name may share more, but less than half of their slices, where models stay apart.
@@ -26,9 +25,7 @@ bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t mostSha
 bool MeetsElsewhere(const CubeInfo& merged);
 // What people are told of slices that find no partner in the other rasters; empty when there are none.
 String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& rules, const CubeInfo& merged);
-// What people are told where sums over a month, say, meet those of its days. A mean may stand for each day, but no sum.
-String WhatMeetsOtherSums(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
-// And where overlapping forecasts, which are dated by when they began, meet the times of others.
+// What people are told where overlapping forecasts, which are dated by when they began, meet the times of others.
 String WhatMeetsRuns(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // Variables that are not merged, as some raster has none of the name.
 struct LackedVariables {

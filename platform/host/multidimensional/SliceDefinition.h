@@ -17,9 +17,6 @@ struct DimensionValue {
   // Rasters of other times meet here. One that lacks the value takes part with the season in which it lies, or with the
   // only value that it has.
   bool isMeeting = false;
-  // The day, month or year that the value stands for where series meet that are dated differently. Each takes part with
-  // the slice that it has there. A whole day is meant by its date, which other calendars have at another time.
-  double periodStart = std::numeric_limits<double>::quiet_NaN(), periodEnd = periodStart;
 
   bool IsAt(const DimensionValue& other) const { return start == other.start && end == other.end; }
   bool operator==(const DimensionValue& other) const { return IsAt(other) && twin == other.twin; }

@@ -414,24 +414,6 @@ SourceTime::Place SourceTime::PlaceOf(const DimensionValue& period) const {
           static_cast<double>(moment - day * dayLength) / hourLength};
 }
 
-static DimensionValue WholeDay(double start, double next) { return {start, next - millisecond}; }
-
-std::optional<DimensionValue> SourceTime::OurDay(const DimensionValue& period) const {
-  const Date date = DateOf(FloorOf(MiddleOf(period), dayLength));
-  if (date.day > LengthOfGregorianMonth(date.year, date.month)) return std::nullopt;
-  const double day = FromTimePoint(sys_days(std::chrono::days(DaysFromGregorian(date.year, date.month, date.day))));
-  return WholeDay(day, day + 1);
-}
-
-std::optional<DimensionValue> SourceTime::OwnDay(const DimensionValue& ourDay) const {
-  const std::chrono::year_month_day ours(std::chrono::floor<std::chrono::days>(ToTimePoint(ourDay.start)));
-  const Date date{static_cast<int>(ours.year()), static_cast<unsigned>(ours.month()),
-                  static_cast<unsigned>(ours.day())};
-  if (date.day > LengthOf(date.year, date.month)) return std::nullopt;
-  const std::int64_t day = DayNumber(date);
-  return WholeDay(TimeAt(day * dayLength), TimeAt((day + 1) * dayLength));
-}
-
 bool SourceTime::HasDatesOf(const SourceTime& other) const {
   return m_calendar == other.m_calendar || !(HasEvenYears() || other.HasEvenYears());
 }

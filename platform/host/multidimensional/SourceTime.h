@@ -49,10 +49,6 @@ class SourceTime {
     double hour;                     // from 0, with what has passed of it
   };
   Place PlaceOf(const DimensionValue& period) const;
-  // The day of our calendar with the date on which a period lies, from its first to its last millisecond, and the
-  // other way round. Nothing where the other calendar lacks the date.
-  std::optional<DimensionValue> OurDay(const DimensionValue& period) const;
-  std::optional<DimensionValue> OwnDay(const DimensionValue& ourDay) const;
   bool HasDatesOf(const SourceTime& other) const;  // of the last centuries
   // Counts units from a time on, or from the beginning of the unit in which it lies.
   SourceTime StepsFrom(double time, toviTimeUnits unit) const;

@@ -7,23 +7,12 @@ namespace tovi {
 
 inline constexpr const char16_t* c_band_RedEdge = u"RedEdge";
 
-// The kind of light, by names like c_band_Red, that a name stands for; null for a name that says nothing. "NIR",
-// "Near-Infrared" and "Band 5 (near infrared)" are one kind. Of several bands of a kind, the least rank is the one
-// that is mostly meant.
-struct NamedLight {
-  const char16_t* kind = nullptr;
-  std::size_t rank = 0;
-};
-NamedLight ReadLight(TextView name);
+// The kind of light, by names like c_band_Red, that a name stands for: Blue, Green, Red, RedEdge, NIR or NearInfrared,
+// SWIR1 and SWIR2, in any letter case and also with blanks or "_"; null for all other names.
+const char16_t* ReadLight(TextView name);
 
-// A band's number in its name: "b4" for "B4", "B04" or "LC08_SR_B4"; empty for other names. "Band_4" only counts bands.
+// A band's number in its name: "b4" for "B4", "B04" or "LC08_SR_B4"; empty for other names.
 String ReadBandNumber(TextView name);
-
-// Whether a name says one of these, so that it is worth taking from a file or a variable that holds one band.
-inline bool TellsLight(TextView name) { return ReadLight(name).kind || !ReadBandNumber(name).empty(); }
-
-// "VV" for a radar band in "S1B_20200131_VV"; empty for other names, and for several.
-String ReadPolarisation(TextView name);
 
 // An image that products have beside the bands of light, like classes and chances of clouds.
 struct OtherImage {
@@ -41,7 +30,6 @@ inline bool NamesCodes(TextView name) {
 
 // As variables, GDAL calls bands without a name "Band1", "Band2" and so on, and describes them in these words.
 inline constexpr TextView countsBands = u"GDAL Band Number ";
-inline bool OnlyCountsBands(TextView description) { return description.starts_with(countsBands); }
 
 // For people: "near infrared".
 String DescribeLight(TextView kind);

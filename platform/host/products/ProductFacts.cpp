@@ -71,19 +71,6 @@ static void NameOtherImages(GDALDataset& dataset, const std::string& image, Prod
   }
 }
 
-// "cut_B08.tif", "nir.tif" and "s1_VV.tif" tell what their band sees. Landsat's own number counts in
-// "HLS.L30.T32UMU.….B05.tif".
-static void NameByFile(GDALDataset& dataset, const std::string& image, ProductFacts& facts) {
-  if (dataset.GetRasterCount() != 1 || *dataset.GetRasterBand(1)->GetDescription()) return;
-  const String name = FromUtf8(CPLGetBasename(image.c_str())), polarisation = ReadPolarisation(name);
-  if (!TellsLight(name) && polarisation.empty()) return;
-  facts.bands.resize(1);
-  facts.bands[0].name = polarisation.empty() ? name : polarisation;
-  if (name.find(u"HLS.L30.") == String::npos) return;
-  for (const SensorBand& band : landImager)
-    if (ReadBandNumber(name) == u"b" + FromUtf8(band.number)) facts.bands[0].name = band.name;
-}
-
 // PlanetScope's radiances lie beside a document of how each band leads to reflectance, the sun's height included.
 static ProductFacts ReadPlanetScope(GDALDataset& dataset, const std::string& image) {
   const std::string path = image.substr(0, image.rfind('.')) + "_metadata.xml";
@@ -109,10 +96,7 @@ static ProductFacts ReadPlanetScope(GDALDataset& dataset, const std::string& ima
 // Asking a storage in the cloud for files that are not there takes long. Files that keep their names tell whose they
 // are.
 static ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
-  if (std::optional<ProductFacts> own = ReadPixelFacts(dataset)) {
-    NameByFile(dataset, image, *own);
-    return std::move(*own);
-  }
+  if (std::optional<ProductFacts> own = ReadPixelFacts(dataset)) return std::move(*own);
   const bool isRemote = IsCloudStorage(FromFileName(image));
   const bool isLandsat = !isRemote || image[image.rfind('/') + 1] == 'L';
   const bool isSentinel = !isRemote || image.find(".SAFE/") != std::string::npos;
@@ -121,7 +105,6 @@ static ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
   if (facts.dataset.Count() == 0 && isSentinel) facts = ReadSentinel2(dataset, image);
   if (facts.dataset.Count() == 0 && !isRemote) facts = ReadPlanetScope(dataset, image);
   if (facts.dataset.Count() == 0) facts = ReadCameraFacts(dataset);
-  if (facts.bands.empty()) NameByFile(dataset, image, facts);
   if (facts.dataset.Count() == 0) ReadSurfaceBands(dataset, image, facts.bands);
   NameOtherImages(dataset, image, facts);
   // Products hold whole numbers. Floats may hold these, as where they only make room for NaN, or what they stand for.

@@ -278,11 +278,7 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
     }
   }
   std::vector<String> BandNames() const {
-    const auto& variables = m_file->Info().variables;
-    if (variables.empty()) return {};
-    const CubeArray& array = m_file->Array(0);
-    if (variables.size() == 1 && array.bandCount == 1 && IsNamedAfterLight(variables[0])) return {variables[0].name};
-    return array.bandNames;
+    return m_file->Info().variables.empty() ? std::vector<String>() : m_file->Array(0).bandNames;
   }
   // All slices in one pass over the file.
   HRESULT ReadSeries(std::int64_t column, std::int64_t row, const Raster& raster, const std::vector<Slice>& slices,

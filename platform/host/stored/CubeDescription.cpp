@@ -1287,7 +1287,7 @@ class Describer {
       std::vector<double> dates;
       if (IsOneOf(array->GetName(), {u"date", u"dates", u"time"}))
         for (const String& text : TextsIn(array))
-          if (const std::optional<double> date = TimeInDigits(text)) dates.push_back(*date);
+          if (const std::optional<double> date = DateIn(Variant(text))) dates.push_back(*date);
       if (!dates.empty() && dates.size() == dimension->GetSize()) return dates;
     }
     return {};
@@ -1329,10 +1329,6 @@ class Describer {
 };
 
 }  // namespace
-
-bool IsNamedAfterLight(const CubeVariable& variable) {
-  return TellsLight(variable.name) && !OnlyCountsBands(variable.properties.Text(u"long_name"));
-}
 
 CubeDescription DescribeCube(const CubeArrays& arrays, const CubeOptions& options) {
   return Describer(arrays, options).Describe();

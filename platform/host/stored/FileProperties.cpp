@@ -177,10 +177,6 @@ bool IsAboutPixels(std::string_view name) {
 String NameOfBand(GDALDataset& dataset, std::int32_t band) {
   GDALRasterBand& own = *dataset.GetRasterBand(band + 1);
   String name = FromUtf8(own.GetDescription());
-  const char* const description = own.GetMetadataItem("long_name");
-  const bool isNamed = !description || !OnlyCountsBands(FromUtf8(description));
-  if (const char* const variable = own.GetMetadataItem("NETCDF_VARNAME"); variable && dataset.GetRasterCount() == 1)
-    if (name.empty() && isNamed && TellsLight(FromUtf8(variable))) name = FromUtf8(variable);
   if (name.empty()) name = ItemFor(band, ListInHeader(dataset, "NETCDF_DIM_band_VALUES", nullptr));
   if (name.empty()) name = NameInDocument(dataset, band);
   double number = 0;  // that of a year, unless it only counts the bands

@@ -54,7 +54,7 @@ MarkedBand LookAtMarkedBand(GDALDataset& dataset, int number) {
   // In these formats the number of bands gives each its role, whatever it holds. What GDAL masks by may be opacity.
   const bool isByNumber = format == "MRF" || format == "GPKG";
   if (isByNumber && !(dataset.GetRasterBand(1)->GetMaskFlags() & GMF_ALPHA)) return {MarkedBand::Light};
-  if (ReadLight(FromUtf8(band.GetDescription())).kind) return {MarkedBand::Light};
+  if (ReadLight(FromUtf8(band.GetDescription()))) return {MarkedBand::Light};
   if (format == "PNG" || format == "WEBP") return {MarkedBand::Opacity};  // which have no other fourth band
   // Other numbers than bytes are marked by somebody, but tools hand the mark on to tiles of any bands.
   const bool isByDefault = band.GetRasterDataType() == GDT_Byte || isByNumber;

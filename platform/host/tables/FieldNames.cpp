@@ -1,8 +1,6 @@
 #include "platform/host/tables/FieldNames.h"
 
-#include "platform/host/tables/Numbers.h"
 #include "platform/runtime/Similar.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 
@@ -17,23 +15,22 @@ String NoSuchField(IClass& table, TextView name, TextView problem) {
          FormatString(u" There are %s.", names.empty() ? u"none" : Join(names, u", "));
 }
 
-std::optional<PointColumns> PointColumnsOf(std::span<const Field> fields) {
-  return FindPointColumns(ListOf(fields, [](const Field& field) { return ToUtf8(field.name); }));
+std::optional<PointColumns> FindPointColumns(const Fields& fields) {
+  static constexpr struct {
+    TextView x, y, z;
+    bool areDegrees;
+  } known[] = {{u"X", u"Y", u"Z", false},
+               {u"Lon", u"Lat", {}, true},
+               {u"Longitude", u"Latitude", {}, true},
+               {u"stop_lon", u"stop_lat", {}, true},  // of timetables
+               {u"POINT_X", u"POINT_Y", u"POINT_Z", false},
+               {u"Easting", u"Northing", {}, false},
+               {u"field_1", u"field_2", u"field_3", false}};
+  for (const auto& [x, y, z, areDegrees] : known)
+    if (const PointColumns found{fields.IndexOf(x), fields.IndexOf(y), fields.IndexOf(z), areDegrees};
+        found.x >= 0 && found.y >= 0)
+      return found;
+  return std::nullopt;
 }
-
-ComPtr<IMapPoint> PointOf(const PointColumns& columns, FunctionRef<Variant(int)> valueAt,
-                          ISpatialReference* reference) {
-  const auto coordinate = [&](int column, int hemisphere, TextView letter, TextView word) {
-    const std::optional<double> number = NumberIn(valueAt(column));
-    const String side = number && hemisphere >= 0 ? To<String>(valueAt(hemisphere)) : String();
-    const bool isNegative = EqualNoCase(Trim(side), letter) || EqualNoCase(Trim(side), word);
-    return isNegative ? -std::fabs(*number) : number;
-  };
-  const std::optional<double> x = coordinate(columns.x, columns.eastOrWest, u"W", u"West");
-  const std::optional<double> y = coordinate(columns.y, columns.northOrSouth, u"S", u"South");
-  return x && y ? MakePoint(*x, *y, reference) : nullptr;
-}
-
-bool IsFieldOfTimes(TextView name) { return EqualNoCase(name, c_name_StdTime) || EqualNoCase(name, u"StdTime_Max"); }
 
 }  // namespace tovi

@@ -1,24 +1,25 @@
 // Fields that are known by their names, and what people are told whose table lacks one.
 #pragma once
 
-#include "platform/host/gdal/PointColumns.h"
 #include "platform/host/tables/Table.h"
-#include "platform/parallel/FunctionRef.h"
 
 namespace tovi {
 
 // "There is no field kode. Did you mean code? There are OID, code." Shapes are not listed. Empty without a name.
 String NoSuchField(IClass& table, TextView name, TextView problem = u"There is no field %s.");
 
-std::optional<PointColumns> PointColumnsOf(std::span<const Field> fields);
-// The point of a row by the values in its columns; null where it lacks a coordinate.
-ComPtr<IMapPoint> PointOf(const PointColumns& columns, FunctionRef<Variant(int)> valueAt, ISpatialReference* reference);
-bool IsFieldOfTimes(TextView name);
+// The columns of coordinates in a table without shapes: X and Y, Lon and Lat, and so on, as `columnsOfPoints` lists
+// them. Those of soundings without names are the first three.
+struct PointColumns {
+  std::int32_t x = -1, y = -1, z = -1;  // -1: none
+  bool areDegrees = false;
+};
+std::optional<PointColumns> FindPointColumns(const Fields& fields);
 
-// For people whose text has no such columns.
+// For people whose table has no such columns.
 inline constexpr const char16_t* columnsOfPoints =
-    u"The table has no points. In a text, they stand in two columns, like X and Y, Longitude and Latitude, POINT_X and "
-    u"POINT_Y, X_COORD and Y_COORD, or Easting and Northing.";
+    u"The table has no points. In a text, they stand in two columns: X and Y, Lon and Lat, Longitude and Latitude, "
+    u"stop_lon and stop_lat, POINT_X and POINT_Y, or Easting and Northing.";
 
 // For people whose raster of classes has none.
 inline constexpr const char16_t* howToGiveTable =

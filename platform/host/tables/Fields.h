@@ -32,9 +32,6 @@ struct Field {
   bool hasZ = false;
   ComPtr<ISpatialReference> reference = {};
   std::int32_t use = 0;  // what GDAL takes a column of classes for, like their names; 0: nothing of its own
-  // What people wrote into the column, as far as the values no longer tell it. Neither is stored.
-  String doubt = {};     // a sentence about values that could as well mean others; empty where nothing is unclear
-  String dateForm = {};  // see FormOfDate; also of texts that are mostly dates or times of day, else empty
 };
 
 struct IFields : Interface<> {

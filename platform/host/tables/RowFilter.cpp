@@ -7,32 +7,9 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/FieldNames.h"
-#include "platform/host/tables/TextColumn.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/runtime/NamedTime.h"
 
 namespace tovi {
-
-static bool NamesDates(const SqlNode& clause) {
-  NamedTime time;
-  const auto isDate = [&](TextView form) { return ReadNamedTime(SpacedDate(clause.text, form), time); };
-  return (clause.kind == Sql::Text && (isDate(u"d/m/y") || isDate(u"m/d/y") || isDate(clockForm))) ||
-         std::ranges::any_of(clause.parts, NamesDates);
-}
-
-// How a column of texts writes dates or times of day, where the file of the table does not tell.
-static String FormOfDates(BasicTable& table, std::int32_t field) {
-  TextColumn column(false);
-  ForEachRow(table, nullptr, [&](IRow& row) {
-    Variant value;
-    if (!column.HoldsWords() && Succeeded(row.get_Value(field, &value)) && value.vt == VT_BSTR)
-      column.Look(ToUtf8(View(value.bstrVal)));
-  });
-  column.Settle(u'.');
-  Field written;
-  column.Describe(written);
-  return written.dateForm;
-}
 
 // Puts the least or greatest value of a column in place of each SELECT. The table that one names is the searched table
 // itself.
@@ -91,20 +68,15 @@ HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
   std::optional<SqlNode> clause = ParseWhereClause(terms.whereClause);
   if (!clause) return E_WHERE_CLAUSE;
   RETURN_IF_FAILED(ResolveSelects(table, *clause));
-  const bool namesDates = NamesDates(*clause);
   m_query.emplace(std::move(*clause));
   std::vector<toviFieldType> types;
-  std::vector<String> dateForms;
   for (const String& column : m_query->Columns()) {
     const std::int32_t field = fields.IndexOf(column);
     if (field < 0) return ChainError(E_UNKNOWN_COLUMN, {}, {}, NoSuchField(static_cast<ITable&>(table), column));
     m_columns.push_back(field);
     types.push_back(fields[field].type);
-    dateForms.push_back(fields[field].dateForm);
-    if (namesDates && types.back() == toviFieldText && dateForms.back().empty())
-      dateForms.back() = FormOfDates(table, field);
   }
-  m_query->SetColumnTypes(types, dateForms);
+  m_query->SetColumnTypes(types);
   return m_query->IsValid() ? S_OK : E_WHERE_CLAUSE;
 }
 

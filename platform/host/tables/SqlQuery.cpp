@@ -3,7 +3,6 @@
 #include <compare>
 
 #include "platform/host/tables/Dates.h"
-#include "platform/host/tables/Numbers.h"
 #include "platform/runtime/NamedTime.h"
 
 namespace tovi {
@@ -55,9 +54,9 @@ bool TypesFit(const SqlNode& test, std::span<const toviFieldType> columns) {
 
 // ---- dates
 
-// A text as a date: a moment, or all of the day, month or year that it names, as the form of a column tells.
-bool ReadDate(SqlNode& text, TextView form = {}) {
-  const String spaced = SpacedDate(text.text, form);
+// A text as a date: a moment, or all of the day, month or year that it names.
+bool ReadDate(SqlNode& text) {
+  const String spaced = SpacedDate(text.text);
   NamedTime time;
   if (!ReadNamedTime(spaced, time)) return false;
   SqlNode date{Sql::Date, {}, text.text};
@@ -77,27 +76,17 @@ bool ReadDate(SqlNode& text, TextView form = {}) {
 
 // Texts that are compared with dates are dates themselves, and so are numbers like 2020 and 20200131. False where one
 // cannot be earlier or later than dates.
-bool ReadDates(SqlNode& test, std::span<const toviFieldType> columns, std::span<const String> forms) {
+bool ReadDates(SqlNode& test, std::span<const toviFieldType> columns) {
   if (test.kind == Sql::Not || test.kind == Sql::And || test.kind == Sql::Or)
-    return std::ranges::all_of(test.parts, [&](SqlNode& part) { return ReadDates(part, columns, forms); });
-  const auto formOf = [&](const SqlNode& part) {
-    return part.kind == Sql::Column && part.column < forms.size() ? TextView(forms[part.column]) : TextView();
-  };
-  const auto isDate = [&](const SqlNode& part) { return TypeOf(part, columns) == Type::Date || !formOf(part).empty(); };
-  const auto date = std::ranges::find_if(test.parts, isDate);
-  if (date == test.parts.end()) return true;
-  const TextView form = formOf(*date);
-  if (test.kind == Sql::Like) {
-    test.text = form;
-    return true;
-  }
-  // Ratios like "1:60" are compared with texts like "1:50", which look like times of day.
-  const bool canBeWords = test.kind <= Sql::NotEqual || test.kind == Sql::In || form == clockForm;
+    return std::ranges::all_of(test.parts, [&](SqlNode& part) { return ReadDates(part, columns); });
+  const auto isDate = [&](const SqlNode& part) { return TypeOf(part, columns) == Type::Date; };
+  if (test.kind == Sql::Like || std::ranges::none_of(test.parts, isDate)) return true;
+  const bool canBeWords = test.kind <= Sql::NotEqual || test.kind == Sql::In;
   bool areRead = true;
   for (SqlNode& part : test.parts) {
     if (part.kind == Sql::Number)
       if (String named = DateInDigits(part.number); !named.empty()) part = {Sql::Text, {}, std::move(named)};
-    if (part.kind == Sql::Text) areRead = (ReadDate(part, form) || canBeWords) && areRead;
+    if (part.kind == Sql::Text) areRead = (ReadDate(part) || canBeWords) && areRead;
   }
   return areRead;
 }
@@ -123,25 +112,17 @@ Value ValueOf(const VARIANT& value) {
   return {value.vt == VT_DATE ? Type::Date : Type::Number, number};
 }
 
-// Columns of texts and numbers hold dates, too: "31.12.2020" and 20201231.
-Value DateAmong(const Value& value, TextView form = {}) {
+// Columns of texts and numbers hold dates, too: "2020-12-31" and 20201231.
+Value DateAmong(const Value& value) {
   SqlNode date{Sql::Text, {}, value.type == Type::Number ? DateInDigits(value.number) : String(value.Text())};
-  return !date.text.empty() && ReadDate(date, form) ? Value{Type::Date, date.number, date.last, value.text} : value;
+  return !date.text.empty() && ReadDate(date) ? Value{Type::Date, date.number, date.last, value.text} : value;
 }
 
-struct Columns {
-  std::span<const VARIANT* const> values;
-  std::span<const String> dateForms;
-};
+using Columns = std::span<const VARIANT* const>;
 
-Value ValueOf(const SqlNode& node, const Columns& columns) {
+Value ValueOf(const SqlNode& node, Columns columns) {
   switch (node.kind) {
-    case Sql::Column: {
-      const Value value = ValueOf(*columns.values[node.column]);
-      const bool mayBeDate = value.type == Type::Text && node.column < columns.dateForms.size();
-      const TextView form = mayBeDate ? TextView(columns.dateForms[node.column]) : TextView();
-      return form.empty() ? value : DateAmong(value, form);
-    }
+    case Sql::Column: return ValueOf(*columns[node.column]);
     case Sql::Number: return {Type::Number, node.number};
     case Sql::Text: return {.type = Type::Text, .text = node.text};
     case Sql::Date: return {Type::Date, node.number, node.last};
@@ -173,11 +154,10 @@ std::partial_ordering Compare(const Value& a, const Value& b) {
   double x = a.number, y = b.number;
   for (const auto& [value, number] : {std::pair(&a, &x), {&b, &y}})
     if (value->type == Type::Text) {
-      const std::optional<WrittenNumber> written = ReadWrittenNumber(value->Text());
-      const Value date = written ? Value() : DateAmong(*value);
+      if (ParseNumber(value->Text(), *number)) continue;
+      const Value date = DateAmong(*value);
       if (date.type == Type::Date) return value == &a ? Compare(date, b) : Compare(a, date);
-      if (!written) return std::partial_ordering::unordered;
-      *number = written->value;
+      return std::partial_ordering::unordered;
     }
   if (a.type != Type::Date && b.type != Type::Date) return x <=> y;
   // A moment within a day, a month or a year equals it.
@@ -229,7 +209,7 @@ Truth Holds(Sql comparison, const Value& a, const Value& b) {
   return holds ? Truth::Yes : Truth::No;
 }
 
-Truth Test(const SqlNode& test, const Columns& columns) {
+Truth Test(const SqlNode& test, Columns columns) {
   if (test.kind == Sql::Not) return Opposite(Test(test.parts[0], columns));
   if (test.kind == Sql::And || test.kind == Sql::Or) {
     const Truth decisive = test.kind == Sql::And ? Truth::No : Truth::Yes;
@@ -246,7 +226,7 @@ Truth Test(const SqlNode& test, const Columns& columns) {
   if (test.kind == Sql::Like) {
     if (first.type == Type::None) return Truth::Unknown;
     const String made = first.type == Type::Number                         ? NumberToText(first.number)
-                        : first.type == Type::Date && first.Text().empty() ? DateInForm(first.number, test.text)
+                        : first.type == Type::Date && first.Text().empty() ? DateToText(first.number)
                                                                            : String();
     return IsLike(made.empty() ? first.Text() : made, test.parts[1].text) ? Truth::Yes : Truth::No;
   }
@@ -272,15 +252,12 @@ SqlQuery::SqlQuery(SqlNode clause) : m_clause(std::move(clause)), m_columns(Colu
   if (m_columns.empty()) SetColumnTypes({});
 }
 
-void SqlQuery::SetColumnTypes(std::span<const toviFieldType> types, std::span<const String> dateForms) {
+void SqlQuery::SetColumnTypes(std::span<const toviFieldType> types) {
   if (m_code == DoesNotParse) return;
-  m_dateForms.assign(dateForms.begin(), dateForms.end());
-  const bool fit = types.size() == m_columns.size() && ReadDates(m_clause, types, dateForms);
+  const bool fit = types.size() == m_columns.size() && ReadDates(m_clause, types);
   m_code = fit && TypesFit(m_clause, types) ? Ready : TypesDoNotFit;
 }
 
-bool SqlQuery::Evaluate(std::span<const VARIANT* const> values) const {
-  return Test(m_clause, {values, m_dateForms}) == Truth::Yes;
-}
+bool SqlQuery::Evaluate(std::span<const VARIANT* const> values) const { return Test(m_clause, values) == Truth::Yes; }
 
 }  // namespace tovi

@@ -9,25 +9,18 @@ HRESULT FindLight(const Binding& binding, const Input& image, const UsualBands& 
   const Raster& raster = *image.raster;
   out = FindBands(raster, usual.light);
   if (!out.empty()) return S_OK;
-  const std::vector<String> seen = DescribeSeenLight(raster);
-  std::vector<String> numbers, kinds;
-  for (std::size_t i = 0; i < usual.light.size(); ++i) {
-    std::vector<std::int32_t> known;
-    if (usual.mustSeeIt) known = FindBands(raster, {usual.light[i]});
-    const std::int32_t band = out.emplace_back(known.empty() ? usual.bands[i] : known[0]);
-    if (!known.empty()) continue;
-    numbers.push_back(FormatString(u"%d", band + 1));
-    kinds.push_back(DescribeLight(ReadLight(usual.light[i]).kind));
-    const String other = IsOpacity(raster, band) ? u"opacity"
-                         : usual.mustSeeIt       ? seen[static_cast<std::size_t>(band)]
-                                                 : String();
-    if (!other.empty())
-      return binding.Refuse(
-          image.argument, E_BAND_MISSING,
-          FormatString(u"No band shows %s. Band %d shows %s. %s", kinds.back(), band + 1, other, usual.remedy));
+  const auto describe = [](TextView light) { return DescribeLight(ReadLight(light)); };
+  if (usual.mustSeeIt && !std::ranges::all_of(DescribeSeenLight(raster), &String::empty)) {
+    std::vector<String> missing;
+    for (const String& light : usual.light)
+      if (FindBands(raster, {light}).empty()) missing.push_back(describe(light));
+    return binding.Refuse(image.argument, E_BAND_MISSING,
+                          FormatString(u"No band shows %s. %s", Listed(missing), usual.remedy));
   }
-  binding.Warn(FormatString(numbers.size() == 1 ? u"Band %s counts as %s. %s" : u"Bands %s count as %s. %s",
-                            Listed(numbers), Listed(kinds), usual.remedy));
+  out = usual.bands;
+  const auto numbers = ListOf(out, [](std::int32_t band) { return NumberToText(std::int64_t{band + 1}); });
+  binding.Warn(
+      FormatString(u"Bands %s count as %s. %s", Listed(numbers), Listed(ListOf(usual.light, describe)), usual.remedy));
   return S_OK;
 }
 
@@ -69,12 +62,30 @@ HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const 
   return S_OK;
 }
 
+void WarnOfOtherNumber(const Binding& binding, const Raster& raster, TextView word) {
+  const std::int32_t place = BandOfWord(raster, word);
+  const String number = ReadBandNumber(word);
+  if (place == noBand || number.empty()) return;
+  const std::vector<String> names = NamesOfBands(raster);
+  const auto isCalledSo = [&](std::int32_t band) {
+    return ReadBandNumber(names[static_cast<std::size_t>(band)]) == number ||
+           ReadBandNumber(raster.FactsOf(band).productBand) == number;
+  };
+  for (std::int32_t band = 0; band < raster.BandCount() && !isCalledSo(place); ++band)
+    if (isCalledSo(band))
+      return binding.Warn(FormatString(u"%s is band %d, which is called %s. Write B%d for the one that is called %s.",
+                                       word, place + 1, names[static_cast<std::size_t>(place)], band + 1, word));
+}
+
 void WarnOfOtherBands(const Binding& binding, const InputList<const Input>& rasters) {
   const Raster& first = *(*rasters.begin())->raster;
-  const auto other =
-      std::ranges::find_if(rasters, [&](const Input* raster) { return HaveOtherOrder(first, *raster->raster); });
-  if (other != rasters.end()) binding.Warn(BandsOfOtherLight(first, *(*other)->raster));
   const auto [fewest, most] = std::ranges::minmax(rasters, {}, [](const Input* raster) { return raster->BandCount(); });
+  for (const Input* other : rasters)
+    if (String sentence = fewest->BandCount() > 1 ? BandsOfOtherLight(first, *other->raster) : String();
+        !sentence.empty()) {
+      binding.Warn(sentence);
+      break;
+    }
   WarnOfFewerBands(binding, most->BandCount(), fewest->BandCount(), u"ExtractBand can repeat a band.");
 }
 

@@ -91,7 +91,7 @@ void JoinedRasters::Add(const Raster& raster) {
   const std::vector<BandFacts> stated = StatedFacts(raster);
   for (const ComPtr<Raster>& teller : m_tellers) {
     m_haveOneSun = m_haveOneSun && HaveOneSun(*teller, raster);
-    m_seeOneLight = m_seeOneLight && !SeeOtherLight(*teller, raster);
+    m_seeOneLight = m_seeOneLight && !FindOtherLight(*teller, raster);
   }
   bool tellsMore = m_tellers.empty();
   if (tellsMore) m_first = m_common = stated;

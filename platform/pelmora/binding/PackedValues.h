@@ -50,6 +50,7 @@ std::vector<double> RangesFor(const Binding& binding, const Argument<IDoubleArra
 void WarnOfSecondScale(const Binding& binding, const Raster& raster, double factor);
 void WarnOfStoredLimits(const Binding& binding, const Raster& raster, std::span<const double> limits,
                         std::span<const double> highest = {});
+bool IsOfSentinel2(const Raster& raster);  // as SensorName tells
 // Of Sentinel-2's numbers of which nothing tells but the names of their bands; none for all others.
 std::optional<Packing> PackingOfNames(const Raster& raster);
 // Of several images that are compared, where only the pixels of these tell that some have an offset and others none.

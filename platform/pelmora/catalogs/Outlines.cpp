@@ -3,29 +3,11 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/host/tables/Dates.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/kernels/Footprint.h"
 
 namespace tovi {
-
-// Columns called like dates or times may write them as numbers, like 20200131 and 202001.
-static void ReadTimes(std::vector<Field>& fields, RowMap& rows) {
-  for (std::size_t i = 0; i < fields.size(); ++i) {
-    const TextView name = fields[i].name, end = name.substr(name.size() - std::min<std::size_t>(name.size(), 4));
-    const auto timeIn = [i](const auto& row) { return TimeInDigits(To<String>((*row.second)[i])); };
-    if (!IsNumeric(fields[i].type) || !(EqualNoCase(end, u"date") || EqualNoCase(end, u"time")) ||
-        !std::ranges::all_of(rows, [&](const auto& row) { return timeIn(row).has_value(); }))
-      continue;
-    fields[i].type = toviFieldDate;
-    for (auto& row : rows) {
-      RowValues values = *row.second;
-      values[i] = Variant::Date(*timeIn(row));
-      row.second = std::make_shared<const RowValues>(std::move(values));
-    }
-  }
-}
 
 HRESULT AddOutlines(ComPtr<BasicTable>& table) {
   const std::int32_t field = FindRasterField(*table->TableFields());
@@ -48,9 +30,7 @@ HRESULT AddOutlines(ComPtr<BasicTable>& table) {
     values.emplace_back(outline);
     rows.emplace(row->identifier, std::make_shared<const RowValues>(std::move(values)));
   }
-  std::vector<Field> columns = table->TableFields()->List();
-  ReadTimes(columns, rows);
-  const ComPtr<Fields> fields = MakeFields(columns);
+  const ComPtr<Fields> fields = MakeFields(table->TableFields()->List());
   fields->Add({.name = u"Shape",
                .type = toviFieldGeometry,
                .geometryType = toviGeometryPolygon,

@@ -1,7 +1,8 @@
 // Finds the bands that people ask for by name or by wavelength.
 #pragma once
 
-#include "platform/pelmora/kernels/NamedLight.h"
+#include "platform/host/products/BandNames.h"
+#include "platform/pelmora/kernels/Wavelengths.h"
 
 namespace tovi {
 
@@ -21,28 +22,25 @@ struct BandQuery {
   toviMissingBandAction action = toviMissingBandBestMatch;
 };
 
-// The indices of the bands, in the order asked. A name is the band's own, that of its product, like "B4", or one of
-// those that say what a band sees, like "Red" or "NIR": then a band's name in other words, its wavelengths, its number
-// on a known satellite or its colour may tell instead. Where no band has a number, "B4" is the fourth. A wavelength
-// finds a band whose range holds it, else the nearest one within the tolerance. For a band that is not found the action
-// decides: E_BAND_MISSING, or the nearest band however far, and noBand when nothing can be compared.
+// The indices of the bands, in the order asked. A name is what the file or its product calls a band. Red, NIR and the
+// like (see ReadLight) also find the band whose stated wavelength is such light or, where none is stated, the one that
+// the file marks in that colour. A wavelength finds a band whose range holds it, else the nearest one within the
+// tolerance. For a band that is not found the action decides: E_BAND_MISSING, or the nearest band however far, and
+// noBand when nothing can be compared.
 HRESULT ComputeBandIndexes(const Raster& raster, const BandQuery& query, std::vector<std::int32_t>& out);
 
-// Whether the bands are called by numbers, like "B4", by themselves or in their product.
-bool HaveNumbers(const Raster& raster);
-// "8" in "B8", "b08", "band8" and "8"; empty for other words.
-TextView DigitsIn(TextView word);
-// The band with this number, counted from 1 whatever it is called.
-std::int32_t FindPlace(const Raster& raster, TextView word);
-
-// The bands that see these kinds of light, by names like c_band_Red; none unless the raster tells for all of them.
+// The bands that all of these names find; none unless each finds one.
 std::vector<std::int32_t> FindBands(const Raster& raster, const std::vector<String>& names);
+
+// What a word in a formula or a list stands for: "B4" and "4" are the fourth band, whatever it is called, and any other
+// word is a name. noBand for a number beyond the bands and for unknown names.
+std::int32_t BandOfWord(const Raster& raster, TextView word);
 
 // What each band is known to see, for people: "red light", "light of 665 nm"; empty where nobody knows.
 std::vector<String> DescribeSeenLight(const Raster& raster);
 
-// Whether the bands are known to show light, as those of a photo or a sensor's image do: nobody sees the fractions of
-// their means. Looks at a few pixels.
+// Whether three or more bands are known to show light, as those of a photo or a sensor's image do: nobody sees the
+// fractions of their means.
 bool IsImage(const Raster& raster);
 
 // Whether a band is marked as the opacity of the others, and so sees no light.
@@ -55,13 +53,12 @@ struct OtherLight {
   String one, other;  // for people: "near infrared light", "light of 665 nm"
 };
 std::optional<OtherLight> FindOtherLight(const Raster& a, const Raster& b);
-inline bool SeeOtherLight(const Raster& a, const Raster& b) { return FindOtherLight(a, b).has_value(); }
-// Whether both see the same light, but not in the same order.
-bool HaveOtherOrder(const Raster& a, const Raster& b);
 
 // "There is no band 4, only 1 to 3.", where somebody counts from 1.
 String NoSuchBand(double band, std::int32_t bands, std::int32_t first);
 
+// What the bands are called: by their key property, else by their file or function.
+std::vector<String> NamesOfBands(const Raster& raster);
 // What the datasets call the bands: "Band_1" and so on where they know no better.
 std::vector<String> OwnBandNames(const Raster& raster);
 // The key property "BandName" of each band, empty where it is missing; no list when no band has one.

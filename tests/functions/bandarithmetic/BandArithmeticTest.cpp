@@ -147,43 +147,35 @@ TEST(BandArithmeticTest, TakesBandsByTheirNamesWithoutAList) {
   EXPECT_EQ(Compute(raster, 17, nullptr), 0.5);  // infrared / green - 1
 }
 
-// "B8" is what the image calls so, and the eighth band only where it has no such names.
-TEST(BandArithmeticTest, CallsBandsByTheirNames) {
+// "B4" is the fourth band, whatever it is called. Who may mean another one is told.
+TEST(BandArithmeticTest, CallsBandsByTheirNumbersOrNames) {
   const auto called = [](const std::vector<Variant>& names) {
     return Described(Pixel({2, 3, 4, 8}, rstU16), {{c_name_BandName, names}});
   };
   const auto image = called({u"B02", u"B03", u"B04", u"B08"}), light = called({u"Blue", u"Green", u"Red", u"NIR"});
-  for (const auto& [raster, method, list, expected] : {std::tuple(image, 1, u"B8 B4", 4 / 12.0),
-                                                       {image, 1, u"4 3", 4 / 12.0},
-                                                       {image, 1, u"NIR red", 4 / 12.0},
-                                                       {light, 1, u"NIR Red", 4 / 12.0},
-                                                       {image, 0, u"B8 - b4", 4.0},
-                                                       {image, 0, u"B08", 8.0},
-                                                       {image, 0, u"3", 4.0},
-                                                       {image, 0, u"B1 + B4", 10.0},  // there is no B1: places
-                                                       {light, 0, u"B4 - B1", 6.0},
+  for (const auto& [raster, method, list, expected] : {std::tuple(image, 1, u"4 3", 4 / 12.0),
+                                                       {light, 1, u"NIR red", 4 / 12.0},
+                                                       {image, 0, u"B4 - b03", 4.0},
                                                        {light, 0, u"(NIR - Red) / B1", 2.0}})
     EXPECT_NEAR(Compute(raster, method, list), expected, 1e-6) << ToUtf8(list);
   ComPtr<BasicRasterDataset> dataset;
-  for (const std::int32_t method : {0, 1}) {
-    EXPECT_LT(Bind("BandArithmeticFunction", Arguments(image, method, method ? u"B8 B1" : u"B8 - B1"), dataset), 0);
-    EXPECT_NE(ErrorText().find(u"no band B1, only B02, B03, B04 and B08"), String::npos) << ToUtf8(ErrorText());
-  }
+  EXPECT_LT(Bind("BandArithmeticFunction", Arguments(image, 0, u"B8 - B4"), dataset), 0);
+  EXPECT_NE(ErrorText().find(u"no band B8, only B02, B03, B04 and B08"), String::npos) << ToUtf8(ErrorText());
+  const auto function = CreateFunction("BandArithmeticFunction").Query<BasicFunction>();
+  ASSERT_EQ(function->Bind(CreateArguments("BandArithmeticFunction", Arguments(image, 0, u"B4 * 2"))), S_OK);
+  ASSERT_EQ(function->Warnings().size(), 1);
+  EXPECT_EQ(ToUtf8(function->Warnings()[0]),
+            "B4 is band 4, which is called B08. Write B3 for the one that is called B4.");
 }
 
+// Where the image tells what its bands see.
 TEST(BandArithmeticTest, AssumesNoBandsThatSeeOtherLight) {
   const auto visible = Described(Pixel({1, 2, 3, 4}), {{c_name_Wavelength, {490.0, 560.0, 665.0, 842.0}}});
-  const auto named = Described(Pixel({1, 2, 3}), {{c_name_BandName, {c_band_Red, c_band_Green, c_band_Blue}}});
-  constexpr std::int32_t greennessWater = 18, burnRatio = 25, moisture = 27;
+  constexpr std::int32_t greennessWater = 18, burnRatio = 25;
   EXPECT_EQ(Compute(visible, greennessWater, nullptr), (2 - 4) / 6.0);
-  for (const auto& [raster, method, missing] :
-       {std::tuple(visible, burnRatio, u"short wave infrared 2. Band 2 shows light of 560 nm."),
-        {visible, moisture, u"short wave infrared 1. Band 2 shows light of 560 nm."},
-        {named, greennessWater, u"No band shows near infrared. Band 1 shows red light."}}) {
-    ComPtr<BasicRasterDataset> dataset;
-    EXPECT_EQ(Bind("BandArithmeticFunction", Arguments(raster, method, nullptr), dataset), E_BAND_MISSING);
-    EXPECT_NE(ErrorText().find(missing), String::npos) << ToUtf8(ErrorText());
-  }
+  ComPtr<BasicRasterDataset> dataset;
+  EXPECT_EQ(Bind("BandArithmeticFunction", Arguments(visible, burnRatio, nullptr), dataset), E_BAND_MISSING);
+  EXPECT_NE(ErrorText().find(u"No band shows short wave infrared 2."), String::npos) << ToUtf8(ErrorText());
 }
 
 struct Refusal {
@@ -198,7 +190,7 @@ TEST(BandArithmeticTest, RefusesWhatItCannotRead) {
       {1, u"", E_BAND_LIST},
       {1, u"4", E_BAND_LIST},
       {2, u"4 3", E_BAND_LIST},
-      {2, u"4 3 half", E_BAND_LIST, u"\"half\""},
+      {2, u"4 3 half", E_BAND_LIST, u"half"},
       {1, u"1 9", E_BAND_NUMBER},
       {1, u"0 1", E_BAND_NUMBER},
       {9, u"1 2 3 0.5 4", E_BAND_NUMBER},

@@ -30,8 +30,7 @@ TEST(ColorCompositeTest, ReplacesWholeNamesInOnePass) {
   const auto output = Apply(composite, With(input, Channels(u"B4/B1", u"Grün 2-Grün", u"B11*11+B3", 0)));
   ExpectValues(SpectrumOf(output), {4, 2, 27});
   ExpectValues(SpectrumOf(Apply(composite, With(input, Channels(u"B4", u"B1", u"B2", 1)))), {7, 12, 3});
-  // Without a method, names count where the image has all that are asked for. Numbers alone are places.
-  ExpectValues(SpectrumOf(Apply(composite, With(input, Channels(u"B4", u"B1 * 2", u"B11")))), {12, 6, 2});
+  ExpectValues(SpectrumOf(Apply(composite, With(input, Channels(u"B4", u"B1", u"2")))), {7, 12, 3});
   ExpectValues(SpectrumOf(Apply(composite, With(input, Channels(u"4", u"1", u"2")))), {7, 12, 3});
 }
 
