@@ -108,12 +108,8 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(ReadArguments(binding));
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_inputs));
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.sharesSlices = m_keepsSlices}));
-  WarnOfOtherOffsets(binding, m_inputs);
   RETURN_IF_FAILED(SharePacking(binding, m_inputs));
-  if (UsesRange()) {
-    const double low[] = {m_statistic.low}, high[] = {m_statistic.high};
-    WarnOfStoredLimits(binding, *m_inputs.front().raster, low, high);
-  }
+  if (UsesRange()) WarnOfCelsius(binding, *m_inputs.front().raster, std::array{m_statistic.low, m_statistic.high});
   RETURN_IF_FAILED(ChooseInputType(binding));
   Output output{.bands = 1, .judges = Judges::Results};
   if (!m_keepsSlices) RETURN_IF_FAILED(ChooseSlices(binding, output.slices.emplace()));

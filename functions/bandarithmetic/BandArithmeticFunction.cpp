@@ -93,8 +93,7 @@ HRESULT BandArithmeticFunction::BindExpression(Binding& binding, TextView text) 
     return binding.Refuse(Args::BandIndexes, result, u"Unable to parse expression.");
   }
   RETURN_IF_FAILED(finder.CheckFound(Args::BandIndexes));
-  if (m_expression->NeedsMeasured(*m_input.raster)) binding.Warn(howToMeasure);
-  for (const double factor : m_expression->Factors()) WarnOfSecondScale(binding, *m_input.raster, factor);
+  WarnOfOffsets(binding, text.find(u'/') != TextView::npos, {&m_input});
   WarnOfDifferingUnits(binding, m_expression->DifferingUnits(*m_input.raster));
   return Describe(binding, m_expression->Bands(), 1, rstF32);
 }

@@ -190,33 +190,6 @@ String Expression::DifferingUnits(const Raster& raster) const {
   return {};
 }
 
-bool Expression::NeedsMeasured(const Raster& raster) const {
-  const std::vector<std::optional<Packing>> stored = StoredPackings(raster);
-  std::vector<FormulaPart> parts;  // on the stack
-  for (const Step& step : m_steps) {
-    if (step.kind == Step::Number) parts.push_back({.number = step.number});
-    if (step.kind == Step::Band)
-      parts.push_back({.packing = stored[static_cast<std::size_t>(m_bands[static_cast<std::size_t>(step.band)])]});
-    if (step.kind <= Step::Negate) continue;
-    const FormulaPart right = parts.back();
-    parts.pop_back();
-    if (!Combine(signs[step.kind - Step::Add], parts.back(), right)) return true;
-  }
-  return parts.back().LacksOffset();
-}
-
-std::vector<double> Expression::Factors() const {
-  std::vector<double> factors;
-  for (std::size_t i = 0; i + 1 < m_steps.size(); ++i) {
-    if (m_steps[i].kind != Step::Number) continue;
-    const bool isFirst = m_steps[i + 1].kind == Step::Band;  // as in 2 * B1
-    const Step::Kind operation = m_steps[i + (isFirst ? 2 : 1)].kind;
-    if (operation == Step::Multiply) factors.push_back(m_steps[i].number);
-    if (operation == Step::Divide && !isFirst) factors.push_back(1 / static_cast<double>(m_steps[i].number));
-  }
-  return factors;
-}
-
 // ---- computing
 
 void Expression::EvaluateRun(const Run<float>& run, float* stack) const {

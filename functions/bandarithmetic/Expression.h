@@ -18,12 +18,6 @@ class Expression {
   // Two units that are not the same, like "K and degC", of bands that it adds or subtracts; else empty.
   String DifferingUnits(const Raster& raster) const;
 
-  // Whether it takes bands for measured ones that it gets as they are stored, and whose offset counts.
-  bool NeedsMeasured(const Raster& raster) const;
-
-  // The numbers by which it multiplies bands, or what it has made of them.
-  std::vector<double> Factors() const;
-
   // Computes the first band of the output from an input of those bands, in single precision throughout. E_NOTIMPL for
   // output types that it does not make.
   HRESULT Evaluate(const Input& input, const Request& request, PixelBlock& out) const;

@@ -104,7 +104,7 @@ HRESULT ThresholdFunction::Bind(Binding& binding) {
   if (Thresholds given = Args::Thresholds(binding); !given.empty()) remembered = std::move(given);
   m_precision = PixelPrecision(*m_input.raster);
   m_constants = m_precision(remembered);
-  WarnOfStoredLimits(binding, *m_input.raster, m_constants);
+  WarnOfCelsius(binding, *m_input.raster, m_constants);
   if (!m_constants.empty()) return RefuseSurplus(binding, Args::Thresholds, m_input.BandCount(), m_constants);
   if (m_type == toviThresholdConstant) return binding.Refuse(Args::Thresholds, E_INVALIDARG);
   if (m_type != toviThresholdOtsu) return binding.Refuse(Args::ThresholdType, E_INVALIDARG);

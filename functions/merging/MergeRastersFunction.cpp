@@ -313,15 +313,12 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
     if (areSeveral && m_operator == rstMosaicSum) WarnOfLimitedSums(binding, type, m_parts.size());
     for (std::size_t i = 0; i < m_parts.size(); ++i) m_parts[i].extent = loaded.extents[i];
     m_first = first.raster->Copy();
-    if (IsEmpty(m_first->view.noData)) loaded.info->get_NoData(&m_first->view.noData);
   } else {
     m_keepsClasses = SharesClasses();
     RETURN_IF_FAILED(OpenParts(binding, inputs));
     m_opacity = OpacityOf(*inputs.front().raster);
     RETURN_IF_FAILED(Describe(binding, inputs));
     m_first = inputs.front().raster->Copy();
-    m_first->view.noData =
-        JoinGaps(m_first->BandCount(), ListOf(inputs, [](const Input& input) { return input.raster->view.noData; }));
   }
   RETURN_IF_FAILED(PutGivenStatistics(binding));
   for (std::size_t i = 0; i < inputs.size(); ++i) {

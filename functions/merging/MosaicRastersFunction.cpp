@@ -274,7 +274,7 @@ HRESULT MakeRoomForMeasured(const Variant& first, IRasterInfo3& info) {
   ComPtr<Raster> raster;
   rstPixelType type = rstUnknown;
   RETURN_IF_FAILED(OpenRaster(first, raster));
-  if (CountedNumbers().PackingsOfNext(*raster).empty() || info.get_PixelType(&type) != S_OK) return S_OK;
+  if (!IsPacked(*raster) || info.get_PixelType(&type) != S_OK) return S_OK;
   return info.put_PixelType(CommonPixelType(type, rstF32));
 }
 

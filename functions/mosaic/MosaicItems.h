@@ -58,7 +58,7 @@ class MosaicItems {
   std::int32_t BandsWithoutOpacity() const { return m_bandCount - (Opacity().band == noBand ? 0 : 1); }
   // The raster with as many bands as the mosaic, its opacity where the mosaic has its own.
   ComPtr<Raster> MatchBands(const ComPtr<Raster>& raster) const;
-  // In whose packing, and with whose gaps, all items are read.
+  // In whose packing all items are read. Its number for missing pixels counts in those that state none.
   void PutModel(ComPtr<Raster> model) { m_model = std::move(model); }
   // In which all items are shown. Those whose numbers it does not hold are reported; rstUnknown: nobody wants to know.
   void PutPixelType(rstPixelType type) { m_pixelType = type; }
@@ -129,7 +129,6 @@ class MosaicItems {
   void TellOnce(const char16_t* format, const Parts&... parts) const {
     TellFirst(format, FormatString(format, parts...));
   }
-  void ReportLateGaps(const ComPtr<Raster>& item) const;
   void ReportOtherPlace(Row& row, const Raster& item) const;
   void ReportOtherClasses(const Row& row, const Raster& item) const;
   void ReportOtherMeaning(Row& row, const ComPtr<Raster>& item) const;
@@ -149,8 +148,6 @@ class MosaicItems {
   mutable std::vector<String> m_warnings;           // until then
   mutable std::set<String, StringLess> m_toldOnce;  // subjects
   SharedClasses m_classes;
-  mutable Variant m_gaps;  // that any item states, and one that states none
-  mutable ComPtr<Raster> m_silentItem;
   mutable std::map<String, Earlier, StringLess> m_earlier;  // by variable
   Lazy<Balancer> m_balancer;
   mutable std::mutex m_mutex;

@@ -35,60 +35,32 @@ def run(*words):
     return gdal.Open(f"{FOLDER}/out.tif").ReadAsArray(), done.stderr
 
 
-# ---- Names tell the product, and pixels whether the numbers are still its own. Users hear where both may be.
+def state_baseline(path, baseline):
+    """As GDAL's copies of Sentinel-2's products do."""
+    data = gdal.Open(path, gdal.GA_Update)
+    data.SetMetadata({"PRODUCT_URI": f"{SENTINEL}.SAFE", "PROCESSING_BASELINE": baseline})
+    return path
+
+
+# ---- Where nothing but names tells the product, numbers count as they are stored, and people hear what may be missing.
 
 LANDSAT, SENTINEL = "LC09_L2SP_008059_20231201_20231203_02_T1", "S2A_MSIL2A_20230821T100031_N0509_R122_T33UUP"
-FIRST = "LC08_L2SP_008059_20181201_20181203_01_T1"
-SURFACE, NUMBERED, IN_FIRST = ([form % i for i in numbers] for form, numbers in (
-    ("SR_B%d", (2, 3, 4, 5)), ("B%d", (2, 3, 4, 8)), ("sr_band%d", (2, 3, 4, 5))))
-PACKED, TIMES_10000, SINCE_2022, UNPACKED = (2.75e-5, -0.2), (1e-4, 0), (1e-4, -0.1), (1, 0)
-for name, bands, packing, kinds, isDoubtful in (
-        (LANDSAT, SURFACE, PACKED, "u2 i2 f4", False),
-        (LANDSAT, SURFACE, TIMES_10000, "u2 i2 f4", False),
-        (LANDSAT, SURFACE, UNPACKED, "f4", False),
-        (FIRST, IN_FIRST, TIMES_10000, "i2 f4", False),
-        (SENTINEL, NUMBERED, SINCE_2022, "u2 i2 f4", True),
-        (SENTINEL, NUMBERED, TIMES_10000, "u2 i2 f4", False),
-        (SENTINEL + "_harmonized", NUMBERED, TIMES_10000, "u2", False),
-        (SENTINEL, NUMBERED, UNPACKED, "f4", False),
-        (SENTINEL.replace("0509", "0301"), NUMBERED, TIMES_10000, "u2", False),
-        ("T33UUP_20200821T100031", NUMBERED, TIMES_10000, "u2", False),
-        ("T33UUP_20200821T100031", NUMBERED, SINCE_2022, "u2", True),  # processed anew
-        ("stack", NUMBERED, TIMES_10000, "u2", False),
-        ("stack", NUMBERED, SINCE_2022, "u2", True)):
-    for kind in kinds.split():
-        stack = store(name + ".tif", bands, REFLECTANCE, *packing, kind)
-        render("Identity", "copy.tif", f"Raster={stack}")
-        for path in stack, f"{FOLDER}/copy.tif":
-            for words, expected in ((("NDVI", "ScientificOutput=true"), NDVI), (("BandArithmetic", "Method=NDVI"), NDVI),
-                                    (("Reflectance", "Albedo=true"), REFLECTANCE)):
-                if words[0] == "Reflectance" and packing == UNPACKED and name == LANDSAT: continue  # it is refused
-                found, said = run(words[0], f"Raster={path}", *words[1:])
-                assert np.abs(found - expected).max() < 0.01, (name, packing, kind, path, words, found, expected)
-                assert ("Only names tell" in said) == isDoubtful == bool(said), (name, packing, kind, path, words, said)
+SURFACE, NUMBERED = ([form % i for i in numbers] for form, numbers in (("SR_B%d", (2, 3, 4, 5)), ("B%d", (2, 3, 4, 8))))
+TIMES_10000, SINCE_2022 = (1e-4, 0), (1e-4, -0.1)
+for name, bands, told in ((LANDSAT, SURFACE, "MTL document"), ("export", SURFACE, "MTL document"),
+                          (SENTINEL, NUMBERED, "BOA_Add_OffsetValues=-1000"), ("stack", NUMBERED, "BOA_Add_OffsetValues=-1000")):
+    stack = store(f"{name}.tif", bands, REFLECTANCE, *TIMES_10000, "u2")
+    for words in ("NDVI", "ScientificOutput=true"), ("BandArithmetic", "Method=NDVI"):
+        found, said = run(words[0], f"Raster={stack}", *words[1:])
+        assert np.abs(found - NDVI).max() < 0.01 and told in said, (name, words, said)
 
-for packing, kind in ((0.00341802, 149), "u2"), ((0.1, 0), "u2"), (UNPACKED, "f4"):
-    band = store(f"{LANDSAT}_ST_B10.tif", ["ST_B10"], KELVIN, *packing, kind)
-    if packing != UNPACKED: assert np.abs(run("Reflectance", f"Raster={band}")[0] - KELVIN[0]).max() < 0.1, packing
+# ---- Copies keep what the product's document says of the processing. Fractions stand for themselves.
 
-# Bands in a file each: only the dark ones tell.
-files = [store(f"T33UUP_20230821T100031_{name}_10m.tif", [], REFLECTANCE[band], *TIMES_10000, "u2")
-         for name, band in (("B08", 3), ("B04", 2))]
-both = json.dumps({"rasterFunction": "CompositeBand", "rasterFunctionArguments": {"Rasters": files}})
-found, said = run("NDVI", f"Raster={both}", "ScientificOutput=true")
-assert np.abs(found - NDVI).max() < 0.01 and not said, said
-
-# Bright bands and scenes show less of an offset than dark ones, so none is put on them beside these.
-bright, dark = (store(f"T33TWM_20150711T100031_{name}.tif", [], REFLECTANCE[band] + more, *TIMES_10000, "u2")
-                for name, band, more in (("B08", 3, 0.12), ("B04", 2, 0)))
-found, said = run("Arithmetic", f"Raster={bright}", f"Raster2={dark}", "Operation=Difference")
-assert np.abs(found / 1e4 - (REFLECTANCE[3] + 0.12 - REFLECTANCE[2])).max() < 0.01 and not said, said
-
-# Over water, a product's own numbers fall a little below 0.
-lake = np.where(GROUND == 1, -0.015, REFLECTANCE[3])
-own = store(LANDSAT + ".tif", SURFACE, np.stack([*REFLECTANCE[:3], lake]), *PACKED, "u2")
-found, said = run("Reflectance", f"Raster={own}", "Albedo=true")
-assert np.abs(found[:3] - REFLECTANCE[:3]).max() < 0.01 and not said, said
+for baseline, packing, kind in (("03.01", TIMES_10000, "u2"), ("05.09", SINCE_2022, "u2"), ("05.09", (1, 0), "f4")):
+    stack = state_baseline(store("copy.tif", NUMBERED, REFLECTANCE, *packing, kind), baseline)
+    for words, expected in (("NDVI", "ScientificOutput=true"), NDVI), (("Reflectance", "Albedo=true"), REFLECTANCE):
+        found, said = run(words[0], f"Raster={stack}", *words[1:])
+        assert np.abs(found - expected).max() < 0.01 and not said, (baseline, packing, words, said)
 
 # ---- MODIS and VIIRS state scales, and some of their products divide by them. HDF4 takes offsets from stored numbers.
 
@@ -120,49 +92,16 @@ for product, conventions, scale, offset, expected in (
         band = data.GetRasterBand(1)
         np.testing.assert_allclose(STORED * (band.GetScale() or 1) + (band.GetOffset() or 0), expected, err_msg=source, rtol=1e-6)
 
-# ---- Formulas get satellites' numbers as they are stored, and people hear where an offset counts in them, or where
-# their own numbers are for measured pixels.
+# ---- Formulas get satellites' numbers as they are stored, and people hear of offsets in quotients, and of different ones.
 
-bands = [store(f"{LANDSAT}_SR_B{5 - i}.TIF", [], REFLECTANCE[3 - i], *PACKED, "u2") for i in (0, 1)]
-scene = store(f"{SENTINEL}.tif", NUMBERED, REFLECTANCE, *SINCE_2022, "u2")
-heat = store(f"{LANDSAT}_ST_B10.TIF", [], KELVIN, 0.00341802, 149, "u2")
-celsius = "RasterCalculator", f"Rasters={json.dumps([heat])}", "InputNames=T"
-calculate = "RasterCalculator", f"Rasters={json.dumps(bands)}", "InputNames=N,R"
-formula = "BandArithmetic", f"Raster={scene}", "Method=UserDefined"
-for words, isTold in (((*calculate, "Expression=(N - R) / (N + R)"), True),
-                      ((*calculate, "Expression=(N * 0.0000275 - 0.2) / (R * 0.0000275 - 0.2)"), False),
-                      ((*calculate, "Expression=con(N > R, N, R)"), False),
-                      ((*calculate, "Expression=N * (R > 9000)"), False),
-                      ((*calculate, "Expression=N / 10000 + 0 * R"), True),
-                      ((*calculate, "Expression=(N / 10000 - R / 10000) / (N / 10000 + R / 10000 + 0.5)"), True),
-                      ((*celsius, "Expression=T - 273.15"), True),
-                      ((*celsius, "Expression=T / 10 - 273"), True),
-                      ((*celsius, "Expression=T * 0.00341802 + 149 - 273.15"), False),
-                      ((*celsius, "Expression=T * 0.00341802 - 124.15"), False),
-                      (("Arithmetic", f"Raster={heat}", "Raster2=273.15", "Operation=Difference"), True),
-                      (("Arithmetic", f"Raster={scene}", "Raster2=10000", "Operation=Quotient"), True),
-                      (("Arithmetic", f"Raster={scene}", "Raster2=1000", "Operation=Difference"), False),
-                      ((*formula, "BandIndexes=B4 / 10000"), True),
-                      ((*formula, "BandIndexes=B4 / 10000 - 0.1"), False),
-                      ((*formula, "BandIndexes=(B4 - 1000) / 10000"), False),
-                      ((*formula, "BandIndexes=B4 / 10000 - B3 / 10000"), False),
-                      (("Arithmetic", f"Raster={bands[0]}", f"Raster2={bands[1]}", "Operation=Difference"), True),
-                      ((*formula, "BandIndexes=(B4 - B3) / (B4 + B3)"), True),
-                      ((*formula, "BandIndexes=2.5 * (B4 - B3) / (B4 + 6 * B3 - 7.5 * B1 + 10000)"), True),
-                      ((*formula, "BandIndexes=((B4 - 1000) - (B3 - 1000)) / ((B4 - 1000) + (B3 - 1000))"), False),
-                      ((*formula, "BandIndexes=B4 - B3"), False)):
+late, early = (state_baseline(store(f"{day}.tif", NUMBERED, REFLECTANCE, *packing, "u2"), baseline)
+               for day, packing, baseline in (("20230821", SINCE_2022, "05.09"), ("20190821", TIMES_10000, "03.01")))
+formula = "BandArithmetic", f"Raster={late}", "Method=UserDefined"
+for words, isTold in (((*formula, "BandIndexes=(B4 - B3) / (B4 + B3)"), True),
+                      ((*formula, "BandIndexes=B4 - B3"), False),
+                      (("Arithmetic", f"Raster={late}", f"Raster2={early}", "Operation=Difference"), True),
+                      (("Arithmetic", f"Raster={late}", f"Raster2={late}", "Operation=Difference"), False),
+                      (("RasterCalculator", f'Rasters=["{late}", "{early}"]', "InputNames=L,E", "Expression=L - E"), True),
+                      (("RasterCalculator", f'Rasters=["{early}"]', "InputNames=E", "Expression=E / 10000"), False)):
     said = run(*words)[1]
-    assert ("packed numbers" in said) == isTold == bool(said), (words, said)
-
-# ---- Of images that only their bands' names tell, the pixels show that some have an offset.
-
-dated = [store(f"{day}.tif", NUMBERED, REFLECTANCE, *packing, "u2")
-         for day, packing in (("20190821", TIMES_10000), ("20200821", TIMES_10000), ("20230821", SINCE_2022))]
-for other, isTold in (1, False), (2, True):
-    pair = f"Raster={dated[0]}", f"Raster2={dated[other]}"
-    stack = f"Rasters={json.dumps([dated[0], dated[other]])}"
-    for words in (("ComputeChange", *pair), ("Arithmetic", *pair, "Operation=Difference"),
-                  ("ArgStatistics", stack, "ArgStatisticsType=ArgMax"),
-                  ("RasterCalculator", stack, "InputNames=A,B", "Expression=B - A")):
-        said = run(*words)[1]
-        assert ("offset of 1000, others none" in said) == isTold, (words, said)
+    assert ("as they are stored" in said) == isTold == bool(said), (words, said)

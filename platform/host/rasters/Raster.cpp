@@ -207,7 +207,6 @@ Variant Raster::BandProperty(const char16_t* name, std::int32_t band) const {
   const BandOf& source = view.bands[static_cast<std::size_t>(band)];
   if (!BandFacts::Has(View(name)))
     return source.dataset->GetBandProperty(name, source.index, &value) == S_OK ? value : Variant();
-  source.dataset->SettleScale(source.index);
   return FactsOf(band).Get(View(name));
 }
 

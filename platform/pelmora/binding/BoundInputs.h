@@ -92,9 +92,7 @@ class BoundInputs : public BoundArguments {
   const std::shared_ptr<ReadSettings> m_readSettings = std::make_shared<ReadSettings>();  // shared by all inputs
   mutable std::vector<ComPtr<Raster>> m_opened;  // all of them: after Describe the function may still look at one
   mutable std::set<const BasicRasterDataset*> m_numbers;  // those of m_opened that numbers stand behind
-  mutable std::set<const BasicRasterDataset*> m_results;  // those that the function has made of others
   mutable bool m_hasMask = false, m_needsMeasured = false;
-  mutable CountedNumbers m_counted;
   bool m_sharesGrid = false;
   ComPtr<MultidimensionalInfo> m_slices;  // of several inputs together; null when the described one's are the output's
 

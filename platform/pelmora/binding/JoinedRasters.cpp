@@ -54,7 +54,6 @@ static bool Join(const BandFacts& other, BandFacts& common) {
     isNew = TakeOpen(other.unit, common.unit);
   }
   KeepIfSame(other, common, &BandFacts::isReadAsStored);
-  common.isScaleOfNames = common.isScaleOfNames || other.isScaleOfNames;  // beside a sure one a guess is no surer
   KeepIfSame(other, common, &BandFacts::black, &BandFacts::white);
   KeepIfSame(other, common, &BandFacts::radianceGain, &BandFacts::radianceBias);
   KeepIfSame(other, common, &BandFacts::reflectanceGain, &BandFacts::reflectanceBias);

@@ -122,9 +122,6 @@ void PlacesTogether::Add(const Raster& raster) {
   WKSEnvelope extent = about.extent;
   if (!IsValidSpatialReference(about.reference)) return;
   const Heights heights = HeightsOf(raster, about.reference);
-  if (ComPtr<Raster>& first = heights.system.empty() ? m_unstated : m_aboveEllipsoid;
-      !first && heights.level.empty() && !heights.countsDown.value_or(false) && MayBeHeights(raster))
-    first = raster.Copy();
   if (heights.countsDown && std::ranges::find(m_heights, heights) == m_heights.end()) m_heights.push_back(heights);
   if (!m_reference) m_reference = about.reference;
   m_haveOneReference = m_haveOneReference && !DifferInPlace(about.reference, m_reference);
@@ -157,12 +154,7 @@ String PlacesTogether::DifferingHeights() const {
           u"The rasters state the vertical systems '%s' and '%s'. Reproject with VCS=true converts heights.",
           own.system, other.system);
     }
-  if (!m_aboveEllipsoid || !m_unstated) return {};
-  // What lies between the two levels, and other corrections of heights, is much lower.
-  if (!HoldAlike(*m_aboveEllipsoid, *m_unstated)) return {};
-  const String file = FileBehind(*m_unstated, u"FILE");
-  return FormatString(u"%s may count from sea level, the heights beside it from the ellipsoid. If so: %s", file,
-                      ReplaceNoCase(PlacingCommand(*m_unstated, file), u"EPSG:CODE", u"EPSG:CODE+5773"));
+  return {};
 }
 
 void PlacesTogether::Tell(const BoundArguments& binding) const {

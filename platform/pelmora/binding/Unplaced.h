@@ -58,7 +58,6 @@ class PlacesTogether {
   double m_lowest = INFINITY, m_highest = -INFINITY;  // ground that models of sensors assume
   bool m_isGroundGiven = false;                       // for one of the images, and the others take it
   std::vector<Heights> m_heights;                     // all that are stated
-  ComPtr<Raster> m_aboveEllipsoid, m_unstated;        // heights of which only the first say that they count from it
 };
 
 }  // namespace tovi
