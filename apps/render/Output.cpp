@@ -44,50 +44,6 @@ void WarnOfMeans(const Raster& means, const Grid& cells, bool isPicture) {
     Warn("Means ignore that cells shrink towards the poles. Reproject with SpatialReference=EPSG:6933 first.");
 }
 
-bool HandsOnPixels(BasicRasterDataset& dataset) {
-  const ComPtr<BasicFunction> function = FunctionBehind(dataset);
-  return !function || AreOfInput(function->Promised().numbers);
-}
-
-// What to tell of a mask of which each larger cell shows one cell, in place of their share. Empty without any, and
-// where a formula asks for its numbers.
-std::string FindThinnedMask(BasicRasterDataset& dataset, const Grid& shown, bool isCompared,
-                            std::set<const BasicRasterDataset*>& seen) {
-  constexpr double fewestCells = 9;
-  constexpr std::size_t mostDatasets = 50;
-  if (seen.size() > mostDatasets || !seen.insert(&dataset).second) return {};
-  const ComPtr<BasicFunction> function = FunctionBehind(dataset);
-  if (!function) {
-    double cells = 1;
-    const ComPtr<Raster> file = dataset.FullRaster();
-    if (isCompared || file->BandCount() != 1 || !IsInteger(file->view.pixelType) ||
-        Failed(CompareCells(shown, file->view.grid, cells)) || cells < fewestCells || !file->view.MayHoldCodes())
-      return {};
-    const auto [low, high] = NumbersSeen(*file);
-    if (low != high || (high != 1 && high != 255)) return {};
-    const std::string name = ToUtf8(FileBehind(*file));
-    if (NumbersSeen(*file, true).low == 0)
-      return name + " holds only 0 and " + std::to_string(std::lround(high)) +
-             ", and each larger cell gets one of them. --resampling Bilinear makes shares.";
-    if (file->FactsOf(0).noData != 0.0) return {};
-    return name + " has no zeros, so larger cells get no shares. If its gaps mean 0: gdal_edit.py -unsetnodata " + name;
-  }
-  const Promise& promise = function->Promised();
-  const bool choosesByMask = AreOfInput(promise.numbers) && promise.judges > Judges::Joins;
-  isCompared = isCompared || promise.numbers == Numbers::Given || promise.numbers == Numbers::Codes;
-  // The chain of a formula is the last input, behind the rasters that it names.
-  const std::span<const ComPtr<Raster>> inputs = function->Inputs();
-  for (auto input = inputs.rbegin(); input != inputs.rend(); ++input) {
-    BasicRasterDataset* const source = (*input)->view.Dataset();
-    const bool isFormula = promise.numbers == Numbers::Derived;
-    const Grid& cells = promise.cells != Cells::Own ? shown : isFormula ? dataset.About().native : (*input)->view.grid;
-    if (!source) continue;
-    const bool decides = choosesByMask && HandsOnPixels(*source);  // and no product of a mask
-    if (std::string text = FindThinnedMask(*source, cells, isCompared || decides, seen); !text.empty()) return text;
-  }
-  return {};
-}
-
 // A single pixel stands for the whole raster: a mean with its fraction. One cell of a mask would tell nothing.
 void SummarizeInOne(const Settings& settings, Raster& raster) {
   rstPixelType& type = raster.view.pixelType;
@@ -143,9 +99,6 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   const ComPtr<BasicFunction> function = FunctionBehind(dataset);
   const bool mayHoldShares = settings.resampling || (function && function->Promised().numbers == Numbers::Mixed);
   if (mayHoldShares) KeepShares(*raster, settings.type != rstUnknown || IsPictureFormat(FromFileName(settings.out)));
-  std::set<const BasicRasterDataset*> seen;
-  if (raster->view.sparesCodes && !settings.resampling && !IsPictureFormat(FromFileName(settings.out)))
-    if (const std::string text = FindThinnedMask(dataset, grid, false, seen); !text.empty()) Warn(text);
   if (settings.window.column >= grid.columns || settings.window.row >= grid.rows)
     Complain("The window lies outside the output, which has " + std::to_string(grid.columns) + " columns and " +
              std::to_string(grid.rows) + " rows.");
@@ -276,9 +229,7 @@ std::string AdviceOnRoom(HRESULT failure, BasicRasterDataset& dataset) {
 std::string AdviceOnGaps(BasicRasterDataset& dataset) {
   const auto arguments = ChainOf(dataset).arguments.Query<BasicFunctionArguments>();
   const ArgumentRow* const row = arguments ? arguments->FindRow(u"IgnoreNoData") : nullptr;
-  const auto hasPixels = [](const ComPtr<Raster>& input) { return !std::isnan(NumbersSeen(*input, true).high); };
-  const bool helps = row && row->fallback == 0 && !To<bool>(arguments->Value(row->name)) &&
-                     std::ranges::any_of(FunctionBehind(dataset)->Inputs(), hasPixels);
+  const bool helps = row && row->fallback == 0 && !To<bool>(arguments->Value(row->name));
   return helps ? " One missing value empties a pixel; IgnoreNoData=true passes over it." : "";
 }
 

@@ -5,7 +5,6 @@
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/pelmora/binding/AssumedBands.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/SyntaxErrors.h"
 
@@ -94,7 +93,6 @@ HRESULT BandArithmeticFunction::BindExpression(Binding& binding, TextView text) 
   }
   RETURN_IF_FAILED(finder.CheckFound(Args::BandIndexes));
   WarnOfOffsets(binding, text.find(u'/') != TextView::npos, {&m_input});
-  WarnOfDifferingUnits(binding, m_expression->DifferingUnits(*m_input.raster));
   return Describe(binding, m_expression->Bands(), 1, rstF32);
 }
 

@@ -1,6 +1,5 @@
 #include "functions/bandarithmetic/Expression.h"
 
-#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/runtime/SyntaxErrors.h"
 
@@ -171,23 +170,6 @@ HRESULT Expression::Parse(TextView text, BandFinder& finder, Expression& out, St
     wrong = error.message;
     return E_INVALIDARG;
   }
-}
-
-// Products and powers are in units of their own, which nobody states.
-String Expression::DifferingUnits(const Raster& raster) const {
-  std::vector<String> units;  // of the operands on the stack, empty where unknown
-  for (const Step& step : m_steps) {
-    if (step.kind == Step::Number) units.emplace_back();
-    if (step.kind == Step::Band) units.push_back(raster.FactsOf(m_bands[static_cast<std::size_t>(step.band)]).unit);
-    if (step.kind <= Step::Negate) continue;
-    const String right = std::move(units.back());
-    units.pop_back();
-    String& left = units.back();
-    const bool isSum = step.kind == Step::Add || step.kind == Step::Subtract;
-    if (const String both = isSum ? tovi::DifferingUnits(left, right) : String(); !both.empty()) return both;
-    if (!isSum || left.empty() || right.empty()) left.clear();
-  }
-  return {};
 }
 
 // ---- computing

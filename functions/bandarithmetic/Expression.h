@@ -15,9 +15,6 @@ class Expression {
   // The bands that the expression reads, as indices of the raster, each once.
   const std::vector<std::int32_t>& Bands() const { return m_bands; }
 
-  // Two units that are not the same, like "K and degC", of bands that it adds or subtracts; else empty.
-  String DifferingUnits(const Raster& raster) const;
-
   // Computes the first band of the output from an input of those bands, in single precision throughout. E_NOTIMPL for
   // output types that it does not make.
   HRESULT Evaluate(const Input& input, const Request& request, PixelBlock& out) const;

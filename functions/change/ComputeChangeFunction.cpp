@@ -176,7 +176,7 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
                                                .bands = 1,
                                                .judges = isQuotient ? Judges::Results : Judges::Nothing}));
   if (others == Numbers::Derived && !givesCodes) TakeForMeasured({&m_before, &m_after}, false);
-  if (m_method == Method::Difference) KeepUnit(binding, UnitOf::Differences, {&m_before, &m_after});
+  if (m_method == Method::Difference) KeepUnit(binding, UnitOf::Sums, {&m_before, &m_after});
   const ComPtr<IPropertySet> parameters = MakePropertySet();
   parameters->SetProperty(u"Method", Variant(static_cast<std::int32_t>(m_method)));
   binding.DefineKeyProperty(u"ComputeChangeParameters", Variant(parameters));

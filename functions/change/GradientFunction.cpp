@@ -21,9 +21,6 @@ constexpr const char16_t* ofSpace[] = {byDefault, cellSize};
 constexpr const char16_t* ofTime[] = {byDefault, hour, day, month, year, decade};
 constexpr const char16_t* ofSeasons[] = {byDefault};
 constexpr const char16_t* ofOtherDimensions[] = {byDefault, dimensionInterval};
-// What follows the unit of the values in that of the gradient.
-constexpr std::pair<const char16_t*, const char16_t*> rates[] = {
-    {byDefault, u""}, {hour, u" h-1"}, {day, u" d-1"}, {month, u" month-1"}, {year, u" year-1"}};
 }  // namespace gradientUnits
 
 struct IGradientFunctionArguments : ArgumentsInterface {
@@ -111,8 +108,7 @@ HRESULT GradientFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(CheckUnit(binding));
   binding.NameBands({u"Band_1"});
   RETURN_IF_FAILED(binding.Describe(m_input, output));
-  for (const auto& [unit, perTime] : gradientUnits::rates)
-    if (EqualNoCase(m_unit, unit)) KeepUnit(binding, UnitOf::Differences, {&m_input}, perTime);
+  if (EqualNoCase(m_unit, gradientUnits::byDefault)) KeepUnit(binding, UnitOf::Sums, {&m_input});
   return MeasureCells(binding);
 }
 

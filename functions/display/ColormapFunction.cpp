@@ -56,15 +56,7 @@ class ColormapFunction final : public RasterFunction {
     if (IsEmpty(source)) return S_OK;
     const PixelRange ofBytes = QueryMinMax(rstU8);
     const bool areCodes = m_input.raster->FactsOf(0).AreOfCodes();
-    if (type <= rstU8 && (areCodes || StatedScale(*m_input.raster, 0).value_or(ofBytes) == ofBytes)) {
-      constexpr double fewest = 16;  // of 256 colours, among which people see a difference
-      if (const PixelRange seen = NumbersSeen(*m_input.raster); seen.low < seen.high && seen.high < fewest)
-        binding.Warn(
-            FormatString(u"The colours span 0 to 255, but these bytes end at %ld. Stretch "
-                         u"StretchType=MinimumMaximum spreads them first.",
-                         static_cast<std::int32_t>(seen.high)));
-      return S_OK;
-    }
+    if (type <= rstU8 && (areCodes || StatedScale(*m_input.raster, 0).value_or(ofBytes) == ofBytes)) return S_OK;
     if (source.vt != VT_BSTR || !IsForIndices(View(source.bstrVal)))
       return SpreadOverColours(binding, m_input, table.colours.size(), m_input);
     ComPtr<IRasterStatistics> range;

@@ -59,10 +59,7 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   m_whereClause = Args::DefinitionExpression(binding);
   if (m_whereClause == u"#") m_whereClause.clear();
   RETURN_IF_FAILED(FindFields(binding));
-  if (HoldsFeatures()) {
-    WarnOfShapes(binding);
-    return S_OK;
-  }
+  if (HoldsFeatures()) return S_OK;
   std::vector<RemapRow> rows;
   if (Failed(ReadAll(rows))) return S_OK;  // as each read will tell
   WarnOfOpenRanges(binding, rows);
@@ -70,14 +67,6 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   binding.Warn(DoubtOfKeys(rows));
   if (m_type == toviRemapReadOnce) m_rows = std::move(rows);
   return S_OK;
-}
-
-// Many tables have shapes only because they come from a map, and were meant to tell the value of each key, unless that
-// differs from shape to shape.
-void RemapTable::WarnOfShapes(const Binding& binding) const {
-  std::vector<RemapRow> rows;
-  if (Args::RemapTableType(binding) != toviRemapFeatures && Succeeded(ReadRows(rows)) && DoubtOfKeys(rows).empty())
-    binding.Warn(u"Rows of the table count only inside their shapes. RemapTableType=Dynamic applies them everywhere.");
 }
 
 // Many leave the outer bound of the first or the last range empty, and mean all that lies beyond the other one.

@@ -23,7 +23,6 @@ class RemapTable {
 
  private:
   HRESULT FindFields(const Binding& binding);
-  void WarnOfShapes(const Binding& binding) const;
   void WarnOfOpenRanges(const Binding& binding, std::vector<RemapRow> rows) const;
   HRESULT ReadAll(std::vector<RemapRow>& out) const;
   // `lower` is NaN without a number in the input field.

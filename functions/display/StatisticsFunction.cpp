@@ -33,7 +33,7 @@ class StatisticsFunction final : public RasterFunction {
                                    .givesFractions = (isMean || isDeviation || isBetween) && !m_filter.fillsOnly,
                                    .roundsSilently = isBetween,
                                    .picksBands = true}));
-    if (isDeviation) KeepUnit(binding, UnitOf::Differences, {&m_input});
+    if (isDeviation) KeepUnit(binding, UnitOf::Sums, {&m_input});
     const Grid& grid = m_input.raster->view.grid;
     if (m_filter.fillsOnly) m_edge.emplace(MakeEnvelope(grid.extent, grid.reference), toviClippingOutside);
     return S_OK;

@@ -158,7 +158,6 @@ class RasterCalculatorFunction final : public RasterFunction {
  private:
   HRESULT OpenInputs(Binding& binding);
   HRESULT SpreadSlices(Binding& binding);
-  void WarnOfOtherCells(const Binding& binding, std::span<const Input> given) const;
   HRESULT BuildTemplate(const Binding& binding, ComPtr<IRasterFunctionTemplate>& out,
                         std::vector<String>& repeated) const;
 
@@ -228,53 +227,6 @@ HRESULT RasterCalculatorFunction::SpreadSlices(Binding& binding) {
         m_rasters[i]));
   }
   return S_OK;
-}
-
-// The first token of the part of an expression that ends with this one.
-const Token* StartOfPart(const Token* last) {
-  for (std::int32_t missing = last->operation ? last->operation->arity : 0; missing > 0; --missing)
-    if ((--last)->operation) missing += last->operation->arity;
-  return last;
-}
-
-// All rasters get the same cells first. Windows count these, on which slopes and directions hardly differ, and pixels
-// that a condition drops have then tinged their neighbours.
-void RasterCalculatorFunction::WarnOfOtherCells(const Binding& binding, std::span<const Input> given) const {
-  std::map<String, std::pair<const Grid*, const RasterView*>> resampled;  // from its own cells to the shared ones
-  auto own = given.begin();
-  auto shared = m_rasters.begin();
-  for (const NamedValue& input : m_values)
-    if (IsEmpty(input.value)) resampled[input.name] = {&(own++)->raster->view.grid, &(shared++)->raster->view};
-  std::erase_if(resampled, [](const auto& raster) { return raster.second.second->HasOwnCells(); });
-  String expression = Args::Expression(binding), wrong;
-  std::vector<Token> postfix;
-  ToPostfix(expression, Args::InputNames(binding), postfix, wrong);
-  for (const Token& token : postfix) {
-    const TextView name = token.operation ? token.operation->text : TextView();
-    const bool isWindow = name.starts_with(u"focal_") || name.starts_with(u"curv_");
-    const bool drops = name == u"setnull";  // where `con` chooses, the others are mostly as good
-    if (!isWindow && !drops) continue;
-    const Token* values = &token;  // behind the condition
-    for (std::int32_t i = isWindow ? 0 : 1; i < token.operation->arity; ++i) values = StartOfPart(values - 1);
-    for (const Token& value : std::span(values, &token)) {
-      const auto shown = resampled.find(value.text);
-      if (shown == resampled.end()) continue;
-      const auto [cells, view] = shown->second;
-      if (double ratio = 1; isWindow && !Args::CellsizeType.IsGiven(binding) &&
-                            Succeeded(CompareCells(*cells, view->grid, ratio)) && std::max(ratio, 1 / ratio) > 2)
-        return binding.Warn(FormatString(
-            u"%s counts other cells than those of %s. Give it a RasterCalculator of its own.", name, value.text));
-      if (!view->HasMeans() || view->resampling == rstNearest) continue;
-      for (const Token& flag : std::span(StartOfPart(&token), values)) {
-        const auto judge = resampled.find(flag.text);
-        const bool isShown = std::ranges::count(std::span(values, &token), flag.text, &Token::text) > 0;
-        if (!isShown && judge != resampled.end() && judge->second.first->HasCellsOf(*cells))
-          return binding.Warn(
-              FormatString(u"Give %s a RasterCalculator of its own, or %s is resampled before %s judges its pixels.",
-                           name, value.text, flag.text));
-      }
-    }
-  }
 }
 
 HRESULT RasterCalculatorFunction::BuildTemplate(const Binding& binding, ComPtr<IRasterFunctionTemplate>& out,
@@ -349,9 +301,7 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(SpreadSlices(binding));
   for (const Input& raster : m_rasters)
     if (!IsReal(raster.PixelType())) return binding.Refuse(Args::Rasters, E_COMPLEX_REFUSED);
-  const std::vector<Input> given = m_rasters;
   RETURN_IF_FAILED(binding.ShareGrid(m_rasters));
-  WarnOfOtherCells(binding, given);
   const rstPixelType type = CommonInputType(m_rasters);
   for (const Input& raster : m_rasters) raster.raster->view.pixelType = type;
 

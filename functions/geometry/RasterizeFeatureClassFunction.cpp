@@ -60,11 +60,6 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   HRESULT DescribeByInfo(Binding& binding, const char16_t* argument, IRasterInfo3& like) const;
   HRESULT DescribeByRaster(Binding& binding) const;
   HRESULT WarnOfNumbering(const Binding& binding) const;
-  template <class Use>
-  HRESULT ForEachOn(const Grid& grid, const Use& use) const;
-  HRESULT WarnOfHiddenPolygons(const Binding& binding, const Grid& grid) const;
-  HRESULT WarnOfSharedCells(const Binding& binding, const Grid& grid) const;
-  String HowToSortPolygons(const Binding& binding) const;
 
   HRESULT Search(const Request& request, const PixelBlock& block, IFeatureCursor** out) const;
   HRESULT ValueOf(IFeatureRow& feature, rstPixelType type, double& out) const;
@@ -192,86 +187,6 @@ HRESULT RasterizeFeatureClassFunction::WarnOfNumbering(const Binding& binding) c
   return S_OK;
 }
 
-// Calls use(feature, shape, box) for each that lies wholly on the grid.
-template <class Use>
-HRESULT RasterizeFeatureClassFunction::ForEachOn(const Grid& grid, const Use& use) const {
-  ShapePlacer placer(grid.extent, grid.reference);
-  return ForEachFeature(*m_features, MakeQueryFilter(m_terms), [&](IFeatureRow& feature) -> HRESULT {
-    ComPtr<IGeometry> own, placed;
-    ComPtr<IEnvelope> place;
-    RETURN_IF_FAILED(feature.get_Shape(&own));
-    if (!own || Failed(placer.Place(own, placed)) || !placed || Failed(placed->get_Envelope(&place))) return S_OK;
-    const WKSEnvelope box = CoordsOf(place);
-    return grid.extent.Contains(box) ? use(feature, placed.Get(), box) : S_OK;
-  });
-}
-
-// Houses on cells of a satellite.
-HRESULT RasterizeFeatureClassFunction::WarnOfHiddenPolygons(const Binding& binding, const Grid& grid) const {
-  constexpr std::int64_t fewOf = 10, mostSeen = 10000;
-  constexpr double mostCells = 8;  // in a row, that an area may miss
-  std::int64_t count = 0, hidden = 0;
-  const HRESULT result = ForEachOn(grid, [&](IFeatureRow&, IGeometry* shape, const WKSEnvelope& box) {
-    if (count == mostSeen) return E_ABORT;
-    ++count;
-    if (box.Width() > mostCells * grid.CellWidth() || box.Height() > mostCells * grid.CellHeight()) return S_OK;
-    const auto column = static_cast<std::int64_t>((box.xmin - grid.extent.xmin) / grid.CellWidth());
-    const auto row = static_cast<std::int64_t>((grid.extent.ymax - box.ymax) / grid.CellHeight());
-    constexpr auto size = static_cast<std::int32_t>(mostCells) + 1;
-    bool isSeen = false;
-    PolygonRasterizer(shape).ForEachRun(grid, column, row, size, size, [&](auto...) { isSeen = true; });
-    hidden += !isSeen;
-    return S_OK;
-  });
-  if (Failed(result) && count < mostSeen) return result;
-  if (hidden * fewOf > count)
-    binding.Warn(FormatString(u"%lld of %lld polygons cover no cell's centre and do not show. Finer cells show them.",
-                              hidden, count));
-  return S_OK;
-}
-
-// People or sums at points are meant to be added, but of several points in a cell one counts.
-HRESULT RasterizeFeatureClassFunction::WarnOfSharedCells(const Binding& binding, const Grid& grid) const {
-  constexpr std::int64_t fewOf = 20;
-  constexpr double muchOf = 5;
-  std::vector<std::pair<std::int64_t, double>> points;  // the cell and the value of each
-  RETURN_IF_FAILED(ForEachOn(grid, [&](IFeatureRow& feature, IGeometry*, const WKSEnvelope& box) -> HRESULT {
-    Variant value;
-    RETURN_IF_FAILED(feature.get_Value(m_classField, &value));
-    const std::optional<double> number = NumberIn(value);
-    if (!number) return S_OK;
-    const auto column = static_cast<std::int64_t>((box.xmin - grid.extent.xmin) / grid.CellWidth());
-    const auto row = static_cast<std::int64_t>((grid.extent.ymax - box.ymin) / grid.CellHeight());
-    points.emplace_back(row * grid.columns + column, *number);
-    return S_OK;
-  }));
-  std::ranges::stable_sort(points, {}, &std::pair<std::int64_t, double>::first);
-  std::int64_t hidden = 0, others = 0;  // those with another value than the first of their cell, which shows
-  double sum = 0, sumOfOthers = 0;
-  for (std::size_t i = 0, first = 0; i < points.size(); ++i) {
-    if (points[i].first != points[first].first) first = i;
-    const double value = std::fabs(points[i].second);
-    const bool isOther = points[i].second != points[first].second;
-    hidden += i != first;
-    others += isOther;
-    sum += value;
-    sumOfOthers += isOther ? value : 0;
-  }
-  if (others * fewOf > std::ssize(points) || sumOfOthers * muchOf > sum)
-    binding.Warn(FormatString(u"%lld points lie under others and do not show. gdal_rasterize -add adds them.", hidden));
-  return S_OK;
-}
-
-// So that the one that is meant comes last.
-String RasterizeFeatureClassFunction::HowToSortPolygons(const Binding& binding) const {
-  const Variant written = Args::FeatureClass.Value(binding);
-  const auto table = m_features.Query<BasicTable>();
-  if (!table || m_classField < 0 || written.vt != VT_BSTR || m_overlapMethod < toviOverlapSmallest) return {};
-  return FormatString(u" ogr2ogr -sql 'SELECT * FROM \"%s\" ORDER BY \"%s\"%s' sorted.gpkg %s", table->Name(),
-                      (*m_fields)[m_classField].name, m_overlapMethod == toviOverlapSmallest ? u" DESC" : u"",
-                      FilePathIn(View(written.bstrVal)));
-}
-
 HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenFeatures(binding));
   RETURN_IF_FAILED(FindClassField(binding));
@@ -291,12 +206,9 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   m_overlapMethod = Args::ResolveOverlapMethod(binding);
   const toviGeometryType shapes = Ask(m_features, &IFeatureClass::get_ShapeType);
   if (shapes == toviGeometryPolygon && m_overlapMethod != toviOverlapLast)
-    binding.WarnIfGiven(Args::ResolveOverlapMethod, u"the last polygon stays." + HowToSortPolygons(binding));
+    binding.WarnIfGiven(Args::ResolveOverlapMethod, u"the last polygon stays.");
   RETURN_IF_FAILED(TakeQueryFilter(binding));
-  if (shapes == toviGeometryPolygon && hasCells) RETURN_IF_FAILED(WarnOfHiddenPolygons(binding, shape.grid));
-  if (m_classField < 0) return WarnOfNumbering(binding);
-  const bool isSettled = shapes != toviGeometryPoint || Args::ResolveOverlapMethod.IsGiven(binding);
-  return isSettled || !hasCells ? S_OK : WarnOfSharedCells(binding, shape.grid);
+  return m_classField < 0 ? WarnOfNumbering(binding) : S_OK;
 }
 
 // ---- reading

@@ -6,7 +6,6 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/host/products/Packings.h"
 #include "platform/host/rasters/LazyBySlice.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/parallel/Threads.h"
@@ -103,32 +102,7 @@ void OptimalInterpolateFunction::WarnOfUnusedPoints(const Binding& binding, cons
   const BlockPlace place{grid, 0, 0};
   std::erase_if(found.points, [&](const auto& point) { return !place.CellOf(point).IsIn(grid.columns, grid.rows); });
   if (found.points.empty())
-    return binding.Warn(u"No observation of PointFeatureClass lies on the raster, which stays as it is.");
-  constexpr double farOff = 10;  // standard deviations
-  constexpr std::size_t enough = 100;
-  found.points.resize(std::min(found.points.size(), enough));
-  const Raster& raster = *m_background.raster;
-  // An observation may belong to another slice.
-  const bool isSeries = raster.Slices();
-  const PixelRange anywhere = isSeries ? NumbersSeen(raster) : PixelRange{};
-  const auto value = PixelBlock::Create(1, 1, 1, rstF64), error = PixelBlock::Create(1, 1, 1, rstF64);
-  double nearest = std::numeric_limits<double>::infinity();
-  for (const ScatteredPoint& point : found.points) {
-    const BlockPlace::Cell cell = place.CellOf(point);
-    const Request request{static_cast<std::int64_t>(cell.column), static_cast<std::int64_t>(cell.row), &raster, grid};
-    if (Failed(ReadBackground(m_background, m_variances, request, *value, *error))) return;  // as each read will tell
-    if (!value->Mask(0).IsValid(0)) continue;
-    const double own = value->Pixels<double>(0)[0];
-    const PixelRange seen = isSeries ? anywhere : PixelRange{own, own};
-    const double lack = std::max({seen.low - point.z, point.z - seen.high, 0.0});
-    if (!(lack > farOff * error->Pixels<double>(0)[0])) return;
-    nearest = std::min(nearest, lack);
-  }
-  if (std::isfinite(nearest))
-    binding.Warn(
-        FormatString(u"All observations differ from the raster by more than %.3g, which BackgroundVariance "
-                     u"does not expect. Are the units the same?",
-                     nearest));
+    binding.Warn(u"No observation of PointFeatureClass lies on the raster, which stays as it is.");
 }
 
 HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {

@@ -10,7 +10,6 @@
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/OpenedInputs.h"
 #include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/DimensionUnits.h"
 #include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/MainVariable.h"
 #include "platform/pelmora/catalogs/ListedChains.h"
@@ -233,9 +232,6 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
     const HRESULT result = OpenRaster(rasters[i], cubes.emplace_back());
     if (Failed(result)) return RefuseRaster(binding, result, i);
     cubes.back() = cubes.back()->Copy();
-    const HRESULT shared = TakeDimensionUnitsOf(*cubes.front(), *cubes.back());
-    if (Failed(shared)) return RefuseRaster(binding, shared, i);
-    if (shared == S_OK) rasters[i] = Variant(static_cast<IRaster*>(cubes.back()));
     if (!described.emplace_back(cubes.back()->Slices())) return S_OK;
   }
   std::vector<const CubeInfo*> infos;
@@ -325,15 +321,6 @@ HRESULT MosaicRastersFunction::OpenMosaic(Binding& binding, const RasterListCata
   return S_OK;
 }
 
-// From one slice of the list to the next; 0 for rasters that do not follow each other in time.
-double DaysBetween(std::span<const Variant> rasters) {
-  std::set<double> times;
-  for (const Variant& raster : rasters)
-    if (const auto slice = ObjectOf<Raster>(raster))
-      if (const double time = slice->view.slices.PositionOn(c_name_StdTime); !std::isnan(time)) times.insert(time);
-  return times.size() < 2 ? 0 : (*times.rbegin() - *times.begin()) / static_cast<double>(times.size() - 1);
-}
-
 HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   std::vector<Variant> rasters = ListedRasters(Args::Rasters.Value(binding));
   if (rasters.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
@@ -378,11 +365,10 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
     binding.ForgetClasses();
   }
   binding.KeepCommonMeaning(cubes);
-  if (joined.empty() && m_operator == rstMosaicSum && !catalog.facts.LoseUnit())
+  if (joined.empty() && m_operator == rstMosaicSum && catalog.facts.ShareUnits())
     if (const HRESULT result = OpenRaster(rasters.front(), joined.emplace_back().raster); Failed(result))
       return RefuseRaster(binding, result, 0);
-  if (m_operator == rstMosaicSum) KeepUnit(binding, UnitOf::Sums, joined, {}, DaysBetween(rasters));
-  else KeepUnit(binding, UnitOf::Choices, joined);
+  KeepUnit(binding, m_operator == rstMosaicSum ? UnitOf::Sums : UnitOf::Choices, joined);
   return S_OK;
 }
 

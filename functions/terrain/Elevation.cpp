@@ -2,7 +2,6 @@
 
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/host/products/Packings.h"
 #include "platform/pelmora/binding/Unplaced.h"
 
 namespace tovi {
@@ -27,18 +26,14 @@ HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* ar
   return S_OK;
 }
 
-// Degrees are no measure of the ground. Ground that is higher than wide lies on a map in degrees.
+// Degrees are no measure of the ground.
 static void WarnOfDegrees(const Binding& binding, const Input& input) {
   const Grid& grid = input.raster->view.grid;
-  constexpr WKSEnvelope world{-180, -90, 180, 90};
-  if (!IsValidSpatialReference(grid.reference) && grid.CellWidth() < 0.1 && world.Contains(grid.extent))
-    if (const PixelRange heights = NumbersSeen(*input.raster); heights.high - heights.low > grid.extent.Width())
-      binding.Warn(WithoutReference(*input.raster, u"but cells like those in degrees"));
-  if (!IsGeographic(grid.reference)) return;
-  binding.Warn(
-      FormatString(u"Slopes are wrong, as the cells are in degrees. Reproject the heights before, with "
-                   u"SpatialReference=EPSG:%d --type F32.",
-                   ZoneInMetres(grid.extent)));
+  if (IsGeographic(grid.reference))
+    binding.Warn(
+        FormatString(u"Slopes are wrong, as the cells are in degrees. Reproject the heights before, with "
+                     u"SpatialReference=EPSG:%d --type F32.",
+                     ZoneInMetres(grid.extent)));
 }
 
 Cells CellsOfSlopes(const Binding& binding, const Input& input, Depths depths) {

@@ -249,12 +249,10 @@ TEST(FunctionSlicesTest, ConvertedVariablesBearTheNewUnit) {
                                                           {u"FromUnit", u"Celsius"},
                                                           {u"ToUnit", u"Fahrenheit"}});
   EXPECT_EQ(TimesOf(converted), "a1 a2 b3 ");
-  // What states no unit beside it may be a flag.
-  const std::vector<CubeVariable>& variables = converted->Slices()->cube.variables;
-  EXPECT_EQ(variables[0].properties.Text(u"Unit"), u"Fahrenheit");
-  EXPECT_EQ(variables[1].properties.Text(u"Unit"), u"");
+  for (const CubeVariable& variable : converted->Slices()->cube.variables)
+    EXPECT_EQ(variable.properties.Text(u"Unit"), u"Fahrenheit");
   ExpectValues(ReadAt(converted, {{{u"a", u"StdTime", Points({2})}}}), {35.6, 35.6}, 1e-5);
-  ExpectValues(ReadAt(converted, {{{u"b", u"StdTime", Points({3})}}}), {1003, 1003});
+  ExpectValues(ReadAt(converted, {{{u"b", u"StdTime", Points({3})}}}), {1837.4, 1837.4}, 1e-3);
 }
 
 TEST(FunctionSlicesTest, VariablesBearAUnitAsLongAsItIsThatOfTheirNumbers) {

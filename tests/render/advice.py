@@ -37,40 +37,18 @@ write("void.tif", np.ones((20, 20), "f4"), rows < 0)
 classes = write("classes.tif", (rows // 5 * 10 + 11).astype("u1"))
 image = write("image.tif", np.stack([rows, columns, rows]).astype("u1"))
 town = write("town.tif", (rows * columns % 3 == 1).astype("u1"))
-write("black.tif", (rows * columns % 3 == 1).astype("u1") * 255)
-told("RasterCalculator", f"Rasters={town}", "InputNames=T", "Expression=T == 1", out="houses.tif")  # with its notes
-write("large.tif", np.full((4, 4), 5, "f4"), None, (LEFT, 5 * CELL, 0, TOP, 0, -5 * CELL))
 field = write("field.tif", np.sin(rows + columns).astype("f4"))
 data = gdal.Open(field, gdal.GA_Update)
 data.GetRasterBand(1).SetUnitType("mGal")
 data = None
 places = [(LEFT + 5 + 10 * (i % 7), TOP - 5 - 10 * (i % 3)) for i in range(60)]
 write_points("people.csv", [(*place, i % 5) for i, place in enumerate(places)])
-write_points("kelvins.csv", [(*place, 273 + i % 5) for i, place in enumerate(places)])
-write_points("metres.csv", [(LEFT + 195, TOP - 195, 0.4)])  # where the raster has 38
-alone = [(LEFT + 5 + 10 * (i % 20), TOP - 5 - 10 * (i // 20)) for i in range(30)]
-for name, value in ("factory.csv", 50000), ("shed.csv", 20):  # insured, in the cell of a house
-    write_points(name, [(*place, 300) for place in alone] + [(*alone[0], value)])
-write_points("kinds.csv", [(*place, int(place[0]) % 4) for place in places])
 ring = f"{LEFT} {TOP},{LEFT + 50} {TOP},{LEFT + 50} {TOP - 50},{LEFT} {TOP - 50},{LEFT} {TOP}"
 with open("areas.csv", "w") as file:
     file.write(f'WKT,v\n"POLYGON(({ring}))",5\n')
-# Houses that are smaller than a cell: nine of ten lie between the centres.
-with open("houses.csv", "w") as file:
-    file.write("WKT,v\n")
-    for i in range(10):
-        x, y = LEFT + 20 * i + (4 if i == 0 else 6), TOP - 8
-        file.write(f'"POLYGON(({x} {y},{x + 3} {y},{x + 3} {y + 6},{x} {y + 6},{x} {y}))",5\n')
-gdal.VectorTranslate("houses.gpkg", "houses.csv", srcSRS="EPSG:32633", dstSRS="EPSG:32633", layers=["houses"])
 table = gdal.OpenEx("people.csv", gdal.OF_VECTOR,
                     open_options=["X_POSSIBLE_NAMES=x", "Y_POSSIBLE_NAMES=y", "AUTODETECT_TYPE=YES"])
 gdal.VectorTranslate("stations.gpkg", table, srcSRS="EPSG:32633", dstSRS="EPSG:32633")
-half = f"{LEFT} {TOP},{LEFT + 200} {TOP},{LEFT + 200} {TOP - 100},{LEFT} {TOP - 100},{LEFT} {TOP}"
-for name, codes in ("lookup", (11, 21)), ("zones", (11, 11)):
-    with open(f"{name}.csv", "w") as file:
-        file.write("WKT,code,v\n" + "".join(f'"POLYGON(({half}))",{code},{v}\n' for v, code in enumerate(codes)))
-    source = gdal.OpenEx(f"{name}.csv", gdal.OF_VECTOR, open_options=["AUTODETECT_TYPE=YES"])
-    gdal.VectorTranslate(f"{name}.gpkg", source, srcSRS="EPSG:32633", dstSRS="EPSG:32633")
 for name in "areas.shp", "areas.gpkg":
     gdal.VectorTranslate(name, "areas.csv", srcSRS="EPSG:32633", dstSRS="EPSG:32633", layers=["areas"])
 
@@ -87,23 +65,10 @@ gdal.Warp("degrees.tif", "cells.tif", dstSRS="EPSG:4326")
 
 sums = "Kernel=1 1 1 1 1 1 1 1 1"
 errors = ["ValueField=v", "BackgroundVariance=4", "ObservationVariance=1", "BackgroundCorrelationLength=50"]
-recoded = ["Remap", "Raster=classes.tif", "UseTable=true", "InputField=code", "OutputField=v", "AllowUnmatched=true"]
-flagged = ["RasterCalculator", "InputNames=G,S,Q", "CellsizeType=First", "Expression=setnull(Q < 20, S) + 0 * G"]
-both = ["RasterCalculator", 'Rasters=["large.tif", "town.tif"]', "InputNames=P,T", "CellsizeType=First"]
 for words, reason in (
-        (["RasterizeFeatureClass", "FeatureClass=people.csv", "ClassIndexField=v", "Raster=cells.tif"],
-         "39 points lie under others"),
-        (["RasterizeFeatureClass", "FeatureClass=people.csv", "ClassIndexField=v", "Raster=cells.tif",
-          "ResolveOverlapMethod=Largest"], ""),
-        (["RasterizeFeatureClass", "FeatureClass=factory.csv", "ClassIndexField=v", "Raster=cells.tif"],
-         "1 points lie under others"),
-        (["RasterizeFeatureClass", "FeatureClass=shed.csv", "ClassIndexField=v", "Raster=cells.tif"], ""),
-        ([*recoded, "Table=lookup.gpkg"], "only inside their shapes"), ([*recoded, "Table=zones.gpkg"], ""),
-        (["RasterizeFeatureClass", "FeatureClass=kinds.csv", "ClassIndexField=v", "Raster=cells.tif"], ""),
         (["RasterizeFeatureClass", "FeatureClass=areas.shp", "Raster=cells.tif"], "The first shape gets 0"),
         (["RasterizeFeatureClass", "FeatureClass=areas.shp", "Raster=cells.tif", "ClassIndexField=v"], ""),
         (["RasterizeFeatureClass", "FeatureClass=areas.gpkg", "Raster=cells.tif"], ""),
-        (["RasterizeFeatureClass", "FeatureClass=houses.gpkg", "Raster=cells.tif"], "9 of 10 polygons cover no cell"),
         (["Remap", "Raster=classes.tif", "InputRanges=20 30", "OutputValues=1"], "Values like 11 are in no range"),
         (["Remap", "Raster=classes.tif", "InputRanges=5 11", "OutputValues=1"], "its upper bound is no part of it"),
         (["Remap", "Raster=classes.tif", "InputRanges=20 30", "OutputValues=1", "AllowUnmatched=true"], ""),
@@ -121,27 +86,15 @@ for words, reason in (
         (["Arithmetic", "Raster=field.tif", "Raster2=300", "Operation=Product", "--type", "U8"],
          "Numbers below 0 became 0, and those above 255 became 255."),
         (["Identity", "Raster=town.tif", "--type", "U8"], ""),
-        (["Identity", "Raster=town.tif", "--size", "5", "5"], "town.tif holds only 0 and 1"),
-        (["Identity", "Raster=town.tif", "--size", "5", "5", "--resampling", "Bilinear"], ""),
         (["RasterCalculator", "Rasters=town.tif", "InputNames=T", "Expression=float(T == 1)", "--size", "1", "1"], ""),
         (["Identity", "Raster=classes.tif", "--size", "5", "5"], ""),
-        (["Reproject", "Raster=town.tif", "SpatialReference=EPSG:3035", "XCellsize=50", "YCellsize=50"], "makes shares."),
-        (["Arithmetic", "Raster=large.tif", "Raster2=houses.tif", "Operation=Product", "CellsizeType=First"], "only 0 and 1"),
-        (["Identity", "Raster=black.tif", "--size", "5", "5"], "black.tif holds only 0 and 255"),
-        ([*both, "Expression=T / P"], "town.tif holds only 0 and 1"), ([*both, "Expression=con(T == 1, P, 0)"], ""),
-        (["ApplyMask", "Raster=large.tif", "MaskRaster=town.tif", "CellsizeType=First"], ""),
-        (["Resample", "Raster=town.tif", "ResamplingType=Bilinear", "OutputCellsize=50"], ""),
         (["OptimalInterpolate", "Raster=cells.tif", "PointFeatureClass=people.csv", *errors], ""),
-        (["OptimalInterpolate", "Raster=cells.tif", "PointFeatureClass=kelvins.csv", *errors], "Are the units the same?"),
-        (["OptimalInterpolate", "Raster=cells.tif", "PointFeatureClass=metres.csv", *errors], "Are the units the same?"),
         (["ComputeChange", "Raster=" + summer, "Raster2=" + autumn], "under different suns"),
         (["MosaicRasters", f'Rasters=["{summer}", "{autumn}"]', "MosaicType=Mean"], "under different suns"),
         (["ComputeChange", "Raster=" + summer, "Raster2=" + later], ""),
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif",
           "InterpolationMethod=Nearest"], "Give a RasterInfo in EPSG:32633"),
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif"], ""),
-        ([*flagged, 'Rasters=["large.tif", "cells.tif", "classes.tif"]'], "Give setnull a RasterCalculator of its own"),
-        ([*flagged, 'Rasters=["field.tif", "cells.tif", "classes.tif"]'], ""),
         (["Clip", "Raster=town.tif", f"Extent={LEFT} {TOP - 10} {LEFT + 200} {TOP}", "--size", "1", "1"], ""),  # only 0
         (["ArgStatistics", 'Rasters=["cells.tif", "void.tif"]', "ArgStatisticsType=ArgMax"], "IgnoreNoData=true"),
         (["Hillshade", "DEM=field.tif"], "")):
@@ -161,22 +114,6 @@ def advised(said):
     return re.search(r"\. ((?:gdal|ogr2ogr|render).*) (?:places it|gives it one)\.", said)[1].replace("CODE", "32633")
 
 
-def check_advice_on_sums():
-    """Each command leads to the next one, and the last one adds the points on the same cells."""
-    file = "people.csv"
-    for makes in "points.gpkg", "placed.gpkg", "sums.tif":
-        if makes == "placed.gpkg": gdal.VectorTranslate("far.gpkg", file, dstSRS="EPSG:4326", reproject=True)
-        said = told("RasterizeFeatureClass", f"FeatureClass={'far.gpkg' if makes == 'placed.gpkg' else file}",
-                    "ClassIndexField=v", "Raster=cells.tif")
-        typed = re.search(r"others\. (.*) (?:makes|adds)", said)[1]
-        assert makes in typed, said
-        subprocess.run(typed, shell=True, check=True, capture_output=True)
-        file = makes
-    expected = np.zeros((20, 20))
-    for i, (x, y) in enumerate(places): expected[(TOP - y) // CELL, (x - LEFT) // CELL] += i % 5
-    assert (gdal.Open("sums.tif").ReadAsArray() == expected).all()
-
-
 def check_advice(path, *words):
     """Each gets the file, or the copy that the advice made, as its last argument's value."""
     said = told(*words[:-1], words[-1] + path, mayFail=True)  # where nothing overlaps
@@ -187,8 +124,6 @@ def check_advice(path, *words):
     said = told(*words[:-1], words[-1] + (copy[0] if copy else path))
     assert "spatial reference" not in said, (typed, said)
 
-
-check_advice_on_sums()
 
 # Files of all kinds that do not say where they lie.
 unplaced = gdal.GetDriverByName("MEM").CreateCopy("", gdal.Open(image))
@@ -211,17 +146,6 @@ with netCDF4.Dataset("lost.nc", "w") as cube:
     for name in "rain", "heat":
         cube.createVariable(name, "f4", ("time", "y", "x"))[:] = 1
 check_advice("lost.nc", "ApplyMask", "Raster=cells.tif", "MaskRaster=")
-with netCDF4.Dataset("nowhere.nc", "w") as cube:
-    for name, size in ("time", 2), ("south_north", 20), ("west_east", 20): cube.createDimension(name, size)
-    cube.createVariable("rain", "f4", ("time", "south_north", "west_east"))[:] = 1
-for file, output in ("nowhere.nc", "extent.nc"), ("extent.nc", "placed.nc"):
-    typed = advised(told("Reproject", f"Raster={file}", "SpatialReference=EPSG:32633", out="map.nc"))
-    for side, number in ("LEFT", LEFT), ("RIGHT", LEFT + 200), ("BOTTOM", TOP - 200), ("TOP", TOP):
-        typed = typed.replace(side, str(number))
-    subprocess.run(typed, shell=True, check=True, capture_output=True)
-placed = gdal.Open("NETCDF:placed.nc:rain")
-assert placed.GetGeoTransform() == (LEFT, 10, 0, TOP, 0, -10) and "32633" in placed.GetProjection()
-
 # Shapes in degrees, on a map in metres.
 gdal.VectorTranslate("lost.shp", "areas.gpkg", dstSRS="EPSG:4326", reproject=True)
 os.remove("lost.prj")

@@ -64,8 +64,7 @@ def check_layers():
 
 def check_meeting():
     """Levels meet whether their files tell of layers, and of which."""
-    columns = [column("bare"), column("layered", layers=LAYERS), column("thin", layers=DEPTHS[:, None] + [0, 1]),
-               column("far", DEPTHS / 1000, LAYERS / 1000, unit="km")]
+    columns = [column("bare"), column("layered", layers=LAYERS), column("thin", layers=DEPTHS[:, None] + [0, 1])]
     for first in columns:
         for second in columns:
             depths, _, values, told = cube_of("Arithmetic", f"Raster={first}", f"Raster2={second}", "Operation=Difference")
@@ -73,13 +72,11 @@ def check_meeting():
 
 
 def check_names():
-    """Depths are one axis under any name. Where nothing says so, the user is told that all values meet."""
-    stated = {"standard_name": "depth"}
-    first = column("first", **stated)
-    for second in column("second", axis="lev", **stated), column("down", DEPTHS / 1000, axis="deptht", unit="km", positive="down"):
-        for pair in (first, second), (second, first):
-            depths, _, values, told = cube_of("Arithmetic", f"Raster={pair[0]}", f"Raster2={pair[1]}", "Operation=Difference")
-            assert values.shape == (4,) and np.abs(values).max() < 1e-6 and "Warning" not in told, (pair, told)
+    """The user is told that all values of two axes meet. Those of one axis in two units do not."""
+    first, far = column("first"), column("far", DEPTHS / 1000, unit="km")
+    done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={first}", f"Raster2={far}", "-o", f"{FOLDER}/out.nc"],
+                          capture_output=True, text=True)
+    assert done.returncode != 0 and "depth counts in m in one raster, and in km in another." in done.stderr, done.stderr
     other = column("other", axis="sigma", unit="1")
     _, _, values, told = cube_of("Arithmetic", f"Raster={first}", f"Raster2={other}", "Operation=Difference")
     assert values.shape == (4, 4) and "Each value of depth meets each of sigma" in told, told

@@ -202,7 +202,7 @@ def check_calendars():
 
 
 def check_single_maps():
-    """The date of a mask says nothing, while the map of one month belongs to its own normal."""
+    """The map of one month belongs to its own normal. A dated mask does, too, which people are told."""
     months = np.arange(1.0, 13)
     begins = limits("standard", (2019, 2020), 12)[:, 0]
 
@@ -223,23 +223,14 @@ def check_single_maps():
     advice = re.search("--slice (StdTime=[^ ]+)", subprocess.run(words, capture_output=True, text=True).stderr)
     assert (render("Identity", "one.tif", f"Raster={recurring}", "--slice", advice[1])[0] == 2).all(), advice
     for normal in numbered, recurring:
-        for paths, want in ((mask, normal), 2 - months), ((normal, mask), months - 2), ((may, normal), [100]), \
+        for paths, want in ((mask, normal), [1]), ((normal, mask), [-1]), ((may, normal), [100]), \
                            ((normal, may), [-100]), ((monthly, mask), np.tile(months - 2, 2)):
             np.testing.assert_array_equal(anomalies(*paths), want, err_msg=str(paths))
 
-    # Rain has many names and units. Heights are none, but may be those of snow, which people are told.
-    for unit, own, count, told in (("mm", "kg m-2", 1, False), ("mm", "millimeter", 1, False), ("K", "degC", 1, False),
-                                   ("mm", "mm/month", 1, False), ("mm", "m", 12, False), ("m", "m", 1, True)):
-        with netCDF4.Dataset(numbered, "a") as file:
-            file["t"].units = unit
-        single = series("single", uniform([1]), begins[4:5])
-        with netCDF4.Dataset(single, "a") as file:
-            file["single"].units = own
-        done = subprocess.run([sys.argv[1], "ApplyMask", f"Raster={numbered}", f"MaskRaster={single}", "-o",
+    for paths, told in ((numbered, mask), True), ((numbered, may), False):
+        done = subprocess.run([sys.argv[1], "ApplyMask", f"Raster={paths[0]}", f"MaskRaster={paths[1]}", "-o",
                                f"{FOLDER}/slices.nc"], capture_output=True, text=True, check=True)
-        assert ("Left out are 11 of 12 times" in done.stderr) == told, (unit, own, done.stderr)
-        with netCDF4.Dataset(f"{FOLDER}/slices.nc") as file:
-            np.testing.assert_array_equal(file["t"][..., 0, 0].ravel(), months if count == 12 else [5], err_msg=own)
+        assert ("Left out are 11 of 12 times" in done.stderr) == told, (paths, done.stderr)
 
 
 def check_members():
@@ -358,36 +349,6 @@ def check_sums():
                                "Operation=Difference", "-o", f"{FOLDER}/sums.nc"], capture_output=True, text=True)
         assert done.returncode == 0, done.stderr
         assert ("sums meet" in done.stderr) == bool(told) and (told or "") in done.stderr, (method, told, done.stderr)
-
-
-def check_levels():
-    """Each slice meets the one of its own level, also where another has the same number in its unit."""
-    levels = np.array([10, 100, 850, 1000.0])
-    for kind, units in ("plev", {"hPa": 1, "Pa": 100, "kPa": 0.1}), ("depth", {"m": 1, "cm": 100, "ft": 1 / 0.3048}):
-        values = RANDOM.normal(0, 1, (len(units), 2, 4, 2, 3))
-        files = []
-        for own, (unit, size) in zip(values, units.items()):
-            files.append(f"{FOLDER}/{unit}.nc")
-            with netCDF4.Dataset(files[-1], "w") as file:
-                for axis, places, unit in (("time", [0, 1], UNIT), (kind, (levels * size).astype("f4"), unit),
-                                           ("lat", [10.5, 9.5], "degrees_north"), ("lon", [0, 1, 2], "degrees_east")):
-                    file.createDimension(axis, len(places))
-                    coordinate = file.createVariable(axis, "f8", (axis,))
-                    coordinate.units = unit
-                    coordinate[:] = places
-                file.createVariable("t", "f8", ("time", kind, "lat", "lon"))[:] = own
-        listed = json.dumps(files)
-        for words, want in ((("Arithmetic", f"Raster={files[0]}", f"Raster2={files[1]}", "Operation=Difference"),
-                             values[0] - values[1]),
-                            (("RasterCalculator", f"Rasters={listed}", "InputNames=a,b,c", "Expression=a - b * c"),
-                             values[0] - values[1] * values[2]),
-                            (("MergeRasters", f"Rasters={listed}", "MosaicOperator=Mean"), values.mean(0)),
-                            (("MosaicRasters", f"Rasters={listed}", "MosaicType=Mean"), values.mean(0))):
-            done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/levels.nc"], capture_output=True, text=True)
-            assert done.returncode == 0 and not done.stderr, (words, done.stderr)
-            with netCDF4.Dataset(f"{FOLDER}/levels.nc") as file:
-                np.testing.assert_allclose(file[kind][:], levels, err_msg=str(words))
-                np.testing.assert_allclose(file["t"][:], want, atol=1e-5, err_msg=str(words))
 
 
 def check_yearly_sums():
@@ -576,24 +537,6 @@ def check_dates_of_runs():
     np.testing.assert_array_equal(anomalies(f"{FOLDER}/told.nc", observed), np.zeros(4))
 
 
-def check_sums_of_rates():
-    """Rain of each day that is summed over days is an amount. Other sums of rates have no unit."""
-    total = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Sum"}}
-    years = '{"dimension": "StdTime", "intervalUnits": "years", "intervalValue": 1}'
-    for unit, steps, want in (("mm/day", "days", "mm"), ("mm/h", "hours", "mm"), ("mm h-1", "days", None),
-                              ("mm/h", "minutes", None), ("kg m-2 s-1", "days", None), ("mm", "days", "mm")):
-        path = series("rain", uniform(np.ones(12)), np.arange(12), unit=f"{steps} since 1990-01-01")
-        with netCDF4.Dataset(path, "a") as file:
-            file["rain"].units = unit
-        for words in (["MosaicRasters", f"Rasters={path}", "MosaicType=Sum"],
-                      ["RasterCollection", f"RasterCollection={path}", f"AggregationDefinition={years}",
-                       f"AggregationFunction={json.dumps(total)}"]):
-            told_of(*words)
-            with netCDF4.Dataset(f"{FOLDER}/told.nc") as file:
-                sums = next(one for one in file.variables.values() if one.dimensions[-2:] == ("lat", "lon"))
-                assert getattr(sums, "units", None) == want, (unit, steps, sums)
-
-
 def check_last_interval():
     """Who has half of the last month, or a sum of less than all, is told of what leaves it out. Images now and then tell
     nothing."""
@@ -634,7 +577,6 @@ def check_units():
 check_moments()
 check_runs()
 check_dates_of_runs()
-check_sums_of_rates()
 check_last_interval()
 check_units()
 check_intervals()
@@ -649,5 +591,4 @@ check_layouts()
 check_products()
 check_own_means()
 check_sums()
-check_levels()
 check_yearly_sums()

@@ -123,7 +123,7 @@ def check_rows_from_the_south():
 
 
 def check_silence():
-    """Rasters without a unit and a name leave both to the others, in any order; only what two state can differ."""
+    """Rasters without a name leave it to the others, in any order. The unit is that which all state."""
     def band(name, unit=None, title=None):
         path = write(name, np.full((2, 3), 7, "f4"))
         file = gdal.Open(path, gdal.GA_Update)
@@ -135,13 +135,12 @@ def check_silence():
     formula = "RasterCalculator", "InputNames=a,b,c"
     for words in ("MergeRasters",), ("MosaicRasters",), (*formula, "Expression=con(a > 99, b, con(b > 99, a, c))"), \
                  (*formula, "Expression=a + b + c"):
-        for rasters, unit in ((metres, silent, silent), "m"), ((silent, metres, silent), "m"), \
-                             ((silent, metres, metres), "m"), ((silent, metres, feet), ""):
+        for rasters, unit in ((metres, silent, silent), ""), ((metres, metres, metres), "m"), ((metres, metres, feet), ""):
             done = subprocess.run([sys.argv[1], *words, f"Rasters={json.dumps(rasters)}", "-o", f"{FOLDER}/told.tif"],
                                   capture_output=True, text=True, check=True)
             file = gdal.Open(f"{FOLDER}/told.tif")
             made = file.GetRasterBand(1)
-            assert made.GetUnitType() == unit and ("or a factor" in done.stderr) == (not unit), (words, rasters, done.stderr)
+            assert made.GetUnitType() == unit and ("or a factor" in done.stderr) == (feet in rasters), (words, rasters, done.stderr)
             if "+" not in words[-1]: assert made.GetDescription() == "depth", (words, rasters, made.GetDescription())
 
     def told(*words):
@@ -149,22 +148,13 @@ def check_silence():
 
     for path in "area.tif", "area.nc":  # square feet are no metres
         assert told("Arithmetic", f"Raster={feet}", f"Raster2={feet}", "Operation=Product", "-o", path) == ""
-        file = gdal.Open(f"{FOLDER}/{path}")
-        assert file.GetRasterBand(1).GetUnitType() == ""
-        assert "FromUnit names another" in told("UnitConversion", f"Raster={path}", "ToUnit=Feet", "-o", "converted.tif"), path
+        assert gdal.Open(f"{FOLDER}/{path}").GetRasterBand(1).GetUnitType() == ""
     band("power.tif", "dB")
     for raster in "power.tif", '{"rasterFunction": "UnitConversion", "rasterFunctionArguments": ' \
                                '{"Raster": "power.tif", "ToUnit": "Intensity"}}':
         for words in ["Statistics"], ["Identity", "--size", "1", "1"]:
             said = told(*words[:1], f"Raster={raster}", *words[1:], "-o", "mean.tif")
             assert ("means of decibels" in said) == (raster == "power.tif"), (words, raster, said)
-    band("noise.tif", "dB(A)")
-    for words in (["MosaicRasters", 'Rasters=["noise.tif", "noise.tif"]', "MosaicType=Sum"],
-                  ["Arithmetic", "Raster=noise.tif", "Raster2=noise.tif"],
-                  ["Arithmetic", "Raster=noise.tif", "Raster2=noise.tif", "Operation=Difference"],
-                  ["Arithmetic", "Raster=noise.tif", "Raster2=3"]):
-        isSum = words[-1] in ("MosaicType=Sum", "Raster2=noise.tif")
-        assert ("Sums of decibels" in told(*words, "-o", "sum.tif")) == isSum, words
 
 
 def check_colours():

@@ -23,7 +23,7 @@ struct JoinedFacts {
   std::vector<NamedValues> steps = {};  // to the facts of each band: see `BandFacts`
   bool haveOneSun = true, seeOneLight = true;
 
-  bool LoseUnit() const;
+  bool ShareUnits() const;
 };
 
 // Who says nothing does not contradict: of each fact, what those rasters agree on that state it is true of all.

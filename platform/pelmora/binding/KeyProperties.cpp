@@ -44,7 +44,6 @@ void KeyProperties::PutStated(std::int32_t band, BandFacts& facts) const {
   const auto found = stated.find(band);
   if (found == stated.end()) return;
   for (const auto& put : found->second) put(facts);
-  if (!facts.unit.empty()) facts.hasLostUnit = false;
 }
 
 KeyProperties BasicFunction::ClassKeyProperties() const {
@@ -83,8 +82,7 @@ BandFacts BasicFunction::FactsOf(std::int32_t band) {
   const bool losesLight = made.losesLight || std::ranges::any_of(m_about.withheld, isRange);
   const bool keepsColour = !losesLight && facts.colour != u"Alpha";  // red in other tones is red
   if (made.losesMeaning)
-    static_cast<MeaningOfNumbers&>(facts) = {.hasLostUnit = facts.hasLostUnit || !facts.unit.empty(),
-                                             .colour = keepsColour ? facts.colour : String()};
+    static_cast<MeaningOfNumbers&>(facts) = {.colour = keepsColour ? facts.colour : String()};
   for (const char16_t* const name : m_about.withheld) facts.Put(name, {});
   if (losesLight) {
     const String name = made.losesLight ? String() : facts.name;

@@ -115,10 +115,7 @@ void OutputFacts::MakeColours() {
 }
 
 void OutputFacts::StateUnit(TextView unit) {
-  for (std::int32_t band = 0; band < BandCount(); ++band) {
-    State(band, &BandFacts::unit, String(unit));
-    State(band, &BandFacts::hasLostUnit, false);
-  }
+  for (std::int32_t band = 0; band < BandCount(); ++band) State(band, &BandFacts::unit, String(unit));
   for (CubeVariable& variable : Variables()) variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));
 }
 
@@ -205,7 +202,7 @@ void OutputFacts::TakeFactsOf(const JoinedFacts& joined) {
     for (const auto& [name, value] : steps)
       for (const CubeVariable& variable : Variables())
         if (IsEmpty(value)) variable.properties.Set()->RemoveProperty(name.c_str());
-    if (keepsMeaning && steps.Find(c_name_HasLostUnit)) ForgetInVariables(unitOfVariable);
+    if (keepsMeaning && steps.Find(c_name_ValueUnit)) ForgetInVariables(unitOfVariable);
     auto& stated = m_keyProperties.stated[band++];
     stated.insert(stated.begin(), [=](BandFacts& facts) {
       const MeaningOfNumbers meaning = facts;

@@ -14,8 +14,7 @@ String WithoutReference(const Raster& raster, TextView consequence);
 // A raster without a spatial reference counts in that of the one beside it, as the output does.
 void PlaceLike(const ComPtr<Raster>& other, ComPtr<Raster>& raster);
 
-// Whether the first band holds depths, as its file says and its numbers do not deny: surveys state a depth beside
-// heights that lie below 0.
+// Whether the first band holds depths, as its file says.
 bool HoldsDepths(const Raster& raster);
 
 // Looks at the rasters that a function puts together.
@@ -43,7 +42,6 @@ class PlacesTogether {
   struct Heights {
     String system;                   // empty where none is stated
     String level;                    // from where they count
-    double unit = 0;                 // in metres, where the system alone tells it
     std::optional<bool> countsDown;  // none where nobody says
 
     bool CountLike(const Heights& other) const;

@@ -66,16 +66,13 @@ TEST(HeightsFromTwoLevels, AreToldWhereverTheyMeet) {
   const auto heights = [](const char* reference) { return Square(15, 45, 1e-3, reference); };
   const auto sea = heights("EPSG:4326+5773"), ellipsoid = heights("EPSG:4979"), unstated = heights("EPSG:4326");
   const auto mask = MakeRaster({10, 10, rstU8, {Values(100, 1)}, 15, 45, 1e-3, "EPSG:4979"});
-  const auto navd88 = heights("EPSG:4326+5703"), ngvd29 = heights("EPSG:4326+7968"), depths = heights("EPSG:4326+6357"),
-             feet = heights("EPSG:4326+6360");
-  const auto inMetres = Apply("UnitConversionFunction",
-                              {{u"Raster", ValueOf(feet)}, {u"FromUnit", u"US Survey Feet"}, {u"ToUnit", u"Meters"}});
+  const auto navd88 = heights("EPSG:4326+5703"), ngvd29 = heights("EPSG:4326+7968"), depths = heights("EPSG:4326+6357");
   const struct {
     ComPtr<Raster> first, second;
     bool isTold;
   } cases[] = {{sea, ellipsoid, true}, {ellipsoid, sea, true}, {sea, sea, false},
                {unstated, sea, false}, {sea, mask, false},     {navd88, ngvd29, true},
-               {depths, navd88, true}, {navd88, feet, true},   {navd88, inMetres, false}};
+               {depths, navd88, true}};
   for (const auto& [first, second, isTold] : cases) {
     const Named pair{{u"Raster", ValueOf(first)}, {u"Raster2", ValueOf(second)}},
         list{{u"Rasters", ListOf({first, second})}};

@@ -312,8 +312,7 @@ TEST(KeptUnitsTest, SumsAndChoicesCountInTheUnitOfTheirInputs) {
                {"ArithmeticFunction", arithmetic(5.0, rain, u"Difference"), u"mm"},
                {"ArithmeticFunction", arithmetic(rain, same, u"Sum"), u"mm"},
                {"ArithmeticFunction", arithmetic(rain, inches, u"Sum"), u""},
-               {"ArithmeticFunction", arithmetic(rain, plain, u"Sum"), u"mm"},
-               {"ArithmeticFunction", arithmetic(plain, rain, u"Difference"), u"mm"},
+               {"ArithmeticFunction", arithmetic(rain, plain, u"Sum"), u""},
                {"ArithmeticFunction", arithmetic(rain, same, u"Product"), u""},
                {"ArithmeticFunction", arithmetic(heat, 273.15, u"Sum"), u""},  // kelvins
                {"RasterCalculatorFunction", formula(u"con(A < 0, 0.0, A)"), u"mm"},
@@ -338,7 +337,6 @@ TEST(KeptUnitsTest, SumsAndChoicesCountInTheUnitOfTheirInputs) {
   const auto feet = Apply(units, {{u"Raster", plain}, {u"FromUnit", u"Meters"}, {u"ToUnit", u"Feet"}});
   const auto area = Apply("ArithmeticFunction", arithmetic(ValueOf(feet), ValueOf(feet), u"Product"));
   EXPECT_TRUE(IsEmpty(area->Property(c_name_Unit)));
-  EXPECT_NE(lines::WarningsOf(units, {{u"Raster", ValueOf(area)}, {u"ToUnit", u"Meters"}}), "");  // square feet
 }
 
 // Rain is not a temperature, and nobody knows what the third band counts.

@@ -283,42 +283,8 @@ TEST(TerrainTest, BringsHeightsIntoTheUnitOfTheMap) {
     ExpectValues(apply(function, feet, u"foot", "EPSG:32632", foot), onMetres, 1e-4);  // of level ground, too
     const Values onFeet = apply(function, feet, nullptr, "EPSG:2222", 1);              // Arizona, in international feet
     ExpectValues(apply(function, metres, u"metre", "EPSG:2222", 1), onFeet, 1e-9);
-    ExpectValues(apply(function, metres, nullptr, "EPSG:2222+5703", 1), onFeet, 1e-9);  // whose heights are in metres
     ExpectValues(apply(function, feet, u"ft", "EPSG:4326", 1), apply(function, metres, nullptr, "EPSG:4326", 1), 1e-9);
   }
-}
-
-TEST(TerrainTest, TellsOfHeightsInAnUnknownUnit) {
-  const auto warnings = [](const char16_t* unit, double zFactor, const char* reference = "EPSG:2222") {
-    const auto dem =
-        MakeRaster({.columns = 3, .rows = 3, .type = rstF32, .bands = {Values(9, 1)}, .reference = reference});
-    const auto input = Apply("IdentityFunction", {{u"Raster", ValueOf(dem)}});
-    EXPECT_EQ(input->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(unit)), S_OK);
-    return lines::WarningsOf("SlopeFunction", {{u"DEM", ValueOf(input)}, {u"ZFactor", zFactor}});
-  };
-  const std::string told = warnings(u"fathom", 1);
-  EXPECT_NE(told.find("'fathom'"), std::string::npos);
-  EXPECT_NE(told.find("count as Feet"), std::string::npos);
-  EXPECT_EQ(warnings(u"fathom", 6), "");
-  EXPECT_EQ(warnings(u"ft.", 1), "");
-  EXPECT_EQ(warnings(u"nT", 1), "");  // no heights, but who shades them sees their shapes
-  EXPECT_NE(warnings(u"fathom", 1, "EPSG:32633").find("ZFactor=0.3048 is for feet"), std::string::npos);
-}
-
-TEST(TerrainTest, TellsOfHeightsThatHaveLostTheirFeet) {
-  const auto dem =
-      Apply("IdentityFunction",
-            {{u"Raster",
-              ValueOf(MakeRaster(
-                  {.columns = 3, .rows = 3, .type = rstF32, .bands = {Values(9, 900)}, .reference = "EPSG:32633"}))}});
-  EXPECT_EQ(dem->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(u"ft")), S_OK);
-  const auto warnings = [&](double factor) {
-    const auto product =
-        Apply("ArithmeticFunction", {{u"Raster", ValueOf(dem)}, {u"Raster2", factor}, {u"Operation", 3}});
-    return lines::WarningsOf("SlopeFunction", {{u"DEM", ValueOf(product)}});
-  };
-  EXPECT_NE(warnings(2).find("ZFactor=0.3048 is for ft"), std::string::npos);
-  EXPECT_EQ(warnings(0.3048), "");  // these are metres
 }
 
 // Between heights in whole metres the ground rises evenly, too.
