@@ -96,7 +96,7 @@ HRESULT RasterCacheFunction::Read(const Request& request, PixelBlock& out) const
                        reader.resampling == m_input.raster->view.resampling;
   const BandOf& first = m_input.raster->view.bands.front();
   const bool sparesCodes = reader.sparesCodes && !reader.takesMeasurements &&
-                           reader.KindOf(first) != NumberKind::Codes && reader.SeenIn(first) != Seen::Measurements;
+                           reader.KindOf(first) != NumberKind::Codes && reader.MayBeCodes(first);
   ComPtr<TileCache> cache;
   TilePlace place{};
   if (isUsual) RETURN_IF_FAILED(SelectCache(NameInUse(), request.grid.reference, cache, sparesCodes));

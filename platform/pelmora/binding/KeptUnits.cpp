@@ -1,7 +1,6 @@
 #include "platform/pelmora/binding/KeptUnits.h"
 
 #include "platform/host/geometry/Units.h"
-#include "platform/host/rasters/Look.h"
 #include "platform/host/rasters/Placement.h"
 
 namespace tovi {
@@ -55,12 +54,9 @@ void TakeForMeasured(const InputList<Input>& inputs, bool picksBands) {
   const auto holdsCodes = [](const Input* input) { return input->raster->view.MayHoldCodes(); };
   if (std::ranges::none_of(inputs, isResampled) || std::ranges::all_of(inputs, holdsCodes)) return;
   for (Input* input : inputs) {
-    // Fees of zones are those of all smaller cells in them. Steps beside measurements are heights.
+    // Fees of zones are those of all smaller cells in them.
     const RasterView& view = input->raster->view;
-    const BandOf& own = view.bands.front();
-    const BasicRasterDataset::Description& about = own.dataset->About();
-    const bool isCoarse = Placement(view, about.native).Coarseness() < 1;
-    if (isCoarse && !own.dataset->LookAt(about.VariableOf(view.slices))->FindsSteps(own.index)) continue;
+    if (Placement(view, view.bands.front().dataset->About().native).Coarseness() < 1) continue;
     input->UseOwnSettings({.options = usualReadOptions & ~ReadNearest,
                            .picksBands = picksBands,
                            .doubtful = DoubtfulNumbers::Measurements});
