@@ -1,4 +1,4 @@
-// Keeps a whole raster in a file, written when a host asks for it, and reads the file from then on.
+// Caches a whole raster in a file, which is written when a host requests it, and read from then on.
 #include "dataset/CachedRasterFunctionArguments.h"
 #include "dataset/TableCache.h"
 #include "module/ObjectMap.h"
@@ -21,27 +21,27 @@ namespace {
 
 using Args = CachedRasterFunctionArguments;
 
-// In the file: a digest of all that its pixels came from. A file without it is no cache.
+// An item of the file's metadata: a digest of everything that determines its pixels. A file without it is no cache.
 constexpr const char16_t* keyNote = u"CacheKey";
 constexpr const char16_t* notes[] = {keyNote, typeNote, c_name_HasMeans};
 
 constexpr std::int32_t footprintPoints = 24;  // on each side
 constexpr double mostUnclippedPixels = 2.5e9;
 
-// What the function knows of its cache beyond one Bind; streams keep it.
+// What the function remembers about its cache from one Bind to the next; streams store it.
 struct CacheRecord {
   virtual ~CacheRecord() = default;
   String name, key;
   bool isLoaded = false;  // from a stream, and not bound since
 };
 
-// Reduced copies of 8- and 16-bit pixels may be compressed with losses, which spread beyond the area of the data.
+// Overviews of 8- and 16-bit pixels may have lossy compression, whose errors spread beyond the area of the data.
 bool NeedsClip(const Raster& cache) {
   const BasicRasterDataset::Description& about = cache.view.Dataset()->About();
   return !about.overviews.empty() && cache.view.pixelType >= rstU8 && cache.view.pixelType <= rstS16;
 }
 
-// The data of a database change without a trace in any file, so no key tells.
+// Data in a database change without changing any file, so a key cannot detect it.
 bool IsUnreliableDataset(BasicRasterDataset& dataset) {
   ComPtr<IWorkspace> workspace;
   std::int32_t type = toviFolderWorkspace;
@@ -78,25 +78,25 @@ class CachedRasterFunction final : public CachingFunction {
   void ApplyClip(Raster& raster) const;
   String Path() const { return JoinPath(m_folder, m_name); }
   HRESULT OpenSource(ComPtr<Raster>& out) const;
-  HRESULT OpenCache(ComPtr<Raster>& out) const;  // S_FALSE when there is none
+  HRESULT OpenCache(ComPtr<Raster>& out) const;  // S_FALSE if there is none
   HRESULT WriteKey(Raster& source, String& out) const;
   HRESULT CheckIsCache() const;
   bool IsOfOtherSource(const Raster& cache) const;
   Compression ChooseCompression(const Raster& source) const;
   HRESULT Refuse(HRESULT code, TextView argument = {}) const { return ChainError(code, m_title, argument); }
 
-  Input m_input;  // the cache, or the source while there is none
+  Input m_input;  // the cache, or the source if there is none
   bool m_isCached = false;
-  Lazy<Input> m_sourceOfCache;  // for when somebody has cleared the cache
+  Lazy<Input> m_sourceOfCache;  // used if the cache is deleted while it is bound
   Variant m_source;
   ComPtr<IGeometry> m_area;
-  std::optional<TableCache> m_table;  // when the cache is a row instead of a file
+  std::optional<TableCache> m_table;  // if the cache is a row instead of a file
   String m_title, m_folder, m_name, m_format;
   std::int32_t m_compression = 0, m_quality = 0, m_maximumColumns = 0, m_maximumRows = 0, m_sizeType = 0;
   double m_size = 0;
 };
 
-// The name stays in the arguments, so that whoever binds them again finds the same cache.
+// The name is stored in the arguments, so that the next Bind finds the same cache.
 HRESULT CachedRasterFunction::NameCache(Binding& binding, const CacheRecord& record) {
   const String asked = Args::CacheBaseName(binding);
   m_name = asked.empty() && record.isLoaded ? record.name : asked;
@@ -134,14 +134,14 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   record.key = m_isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
   record.isLoaded = false;
   if (!m_isCached) return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
-  const auto note = To<String>(m_input.raster->Property(c_name_HasMeans));  // all that a row tells
+  const auto note = To<String>(m_input.raster->Property(c_name_HasMeans));  // the only metadata of a row
   const std::vector<NumberKind> kinds = note.empty() ? m_input.raster->view.Kinds() : KindsByNote(note);
   if (NeedsClip(*m_input.raster)) ApplyClip(*m_input.raster);
   for (const char16_t* const name : notes) binding.ForgetKeyProperty(name);
   return binding.Describe(m_input, {.numbers = Numbers::All, .kinds = kinds, .picksBands = true});
 }
 
-// Other chains may clear the cache, or other processes. Whoever finds it gone reads the source from then on.
+// Other chains or processes may delete the cache. If it is gone, reads the source from then on.
 HRESULT CachedRasterFunction::Read(const Request& request, PixelBlock& out) const {
   if (const Input* const source = m_sourceOfCache.IfBuilt()) return source->Read(request, out);
   const HRESULT result = m_input.Read(request, out);
@@ -159,7 +159,7 @@ HRESULT CachedRasterFunction::Read(const Request& request, PixelBlock& out) cons
   return result;
 }
 
-// To the area that the cache is made for, else to the raster's footprint.
+// Clips to the area that the cache is made for, or else to the raster's footprint.
 void CachedRasterFunction::ApplyClip(Raster& raster) const {
   ComPtr<IGeometry> area = m_area;
   if (!area && Failed(ComputeFootprint(raster, footprintPoints, &area, nullptr)))
@@ -199,8 +199,8 @@ HRESULT CachedRasterFunction::OpenCache(ComPtr<Raster>& out) const {
   return result;
 }
 
-// What lies at the cache's place may be any raster, or the cache of another one. An own one from before the data
-// changed serves until it is refreshed.
+// Whether the file at the cache's path is any other raster, or the cache of another one. A cache of the same source
+// from before the data changed is used until it is refreshed.
 bool CachedRasterFunction::IsOfOtherSource(const Raster& cache) const {
   const String key = To<String>(cache.Property(keyNote));
   if (key.empty() || SourceIn(key).empty()) return key.empty();
@@ -209,11 +209,11 @@ bool CachedRasterFunction::IsOfOtherSource(const Raster& cache) const {
   ComPtr<Raster> source;
   String now;
   const bool isKnown = Succeeded(OpenSource(source)) && Succeeded(IdentifySource(source->Identity(), now));
-  SetErrorInfo(errors);  // a cache serves without its source
+  SetErrorInfo(errors);  // a cache works without its source
   return isKnown && now != SourceIn(key);
 }
 
-// A cache whose source cannot be told apart from another one counts as stale.
+// If the source cannot be identified, the cache counts as stale.
 HRESULT CachedRasterFunction::IsCacheStale(bool& out) const {
   ComPtr<Raster> source, cache;
   RETURN_IF_FAILED(OpenSource(source));
@@ -222,7 +222,7 @@ HRESULT CachedRasterFunction::IsCacheStale(bool& out) const {
   return S_OK;
 }
 
-// What lies at the cache's place may be the source itself, or anything else that is not ours to change.
+// The file at the cache's path may be the source itself, or another one that must not be changed.
 HRESULT CachedRasterFunction::CheckIsCache() const {
   ComPtr<BasicRasterDataset> found;
   Variant key;
@@ -231,7 +231,7 @@ HRESULT CachedRasterFunction::CheckIsCache() const {
     return isForeign ? ChainError(E_ACCESSDENIED, m_title, m_name, u"The row is no cache.") : S_OK;
   }
   if (!FileExists(Path())) return S_OK;
-  // A file that does not open is taken for a damaged cache. A folder may hold anything, so it must prove to be one.
+  // A file that does not open is taken for a damaged cache. A folder may contain anything, so it must be a known cache.
   if (Failed(OpenRasterDataset(Path(), found)) ? !IsFolder(Path()) : found->GetProperty(keyNote, &key) == S_OK)
     return S_OK;
   return ChainError(E_ACCESSDENIED, m_title, Path(), u"The file is no cache.");
@@ -256,14 +256,14 @@ HRESULT CachedRasterFunction::RefreshCache() const {
   RETURN_IF_FAILED(IsCacheStale(isStale));
   if (!isStale && !ReadsUnreliableDataset(*source)) return S_OK;
   RETURN_IF_FAILED(CheckIsCache());
-  String key = u"unknown";  // for a source without a record; such a cache is always stale
+  String key = u"unknown";  // for a source that cannot be identified; such a cache is always stale
   WriteKey(*source, key);
   if (m_table) return m_table->Store(*source, keyNote, key);
   if (IsCloudStorage(m_folder) || Failed(MakeFolder(m_folder))) return Refuse(E_CACHE_FOLDER, m_folder);
   SaveOptions options{.format = m_format, .compression = ChooseCompression(*source), .standsIn = true};
   options.quality = m_quality == 0 ? 80 : m_quality;
   options.notes = {{keyNote, key}};
-  // So large a source is mostly empty around its area. One with a filter of its own keeps that.
+  // Such a large source is mostly empty around its area, so it is clipped. A filter of its own is kept instead.
   if (static_cast<double>(grid.columns) * grid.rows > mostUnclippedPixels && !source->view.filter) {
     source = source->Copy();
     ApplyClip(*source);
@@ -285,7 +285,7 @@ constexpr FunctionClass about{
     .clsid = CLSID_CachedRasterFunction,
     .name = u"CachedRasterFunction",
     .description = u"Saves a cache of the current raster on disk",
-    .help = u"Keeps a copy of a raster in a file, which later reads take.",
+    .help = u"Stores a raster in a file, from which it is read afterwards.",
     .make = MakeFunction<CachedRasterFunction>,
     .documentVersion = 5,
 };
@@ -296,7 +296,7 @@ class CachedFunctionObject final : public Extended<BasicFunction, ICachedRasterF
 
   HRESULT get_CacheName(BSTR* out) override { return HandOut(name, out); }
 
-  // A copy is bound with other arguments, whose pixels are not in this cache.
+  // A copy is bound to other arguments, whose pixels are not in this cache.
   HRESULT Copy(ComPtr<BasicFunction>& out) override {
     RETURN_IF_FAILED(BasicFunction::Copy(out));
     static_cast<CachedFunctionObject&>(*out).isLoaded = false;
@@ -310,7 +310,7 @@ class CachedFunctionObject final : public Extended<BasicFunction, ICachedRasterF
   }
   HRESULT Load(IStream* stream) override {
     RETURN_IF_FAILED(BasicFunction::Load(stream));
-    if (BytesLeftOfRecord(stream) == 0) return S_OK;  // earlier builds ended with the version
+    if (BytesLeftOfRecord(stream) == 0) return S_OK;  // earlier versions stored nothing more
     return Guard([&]() -> HRESULT {
       RETURN_IF_FAILED(tovi::Read(stream, name));
       RETURN_IF_FAILED(tovi::Read(stream, key));

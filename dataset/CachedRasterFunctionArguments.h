@@ -5,15 +5,15 @@
 
 namespace tovi {
 
-// How RequestSize changes the cells of what is cached. Other codes, and sizes below 0, change nothing.
+// How RequestSize changes the cell size of the cache. Other codes, and negative sizes, change nothing.
 enum toviCacheRequestSize : std::int32_t { toviRequestTimesCellSize = 2, toviRequestAsCellSize = 3 };
 inline constexpr Choice cacheRequestSizes[] = {{u"TimesCellSize", toviRequestTimesCellSize},
                                                {u"AsCellSize", toviRequestAsCellSize}};
 
 enum toviCacheCompression : std::int32_t {
   toviCacheUncompressed = 0,
-  toviCacheLossless,  // other values too
-  toviCacheJPEG,      // where the pixels allow it
+  toviCacheLossless,  // as are all other values
+  toviCacheJPEG,      // if the pixels allow it
 };
 inline constexpr Choice cacheCompressions[] = {
     {u"None", toviCacheUncompressed}, {u"Lossless", toviCacheLossless}, {u"JPEG", toviCacheJPEG}};
@@ -27,13 +27,13 @@ struct ICachedRasterFunctionArguments : ArgumentsInterface {
                      .whenAbsent = S_OK, .help = u"How the file is compressed; JPEG alters the pixels slightly.")
   ARGUMENT_PUT_FIRST(std::int32_t, CompressionQuality, .fallback = 80, .low = 0, .high = 100, .putsAny = true,
                      .onlyWith = {u"CompressionType", {toviCacheJPEG}},
-                     .help = u"How well JPEG keeps the pixels, in percent.")
+                     .help = u"The quality of JPEG compression, from 0 to 100.")
   ARGUMENT(std::int32_t, MaxAllowedInputCols, .fallback = 200000, .help = u"A raster with more columns is refused.")
   ARGUMENT(std::int32_t, MaxAllowedInputRows, .fallback = 200000, .help = u"A raster with more rows is refused.")
   ARGUMENT(String, CacheBaseName, .help = u"The name of the file in CacheLocation; without it a new one is made.")
   ARGUMENT(IGeometry*, ClippingGeometry, .help = u"The area that is kept; without it the whole raster.")
   ARGUMENT(double, RequestSize, .fallback = 1,
-           .help = u"How large the cells of the file are, as RequestSizeType says; below 0 as those of the raster.")
+           .help = u"The cell size of the file, in the unit of RequestSizeType. If negative, that of the raster.")
   ARGUMENT(toviCacheRequestSize, RequestSizeType, .fallback = toviRequestTimesCellSize, .choices = cacheRequestSizes,
            .whenAbsent = S_OK,
            .help = u"Whether RequestSize is a multiple of the raster's cells or a length on the map.")
@@ -50,15 +50,16 @@ struct IRasterCacheArguments : ArgumentsInterface {
   ARGUMENT_PUT(IUnknown*, put_CacheLocation, CacheLocation)
 };
 
-// Answered by the function.
+// Implemented by the function.
 struct ICachedRasterFunction : Interface<> {
   static constexpr GUID iid = "D19975B1-D6D1-46C2-9BD4-F27F2D1E23AD"_guid;
-  virtual HRESULT get_CacheName(BSTR* out) = 0;  // in its location, with extension; empty before the first Bind
+  virtual HRESULT get_CacheName(BSTR* out) = 0;  // file name with extension; empty before the first Bind
 };
 
 inline constexpr GUID CLSID_CachedRasterFunction = "ACA03769-2D4E-484D-8E14-1BC4ACB17A59"_guid;
 
-// The folder that "CacheLocation" stands for, by its name or its path, or where the host says that it went.
+// Returns the folder of "CacheLocation", which is stated by name or path. If it was moved, returns the new path from
+// the host.
 String CacheFolder(const BasicFunctionArguments& arguments);
 
 class CachedRasterFunctionArguments final

@@ -1,4 +1,4 @@
-// The normalized difference vegetation index, (infrared - red) / (infrared + red) (Rouse et al. 1974).
+// Computes the normalized difference vegetation index, (infrared - red) / (infrared + red) (Rouse et al. 1974).
 
 #include "functions/bands/NDVIFunctionArguments.h"
 #include "module/ObjectMap.h"
@@ -17,13 +17,14 @@ using BandPair = std::array<std::int32_t, 2>;  // red and near infrared
 
 bool LacksOne(const BandPair& bands) { return std::ranges::find(bands, noBand) != bands.end(); }
 
-// Where sensors with so many bands usually have them.
+// Returns the usual bands of sensors with this number of bands.
 std::vector<std::int32_t> UsualPlaces(std::int32_t count) {
   if (count == 4) return {2, 3};
   return count >= 7 ? std::vector{3, 4} : std::vector{0, 1};
 }
 
-// A raster that names its own bands overrules the arguments, which keep the indices for a saved chain.
+// Properties of the raster take precedence over the arguments, and are copied into them, so that a saved chain contains
+// the indices.
 BandPair GivenBands(const Binding& binding, const Raster& raster) {
   const auto typed = binding.Typed<INDVIFunctionArguments3>();
   std::int32_t index = noBand;
@@ -34,12 +35,12 @@ BandPair GivenBands(const Binding& binding, const Raster& raster) {
   return {Args::VisibleBandID(binding), Args::InfraredBandID(binding)};
 }
 
-// What is looked for before the given indices count.
+// Returns the names or wavelengths that take precedence over the given indices.
 BandQuery AskedBands(const BasicFunctionArguments& arguments) {
   BandQuery query{.tolerance = Args::WavelengthMatchTolerance(arguments), .action = Args::MissingBandAction(arguments)};
   const String visibleName = Args::VisibleBandName(arguments), infraredName = Args::InfraredBandName(arguments);
   if (!visibleName.empty() && !infraredName.empty()) query.names = {visibleName, infraredName};
-  // Documents hold the default, -1, for a wavelength that nobody chose.
+  // In documents, an unset wavelength is -1.
   const double visible = Args::VisibleBandWavelength(arguments), infrared = Args::InfraredBandWavelength(arguments);
   if (visible > 0 && infrared > 0) query.wavelengths = {visible, infrared};
   return query;
@@ -57,7 +58,7 @@ HRESULT FindAskedBands(const Binding& binding, const Raster& raster, const BandQ
   return binding.Refuse(lacksRed ? Args::VisibleBandName : Args::InfraredBandName, result);
 }
 
-// By their light, else the nearest to it or, where the image states none, the usual ones.
+// Finds the bands by their wavelengths, or the nearest ones. If the image has no wavelengths, returns the usual bands.
 HRESULT FindUngivenBands(const Binding& binding, const Input& image, BandPair& out) {
   std::vector<std::int32_t> found, usual;
   const BandQuery light{.wavelengths = {c_WavelengthMid_Red, c_WavelengthMid_Infrared}};
@@ -79,7 +80,7 @@ HRESULT SelectBands(const Binding& binding, const Input& image, BandPair& out) {
                           u"The image has one band, but the index needs red and near infrared light. The function "
                           u"CompositeBand joins the bands of several files.");
   BandPair given{noBand, noBand};
-  if (binding.Typed<INDVIFunctionArguments3>()) {  // a bare raster has no arguments
+  if (binding.Typed<INDVIFunctionArguments3>()) {  // a raster alone has no arguments
     given = GivenBands(binding, raster);
     if (const BandQuery query = AskedBands(binding); !query.names.empty() || !query.wavelengths.empty()) {
       RETURN_IF_FAILED(FindAskedBands(binding, raster, query, out));
@@ -88,7 +89,9 @@ HRESULT SelectBands(const Binding& binding, const Input& image, BandPair& out) {
   }
   out = given;
   const auto exists = [&](std::int32_t band) { return band >= 0 && band < count; };
-  if (LacksOne(out) && Args::MissingBandAction(binding) != toviMissingBandFail)
+  const bool areTwo = exists(out[0]) && exists(out[1]) && out[0] != out[1];
+  const bool isToldByLight = raster.FactsOf(0).wavelengthMin.has_value();
+  if (!areTwo && (LacksOne(out) || isToldByLight) && Args::MissingBandAction(binding) != toviMissingBandFail)
     RETURN_IF_FAILED(FindUngivenBands(binding, image, out));
   const std::array asked{std::pair(Args::VisibleBandID, out[0]), std::pair(Args::InfraredBandID, out[1])};
   for (const auto& [argument, band] : asked)
@@ -120,7 +123,7 @@ class NDVIFunction final : public RasterFunction {
         const double sum = red + infrared;
         return sum == 0 ? 0 : (infrared - red) / sum;
       });
-    // The half is part of the value: a reader of floating pixels gets it too.
+    // 0.5 is part of the result, even for floating-point output.
     return MapBands<2>(m_input, request, out, Store::TruncateWrap, [](double red, double infrared) {
       const double sum = red + infrared;
       return sum == 0 ? 0 : (infrared - red) / sum * 100 + 100 + 0.5;

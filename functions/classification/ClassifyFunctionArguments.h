@@ -1,4 +1,4 @@
-// Arguments of the function that classifies pixels and segments.
+// Arguments of the classify function.
 #pragma once
 
 #include "platform/pelmora/arguments/Definitions.h"
@@ -26,10 +26,10 @@ struct IClassifyFunctionArguments : ArgumentsInterface {
            .help = u"Which bands detectors of targets use: for each class a number for each band, above 0 for yes.")
   ARGUMENT(IDoubleArray*, BackgroundCovariance, .resolves = false,
            .help =
-               u"How the bands of the background vary together, for detectors of targets: one square matrix, row by "
-               u"row, for each class.")
+               u"The covariances of the bands in the background, for detectors of targets: one square matrix, row by "
+               u"row.")
   ARGUMENT(IDoubleArray*, BackgroundMean, .resolves = false,
-           .help = u"The mean of each band of the background, for detectors of targets: one list for each class.")
+           .help = u"The mean of each band in the background, for detectors of targets.")
 };
 struct IClassifyFunctionArguments2 : Interface<IClassifyFunctionArguments> {
   static constexpr GUID iid = "8841D732-39F6-4FAA-8D3F-65D240DF6C8D"_guid;

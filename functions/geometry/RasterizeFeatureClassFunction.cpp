@@ -1,4 +1,4 @@
-// Gives each pixel that a feature covers the feature's identifier or class. All other pixels are invalid.
+// Rasterizes features: each pixel that a feature covers gets its identifier or class. All other pixels are invalid.
 
 #include "functions/geometry/RasterizeFeatureClassFunctionArguments.h"
 #include "module/ObjectMap.h"
@@ -25,7 +25,7 @@ namespace {
 using Args = RasterizeFeatureClassFunctionArguments;
 
 constexpr HRESULT E_VALUE_OUTSIDE_PIXEL_TYPE = ResultCode(0x80040202);
-constexpr std::int64_t largestExactInteger = std::int64_t{1} << 53;  // of a double
+constexpr std::int64_t largestExactInteger = std::int64_t{1} << 53;  // in a double
 
 std::int64_t IdentifierOf(IRow& feature) {
   std::int64_t identifier = 0;
@@ -33,7 +33,7 @@ std::int64_t IdentifierOf(IRow& feature) {
   return identifier;
 }
 
-// Levels that begin finer than the raster's own cells describe another raster.
+// Removes levels of detail that begin with finer cells than the raster's own, because they belong to another raster.
 void DropFinerLevels(IRasterInfo3& info) {
   const ComPtr<IRasterLODInfos> levels = Ask(&info, &IRasterInfo2::get_LODInfos);
   const ComPtr<IPnt> cellSize = Ask(&info, &IRasterInfo::get_CellSize);
@@ -68,9 +68,9 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   ComPtr<IFeatureClass> m_features;
   ComPtr<Fields> m_fields;
   ComPtr<ISpatialReference> m_reference;  // of the features
-  std::int32_t m_classField = -1;         // none: identifiers are burned
+  std::int32_t m_classField = -1;         // -1: identifiers are burned
   toviFieldType m_classType = toviFieldOID;
-  bool m_hasFractions = false;  // which are no classes
+  bool m_hasFractions = false;  // such values are not classes
   bool m_hasLongCodes = false;  // of more than 32 bits
   QueryFilter::Terms m_terms;
   toviOverlapMethod m_overlapMethod = toviOverlapFirst;
@@ -88,7 +88,8 @@ HRESULT RasterizeFeatureClassFunction::OpenFeatures(const Binding& binding) {
   const std::int32_t shapeField = m_features && m_fields ? m_fields->IndexOf(toviFieldGeometry) : -1;
   if (shapeField < 0) return binding.Refuse(Args::FeatureClass, E_INVALIDARG, columnsOfPoints);
   m_reference = (*m_fields)[shapeField].reference;
-  return CheckPoints(binding, Args::FeatureClass, *table, E_INVALIDARG);
+  WarnOfMissingPoints(binding, *table);
+  return S_OK;
 }
 
 HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
@@ -98,7 +99,7 @@ HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
   if (m_classField < 0) return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, NoSuchField(*m_features, name));
   constexpr const char16_t* refusal = u"Field type must be numeric.";
   m_classType = (*m_fields)[m_classField].type;
-  const bool holdsTexts = m_classType == toviFieldText;  // as in files that state no types
+  const bool holdsTexts = m_classType == toviFieldText;  // some formats have no field types
   if (!holdsTexts && !IsNumeric(m_classType)) return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, refusal);
   const String whereClause = TermsOf(Args::QueryFilter(binding)).whereClause;
   RETURN_IF_FAILED(CheckNumbers(binding, *m_features.Query<ITable>(),
@@ -111,7 +112,7 @@ HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
   return binding.Check(Args::ClassIndexField, FindFractions());
 }
 
-// Many files keep whole numbers in a field that could hold others.
+// Checks the values, because many files keep integers in floating-point fields.
 HRESULT RasterizeFeatureClassFunction::FindFractions() {
   if (m_classType != toviFieldSingle && m_classType != toviFieldDouble) return S_OK;
   ComPtr<IFeatureCursor> cursor;
@@ -157,8 +158,8 @@ HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const ch
   return keepsNoData ? binding.info->put_NoData(noData) : S_OK;
 }
 
-// The number that is NoData among the raster's values may well be a feature's. Between those of two features lies
-// nothing, with fractions or without.
+// Uses the raster's cells, but not its NoData value, because a feature may have that value. The output is described as
+// codes, even with fractions, because values between those of two features have no meaning.
 HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const {
   constexpr std::int32_t noBand[] = {-1};
   Input pattern;
@@ -166,14 +167,14 @@ HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const 
   Output output{.numbers = Numbers::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(rstS32), .bands = 1};
   if (m_hasFractions || m_hasLongCodes) output.pixelType = Forced(PixelTypeOfKind(KindOfField(m_classType)));
   const RasterView& view = pattern.raster->view;
-  if (IsRealTransform(view.transform)) output.grid = view.grid;  // features lie on the map, not on a turned image
+  if (IsRealTransform(view.transform)) output.grid = view.grid;  // features lie on the map, not on a rotated image
   RETURN_IF_FAILED(binding.Describe(pattern, output));
   binding.PassBandProperties(pattern, noBand);
   DropFinerLevels(*binding.info);
   return S_OK;
 }
 
-// Some formats count their shapes from 0, which is outside where the result is a mask.
+// Warns if identifiers begin with 0, as in some formats, because 0 means outside if the output is used as a mask.
 HRESULT RasterizeFeatureClassFunction::WarnOfNumbering(const Binding& binding) const {
   ComPtr<IFeatureCursor> cursor;
   ComPtr<IFeatureRow> first;
@@ -213,12 +214,13 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
 
 // ---- reading
 
-// The features whose envelopes come near the block; no cursor when the block has no place in their reference.
+// Searches for features whose envelopes are near the block. No cursor if the block cannot be projected to their
+// reference.
 HRESULT RasterizeFeatureClassFunction::Search(const Request& request, const PixelBlock& block,
                                               IFeatureCursor** out) const {
   const Grid& grid = request.grid;
   const WKSEnvelope place = request.Extent(block);
-  // The last pixel of a line may lie beside its end, in a block that the line itself does not reach.
+  // Adds a margin, because the last pixel of a line may be in a block that the line itself does not reach.
   const double margin = std::max(grid.CellWidth(), grid.CellHeight());
   if (DifferInPlace(grid.reference, m_reference) && !ThreadTransformation(grid.reference, m_reference)) return E_FAIL;
   QueryFilter::Terms terms = m_terms;
@@ -229,7 +231,7 @@ HRESULT RasterizeFeatureClassFunction::Search(const Request& request, const Pixe
   return m_features->Search(MakeQueryFilter(std::move(terms)), VARIANT_TRUE, out);
 }
 
-// S_FALSE for a feature without a class.
+// Returns S_FALSE if the feature has no class.
 HRESULT RasterizeFeatureClassFunction::ValueOf(IFeatureRow& feature, rstPixelType type, double& out) const {
   Variant value(IdentifierOf(feature));
   if (m_classField >= 0) RETURN_IF_FAILED(feature.get_Value(m_classField, &value));

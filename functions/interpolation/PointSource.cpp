@@ -25,7 +25,7 @@ HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, Tex
   RETURN_IF_FAILED(features->get_ShapeType(&shapes));
   if (shapes != toviGeometryPoint && shapes != toviGeometryMultipoint && shapes != toviGeometryPolyline)
     return binding.Refuse(points.name, E_SHAPE_TYPE);
-  RETURN_IF_FAILED(CheckPoints(binding, points.name, *table, E_FEATURE_SOURCE));
+  WarnOfMissingPoints(binding, *table);
 
   reference = (*fields)[shapeField].reference;
   valueField = valueName.empty() ? -1 : fields->IndexOf(valueName);

@@ -1,4 +1,4 @@
-// Grows a region around each seed point, as far as pixels are like the seed's, and paints it in one colour.
+// Region growing: a region extends from each seed point over connected, similar pixels, and gets one value.
 #include "dataset/ComputedTiles.h"
 #include "functions/segmentation/RegionGrowFunctionArguments.h"
 #include "module/ObjectMap.h"
@@ -24,7 +24,7 @@ struct PlacedSeed {
 
 std::int64_t CellAt(double cells) { return static_cast<std::int64_t>(std::floor(cells)); }
 
-// The input's grid with the regions painted on it, for readers that have other cells.
+// The regions on the input's grid, as a dataset that readers with other cells can resample.
 class GrownDataset final : public NativeRasterDataset {
  public:
   GrownDataset(const Input& input, const RegionGrowing& growing, NumberKind numbers) : m_growing(growing) {
@@ -65,7 +65,7 @@ class RegionGrowFunction final : public RasterFunction {
   double m_noData = noNoDataValue;
   NumberKind m_numbers = NumberKind::Measurements;
   Lazy<std::vector<PlacedSeed>> m_placedSeeds;
-  // On each grid where regions grow: the input's pixels, which many seeds look at, and the regions.
+  // For each grid on which regions grow: the input's pixels, which many seeds need, and the regions.
   ComputedTiles m_pixels;
   KeptPartsByKey<PixelKey> m_regions;
 };
@@ -108,7 +108,8 @@ HRESULT RegionGrowFunction::OpenSeeds(const Binding& binding) {
   Field shape;
   RETURN_IF_FAILED(described->get_Field(shapeField, &shape));
   m_seedReference = shape.reference;
-  return CheckPoints(binding, Args::PointFeatureClass, *table, E_INVALIDARG);
+  WarnOfMissingPoints(binding, *table);
+  return S_OK;
 }
 
 HRESULT RegionGrowFunction::WarnOfCutFillValues(const Binding& binding) const {
@@ -130,7 +131,7 @@ HRESULT RegionGrowFunction::Bind(Binding& binding) {
   if (!IsReal(m_input.PixelType())) return binding.Refuse(Args::Raster, E_NOTIMPL);
   RETURN_IF_FAILED(OpenSeeds(binding));
   const bool fills = m_fillField >= 0;
-  // A type that is asked for may be there to hold the regions' numbers.
+  // The host may have asked for a wider type to store the fill values.
   if (fills && IsReal(binding.AskedType()))
     m_input.raster->view.pixelType = CommonPixelType(m_input.PixelType(), binding.AskedType());
   const BasicRasterDataset* const dataset = m_input.raster->view.Dataset();
@@ -176,7 +177,7 @@ HRESULT RegionGrowFunction::LoadSeeds(std::vector<PlacedSeed>& out) const {
     const WKSEnvelope found = PartOf(grid.extent, grid.reference, {place.x, place.y, place.x, place.y});
     if (found.IsEmpty()) continue;
     place.x = found.xmin;
-    // A radius of the raster's diagonal reaches all of it.
+    // A radius as long as the raster's diagonal reaches every pixel.
     out.push_back({place, std::min(numberOf(m_radiusField, 0), diagonal), numberOf(m_thresholdField, 0),
                    numberOf(m_fillField, noFillValue)});
   }
@@ -201,7 +202,8 @@ HRESULT RegionGrowFunction::PlaceSeeds(std::span<const PlacedSeed> seeds, const 
 }
 
 HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const {
-  // Of more input cells than that a pixel is made before the regions grow: coarse views would cost too much otherwise.
+  // If a pixel covers more input cells than this, regions grow on the reader's cells, because coarse views would take
+  // too long otherwise.
   constexpr double mostCells = 2 * (1 + 1e-9);
   constexpr TileSize tile{512, 512};
   const std::vector<PlacedSeed>* seeds = nullptr;
@@ -251,7 +253,7 @@ constexpr FunctionClass about{
     .help = u"Grows regions of similar pixels from given points.",
     .documentVersion = 370,
     .streamVersions = {{6, 1}},
-    .reads = Reads::WhatIsMeasured,  // as are the thresholds
+    .reads = Reads::WhatIsMeasured,  // like the thresholds
     .isOffered = false,
 };
 

@@ -6,12 +6,12 @@ namespace {
 constexpr const char* area = R"(RasterInfo={"BandCount": 1, "pixelType": "U8", "dx": 1, "dy": 1,
     "extent": {"xmin": 0, "ymin": 0, "xmax": 8, "ymax": 9}})";
 
-// Functions whose results others need.
+// Functions that are inputs of others.
 constexpr const char* colourMap = R"(Raster={"rasterFunction": "Colormap",
     "rasterFunctionArguments": {"Raster": "classes.tif", "ColorRamp": "Elevation"}})";
 constexpr const char* packedColours = R"(Raster={"rasterFunction": "RGB32",
     "rasterFunctionArguments": {"Raster": "colours.tif"}})";
-constexpr Exception readsStored{Rule::Scale, "reads the numbers that are stored: bytes, bits, or what a model learnt"};
+constexpr Exception readsStored{Rule::Scale, "reads stored values: bytes, bits, or the training values of a model"};
 constexpr const char* slope =
     R"(Raster={"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "heights.tif", "ZFactor": "$Z"}})";
 constexpr const char* models = R"(Raster={"rasterFunction": "CCDC",
@@ -21,12 +21,12 @@ constexpr const char* trend = R"(Raster={"rasterFunction": "TrendAnalysis",
 constexpr const char* calibrated = R"(Raster={"rasterFunction": "S1RadiometricCalibration",
     "rasterFunctionArguments": {"Raster": "radar.tif", "CalibrationType": 0}})";
 
-constexpr Exception unknownNumbers{Rule::Silence, "nobody knows reflectances of the image"};
-constexpr Exception fewColours{Rule::Silence, "bytes below 16 have nearly one colour of a ramp"};
-constexpr Exception unknownLevel{Rule::Silence, "the heights may be above the sea or above the ellipsoid"};
+constexpr Exception unpackedApart{Rule::Packing, "values with different scales are unpacked, and rounded differently"};
+constexpr Exception unknownNumbers{Rule::Silence, "the image's reflectances are unknown"};
+constexpr Exception unknownLevel{Rule::Silence, "the heights may be above the geoid or above the ellipsoid"};
 
 const Exception otherNeighbours{Rule::Codes, "on other cells, a pixel has other neighbours"};
-const Exception widerSurroundings{Rule::Sizes, "on larger cells, the pixels around one reach farther"};
+const Exception widerSurroundings{Rule::Sizes, "on larger cells, the neighbourhood of a pixel is larger"};
 
 }  // namespace
 
@@ -35,7 +35,7 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
       {"aggregation",
        {{"ArgStatistics",
          {R"(Rasters=["heights.tif", "depths.tif"])"},
-         Exception{Rule::Slices, "tells which of the slices has the largest number"},
+         Exception{Rule::Slices, "returns which slice has the largest value"},
          Numbers::AreCodes}}},
       {"bandarithmetic", {{"BandArithmetic", {"Raster=image.tif", "BandIndexes=4 3"}, unknownNumbers}}},
       {"bands",
@@ -50,7 +50,7 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
         {"GSD", {"Raster=photograph.vrt"}},
         {"Grayscale",
          {"Raster=image.tif"},
-         Exception{Rule::Silence, "the image does not tell which of its bands are red, green and blue"}},
+         Exception{Rule::Silence, "the image does not declare which bands are red, green and blue"}},
         {"Identity", {"Raster=image.tif"}},
         {"KauthThomas", {"Raster=image.tif"}, readsStored},
         {"LabelBadBands", {"Raster=image.tif", "Bands=2"}},
@@ -69,7 +69,8 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
         {"DetectChange", {models, "ChangeType=Number"}, Numbers::AreCodes},
         {"GeometricMedian",
          {R"(Rasters=["image.tif", "other.tif"])"},
-         Exception{Rule::Slices, "the median is that of all slices"}},
+         Exception{Rule::Slices, "the median is that of all slices"},
+         unpackedApart},
         {"Gradient", {"Raster=heights.tif"}},
         {"LandTrendr", {"Raster=seasons.nc"}, Numbers::AreCodes}}},
       {"classification",
@@ -77,18 +78,18 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
         {"PredictUsingRegression",
          {R"(Rasters=["image.tif"])", "RegressionDefinitionFile=regression.json"},
          readsStored,
-         Exception{Rule::Slices, "the model says whether its inputs have slices"}}}},
+         Exception{Rule::Slices, "the model determines whether its inputs have slices"}}}},
       {"dataset",
        {{"BufferedRaster", {"Raster=image.tif"}},
         {"CachedRaster", {"Raster=image.tif", "CacheLocation=caches", "CacheBaseName=image"}}}},
       {"display",
-       {{"Colormap", {"Raster=classes.tif", "ColorRamp=Elevation"}, Numbers::AreCodes, fewColours},
-        {"ColormapToRGB", {colourMap}, fewColours},
+       {{"Colormap", {"Raster=classes.tif", "ColorRamp=Elevation"}, Numbers::AreCodes},
+        {"ColormapToRGB", {colourMap}},
         {"ColorspaceConversion", {"Raster=colours.tif"}, Numbers::AreCodes},
         {"Complex", {"Raster=radar.tif"}},
         {"CompositeBand",
          {R"(Rasters=["heights.tif", "depths.tif"])"},
-         Exception{Rule::Packing, "each band states a packing of its own"}},
+         Exception{Rule::Packing, "each band has its own scale and offset"}},
         {"Constant", {area, "Constant=7"}},
         {"ContrastBrightness", {"Raster=image.tif", "ContrastOffset=10"}},
         {"RGB32", {"Raster=colours.tif"}, Numbers::AreCodes},
@@ -107,10 +108,10 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
         {"PythonAdapter",
          {"PythonModule=smooth_difference.py", "ClassName=SmoothDifference", "Raster=heights.tif", "Radius=1"},
          otherNeighbours,
-         Exception{Rule::Host, "a template names its module itself, as that says which arguments there are"}},
+         Exception{Rule::Host, "a template must contain its module, which defines the arguments"}},
         {"Random",
          {area, "MaximumUniform=5"},
-         Exception{Rule::Asked, "draws whole numbers where these are asked of it"}},
+         Exception{Rule::Asked, "returns random integers if an integer type is requested"}},
         {"RasterCache", {"Raster=image.tif", "CacheLocation=caches"}}}},
       {"geometry",
        {{"Downsample", {"Raster=heights.tif"}},
@@ -121,7 +122,7 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
         {"RasterizeFeatureClass",
          {"Raster=classes.tif", "FeatureClass=areas.geojson"},
          Numbers::AreCodes,
-         Exception{Rule::Silence, "the first shape has the number 0, which is outside for masks"}},
+         Exception{Rule::Silence, "the first shape has the number 0, which masks treat as outside"}},
         {"Reproject", {"Raster=heights.tif", "SpatialReference=EPSG:3857"}},
         {"Resample", {"Raster=heights.tif", "OutputCellsize=20 20"}}}},
       {"interpolation",
@@ -137,21 +138,21 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
         {"Arithmetic", {"Raster=heights.tif", "Raster2=depths.tif", "Operation=Difference"}},
         {"Clip",
          {"Raster=heights.tif", "ClippingGeometry=areas.geojson"},
-         Exception{Rule::Inputs, "the shapes are read once, before there is a chain"}},
+         Exception{Rule::Inputs, "the shapes are read once, before the chain exists"}},
         {"LocalOperation", {R"(Rasters=["heights.tif"])", "Operation=SquareRoot"}},
         {"Recast", {slope, R"(Arguments={"Z": 2})"}},
         {"TransposeBits", {"Raster=classes.tif", "InputBitPositions=1"}, Numbers::AreCodes, readsStored},
         {"UnitConversion", {"Raster=heights.tif", "ToUnit=Feet"}}}},
       {"mosaic",
-       {{"Blend", {"Raster=heights.tif", "BackgroundRaster=depths.tif"}, widerSurroundings},
+       {{"Blend", {"Raster=heights.tif", "BackgroundRaster=depths.tif"}, widerSurroundings, unpackedApart},
         {"Merge", {"Catalog=index.geojson"}},
         {"MergeRasters", {R"(Rasters=["heights.tif", "depths.tif"])", "MosaicOperator=Mean"}},
         {"Mosaic", {"Catalog=index.geojson", "MosaicOperator=Mean"}},
         {"MosaicRasters", {R"(Rasters=["heights.tif", "depths.tif"])"}},
         {"Pyramid",
          {R"(Rasters=["heights.tif", "world.tif"])"},
-         Exception{Rule::Sizes, "it is there to show another raster at each size"},
-         Exception{Rule::Scale, "the map of the world states no scale beside one that does"}},
+         Exception{Rule::Sizes, "it returns another raster for each size by design"},
+         Exception{Rule::Scale, "the world map has no scale, but the other raster has one"}},
         {"RasterCollection", {"RasterCollection=index.geojson"}},
         {"Rasterset", {"Rasterset=index.geojson"}}}},
       {"multidimensional",
@@ -165,7 +166,7 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
         {"Swath", {"Raster=swath.vrt"}},
         {"Transpose",
          {"Rasters=seasons.nc"},
-         Exception{Rule::Asked, "series of complex numbers have no sign for gaps"}},
+         Exception{Rule::Asked, "a series of complex numbers has no NoData value"}},
         {"VectorField",
          {"Raster1=heights.tif", "Raster2=depths.tif", "InputDataType=Vector_UV", "OutputDataType=Vector_MagDir"},
          Exception{Rule::Slices, "all slices become those of one variable, which is named after the kind of vectors"},
@@ -177,8 +178,8 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
         {"Coregistration", {"Raster=strip.vrt", "ReferenceRaster=strip.vrt"}},
         {"CoregistrationMapping",
          {"Raster=strip.vrt", "ReferenceRaster=strip.vrt"},
-         Exception{Rule::Asked, "an image that lies on itself moves by rounding alone"},
-         Exception{Rule::Slices, "the places of pixels come from the product, which has no slices"}},
+         Exception{Rule::Asked, "if an image is coregistered with itself, it moves only by rounding errors"},
+         Exception{Rule::Slices, "the locations of pixels come from the product, which has no slices"}},
         {"Deburst", {"Raster=radar.tif"}},
         {"GenerateInterferogram", {"Raster=radar.tif", "ReferenceRaster=later.tif"}},
         {"OceanWindExtraction", {"Raster=strip.vrt"}},
@@ -209,8 +210,8 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
          {"Raster=colours.tif", "Method=DarkChannel", "WindowSize=5"},
          widerSurroundings,
          readsStored,
-         Exception{Rule::Steps, "finds dark pixels in whole numbers only"},
-         Exception{Rule::Neighbours, "finds dark pixels in whole numbers only"}}}},
+         Exception{Rule::Steps, "finds dark pixels only in integers"},
+         Exception{Rule::Neighbours, "finds dark pixels only in integers"}}}},
       {"segmentation",
        {{"RegionGrow",
          {"Raster=heights.tif", "PointFeatureClass=points.csv", "MaxGrowthRadiusField=radius",
@@ -226,7 +227,7 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
        {{"SpectralAngleMapper", {"Raster=image.tif", "SpectralProfileFile=materials.json"}},
         {"SpectralConversion",
          {"Raster=colours.tif", "ConversionMatrix=0.5 0.5 0 1 1 0 0 -1 1"},
-         Exception{Rule::Silence, "bytes do not hold all that the matrix gives"}},
+         Exception{Rule::Silence, "bytes cannot represent all results of the matrix"}},
         {"SpectralUnmixing", {"Raster=image.tif", "SpectralProfileFile=materials.json"}}}},
       {"tables",
        {{"Selection", {"Raster=classes.tif", "UniqueValues=1 3"}},

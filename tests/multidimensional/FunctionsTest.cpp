@@ -5,7 +5,7 @@
 namespace tovi::test {
 namespace {
 
-// Each pixel has the time of its slice, and a thousand more for each variable after the first.
+// A cube whose pixels contain the time of their slice, plus 1000 for each variable after the first.
 class TimeDataset final : public BasicRasterDataset {
  public:
   explicit TimeDataset(CubeInfo cube) {
@@ -18,7 +18,7 @@ class TimeDataset final : public BasicRasterDataset {
   HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster& raster, PixelBlock& block) override {
     const CubeInfo& cube = m_about.slices->cube;
     const std::vector<Slice> slices = MatchSlices(cube, raster.view.slices).Slices(1);
-    if (slices.empty()) {  // as a stored cube
+    if (slices.empty()) {  // like a stored cube
       block.Clear();
       return S_OK;
     }
@@ -73,14 +73,14 @@ TEST(FunctionSlicesTest, SeveralCubesMeetInTheirCommonSlices) {
   };
   const auto sum = add(a, b);
   EXPECT_EQ(TimesOf(sum), "a2 a3 ");
-  ExpectValues(Read(sum), {4, 4});  // the first common day of both
+  ExpectValues(Read(sum), {4, 4});  // the first common day
   ExpectValues(ReadAt(sum, {{{u"a", u"StdTime", Points({3})}}}), {6, 6});
-  // Paired by position, the second raster's variables have other names.
+  // Variables with different names can be matched by position.
   const auto other = MakeCube({Series(u"x", {1, 2}), Series(u"y", {3})});
   const auto both = add(pair, other, {{u"MatchVariable", false}});
-  EXPECT_EQ(TimesOf(both), "c1 c2 d2 d3 ");  // a single date meets all
+  EXPECT_EQ(TimesOf(both), "c1 c2 d2 d3 ");  // a single date matches all slices
   ExpectValues(ReadAt(both, {{{u"d"}}}), {2005, 2005});
-  // Unless that is said, variables pair by name.
+  // By default, variables are matched by name.
   const auto weather = MakeCube({Series(u"rain", {1, 2}), Series(u"heat", {1, 2})});
   EXPECT_EQ(TimesOf(add(weather, MakeCube({Series(u"heat", {1, 2})}))), "heat1 heat2 ");
   ComPtr<BasicRasterDataset> none;
@@ -91,7 +91,7 @@ TEST(FunctionSlicesTest, SeveralCubesMeetInTheirCommonSlices) {
             String::npos);
 }
 
-// A raster with a single time takes part in every slice of the others, whatever its date. The values are the days.
+// A raster with a single date is combined with every slice of the others. The pixel values are the days.
 TEST(FunctionSlicesTest, SeriesMeetASingleTime) {
   const auto series = MakeCube({Series(u"a", {1, 2, 3})}), single = MakeCube({Series(u"b", {10})}),
              other = MakeCube({Series(u"c", {20})});
@@ -101,7 +101,7 @@ TEST(FunctionSlicesTest, SeriesMeetASingleTime) {
     return Variant(all);
   };
   const std::pair<const char*, Named> calls[] = {
-      {"RasterCalculatorFunction",  // which adds the two single ones first
+      {"RasterCalculatorFunction",  // adds the two single slices first
        {{u"Rasters", list(single, other, series)}, {u"InputNames", u"A,B,C"}, {u"Expression", u"A + B + C"}}},
       {"MergeRastersFunction", {{u"Rasters", list(single, series, other)}, {u"MosaicOperator", u"Sum"}}},
       {"MosaicRastersFunction", {{u"Rasters", list(series, single, other)}, {u"MosaicType", u"Sum"}}},
@@ -115,8 +115,8 @@ TEST(FunctionSlicesTest, SeriesMeetASingleTime) {
   }
 }
 
-// Like one cube alone, whose slices are joined.
-TEST(FunctionSlicesTest, AMosaicOfCubesThatFollowEachOtherIsThatOfAllSlices) {
+// The result is the same as for one cube with all slices.
+TEST(FunctionSlicesTest, AMosaicOfConsecutiveCubesIsThatOfAllSlices) {
   const auto mean = [](std::initializer_list<double> early, std::initializer_list<double> late) {
     const ComPtr<IArray> list = MakeObjectArray();
     for (const auto& days : {early, late}) list->Add(static_cast<IRaster*>(MakeCube({Series(u"a", days)})));
@@ -128,7 +128,7 @@ TEST(FunctionSlicesTest, AMosaicOfCubesThatFollowEachOtherIsThatOfAllSlices) {
   }
 }
 
-// Also when the sources are opened anew for the read, and whatever each calls its variable.
+// Also if the sources are reopened for each read, or if their variables have different names.
 TEST(FunctionSlicesTest, MergedCubesMeetInTheirCommonSlices) {
   const auto merge = [](const char16_t* other, const Named& more) {
     const ComPtr<IArray> list = MakeObjectArray();
@@ -146,7 +146,7 @@ TEST(FunctionSlicesTest, MergedCubesMeetInTheirCommonSlices) {
   }
 }
 
-// Also functions that leave the work to others.
+// Also functions that are implemented by other functions.
 TEST(FunctionSlicesTest, TheUnionOfSlicesReachesAllFunctions) {
   const Variant one = ValueOf(MakeCube({Series(u"a", {1, 2})})), other = ValueOf(MakeCube({Series(u"a", {2, 3})}));
   const ComPtr<IArray> list = MakeObjectArray();
@@ -229,7 +229,7 @@ TEST(FunctionSlicesTest, DatasetAttributesAreAKeyProperty) {
   EXPECT_EQ(To<String>(PropertyOf(ObjectOf<IPropertySet>(*all.Find(u"*")), u"title")), u"Buoys");
 }
 
-// The mask of a day hides pixels of that day only.
+// The mask of a day affects only pixels of that day.
 TEST(FunctionSlicesTest, MasksAreReadOnTheDayOfThePixels) {
   const auto cube = MakeCube({Series(u"a", {0, 1, 2})}), mask = MakeCube({Series(u"m", {0, 2, 5})});
   const auto masked = Apply("ApplyMaskFunction", {{u"Raster", ValueOf(cube)}, {u"MaskRaster", ValueOf(mask)}});
@@ -328,7 +328,7 @@ class Heat:
   EXPECT_EQ(both->Slices()->cube.variables[0].properties.Text(u"description"), u"Heat");
 }
 
-// Its variable is called after the first raster, wherever that stands in the expression.
+// The output's variable has the name of the first raster, wherever this is used in the expression.
 TEST(FunctionSlicesTest, MapAlgebraComputesTheCommonSlices) {
   const auto calculate = [](const char16_t* expression, std::int16_t unites) {
     const auto rasters = MakeObjectArray();
@@ -347,7 +347,7 @@ TEST(FunctionSlicesTest, MapAlgebraComputesTheCommonSlices) {
     ExpectValues(ReadAt(result, {{{u"a", u"StdTime", Points({3})}}}), {33, 33});
   }
   EXPECT_EQ(TimesOf(calculate(u"A + B", 1)), "a1 a2 a3 a4 ");
-  // A raster has gaps only where it has no slice.
+  // Null pixels are only those of slices that the raster lacks.
   const auto filled = calculate(u"con(isnull(B), A * 100, B)", 1);
   for (const auto& [time, value] : {std::pair{1.0, 100.0}, {3.0, 3.0}, {4.0, 4.0}})
     ExpectValues(ReadAt(filled, {{{u"a", u"StdTime", Points({time})}}}), {value, value});

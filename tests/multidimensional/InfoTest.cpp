@@ -37,9 +37,9 @@ TEST(MultidimensionalInfoTest, IsBuiltStepByStep) {
   EXPECT_EQ(info->SetDimensionValues(u"stdtime", u"*", MakeDoubleArray(days), MakeDoubleArray(ends)), S_OK);
   EXPECT_EQ(info->SetDimensionValues(u"Depth", u"*", MakeDoubleArray(days), MakeDoubleArray({ends, 1})), E_INVALIDARG);
   EXPECT_EQ(info->SetDimensionValues(u"Depth", u"b", MakeDoubleArray(days), nullptr), E_INVALIDARG);
-  EXPECT_EQ(DimensionsOf(*info, u"*"), (std::vector<String>{u"StdTime", u"Depth"}));  // time goes first
-  EXPECT_EQ(StartsOf(*info, u"StdTime", u"b"), (std::vector<double>{3, 1}));          // as they were set
-  EXPECT_EQ(SliceCountOf(*info), 2);                                                  // a has no depth yet
+  EXPECT_EQ(DimensionsOf(*info, u"*"), (std::vector<String>{u"StdTime", u"Depth"}));  // time comes first
+  EXPECT_EQ(StartsOf(*info, u"StdTime", u"b"), (std::vector<double>{3, 1}));  // in the order in which they were set
+  EXPECT_EQ(SliceCountOf(*info), 2);                                          // a has no depth yet
   EXPECT_EQ(info->AddDimensionValue(u"Depth", u"a", 5, 5), S_OK);
   EXPECT_EQ(info->AddDimensionValue(u"Depth", u"a", 2, 2), S_OK);
   EXPECT_EQ(info->AddDimensionValue(u"Depth", u"a", 5, 5), S_OK);
@@ -59,7 +59,7 @@ TEST(MultidimensionalInfoTest, IsBuiltStepByStep) {
   EXPECT_EQ(info->RemoveDimension(u"Depth", u"*"), E_INVALIDARG);
   EXPECT_EQ(info->RenameVariable(u"a", u"a", nullptr), S_OK);
   EXPECT_EQ(info->RenameVariable(u"c", u"d", nullptr), E_INVALIDARG);
-  EXPECT_EQ(info->RenameVariable(u"b", u"a", nullptr), S_OK);  // only one can bear the name
+  EXPECT_EQ(info->RenameVariable(u"b", u"a", nullptr), S_OK);  // only one variable can have the name
   EXPECT_EQ(SliceCountOf(*info), 2);
 }
 
@@ -88,7 +88,7 @@ TEST(MultidimensionalInfoTest, TakesOverOthers) {
   EXPECT_EQ(sea->cube.variables.size(), 4U);
   const auto update = Make<MultidimensionalInfo>(CubeInfo{{{.name = u"*", .dimensions = {{u"StdTime", Points({7})}}}}});
   ASSERT_EQ(sea->Update(update), S_OK);
-  EXPECT_EQ(SliceCountOf(*sea.Get()), 5);  // a day of each variable, of one at two depths
+  EXPECT_EQ(SliceCountOf(*sea.Get()), 5);  // one day of each variable, at both depths for one of them
 }
 
 TEST(MultidimensionalInfoTest, ConvertsAndGeneratesValues) {
@@ -147,7 +147,8 @@ TEST(MultidimensionalInfoTest, StoredCopiesAreSlicesAgain) {
   EXPECT_TRUE(info->cube == sea->cube);
   EXPECT_EQ(info->layout, LayoutSlices);
   std::string stream = Saved(sea->Identity());
-  for (std::size_t length = 0; length + 1 < stream.size(); length += 7) {  // cut anywhere, it is refused or smaller
+  // a truncated stream is rejected, or has fewer slices
+  for (std::size_t length = 0; length + 1 < stream.size(); length += 7) {
     const auto cut = CreateMemoryStream();
     WriteRaw(cut, stream.data(), length);
     Rewind(cut);
@@ -155,7 +156,7 @@ TEST(MultidimensionalInfoTest, StoredCopiesAreSlicesAgain) {
   }
 }
 
-// ---- several together
+// ---- merging several cubes
 
 std::string Summary(const CubeInfo& cube) {
   std::string text;
@@ -184,12 +185,13 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
   climatology.variables[0].dimensions[0].PutValues({{2, 10625}, {33, 10653}});  // the months of these years
   climatology.variables[0].dimensions[0].properties.Put(u"climatology", Variant(u"time_bnds"));
   CubeInfo bounded = Series(u"month", {}), means = Series(u"mean", {});
-  bounded.variables[0].dimensions[0].PutValues({{2, 33}, {33, 61}});  // January and February, to the end
-  means.variables[0].dimensions[0].PutValues({{2, 33}, {61, 92}});    // from their first time to the last
+  bounded.variables[0].dimensions[0].PutValues({{2, 33}, {33, 61}});  // January and February; the end is exclusive
+  means.variables[0].dimensions[0].PutValues({{2, 33}, {61, 92}});    // from the first time to the last, inclusive
   CubeInfo dated = Series(u"dated", {33, 61}), counted = Series(u"counted", {1, 2}), one = Series(u"one", {1});
   dated.variables[0].dimensions[0].properties.Put(c_name_MdInfo_Dimension_Alias, Variant(u"time"));
-  counted.variables[0].dimensions[0].name = one.variables[0].dimensions[0].name = u"time";  // since no date
-  CubeInfo numbered = counted;                                                              // January and February
+  // not StdTime, as it has no dates
+  counted.variables[0].dimensions[0].name = one.variables[0].dimensions[0].name = u"time";
+  CubeInfo numbered = counted;  // 1 and 2 are January and February
   numbered.variables[0].dimensions[0].properties.Put(c_name_MdInfo_Dimension_Unit, Variant(u"month"));
   numbered.variables[0].dimensions[0].properties.Put(c_name_MdInfo_Dimension_Alias, Variant(u"StdTime"));
   const struct {
@@ -197,28 +199,30 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
     MergeRules rules;
     const char* merged;
   } cases[] = {
-      {{Series(u"a", {1, 2, 3}), Series(u"b", {2, 3, 4})}, {}, "a StdTime 2 3"},  // names of single ones don't matter
+      // names of single variables are ignored
+      {{Series(u"a", {1, 2, 3}), Series(u"b", {2, 3, 4})}, {}, "a StdTime 2 3"},
       {{Series(u"a", {1, 2, 3}), Series(u"b", {2, 3, 4})}, {.unionDimension = true}, "a StdTime 1 2 3 4"},
       {{Series(u"a", {1, 2}), Series(u"b", {3, 4})}, {}, ""},
-      // One with a single date takes part in every slice of the others.
+      // A cube with a single date is combined with every slice of the others.
       {{Series(u"a", {1}), Series(u"b", {2})}, {}, "a StdTime 1"},
       {{Series(u"a", {1}), Series(u"b", {2, 3})}, {}, "a StdTime 2 3"},
       {{Series(u"a", {1, 2}), Series(u"b", {2})}, {}, "a StdTime 1 2"},
       {{Series(u"a", {1}), Series(u"b", {2, 3})}, {.unionDimension = true}, "a StdTime 1 2 3"},
       {{Series(u"a", {1, 2}), Series(u"b", {5}), Series(u"c", {2, 3})}, {}, "a StdTime 2"},
       {{Series(u"a", {1, 2}), Series(u"b", {5}), Series(u"c", {3, 4})}, {}, ""},
-      // 31 December 1899, 15 January, 1 February and 1 March 1900; recurring months, of which that series has two.
+      // The dates are 31 December 1899, 15 January, 1 February and 1 March 1900. `months` are January and February of
+      // any year.
       {{Series(u"a", {1, 16, 33, 61}), months}, {}, "a StdTime 16 33"},
       {{months, Series(u"a", {1, 16, 33, 61})}, {}, "usual StdTime 16 33"},
       {{Series(u"a", {33}), months}, {}, "a StdTime 33"},
       {{Series(u"a", {33}), months, thirtyYears}, {}, "a StdTime 33"},
       {{thirtyYears, months}, {}, "mean StdTime -7000001 -7000001"},
       {{Series(u"a", {16, 33, 61}), climatology}, {}, "a StdTime 16 33"},
-      // Times of a series lie in the months or years of another.
+      // Dates match the month or year of the other series that contains them.
       {{Series(u"a", {1, 2, 16, 33, 61}), bounded}, {}, "a StdTime 2 16 33"},
-      {{bounded, Series(u"a", {16, 47})}, {}, "month StdTime 2 33"},
+      {{bounded, Series(u"a", {16, 47})}, {}, "month StdTime 16 47"},
       {{Series(u"a", {2, 33, 47, 61, 92}), means}, {}, "a StdTime 2 33 61 92"},
-      // Whether dates stand for their months or days, nobody tells.
+      // Dates without a declared period are only equal if they are the same.
       {{Series(u"a", {2, 33, 61}), Series(u"b", {47, 75, 106})}, {}, ""},
       {{Series(u"a", {2, 33, 61}), Series(u"b", {47})}, {}, "a StdTime 2 33 61"},
       {{Series(u"a", {2, 2.5, 3}), Series(u"b", {2.25, 2.5, 3.25})}, {}, "a StdTime 2.5"},
@@ -236,7 +240,7 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
       {{one, dated}, {}, "one StdTime 33 61"},
   };
   for (const auto& c : cases) {
-    std::vector<const CubeInfo*> cubes{nullptr};  // an ordinary raster takes part in all
+    std::vector<const CubeInfo*> cubes{nullptr};  // an ordinary raster is combined with every slice
     for (const CubeInfo& cube : c.cubes) cubes.push_back(&cube);
     EXPECT_EQ(Summary(MergeCubes(cubes, c.rules)), c.merged);
   }

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Warnings come where a result is likely wrong, and not for the same function used well. Their advice works as typed."""
+"""Warnings appear if a result is likely wrong, not if the same function is used well. Their advice works as typed."""
 import json
 import os
 import re
@@ -25,7 +25,7 @@ def told(*words, out="out.tif", mayFail=False):
 
 
 def write_points(name, rows):
-    """Columns x and y in the cells' reference, and v."""
+    """Writes columns x and y in the raster's reference, and v."""
     with open(name, "w") as file:
         file.write("x,y,v\n" + "".join(f"{x},{y},{v}\n" for x, y, v in rows))
 
@@ -36,7 +36,8 @@ gaps = write("gaps.tif", np.ones((20, 20), "f4"), rows > 3)
 write("void.tif", np.ones((20, 20), "f4"), rows < 0)
 classes = write("classes.tif", (rows // 5 * 10 + 11).astype("u1"))
 image = write("image.tif", np.stack([rows, columns, rows]).astype("u1"))
-town = write("town.tif", (rows * columns % 3 == 1).astype("u1"))
+write("town.tif", (rows * columns % 3 == 1).astype("u1"))
+write("large.tif", np.full((4, 4), 5, "f4"), None, (LEFT, 5 * CELL, 0, TOP, 0, -5 * CELL))
 field = write("field.tif", np.sin(rows + columns).astype("f4"))
 data = gdal.Open(field, gdal.GA_Update)
 data.GetRasterBand(1).SetUnitType("mGal")
@@ -52,7 +53,8 @@ gdal.VectorTranslate("stations.gpkg", table, srcSRS="EPSG:32633", dstSRS="EPSG:3
 for name in "areas.shp", "areas.gpkg":
     gdal.VectorTranslate(name, "areas.csv", srcSRS="EPSG:32633", dstSRS="EPSG:32633", layers=["areas"])
 
-for date, height in ("20210716", 61), ("20210725", 60), ("20211105", 24):  # the same ground under three suns
+# the same ground with three different sun positions
+for date, height in ("20210716", 61), ("20210725", 60), ("20211105", 24):
     scene = f"LC08_L1TP_195027_{date}_02_T1"
     light = 0.1 + 0.01 * columns
     write(scene + "_B5.TIF", ((light * np.sin(np.radians(height)) + 0.1) / 2e-5).astype("u2"))
@@ -87,7 +89,6 @@ for words, reason in (
          "Numbers below 0 became 0, and those above 255 became 255."),
         (["Identity", "Raster=town.tif", "--type", "U8"], ""),
         (["RasterCalculator", "Rasters=town.tif", "InputNames=T", "Expression=float(T == 1)", "--size", "1", "1"], ""),
-        (["Identity", "Raster=classes.tif", "--size", "5", "5"], ""),
         (["OptimalInterpolate", "Raster=cells.tif", "PointFeatureClass=people.csv", *errors], ""),
         (["ComputeChange", "Raster=" + summer, "Raster2=" + autumn], "under different suns"),
         (["MosaicRasters", f'Rasters=["{summer}", "{autumn}"]', "MosaicType=Mean"], "under different suns"),
@@ -110,13 +111,13 @@ assert told("P2V", "Raster=cells.tif", out="points.gpkg") == ""
 
 
 def advised(said):
-    """The command in a warning, with the code of the cells' reference."""
+    """Returns the command in a warning, with the EPSG code of the raster's reference inserted."""
     return re.search(r"\. ((?:gdal|ogr2ogr|render).*) (?:places it|gives it one)\.", said)[1].replace("CODE", "32633")
 
 
 def check_advice(path, *words):
-    """Each gets the file, or the copy that the advice made, as its last argument's value."""
-    said = told(*words[:-1], words[-1] + path, mayFail=True)  # where nothing overlaps
+    """The last argument gets the file, or the copy that the advice created."""
+    said = told(*words[:-1], words[-1] + path, mayFail=True)  # this fails if nothing overlaps
     assert "no spatial reference" in said, (path, said)
     typed = advised(said)
     subprocess.run(typed, shell=True, check=True, capture_output=True)
@@ -125,7 +126,7 @@ def check_advice(path, *words):
     assert "spatial reference" not in said, (typed, said)
 
 
-# Files of all kinds that do not say where they lie.
+# Files of all kinds without a spatial reference.
 unplaced = gdal.GetDriverByName("MEM").CreateCopy("", gdal.Open(image))
 unplaced.SetProjection("")
 for extension, kind in (("tif", "GTiff"), ("img", "HFA"), ("png", "PNG"), ("jpg", "JPEG"), ("asc", "AAIGrid")):

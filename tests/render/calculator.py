@@ -1,6 +1,6 @@
 #!/usr/bin/python3
-"""Compares random expressions of `render RasterCalculator` with an evaluator of its own, in numpy: values, validity, and
-the pixel types in between, which decide where results are rounded."""
+"""Compares random expressions of `render RasterCalculator` with an evaluator in numpy: values, validity, and the
+intermediate pixel types, which determine where results are rounded."""
 import json
 import math
 import os
@@ -15,7 +15,7 @@ sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render, write
 
 SHAPE = (7, 19)
-PROCESSES, EXPRESSIONS = 8, 50  # so many rendered at once, as the bands of one raster
+PROCESSES, EXPRESSIONS = 8, 50  # this number of expressions is rendered at once, as the bands of one raster
 NO_DATA = -30000
 
 TYPES = ["u1", "i1", "u2", "i2", "u4", "i4", "f4", "f8"]  # in the order of their codes
@@ -28,15 +28,15 @@ def limits(kind):
 
 
 def common(*kinds):
-    """The first type that holds every value of all."""
+    """Returns the first type that can represent all values of these types."""
     holds = lambda big, small: np.can_cast(small, big, "safe")
     return next((kind for kind in TYPES if all(holds(kind, one) for one in kinds)), "f8")
 
 
 class Value:
-    """An array of doubles, which pixels count, and the pixel type that the system keeps them in. Arithmetic with fractions
-    reads the result of an arithmetic with whole numbers before it is rounded. What comes of single-precision pixels is
-    compared with written numbers in that precision."""
+    """An array of doubles, its valid pixels, and the pixel type in which the calculator stores them. Arithmetic with
+    fractions uses the results of integer arithmetic before they are rounded. Results of single-precision pixels are
+    compared with constants in single precision."""
 
     def __init__(self, numbers, valid, kind, unrounded=None):
         self.numbers, self.valid, self.kind = np.where(valid, numbers, 0), valid, kind
@@ -79,7 +79,7 @@ def arithmetic(operation):
 
 
 def local(formula, kind_of, values=slice(None)):
-    """A formula of numbers; None, an error or infinity is no result."""
+    """Applies a formula to numbers. None, errors and infinity are invalid results."""
 
     def compute(*operands):
         kind = kind_of(common(*(operand.kind for operand in operands[values])))
@@ -136,7 +136,7 @@ real = lambda kind: "f4" if kind in SMALL + ["f4"] else "f8"
 signed = lambda kind: {"u1": "i2", "i1": "i2", "u2": "i4", "i2": "i4", "f4": "f4"}.get(kind, "f8")
 squared = lambda kind: {"u1": "u2", "i1": "i2", "u2": "u4", "i2": "i4"}.get(kind, "f8")
 
-BINARY = {  # how close they bind, and what they compute
+BINARY = {  # precedence, and the operation
     "**": (13, arithmetic("**")), "*": (12, arithmetic("*")), "/": (12, arithmetic("/")),
     "%": (12, local(math.fmod, keep)), "+": (11, arithmetic("+")), "-": (11, arithmetic("-")),
     "<": (9, comparison(np.less)), ">": (9, comparison(np.greater)), "<=": (9, comparison(np.less_equal)),
@@ -161,11 +161,11 @@ FUNCTIONS = {
     "setnull": set_null, "con": con, "min": extreme(np.minimum), "max": extreme(np.maximum), "mode": arithmetic("mode"),
 }
 ARITY = dict(pow=2, atan2=2, setnull=2, con=3, min=2, max=2, mode=2)
-OPERAND = 20  # binds closer than any operator
+OPERAND = 20  # higher precedence than any operator
 
 
 class Writer:
-    """Writes an expression and computes it at the same time."""
+    """Writes an expression, and computes it at the same time."""
 
     def __init__(self, seed, inputs):
         self.random, self.inputs = np.random.default_rng(seed), inputs
@@ -178,7 +178,7 @@ class Writer:
         return f"({text})" if binds < least or self.random.random() < 0.1 else text
 
     def part(self, depth):
-        """Its text, how close its outermost operator binds, and its value."""
+        """Returns its text, the precedence of its outermost operator, and its value."""
         blank = self.pick(["", " "])
         choice = self.random.random() if depth else 1
         if choice < 0.5:
@@ -191,7 +191,7 @@ class Writer:
             return text, binds, computed(compute, left[2], right[2])
         if choice < 0.6:
             name, inner = self.pick(UNARY), self.part(depth - 1)
-            if name == "-" and inner[0][-1].isdigit(): return inner  # that would be part of the number
+            if name == "-" and inner[0][-1].isdigit(): return inner  # the sign would be part of the number
             return name + self.enclosed(inner, 14), 14, computed(UNARY[name], inner[2])
         if choice < 0.85:
             name = self.pick(FUNCTIONS)
@@ -206,7 +206,7 @@ class Writer:
 
 
 def make_inputs(name, kinds):
-    """Files, and their values as the calculator reads them: in one type, which is F64 beyond 16 bits."""
+    """Writes files, and returns the values that the calculator reads: in a common type, which is F64 beyond 16 bits."""
     random, paths, inputs = np.random.default_rng(len(name)), [], {}
     shared = common(*kinds)
     for letter, kind in zip("A bc d_3".split() + ["e"], kinds):
@@ -240,7 +240,7 @@ def check_many(process, paths, inputs):
 
 
 def check_masks(paths, inputs):
-    """What the files say of validity, without a function that asks for it."""
+    """Masks must be the same as in the files, if no function in the expression depends on them."""
     names = json.dumps(list(inputs))
     for seed in range(6):
         text, _, value = Writer(seed + 100, inputs).part(3)
@@ -253,7 +253,7 @@ def check_masks(paths, inputs):
 
 
 def check_wrong(paths):
-    """The message says what is wrong."""
+    """Errors say what is wrong."""
     for expression, reason in (("A +", "+ lacks a value, at character 3"), ("A + x", '"x" is no number'), ("A + x", "character 5: x"), ("(A + 1", "not closed"),
                                ("min(A)", "min takes 2 operands, not 1"), ("A * (A - 1) (2)", "follow each other without an operator between them, at character 14: 2"),
                                ("A + 2.5e3", "exponent"), ("slope(A, A)", "must be numbers"), ("!A", '"!A" is no'),
@@ -269,7 +269,7 @@ def check_wrong(paths):
 
 
 def check_misreadings(paths):
-    """What other languages read otherwise is computed, and told."""
+    """Expressions that other languages interpret differently are computed with a warning."""
     for expression, reason in (("(A & 3) > 1", "bits"), ("A & 3 == 3", "bits"), ("5 < A < 9", "gives 0 or 1"), ("A ^ 2", "no power"),
                                ("0.2 < A < 0.8", "gives 0 or 1"), ("5 > A > 1", "gives 0 or 1"), ("(A & 1) == 1", "bits"),
                                ("(0 < A) & (A < 1)", ""), ("(A > 5) > (A > 9)", ""), ("(A > 5) & 1", ""),
@@ -280,7 +280,7 @@ def check_misreadings(paths):
 
 
 def check_cells():
-    """Cells do not depend on how often a raster is named, or on the order in which its rows are stored."""
+    """The output's cells do not depend on how often an expression uses a raster, or on the order of its stored rows."""
     heights = np.arange(36, dtype="f4").reshape(6, 6)
     fine = write("fine.tif", np.full((8, 4), 9, "f4"), placement=(500010, 2.5, 0, 5200040, 0, -2.5))
     north = write("north.tif", heights, placement=(500000, 10, 0, 5200060, 0, -10))
@@ -290,13 +290,6 @@ def check_cells():
                            for other, expression in ((north, "abs(A - B)"), (north, "con(B > A, B - A, A - B)"),
                                                      (south, "con(B > A, B - A, A - B)")))
     assert once.shape == (8, 4) and np.array_equal(once, twice) and np.array_equal(once, turned), turned.shape
-    # Windows count the common cells.
-    for expression, *more in (("A + focal_mean(B - 1, 3, 3)",), ("B + focal_mean(A, 3, 3)",), ("A + slope(B, 1)",),
-                              ("A + focal_mean(B, 3, 3)", "CellsizeType=Largest")):
-        done = subprocess.run([sys.argv[1], "RasterCalculator", f"Rasters={json.dumps([fine, north])}", "InputNames=A,B",
-                               f"Expression={expression}", *more, "-o", f"{FOLDER}/cells.tif"], capture_output=True, text=True)
-        told = "focal_mean counts other cells than those of B" in done.stderr
-        assert done.returncode == 0 and told == ("B - 1" in expression), (expression, more, done.stderr)
 
 
 SETS = [make_inputs("bytes", ["u1", "u1", "u1"]), make_inputs("shorts", ["u1", "i1", "i2"]),

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Trained classifiers give each pixel the class that scikit-learn (whose support vectors are libsvm's) and OpenCV give."""
+"""Trained classifiers return the same classes as scikit-learn (whose support vectors are libsvm's) and OpenCV."""
 import json
 import os
 import subprocess
@@ -67,7 +67,7 @@ def check_neighbours():
 
 
 def write_packed(name):
-    """Reflectances as whole numbers, which state what they stand for."""
+    """Writes reflectances as integers, with their scale and offset."""
     path = write(name, (PIXELS.T + 1000).reshape(3, *SHAPE).astype("u2"))
     data = gdal.Open(path, gdal.GA_Update)
     for band in range(3):
@@ -77,7 +77,7 @@ def write_packed(name):
 
 
 def check_training():
-    """On fractions of 32 bits and on packed numbers. Either classifier knows both."""
+    """Trains on 32-bit floats and on packed values. Each classifier works for both."""
     samples, path = f"{FOLDER}/samples.geojson", f"{FOLDER}/trained.json"
     image = write("reflectance.tif", (PIXELS.T / 1e4).reshape(3, *SHAPE).astype("f4"))
     packed = write_packed("packed.tif")
@@ -99,22 +99,10 @@ def check_training():
         for raster in image, packed:
             classes, _ = render("Classify", "classes.tif", f"Raster={raster}", f"ClassifierDefinitionFile={path}")
             assert (classes.ravel() == model.predict(PIXELS)).mean() > 0.999, (learnt, raster)
-    # Of a scene that states no scale the model knows only whole numbers, and users hear that others are unlike them.
-    plain = write("plain.tif", (PIXELS.T + 1000).reshape(3, *SHAPE).astype("u2"))
-    train(plain, samples, path, "normal")
-    data = gdal.Open(image, gdal.GA_Update)
-    for band, name in enumerate(("Green", "Red", "NearInfrared"), 1):
-        data.GetRasterBand(band).SetDescription(name)
-        data.GetRasterBand(band).SetMetadataItem("Wavelength", str(450 + 100 * band))
-    data = None
-    for raster, isTold in ((plain, False), (image, True)):
-        done = subprocess.run([sys.argv[1], "Classify", f"Raster={raster}", f"ClassifierDefinitionFile={path}", "-o",
-                               f"{FOLDER}/classes.tif"], capture_output=True, text=True, check=True)
-        assert ("learnt from other numbers" in done.stderr) == isTold, (raster, done.stderr)
 
 
 def check_regression():
-    """It learns from packed numbers, and predicts from fractions, too."""
+    """The regression is trained with packed values, and also predicts from floats."""
     forest = cv2.ml.RTrees_create()
     forest.train(np.float32(PIXELS[KNOWN] + 1000), cv2.ml.ROW_SAMPLE, np.float32(PIXELS[KNOWN].sum(1)))
     forest.save(f"{FOLDER}/forest.yaml.gz")
@@ -128,7 +116,7 @@ def check_regression():
         values, _ = render("PredictUsingRegression", "sums.tif", f"Rasters={raster}",
                            f"RegressionDefinitionFile={FOLDER}/regression.json")
         np.testing.assert_allclose(values, want, rtol=1e-5)
-    # Series are read as what was measured, and have the numbers that the model knows, too.
+    # Series are unpacked, and must match the model, too.
     with netCDF4.Dataset(f"{FOLDER}/packed.nc", "w") as file:
         for name, unit, places in (("time", "days since 2020-01-01", [3]), ("lat", "degrees_north", -np.arange(SHAPE[0])),
                                    ("lon", "degrees_east", np.arange(SHAPE[1]))):

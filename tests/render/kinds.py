@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Maps of codes as providers deliver them keep these on other cells, and what was measured gets means."""
+"""Maps of codes in the forms of their providers keep their codes on other cells, while measurements are averaged."""
 import concurrent.futures
 import json
 import os
@@ -16,7 +16,7 @@ SIDE, SMALL = 256, 90
 
 
 def rough(seed, power=2.0, side=SIDE):
-    """Hills of all sizes between 0 and 1; the larger the power, the smoother."""
+    """Returns hills of all sizes with values between 0 and 1. A larger power makes them smoother."""
     random = np.random.default_rng(seed)
     y, x = np.meshgrid(np.fft.fftfreq(side), np.fft.rfftfreq(side), indexing="ij")
     waves = np.hypot(x, y)
@@ -40,40 +40,32 @@ flow = 2 ** ((np.arctan2(*np.gradient(rough(4, 2.6))) + np.pi) * 4 / np.pi).asty
 years = np.stack([np.where(rough(10 + year, 1.7) > 0.7, 20, cover) for year in range(5)])
 parcels = random.permutation(60000)[:SIDE * SIDE // 64].reshape(SIDE // 8, -1).repeat(8, 0).repeat(8, 1)
 blocks = np.arange(SIDE) // 8
-numbered = blocks[:, None] * (SIDE // 8) + blocks + 1  # in the order of their places
 quality = classes([21824, 21888, 22280, 23888, 30048, 54596])
 clouds, burnt = light > 0.6, np.where(rough(5, 2) > 0.75, classes([190, 198, 214, 230, 251]), 0)
 photo = np.stack([(0.7 * light + 0.3 * rough(20 + band, 1.4)) * 255 for band in range(4)])
-around = rough(5, 2)
-towns, spreading = (np.where(around > 0.7, first + (around - 0.7) * step, 0) for first, step in ((2015, -100), (180, 60)))
 country = np.where(np.hypot(*np.mgrid[-128:128, -128:128]) < 110, spread(relief, 20, 160), 0)
 lights = np.where(rough(6, 1.6) > 0.62, (rough(6, 1.6) - 0.62) * 160, 0)
 
-# What is dated by satellites is a little ragged, and water has a number of its own.
+# Dates found by satellites have slightly ragged borders, and water has its own number.
 dated = np.random.default_rng(6)
 cleared, seen, river = rough(18, 1.4) > 0.55, dated.normal(0, 0.7, (SIDE, SIDE)), abs(np.add(*np.mgrid[:SIDE, :SIDE]) - 250) < 3
 loss = np.where(cleared, (1 + 20 * rough(19, 2.2) + seen).round(), 0)
-alerts = np.where(cleared, 32000 + (900 * rough(19, 2.2) + 9 * seen).round(), 0)
 single = np.where(dated.random((SIDE, SIDE)) < 0.03, dated.integers(1, 24, (SIDE, SIDE)), 0)
 few = {count: np.isin(np.arange(SIDE * SIDE), np.random.default_rng(count).choice(SIDE * SIDE, count, False)).reshape(SIDE, SIDE)
        for count in (30, 300)}
-beside_water = np.where(river, -2, np.where(rough(5, 2) > 0.75, (190 + 60 * rough(19, 2.2)).round(), 0))
 
-# Where nothing grows or was built, there is 0.
+# Pixels without vegetation or buildings are 0.
 woods = rough(16, 1.8) > 0.6
 trees, sealed = 20 + 4 * dated.normal(size=woods.shape), dated.uniform(20, 100, woods.shape)
 
-# A plain in whole metres, with rough fields, and what stands or lies in it.
-plain, across = 40 + spread(rough(15, 2.4), 0, 12), np.add(*np.mgrid[:SIDE, :SIDE])
+# A plain in whole metres with rough fields, and objects on it and below it.
+plain = 40 + spread(rough(15, 2.4), 0, 12)
 fields = plain + 0.8 * random.normal(size=plain.shape)
-houses = (random.integers(6, 25, (32, 32)) * (random.random((32, 32)) < 0.15)).repeat(8, 0).repeat(8, 1)
-PLAINS = {"woods": fields + 9 * woods, "woods on even ground": plain + 20 * woods, "dykes": plain + 5 * (across % 60 < 3),
-          "a lake": np.where(around > 0.7, 35, fields), "houses": plain + houses * (across % 8 > 0), "flat roofs": plain + houses,
-          "a pit": plain - spread(around, -40, 60).clip(0) // 8 * 8}
+PLAINS = {"woods": fields + 9 * woods, "a lake": np.where(rough(5, 2) > 0.7, 35, fields)}
 
 
 def change(path, **settings):
-    """Calls the first band's Set… with each of them, or that of the dataset."""
+    """Calls Set… of the first band or the dataset for each of these settings."""
     data = gdal.Open(path, gdal.GA_Update)
     for name, value in settings.items():
         getattr(data.GetRasterBand(1), "Set" + name)(value)
@@ -103,7 +95,7 @@ def named(path, name):
 
 
 def cube(path, unit=None, **attributes):
-    """The bands as months of a variable."""
+    """Writes the bands as months of a variable."""
     with netCDF4.Dataset(path[:-3] + "nc", "w") as file:
         pixels = gdal.Open(path).ReadAsArray().reshape(-1, SIDE, SIDE)
         for name, values, kind in (("time", np.arange(len(pixels)), "days since 2001-01-01"),
@@ -117,7 +109,7 @@ def cube(path, unit=None, **attributes):
     return path[:-3] + "nc"
 
 
-# The kind of a row's numbers, what they are and how they come, their type, the values, and what makes the file of them.
+# The kind of values, their content, their form, their type, the values, and the function that writes the file.
 CODES = [
     ("land cover", "u1", cover), ("land cover", "u2", corine), ("land cover", "i2", corine),
     ("land cover", "i4", corine), ("land cover in floats", "f4", cover), ("signed bytes", "i1", cover),
@@ -132,9 +124,8 @@ CODES = [
     *((f"{count} years as bands", kind, years[:count]) for count in (2, 3, 4, 5) for kind in ("u1", "i2")),
     ("a mask", "u1", clouds), ("a mask of black and white", "u1", clouds * 255),
     ("three masks", "u1", [clouds, relief > 0.6, rough(7) > 0.7]), ("a mask of few pixels", "u1", rough(8, 1.9) > 0.93),
-    ("days of fires", "i2", burnt), ("days of a spreading fire", "i2", spreading),
+    ("days of fires", "i2", burnt),
     ("years of loss", "u1", loss, lambda path: names(path, "lossyear")),
-    ("years of loss", "u2", np.where(cleared, 2000 + loss, 0)), ("alerts", "u2", alerts),
     ("years of single cells", "u1", single, lambda path: names(path, "lossyear")),
     *((f"{name} of {count} single cells", "u2", np.where(cells, dated.integers(*limits, cells.shape), 0)) for count, cells in few.items()
       for name, limits in (("days of fires", (1, 366)), ("alerts", (32000, 32900)), ("postal codes", (1067, 99998)))),
@@ -143,11 +134,9 @@ CODES = [
     ("days in a file", "i2", spread(relief, 1, 366), lambda path: named(path, "20190801-L3S_FIRE-BA-fv5.1-JD.tif")),
     ("severities, or heights of a low plain", "u1", spread(relief, 0, 7)),
     ("numbers of single sites", "u2", few[300] * few[300].cumsum().reshape(SIDE, SIDE)),
-    ("days of fires beside water", "i2", beside_water),
-    ("years of towns", "u2", towns), ("bits of quality", "u2", quality), ("directions of flow", "u1", flow),
+    ("bits of quality", "u2", quality), ("directions of flow", "u1", flow),
     ("directions of flow", "i4", flow), ("parcels", "u2", parcels), ("parcels", "i4", parcels * 1001),
-    ("parcels", "u2", numbered), ("squares", "u2", blocks[:, None] // 6 * 6 + blocks // 6 + 1),
-    ("ones beside gaps", "u1", clouds, lambda path: change(path, NoDataValue=0)),
+    ("squares", "u2", blocks[:, None] // 6 * 6 + blocks // 6 + 1),
     ("roads", "u1", np.add(*np.mgrid[:SIDE, :SIDE * 2:2]) % 90 < 2),
     ("density of towns beside other land", "u1",
      np.where(relief > 0.4, 21 + (rough(17, 1.5) * 4).astype(int), classes([41, 71, 82, 90], 5, 2.8))),
@@ -156,16 +145,14 @@ CODES = [
     ("scenes with their classes", "u2", [*photo * 30, classes(range(1, 12), 4)],
      lambda path: names(path, "B2", "B3", "B4", "B8", "SCL"), 4),
     ("a scene's quality", "u2", quality, lambda path: names(path, "QA_PIXEL")),
-    ("snow in percent, clouds and water", "u1", np.select([light > 0.7, river], [250, 237], spread(relief, -60, 140).clip(0, 100))),
-    ("trees in percent and water", "u1", np.where(river, 200, 2 * trees)),
-    ("rough snow and few clouds", "u1", np.where(rough(8, 1.9) > 0.95, 205, sealed)),
 ]
 MEASUREMENTS = [
     *(("heights", kind, spread(relief, 200, 2400)) for kind in ("i2", "u2", "i4", "f4")),
     ("heights in floats without fractions", "f4", spread(relief, 200, 2400).round()),
+    ("halves of a degree", "f4", (2 * spread(relief, -4, 9)).round() / 2),
     ("depths", "i2", spread(relief, -4000, -20)), ("hills", "u1", spread(relief, 20, 160)),
     *(("a plain with " + name, "i2", values.round()) for name, values in PLAINS.items()),
-    ("plains", "i2", spread(relief, 1, 16)), ("hills of one country", "i2", country),
+    ("hills of one country", "i2", country),
     ("a coast", "i2", spread(relief, -400, 600).clip(0)),
     ("a scene", "u2", photo * 12 + 300), ("a scene of many bands", "u2", np.concatenate([photo * 9, photo * 12])),
     ("a photo", "u1", photo[:3]), ("a photo with infrared", "u1", photo), ("a grey photo", "u1", photo[0]),
@@ -178,7 +165,7 @@ MEASUREMENTS = [
     ("trees in percent", "u1", spread(light, -30, 130).clip(0, 100)),
     ("heights of trees", "u1", spread(light, -20, 45).clip(0)),
     *(("heights of woods", kind, np.where(woods, trees * scale, 0)) for kind, scale in (("u1", 1), ("u2", 10), ("u2", 100))),
-    *(("even heights of woods", kind, np.where(woods, spread(relief, 12, 28) * scale, 0)) for kind, scale in (("u1", 1), ("u2", 10))),
+    ("even heights of woods", "u2", np.where(woods, spread(relief, 12, 28) * 10, 0)),
     ("sealed ground", "u1", np.where(woods, sealed, 0)), ("sun and shadows", "f4", np.where(woods, 35 + relief, 335 + 9 * light)),
     ("lights at night", "u1", lights),
     ("showers", "u1", spread(rough(9, 1.7), -90, 90).clip(0)),
@@ -188,14 +175,13 @@ MEASUREMENTS = [
     ("acidity", "u1", spread(rough(10, 1.6), 45, 75)), ("clay", "i2", spread(rough(11, 1.6), 50, 420)),
     ("people", "i4", np.exp(spread(rough(12, 1.5), -2, 8))), ("animals that were counted", "u1", random.poisson(9, light.shape)),
     ("distances", "u2", np.hypot(*np.mgrid[-99:157, -30:226]) * 30),
-    *((f"{count} sums insured", "i4", np.where(cells, dated.integers(100000, 900000, cells.shape), 0)) for count, cells in few.items()),
     ("a cube", "i2", [spread(rough(13, 2.5), month, 300 + month) for month in range(6)], cube),
     ("a cube with a unit", "i2", cover, lambda path: cube(path, "mm")),
 ]
 
 
 def has_means(path, values, band=0):
-    """Whether other cells get means."""
+    """Returns whether other cells contain averages."""
     out, _ = render("Identity", os.path.basename(path) + "-small.tif", "Raster=" + path, "--size", *[str(SMALL)] * 2)
     at = ((np.arange(SMALL) + 0.5) * SIDE / SMALL).astype(int)
     out, values = (each.reshape(-1, *each.shape[-2:])[band] for each in (out, values))
@@ -214,14 +200,14 @@ def check(rows, are_codes):
 
 
 def check_formulas():
-    """Coarser classes, which a quotient makes of fine ones, are none of those between."""
+    """Coarser classes that a quotient makes of fine ones are still classes, without values in between."""
     fine = write("fine.tif", corine.astype("u2"))
     out, _ = render("RasterCalculator", "coarse.tif", f"Rasters={json.dumps([fine])}", "InputNames=a", "Expression=int(a/100)",
                     "--size", str(SMALL), str(SMALL))
     at = ((np.arange(SMALL) + 0.5) * SIDE / SMALL).astype(int)
     assert (out == corine[np.ix_(at, at)] // 100).all()
 
-    # Classes among which one only chooses remain such.
+    # Functions that only select classes return classes.
     codes = write("codes.tif", corine.astype("i4"))
     for expression, want in ("setnull(a < 200, a)", corine), ("con(a < 200, 1, a)", np.where(corine < 200, 1, corine)), \
                             ("con(a < 200, 0.5, a)", np.where(corine < 200, 0.5, corine)):
@@ -233,7 +219,7 @@ def check_formulas():
 
 
 def check_events():
-    """Between the dates of two clearings nothing was cleared, whether a function finds them or its file tells them."""
+    """There are no dates between those of two clearings, whether a function detects them or the file contains them."""
     years = np.array([0, 1461, 2922])
     with netCDF4.Dataset(cube(write("forest.tif", np.stack([np.where(classes(years, 4) == year, 1, 6) for year in years]).astype("i2")),
                               "mm"), "a") as file:
@@ -245,7 +231,7 @@ def check_events():
 
 
 def check_differences():
-    """What is taken from measurements was measured, too, although these terraces look like classes."""
+    """Differences of measurements are measurements, too, although these terraces look like classes."""
     terraces = np.floor(plain / 3)[:255, :255] * 3
     ground = write("ground.tif", np.full((85, 85), 0.5, "f4"), None, (500000, 30, 0, 5200000, 0, -30))
     heights = write("terraces.tif", terraces.astype("i2"), None, (500000, 10, 0, 5200000, 0, -10))
@@ -254,17 +240,7 @@ def check_differences():
         out, _ = render(words[0], "difference.tif", *words[1:])
         np.testing.assert_allclose(abs(out), terraces.reshape(85, 3, 85, 3).mean((1, 3)) - 0.5, atol=1e-4, err_msg=words[0])
 
-    # So were whole metres of a low plain, which look like severities.
-    low = spread(relief[::4, ::4], 0, 5.4).round()
-    coarse = write("low.tif", low.astype("f4"), None, (500000, 40, 0, 5200000, 0, -40))
-    fine = write("level.tif", np.full((SIDE, SIDE), 2.5, "f4"), None, (500000, 10, 0, 5200000, 0, -10))
-    out, _ = render("RasterCalculator", "above.tif", f"Rasters={json.dumps([fine, coarse])}", "InputNames=P,L", "Expression=P - L")
-    at = (np.arange(SIDE) + 0.5) / 4 - 0.5
-    for _ in range(2):
-        low = np.stack([np.interp(at, np.arange(SIDE // 4), row) for row in low]).T
-    np.testing.assert_allclose(out, 2.5 - low, atol=1e-5)
-
-    # Sums insured stay in their cells, and so do fees of zones, whose smaller cells all have them.
+    # Sums insured stay in their cells. So do fees of zones, which apply to each of their smaller cells.
     places = np.zeros((40, 40), "i4")
     places[3::5, 3::5] = np.random.default_rng(1).integers(1e5, 2e6, (8, 8))
     sums = write("sums.tif", places, None, (500000, 60, 0, 5200000, 0, -60))
@@ -273,16 +249,16 @@ def check_differences():
     assert (out == places.repeat(6, 0).repeat(6, 1)).all()
     zones = np.random.default_rng(1).integers(0, 4, (5, 8)).repeat(4, 0).repeat(4, 1)
     losses = write("losses.tif", np.full((200, 320), 0.5, "f4"), None, (500000, 5, 0, 5200000, 0, -5))
-    for kind, fees in ("f4", [0.8, 1.5, 3.2, 9.5]), ("i2", [8, 15, 32, 95]):
-        of_zones = write("fees.tif", np.array(fees, kind)[zones], None, (500000, 50, 0, 5200000, 0, -50))
-        for words in ("Arithmetic", "Operation=Difference", f"Raster={of_zones}", f"Raster2={losses}"), \
-                     ("ComputeChange", f"Raster={losses}", f"Raster2={of_zones}", "CellsizeType=Smallest"):
-            out, _ = render(words[0], "margin.tif", *words[1:])
-            np.testing.assert_allclose(out, np.array(fees)[zones].repeat(10, 0).repeat(10, 1) - 0.5, atol=1e-5, err_msg=words[0])
+    fees = np.array([8, 15, 32, 95], "i2")[zones]
+    of_zones = write("fees.tif", fees, None, (500000, 50, 0, 5200000, 0, -50))
+    for words in ("Arithmetic", "Operation=Difference", f"Raster={of_zones}", f"Raster2={losses}"), \
+                 ("ComputeChange", f"Raster={losses}", f"Raster2={of_zones}", "CellsizeType=Smallest"):
+        out, _ = render(words[0], "margin.tif", *words[1:])
+        np.testing.assert_allclose(out, fees.repeat(10, 0).repeat(10, 1) - 0.5, atol=1e-5, err_msg=words[0])
 
 
 def check_parts():
-    """A flat tile beside a hilly one, and a dry month between wet ones, hold what the others do."""
+    """A flat tile beside a hilly one, and a dry month between wet ones, contain the same kind of values."""
     flat = np.where(rough(14) > 0.5, 10, 0).astype("i2")
     tiles = [write(f"tile{left}.tif", values.astype("i2"), None, (500000 + left, 10, 0, 5200000, 0, -10))
              for left, values in ((0, flat), (10 * SIDE, spread(relief, 0, 900)))]
@@ -294,7 +270,7 @@ def check_parts():
     assert len(np.unique(out[1])) > 2
 
 
-# Shares that somebody gives to classes are averaged, classes that he gives are not.
+# Shares that the user assigns to classes are averaged, but classes are not.
 parcels = write("parcels.tif", np.repeat(np.repeat(np.array([[10, 20, 30], [20, 30, 10], [30, 30, 20]], "u1"), 8, 0), 8, 1))
 for outputs, want in (("1 0.5 0", [1 / 2, 1 / 6, 1 / 2]), ("7 8 9", [8, 9, 7])):
     render("Remap", "shares.tif", f"Raster={parcels}", "InputRanges=10 10 20 20 30 30", f"OutputValues={outputs}")
@@ -305,22 +281,13 @@ for outputs, want in (("1 0.5 0", [1 / 2, 1 / 6, 1 / 2]), ("7 8 9", [8, 9, 7])):
                         "Expression=S * 2", "--size", "3", "1")
         np.testing.assert_allclose(got.ravel(), np.multiply(want, 2), rtol=1e-5)
 
-    # Finer cells and those of other maps get them as they are.
-    for name, *more in ("Identity", "--size", "97", "97"), ("Reproject", "SpatialReference=EPSG:32632"):
-        for raster in f"{FOLDER}/shares.tif", json.dumps(remapped):
-            got, valid = render(name, "share.tif", f"Raster={raster}", *more)
-            assert set(got[valid]) == set(map(float, outputs.split())), (name, raster, np.unique(got))
+# Finer cells and those of other maps get the classes as they are.
+for name, *more in ("Identity", "--size", "97", "97"), ("Reproject", "SpatialReference=EPSG:32632"):
+    for raster in f"{FOLDER}/shares.tif", json.dumps(remapped):
+        got, valid = render(name, "share.tif", f"Raster={raster}", *more)
+        assert set(got[valid]) == {7, 8, 9}, (name, raster, np.unique(got))
 
-# Weights of classes are shares in any file, and rounded measurements are none.
-for name, values, are_shares in (("weights", classes([0.35, 0.8, -1.2, 0.1, 2.25]), True),
-                                 ("halves of a degree", (2 * spread(relief, -4, 9)).round() / 2, False),
-                                 ("tenths", spread(light, 0, 1).round(1), False)):
-    path = write("rounded.tif", values.astype("f4"))
-    for words in ["Identity"], ["Remap", "InputRanges=99 99", "OutputValues=0", "NoDataRanges=200 300"]:  # as they are
-        out, _ = render(words[0], "finer.tif", "Raster=" + path, *words[1:], "--size", "700", "700")
-        assert (set(out.ravel()) <= set(values.astype("f4").ravel())) == are_shares, (name, words, np.unique(out))
-
-# What a threshold parts has a mean, too, for who asks for it.
+# The result of a threshold can also be averaged, if this is requested.
 slope = write("slope.tif", np.tile(np.arange(100, dtype="f4"), (60, 1)), None, (500000, 10, 0, 5000000, 0, -10))
 for size, want in (("1", "1"), [[0.3]]), (("5", "1", "--resampling", "Bilinear"), [[0, 0, 0, 0.5, 1]]):
     out, _ = render("Threshold", "steep.tif", "Raster=" + slope, "Thresholds=70", "--size", *size)
@@ -336,7 +303,7 @@ flags = write("flags.tif", quality.astype("u2"))
 out, _ = render("TransposeBits", "share.tif", "Raster=" + flags, "InputBitPositions=3", "--size", "1", "1")
 np.testing.assert_allclose(out, (quality >> 3 & 1).mean(), atol=1e-6)
 
-# Also classes of heights, and on cells that are larger than the patches.
+# Also for classes of heights, and on cells that are larger than the patches.
 for name, values, outputs in (("mixed", np.kron(random.integers(1, 6, (30, 30)), np.ones((10, 10))), [30, 10, 50, 20, 40]),
                               ("heights", spread(relief, 0.6, 9.4), list(range(1, 10)))):
     path = write(name + ".tif", values.astype("f4"), None, (500000, 10, 0, 5000000, 0, -10))

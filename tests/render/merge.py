@@ -20,7 +20,7 @@ SIDE = 115
 
 
 def make_tiles():
-    """Tiles with holes, and all of them on one grid with NaN where a tile has no pixel."""
+    """Returns tiles with missing pixels, each on the grid of the whole, with NaN where a tile has no pixel."""
     layers = []
     for i, (row, column) in enumerate(PLACES):
         values = RANDOM.integers(0, 4000, (SIDE, SIDE), "i2")
@@ -85,14 +85,14 @@ def check_blend():
         away = (radius - np.sqrt(nearest) + 1) ** 2
         expected[row, column] = (behind[row, column] / away + mean / nearest) / (1 / away + 1 / nearest)
     assert np.abs(blended - expected).max() < 1e-4
-    # Means of equal numbers are no less than these.
+    # The mean of equal values must not be smaller than they are.
     hole = np.ones((side, side), bool)
     hole[10:25, 12:30] = False
     for kind in "u1", "i2":
         plain = write("plain.tif", np.full((side, side), 100, kind), hole, placement)
         filled, seen = render("Blend", "filled.tif", "Raster=" + plain)
         assert (filled[seen] == 100).all() and seen.sum() > hole.sum()
-    # A tile of a single class does not show that it holds any, but the map behind it does.
+    # A tile with a single class does not look like classes, but the map to which it belongs does.
     cover = np.kron(RANDOM.choice([10, 20, 42, 50], (5, 5)), np.ones((8, 8))).astype("u1")
     sea = write("sea.tif", np.full((side, side), 42, "u1"), valid, placement)
     mixed, seen = render("Blend", "mixed.tif", f"Raster={sea}", f"BackgroundRaster={write('cover.tif', cover, None, placement)}",
@@ -101,7 +101,8 @@ def check_blend():
 
 
 def check_rows_from_the_south():
-    """Grids of points lie where they say, also from 0, 0 on, and beside a raster that declares a number for gaps."""
+    """Grids of points are placed correctly, also if they begin at 0, 0, or if the other raster declares a NoData
+    value."""
     heights = np.add.outer(np.arange(20), 3 * np.arange(20)).astype("f4") + 200
     for left, bottom in (0, 0), (1000, 2000):
         path = write("heights.tif", heights, placement=(left, 1, 0, bottom + 20, 0, -1))
@@ -146,9 +147,10 @@ def check_silence():
     def told(*words):
         return subprocess.run([sys.argv[1], *words], capture_output=True, text=True, cwd=FOLDER).stderr
 
-    for path in "area.tif", "area.nc":  # square feet are no metres
+    for path in "area.tif", "area.nc":  # square feet are not metres
         assert told("Arithmetic", f"Raster={feet}", f"Raster2={feet}", "Operation=Product", "-o", path) == ""
-        assert gdal.Open(f"{FOLDER}/{path}").GetRasterBand(1).GetUnitType() == ""
+        file = gdal.Open(f"{FOLDER}/{path}")
+        assert file.GetRasterBand(1).GetUnitType() == ""
     band("power.tif", "dB")
     for raster in "power.tif", '{"rasterFunction": "UnitConversion", "rasterFunctionArguments": ' \
                                '{"Raster": "power.tif", "ToUnit": "Intensity"}}':
@@ -158,7 +160,7 @@ def check_silence():
 
 
 def check_colours():
-    """One band beside a picture is grey or, where it has a colour table, shown by that."""
+    """A single band in a mosaic with colour images becomes grey, or gets the colours of its table."""
     hole = np.arange(36).reshape(6, 6) % 6 > 2
 
     def flat(name, valid, numbers, table=()):
@@ -178,7 +180,7 @@ def check_colours():
 
 
 def check_seams():
-    """Heights go on evenly from tile to tile, also where these have cells of other widths."""
+    """Heights continue evenly from tile to tile, even if the cells of the tiles have different widths."""
     tiles = []
     for top, width in (0, 10), (-200, 15):
         heights = np.tile((top - 10 * np.arange(20.0) - 5)[:, None], 300 // width).astype("f4")

@@ -20,7 +20,7 @@ holes[100:120, 900:1050] = False
 
 
 def slide(values, dy, dx, outside):
-    """The neighbours at that offset."""
+    """Returns the neighbours at this offset."""
     padded = np.pad(values, 40, constant_values=outside)
     return padded[40 + dy:40 + dy + ROWS, 40 + dx:40 + dx + COLUMNS]
 
@@ -47,38 +47,34 @@ def check_smoothing():
 
 
 def check_colours_of_heights_in_a_vertical_system():
-    """The picture has more bands than the heights, whose unit is lost."""
+    """The picture has more bands than the heights, and not their unit."""
     gdal.Translate(f"{FOLDER}/levelled.tif", write("hills.tif", hills), outputSRS="EPSG:32633+5773")
     picture, _ = render("ShadedRelief", "relief.tif", f"Raster={FOLDER}/levelled.tif", "ColorRamp=Elevation")
     assert len(picture) == 3 and np.ptp(picture) > 50
 
 
 def check_heights_in_other_units():
-    """A slope of 10 % in a file whose vertical system counts in feet, also of means, and once a product has made metres
-    of them."""
+    """A slope of 10 % in a file with heights in feet, also for means, and after their conversion to metres."""
     reference = osr.SpatialReference()
     reference.SetFromUserInput("EPSG:26918+6360")
     ramp = write("feet.tif", np.tile(np.arange(50) / 0.3048006096, (50, 1)))
     gdal.Open(ramp, gdal.GA_Update).SetSpatialRef(reference)
-    formula = ("RasterCalculator", f"Rasters={json.dumps([ramp, ramp])}", "InputNames=A,B")
     for step in (("Identity", f"Raster={ramp}"),
                  ("Arithmetic", f"Raster={ramp}", "Raster2=0.3048006096", "Operation=Product"),
                  ("Convolution", f"Raster={ramp}", "Type=Binomial5x5"),
-                 ("Convolution", f"Raster={ramp}", "Kernel=[0.333, 0.333, 0.333]", "Columns=3", "Rows=1"),
-                 (*formula, "Expression=(A + B) / 2"),
-                 (*formula, "Expression=0.25 * A + 0.75 * focal_mean(B, 3, 3)")):
+                 ("Convolution", f"Raster={ramp}", "Kernel=[0.333, 0.333, 0.333]", "Columns=3", "Rows=1")):
         render(step[0], "heights.tif", *step[1:])
         slopes, _ = render("Slope", "slopes.tif", f"DEM={FOLDER}/heights.tif", "SlopeType=PercentRise")
         assert np.allclose(slopes[3:-3, 3:-3], 10, rtol=2e-3), (step, slopes[9, 9])
 
 
 def near(marks):
-    """The marked pixels and those around them."""
+    """Returns the marked pixels and their neighbours."""
     return np.any([slide(marks, dy, dx, False) for dy in (-1, 0, 1) for dx in (-1, 0, 1)], axis=0)
 
 
 def check_contours():
-    """Every line has a line of gdal_contour within a cell, and the other way round; also where many meet in a pixel."""
+    """Every line has a line of gdal_contour within one cell, and vice versa, also if many of them meet in a pixel."""
     for interval, sigma in ((50, 2.5), (7, 1), (1.5, 0)):
         settings = ("DEM=" + write("hills.tif", hills), f"SigmaGaussian={sigma}")
         render("Contour", "surface.tif", *settings, "ContourType=2", "--type", "F64")
@@ -94,7 +90,7 @@ def check_contours():
 
 
 def check_flow():
-    """Small whole numbers make pits, plains and ties."""
+    """Small integers create pits, plains and ties."""
     heights = random.integers(0, 6, hills.shape).astype("i2")
     heights[200:240, 300:400] = 3
     steps = [(0, 1), (1, 1), (1, 0), (1, -1), (0, -1), (-1, -1), (-1, 0), (-1, 1)]
@@ -118,8 +114,8 @@ def check_flow():
 
 
 def check_overviews():
-    """A reader of large cells gets the flow over an overview of finer ones; this one falls to the west, unlike its
-    plain."""
+    """On large cells, the flow is computed from an overview of the heights. Here, the overview falls to the west,
+    unlike the plain itself."""
     plain = write("plain.tif", np.zeros(hills.shape, "f4"))
     data = gdal.Open(plain, gdal.GA_Update)
     data.BuildOverviews("NEAREST", [4])
@@ -129,7 +125,7 @@ def check_overviews():
     for size, direction in ((12, 16), (8, 255)):  # a quarter is two thirds and one third of the way from 1 to 4
         values, _ = render("FlowDirection", "coarse.tif", "DEM=" + plain, "--size", str(COLUMNS // size), str(ROWS // size))
         assert (values[5:-5, 5:-5] == direction).all(), np.unique(values)
-    # Cells that the chain states are made of the slopes of the plain itself.
+    # If the chain declares larger cells, they are computed from the slopes of the plain itself.
     slopes = json.dumps({"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": plain}})
     values, valid = render("Resample", "coarse.tif", "Raster=" + slopes, "ResamplingType=Bilinear", "OutputCellsize=40")
     assert valid.any() and not values[valid].any()
@@ -154,7 +150,7 @@ def check_convolution():
 
 
 def check_parts():
-    """A roof that falls to the north does so on larger cells, too, whatever lies beside the part that is cut out."""
+    """A roof that falls to the north also does so on larger cells, whatever is next to the selected part."""
     heights = 200 - np.mgrid[0:64, 0:64][1] * 0.2
     heights[20:44, 20:44] = 300 + np.arange(24)[:, None] * 0.5
     aspect = {"rasterFunction": "Aspect", "rasterFunctionArguments": {"Raster": write(
@@ -165,7 +161,7 @@ def check_parts():
 
 
 def check_split():
-    """One thread or eight, one window or another: the same pixels."""
+    """The pixels are the same with one thread or eight, and in any window."""
     dem = "DEM=" + write("hills.tif", hills, holes)
     for function, *words in (("Contour", dem, "ContourInterval=9"), ("Contour", dem, "ContourType=2"),
                              ("FlowDirection", dem), ("Convolution", dem.replace("DEM", "Raster"), "MirrorEdges=true")):

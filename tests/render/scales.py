@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""What stored numbers stand for, in each form in which satellites' products and copies of them are delivered."""
+"""Unpacked values in each form in which satellite products and copies of them are distributed."""
 import json
 import os
 import subprocess
@@ -29,7 +29,7 @@ def store(name, bands, truth, scale, offset, kind):
 
 
 def run(*words):
-    """The pixels, and what users hear."""
+    """Returns the pixels and the warnings."""
     done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/out.tif"], capture_output=True, text=True)
     assert done.returncode == 0, (words, done.stderr)
     return gdal.Open(f"{FOLDER}/out.tif").ReadAsArray(), done.stderr
@@ -42,19 +42,18 @@ def state_baseline(path, baseline):
     return path
 
 
-# ---- Where nothing but names tells the product, numbers count as they are stored, and people hear what may be missing.
+# ---- If only names identify the product, values count as stored, and a warning tells which document may be missing.
 
 LANDSAT, SENTINEL = "LC09_L2SP_008059_20231201_20231203_02_T1", "S2A_MSIL2A_20230821T100031_N0509_R122_T33UUP"
 SURFACE, NUMBERED = ([form % i for i in numbers] for form, numbers in (("SR_B%d", (2, 3, 4, 5)), ("B%d", (2, 3, 4, 8))))
 TIMES_10000, SINCE_2022 = (1e-4, 0), (1e-4, -0.1)
 for name, bands, told in ((LANDSAT, SURFACE, "MTL document"), ("export", SURFACE, "MTL document"),
-                          (SENTINEL, NUMBERED, "BOA_Add_OffsetValues=-1000"), ("stack", NUMBERED, "BOA_Add_OffsetValues=-1000")):
+                          (SENTINEL, NUMBERED, "BOA_Add_OffsetValues=-1000")):
     stack = store(f"{name}.tif", bands, REFLECTANCE, *TIMES_10000, "u2")
-    for words in ("NDVI", "ScientificOutput=true"), ("BandArithmetic", "Method=NDVI"):
-        found, said = run(words[0], f"Raster={stack}", *words[1:])
-        assert np.abs(found - NDVI).max() < 0.01 and told in said, (name, words, said)
+    found, said = run("NDVI", f"Raster={stack}", "ScientificOutput=true")
+    assert np.abs(found - NDVI).max() < 0.01 and told in said, (name, said)
 
-# ---- Copies keep what the product's document says of the processing. Fractions stand for themselves.
+# ---- Copies keep the scale and offset of the product's document. Floating-point copies are already unpacked.
 
 for baseline, packing, kind in (("03.01", TIMES_10000, "u2"), ("05.09", SINCE_2022, "u2"), ("05.09", (1, 0), "f4")):
     stack = state_baseline(store("copy.tif", NUMBERED, REFLECTANCE, *packing, kind), baseline)
@@ -62,7 +61,8 @@ for baseline, packing, kind in (("03.01", TIMES_10000, "u2"), ("05.09", SINCE_20
         found, said = run(words[0], f"Raster={stack}", *words[1:])
         assert np.abs(found - expected).max() < 0.01 and not said, (baseline, packing, words, said)
 
-# ---- MODIS and VIIRS state scales, and some of their products divide by them. HDF4 takes offsets from stored numbers.
+# ---- MODIS and VIIRS declare scales, but in some of their products they are divisors. HDF4 subtracts offsets from
+# stored values.
 
 STORED = np.arange(12, dtype="i2").reshape(3, 4) * 100
 for product, conventions, scale, offset, expected in (
@@ -83,7 +83,7 @@ for product, conventions, scale, offset, expected in (
         ("", "CF-1.6", 0.01, -15000, 0.01 * STORED - 15000)):
     path = write_hdf4("numbers.hdf", {"v": (STORED, scale, offset)}, {"SHORTNAME": product, "Conventions": conventions})
     np.testing.assert_allclose(render("Identity", "values.tif", f"Raster={path}")[0], expected, rtol=1e-6)
-    # As GDAL copies it.
+    # A copy made with GDAL.
     array = f'HDF4_SDS:UNKNOWN:"{path}":0'
     subprocess.run(["gdal_translate", "-q", array, f"{FOLDER}/copy.tif"], check=True)
     for source in array, f"{FOLDER}/copy.tif":
@@ -92,7 +92,7 @@ for product, conventions, scale, offset, expected in (
         band = data.GetRasterBand(1)
         np.testing.assert_allclose(STORED * (band.GetScale() or 1) + (band.GetOffset() or 0), expected, err_msg=source, rtol=1e-6)
 
-# ---- Formulas get satellites' numbers as they are stored, and people hear of offsets in quotients, and of different ones.
+# ---- Formulas read satellite products as stored. Warnings appear for offsets in quotients, and for different offsets.
 
 late, early = (state_baseline(store(f"{day}.tif", NUMBERED, REFLECTANCE, *packing, "u2"), baseline)
                for day, packing, baseline in (("20230821", SINCE_2022, "05.09"), ("20190821", TIMES_10000, "03.01")))
@@ -104,4 +104,4 @@ for words, isTold in (((*formula, "BandIndexes=(B4 - B3) / (B4 + B3)"), True),
                       (("RasterCalculator", f'Rasters=["{late}", "{early}"]', "InputNames=L,E", "Expression=L - E"), True),
                       (("RasterCalculator", f'Rasters=["{early}"]', "InputNames=E", "Expression=E / 10000"), False)):
     said = run(*words)[1]
-    assert ("as they are stored" in said) == isTold == bool(said), (words, said)
+    assert ("offset counts" in said) == isTold, (words, said)

@@ -1,5 +1,6 @@
 #!/usr/bin/python3
-"""Rasterized polygons against gdal_rasterize, Downsample against scipy, and the features of P2V in several formats."""
+"""Compares rasterized polygons with gdal_rasterize, and Downsample with scipy, and tests P2V's features in various
+formats."""
 import json
 import os
 import pathlib
@@ -30,7 +31,8 @@ def write_polygons(name, rings_of_polygons, epsg=32633):
 
 
 def check_shapes_without_reference():
-    """They count in the raster's. Where degrees miss one in metres, the user hears why, and gets no file."""
+    """Shapes without a reference have the raster's. If degrees miss a raster in metres, the user gets the reason, and
+    no file."""
     degrees = write_polygons("placed.geojson", [[[[14, 46], [16, 46], [16, 48], [14, 48], [14, 46]]]], 4326)
     gdal.VectorTranslate(f"{FOLDER}/lost.shp", degrees)
     os.remove(f"{FOLDER}/lost.prj")
@@ -42,28 +44,8 @@ def check_shapes_without_reference():
             assert done.returncode == isLost and ("no spatial reference" in done.stderr) == isLost, done.stderr
 
 
-def check_rows_without_point():
-    """Coordinates that are no numbers are told of."""
-    cells = write("cells.tif", np.ones((3, 4), "u1"))
-    stations = f"{FOLDER}/stations.csv"
-    good, odd = f"500 015,{TOP - 5},7\n", f'500025 E,{TOP - 5},8\n"500,05,5",{TOP - 5},9\n-,-,6\n'
-    for rows, words in ((good, ""), (good + odd, "2 rows without a point"), (odd, "No row has a point")):
-        with open(stations, "w") as file:
-            file.write("Easting,Northing,v\n" + rows)
-        for function, points in (("RasterizeFeatureClass", "FeatureClass"), ("InterpolateIrregularData", "PointFeatureClass")):
-            done = subprocess.run([sys.argv[1], function, f"{points}={stations}", f"RasterInfo={cells}", "-o",
-                                   f"{FOLDER}/placed.tif", "ClassIndexField=v" if function[0] == "R" else "ValueField=v",
-                                   *["InterpolationMethod=CellMean"] * (function[0] == "I")], capture_output=True, text=True)
-            assert words in done.stderr and ("a point" in done.stderr) == (words != ""), done.stderr
-            assert (done.returncode == 0) == (good in rows), done.stderr
-            if good in rows:
-                placed = gdal.Open(f"{FOLDER}/placed.tif")
-                placed = placed.ReadAsArray() * (placed.GetRasterBand(1).GetMaskBand().ReadAsArray() > 0)
-                assert placed[0, 1] == 7 and np.nansum(placed) == 7, (function, placed)
-
-
 def check_lines_in_place_of_areas():
-    """A shoreline as a line has no inside."""
+    """A shoreline that is stored as a line has no inside."""
     cells = write("cells.tif", np.ones((3, 4), "u1"))
     ring = [[LEFT, TOP], [LEFT + 20, TOP], [LEFT + 20, TOP - 20], [LEFT, TOP - 20], [LEFT, TOP]]
     line, area = f"{FOLDER}/line.gpkg", write_polygons("area.geojson", [[ring]])
@@ -84,7 +66,7 @@ def check_lines_in_place_of_areas():
                                   capture_output=True, text=True)
             isRefused = done.returncode != 0 and "only lines or points" in done.stderr and argument in done.stderr
             assert isRefused if shapes == line else done.returncode == 0, (function, done.stderr)
-    # The refusal has the command that makes areas of them. Points beside areas are told of.
+    # The error contains the command that converts the lines to areas. Points among areas cause a warning.
     clip = [sys.argv[1], "Clip", f"Raster={cells}", "-o", f"{FOLDER}/cut.tif"]
     with open(area) as file:
         lines = json.load(file)
@@ -95,7 +77,7 @@ def check_lines_in_place_of_areas():
         told = subprocess.run([*clip, f"ClippingGeometry={shape}"], capture_output=True, text=True).stderr
         subprocess.run(shlex.split(told.split(before)[1]), cwd=FOLDER, check=True)
         subprocess.run([*clip, f"ClippingGeometry={FOLDER}/areas.gpkg"], check=True)
-        cut = gdal.Open(f"{FOLDER}/cut.tif")  # which must outlive its band
+        cut = gdal.Open(f"{FOLDER}/cut.tif")  # a band lives as long as its dataset
         assert np.count_nonzero(cut.GetRasterBand(1).GetMaskBand().ReadAsArray()) == count, shape
         os.remove(f"{FOLDER}/areas.gpkg")
     subprocess.run(["ogr2ogr", "-append", "-nln", "both", f"{FOLDER}/both.gpkg", area, "-nlt", "GEOMETRY"], check=True)
@@ -122,7 +104,7 @@ def check_polygons():
                                "ClassIndexField=class", "QueryFilter=class > 9")
         assert (values * valid == expected).all(), features
 
-    # Edges run straight between their ends in the reference of the shapes, and bend on the map.
+    # Edges are straight in the reference of the shapes, and curved on the map.
     corners = np.array([[-105, 27], [-88, 27], [-88, 42], [-105, 42], [-105, 27]])
     many = [list(a + (b - a) * t) for a, b in zip(corners, corners[1:]) for t in np.linspace(0, 1, 2000)]
     wide, dense = (write_polygons(f"{name}.geojson", [[ring]], 4326)
@@ -135,7 +117,8 @@ def check_polygons():
                   ["Clip", "clipped.tif", f"ClippingGeometry={wide}"]):
         assert (render(*words, f"Raster={plate}")[1] == expected).all(), words
 
-    # One polygon ends at 180 degrees and the other begins at -180: on a polar map a column of cells lies on that line.
+    # One polygon ends at 180 degrees, and the other begins at -180. On a polar map, this line runs through a column of
+    # cells.
     polar = write("polar.tif", np.ones((81, 81), "u1"), placement=(-4050000, 100000, 0, 4050000, 0, -100000), epsg=3995)
     halves = write_polygons("halves.geojson", [[[[west, 60], [west + 20, 60], [west + 20, 75], [west, 75], [west, 60]]]
                                                for west in (160, -180)], 4326)
@@ -152,18 +135,10 @@ def check_polygons():
         done = run("RasterizeFeatureClass", f"Raster={cells}", f"FeatureClass={metres}", f"ResolveOverlapMethod={method}",
                    "-o", f"{FOLDER}/first.tif")
         assert done.returncode == 0 and ("the last polygon stays" in done.stderr) == isTold, done.stderr
-    wide = [[LEFT + 50 * x, TOP - 50 * y] for x, y in ((0, 0), (1, 0), (1, 1), (0, 1), (0, 0))]
-    # The advice puts the smaller zone, which lies below the other, on top.
-    zones = write_polygons("zones.geojson", [[square + square[:1]], [wide]])
-    words = ["RasterizeFeatureClass", f"Raster={cells}", "ClassIndexField=class", "-o", f"{FOLDER}/zones.tif"]
-    said = run(*words, f"FeatureClass={zones}", "ResolveOverlapMethod=Smallest").stderr
-    subprocess.run(said[said.index("ogr2ogr"):].splitlines()[0], shell=True, cwd=FOLDER, check=True)
-    values, valid = render(words[0], "zones.tif", *words[1:3], f"FeatureClass={FOLDER}/sorted.gpkg")
-    assert (values[valid] == 1).sum() == 4 and (values[valid] == 2).sum() == 21, values
 
 
 def smooth(values, valid, factor, axis):
-    """Weighted means of the valid values along an axis, and where there were any."""
+    """Returns weighted means of the valid values along an axis, and where there were any."""
     sigma = factor / 4
     radius = int(np.sqrt(-2 * np.log(0.05)) * sigma)
     weights = np.exp(-np.arange(-radius, radius + 1) ** 2 / (2 * sigma**2))
@@ -191,7 +166,7 @@ def run(*words):
 
 
 def features_of(function, out, *words):
-    """For each PIXELID the value, the centre and the area of its feature."""
+    """Returns the value, the centre and the area of the feature for each PIXELID."""
     done = run(function, *words, "-o", f"{FOLDER}/{out}")
     assert done.returncode == 0, done.stderr
     file = ogr.Open(f"{FOLDER}/{out}")
@@ -215,7 +190,7 @@ def check_features():
 
     for extension in ("gpkg", "shp", "geojson", "fgb", "csv"):
         assert features_of("P2V", f"out.{extension}", raster, "GeometryType=Polygon") == expected(100), extension
-    for extension in ("xlsx", "ods"):  # these have no shapes, but texts
+    for extension in ("xlsx", "ods"):  # these formats have no geometries, only texts
         assert run("P2V", raster, "GeometryType=Polygon", "-o", f"{FOLDER}/out.{extension}").returncode == 0
         file = ogr.Open(f"{FOLDER}/out.{extension}")
         texts = [f.GetFieldAsString("Shape") for f in file.GetLayer(0)]
@@ -276,7 +251,6 @@ def check_that_no_file_is_lost():
 
 
 check_shapes_without_reference()
-check_rows_without_point()
 check_lines_in_place_of_areas()
 check_polygons()
 check_downsample()

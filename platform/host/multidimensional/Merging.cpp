@@ -19,31 +19,22 @@ bool IsSeries(const CubeDimension& dimension) {
   return dimension.IsTime() && !HasSeasons(dimension) && dimension.values.size() > 1;
 }
 
-// Those of any, or those that each has.
-std::vector<DimensionValue> MergeValues(Dimensions dimensions, bool isUnion) {
+std::vector<DimensionValue> UniteValues(Dimensions dimensions) {
   const CubeDimension& first = *dimensions.front();
-  std::vector<DimensionValue> merged;
-  if (!isUnion) {
-    const auto isFirst = [&](const CubeDimension* dimension) { return dimension->values == first.values; };
-    if (std::ranges::all_of(dimensions, isFirst)) return first.values;
-    std::ranges::copy_if(first.values, std::back_inserter(merged), [&](const DimensionValue& value) {
-      return std::ranges::all_of(dimensions, [&](const CubeDimension* dimension) { return dimension->Holds(value); });
-    });
-    return merged;
-  }
+  std::vector<DimensionValue> all;
   for (const CubeDimension* dimension : dimensions)
     for (const DimensionValue& value : dimension->values)
-      if (dimension == &first || !first.Holds(value)) merged.push_back(value);
-  SortValues(merged);
-  return merged;
+      if (dimension == &first || !first.Holds(value)) all.push_back(value);
+  SortValues(all);
+  return all;
 }
 
-// Whether the value is a season itself, or lies within one year: means of many years meet no month.
+// Whether the value is a season itself, or lies within one year: a mean of many years matches no month.
 bool MayLieInSeason(const CubeDimension& dimension, const DimensionValue& value) {
   return HasSeasons(dimension) || value.end - value.start <= longestYear;
 }
 
-// One of the dimensions, with the values that all others have, too, or something around them. It may be left empty.
+// Returns one of the dimensions, with the values that all others have or contain. It may be empty.
 template <class Condition>
 CubeDimension MeetWithin(Dimensions dimensions, const Condition& isWithin) {
   CubeDimension met;
@@ -63,15 +54,20 @@ CubeDimension MeetInSeasons(Dimensions dimensions) {
     return MayLieInSeason(own, value) && !other.SeasonsWith(value).empty();
   });
 }
-// A month belongs to the mean of its year, and its middle to the month.
+// Returns the times that all have, or that lie in a declared period of the others: a month matches the mean of its
+// year, and a date the month that contains it.
 CubeDimension MeetInPeriods(Dimensions dimensions) {
-  return MeetWithin(dimensions, [](const CubeDimension&, const DimensionValue& value, const CubeDimension& other) {
-    return !other.PeriodWith(value).empty();
+  std::vector<const CubeDimension*> lasting;
+  std::ranges::copy_if(dimensions, std::back_inserter(lasting), [](const CubeDimension* dimension) {
+    return dimension->IsTime() && (dimension->HasRanges() || !IntervalsOf(*dimension).empty());
+  });
+  return MeetWithin(dimensions, [&](const CubeDimension&, const DimensionValue& value, const CubeDimension& other) {
+    return std::ranges::count(lasting, &other) > 0 && !other.PeriodWith(value).empty();
   });
 }
 
-// For dimensions without a common value. One with a single value takes part in every slice of the others, unless it
-// tells which of their seasons is meant.
+// For dimensions without a common value. A dimension with a single value matches every slice of the others, unless the
+// value lies in one of their seasons.
 CubeDimension MeetElsewhere(Dimensions dimensions) {
   CubeDimension met = MeetInSeasons(dimensions);
   if (!met.values.empty()) return met;
@@ -80,7 +76,7 @@ CubeDimension MeetElsewhere(Dimensions dimensions) {
                        [](const CubeDimension* dimension) { return dimension->values.size() != 1; });
   if (series.empty()) return *dimensions.front();
   met = MeetInSeasons(series);
-  if (met.values.empty()) met = MeetInPeriods(series);
+  if (met.values.empty() && series.size() < dimensions.size()) met = MeetInPeriods(series);
   for (const CubeDimension* dimension : dimensions) {
     if (!HasSeasons(met)) break;
     series.push_back(dimension);
@@ -90,7 +86,7 @@ CubeDimension MeetElsewhere(Dimensions dimensions) {
   return met;
 }
 
-// A single date says nothing of the time that its slice describes, which may be a mean of many years.
+// A single date says nothing about the time that its slice describes, which may be a mean of many years.
 bool IsSingleDate(const CubeDimension& dimension) {
   return dimension.IsTime() && !HasSeasons(dimension) && dimension.values.size() == 1 && !dimension.HasRanges();
 }
@@ -103,21 +99,23 @@ CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
   std::vector<const CubeDimension*> dimensions, singles;
   for (const CubeDimension& dimension : comparable)
     (hasSeries && IsSingleDate(dimension) && !isUnion ? singles : dimensions).push_back(&dimension);
+  const auto isOther = [&](const CubeDimension& dimension) { return dimension.values != dimensions[0]->values; };
+  const bool areOne = std::ranges::none_of(comparable, isOther);
   CubeDimension merged = *dimensions.front();
-  std::vector<DimensionValue> values = MergeValues(dimensions, isUnion);
-  if (values.empty() && !isUnion) {
-    merged = MeetElsewhere(dimensions);
-    values = std::move(merged.values);
-    for (DimensionValue& value : values) value.isMeeting = true;
-  }
+  if (isUnion) merged.values = UniteValues(dimensions);
+  else if (!areOne) merged = MeetInPeriods(dimensions);
+  if (merged.values.empty() && !isUnion) merged = MeetElsewhere(dimensions);
+  std::vector<DimensionValue> values = std::move(merged.values);
   for (DimensionValue& value : values)
-    value.isMeeting |= std::ranges::any_of(singles, [&](const auto* single) { return !single->Holds(value); });
+    if (!isUnion && !areOne)
+      value.isMeeting |= std::ranges::any_of(comparable, [&](const auto& own) { return !own.Holds(value); });
   if (merged.IsTime() == comparable.front().IsTime()) merged.name = comparable.front().name;
   merged.PutValues(std::move(values));
   return merged;
 }
 
-// A variable's dimension that has the name of another one. Times without a date keep the name that dates had in a file.
+// Finds a variable's dimension by the name or the alias of another one. Dates are renamed to "StdTime" and have the
+// name in their file as alias; times without a date keep that name.
 const CubeDimension* FindSame(const CubeVariable& variable, const CubeDimension& dimension) {
   const CubeDimension* const own = variable.Find(dimension.name);
   return own ? own : variable.Find(dimension.properties.Text(c_name_MdInfo_Dimension_Alias));
@@ -130,7 +128,7 @@ std::vector<const CubeDimension*> SharedDimensions(std::span<const CubeVariable*
   return shared;
 }
 
-// One variable that stands for one of each raster. It may be left without slices.
+// Merges one variable of each raster. The result may have no slices.
 CubeVariable MergeVariables(std::span<const CubeVariable* const> variables, bool isUnion) {
   CubeVariable merged = *variables.front();
   for (const CubeVariable* variable : variables)
@@ -145,7 +143,7 @@ CubeVariable MergeVariables(std::span<const CubeVariable* const> variables, bool
   return merged;
 }
 
-// For each variable that all rasters have, the one of each.
+// Returns each variable that all rasters have, once for each raster.
 std::vector<std::vector<const CubeVariable*>> PairVariables(std::span<const CubeInfo* const> cubes,
                                                             const MergeRules& rules) {
   const bool byPosition = PairsByPosition(cubes, rules);
@@ -169,9 +167,9 @@ std::vector<const CubeInfo*> WithSlices(std::span<const CubeInfo* const> cubes) 
   return described;
 }
 
-// Two rasters with a dimension each that the other one lacks: all values of both meet.
+// Tells which dimensions are combined value by value, because two rasters each lack that of the other.
 String WhatIsCrossed(std::span<const CubeInfo* const> described, const MergeRules& rules) {
-  // A series that the other variable lacks.
+  // Finds a dimension with several values that the other variable lacks.
   const auto findOwn = [](const CubeVariable& variable, const CubeVariable& other) {
     const auto found = std::ranges::find_if(variable.dimensions, [&](const CubeDimension& dimension) {
       return !dimension.IsTime() && dimension.values.size() > 1 && !FindSame(other, dimension);
@@ -190,7 +188,7 @@ String WhatIsCrossed(std::span<const CubeInfo* const> described, const MergeRule
   return {};
 }
 
-// "2014-01-01, 2014-02-01 … 2014-12-01"
+// Returns a text like "2014-01-01, 2014-02-01 … 2014-12-01".
 String DatingOf(const CubeDimension& dimension) {
   const auto text = [&](const DimensionValue& value) {
     if (RECURRING(value.start) || !dimension.IsTime()) return NumberToText(PositionOf(PlacesOf(dimension)(value)));
@@ -201,11 +199,11 @@ String DatingOf(const CubeDimension& dimension) {
          (values.size() > 2 ? u" … " + text(values.back()) : String());
 }
 
-// What brings two series together that have no slice in common.
+// Tells how to match two series that have no slice in common.
 constexpr const char16_t* howToMeet =
     u"RasterCollection with AggregationDefinition='{\"dimension\": \"StdTime\", \"intervalUnits\": \"months\", "
-    u"\"intervalValue\": 1}' makes months, which meet what lies in them. MultidimensionalFilter picks a single time, "
-    u"which meets all of the others.";
+    u"\"intervalValue\": 1}' makes means or sums of months, which meet all that lies in them; \"days\" and \"years\" "
+    u"do the same. MultidimensionalFilter picks a single time, which meets all of the others.";
 
 // ---- definitions
 
@@ -213,7 +211,7 @@ bool IsWithin(const DimensionValue& inner, const DimensionValue& outer) {
   return outer.start <= inner.start && inner.end <= outer.end;
 }
 
-// What two pairs have in common; false for nothing.
+// Computes the common part of two values. False if there is none.
 bool Intersect(const DimensionValue& a, const DimensionValue& b, DimensionValue& out) {
   if (RECURRING(a.start) != RECURRING(b.start)) {
     const DimensionValue &season = RECURRING(a.start) ? a : b, &time = RECURRING(a.start) ? b : a;
@@ -236,7 +234,7 @@ bool Intersect(const DimensionValue& a, const DimensionValue& b, DimensionValue&
   return !RECURRING(a.start) && out.start < out.end;
 }
 
-// What a definition asks of one variable: alternatives on each dimension.
+// The values that a definition selects for one variable: alternatives on each dimension.
 struct Constraints {
   String variable;
   std::vector<SliceDefinition::Entry> dimensions = {};
@@ -258,7 +256,7 @@ struct Constraints {
   }
 };
 
-// Those of each variable that is named. What is asked of any variable holds for the named ones too.
+// Returns the constraints of each named variable. Those for any variable apply to the named ones too.
 std::vector<Constraints> ConstraintsOf(const SliceDefinition& definition) {
   std::vector<Constraints> all;
   const auto of = [&](const String& variable) -> Constraints& {
@@ -311,7 +309,7 @@ CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& ru
 bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t mostShared) {
   std::vector<const CubeDimension*> times;
   for (const CubeInfo* cube : cubes) {
-    const CubeVariable* const variable = cube->Find(cubes[0]->variables[0].name);  // others go with each of its slices
+    const CubeVariable* const variable = cube->Find(cubes[0]->variables[0].name);  // only the first variable counts
     times.push_back(variable ? variable->Find(c_name_StdTime) : nullptr);
     if (!times.back() || HasSeasons(*times.back()) || times.back()->values.empty()) return false;
   }
@@ -341,7 +339,7 @@ String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& r
   for (const auto& paired : PairVariables(described, rules)) {
     const CubeVariable* const together = merged.Find(paired.front()->name);
     for (const CubeDimension& dimension : together ? together->dimensions : std::vector<CubeDimension>()) {
-      std::vector<String> counts;  // of each raster that loses some
+      std::vector<String> counts;  // of each raster that loses slices
       bool hasSingle = false;
       for (const CubeDimension* own : SharedDimensions(paired, dimension)) {
         hasSingle = hasSingle || own->values.size() == 1;
@@ -438,7 +436,7 @@ bool Intersect(const SliceDefinition& a, const SliceDefinition& b, SliceDefiniti
   const std::vector<Constraints> ofA = ConstraintsOf(a), ofB = ConstraintsOf(b);
   for (const Constraints& one : ofA)
     for (const Constraints& other : ofB) {
-      // A wildcard meets a name that the other side knows too only through that name.
+      // A wildcard does not apply to variables that the same definition names.
       const auto isNamed = [](const std::vector<Constraints>& all, const String& name) {
         return std::ranges::any_of(all, [&](const Constraints& c) { return c.variable == name; });
       };

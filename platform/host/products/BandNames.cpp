@@ -31,6 +31,11 @@ const char16_t* ReadLight(TextView name) {
       {u"shortwaveinfrared1", c_band_ShortWaveInfrared_1},
       {u"swir2", c_band_ShortWaveInfrared_2},
       {u"shortwaveinfrared2", c_band_ShortWaveInfrared_2},
+      {u"b", c_band_Blue},  // as WorldView's documents call them
+      {u"g", c_band_Green},
+      {u"r", c_band_Red},
+      {u"re", c_band_RedEdge},
+      {u"n", c_band_NearInfrared},
   };
   String letters = MakeLower(name);
   std::erase_if(letters, [](char16_t c) { return c == u' ' || c == u'_' || c == u'-'; });

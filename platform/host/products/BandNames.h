@@ -7,11 +7,11 @@ namespace tovi {
 
 inline constexpr const char16_t* c_band_RedEdge = u"RedEdge";
 
-// The kind of light, by names like c_band_Red, that a name stands for: Blue, Green, Red, RedEdge, NIR or NearInfrared,
-// SWIR1 and SWIR2, in any letter case and also with blanks or "_"; null for all other names.
+// Returns the constant, like c_band_Red, for a band's name: Blue, Green, Red, RedEdge, NIR or NearInfrared, SWIR1 and
+// SWIR2, in any letter case and also with blanks or "_". Null for all other names.
 const char16_t* ReadLight(TextView name);
 
-// A band's number in its name: "b4" for "B4", "B04" or "LC08_SR_B4"; empty for other names.
+// Returns the band number in a name: "b4" for "B4", "B04" or "LC08_SR_B4"; empty for other names.
 String ReadBandNumber(TextView name);
 
 // An image that products have beside the bands of light, like classes and chances of clouds.
@@ -27,9 +27,6 @@ inline bool NamesCodes(TextView name) {
   const OtherImage* const image = FindOtherImage(name);
   return image && image->holdsCodes;
 }
-
-// As variables, GDAL calls bands without a name "Band1", "Band2" and so on, and describes them in these words.
-inline constexpr TextView countsBands = u"GDAL Band Number ";
 
 // For people: "near infrared".
 String DescribeLight(TextView kind);

@@ -83,36 +83,6 @@ inline constexpr SensorBand multispectralInstrument[] = {
     {"12", c_band_ShortWaveInfrared_2, 2078, 2320},
 };
 
-// ---- Terra and Aqua
-
-inline constexpr SensorBand asterRadiometer[] = {
-    {"1", c_band_Green, 520, 600},
-    {"2", c_band_Red, 630, 690},
-    {"3N", c_band_NearInfrared, 760, 860},
-    {"3B", u"NearInfrared_2", 760, 860},  // looks backward
-    {"4", c_band_ShortWaveInfrared_1, 1600, 1700},
-    {"5", u"ShortWaveInfrared_3", 2145, 2185},
-    {"6", c_band_ShortWaveInfrared_2, 2185, 2225},
-    {"7", u"ShortWaveInfrared_4", 2235, 2285},
-    {"8", u"ShortWaveInfrared_5", 2295, 2365},
-    {"9", u"ShortWaveInfrared_6", 2360, 2430},
-    {"10", u"Thermal_1", 8125, 8475},
-    {"11", u"Thermal_2", 8475, 8825},
-    {"12", u"Thermal_3", 8925, 9275},
-    {"13", c_band_Thermal, 10250, 10950},
-    {"14", u"Thermal_4", 10950, 11650},
-};
-// Those that see land.
-inline constexpr SensorBand modisRadiometer[] = {
-    {"1", c_band_Red, 620, 670},
-    {"2", c_band_NearInfrared, 841, 876},
-    {"3", c_band_Blue, 459, 479},
-    {"4", c_band_Green, 545, 565},
-    {"5", u"NearInfrared_2", 1230, 1250},
-    {"6", c_band_ShortWaveInfrared_1, 1628, 1652},
-    {"7", c_band_ShortWaveInfrared_2, 2105, 2155},
-};
-
 inline constexpr double reflectiveEnd = 3000;  // nanometres; beyond it the ground glows
 
 // By the number of a Landsat satellite.

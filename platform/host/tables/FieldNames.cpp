@@ -22,7 +22,8 @@ std::optional<PointColumns> FindPointColumns(const Fields& fields) {
   } known[] = {{u"X", u"Y", u"Z", false},
                {u"Lon", u"Lat", {}, true},
                {u"Longitude", u"Latitude", {}, true},
-               {u"stop_lon", u"stop_lat", {}, true},  // of timetables
+               {u"decimalLongitude", u"decimalLatitude", {}, true},  // observations of species (Darwin Core)
+               {u"stop_lon", u"stop_lat", {}, true},                 // stops of public transport (GTFS)
                {u"POINT_X", u"POINT_Y", u"POINT_Z", false},
                {u"Easting", u"Northing", {}, false},
                {u"field_1", u"field_2", u"field_3", false}};

@@ -8,18 +8,18 @@ namespace tovi {
 // "There is no field kode. Did you mean code? There are OID, code." Shapes are not listed. Empty without a name.
 String NoSuchField(IClass& table, TextView name, TextView problem = u"There is no field %s.");
 
-// The columns of coordinates in a table without shapes: X and Y, Lon and Lat, and so on, as `columnsOfPoints` lists
-// them. Those of soundings without names are the first three.
+// The columns with the coordinates of a table without shapes: X and Y, Lon and Lat, and so on; see `columnsOfPoints`.
+// If the columns have no names, like in files of soundings, the first three are used.
 struct PointColumns {
-  std::int32_t x = -1, y = -1, z = -1;  // -1: none
+  std::int32_t x = -1, y = -1, z = -1;  // -1 if there is none
   bool areDegrees = false;
 };
 std::optional<PointColumns> FindPointColumns(const Fields& fields);
 
-// For people whose table has no such columns.
+// The message for a table without such columns.
 inline constexpr const char16_t* columnsOfPoints =
     u"The table has no points. In a text, they stand in two columns: X and Y, Lon and Lat, Longitude and Latitude, "
-    u"stop_lon and stop_lat, POINT_X and POINT_Y, or Easting and Northing.";
+    u"decimalLongitude and decimalLatitude, stop_lon and stop_lat, POINT_X and POINT_Y, or Easting and Northing.";
 
 // For people whose raster of classes has none.
 inline constexpr const char16_t* howToGiveTable =

@@ -1,5 +1,5 @@
-// The named arguments of a function. A class has one table of them, made of the lines of its interfaces
-// (TypedArguments.h); reading with defaults, checks, persistence and all else follows from it.
+// The named arguments of a function. Each class has one table of them, which consists of the rows of its interfaces
+// (TypedArguments.h). Reading with defaults, checks, persistence and everything else follow from this table.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -7,17 +7,17 @@
 namespace tovi {
 
 enum class ArgumentKind {
-  Raster,   // anything that opens as a raster
-  Rasters,  // a list of them
+  Raster,   // anything that can be opened as a raster
+  Rasters,  // a list of rasters
   Long,
   Short,
   Double,
   Boolean,
   Text,
   Object,      // any other object
-  RasterInfo,  // the description of a raster, or a raster that is like it
-  Function,    // a template, also by its name
-  File,        // the path of one that is there
+  RasterInfo,  // the description of a raster, or a raster as an example
+  Function,    // a template, which may be given by name
+  File,        // the path of an existing file
   Place,       // the path of a folder or a file
   DoubleArray,
   LongArray,
@@ -36,24 +36,24 @@ enum class ArgumentKind {
 // In a declaration: the kind follows from the declared type.
 inline constexpr auto kindOfType = static_cast<ArgumentKind>(-1);
 
-// A number that stands for a choice, and what people call it.
+// A number that represents a choice, and its name for users.
 struct Choice {
   const char16_t* name;  // "PercentRise"
   std::int32_t value;
-  const char16_t* help = nullptr;  // what it means, where the name does not tell
+  const char16_t* help = nullptr;  // its meaning, unless the name is sufficient
 };
 
-// Whether a Bind needs the argument.
+// Whether Bind requires the argument.
 enum class Need {
-  OfKind,    // rasters are needed, others are not
-  Always,    // without it the function refuses to work
-  Depends,   // on other arguments; its sentence says on which
-  OnceUsed,  // wherever it has an effect, as its `onlyWith` says
+  OfKind,    // rasters are required, others are not
+  Always,    // the function does not work without it
+  Depends,   // depends on other arguments; the help text tells which
+  OnceUsed,  // required if it has an effect, see `onlyWith`
   Never,
 };
 
-// Another argument that must have one of these values for an argument to have an effect: numbers or a text; without
-// values it must be there.
+// The argument only has an effect if another one has one of these values: numbers or a text. Without values, the other
+// argument must be present.
 struct OtherArgument {
   constexpr OtherArgument() = default;
   constexpr OtherArgument(const char16_t* argument, std::initializer_list<std::int32_t> accepted = {})
@@ -62,63 +62,64 @@ struct OtherArgument {
   }
   constexpr OtherArgument(const char16_t* argument, const char16_t* accepted) : name(argument), text(accepted) {}
 
-  const char16_t* name = nullptr;  // none: it depends on no other
+  const char16_t* name = nullptr;  // null if it depends on no other
   const char16_t* text = nullptr;
   std::array<std::int32_t, 8> values{};
   std::size_t count = 0;
 };
 
-// What the first raster of a function must be for an argument to have an effect.
+// The argument only has an effect if the first raster of the function is of this kind.
 struct KindOfInput {
   const char16_t* name;  // "images of several bands"
   bool (*includes)(const Raster& input);
 };
 
-// Bounds that a number does not reach itself.
+// Bounds that exclude the number itself.
 inline constexpr double above0 = std::numeric_limits<double>::denorm_min(), below1 = 1 - 0x1p-53;
 
-// "Polygon" in any letters, or the whole constant: "toviGeometryPolygon". Null when none is called so.
+// Accepts "Polygon" in any case, or the whole constant: "toviGeometryPolygon". Null if there is no such choice.
 const Choice* FindChoice(std::span<const Choice> choices, TextView name);
 
 struct ArgumentRow {
-  const char16_t* name = nullptr;  // under which it is stored; in a declaration only when that is not the declared name
+  // Under which it is stored; a declaration only contains it if it differs from the declared name.
+  const char16_t* name = nullptr;
   ArgumentKind kind = kindOfType;
-  double fallback =
-      0;  // what an absent number or boolean reads as, and each of an absent list of numbers unless it is 0
-  const char16_t* text = nullptr;                         // what an absent text reads as
-  const char16_t* alias = nullptr;                        // read in place of `name` when that is absent
-  double low = -std::numeric_limits<double>::infinity();  // the numbers that a typed put takes
+  double fallback = 0;  // the default of a number or boolean; also that of missing numbers in a list, unless it is 0
+  const char16_t* text = nullptr;                         // the default of a text
+  const char16_t* alias = nullptr;                        // used if `name` is absent
+  double low = -std::numeric_limits<double>::infinity();  // the range of numbers that a typed setter accepts
   double high = std::numeric_limits<double>::infinity();
-  std::span<const Choice> choices = {};           // of a number that stands for one of them
-  std::span<const char16_t* const> texts = {};    // of a text that is one of them
-  const char16_t* objectClass = nullptr;          // that an object's JSON is read as; none: whatever the JSON says
+  std::span<const Choice> choices = {};         // if the number represents a choice
+  std::span<const char16_t* const> texts = {};  // if the text is one of these
+  const char16_t* objectClass = nullptr;  // the class as which an object's JSON is read; null if the JSON declares it
   std::span<const char16_t* const> columns = {};  // that a table must have
-  bool putsAny = false;                           // the range is for what people write; typed puts take any number
-  bool takesOthers = false;                       // people may write numbers beside the choices, or out of range
-  bool raises = false;                            // a number below `low` counts as `low`, instead of being refused
-  bool acceptsNumbers = false;                    // a raster that may be a plain number
-  rstPixelType widest = rstUnknown;               // a raster has to hold whole numbers, of this type at most
-  bool acceptsNames = false;                      // a number for which the class knows texts
-  bool resolves = true;                           // against the row of a catalog
-  const char16_t* jsonName = nullptr;             // what JSON calls it, when that is another name; both are read
-  ArgumentKind resolvesAs = kindOfType;           // when what a catalog's row holds is converted as for another kind
-  HRESULT whenAbsent = S_FALSE;                   // what the typed get answers with the default
-  bool getsBehindVariable = false;  // the typed get of an IUnknown gives what a variable holds, not the variable
-  bool putsShort = false;           // the typed put of a boolean stores its 16 bits as a number
-  bool isUnset = false;             // the default is no value, but stands for an absent one
+  bool putsAny = false;                           // the range only applies to users; typed setters accept any number
+  bool takesOthers = false;                       // users may write other numbers than the choices, or out of range
+  bool raises = false;                            // smaller numbers are replaced by `low` instead of being rejected
+  bool acceptsNumbers = false;                    // a number is accepted instead of a raster
+  rstPixelType widest = rstUnknown;               // the raster must contain integers, at most of this type
+  bool acceptsNames = false;                      // the class accepts names instead of the number
+  bool resolves = true;                           // with values from the row of a catalog
+  const char16_t* jsonName = nullptr;             // the name in JSON, if it differs; both are accepted
+  ArgumentKind resolvesAs = kindOfType;           // if values from a catalog's row are converted as for another kind
+  HRESULT whenAbsent = S_FALSE;                   // returned by the typed getter with the default
+  bool getsBehindVariable = false;  // the typed getter of an IUnknown returns the value of a variable, not the variable
+  bool putsShort = false;           // the typed setter of a boolean stores its 16 bits as a number
+  bool isUnset = false;             // the default is not a value, but means that the argument is absent
   Need need = Need::OfKind;
-  // Where the argument has no effect, users who give it are told (IdleArguments.h), and its help says so.
-  bool isIdle = false;  // nowhere: programs keep it here
+  // Conditions for the argument to have an effect. Users are warned if they set it in vain (IdleArguments.h), and the
+  // help text contains the conditions.
+  bool isIdle = false;  // never has an effect: it is only stored for programs
   OtherArgument onlyWith = {};
-  const char16_t* onlyWithout = nullptr;  // another argument that counts before it
+  const char16_t* onlyWithout = nullptr;  // another argument that takes precedence
   const KindOfInput* onlyFor = nullptr;
-  // So many numbers of a list belong to each band. Those for one band count for all, and any other count than the
-  // bands' is refused (BandNumbers.h).
+  // The number of list elements for each band. A list for a single band is used for all bands, and any other length
+  // than for the image's bands is rejected (BandNumbers.h).
   std::int32_t forEachBand = 0;
-  // Between the items where a text holds a list: people may write [4, 3] for "4 3". Null: the text keeps the JSON.
+  // The separator of a text with a list: users may write [4, 3] for "4 3". If it is null, the text contains the JSON.
   const char16_t* separator = u" ";
-  const char16_t* form = nullptr;  // JSON that it takes, as people write it; objects of a class have that of the class
-  const char16_t* help = nullptr;  // what it does, in a sentence for people, with its unit
+  const char16_t* form = nullptr;  // an example of its JSON; objects of a class have a common one
+  const char16_t* help = nullptr;  // a sentence for users about what it does, with its unit
 };
 
 inline bool TakesRasters(const ArgumentRow& row) {
@@ -129,7 +130,7 @@ inline bool TakesNumber(const ArgumentRow& row) {
   return row.kind == ArgumentKind::Long || row.kind == ArgumentKind::Short || row.kind == ArgumentKind::Double;
 }
 
-// A list whose missing numbers have a default.
+// Whether the argument is a list with a default for missing numbers.
 inline bool HasDefaultNumbers(const ArgumentRow& row) {
   return (row.kind == ArgumentKind::DoubleArray || row.kind == ArgumentKind::LongArray) && row.fallback != 0;
 }
@@ -137,28 +138,30 @@ inline bool HasDefaultNumbers(const ArgumentRow& row) {
 struct ArgumentsClass {
   GUID clsid = {};
   const char16_t* name = nullptr;  // "SlopeFunctionArguments"
-  GUID function = {};              // the class it belongs to
+  GUID function = {};              // the class of the function
   std::span<const ArgumentRow> rows = {};
-  bool namesErrorSource = true;  // answers ISupportErrorInfo
-  // The first that the class says it supports; streams of any version hold it. 0 stands for the function's.
+  bool namesErrorSource = true;  // whether it implements ISupportErrorInfo
+  // The first version that the class declares as supported; streams of any version can contain it. 0 means that of the
+  // function.
   std::int32_t documentVersion = 0;
 };
 
 struct IRasterFunctionArguments : Interface<> {
   static constexpr GUID iid = "04AA081E-28B0-47E4-B375-F367046DA924"_guid;
-  virtual HRESULT GetValue(const char16_t* name, VARIANT* out) = 0;  // absent: empty, S_FALSE
+  virtual HRESULT GetValue(const char16_t* name, VARIANT* out) = 0;  // if absent: empty and S_FALSE
   virtual HRESULT PutValue(const char16_t* name, const VARIANT& value) = 0;
   virtual HRESULT Remove(const char16_t* name) = 0;
   virtual HRESULT RemoveAll() = 0;
-  virtual HRESULT get_Names(IStringArray** out) = 0;  // parallel to the values, in order
+  virtual HRESULT get_Names(IStringArray** out) = 0;  // in the same order as the values
   virtual HRESULT get_Values(IVariantArray** out) = 0;
 };
 
-// Numbers from an array, a text with commas or blanks between, or one number; texts likewise. Empty for anything else.
+// Returns the numbers in an array, in a text with commas or blanks, or a single number; texts are read in the same way.
+// Empty for anything else.
 std::vector<double> NumbersOf(const VARIANT& value);
 std::vector<std::int32_t> WholeNumbersOf(const VARIANT& value);
 std::vector<String> TextsOf(const VARIANT& value);
-// A set of properties, also from an object in JSON; null for anything else.
+// Accepts a set of properties, or a JSON object; null for anything else.
 ComPtr<IPropertySet> PropertiesOf(const VARIANT& value);
 
 struct IRow;
@@ -166,15 +169,17 @@ struct IRasterFunctionTemplateMapper;
 
 struct IRasterFunctionArguments2 : Interface<IRasterFunctionArguments> {
   static constexpr GUID iid = "FD4F0D2D-1F81-4B2D-8AE5-90CEF59C3CFE"_guid;
-  virtual HRESULT get_FileList(IStringArray** out) = 0;  // files that the arguments name besides rasters
-  // Puts the values that arguments refer to in their places: those of a catalog's row and of a set of properties.
+  virtual HRESULT get_FileList(IStringArray** out) = 0;  // the files in the arguments, except rasters
+  // Replaces references by the values in a catalog's row and in a set of properties.
   virtual HRESULT Resolve(IRow* row, IPropertySet* properties) = 0;
-  // Takes over what a template's arguments hold for the same function, and resolves it. S_FALSE when they hold nothing.
+  // Copies the values of a template's arguments for the same function, and resolves them. S_FALSE if they have no
+  // values.
   virtual HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) = 0;
   virtual HRESULT ToJSON(IJSONObject** out) = 0;
-  // Reads the members that people and web clients write: {"Raster": "$$", "Operation": 3}. Absent ones change nothing,
-  // but without any raster the first one is left open, for the raster that the function is applied to. A value that its
-  // argument does not take is a failure that names the argument. The mapper, or null, knows templates by name.
+  // Reads the members that users and web clients write: {"Raster": "$$", "Operation": 3}. Missing members do not change
+  // anything. But if there is no raster at all, the first one becomes a placeholder for the raster to which the
+  // function is applied. Fails if an argument does not accept its value, which the error names. The mapper, which may
+  // be null, finds templates by name.
   virtual HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) = 0;
 };
 
@@ -185,13 +190,13 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   explicit BasicFunctionArguments(const ArgumentsClass& about);
   const ArgumentsClass& About() const { return m_about; }
 
-  // The value that counts: variables and scalars followed, the number for the name of a choice, an absent argument
-  // looked for under its alias. Empty when there is none.
+  // Returns the effective value: that of variables and scalars, the number for the name of a choice, and that of the
+  // alias if the argument is absent. Empty if there is none.
   Variant Value(TextView name) const;
-  Variant ValueOf(const ArgumentRow& row) const;  // also for a row that the class's table lacks
+  Variant ValueOf(const ArgumentRow& row) const;  // also for a row that is not in the class's table
   bool Has(TextView name) const { return !IsEmpty(Value(name)); }
-  // The value as T (bool, int16, int32, double, String). When it is absent or does not convert, the class's default and
-  // S_FALSE.
+  // Returns the value as T (bool, int16, int32, double, String). If it is absent or cannot be converted, returns the
+  // default and S_FALSE.
   template <class T>
   HRESULT Get(TextView name, T* out) const;
   template <class T>
@@ -200,23 +205,22 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
     Get(name, &value);
     return value;
   }
-  // The object that is stored, with a new reference; null and S_FALSE when there is none.
+  // Returns the stored object with a new reference; null and S_FALSE if there is none.
   HRESULT GetObject(TextView name, IUnknown** out) const;
   std::vector<double> Numbers(TextView name) const { return NumbersOf(Value(name)); }
-  std::vector<String> Texts(TextView name) const { return TextsOf(Value(name)); }
-  // The first argument of these that holds a text where numbers belong, or no filter where one does; null when all can
-  // be read.
+  // Returns the first of these arguments that has a text instead of numbers, or an invalid filter; null if all are
+  // valid.
   const char16_t* FindUnreadable(std::span<const ArgumentRow> rows) const;
 
-  // Adds rows that only other arguments make known, like the parameters of a class written in Python. Their names live
-  // as long as this object.
+  // Adds rows that depend on other arguments, like the parameters of a Python class. Their names are valid as long as
+  // this object exists.
   virtual HRESULT AddDeclaredRows(std::vector<ArgumentRow>&) { return S_OK; }
-  // Null for a name that the class's table lacks.
+  // Null if the class's table does not contain the name.
   const ArgumentRow* FindRow(TextView name) const;
-  // PutValue, but E_INVALIDARG for a number outside the row's range; the former value stays then.
+  // Like PutValue, but returns E_INVALIDARG for a number outside the row's range, and then keeps the previous value.
   HRESULT PutInRange(const char16_t* name, Variant value);
 
-  // A new object of the class with the same values.
+  // Returns a new object of the class with the same values.
   ComPtr<BasicFunctionArguments> Copy() const;
 
   HRESULT GetValue(const char16_t* name, VARIANT* out) override;
@@ -235,7 +239,7 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   HRESULT ToJSON(IJSONObject** out) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 
-  // The arguments seen as a property set.
+  // The arguments as a property set.
   HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_values.Count()), out); }
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override { return GetValue(name, out); }
   HRESULT GetProperties(const VARIANT& names, VARIANT* values) override { return GetEach(*this, names, values); }
@@ -250,7 +254,7 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
     return Answer(ToVariantBool(m_values.Now().IsEqual(other, true)), out);
   }
 
-  // All values persist, those of the table and any other.
+  // All values are saved, including those that are not in the table.
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT Serialize(IXMLSerializeData* data) override;
@@ -266,9 +270,9 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
-  // One argument of the table from a function's JSON, for classes with rules of their own.
+  // Reads one argument of the table from a function's JSON, for classes with their own rules.
   HRESULT UpdateFromJSON(TextView name, IJSONObject* json, IRasterFunctionTemplateMapper* mapper);
-  // The values as a document holds them: names in place of open datasets.
+  // Returns the values as documents contain them: with names instead of open datasets.
   virtual HRESULT ConvertValues(bool inDocument, NamedValues& out) const;
 
  private:
@@ -280,22 +284,24 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   String m_errorSource;
 };
 
-// What a member of a function's JSON gives an argument: a variable for "$Name", else the value in the form in which the
-// argument keeps it. For what the argument does not take a failure that names it and `owner`.
+// Converts a member of a function's JSON to the value of an argument: a variable for "$Name", otherwise the value in
+// the form in which the argument is stored. If the argument does not accept it, fails with an error that names the
+// argument and `owner`.
 HRESULT ReadMember(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
                    Variant& out);
-// What a raster argument is in a function's JSON: {"rasterFunction": …} is a template, an object with a "type" itself,
-// "$$" the raster that the function is applied to, "$Name" a variable, another text the place of a dataset, an array a
-// list of these. Numbers are constants, where the argument takes them; E_INVALIDARG for anything else.
+// Converts the JSON of a raster argument. {"rasterFunction": …} is a template; an object with a "type" is itself; "$$"
+// is the raster to which the function is applied; "$Name" is a variable; any other text is the path of a dataset; and
+// an array is a list of these. Numbers are constants, if the argument accepts them. E_INVALIDARG for anything else.
 HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out);
-// The same for a value whose argument only its reader knows. What does not fit stays as it is.
+// The same for arguments without a row. Values that do not fit are not changed.
 Variant GetPlainValue(ArgumentKind kind, const VARIANT& json);
 
-// A class of arguments that belongs to no single function, for its ObjectMapEntry. Others use ArgumentsOf.
+// A class of arguments that does not belong to a single function, for its ObjectMapEntry. Other classes use
+// ArgumentsOf.
 template <class T, const ArgumentsClass& about>
 inline constexpr Class ArgumentsRow{about.clsid, about.name, [] { return static_cast<Unknown*>(new T); }};
 
-// Follows variables, scalars and holders to the value behind them. A template is a value: it stands for its result.
+// Returns the value behind variables, scalars and holders. A template is a value, which represents its result.
 Variant Dereference(const VARIANT& value);
 
 struct IScalar : Interface<> {
@@ -304,7 +310,7 @@ struct IScalar : Interface<> {
   virtual HRESULT put_Value(const VARIANT& value) = 0;
 };
 inline constexpr GUID CLSID_Scalar = "A5B2BF59-7876-4BAC-AB34-7C2F3684B95F"_guid;
-// The value for places that take objects only: an object itself, anything else in a scalar.
+// Returns an object itself, and any other value in a scalar, for places that only accept objects.
 ComPtr<IUnknown> AsObject(const VARIANT& value);
 
 }  // namespace tovi

@@ -17,7 +17,7 @@ HRESULT FindLight(const Binding& binding, const Input& image, const UsualBands& 
     return binding.Refuse(image.argument, E_BAND_MISSING,
                           FormatString(u"No band shows %s. %s", Listed(missing), usual.remedy));
   }
-  out = usual.bands;
+  out.assign(usual.bands.begin(), usual.bands.begin() + std::ssize(usual.light));
   const auto numbers = ListOf(out, [](std::int32_t band) { return NumberToText(std::int64_t{band + 1}); });
   binding.Warn(
       FormatString(u"Bands %s count as %s. %s", Listed(numbers), Listed(ListOf(usual.light, describe)), usual.remedy));

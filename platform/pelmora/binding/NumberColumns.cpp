@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// Whether a text only says that there is no number.
+// Whether a text stands for a missing number.
 static bool IsGap(TextView text) {
   constexpr TextView marks[] = {u"", u"-", u"NA", u"N/A", u"NaN", u"null"};
   return std::ranges::any_of(marks, [&](TextView mark) { return EqualNoCase(mark, Trim(text)); });
@@ -51,14 +51,13 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
   return S_OK;
 }
 
-HRESULT CheckPoints(const BoundArguments& binding, const char16_t* argument, ITable& points, HRESULT failure) {
+void WarnOfMissingPoints(const BoundArguments& binding, ITable& points) {
   std::int64_t rows = 0;
   WKSEnvelope box;
   const auto table = Query<BasicTable>(&points);
-  const bool isEmpty = table && Succeeded(table->QueryExtent(box)) && box.IsEmpty();
-  return isEmpty && Succeeded(points.RowCount(nullptr, &rows)) && rows > 0
-             ? binding.Refuse(argument, failure, u"No row has a shape, or numbers with a decimal point for its place.")
-             : S_OK;
+  if (table && Succeeded(table->QueryExtent(box)) && box.IsEmpty() && Succeeded(points.RowCount(nullptr, &rows)) &&
+      rows > 0)
+    binding.Warn(u"No row of the table has a shape, or plain numbers for its place.");
 }
 
 }  // namespace tovi

@@ -20,7 +20,7 @@ struct NumberColumn {
 HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberColumn& column,
                      toviFieldType* type = nullptr);
 
-// Refuses features of which none has a shape, like rows of a text without numbers in their columns of coordinates.
-HRESULT CheckPoints(const BoundArguments& binding, const char16_t* argument, ITable& points, HRESULT failure);
+// Warns if no row has a shape, for example because a text file has no numbers in its columns of coordinates.
+void WarnOfMissingPoints(const BoundArguments& binding, ITable& points);
 
 }  // namespace tovi

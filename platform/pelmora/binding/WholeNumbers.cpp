@@ -20,6 +20,13 @@ void WarnOfLostFractions(const Binding& binding, TextView advice) {
                (advice.empty() ? WiderType(u"F32", u"their fractions") : String(advice)));
 }
 
+// Returns the smallest of the usual types that holds integers in this range.
+static rstPixelType TypeOfWholeNumbers(PixelRange range) {
+  for (const rstPixelType type : {rstU8, rstS16, rstS32})
+    if (const PixelRange held = QueryMinMax(type); Union(range, held) == held) return type;
+  return rstF64;
+}
+
 // Who asks for a type of whole numbers knows where it ends.
 void WarnOfCutResults(const Binding& binding, PixelRange results) {
   const rstPixelType type = binding.PixelType();
@@ -33,12 +40,6 @@ void WarnOfCutResults(const Binding& binding, PixelRange results) {
   if (binding.TakeRoom(wider, Lacks::Range)) return;
   binding.Warn(FormatString(u"Results %s do not fit the pixel type. ", limits) +
                WiderType(PixelTypeName(std::max(wider, rstS16)), u"them"));
-}
-
-rstPixelType TypeOfWholeNumbers(PixelRange range) {
-  for (const rstPixelType type : {rstU8, rstS16, rstS32})
-    if (const PixelRange held = QueryMinMax(type); Union(range, held) == held) return type;
-  return rstF64;
 }
 
 PixelRange RangeOfSums(std::span<const double> weights, rstPixelType pixels) {

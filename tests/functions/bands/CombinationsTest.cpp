@@ -1,4 +1,5 @@
-// Functions that compute new bands from all of a pixel's bands, by hand; tests/render/bands.py compares with numpy.
+// Functions that compute new bands from all of a pixel's bands. Expected values are computed by hand;
+// tests/render/bands.py compares with numpy.
 #include "functions/bands/LinearPixelTransformFunctionArguments.h"
 #include "functions/bands/NDVIFunctionArguments.h"
 #include "platform/host/documents/JsonConverter.h"
@@ -30,7 +31,7 @@ TEST(NDVITest, ScalesToBytesOrGivesTheIndex) {
   EXPECT_EQ(ReadAs(scaled, rstF32)->Pixels<float>(0)[0], 125.5f);
   ReadAs(scaled, rstS8, E_NOTIMPL);
 
-  // An index of 0 is a value, though 0 was NoData in the input.
+  // An index of 0 is a valid value, although 0 is the input's NoData value.
   input->view.noData = 0;
   const auto scientific = Apply(ndvi, With(input, {{u"ScientificOutput", true}}));
   EXPECT_EQ(scientific->view.pixelType, rstF32);
@@ -38,7 +39,7 @@ TEST(NDVITest, ScalesToBytesOrGivesTheIndex) {
   ExpectSound(Apply(ndvi, With(MakeSpeckledRaster(4, rstU16))));
 }
 
-// Band i holds 2^i + 1, so each pair of bands has an index of its own.
+// Band i contains 2^i + 1, so that each pair of bands has a different index.
 TEST(NDVITest, ChoosesItsBands) {
   const auto value = [](std::int32_t band) { return std::ldexp(1.0, band) + 1; };
   const auto plain = [&](std::int32_t count) {
@@ -49,10 +50,6 @@ TEST(NDVITest, ChoosesItsBands) {
   const auto sensor = Described(plain(4), {{c_name_BandName, {u"NIR", u"Red", u"Green", u"Blue"}},
                                            {c_name_WavelengthMin, {800.0, 630.0, 530.0, 450.0}},
                                            {c_name_WavelengthMax, {880.0, 690.0, 590.0, 510.0}}});
-  // Two of the colours of a photograph with infrared light are known; the last band is then the other one.
-  const auto photograph = Described(plain(4), {{c_name_ColorInterpretation, {u"Red", u"Green", u"Blue"}}});
-  const auto transparent =
-      Described(plain(5), {{c_name_ColorInterpretation, {u"Red", u"Green", u"Blue", u"", u"Alpha"}}});
   const auto withOpacity = Described(plain(4), {{c_name_ColorInterpretation, {u"Red", u"Green", u"Blue", u"Alpha"}}});
   const auto ids = [](std::int32_t visible, std::int32_t infrared, Named more = {}) {
     more.insert(more.end(), {{u"VisibleBandID", visible}, {u"InfraredBandID", infrared}});
@@ -67,13 +64,11 @@ TEST(NDVITest, ChoosesItsBands) {
       {With(plain(6)), 0, 1},
       {With(plain(7)), 3, 4},
       {With(plain(4), ids(3, 0)), 3, 0},
-      {With(plain(4), ids(-1, 1)), 2, 1},
+      {With(plain(4), ids(-1, 1)), 2, 3},
       {With(sensor), 1, 0},
-      {With(photograph), 0, 3},
-      {With(transparent), 0, 3},
       {With(sensor, ids(2, 2)), 1, 0},
       {With(sensor, ids(3, 2)), 3, 2},
-      {With(sensor, ids(3, -1)), 3, 0},
+      {With(sensor, ids(3, -1)), 1, 0},
       {With(sensor, ids(3, 2, {{u"VisibleBandName", u"green"}})), 3, 2},
       {With(sensor, ids(3, 2, {{u"VisibleBandName", u"green"}, {u"InfraredBandName", u"NIR"}})), 2, 0},
       {With(sensor, ids(3, 2, {{u"VisibleBandWavelength", 480.0}, {u"InfraredBandWavelength", 0.66}})), 3, 1},
@@ -98,15 +93,15 @@ TEST(NDVITest, ChoosesItsBands) {
   EXPECT_TRUE(IsEmpty(Apply(ndvi, With(sensor))->BandProperty(c_name_WavelengthMin, 0)));
 }
 
-// Reflectances 0.1 and 0.3 are stored as 3000 and 5000. Quotients of packed numbers would be 0.25.
-TEST(NDVITest, ComputesWithWhatPackedNumbersStandFor) {
+// Reflectances 0.1 and 0.3 are stored as 3000 and 5000. An index of the stored values would be 0.25.
+TEST(NDVITest, ComputesWithUnpackedValues) {
   const std::vector<Variant> scales{1e-4, 1e-4}, offsets{-0.2, -0.2};
   const auto input =
       Described(OnePixel(rstU16, {3000, 5000}), {{c_name_ValueScale, scales}, {c_name_ValueOffset, offsets}});
   ExpectValues(Read(Apply(ndvi, With(input, {{u"ScientificOutput", true}}))), {0.5}, 1e-6);
 }
 
-// Reflectances 0.1 and 0.3. Scenes that were joined have no sun together, and it cancels out.
+// Reflectances 0.1 and 0.3. Mosaics of several scenes have no sun elevation, but it cancels out.
 TEST(NDVITest, NeedsNoSunForASensorsOwnNumbers) {
   const BandProperties constants{{c_name_ReflectanceGain, {2e-5, 2e-5}}, {c_name_ReflectanceBias, {-0.1, -0.1}}};
   const auto input = Described(OnePixel(rstU16, {10000, 20000}), constants);
@@ -137,7 +132,7 @@ TEST(GrayscaleTest, WeighsBands) {
   const Case cases[] = {
       {rstU8, {100, 50, 200}, {}, 82},  // 29.9 + 29.35 + 22.8
       {rstF64, {100, 50, 200}, {}, 82.05},
-      {rstU16, {1000}, {}, 299},  // the usual weights are not scaled
+      {rstU16, {1000}, {}, 299},  // the default weights are not normalised
       {rstU8, {100, 50, 200, hole}, {}, 82},
       {rstU8, {100, hole, 200}, {}, hole},
       {rstU8, {1, 2, 5}, Doubles({1, 1, 1}), 3},
@@ -179,7 +174,7 @@ Named OfSensor(const char16_t* sensor, const ComPtr<Raster>& raster, const BandP
   return With(Described(raster, bands, {{c_name_SensorName, sensor}}));
 }
 
-// A pixel with 1 in its last band shows the last column of the coefficients.
+// A pixel with 1 in its last band returns the last column of the coefficients.
 TEST(TasseledCapTest, KnowsItsSensors) {
   struct Case {
     const char16_t* sensor;
@@ -208,7 +203,7 @@ TEST(TasseledCapTest, KnowsItsSensors) {
   ExpectSound(Apply(cap, OfSensor(u"Landsat-5-TM", MakeSpeckledRaster(6, rstU8))));
 }
 
-// Each pixel has a 1 in another band, so a component shows its weights.
+// Each pixel has a 1 in a different band, so a component returns its weights.
 TEST(TasseledCapTest, OnlyTurnsTheSpectrum) {
   const BandProperties names{{c_name_BandName,
                               {c_band_Blue, c_band_Green, c_band_Red, c_band_NearInfrared, c_band_ShortWaveInfrared_1,
@@ -240,7 +235,7 @@ TEST(TasseledCapTest, FindsTheBandsOfLandsat8ByName) {
   EXPECT_TRUE(IsEmpty(output->BandProperty(c_name_BandName, 0)));
   ExpectRefusal(cap, OfSensor(u"Landsat_9", MakeSpeckledRaster(7, rstU16)), E_BAND_MISSING, "Blue");
 
-  // Reflectances of 0.1, packed as 3000. The weights of brightness sum up to 2.3099.
+  // Reflectances of 0.1 are stored as 3000. The weights of brightness add up to 2.3099.
   const auto repeat = [](double value) { return std::vector<Variant>(6, value); };
   const BandProperties packed{{c_name_ValueScale, repeat(1e-4)},
                               {c_name_ValueOffset, repeat(-0.2)},
@@ -292,7 +287,7 @@ Named Matrix(std::int32_t width, std::int32_t height, const std::vector<double>&
 TEST(LinearPixelTransformTest, SumsOverTheBandsThatHaveValues) {
   const Named transform = Matrix(3, 2, {1, 2, 3, 0, -1, 0.5},
                                  {{u"OffsetVector0", Doubles({-1, 0, 10})}, {u"OffsetVector1", Doubles({5, 0})}});
-  // The last value is 2^24 + 1, which single precision makes 2^24.
+  // The last value is 2^24 + 1, which single precision would round to 2^24.
   const auto input =
       RowOfBands(rstF64, {{2, 2, -9999, hole, 16777217}, {3, hole, 3, nan, hole}, {100, 100, 1e300, -9999, hole}});
   const auto output = Apply(linear, With(input, transform));
@@ -347,7 +342,7 @@ TEST(ContinuumTest, DividesByTheUpperHull) {
 TEST(ContinuumRemovalTest, RatiosHaveNeitherTheScaleNorTheNoDataNumberOfTheInput) {
   const auto input = Described(RowOfBands(rstU8, {{10}, {5}, {10}}),
                                {{c_name_Wavelength, {100.0, 200.0, 300.0}}, {c_name_ValueScale, {0.01, 0.01, 0.01}}});
-  input->view.noData = 1;  // the ratio of every band on the hull
+  input->view.noData = 1;  // the ratio of all bands on the hull
   const auto output = Apply(continuum, With(input));
   ExpectValues(SpectrumOf(output), {1, 0.5, 1});
   EXPECT_TRUE(IsEmpty(output->view.noData));
@@ -367,7 +362,7 @@ TEST(ContinuumRemovalTest, LeavesInvalidBandsOutOfTheSpectrum) {
   const auto marked = Described(Described(input, centres), {{c_name_IsBadBand, {{}, {}, {}, 1}}});
   ExpectValues(SpectrumOf(Apply(continuum, With(marked))), {1, 1, 1, hole});
 
-  // The middles of ranges count before the centres.
+  // The middle of a wavelength range has priority over the centre.
   const auto ranged = Described(Described(input, centres), {{c_name_WavelengthMin, {90.0, 380.0, 440.0, 490.0}},
                                                             {c_name_WavelengthMax, {110.0, 420.0, 460.0, 510.0}}});
   ExpectValues(Read(Apply(continuum, With(ranged)), 1), {0.25, hole});

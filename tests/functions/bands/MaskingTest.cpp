@@ -1,4 +1,4 @@
-// Functions that make NoData of pixels and leave the others as they are.
+// Functions that turn pixels into NoData, and do not change the others.
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/vorlish/Names.h"
 #include "tests/functions/bands/Bands.h"
@@ -19,7 +19,8 @@ struct Case {
   rstPixelType type;
   std::vector<Values> bands;
   Named arguments;
-  std::vector<std::string> kept;  // for each band: "+" where its pixel stays; the last serves all further bands
+  // for each band, "+" for each valid pixel; the last text also applies to all further bands
+  std::vector<std::string> kept;
 };
 
 void ExpectKept(const char* function, const ComPtr<Raster>& input, const Case& c) {
@@ -34,7 +35,7 @@ void ExpectKept(const char* function, const ComPtr<Raster>& input, const Case& c
   }
 }
 
-TEST(MaskTest, CombinesTheVerdictsOfBands) {
+TEST(MaskTest, CombinesTheDecisionsOfBands) {
   const Argument all{u"NoDataInterpretation", 1}, invert{u"Invert", true};
   const std::vector<Values> two{{0, 0, 5, 5, hole}, {0, 5, 0, 5, 5}};
   const Case cases[] = {
@@ -66,7 +67,7 @@ TEST(MaskTest, CombinesTheVerdictsOfBands) {
 }
 
 TEST(MaskTest, JudgesTheInputsValuesAndZeroesWhatItDrops) {
-  Values values(5000, 300);  // several runs, the last one ending inside a byte
+  Values values(5000, 300);  // long enough for several runs, the last of which ends inside a byte
   values.push_back(44);
   values[2049] = values[4999] = -9999;
   const auto output = Apply(mask, With(RowOfBands(rstS16, {values}), {NoData({u"-9999 255"})}));
@@ -76,14 +77,14 @@ TEST(MaskTest, JudgesTheInputsValuesAndZeroesWhatItDrops) {
   EXPECT_EQ(ReadAs(output, rstS16)->Pixels<std::int16_t>(0)[2049], 0);
 }
 
-// Depths of 1 to 30 cm, in a file that states metres. Those of a product that people know in centimetres stay such.
-TEST(MaskTest, ComparesWhatPackedNumbersStandFor) {
+// Depths of 1 to 30 cm in a file with a scale to metres. Products that users know in centimetres stay in centimetres.
+TEST(MaskTest, ComparesUnpackedValues) {
   const auto depths = RowOfBands(rstU8, {{1, 5, 30}});
   const BandProperties scale{{c_name_ValueScale, {0.01}}};
   BandProperties known = scale;
   known.push_back({c_name_IsReadAsStored, {1}});
   ExpectValues(Read(Apply(mask, With(Described(depths, scale), {Ranges({0, 0.05}), NoData({u"0.01"})}))),
-               {hole, 5, hole});
+               {hole, 0.05, hole}, 1e-7);
   ExpectValues(Read(Apply(mask, With(Described(depths, known), {Ranges({0, 5}), NoData({u"1"})}))), {hole, 5, hole});
 }
 
@@ -92,16 +93,17 @@ TEST(MaskTest, EmptyTextsKeepTheirPlacesInJson) {
   for (const char16_t* text : {uR"({"NoDataValues": ["", "0 1"]})", uR"({"NoDataValues": {"value": ["", "0 1"]}})"}) {
     const auto arguments = CreateArguments(mask, {}).Query<BasicFunctionArguments>();
     ASSERT_EQ(arguments->FromJSON(ParseJSONObject(text), nullptr), S_OK);
-    EXPECT_EQ(arguments->Texts(u"NoDataValues"), expected);
+    EXPECT_EQ(TextsOf(arguments->Value(u"NoDataValues")), expected);
     ComPtr<IUnknown> json, read;
     ASSERT_EQ(ObjectToJSON(arguments->Identity(), json), S_OK);
     ASSERT_EQ(ObjectFromJSON(json, nullptr, read), S_OK);
-    EXPECT_EQ(read.Query<BasicFunctionArguments>()->Texts(u"NoDataValues"), expected);
+    EXPECT_EQ(TextsOf(read.Query<BasicFunctionArguments>()->Value(u"NoDataValues")), expected);
   }
 }
 
 TEST(ExcludedAreaTest, DropsBrightDarkAndColouredPixels) {
-  // Red, green, blue, cyan, magenta and yellow, each leading by 120; then a red that leads by 72, the limit of 200.
+  // Red, green, blue, cyan, magenta and yellow, each exceeding the other colours by 120; then a red that exceeds them
+  // by 72, the limit for 200.
   const std::vector<Values> colours{
       {220, 100, 100, 100, 220, 220, 172}, {100, 220, 100, 220, 100, 220, 100}, {100, 100, 220, 220, 220, 100, 100}};
   const std::vector<Values> greys{{250, 200, 9, 10}, {250, 210, 9, 10}, {250, 220, 11, 10}, {1, 1, 1, hole}};
@@ -129,8 +131,8 @@ TEST(ExcludedAreaTest, DropsBrightDarkAndColouredPixels) {
 TEST(ExcludedAreaTest, CutsTheTailsOfHistograms) {
   const Values values{-1, 9, 10, 30, 31, 255, 256};
   const auto input = Described(RowOfBands(rstS16, {values, values}), {});
-  // The first band has none, so its pixels tell: none lies beyond a bin in which so few percent are reached.
-  // Of 100 counts, 5 are reached in the bin from 10 to 20, and 4 from the top in that from 30 to 40.
+  // The first band has no histogram, so it is computed from the pixels. None is beyond the bins that reach the
+  // percentages. Of 100 counts, 5 are reached in the bin from 10 to 20, and 4 from the top in the bin from 30 to 40.
   ASSERT_EQ(input->view.Dataset()->PutHistogram(1, MakeHistogram({0, 50, {4, 1, 90, 3, 2}})), S_OK);
   const auto between = [](double low, double high) {
     return Named{{u"LowHistogramThreshold", low}, {u"HighHistogramThreshold", high}, {u"WhiteThreshold", 0}};

@@ -1,4 +1,4 @@
-// By hand; tests/render/stretch.py compares with numpy.
+// Expected values are computed by hand; tests/render/stretch.py compares with numpy.
 #include "functions/display/RemapFunctionArguments.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "tests/functions/display/Lines.h"
@@ -14,7 +14,7 @@ Named Ranges(const std::vector<double>& bounds, const std::vector<double>& outpu
 }
 const Named strict{{u"AllowUnmatched", false}};
 
-// Covers these pixels of a line.
+// Returns an area that covers these pixels of a row.
 Variant Span(double first, double end) { return MakeEnvelope({first, -1, end, 0}); }
 
 ComPtr<BasicTable> Table(toviFieldType outputType, const std::vector<RowValues>& rows) {
@@ -170,7 +170,7 @@ TEST(Remap, StatesItsRangeOnlyWhenAllPixelsLieInIt) {
   EXPECT_FALSE(StatisticsOf(Apply(remap, On(input, Ranges({0, 1}, {5})))).isValid);
 }
 
-// The largest number of a type would be another class.
+// Values beyond the pixel type must not be clamped, because the result would be another class.
 TEST(Remap, RefusesATypeThatLacksItsNumbersWhenTheyAreRounded) {
   for (const auto& [largest, code] : {std::pair(255.25, S_OK), std::pair(256.0, E_PIXEL_TYPE)}) {
     const auto bytes =
@@ -181,12 +181,10 @@ TEST(Remap, RefusesATypeThatLacksItsNumbersWhenTheyAreRounded) {
   }
 }
 
-TEST(Remap, TellsWhereShapesLimitIt) {
+TEST(Remap, WarnsIfShapesLimitIt) {
   const auto areas = Table(toviFieldInteger, {{0.0, 9.0, 1, Span(0, 1)}});
   const Named features{{u"RemapTableType", 4}}, everywhere{{u"RemapTableType", 3}};
   const std::pair<Named, const char*> cases[] = {
-      {ByTable(areas), "only inside their shapes"},
-      {ByTable(areas, {{u"RemapTableType", 1}}), "only inside their shapes"},
       {ByTable(areas, features), ""},
       {ByTable(areas, With(strict, features)), "AllowUnmatched does nothing"},
       {ByTable(areas, With({{u"ReplacementValue", 7}}, features)), "ReplacementValue does nothing"},

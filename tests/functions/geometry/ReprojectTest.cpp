@@ -30,9 +30,9 @@ TEST(ReprojectTest, GridHasWholeCellsFromTheLowerLeftCorner) {
       {0, 995, by30, {0, 0, 990, 990}, 33},
       {12, 20, by10 + origin, {15, 5, 35, 25}, 2},
       {9.9, 20, by10 + origin, {5, 5, 25, 25}, 2},
-      {10, 20, by10 + origin, {15, 5, 35, 25}, 2},  // a tie goes up
+      {10, 20, by10 + origin, {15, 5, 35, 25}, 2},  // ties are rounded up
       {12, 20, by10 + Named{{u"XOrigin", 5.0}}, {12, 0, 32, 20}, 2},
-      {0, 1000, {{u"XCellsize", 30.0}}, {0, 0, 1020, 1020}, 34},  // one size alone makes square cells
+      {0, 1000, {{u"XCellsize", 30.0}}, {0, 0, 1020, 1020}, 34},  // a single size makes square cells
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -45,7 +45,7 @@ TEST(ReprojectTest, IsSoundAndLeavesItsInputAlone) {
   const auto input = MakeSpeckledRaster(2);
   ComPtr<Raster> placed =
       Apply("ReprojectFunction", {{u"Raster", ValueOf(input)}, {u"SpatialReference", Reference("EPSG:3413")}});
-  EXPECT_EQ(Read(placed), Read(input)) << "a raster without a reference is only labelled";
+  EXPECT_EQ(Read(placed), Read(input)) << "a raster without a reference gets one, and is not reprojected";
   const Grid before = placed->view.grid;
   const auto turned =
       Apply("ReprojectFunction", {{u"Raster", ValueOf(placed)}, {u"SpatialReference", Reference("EPSG:3995")}});
@@ -55,8 +55,8 @@ TEST(ReprojectTest, IsSoundAndLeavesItsInputAlone) {
   ExpectGrid(placed->view.grid, before.extent, before.columns, before.rows);
 }
 
-// The cell in the middle holds the pole, or lies on the date line: its bounds are as wide as the world.
-TEST(ReprojectTest, DerivedCellsAreNotThoseOfATornPlace) {
+// The cell in the middle contains the pole, or is on the date line, so its bounds in degrees are as wide as the world.
+TEST(ReprojectTest, DerivedCellSizesIgnoreCellsThatAreTornApart) {
   const Values ones(11 * 11, 1);
   for (const Picture& picture : {Picture{11, 11, rstU8, {ones}, -55000, 55000, 10000, "EPSG:3413"},
                                  Picture{11, 11, rstU8, {ones}, 778978, 55000, 10000, "EPSG:32660"}}) {
@@ -66,7 +66,7 @@ TEST(ReprojectTest, DerivedCellsAreNotThoseOfATornPlace) {
   }
 }
 
-// Here north on the polar map is 45 degrees from north on the other. Both are true to scale within a hundredth.
+// North on the polar map is rotated by 45 degrees from north on the other map. The scales of both are accurate to 1 %.
 TEST(ReprojectTest, DerivedCellsAreAsLargeWhereTheGridTurns) {
   const Picture polar{11, 11, rstU8, {Values(11 * 11, 1)}, 1546e3, -1546e3, 1000, "EPSG:3413"};
   const auto upright = Apply("ReprojectFunction",
@@ -75,8 +75,8 @@ TEST(ReprojectTest, DerivedCellsAreAsLargeWhereTheGridTurns) {
   EXPECT_NEAR(upright->view.grid.CellHeight(), 1000, 10);
 }
 
-// Numbers stay as they are, but north on the polar map is 45 degrees from north at the meridian of Greenwich.
-TEST(ReprojectTest, TellsOfDirectionsThatPointElsewhereOnTheNewMap) {
+// Pixel values are not changed, although north on the polar map is rotated by 45 degrees at the prime meridian.
+TEST(ReprojectTest, WarnsOfDirectionsThatDifferOnTheNewMap) {
   const auto told = [](const ComPtr<Raster>& raster, const char* target = "EPSG:4326") {
     return lines::WarningsOf("ReprojectFunction",
                              {{u"Raster", ValueOf(raster)}, {u"SpatialReference", Reference(target)}});
@@ -95,25 +95,27 @@ TEST(ReprojectTest, TellsOfDirectionsThatPointElsewhereOnTheNewMap) {
     EXPECT_NE(told(raster).find(turned), std::string::npos);
   for (const auto& raster : {polar, speeds}) EXPECT_EQ(told(raster), "");
 
-  // In the middle of a zone both maps have one north.
+  // In the middle of a zone, north is the same on both maps.
   const auto zone = MakeRaster({5, 5, rstF32, {Values(25, 1)}, 500000, 5e6, 1000, "EPSG:32633"});
   EXPECT_EQ(told(Apply("AspectFunction", {{u"Raster", ValueOf(zone)}})), "");
 
-  const CubeInfo forecast{.variables = {{.name = u"u10"}, {.name = u"v10"}, {.name = u"t2m"}}};
+  CubeInfo forecast{.variables = {{.name = u"u10"}, {.name = u"v10"}, {.name = u"t2m"}}};
+  forecast.variables[0].properties.Put(u"long_name", Variant(u"10 metre U wind component"));
+  forecast.variables[1].properties.Put(u"standard_name", Variant(u"northward_wind"));
   const auto cube = MakeCube({polar, polar, polar}, forecast);
   for (const CubeVariable& variable : forecast.variables) {
     const auto shown = cube->Copy();
     shown->view.slices = Resolve(forecast, {.entries = {{.variable = variable.name}}});
     EXPECT_EQ(told(shown).find(turned) == std::string::npos, variable.name == u"t2m") << ToUtf8(variable.name);
   }
-  // Beside another raster they come onto its map.
+  // If another raster determines the map, they are reprojected to it.
   const auto degrees = MakeRaster({5, 5, rstF32, {Values(25, 1)}, -0.05, 70.2, 0.02, "EPSG:4326"});
   EXPECT_NE(lines::WarningsOf("ArithmeticFunction", {{u"Raster", ValueOf(degrees)}, {u"Raster2", ValueOf(aspects)}})
                 .find("come out wrong"),
             std::string::npos);
 }
 
-// A zone's map of the world has both poles and the far side, and tears the cells there.
+// Projected to a UTM zone, a map of the world includes both poles and the far side, where cells are torn apart.
 TEST(ReprojectTest, CellsAreSquareAndAsLargeAsOnTheGround) {
   const Picture world{72, 36, rstU8, {Values(2592, 1)}, -180, 90, 5, "EPSG:4326"};
   for (const char* const target : {"EPSG:32601", "EPSG:32633", "EPSG:3857", "EPSG:5070"}) {
@@ -125,7 +127,7 @@ TEST(ReprojectTest, CellsAreSquareAndAsLargeAsOnTheGround) {
   }
 }
 
-// A raster across the date line stays in one piece, which runs on where maps of the whole globe end.
+// A raster across the date line stays in one piece, and extends beyond the edge of maps of the whole globe.
 TEST(ReprojectTest, TheDateLineTearsNoRaster) {
   Values numbers;
   for (int i = 0; i < 60 * 60; ++i) numbers.emplace_back(i);
@@ -199,7 +201,7 @@ TEST(ReprojectTest, HeightsChangeTheirSystemWhenAsked) {
   } cases[] = {
       {rstF64, {12, hole, -120}, {39.37, hole, -393.7}},
       {rstS16, {12, hole, -120}, {39, hole, -393}},  // truncated
-      {rstU8, {12, hole, 92}, {39, hole, 255}},      // 301.8 does not wrap around
+      {rstU8, {12, hole, 92}, {39, hole, 255}},      // 301.8 is clamped
       {rstF64, {12, hole, -120}, {12, hole, -120}, false},
       {rstF64, {30, hole, -2}, {-30, hole, 2}, true, "EPSG:26910+6357", "EPSG:26910+5703"},  // depths
       {rstF64, {30, hole, -2}, {-30, hole, 2}, true, "EPSG:26910+5714", "EPSG:26910+5715"},
@@ -226,7 +228,7 @@ TEST(ReprojectTest, HeightsThatStayKeepTheirVerticalSystem) {
       {"EPSG:32631+5715", "EPSG:32632+5714", "EPSG:32632+5715", 1},  // depths
       {"EPSG:4979", "EPSG:32631+5773", "+proj=utm +zone=31 +datum=WGS84 +vunits=m +type=crs", 1},
       {"EPSG:4979", "EPSG:4937", "EPSG:4937", 0},
-      {"EPSG:32631", "EPSG:32632+5773", "EPSG:32632+5773", 0},  // nobody else says what they are
+      {"EPSG:32631", "EPSG:32632+5773", "EPSG:32632+5773", 0},  // the input has no vertical datum
   };
   for (const auto& [from, to, output, warnings] : cases) {
     SCOPED_TRACE(to);
@@ -257,7 +259,7 @@ TEST(ReprojectTest, HeightsOfALargeBlockStayInTheirRows) {
   ExpectValues(Read(Apply("ReprojectFunction", values)), feet, 1e-6);
 }
 
-// The geoid lies 44.643 m above the ellipsoid at 2° east, 49° north; that is 426858, 5427938 in zone 31.
+// The geoid is 44.643 m above the ellipsoid at 2° east, 49° north, which is (426858, 5427938) in zone 31.
 TEST(ReprojectTest, HeightsAreConvertedWhereThePixelsLand) {
   const auto input = MakeRaster({4, 4, rstF32, {Values(16, 100)}, 426838, 5427958, 10, "EPSG:32631+5773"});
   const auto output = Apply("ReprojectFunction",
@@ -267,8 +269,8 @@ TEST(ReprojectTest, HeightsAreConvertedWhereThePixelsLand) {
   EXPECT_NEAR(inner.value_or(0), 144.643, 0.002);
 }
 
-// The pixel 1000 stands for 105. So many metres are 149.643 m above the ellipsoid, or 344.4875 US survey feet; so many
-// feet are 251.467 feet above it, or 32.004 m.
+// The pixel 1000 stands for 105. 105 m above the geoid are 149.643 m above the ellipsoid, or 344.4875 US survey feet.
+// 105 feet are 251.467 feet above the ellipsoid, or 32.004 m.
 TEST(ReprojectTest, PackedHeightsStayPackedAndCountInTheUnitThatIsStated) {
   constexpr const char* ellipsoid = "+proj=utm +zone=31 +datum=WGS84 +vunits=m +type=crs";
   const struct {
@@ -303,7 +305,7 @@ TEST(ReprojectTest, PackedHeightsStayPackedAndCountInTheUnitThatIsStated) {
 TEST(ReprojectTest, CellSizesAmongTheKeyPropertiesTakeTheNewUnit) {
   const auto input = Chain("IdentityFunction", {{u"Raster", OneCell(2, 1, "EPSG:4326")}});
   input->SetProperty(c_name_MinCellSize, Variant(0.5));
-  input->SetProperty(c_name_MaxCellSize, Variant(2));  // no double
+  input->SetProperty(c_name_MaxCellSize, Variant(2));  // not a double
   input->SetProperty(c_name_CloudCover, Variant(0.5));
   const auto output = Apply(
       "ReprojectFunction",
@@ -325,7 +327,7 @@ TEST(GeometryPersistenceTest, OlderDocumentsCannotHoldTheFunctions) {
 
 using CoarseViews = FolderTest;
 
-// Lines of 100 on each fourth column of 0 are an even 25 from further away. In the middle of each coarse cell is a 0.
+// Every fourth column is 100 and the others are 0, so that averages are 25. At the centre of each coarse cell is a 0.
 TEST_F(CoarseViews, OfMovedPixelsComeFromOverviews) {
   constexpr std::int32_t columns = 600, rows = 300;
   Values lines(static_cast<std::size_t>(columns) * rows);
@@ -348,8 +350,8 @@ TEST_F(CoarseViews, OfMovedPixelsComeFromOverviews) {
   }
 }
 
-// Half of the raster has a number in place of missing values. The overviews keep it apart, and so do pixels between
-// their cells.
+// Half of the raster has a number that is replaced, like one for missing values. Neither overviews nor interpolation
+// may mix it into the other half.
 TEST_F(CoarseViews, ShowNothingOfNumbersThatAreReplaced) {
   constexpr std::int32_t side = 64, seen = 13;
   Values halves;
@@ -364,8 +366,8 @@ TEST_F(CoarseViews, ShowNothingOfNumbersThatAreReplaced) {
   ExpectValues(Read(coarse), Values(std::size_t{seen} * seen, 100));
 }
 
-// In the middle of the map is the pole, where a cell covers all longitudes. The rows alternate, and an overview would
-// mix them.
+// The pole is in the middle of the map, where a cell covers all longitudes. The rows alternate between 0 and 100, which
+// overviews would average.
 TEST_F(CoarseViews, OfThePoleKeepTheDetailAroundIt) {
   constexpr std::int32_t columns = 720, rows = 120;
   Values lines(static_cast<std::size_t>(columns) * rows);

@@ -1,4 +1,5 @@
-// Rasters without a spatial reference beside others that have one, heights from two levels, and cells of mixed sizes.
+// Rasters without a spatial reference combined with others that have one, heights above different levels, and cells of
+// different sizes.
 #include "tests/functions/display/Lines.h"
 #include "tests/functions/geometry/Placed.h"
 
@@ -32,7 +33,7 @@ TEST(UnplacedRasters, AreNamedWhereverTheirPlaceMatters) {
     Answer answer;
   } cases[] = {
       {"ArithmeticFunction", pair(placed, other), Silent},
-      {"ArithmeticFunction", pair(beside, elsewhere), Silent},  // nobody knows better
+      {"ArithmeticFunction", pair(beside, elsewhere), Silent},  // neither has a reference that would tell
       {"ArithmeticFunction", pair(placed, beside), Warned},
       {"ArithmeticFunction", pair(beside, placed), Warned},
       {"ArithmeticFunction", pair(placed, elsewhere), Refused},
@@ -43,7 +44,7 @@ TEST(UnplacedRasters, AreNamedWhereverTheirPlaceMatters) {
       {"CompositeBandFunction", list({placed, elsewhere}), Refused},
       {"ReprojectFunction", to(placed, "EPSG:4326"), Silent},
       {"ReprojectFunction", to(beside, "EPSG:32633"), Warned},
-      {"ReprojectFunction", to(beside, "EPSG:4326"), Refused},  // metres are no degrees
+      {"ReprojectFunction", to(beside, "EPSG:4326"), Refused},  // metres are not degrees
       {"ClipFunction", {{u"Raster", ValueOf(beside)}, {u"ClippingGeometry", area}}, Warned},
       {"ClipFunction", {{u"Raster", ValueOf(placed)}, {u"ClippingGeometry", area}}, Silent},
       {"ClipFunction", {{u"Raster", ValueOf(beside)}, {u"ClippingRaster", ValueOf(placed)}}, Warned},
@@ -62,7 +63,7 @@ TEST(UnplacedRasters, AreNamedWhereverTheirPlaceMatters) {
   }
 }
 
-TEST(HeightsFromTwoLevels, AreToldWhereverTheyMeet) {
+TEST(HeightsFromTwoLevels, CauseAWarningIfTheyAreCombined) {
   const auto heights = [](const char* reference) { return Square(15, 45, 1e-3, reference); };
   const auto sea = heights("EPSG:4326+5773"), ellipsoid = heights("EPSG:4979"), unstated = heights("EPSG:4326");
   const auto mask = MakeRaster({10, 10, rstU8, {Values(100, 1)}, 15, 45, 1e-3, "EPSG:4979"});
@@ -70,9 +71,8 @@ TEST(HeightsFromTwoLevels, AreToldWhereverTheyMeet) {
   const struct {
     ComPtr<Raster> first, second;
     bool isTold;
-  } cases[] = {{sea, ellipsoid, true}, {ellipsoid, sea, true}, {sea, sea, false},
-               {unstated, sea, false}, {sea, mask, false},     {navd88, ngvd29, true},
-               {depths, navd88, true}};
+  } cases[] = {{sea, ellipsoid, true}, {ellipsoid, sea, true}, {sea, sea, false},     {unstated, sea, false},
+               {sea, mask, false},     {navd88, ngvd29, true}, {depths, navd88, true}};
   for (const auto& [first, second, isTold] : cases) {
     const Named pair{{u"Raster", ValueOf(first)}, {u"Raster2", ValueOf(second)}},
         list{{u"Rasters", ListOf({first, second})}};
@@ -93,7 +93,8 @@ TEST(HeightsFromTwoLevels, AreToldWhereverTheyMeet) {
   }
 }
 
-// Degrees of longitude are shorter than those of latitude. The finest raster covers the least ground.
+// Degrees of longitude are shorter than those of latitude. The finest raster is the one with the smallest cells on the
+// ground.
 TEST(MixedCells, AreSquareAndThoseOfTheFinestRaster) {
   const auto metres = Square(500000, 5000000, 10, "EPSG:32633"), degrees = Square(15, 45.153, 1.1e-4, "EPSG:4326");
   const auto coarse = Square(500000, 5000000, 30, "EPSG:32633");
@@ -102,7 +103,8 @@ TEST(MixedCells, AreSquareAndThoseOfTheFinestRaster) {
     EXPECT_NEAR(grid.CellWidth(), grid.CellHeight(), 1e-6);
     return grid.CellWidth();
   };
-  EXPECT_NEAR(cellOf("MosaicRastersFunction", {metres, degrees}), 10, 1e-6);  // the other's are 8.7 by 12.2
+  // the other raster's cells are 8.7 by 12.2
+  EXPECT_NEAR(cellOf("MosaicRastersFunction", {metres, degrees}), 10, 1e-6);
   EXPECT_NEAR(cellOf("MosaicRastersFunction", {coarse, degrees}), 10.3, 0.1);
   EXPECT_NEAR(cellOf("CompositeBandFunction", {coarse, degrees}), 10.3, 0.1);
 

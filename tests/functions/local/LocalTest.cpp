@@ -1,4 +1,5 @@
-// Masks, transposed bits, converted units and anomalies, by hand; tests/render/local.py compares them with numpy.
+// Masks, transposed bits, converted units and anomalies. Expected values are computed by hand; tests/render/local.py
+// compares them with numpy.
 #include <limits>
 #include <numbers>
 
@@ -26,7 +27,7 @@ struct Case {
   Named more;
   rstPixelType outputType;
   Values expected;
-  bool asksForType = false;  // the host wants that type; else the function chose it
+  bool asksForType = false;  // the host requests this type; otherwise, the function chooses it
 };
 
 class Local : public ::testing::TestWithParam<Case> {};
@@ -157,7 +158,7 @@ TEST(ApplyMaskTest, TakesTheFirstBandOfTheMaskForEveryBand) {
   ExpectValues(Read(masked->WithBands(last)), {hole, 6});
 }
 
-TEST(ApplyMaskTest, MasksWhatLiesInACellOfTheMask) {
+TEST(ApplyMaskTest, MasksThePixelsInsideACellOfTheMask) {
   const auto coarse = MakeRaster({.columns = 2, .rows = 1, .type = rstF32, .bands = {{0, 1}}, .cellSize = 2});
   const auto masked = Apply(mask, {{u"Raster", ValueOf(Row(rstU8, {1, 2, 3, 4}))}, {u"MaskRaster", ValueOf(coarse)}});
   ExpectValues(Read(masked), {hole, hole, 3, 4});
@@ -178,7 +179,7 @@ TEST(ApplyMaskTest, KeepsWholeCellsFromTheUpperLeftCorner) {
   }
 }
 
-TEST(TransposeBitsTest, IgnoresWhatWasNoDataInTheInput) {
+TEST(TransposeBitsTest, IgnoresTheNoDataValueOfTheInput) {
   const auto flags = Row(rstU8, {1, 2, hole});
   flags->view.noData = 1.0;
   const auto output = Apply(bits, {{u"Raster", ValueOf(flags)}, {u"InputBitPositions", Positions({1})}});
@@ -197,7 +198,7 @@ TEST(TransposeBitsTest, WarnsOfIdleArguments) {
   EXPECT_EQ(warnings({{u"FillRaster", flags}, {u"Invert", true}, {u"ConstantFillCheck", false}}), "");
 }
 
-TEST(TransposeBitsTest, TellsOfLostBits) {
+TEST(TransposeBitsTest, WarnsOfLostBits) {
   const auto isTold = [](const Named& bit, rstPixelType asked = rstUnknown) {
     return !lines::WarningsOf(bits, lines::With({{u"Raster", ValueOf(Row(rstU8, {1}))}}, bit), asked).empty();
   };
@@ -242,7 +243,7 @@ Variant Stating(const Variant& raster, std::initializer_list<const char16_t*> un
   return ValueOf(input);
 }
 
-TEST(UnitConversionTest, TellsWhatItTakesForTheUnit) {
+TEST(UnitConversionTest, WarnsWhichUnitItAssumes) {
   const auto told = [](const Variant& raster, const char16_t* from, const char16_t* to) {
     Named values{{u"Raster", raster}, {u"ToUnit", to}};
     if (from) values.emplace_back(u"FromUnit", from);
@@ -263,8 +264,8 @@ TEST(UnitConversionTest, TellsWhatItTakesForTheUnit) {
   }
 }
 
-// Speeds without a unit beside their direction, and a pressure.
-TEST(UnitConversionTest, AGivenUnitIsNoneOfWhatStatesAnother) {
+// Wind speeds without a unit, their direction, and a pressure.
+TEST(UnitConversionTest, AGivenUnitDoesNotApplyToBandsWithAnotherOne) {
   const Variant wind = ValueOf(MakeRaster({1, 1, rstF64, {{10}, {30}, {1000}}}));
   const Variant input = Stating(wind, {u"", u"degree", u"Pa"});
   const auto output = Apply(units, {{u"Raster", input}, {u"FromUnit", u"MetersPerSecond"}, {u"ToUnit", u"Knots"}});
@@ -275,7 +276,7 @@ TEST(UnitConversionTest, AGivenUnitIsNoneOfWhatStatesAnother) {
 }
 
 // 15000 × 0.02 K.
-TEST(UnitConversionTest, ConvertsWhatPackedNumbersStandFor) {
+TEST(UnitConversionTest, ConvertsUnpackedValues) {
   const Variant packed = Stating(ValueOf(Row(rstU16, {15000})), {u"K"});
   const auto dataset = ObjectOf<IUnknown>(packed).Query<Raster>()->view.Dataset();
   EXPECT_EQ(dataset->SetBandProperty(c_name_ValueScale, 0, Variant(0.02)), S_OK);
@@ -339,7 +340,7 @@ TEST(KeptUnitsTest, SumsAndChoicesCountInTheUnitOfTheirInputs) {
   EXPECT_TRUE(IsEmpty(area->Property(c_name_Unit)));
 }
 
-// Rain is not a temperature, and nobody knows what the third band counts.
+// The first band is rain, not a temperature, and the unit of the third band is unknown.
 TEST(UnitConversionTest, EachBandHasItsOwnUnit) {
   const auto input = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeRaster({1, 1, rstF32, {{1}, {300}, {-7}}}))}});
   EXPECT_EQ(input->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(u"mm")), S_OK);
@@ -356,7 +357,7 @@ TEST(UnitConversionTest, EachBandHasItsOwnUnit) {
   ExpectValues(Read(Apply(units, lengths), 1), {300});
 }
 
-// A wave of 299792458 / 5.4e9 m goes there and back, so that a turn of the phase is half of it.
+// A wave of 299792458 / 5.4e9 m travels there and back, so a full turn of the phase is half a wavelength.
 TEST(UnitConversionTest, ReadsStatedUnitsInTheirUsualSpellings) {
   const auto convert = [](const char16_t* stated, const char16_t* to) {
     const auto input = Apply("IdentityFunction", {{u"Raster", ValueOf(Row(rstF64, {254}))}});
@@ -454,7 +455,7 @@ double ScoreOfSpot(std::int32_t method, std::optional<double> globalMean, double
 }
 
 TEST(AnomalyDetectionTest, ScoresAPixel) {
-  // The mean around it is 13/9, its deviation 32/9, the scatter 128/9.
+  // The neighbourhood has the mean 13/9, this pixel deviates by 32/9, and the scatter is 128/9.
   EXPECT_NEAR(ScoreOfSpot(0, {}), 8 / 9.0, 1e-6);
   EXPECT_EQ(ScoreOfSpot(1, {}), 0);                    // -1/9
   EXPECT_EQ(ScoreOfSpot(0, 1.0), 1);                   // 1.125
@@ -467,7 +468,7 @@ TEST(AnomalyDetectionTest, ScoresAPixel) {
 }
 
 TEST(AnomalyDetectionTest, LeavesOutWhatIsMissing) {
-  // Two pixels: the mean is 2, each deviates by 1, the scatter is 2. A lone one has no scatter.
+  // With two pixels, the mean is 2, each deviates by 1, and the scatter is 2. A single pixel has no scatter.
   const auto raster = MakeRaster({.columns = 4, .rows = 1, .bands = {{1, 3, hole, 7}, {1, 1, 1, 1}}});
   const std::int32_t first[] = {0};
   const auto scores = [](const ComPtr<Raster>& input) {
@@ -479,7 +480,7 @@ TEST(AnomalyDetectionTest, LeavesOutWhatIsMissing) {
   ExpectValues(scores(marked), {0.5, 0.5, hole, 0});
 }
 
-// The same deviations as in the spot, on numbers so large that their squares would hide them.
+// The same deviations as in `spot`, but for values so large that squaring them would lose the deviations.
 TEST(AnomalyDetectionTest, ScoresSmallDifferencesOfLargeNumbers) {
   for (const double height : {1e3, 1e5, 1e7}) {
     Picture raised = spot;
@@ -491,7 +492,7 @@ TEST(AnomalyDetectionTest, ScoresSmallDifferencesOfLargeNumbers) {
   }
 }
 
-// Two bands, some pixels missing in one of them only. The scatter is added up pixel by pixel here.
+// Two bands, with some pixels missing in only one of them. The scatter is summed up pixel by pixel here.
 TEST(AnomalyDetectionTest, ComparesWithTheWholeNeighbourhood) {
   constexpr int columns = 9, rows = 8;
   Picture picture{.columns = columns, .rows = rows, .type = rstF32, .bands = {{}, {}}};

@@ -12,7 +12,7 @@
 namespace tovi::test {
 namespace {
 
-// Three rasters of one row, whose cells lie at 0 to 3, 2 to 5 and 1 to 4.
+// Three rasters of one row, which cover the columns 0 to 3, 2 to 5 and 1 to 4.
 ComPtr<BasicTable> ThreeItems() {
   const auto item = [](double left, const Values& values) {
     return MakeRaster({.columns = 4, .rows = 1, .type = rstU8, .bands = {values}, .left = left});
@@ -60,7 +60,7 @@ TEST(MosaicFunctionTest, JoinsItemsByOperatorAndOrder) {
     Named arguments = each.settings;
     arguments.emplace_back(u"Catalog", ValueOf(ThreeItems()));
     const ComPtr<Raster> mosaic = Apply("MosaicFunction", arguments);
-    // The limit counts for each block.
+    // The limit applies to each block.
     const bool isLimited = each.settings.size() == 1 && View(each.settings[0].first) == u"MaxRastersPerMosaic";
     ExpectSound(mosaic, isLimited ? Blocks::Matter : Blocks::DoNotMatter);
     ExpectValues(Read(mosaic), each.expected);
@@ -80,7 +80,7 @@ TEST(MosaicFunctionTest, NamesRastersThatDoNotOpenOnlyWhenNoneDoes) {
   EXPECT_NE(ErrorText().find(u"/nowhere.tif"), String::npos) << ToUtf8(ErrorText());
 }
 
-// The settings of the object count for reads after they were made, also of a raster that is open already.
+// Settings that are changed on the function apply to all later reads, also of a raster that is already open.
 TEST(MosaicFunctionTest, FollowsItsHost) {
   const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}});
   ComPtr<IRasterFunction> function;
@@ -102,7 +102,7 @@ TEST(MosaicFunctionTest, FollowsItsHost) {
   EXPECT_EQ(settings->put_LockRasterIDs(u"1 OR 1=1"), S_OK);
   EXPECT_EQ(settings->GetWhereClause(nullptr, &text), E_INVALIDARG);
 
-  // Seamlines need a field of the catalog; operators with a memory are objects.
+  // Seamlines need a field of the catalog. Operators with a state must be objects.
   ComPtr<IMosaicOperator> object;
   EXPECT_EQ(settings->put_MosaicMethod(toviMosaicSeamline), S_OK);
   EXPECT_EQ(settings->put_MosaicOperator(rstMosaicBlend), S_OK);
@@ -122,7 +122,7 @@ TEST(MosaicFunctionTest, FollowsItsHost) {
   EXPECT_EQ(settings->IsBeyondMaxCellSize(5, 3, nullptr), S_FALSE);
 }
 
-// A catalog in a database that takes only short lists of values.
+// A catalog in a database that accepts only short lists of values.
 class LimitedCatalog final : public BasicTable {
  public:
   explicit LimitedCatalog(const ComPtr<BasicTable>& rows) : BasicTable(rows->TableFields()), m_rows(rows) {}
@@ -165,7 +165,7 @@ TEST(MosaicFunctionTest, LongListsOfIdentifiersAreSplitForDatabasesThatTakeOnlyS
   EXPECT_TRUE(clauseOf(ThreeItems(), 2500).ends_with(",2500 )"));
 }
 
-// Doubles what each item brings. All reads share the one object, since it cannot be copied.
+// Doubles the values of each item. All reads share the object, since it cannot be copied.
 class DoublingOperator final : public Object<IMosaicOperator> {
  public:
   HRESULT Init(std::int32_t, std::int32_t, std::int32_t) override { return S_OK; }
@@ -191,7 +191,7 @@ TEST(MosaicFunctionTest, AnItemMayBeAMosaicWithAnOperatorOfItsOwn) {
   ExpectValues(Read(mosaic(mosaic(pixels))), {4, 8, 12});
 }
 
-// All settings come back from every kind of document, and with them the raster that was.
+// All settings are restored from every kind of document, and so is the raster.
 TEST(MosaicFunctionTest, Persists) {
   const auto function = CreateFunction("MosaicFunction").Query<IMosaicFunction3>();
   function->put_WhereClause(u"A = 'it''s'");
@@ -229,7 +229,7 @@ TEST(MosaicFunctionTest, Persists) {
   check(copy);
 }
 
-// Who speaks last counts: a host also over the arguments, and for the next Bind as well.
+// The last setting wins: a host's setting replaces that of the arguments, and is kept for the next Bind.
 TEST(MosaicFunctionTest, TakesSettingsThatArePutAfterItsArguments) {
   const ComPtr<Raster> mosaic = Apply(
       "MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}, {u"MosaicOperator", 5}, {u"WhereClause", u"Weight < 5"}});
@@ -260,7 +260,7 @@ TEST(MosaicFunctionTest, TakesSettingsThatArePutAfterItsArguments) {
   EXPECT_EQ(columns, 2);
 }
 
-// Whole numbers of 64 bits, as GeoPackages have them, arrive as doubles.
+// 64-bit integers, as in GeoPackages, are read as doubles.
 TEST(MosaicFunctionTest, OrdersByWholeNumbersOfAnySize) {
   const auto item = [](double value, double order) {
     return CatalogItem{MakeRaster({.columns = 1, .rows = 1, .bands = {{value}}}),
@@ -270,8 +270,8 @@ TEST(MosaicFunctionTest, OrdersByWholeNumbersOfAnySize) {
   ExpectValues(Read(Apply("MosaicFunction", {{u"Catalog", ValueOf(catalog)}, {u"MosaicMethod", 1}})), {3});
 }
 
-// A blend shows on top what the first operator does, also among items that nothing tells apart.
-TEST(MosaicFunctionTest, BlendsWhatLiesOnTop) {
+// A blend shows the same item on top as the operator First, even if no order is defined.
+TEST(MosaicFunctionTest, BlendsTheTopmostItems) {
   const auto item = [](double value) {
     return CatalogItem{MakeRaster({.columns = 9, .rows = 1, .bands = {Values(9, value)}}), {{u"Rank", 1}}};
   };
@@ -297,7 +297,7 @@ TEST(MosaicFunctionTest, HoldsTheNumbersOfTheItemsThatItLooksAt) {
   ExpectValues(Read(mosaic), {7, 1000.5});
 }
 
-// Of three surveys of one place, from 2015, 2022 and 2019.
+// Three surveys of the same place, from 2015, 2022 and 2019.
 TEST(MosaicFunctionTest, OrdersSurveysHoweverTheirDatesAreWritten) {
   const auto date = [](const char16_t* text) {
     double day = 0;
@@ -311,8 +311,8 @@ TEST(MosaicFunctionTest, OrdersSurveysHoweverTheirDatesAreWritten) {
                                           {20150601, 20220601, 20190601},
                                           {u"2015", u"2022", u"2019"},
                                           {2015, 2022, 2019}};
-  const std::pair<const char16_t*, double> cases[] = {{u"2030", 2022},       {u"2030-01-01", 2022}, {u"2022-06", 2022},
-                                                      {u"01.01.2020", 2019}, {u"2018-12", 2019},    {u"1990", 2015}};
+  const std::pair<const char16_t*, double> cases[] = {
+      {u"2030", 2022}, {u"2030-01-01", 2022}, {u"2022-06", 2022}, {u"2018-12", 2019}, {u"1990", 2015}};
   for (const std::vector<Variant>& column : columns) {
     std::vector<CatalogItem> items;
     for (const double year : {2015, 2022, 2019})
@@ -328,7 +328,7 @@ TEST(MosaicFunctionTest, OrdersSurveysHoweverTheirDatesAreWritten) {
   }
 }
 
-TEST(MosaicFunctionTest, TellsOfItemsThatMeanSomethingElse) {
+TEST(MosaicFunctionTest, WarnsOfItemsWithAnotherMeaning) {
   const auto item = [](const char16_t* property, const char16_t* value) {
     const auto raster = MakeRaster({.columns = 1, .rows = 1, .type = rstF32, .bands = {{1}}});
     const auto described = Apply("IdentityFunction", {{u"Raster", ValueOf(raster)}});
@@ -356,7 +356,7 @@ TEST(MosaicFunctionTest, TellsOfItemsThatMeanSomethingElse) {
   }
 }
 
-// The mean of item 1 goes from 20 to 100, its deviation from 5 to 20.
+// The mean of item 1 changes from 20 to 100, and its standard deviation from 5 to 20.
 TEST(MosaicFunctionTest, ATableOfColourCorrectionsTurnsThemOn) {
   const auto fields = Make<Fields>();
   for (const char16_t* name : {u"RasterOID", u"Band", u"Mean", u"Deviation"})
@@ -385,7 +385,7 @@ TEST(MosaicFunctionTest, ATableOfColourCorrectionsTurnsThemOn) {
   EXPECT_NE(logged[0].find(u"no row for the raster 1"), String::npos) << ToUtf8(logged[0]);
 }
 
-// One item is asked for in its own reference, and shows nothing but its own pixels.
+// A single item can be requested in its own reference, and returns only its own pixels.
 TEST(MosaicFunctionTest, ShowsAnItemInItsOwnPixels) {
   const auto mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}})->Copy();
   const auto image = Create<IImageSpaceDataset>(CLSID_ImageSpaceDataset);
@@ -403,7 +403,7 @@ TEST(MosaicFunctionTest, ShowsAnItemInItsOwnPixels) {
   ExpectValues(Read(mosaic), {hole, hole, 250, 5, 60, 70});
 }
 
-// Two rasters of the same place meet in its middle, and mix over two pixels there.
+// Two rasters of the same place meet in its middle, where they are blended over two pixels.
 TEST(MosaicFunctionTest, BlendsAlongSeamlines) {
   const auto item = [](double value, std::int32_t order) {
     return CatalogItem{MakeRaster({.columns = 8, .rows = 1, .bands = {Values(8, value)}}), {{u"SOrder", order}}};
@@ -439,7 +439,7 @@ TEST(MosaicFunctionTest, SeamlinesMayLieInDegrees) {
   ExpectValues(Read(Apply("MosaicFunction", values)), {1, 1, 2, 2});
 }
 
-// A seam without a width is hard, and leaves the others soft. No item shows beyond its footprint.
+// A seam with width 0 is hard, but the others are still blended. Items are not shown outside their footprints.
 TEST(MosaicFunctionTest, EachSeamHasItsOwnWidth) {
   const auto item = [](double value, std::int32_t order, double right) {
     return CatalogItem{MakeRaster({.columns = 12, .rows = 1, .bands = {Values(12, value)}}),
@@ -460,7 +460,7 @@ TEST(MosaicFunctionTest, EachSeamHasItsOwnWidth) {
   ExpectValues(Read(mosaic), {0, 0, 0, 25, 75, 100, 100, 100, 175, 200, 200, hole}, 1e-9);
 }
 
-// Each image has a collar of a number that it does not state as missing, and ends within a cell of the other.
+// Each image has a collar with a value that is not declared as NoData. The footprints meet inside a cell.
 TEST(MosaicFunctionTest, ShowsNothingOfCollarsBesideFootprints) {
   constexpr double collar = 9, seam = 2.4;
   const auto left = MakeRaster({.columns = 5, .rows = 1, .bands = {{1, 1, collar, collar, collar}}});
@@ -482,7 +482,7 @@ TEST(MosaicFunctionTest, ShowsNothingOfCollarsBesideFootprints) {
     }
 }
 
-// The parallels at which a wide image ends are curves on the map.
+// The parallels at the edges of a wide image are curves on the map.
 TEST(MosaicFunctionTest, CutsItemsToFootprintsWithLongEdges) {
   constexpr std::int32_t columns = 60, rows = 30;
   const auto wide = MakeRaster({columns, rows, rstU8, {Values(columns * rows, 1)}, -20, 70, 1, "EPSG:4326"});
@@ -503,13 +503,13 @@ TEST(MosaicFunctionTest, CutsItemsAndItself) {
   };
   const Variant catalog = ValueOf(MakeCatalog({item(1, 2), item(2, 4)}));
   ExpectValues(Read(Apply("MosaicFunction", {{u"Catalog", catalog}, {u"ClipToFootprint", true}})), {1, 1, 2, 2});
-  // Without that it still ends where the footprint's box does, in any block.
+  // Without this option, an item still ends at the bounding box of its footprint, in any block.
   const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", catalog}});
   ExpectSound(mosaic);
   ExpectValues(Read(mosaic), {1, 1, 2, 2});
 }
 
-// Each pixel of a footprint has the colour; the last band has its lowest byte.
+// Each pixel inside a footprint has this colour. The last band contains its lowest byte.
 TEST(MosaicFunctionTest, DrawsFootprints) {
   const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}});
   ComPtr<IRasterFunction> function;
@@ -527,7 +527,7 @@ TEST(MosaicFunctionTest, DrawsFootprints) {
   }
 }
 
-// A later item fills the holes of each band, wherever those of the first band are.
+// Later items fill the missing pixels of each band, whichever pixels of the first band are missing.
 TEST(MosaicFunctionTest, FillsTheHolesOfEveryBand) {
   const auto catalog = MakeCatalog(
       {{MakeSpeckledRaster(3, rstF32, 1)}, {MakeSpeckledRaster(3, rstF32, 2)}, {MakeSpeckledRaster(3, rstF32, 3)}});
@@ -540,7 +540,7 @@ TEST(MosaicFunctionTest, FillsTheHolesOfEveryBand) {
   ExpectValues(Read(mosaic, 1), {7, 4});
 }
 
-// Items with up to two units a cell serve for samples of every fourth cell too.
+// Items with cells of up to two units are also used for samples of every fourth cell.
 TEST(MosaicFunctionTest, HasStatisticsOfCoarserSamplesThanItsItemsShowAt) {
   const auto pixels = MakeRaster({.columns = 8, .rows = 8, .bands = {Values(64, 5)}});
   const auto mosaic =
@@ -566,8 +566,8 @@ TEST(MosaicFunctionTest, EndsWhereTheMapEnds) {
   ExpectValues(Read(mosaic), {2, 3, 4});
 }
 
-// Who logs every detail learns which items a block was made of.
-TEST(MosaicFunctionTest, TellsWhichItemsItReads) {
+// At the highest level of detail, the log lists the items of which a block consists.
+TEST(MosaicFunctionTest, LogsTheItemsThatItReads) {
   static std::vector<String> logged;
   logged.clear();
   const auto pixels = MakeRaster({.columns = 1, .rows = 1, .bands = {{5}}});
@@ -578,8 +578,8 @@ TEST(MosaicFunctionTest, TellsWhichItemsItReads) {
   EXPECT_EQ(logged, (std::vector<String>{u"5 MosaicFunction 80020 OID = 1, PS = 0.5000000000, Expression = ()"}));
 }
 
-// An order that the catalog knows nothing of is told once, when the mosaic is bound.
-TEST(MosaicFunctionTest, TellsWhatItsOrderLacks) {
+// If the catalog lacks the field to order by, this is logged once, when the mosaic is bound.
+TEST(MosaicFunctionTest, LogsAMissingFieldToOrderBy) {
   static std::vector<String> logged;
   logged.clear();
   ServerLogger::SetSink([](TextView line) { logged.emplace_back(line); });
@@ -607,7 +607,7 @@ ComPtr<Raster> MosaicWith(const ComPtr<BasicTable>& catalog, const ComPtr<IRaste
   return mosaic;
 }
 
-// Each item is multiplied by a number of its own row.
+// Each item is multiplied by a number in its row.
 TEST(MosaicFunctionTest, AppliesAFunctionToEachItem) {
   const auto itemFunction = LoadTemplate(
       uR"({"rasterFunction": "Arithmetic",
@@ -616,20 +616,20 @@ TEST(MosaicFunctionTest, AppliesAFunctionToEachItem) {
   const ComPtr<Raster> mosaic = MosaicWith(ThreeItems(), itemFunction);
   ExpectSound(mosaic);
   ExpectValues(Read(mosaic), {30, 60, 90, 5, 60, 70});
-  for (const std::int32_t none : {0, 7}) {  // items open without it
+  for (const std::int32_t none : {0, 7}) {  // with these types, the function is not applied to items
     itemFunction->put_FunctionType(none);
     ExpectValues(Read(MosaicWith(ThreeItems(), itemFunction)), {10, 20, 30, 5, 60, 70});
   }
 }
 
-// Without an area of its own, Clip keeps the whole item.
+// Without an area in the row, Clip keeps the whole item.
 TEST(MosaicFunctionTest, ClipsItemsByWhatTheirRowsSay) {
   const auto itemFunction = LoadTemplate(
       uR"({"rasterFunction": "Clip", "rasterFunctionArguments": {"Raster": "$Raster"}})", toviFunctionItem);
   ExpectValues(Read(MosaicWith(ThreeItems(), itemFunction)), {10, 20, 30, 5, 60, 70});
 }
 
-// Items with one group value are added up; those with "*" belong to every group.
+// Items with the same group value are added up. Those with "*" belong to every group.
 TEST(MosaicFunctionTest, AppliesAFunctionToEachGroup) {
   const auto item = [](double left, double value, const char16_t* group) {
     return CatalogItem{MakeRaster({.columns = 2, .rows = 1, .bands = {{value, value}}, .left = left}),
@@ -645,7 +645,7 @@ TEST(MosaicFunctionTest, AppliesAFunctionToEachGroup) {
   ExpectValues(Read(mosaic), {1, 1, 5, 5});
 }
 
-// Items whose tag no variable has are not searched for: here they would make a group that lacks both inputs.
+// Items whose tag is not used by any variable are ignored. Otherwise, they would form a group without inputs.
 TEST(MosaicFunctionTest, TakesOnlyItemsWithTheTagsOfItsTemplate) {
   const auto item = [](double value, const char16_t* scene, const char16_t* tag) {
     return CatalogItem{MakeRaster({.columns = 1, .rows = 1, .bands = {{value}}}), {{u"Scene", scene}, {u"Tag", tag}}};
@@ -661,7 +661,7 @@ TEST(MosaicFunctionTest, TakesOnlyItemsWithTheTagsOfItsTemplate) {
   ExpectValues(Read(MosaicWith(catalog, difference)), {7});
 }
 
-// An item that its function refuses leaves a hole, but never in silence.
+// An item whose function fails is missing from the mosaic, but this is always logged.
 TEST(MosaicFunctionTest, ReportsItemsThatTheirFunctionRefuses) {
   static std::vector<String> logged;
   logged.clear();
