@@ -1,11 +1,11 @@
-# make demo and make test work on a fresh Debian machine: they install what is missing, build, and run.
+# make demo and make test work on a new Debian machine: they install missing packages, build, and run.
 PACKAGES = g++ cmake ninja-build pkg-config libgdal-dev libproj-dev gdal-bin python3-gdal python3-numpy libgtest-dev \
            nlohmann-json3-dev libpugixml-dev libopencv-core-dev libopencv-ml-dev libopencv-dnn-dev libeigen3-dev \
            libmd-dev libgeos-dev proj-data python3-scipy zlib1g-dev libminizip-dev libboost-dev python3-dev \
            pybind11-dev python3-netcdf4 python3-sklearn python3-opencv
 PRESET ?= release
 BUILD = build/$(PRESET)
-# What only some builds and the checks need.
+# Packages that only some builds and the checks need.
 CLANG = clang libclang-rt-dev mold
 PACKAGES += $(if $(filter quick asan fuzz,$(PRESET)),$(CLANG))
 check-format format: PACKAGES += clang-format git
@@ -51,7 +51,7 @@ check-format: packages
 check-includes: packages
 	.ci/check-includes
 
-# All of the library, or some files: make tidy FILES=functions/terrain
+# Checks the whole library, or some files: make tidy FILES=functions/terrain
 tidy: packages
 	@cmake --preset tidy > /dev/null
 	run-clang-tidy -p build/tidy -quiet -j $$(nproc) $(FILES)

@@ -1,4 +1,4 @@
-// All that a program needs to read what functions compute:
+// Everything that a program needs to read the results of functions:
 //
 //   LoadClassLibrary(ToFileName(JoinPath(InstallFolder(), u"libquarnel.so")));  // once
 //   ComPtr<Raster> raster;
@@ -9,26 +9,26 @@
 //   if (Failed(raster->Read(0, 0, *block))) return Show(texts::LibraryError());
 //   const float first = block->Pixels<float>(0)[0];  // where block->Mask(0).IsValid(0)
 //
-// Any number of threads may read one raster. Each has its own errors.
+// Any number of threads may read the same raster. Each thread has its own errors.
 #pragma once
 
-// Where the libraries are.
+// The folder of the libraries.
 #include "platform/runtime/Files.h"
 
-// Names of files as texts of the library, and back.
+// Converts file names to the library's texts and back.
 #include "platform/runtime/FileNames.h"
 
-// From a template to a raster.
+// Opens a template as a raster.
 #include "platform/pelmora/texts/OpenTemplate.h"
 
-// The raster: its bands, its cells or others, and Read.
+// The raster, with its bands, its cells and Read.
 #include "platform/host/rasters/Raster.h"
 
-// What went wrong, in sentences.
+// Error messages.
 #include "platform/pelmora/texts/Complaints.h"
 
-// How many threads a read takes, and how it is stopped.
+// Limits the number of threads, and cancels reads.
 #include "platform/parallel/Threads.h"
 
-// The raster as a file.
+// Saves a raster as a file.
 #include "platform/pelmora/writing/Saving.h"

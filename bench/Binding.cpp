@@ -1,7 +1,6 @@
-// What a host waits for: to open a file and bind a chain of ten functions over it, then for the file's blocks of
-// 256 x 256 through that chain, and for the same blocks through GDAL alone; then for large blocks of a slope, with the
-// help of the library's own threads and without. Prints seconds of wall and of processor time for each of the five, one
-// line for each run.
+// Measures what a host waits for: opening a file and binding a chain of ten functions; reading the file's blocks of 256
+// x 256 through this chain, and with GDAL alone; reading large blocks of a slope, with the library's own threads and
+// without them. Prints wall time and processor time in seconds for each of the five, with one line per run.
 #include <gdal_priv.h>
 
 #include <cstdio>
@@ -40,7 +39,7 @@ static HRESULT BindChain(const char* file, ComPtr<Raster>& out) {
   return S_OK;
 }
 
-// Calls read(column, row) for all whole blocks.
+// Calls read(column, row) for all complete blocks.
 template <class Read>
 static HRESULT ForeachBlock(std::int32_t size, std::int32_t columns, std::int32_t rows, const Read& read) {
   for (std::int32_t row = 0; row + size <= rows; row += size)

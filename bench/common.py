@@ -1,4 +1,4 @@
-"""What the files in rows/ are made of: Row, @data, and the inputs and yardsticks that several families use."""
+"""What the files in rows/ use: Row, @data, and inputs and reference commands that several of them share."""
 import dataclasses
 import os
 import shutil
@@ -12,28 +12,28 @@ gdal.UseExceptions()
 
 FOLDER = Path(tempfile.gettempdir()) / "quarnel-bench"
 SIZE = 8000  # columns and rows of the rasters
-STRIP = 500  # rows that are made at a time
+STRIP = 500  # rows that are written at a time
 
 
 @dataclasses.dataclass
 class Row:
-    """Two shell commands that do like work. In them `render` is the program under test, $OUT a GeoTIFF to write, and
-    $DATA/NAME a file that a @data function makes."""
+    """Two shell commands that do equivalent work. In them, `render` is the program under test, $OUT a GeoTIFF to write,
+    and $DATA/NAME a file that a @data function creates."""
 
     what: str  # "ours | theirs"
     ours: str
     theirs: str
-    target: float = None  # the highest ratio of processor times, ours to theirs, that is good enough
+    target: float = None  # the highest acceptable ratio of processor times, ours to theirs
     memory_target: float = None  # the same for peak memory
-    wall_target: float = None  # and for wall time, which only a quiet machine tells
-    patience: int = 1  # how many times as many runs it takes; a short process needs many
+    wall_target: float = None  # and for wall time, which is reliable only on an idle machine
+    patience: int = 1  # a factor for the number of runs; short processes need many
 
 
 makers = {}
 
 
 def data(name):
-    """Declares the function that writes $DATA/name, and any files beside it, given the path."""
+    """Declares the function that creates $DATA/name and any files beside it, given the path."""
 
     def declare(maker):
         if name in makers:
@@ -45,7 +45,8 @@ def data(name):
 
 
 def need(name):
-    """The path of a data file, made if it is not there. It appears whole or not at all: others may time meanwhile."""
+    """Returns the path of a data file, and creates the file if it is missing. It is renamed when it is complete, since
+    other processes may use it."""
     path = FOLDER / name
     if not path.exists():
         FOLDER.mkdir(exist_ok=True)
@@ -57,7 +58,7 @@ def need(name):
 
 
 def vector_driver(extension):
-    """The driver that writes shapes into files with this extension."""
+    """Returns the driver that writes vector files with this extension."""
     for driver in map(gdal.GetDriver, range(gdal.GetDriverCount())):
         about = driver.GetMetadata()
         if "DCAP_VECTOR" in about and "DCAP_CREATE" in about and extension in about.get("DMD_EXTENSIONS", "").split():
@@ -66,7 +67,7 @@ def vector_driver(extension):
 
 
 def write_raster(path, kind, strip_at, bands=1, placed=True):
-    """A tiled GeoTIFF of SIZE x SIZE cells of 10 m. strip_at(row) gives the STRIP rows from that one on."""
+    """Writes a tiled GeoTIFF of SIZE x SIZE cells of 10 m. strip_at(row) returns the next STRIP rows."""
     file = gdal.GetDriverByName("GTiff").Create(str(path), SIZE, SIZE, bands, kind, ["TILED=YES"])
     if placed:
         file.SetGeoTransform([500000, 10, 0, 5000000, 0, -10])

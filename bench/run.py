@@ -22,10 +22,10 @@ HERE = Path(__file__).resolve().parent
 BINDING = "host: Open a file, bind ten functions"
 BLOCKS = "host: All blocks of 256 x 256 through ten functions | GDAL"
 HELPERS = "host: Larger blocks for one thread, on a busy machine | without helpers"
-HOST_PAIRS = {BLOCKS: (2, 3), HELPERS: (6, 1.2)}  # the first number of both costs, and the target
+HOST_PAIRS = {BLOCKS: (2, 3), HELPERS: (6, 1.2)}  # the position of both costs in the output, and the target
 Cost = collections.namedtuple("Cost", "wall processor megabytes")
 
-# A process begins with the peak memory of the one that started it, so a bare interpreter starts and measures commands.
+# A process starts with the peak memory of its parent, so a bare Python interpreter starts and measures the commands.
 METER = """
 import os, sys, time
 start = time.perf_counter()
@@ -37,7 +37,7 @@ sys.exit(status != 0)
 
 
 def all_rows():
-    """Pairs of a title, like "terrain: Slope | gdaldem", and a row."""
+    """Returns pairs of a title, like "terrain: Slope | gdaldem", and a row."""
     files = sorted((HERE / "rows").glob("*.py"))
     return [(f"{file.stem}: {row.what}", row) for file in files for row in runpy.run_path(str(file))["rows"]]
 
@@ -56,11 +56,11 @@ def median(costs):
 
 
 def time_row(row, render, runs):
-    """The line that reports on a row, and whether the row meets its target."""
+    """Returns the line that reports on a row, and whether the row meets its target."""
     for name in re.findall(r"\$DATA/([\w.-]+)", f"{row.ours} {row.theirs}"):
         common.need(name)
     pairs = [(measure(row.ours, render), measure(row.theirs, render)) for _ in range(runs * row.patience + 1)]
-    del pairs[0]  # it filled the caches
+    del pairs[0]  # the first run only fills the caches
     ours, theirs = map(median, zip(*pairs))
     ratio = median([a / b for a, b in zip(*pair)] for pair in pairs)
     line = f"{report(ours, theirs, ratio)}   {ours.megabytes:6.0f} {theirs.megabytes:6.0f}"
@@ -82,7 +82,7 @@ def report(ours, theirs, ratio):
 
 @contextlib.contextmanager
 def busy_machine():
-    """Others want all processors, too."""
+    """Keeps all processors busy with other processes."""
     others = [subprocess.Popen([sys.executable, "-I", "-S", "-c", "while True: pass"]) for _ in range(os.cpu_count())]
     try:
         yield
@@ -93,7 +93,7 @@ def busy_machine():
 
 
 def time_host(title, render, runs):
-    """The line on a program that binds functions and reads blocks itself, and whether the target is met."""
+    """Returns the line on a program that binds functions and reads blocks itself, and whether it meets the target."""
     program = render.with_name("bench_binding")
     if not program.exists():
         return f"not timed: {program} is not built", True

@@ -1,4 +1,4 @@
-# Installs the headers that a host needs: those that `render` and the examples include, and what these include in turn.
+# Installs the headers that a host needs: those that `render` and the examples include, directly or indirectly.
 cmake_minimum_required(VERSION 3.22)
 file(GLOB pending RELATIVE ${SOURCE_FOLDER} ${SOURCE_FOLDER}/apps/render/* ${SOURCE_FOLDER}/examples/*.cpp)
 set(headers "")

@@ -1,5 +1,5 @@
-// The attribute table of a function dataset: the chain's, or one that was built from the pixels and is kept with the
-// properties.
+// The attribute table of a function dataset: that of the chain, or one that was built from the pixels and is stored
+// with the properties.
 
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -9,7 +9,7 @@ namespace tovi {
 
 using ValueCounts = std::map<double, double>;
 
-// With more values than this a raster holds measures, not classes.
+// A raster with more values than this has measurements, not classes.
 constexpr std::size_t maximumClasses = 65536;
 
 static HRESULT CountValues(const Raster& raster, ValueCounts& counts) {
@@ -27,7 +27,7 @@ static HRESULT CountValues(const Raster& raster, ValueCounts& counts) {
   });
 }
 
-// Values beyond 32 signed bits need a field of doubles.
+// Values that do not fit into signed 32-bit integers need a field of doubles.
 static ComPtr<BasicTable> MakeAttributeTable(const ValueCounts& counts, rstPixelType type, TextView name) {
   const bool isWide = type == rstU32;
   const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID},

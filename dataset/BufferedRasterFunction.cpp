@@ -1,5 +1,5 @@
-// Keeps the last blocks that were read. Functions that read the same pixels several times, one band after the other for
-// example, put it in front of their input.
+// Caches the last blocks that were read. Functions that read the same pixels several times, for example one band after
+// the other, put it in front of their input.
 #include "dataset/BufferedRasterFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/parallel/Threads.h"
@@ -17,7 +17,8 @@ class BufferedRasterFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     m_keepsBlocks = Args::KeepsBlocks(binding);
-    // In the reader's type, as without the buffer: a function below may compute fractions for readers that take them.
+    // Uses the reader's type, as without the buffer, because a function below may compute fractions for readers that
+    // accept them.
     return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
   }
 
@@ -38,7 +39,7 @@ class BufferedRasterObject final : public FunctionObject<BufferedRasterFunction>
  public:
   using FunctionObject::FunctionObject;
 
-  // The function stays bound, and reads its input again.
+  // The function stays bound, but reads its input again.
   HRESULT Update() override {
     if (const auto bound = Bound()) bound->Empty();
     return S_OK;

@@ -8,7 +8,7 @@
 
 namespace tovi {
 
-// A new cache lies in a folder of its own.
+// A new cache gets a folder of its own.
 CachedRasterFunctionArguments::CachedRasterFunctionArguments(const ArgumentsClass& described)
     : FunctionArguments(described) {
   const char* folder = std::getenv("PRYLTMPDIR");

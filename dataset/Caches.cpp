@@ -1,11 +1,11 @@
-// Functions of a chain that keep their results in files, and the files that a chain reads.
+// Functions of a chain that cache their results in files, and the files that a chain reads.
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/pelmora/chains/Members.h"
 
 namespace tovi {
 
-// A member that stands there as a name or a template is opened for the purpose. Its cache is a file, which the next
-// Bind of the dataset above finds.
+// Members that are stored as a name or a template are opened for this. Their cache is a file, so the next Bind of the
+// dataset above finds it.
 HRESULT FunctionRasterDataset::ForCaches(const std::function<HRESULT(FunctionRasterDataset&, IRasterFunction2*)>& use) {
   const auto visit = [&](BasicRasterDataset& member) {
     const auto dataset = Query<FunctionRasterDataset>(member.Identity());

@@ -38,7 +38,7 @@ HRESULT ComputedTiles::ReadTiles(const Raster& reader, const CellOffset& first, 
     take(*tile, {corner.column - first.column, corner.row - first.row});
     return S_OK;
   };
-  std::vector<CellOffset> ofOthers;  // tiles that other readers are computing
+  std::vector<CellOffset> ofOthers;  // tiles that other threads are computing
   for (std::int64_t y = top / size.height * size.height; y < bottom; y += size.height)
     for (std::int64_t x = left / size.width * size.width; x < right; x += size.width)
       if (const CellOffset corner{x, y}; !tiles->Take(numberOf(corner))) ofOthers.push_back(corner);
@@ -79,7 +79,7 @@ Grid CellsOver(WKSEnvelope extent, ISpatialReference* reference, const Grid& rea
   offset = {0, 0};
   const double width = reader.CellWidth(), height = reader.CellHeight();
   if (Failed(Project(extent, reference, reader.reference)) || !(width > 0 && height > 0)) return reader;
-  constexpr double tolerance = 0.01;  // of a cell: edges that are meant to be one differ by rounding
+  constexpr double tolerance = 0.01;  // in cells: edges that should be the same differ by rounding
   const double left = std::floor((extent.xmin - reader.extent.xmin) / width + tolerance);
   const double right = std::ceil((extent.xmax - reader.extent.xmin) / width - tolerance);
   const double top = std::floor((reader.extent.ymax - extent.ymax) / height + tolerance);

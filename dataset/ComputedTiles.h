@@ -1,5 +1,5 @@
-// The pixels of a function that depend on the block in which they are computed, or that come with those of other
-// slices.
+// Caches computed pixels that depend on the block in which they are computed, or that are computed together with those
+// of other slices.
 #pragma once
 
 #include "platform/host/rasters/PixelKey.h"
@@ -8,24 +8,24 @@
 
 namespace tovi {
 
-// Computes whole tiles, counted from the corner of the function's grid, and hands out windows of them. So each pixel is
-// the same to every reader, whatever block it asks for. Tiles are kept for as long as memory allows.
+// Computes whole tiles, counted from the corner of the function's grid, and returns windows of them. So each pixel is
+// the same for every reader, whatever block it requests. Tiles are kept as long as memory allows.
 class ComputedTiles {
  public:
   using Compute = FunctionRef<HRESULT(std::int64_t column, std::int64_t row, PixelBlock& tile)>;
 
-  // Fills the block that begins at (column, row) of the reader's grid, beyond which nothing is valid. Readers that want
-  // the same tiles share the work.
+  // Fills the block that begins at (column, row) of the reader's grid. Pixels outside the grid are invalid. Readers
+  // that need the same tiles share the work.
   HRESULT Read(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size, PixelBlock& out,
                Compute compute) const;
-  // The same from tiles with series of that length, of which the block gets some slices. They are marked as the view
-  // has it.
+  // The same for tiles with series of `seriesLength` values, of which the block gets some slices. Missing values are
+  // marked as `view` states.
   HRESULT ReadSlices(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size,
                      std::int32_t seriesLength, std::span<const Slice> slices, const RasterView& view, PixelBlock& out,
                      Compute compute) const;
 
  private:
-  // What the tiles show: the reader's bands, slices and cells, in blocks of one kind.
+  // What the tiles show: the reader's bands, slices and cells, in blocks of one type.
   struct View {
     rstPixelType type;
     std::int32_t bands, seriesLength;
@@ -33,8 +33,8 @@ class ComputedTiles {
 
     bool operator==(const View&) const = default;
   };
-  // `keep` makes a tile of what was computed, and tells its bytes; `take` gets each with its place from that of the
-  // block.
+  // `keep` converts a computed block to a tile, and returns its size in bytes; `take` gets each tile, with its position
+  // relative to the block.
   template <class Tile>
   HRESULT ReadTiles(const Raster& reader, const CellOffset& first, TileSize size, std::int32_t seriesLength,
                     PixelBlock& out, Compute compute, FunctionRef<std::size_t(ComPtr<PixelBlock>, Tile&)> keep,
@@ -43,9 +43,9 @@ class ComputedTiles {
   KeptPartsByKey<View> m_tiles;
 };
 
-// The same cells as the reader's, but all those over the extent and no others: readers of different windows get one
-// grid. `offset` is where the reader's first cell is on it. The reader's own grid where its cells say nothing of the
-// extent, or are too many.
+// Returns a grid with the reader's cells that covers exactly the extent, so that readers of different windows get the
+// same grid. `offset` is the position of the reader's first cell on it. Returns the reader's own grid if the extent
+// cannot be projected, or has too many cells.
 Grid CellsOver(WKSEnvelope extent, ISpatialReference* reference, const Grid& reader, CellOffset& offset);
 
 }  // namespace tovi

@@ -1,4 +1,4 @@
-// Copies of a function dataset, with or without the data that its chain reads. The dataset itself stays as it is.
+// Copies of a function dataset, with or without the data that its chain reads. The dataset itself does not change.
 
 #include "dataset/CachedRasterFunctionArguments.h"
 #include "dataset/FunctionRasterDataset.h"
@@ -16,8 +16,8 @@
 namespace tovi {
 namespace {
 
-// Lets the names in a copied chain forget their files, so that the chains in them count. Names without a chain keep
-// their place.
+// Removes the file paths from names in a copied chain, so that the chains in the names are used. Names without a chain
+// keep their paths.
 HRESULT ForgetFiles(IUnknown* copy, const std::function<bool(const FunctionRasterDatasetName&)>& isWanted) {
   return ForeachDatasetName(copy, {.operate = [&](IUnknown* object) {
                               const auto name = Query<FunctionRasterDatasetName>(object);
@@ -26,13 +26,13 @@ HRESULT ForgetFiles(IUnknown* copy, const std::function<bool(const FunctionRaste
                             }});
 }
 
-// Where a copy reads a dataset, and where it keeps a cache that lay in a folder under a name.
+// Where a copy reads its data, and the folder of its cache.
 struct Places {
   std::function<String(const String& path)> ofData;
   std::function<String(const String& folder, const String& name)> ofCache;
 };
 
-// A cache that two chains share is cleared and overwritten by either.
+// If two chains shared a cache, each could delete or overwrite that of the other.
 HRESULT SeparateCaches(IUnknown* copy, const Places& places) {
   std::map<std::pair<String, String>, String> placed;
   std::set<ComPtr<IUnknown>> seen;
@@ -47,7 +47,7 @@ HRESULT SeparateCaches(IUnknown* copy, const Places& places) {
   return ForeachDatasetName(copy, {.operate = separate});
 }
 
-// Opens a changed copy of a dataset's name. The chain stands in the name, so a nested dataset needs no file of its own.
+// Opens a copy of a dataset's name with other paths. The name contains the chain, so a nested dataset needs no file.
 HRESULT OpenCopy(BasicRasterDataset& dataset, const Places& places, ComPtr<FunctionRasterDataset>& out) {
   ComPtr<IName> name;
   ComPtr<IUnknown> fileless, copy, opened;
@@ -62,7 +62,8 @@ HRESULT OpenCopy(BasicRasterDataset& dataset, const Places& places, ComPtr<Funct
   return out ? S_OK : E_FAIL;
 }
 
-// Lets a product read copies of its files. One that tells its paths itself may have more than names lead to.
+// Lets a product read copies of its files. If it lists its paths itself, uses that list, because there may be more
+// paths than names.
 HRESULT MoveProduct(Relocation& relocation, ComPtr<IUnknown>& product) {
   const auto place = [&](const String& path) { return relocation.PlaceData(path); };
   const auto items = product.Query<IItemPaths>();
@@ -79,14 +80,15 @@ HRESULT MoveProduct(Relocation& relocation, ComPtr<IUnknown>& product) {
 DatasetTools::DatasetTools(FunctionRasterDataset& dataset)
     : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
-// The copy's "CatalogPath": of a copy of the catalog that the dataset is an item of. Empty when there is none.
+// Returns the copy's "CatalogPath", which is in a copy of the catalog that has the dataset as an item. Empty if there
+// is none.
 String DatasetTools::CopyCatalog(Relocation& relocation) const {
   const ProductItem& product = m_dataset.Product().Item();
   const String path = To<String>(PropertyOf(m_dataset.Chain().properties, catalogProperty));
   const String catalog = !product.path.empty() ? product.path : FileExists(path) ? path : String(FolderOf(path));
   if (!FileExists(catalog)) return {};
   const String item = !product.path.empty() ? product.item : catalog == path ? String() : String(FileOf(path));
-  // Of a folder only what the chain reads goes along.
+  // Of a folder, only the files that the chain reads are copied.
   const String copy = IsFolder(catalog) ? JoinPath(GetNewPath(relocation.Folder(), catalog), FileOf(catalog))
                                         : relocation.PlaceCatalog(catalog);
   return item.empty() ? copy : copy + u"\\" + item;
@@ -160,11 +162,11 @@ HRESULT DatasetTools::CopyAs(const char16_t* name, IWorkspace* workspace, const 
   return GuardOut(out, [&]() -> HRESULT {
     const String folder = FolderOf(workspace);
     if (folder.empty() || !IsPlainName(View(name))) return E_INVALIDARG;
-    // The copy reads copies of the inputs, so it would not spare the inputs themselves.
+    // Checked here, because the copy reads copies of the inputs, and would not protect the inputs themselves.
     String path;
     RETURN_IF_FAILED(DatasetFile::PathOf(name, workspace, format, path));
     RETURN_IF_FAILED(m_dataset.File().CheckIsNoInput(path));
-    // The thread's manager of copies describes this copy from here on, and no earlier one.
+    // From here on, the thread's manager of copies describes only this copy.
     const auto copies = tovi::Create<ICopyToPathManager>(CLSID_CopyToPathManager);
     if (!copies) return E_FAIL;
     RETURN_IF_FAILED(copies->Clear());
@@ -178,7 +180,7 @@ HRESULT DatasetTools::CopyAs(const char16_t* name, IWorkspace* workspace, const 
   });
 }
 
-// A function dataset takes its data along; any other format holds the pixels.
+// A function dataset is saved with copies of its data; any other format has the pixels.
 HRESULT DatasetTools::SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) {
   return IsOwnFormat(View(format)) ? CopyAs(name, workspace, format, out)
                                    : m_dataset.File().MakePermanentAs(name, workspace, format, out);
@@ -239,10 +241,11 @@ HRESULT DatasetTools::ReplacePaths(IStringArray* old, IStringArray* replacements
     ComPtr<IUnknown> function;
     RETURN_IF_FAILED(CopyWithPlaces(m_dataset.Chain().function, place, function));
     StoredChain moved = m_dataset.Chain();
-    if (!changed.empty()) moved.function = function.Query<IRasterFunction>();  // a template with rasters of its own
+    // May be a template that has rasters itself.
+    if (!changed.empty()) moved.function = function.Query<IRasterFunction>();
     RETURN_IF_FAILED(CopyWithPlaces(m_dataset.Chain().arguments, place, moved.arguments));
     if (changed.empty()) return S_FALSE;
-    // The file of a nested dataset still holds the old paths.
+    // The file of a nested dataset still has the old paths.
     RETURN_IF_FAILED(ForgetFiles(moved.Whole(), [&](const FunctionRasterDatasetName& name) {
       std::vector<String> read;
       QueryDatasetPaths(name.chain.Whole(), read);
@@ -254,12 +257,12 @@ HRESULT DatasetTools::ReplacePaths(IStringArray* old, IStringArray* replacements
     const HRESULT result = m_dataset.Refresh();
     if (Succeeded(result)) return result;
     m_dataset.PutChain(earlier);
-    if (Failed(m_dataset.Rebind())) m_dataset.PutChain(moved);  // not all data have their place yet
+    if (Failed(m_dataset.Rebind())) m_dataset.PutChain(moved);  // some data are not yet at their new paths
     return result;
   });
 }
 
-// ---- what hosts ask of the dataset itself
+// ---- properties and operations of the dataset itself
 
 HRESULT DatasetTools::get_IsGeoreferenced(VARIANT_BOOL* out) { return Answer(ToVariantBool(m_dataset.IsOnMap()), out); }
 HRESULT DatasetTools::GetRasterInfoFlag(VARIANT_BOOL* out) {

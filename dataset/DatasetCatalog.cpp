@@ -41,7 +41,7 @@ void DatasetCatalog::Take() {
   if (Succeeded(function->get_QueryFilter(&filter)) && filter) m_filter = MakeQueryFilter(TermsOf(filter));
 }
 
-// The function itself, or what a source of variables and dimensions keeps for its slices.
+// Returns the function itself if it is a mosaic, or the mosaic that a multidimensional source has for its slices.
 ComPtr<IMosaicFunction> DatasetCatalog::ItemMosaic() const {
   if (const auto own = m_dataset.Chain().function.Query<IMosaicFunction>()) return own;
   ComPtr<IUnknown> inner;
@@ -73,7 +73,7 @@ HRESULT DatasetCatalog::EditFilter(Edit&& edit) {
   });
 }
 
-// Asks the catalog of the input, or else the mosaic's table.
+// Calls `askCatalog` with the input's catalog or, if there is none, `askTable` with the mosaic's table.
 template <class AskCatalog, class AskTable>
 HRESULT DatasetCatalog::AskItems(AskCatalog&& askCatalog, AskTable&& askTable) {
   return Guard([&]() -> HRESULT {
@@ -138,7 +138,7 @@ HRESULT DatasetCatalog::put_MosaicMethod(const VARIANT& value) {
   return mosaic->putref_CustomMosaicOperator(ObjectOf<IMosaicOperator>(value));
 }
 
-// Without a filter, and for items without footprints, all that the dataset shows.
+// Without a filter, and for items without footprints, returns the extent of the dataset.
 HRESULT DatasetCatalog::GetExtent(IQueryFilter* filter, IEnvelope** out) {
   return GuardOut(out, [&]() -> HRESULT {
     if (!filter) return HandOut(MakeEnvelope(m_dataset.About().extent, m_dataset.About().reference), out);
@@ -165,7 +165,8 @@ HRESULT DatasetCatalog::GetMultidimensionalInfo(IQueryFilter* filter, const char
       [&](BasicTable& items) -> HRESULT {
         CubeInfo cube;
         String name(View(variable));
-        if (name.empty() && m_dataset.About().path.empty()) name = items.Name();  // an unsaved dataset would draw one
+        // The path of an unsaved dataset would be generated.
+        if (name.empty() && m_dataset.About().path.empty()) name = items.Name();
         if (BString own; name.empty() && Succeeded(m_dataset.get_Name(&own))) name = own.Text();
         const HRESULT result = ComputeMultidimensionalInfo(&items, filter, name, View(dimensions), cube);
         return result == S_OK ? HandOut(Make<MultidimensionalInfo>(std::move(cube)), out) : result;
@@ -199,7 +200,7 @@ HRESULT DatasetCatalog::GetItemIDs(IQueryFilter* filter, ILongArray** out) {
                   [&](BasicTable& items) { return tovi::GetItemIDs(items, filter, out); });
 }
 
-// Items of a packed variable hold stored numbers.
+// Items of a packed variable have stored numbers. Applies scale and offset.
 HRESULT DatasetCatalog::Unpack(TextView name, Variant& item) {
   const CubeInfo* const cube = m_dataset.About().slices ? &m_dataset.About().slices->cube : nullptr;
   const CubeVariable* const variable = cube ? cube->Find(name) : nullptr;

@@ -1,5 +1,5 @@
-// The catalog of rasters that a function dataset is made of. A mosaic has one of its own; other functions pass on that
-// of their input, and the dataset keeps what it selects from it.
+// The catalog of the rasters that a function dataset consists of. A mosaic has its own; other functions pass on that of
+// their input, and the dataset stores the selection from it.
 #pragma once
 
 #include "platform/pelmora/catalogs/ImageCatalog.h"
@@ -14,7 +14,7 @@ class DatasetCatalog final : public Part<IImageCatalog, IMosaicDataset> {
  public:
   explicit DatasetCatalog(FunctionRasterDataset& dataset);
 
-  void Take();  // of the function, which has been bound
+  void Take();  // from the function, after it was bound
   bool HasItems() const;
 
   HRESULT get_Name(BSTR* out) override;
@@ -52,10 +52,10 @@ class DatasetCatalog final : public Part<IImageCatalog, IMosaicDataset> {
   HRESULT AskItems(AskCatalog&& askCatalog, AskTable&& askTable);
 
   FunctionRasterDataset& m_dataset;
-  mutable std::mutex m_mutex;       // of the following
-  ComPtr<IImageCatalog> m_catalog;  // of the function's input, which the function passes on
-  ComPtr<QueryFilter> m_filter;     // what the function, or a host, selects from the catalog
-  bool m_hasOwnFilter = false;      // it is a host's
+  mutable std::mutex m_mutex;       // protects the following members
+  ComPtr<IImageCatalog> m_catalog;  // of the function's input
+  ComPtr<QueryFilter> m_filter;     // the selection that the function or a host makes from the catalog
+  bool m_hasOwnFilter = false;      // the filter was set by a host
 };
 
 }  // namespace tovi

@@ -1,4 +1,4 @@
-// A file holds exactly what the stream does.
+// A file has exactly the same contents as the stream.
 #include "dataset/DatasetFile.h"
 
 #include <filesystem>
@@ -23,7 +23,7 @@ namespace {
 constexpr std::int16_t oldest = 940, newest = 944;
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, newest};
 
-// Whether the chain reads the file, itself or through files of other chains.
+// Whether the chain reads the file, directly or through files of other chains.
 bool LeadsTo(const String& path, const StoredChain& chain) {
   std::vector<String> inputs;
   QueryDatasetPaths(chain.Whole(), inputs);
@@ -47,8 +47,8 @@ HRESULT OpenSaved(const String& path, IDataset** out) {
   return HandOut(saved, out);
 }
 
-// A product's side file lay beside the product that its "CatalogPath" names. Data that are not where their names say
-// are looked for as far from the side file as they were from there.
+// The sidecar file of a product was beside the product, whose path is in "CatalogPath". Data that are not at their
+// stated paths may be at the same relative paths from the sidecar file.
 void FollowCatalog(const StoredChain& chain, TextView sideFile) {
   String catalog = To<String>(PropertyOf(chain.properties, catalogProperty));
   if (catalog.empty()) return;
@@ -116,7 +116,7 @@ HRESULT DatasetFile::LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOO
       m_deleteOnRelease = false;
       if (isPermanent) m_ownFile = path;
     }
-    m_isTemporary = true;  // until all is read, so that nothing writes the file
+    m_isTemporary = true;  // until everything is read, so that nothing writes the file
     StoredChain chain = m_dataset.Chain();
     chain.properties = read.properties;
     m_dataset.PutChain(chain);
@@ -132,7 +132,7 @@ HRESULT DatasetFile::LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOO
   });
 }
 
-// Earlier versions kept statistics beside the properties.
+// Earlier versions stored statistics after the properties.
 HRESULT DatasetFile::LoadBandStatistics(IStream* stream) {
   std::uint16_t marker = 0;
   std::int32_t count = 0;
@@ -162,7 +162,7 @@ void DatasetFile::Persist(Archive& archive) {
 }
 HRESULT DatasetFile::Deserialize(IXMLSerializeData* data) {
   const StoredChain earlier = m_dataset.Chain();
-  m_dataset.PutChain({});  // what the document lacks is null
+  m_dataset.PutChain({});  // members that the document lacks are null
   if (const HRESULT result = ReadFields(data); Failed(result)) {
     m_dataset.PutChain(earlier);
     return result;
@@ -178,7 +178,7 @@ HRESULT DatasetFile::Open(const String& path) {
   if (const HRESULT result = OpenFileStream(path, file); Failed(result)) return ChainError(result, path, {});
   const auto name = Make<FunctionRasterDatasetName>();
   name->PutCompleteName(path);
-  // A file that fails to open stays as it is. When only its data are missing, they can be given another place.
+  // A file that fails to open is not changed. If only its data are missing, they can be given other paths.
   m_dataset.LetGo();
   StartAt(path);
   const HRESULT result =
@@ -236,7 +236,7 @@ HRESULT DatasetFile::MakePermanentAs(const char16_t* name, IWorkspace* workspace
     if (!IsOwnFormat(View(format))) return SavePixels(name, workspace, {.format = String(View(format))}, out);
     String path;
     RETURN_IF_FAILED(PathOf(name, workspace, format, path));
-    // A chain that does not open again takes no other one's place.
+    // If the saved chain does not open again, the file that it has replaced is restored.
     std::vector<char> earlier;
     const bool replaces = Succeeded(ReadFile(path, earlier));
     const String place = m_dataset.About().path, ownFile = m_ownFile;
@@ -258,7 +258,7 @@ HRESULT DatasetFile::SavePixels(const char16_t* name, IWorkspace* workspace, con
                                 IDataset** out) {
   String path;
   RETURN_IF_FAILED(PathInWorkspace(name, workspace, path));
-  if (IsFunctionDatasetFile(path)) return E_INVALIDARG;  // nobody would look for pixels in it
+  if (IsFunctionDatasetFile(path)) return E_INVALIDARG;  // nobody would expect pixels in it
   const ComPtr<Raster> raster = m_dataset.FullRaster();
   RETURN_IF_FAILED(SaveRaster(*raster, path, options));
   return OpenSaved(path, out);
@@ -273,7 +273,7 @@ HRESULT DatasetFile::SaveToWorkspace(const char16_t* name, IWorkspace* workspace
     }
     if (!IsPlainName(FileOf(View(name)))) return E_INVALIDARG;
     const String path = FullPath(JoinPath(folder, FileOf(View(name))));
-    // What lies at the place of a temporary dataset may be another's file, which later edits must not replace.
+    // At the path of a temporary dataset, there may be the file of another one, which later edits must not replace.
     const bool takesFile = m_isTemporary || m_dataset.About().path.empty();
     RETURN_IF_FAILED(Write(path));
     if (!takesFile) return S_OK;
@@ -299,14 +299,14 @@ HRESULT DatasetFile::put_LODInfoValue(double value) {
   return S_OK;
 }
 
-// ---- the file among others
+// ---- renaming and deleting
 
 HRESULT DatasetFile::put_IsPermanent(VARIANT_BOOL value) {
   if (!m_isTemporary && !value) m_isTemporary = m_deleteOnRelease = true;
   return S_OK;
 }
 
-// Rename and Delete let go of the chain only when they have succeeded: no file may hold it as it is now.
+// Rename and Delete release the chain only after they have succeeded, because its current state may be in no file.
 HRESULT DatasetFile::Rename(const char16_t* name) {
   if (!IsPlainName(View(name))) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
@@ -369,7 +369,7 @@ HRESULT DatasetFile::KeepIn(const String& sideFile) {
   return result;
 }
 
-// The row gets a copy of the name, which does not hold the table that holds the row.
+// The row gets a copy of the name, which does not refer to the table that contains the row.
 HRESULT DatasetFile::WriteTableItem() {
   const ComPtr<FunctionRasterDatasetName> name = m_dataset.Place().MadeName();
   if (!name) return S_OK;
@@ -408,9 +408,9 @@ HRESULT DatasetFile::UpdateTableItem(VARIANT_BOOL value) {
   return value ? Guard([&] { return Commit(); }) : S_FALSE;
 }
 
-// ---- what hosts ask
+// ---- properties for hosts
 
-// What the dataset does not know stays as a new definition has it.
+// Values that the dataset does not know keep their defaults.
 HRESULT DatasetFile::get_StorageDef(IRasterStorageDef** out) {
   return Guard([&] {
     const ComPtr<IRasterStorageDef2> storage = MakeStorageDef();

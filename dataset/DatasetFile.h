@@ -1,4 +1,4 @@
-// The file of a function dataset, which holds its chain and nothing else. Many datasets have none: they are temporary.
+// The file of a function dataset, which contains only its chain. Many datasets are temporary, and have no file.
 #pragma once
 
 #include "dataset/StoredChain.h"
@@ -19,20 +19,20 @@ class DatasetFile final
 
   HRESULT Open(const String& path);
   HRESULT Write(const String& path);
-  HRESULT KeepIn(const String& sideFile);  // of data that the dataset does not own; it stays temporary
-  // Brings the file up to date, when there is one, or the row of the table in which the dataset is an item.
+  HRESULT KeepIn(const String& sideFile);  // for data that the dataset does not own; it stays temporary
+  // Updates the file, if there is one, or the row of the table in which the dataset is an item.
   HRESULT Commit();
   HRESULT Rename(const char16_t* name);
   HRESULT Delete();
   HRESULT CheckIsNoInput(const String& path) const;
-  // Where a chain of that name is saved.
+  // Returns the path for saving a chain under that name.
   static HRESULT PathOf(const char16_t* name, IWorkspace* workspace, const char16_t* format, String& out);
   HRESULT SavePixels(const char16_t* name, IWorkspace* workspace, const SaveOptions& options, IDataset** out);
 
   bool IsTemporary() const { return m_isTemporary; }
-  void StartAt(const String& path);  // of a temporary dataset; empty: it stands for no file
+  void StartAt(const String& path);  // makes the dataset temporary; an empty path means no file
   void DeleteIfGivenUp();            // when the dataset is released
-  void KeepWhatLiesThere();          // what lies at a new place was never given up
+  void KeepWhatLiesThere();          // because a file at a new path was never given up
 
   HRESULT get_IsTemporary(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_isTemporary), out); }
   HRESULT MakePermanent() override;
@@ -86,7 +86,7 @@ class DatasetFile final
   FunctionRasterDataset& m_dataset;
   bool m_isTemporary = true;  // not saved as a file of its own
   bool m_deleteOnRelease = false;
-  String m_ownFile;  // that it was read from or written to; others may lie at its place
+  String m_ownFile;  // that it was read from or written to; its path may have another one
 };
 
 }  // namespace tovi

@@ -29,7 +29,7 @@ void DatasetPlace::DescribeIn(FunctionRasterDatasetName& name) const {
   name.putref_Extent(m_dataset.Info() ? MakeEnvelope(m_dataset.About().extent, m_dataset.About().reference) : nullptr);
 }
 
-// A dataset that went to another file has another name object; the earlier one goes on standing for the earlier file.
+// A dataset that was saved to another file gets a new name object; the old one still stands for the old file.
 ComPtr<FunctionRasterDatasetName> DatasetPlace::Name() {
   const HeldLock lock(m_mutex);
   const bool hasMoved =
@@ -37,11 +37,11 @@ ComPtr<FunctionRasterDatasetName> DatasetPlace::Name() {
   if (!m_name || hasMoved) m_name = MakeName();
   m_pathOfName = m_dataset.About().path;
   BString path;
-  m_name->get_Path(&path);  // draws one where there is none
+  m_name->get_Path(&path);  // generates one if there is none
   return m_name;
 }
 
-// A name that held a chain with itself in it would never be released.
+// A name whose chain contains the name itself would never be released.
 void DatasetPlace::TellName() {
   const HeldLock lock(m_mutex);
   if (m_name && !m_dataset.ReadsItself()) DescribeIn(*Name());
@@ -70,7 +70,7 @@ void DatasetPlace::LeaveWorkspace() {
 HRESULT DatasetPlace::TakeName(IUnknown* name) {
   if (!m_dataset.File().IsTemporary()) return E_FAIL;
   const auto own = Query<FunctionRasterDatasetName>(name);
-  if (!own && Query<IDatasetName>(name)) return E_NOINTERFACE;  // the name of a stored raster holds no chain
+  if (!own && Query<IDatasetName>(name)) return E_NOINTERFACE;  // the name of a stored raster has no chain
   return Guard([&]() -> HRESULT {
     LeaveWorkspace();
     m_dataset.File().KeepWhatLiesThere();

@@ -18,7 +18,7 @@ String ItemPath(const String& file, const String& item) { return item.empty() ? 
 
 bool IsStacItem(TextView path) { return FindNoCase(path, stacItemMark) >= 0; }
 
-// A variable, or all of them, with their slices.
+// Builds a chain for a variable, or for all of them, with their slices.
 HRESULT BuildHypercube(const String& file, const String& item, StoredChain& out) {
   constexpr GUID multidimensionalRasterFunction = "7C99EF41-F156-46DB-BF1D-4B68EDAE62B3"_guid;
   constexpr GUID itsArguments = "65B4990C-276E-474E-B645-050F6C0ECC0E"_guid;
@@ -70,7 +70,7 @@ class ItemWalk final : public Object<IEnumDataset> {
 
 String ProductItem::Path() const { return ItemPath(path, isWhole ? String(wholeItem) : item); }
 
-// Items have separators for groups inside the file, and documents may call a template anything.
+// Items may have separators, for groups inside the file or in the name of a template.
 String ProductItem::ShownName() const {
   String prefix = item.empty() ? String() : item + u"_";
   std::ranges::replace_if(
@@ -86,7 +86,7 @@ String ProductItem::SideFile() const {
 DatasetProduct::DatasetProduct(FunctionRasterDataset& dataset)
     : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
-// Not while the dataset is closed.
+// False while the dataset is closed.
 bool DatasetProduct::IsContainer() const { return Item().isWhole && m_dataset.Chain().function; }
 
 HRESULT DatasetProduct::Open(TextView signedPath) {
@@ -100,7 +100,7 @@ HRESULT DatasetProduct::Open(TextView signedPath) {
   product.isHypercube = IsCommonNDPath(product.path) && IsNDPath(product.path);
 
   if (!OpenSideFile(product)) RETURN_IF_FAILED(Bind(product));
-  // A template goes by the name that its builder gives it.
+  // A template has the name that its builder gives it.
   if (Variant name; m_dataset.Chain().function.Query<IRasterFunctionTemplate>() &&
                     m_dataset.GetProperty(c_name_ParentTemplate, &name) == S_OK && !To<String>(name).empty())
     product.item = To<String>(name);
@@ -111,8 +111,8 @@ HRESULT DatasetProduct::Open(TextView signedPath) {
   return S_OK;
 }
 
-// "scene.nc" and "scene.hdf" would have side files of one name, so a side file must say which product it describes, and
-// the product that comes second keeps its extension in the name.
+// "scene.nc" and "scene.hdf" would have the same sidecar file. So a sidecar file must state which product it describes,
+// and the second product keeps its extension in the file name.
 bool DatasetProduct::OpenSideFile(ProductItem& product) {
   if (IsStacItem(product.path)) return false;
   ProductItem second = product;
@@ -123,7 +123,7 @@ bool DatasetProduct::OpenSideFile(ProductItem& product) {
   const String about = To<String>(PropertyOf(m_dataset.Chain().properties, catalogProperty));
   if (Succeeded(opened) && (about.empty() || about.ends_with(ItemPath(String(FileOf(product.path)), product.item))))
     return true;
-  product.hasNamesake = true;  // nor does it replace one that cannot open at the moment
+  product.hasNamesake = true;  // must not replace the other file, even if that does not open now
   return false;
 }
 
@@ -140,7 +140,7 @@ HRESULT DatasetProduct::Bind(const ProductItem& product) {
   if (product.isHypercube) {
     RETURN_IF_FAILED(BuildHypercube(file, product.item, built));
     if (Succeeded(bind())) return S_OK;
-    ClearErrors();  // swaths, and templates in place of variables
+    ClearErrors();  // swaths, and templates instead of variables
     built = {};
   }
   RETURN_IF_FAILED(BuildChain(file, product.item, built));

@@ -1,6 +1,6 @@
-// Rasters inside files of several, like "scene.nc\wind", a file through a processing template, "scene.xml\Reflectance",
-// and a file as a whole, "scene.nc\Container". Nobody writes into the file: what is computed about a raster is kept in
-// a chain beside it, which is opened from then on.
+// Rasters inside a file with several, like "scene.nc\wind", files that are read through a processing template, like
+// "scene.xml\Reflectance", and whole files, like "scene.nc\Container". These files are never changed: what is computed
+// about a raster is stored in a chain beside the file, which is opened from then on.
 #pragma once
 
 #include "platform/host/datasets/Dataset.h"
@@ -11,16 +11,16 @@ namespace tovi {
 
 class FunctionRasterDataset;
 
-// A raster inside a file of several, or that file as a whole.
+// A raster inside a file with several, or that file as a whole.
 struct ProductItem {
   String path, item;
   bool isWhole = false;
   bool isHypercube = false;  // its rasters are the variables of a multidimensional source
-  bool hasNamesake = false;  // whose side file has the plain name
+  bool hasNamesake = false;  // the sidecar file of another product has the plain name
 
   String Path() const;
   String ShownName() const;
-  String SideFile() const;  // keeps what was computed about it
+  String SideFile() const;  // stores what was computed about the item
 };
 
 class DatasetProduct final : public Part<IRasterDatasetContainer> {
@@ -28,10 +28,10 @@ class DatasetProduct final : public Part<IRasterDatasetContainer> {
   explicit DatasetProduct(FunctionRasterDataset& dataset);
 
   HRESULT Open(TextView path);
-  HRESULT Keep();  // what was computed about it
+  HRESULT Keep();  // stores what was computed about it
   void Forget() { m_item = {}; }
 
-  explicit operator bool() const { return !Item().path.empty(); }  // the dataset stands for one
+  explicit operator bool() const { return !Item().path.empty(); }  // whether the dataset stands for a product
   ProductItem Item() const {
     return AskHeld([&] { return m_item; });
   }

@@ -1,4 +1,4 @@
-// Key properties of a function dataset: its own, and behind them those that the chain passes on. The bands' own stand
+// Key properties of a function dataset: its own, and then those that the chain passes on. The properties of bands are
 // in a list of sets, which is one property of the dataset.
 
 #include "dataset/FunctionRasterDataset.h"
@@ -7,7 +7,7 @@ namespace tovi {
 
 static bool IsFound(HRESULT result, const VARIANT& value) { return result == S_OK && !IsEmpty(value); }
 
-// Bits of a value that are in use, as far as the type tells.
+// Estimates the number of used bits from the pixel type alone.
 static std::int32_t EstimateABPP(rstPixelType type) {
   switch (type) {
     case rstU1: return 1;
@@ -17,7 +17,7 @@ static std::int32_t EstimateABPP(rstPixelType type) {
   }
 }
 
-// "Band_1" and so on, unless a property names the band. When two names are equal, none counts.
+// Names the bands "Band_1" and so on, unless a property states a name. If two names are equal, none of them is used.
 void FunctionRasterDataset::NameBands() {
   m_bandNames.clear();
   std::set<String, StringLess> names;
@@ -34,7 +34,7 @@ void FunctionRasterDataset::NameBands() {
     SetBandProperty(c_name_BandName, band, Variant(BasicRasterDataset::BandName(band)));
 }
 
-// A raster may still show a band that the dataset has lost since.
+// A raster may still show a band that the dataset no longer has.
 String FunctionRasterDataset::BandName(std::int32_t index) const {
   const ReadHold hold;
   const auto at = static_cast<std::size_t>(index);
@@ -107,7 +107,7 @@ HRESULT FunctionRasterDataset::SetBandProperty(const char16_t* name, std::int32_
       const EditScope edit(m_isInUse);
       m_bandNames[static_cast<std::size_t>(band)] = View(value.bstrVal);
     }
-    const auto own = SetOfBand(all, band);  // none for a band that is newer than the list
+    const auto own = SetOfBand(all, band);  // null for a band that is newer than the list
     return own && own->SetProperty(name, value) == S_OK ? S_OK : S_FALSE;
   });
 }

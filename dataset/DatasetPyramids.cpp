@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// How often a grid is halved until it fits into the size.
+// Returns how often a grid must be halved to fit into the size.
 static std::int32_t LevelsDownTo(const Grid& grid, const PointPair& size) {
   std::int32_t levels = 0;
   while ((grid.columns >> levels) > size.x || (grid.rows >> levels) > size.y) ++levels;
@@ -37,7 +37,7 @@ HRESULT DatasetPyramids::get_MinimumSize(IPnt** out) {
   return Guard([&] { return HandOut(Make<Pnt>(m_minimumSize.x, m_minimumSize.y), out); });
 }
 
-// Each file once. Nothing can be written beside pixels in memory or those of a service.
+// Visits each file once. Pixels in memory or from a service cannot have overviews.
 HRESULT DatasetPyramids::ForStoredRasters(const std::function<HRESULT(const BasicRasterDataset&)>& use) {
   return Guard([&]() -> HRESULT {
     ComPtr<IArray> members;

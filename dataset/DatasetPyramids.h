@@ -1,4 +1,4 @@
-// A function dataset has no pixels to reduce: its pyramids are those of the stored rasters that its chain reads.
+// A function dataset has no stored pixels: its pyramids are those of the stored rasters that its chain reads.
 #pragma once
 
 #include "platform/host/rasters/DatasetInterfaces.h"

@@ -1,4 +1,4 @@
-// Whole-dataset work that hosts and their tools ask for: copies, with or without the data that the chain reads, and
+// Operations on the whole dataset for hosts and their tools: copies, with or without the data that the chain reads, and
 // attribute tables.
 #pragma once
 

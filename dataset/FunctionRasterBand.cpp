@@ -41,7 +41,7 @@ ComPtr<BasicRasterBand> FunctionRasterDataset::MakeBand(std::int32_t index) {
   return Make<FunctionRasterBand>(*this, index);
 }
 
-// Bands show what the raster info of their dataset says, so it is that which changes, until the next Bind.
+// Bands show the raster info of their dataset, so this changes the info, until the next Bind.
 HRESULT FunctionRasterDataset::DescribeBand(std::int32_t band, IRasterInfo3& source) {
   ComPtr<IRasterStatistics> statistics;
   ComPtr<IRasterHistogram> histogram;

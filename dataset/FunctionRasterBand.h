@@ -1,4 +1,4 @@
-// What the band of a function dataset answers besides the interfaces of all bands.
+// The interface that bands of function datasets have besides those of all bands.
 #pragma once
 
 #include "platform/host/rasters/RasterBand.h"
@@ -11,8 +11,8 @@ struct IFunctionRasterBand : Interface<> {
   static constexpr GUID iid = "D3C81F54-6A07-4E92-B5C8-27F9A04E6D1B"_guid;
   virtual HRESULT get_BandIndex(std::int32_t* out) = 0;
   virtual HRESULT get_BandKind(std::int32_t* out) = 0;
-  virtual HRESULT put_Dataset(IRasterDataset* dataset) = 0;  // E_INVALIDARG for another one than the band's own
-  // The band takes its statistics, its histogram and its NoData value from the info, and its dataset the colormap.
+  virtual HRESULT put_Dataset(IRasterDataset* dataset) = 0;  // E_INVALIDARG for any other than the band's own
+  // Copies statistics, histogram and NoData value from the info to the band, and the colormap to its dataset.
   virtual HRESULT InitFromRasterInfo(IUnknown* info) = 0;
 };
 

@@ -1,5 +1,5 @@
-// The raster dataset whose pixels a chain of functions computes on every read. This class binds the chain, describes
-// its result and reads it. What else a dataset has, like a file or a place in a workspace, are its parts.
+// The raster dataset whose pixels are computed by a chain of functions at every read. This class binds the chain,
+// describes its result and reads it. Everything else, like its file or its workspace, is in separate parts.
 #pragma once
 
 #include "dataset/ComputedTiles.h"
@@ -29,7 +29,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   StoredChain Chain() const {
     return AskHeld([&] { return m_chain; });
   }
-  void PutChain(const StoredChain& chain) {  // read from the next Rebind on
+  void PutChain(const StoredChain& chain) {  // used from the next Rebind on
     const EditScope edit(m_isInUse);
     m_chain = chain;
   }
@@ -43,16 +43,16 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
   // ---- for the parts
 
-  HRESULT Rebind();                      // the same function to the same arguments
-  HRESULT UpdateFromChain(bool writes);  // after all below it
-  void LetGo();                          // of the chain and the bands; the place stays
+  HRESULT Rebind();                      // binds the same function to the same arguments again
+  HRESULT UpdateFromChain(bool writes);  // after everything below it
+  void LetGo();                          // releases the chain and the bands, but keeps the path
   bool ReadsItself();
   void PutPath(const String& path) { m_about.path = path; }
   void Raise(const char16_t* event, IUnknown* value);
-  // The raster info among the properties, which says what a host has stated about the result; null when there is none
+  // Returns the raster info among the properties, with what a host has stated about the result. Null if there is none,
   // and none is made.
   ComPtr<IRasterInfo3> StoredInfo(bool make);
-  HRESULT RefreshEdited();  // after a change of what is kept with the properties
+  HRESULT RefreshEdited();  // after a change of what is stored with the properties
 
   // ----
 
@@ -73,7 +73,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT RefreshFromFunction() override;
   HRESULT Update() override { return UpdateFromChain(true); }
 
-  // Identity.cpp: the parts know more.
+  // Identity.cpp and the parts
   HRESULT OpenFromPath(const char16_t* path) override;
   HRESULT Close() override;
   HRESULT Reopen() override;
@@ -97,8 +97,9 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT Delete() override { return m_file.Delete(); }
   HRESULT CanRename(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
   HRESULT Rename(const char16_t* name) override { return m_file.Rename(name); }
-  HRESULT get_NativeType(IUnknown** out) override { return Answer(nullptr, out, S_FALSE); }   // a folder has no types
-  HRESULT get_CanEditMetadata(VARIANT_BOOL* out) override { return AnswerWhetherFile(out); }  // it lies beside that
+  HRESULT get_NativeType(IUnknown** out) override { return Answer(nullptr, out, S_FALSE); }  // a folder has no types
+  // For metadata beside the file.
+  HRESULT get_CanEditMetadata(VARIANT_BOOL* out) override { return AnswerWhetherFile(out); }
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_FunctionRasterDataset, out); }
 
   // Caches.cpp
@@ -140,7 +141,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT get_PixelConverter(IPixelConverter** out) override { return HandOut(m_converter, out); }
   HRESULT putref_PixelConverter(IPixelConverter* converter) override;
 
-  // DatasetProperties.cpp: the dataset's own set counts, then what the chain knows.
+  // DatasetProperties.cpp: the dataset's own properties take precedence over those of the chain.
   String BandName(std::int32_t index) const override;
   HRESULT get_PropertySet(IPropertySet** out) override;
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override;
@@ -184,16 +185,16 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   void TakeProperties(std::int32_t invalid);
   HRESULT SpreadSliceRules();
   void PrepareBind(PreparedBind::Before before, std::list<PreparedBind>& out);
-  HRESULT ReserveFunction();  // a copy of it when another dataset reads it
+  HRESULT ReserveFunction();  // replaces it by a copy if another dataset reads it
 
-  // When the function computes only the series of all slices: picks those that the raster shows.
+  // For functions that compute only the series of all slices: picks those that the raster shows.
   HRESULT ReadSlices(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
   HRESULT TellCancelled() const;
   HRESULT ReadComputed(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
-  // Puts a view on cells that it shares with those of other windows, and tells where its first one is then.
+  // Changes a view to a grid that it shares with other windows, and returns the position of its first cell there.
   CellOffset ShareCells(RasterView& view) const;
   void FindWhetherReadersAgree();
-  // Readers who see the same pixels whatever they wish share the blocks that are kept.
+  // Removes the reader's wishes from a view if they do not change the pixels, so that readers share cached blocks.
   void LeaveOutWishes(RasterView& view) const;
   HRESULT ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map, PixelBlock& block);
   bool ComputesInOtherType(rstPixelType type) const;
@@ -205,52 +206,52 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<BasicFunctionArguments> OpenedArguments(const BasicFunctionArguments& arguments);
   HRESULT ApplyToVariable(const String& name, IRaster** out);
   ComPtr<IRawBlocks> RawBlockSource();  // null unless the function's blocks are those of its input
-  // The dataset's bands that a raster shows, in the raster's order; -1 for a band of another dataset.
+  // Returns the dataset's bands that a raster shows, in the raster's order; -1 for a band of another dataset.
   std::vector<std::int32_t> MapBands(const Raster& raster, bool& inOrder) const;
   HRESULT TakeDescription();
   static void ShapeSeriesBlocks(Description& about);
   bool IsThematic();
   HRESULT ShowAllItems(bool all);
   void NameBands();
-  // The function datasets of the chain with their functions, the innermost first and this one last.
+  // Calls `use` for the function datasets of the chain, the innermost first and this one last.
   HRESULT ForCaches(const std::function<HRESULT(FunctionRasterDataset&, IRasterFunction2*)>& use);
   ComPtr<IMultiresolutionRasterDataset> FirstMultiresolutionInput();
   HRESULT KeepProperties() { return m_product ? m_product.Keep() : m_file.Commit(); }
 
   HRESULT CheckBand(const char16_t* name, std::int32_t band) const;
-  ComPtr<IPropertySet> OwnSet(std::int32_t band) const;  // the dataset's own properties, or those of a band, or null
+  ComPtr<IPropertySet> OwnSet(std::int32_t band) const;  // properties of the dataset or a band, or null
 
   ComPtr<IRasterInfo3> InfoInArguments() const;
   ComPtr<IRasterInfo3> StatedInfo();  // what a host has stated about the result, or null
   void TakeStoredTransform(IRasterInfo3& stored);
   HRESULT ComputeBands(std::span<const std::int32_t> bands, const Sampling& sampling);
   HRESULT KeepStatistics();
-  Variant NoDataWith(std::int32_t band, const Variant& value) const;  // the other bands keep theirs
+  Variant NoDataWith(std::int32_t band, const Variant& value) const;  // other bands keep theirs
   void PrepareStatistics(VARIANT_BOOL anew);
   HRESULT EditProductRasters(const std::function<void(IRasterDatasetEdit3&)>& edit);
 
-  StoredChain m_chain;                        // as it was put
-  ComPtr<IRasterFunction> m_function;         // that was bound last, and is read until the next one is
-  std::atomic<bool> m_isInUse{false};         // others may be reading, as it has been bound before
+  StoredChain m_chain;                        // as it was set
+  ComPtr<IRasterFunction> m_function;         // the last one bound, which is read until the next Bind
+  std::atomic<bool> m_isInUse{false};         // has been bound, so other threads may be reading
   std::shared_ptr<const void> m_reservation;  // of the function, while it is bound for this dataset
   ComPtr<IRasterInfo3> m_info;
   std::vector<String> m_bandNames;
-  rstPixelType m_askedType = rstUnknown;     // by a host
-  rstPixelType m_computedType = rstUnknown;  // of the function's pixels; unknown for that of each reader
-  bool m_handsOnFractions = false;           // of its input's whole numbers, to readers who take them
-  bool m_masksNoData = false;                // the function leaves pixels valid that have the NoData number
-  bool m_picksBands = false;                 // the function computes the bands that its reader asks for
-  bool m_worksByBlock = false;               // the function computes whole tiles, which are kept
-  bool m_readersAgree = false;               // on the pixels of blocks that are kept
+  rstPixelType m_askedType = rstUnknown;     // requested by a host
+  rstPixelType m_computedType = rstUnknown;  // of the function's pixels; unknown if it uses the reader's type
+  bool m_handsOnFractions = false;           // computed from integer inputs, for readers that accept them
+  bool m_masksNoData = false;                // the function does not mask pixels equal to NoData
+  bool m_picksBands = false;                 // the function computes only the requested bands
+  bool m_worksByBlock = false;               // the function computes whole tiles, which are cached
+  bool m_readersAgree = false;               // cached blocks are right for every reader
   ComputedTiles m_tiles, m_series;
-  bool m_isMoved = false;                    // to another place on the map than the function's
-  ComPtr<ISpatialReference> m_ownReference;  // of the function's place then
+  bool m_isMoved = false;                    // has another georeferencing than the function
+  ComPtr<ISpatialReference> m_ownReference;  // that of the function if it was moved
   ComPtr<IPixelConverter> m_converter;
 
-  std::mutex m_mutex;  // of the following, which are made when somebody asks
+  std::mutex m_mutex;  // protects the following members, which are created on demand
   ComPtr<IRawBlocks> m_rawBlockSource;
-  ComPtr<BasicFunctionArguments> m_openedArguments;  // with rasters in place of names
-  std::atomic<bool> m_showsAllItems{false};          // of the mosaics below, also for readers who do not want that
+  ComPtr<BasicFunctionArguments> m_openedArguments;  // with rasters instead of names
+  std::atomic<bool> m_showsAllItems{false};          // of mosaics below, even for readers that do not want it
 
   DatasetFile m_file{*this};
   DatasetPlace m_place{*this};

@@ -20,8 +20,8 @@ String WithOwnExtension(TextView path) {
   return IsFunctionDatasetFile(path) ? String(path) : WithExtension(path, u"zfr");
 }
 
-// The item of a catalog may lie in a storage to which only the catalog has the key. Whether that is missing shows when
-// the item is opened.
+// The items of a catalog may be in a storage to which only the catalog has the key. If that is missing, opening the
+// item fails later.
 void RegisterConnections(TextView catalogPath) {
   constexpr TextView extension = u".zstac";
   const auto at = FindNoCase(catalogPath, extension);
@@ -79,7 +79,7 @@ HRESULT FunctionRasterDatasetName::CreateCopyWithNewPaths(IName** out) {
     const auto move = [](IUnknown* object) -> HRESULT {
       const auto name = Query<FunctionRasterDatasetName>(object);
       if (!name) return S_OK;
-      ComPtr<IUnknown> opened;  // a name that knows only its file takes the chain out of it
+      ComPtr<IUnknown> opened;  // opening a name without a chain reads the chain from its file
       if (!name->chain.function) RETURN_IF_FAILED(name->Open(&opened));
       return name->put_Path(GenerateFileName(TempFolder(), u"", u"zfr").c_str());
     };
@@ -92,10 +92,10 @@ HRESULT FunctionRasterDatasetName::Open(IUnknown** out) {
   return GuardOut(out, [&] { return !FileExists(CompleteName()) && chain.function ? OpenChain(out) : OpenFile(out); });
 }
 
-// The file stays as it is until the dataset is refreshed. Other arguments may be just what a file needs whose data are
-// gone.
+// The file does not change until the dataset is refreshed. If it does not open because its data are missing, the
+// arguments that were set here may replace its own.
 HRESULT FunctionRasterDatasetName::OpenFile(IUnknown** out) {
-  static std::mutex mutex;  // several threads may open one name
+  static std::mutex mutex;  // several threads may open the same name
   const RasterProfile profile(
       1, u"FunctionRasterDatasetName::Open", 2,
       RasterProfile::make_formater(u"FunctionRasterDatasetName::Open[OFF].%s ()", CompleteName()));
@@ -120,7 +120,7 @@ HRESULT FunctionRasterDatasetName::OpenFile(IUnknown** out) {
   return HandOut(dataset->Identity(), out);
 }
 
-// Every opening binds a function of its own: several datasets of one name are opened and read at the same time.
+// Binds a copy of the function, because several datasets of the same name may be open and read at once.
 HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
   const Descent opening(this);
   if (opening.isCycle) return ChainError(E_INVALIDARG, CompleteName(), {}, u"The function dataset reads itself.");
@@ -135,12 +135,13 @@ HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
   ComPtr<IPropertySet> properties;
   RETURN_IF_FAILED(CopyFunction(chain.function, function));
   RETURN_IF_FAILED(CloneAs<IPropertySet>(chain.properties.Get(), &properties));
-  // A copy through a stream lacks what the function keeps among the properties.
+  // A copy through a stream lacks what the function stores in the properties.
   if (const auto keeper = function.Query<IPersistProperties>(); keeper && properties)
     keeper->LoadProperties(properties);
   RegisterConnections(To<String>(PropertyOf(properties, catalogProperty)));
   const auto dataset = Make<FunctionRasterDataset>();
-  const auto place = Make<FunctionRasterDatasetName>();  // the dataset writes its own function into its name
+  // A new one, because the dataset writes its own function into its name.
+  const auto place = Make<FunctionRasterDatasetName>();
   place->PutCompleteName(CompleteName());
   place->m_browseName = m_browseName;
   dataset->putref_DatasetName(place->Identity());
@@ -149,7 +150,7 @@ HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
   return HandOut(dataset->Identity(), out);
 }
 
-// A product that was opened as a whole has the items of its file.
+// Returns the file with the items of a product that was opened as a whole.
 String FunctionRasterDatasetName::FileOfItems() const {
   if (m_category == u"Raster Dataset") return {};
   const String product = To<String>(PropertyOf(chain.properties, catalogProperty));
@@ -197,7 +198,7 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
     if (version < 1 || version > 7) return E_FAIL;
     RETURN_IF_FAILED(BasicDatasetName::Load(stream));
     if (version < 4) RETURN_IF_FAILED(Read(stream, m_rasterField));
-    RETURN_IF_FAILED(Read(stream, text));  // the path once more
+    RETURN_IF_FAILED(Read(stream, text));  // the path again
     if (version < 4) {
       RETURN_IF_FAILED(Read(stream, m_row));
       RETURN_IF_FAILED(LoadObject(unused, stream));
@@ -214,7 +215,7 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
 
 void FunctionRasterDatasetName::Persist(Archive& archive) {
   StoredChain carried = chain;
-  // A name that knows only its file would leave nothing.
+  // Reads the chain from the file, because a name without one would store nothing.
   if (ComPtr<IUnknown> opened; !archive.reads && !chain.function && !m_name.empty()) {
     archive.Note(Open(&opened));
     carried = chain;
@@ -228,7 +229,7 @@ void FunctionRasterDatasetName::Persist(Archive& archive) {
   archive(u"Extent", m_extent, u"Envelope");
 }
 
-// People write "Slope" for "SlopeFunction".
+// Users write "Slope" for "SlopeFunction".
 HRESULT FunctionRasterDatasetName::DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) {
   if (!json) return E_POINTER;
   return Guard([&] {

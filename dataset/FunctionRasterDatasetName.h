@@ -16,7 +16,7 @@ class FunctionRasterDatasetName final
   static constexpr GUID iid = "EE12E323-FBAB-45F7-914C-07B9EFB6A48A"_guid;
 
   StoredChain chain;
-  // The chain of the name's own dataset, which is no change against its file.
+  // Sets the chain of the name's own dataset, which does not replace that in its file.
   void TakeChain(const StoredChain& own) {
     chain = own;
     m_hasOtherFunction = m_hasOtherArguments = false;
@@ -72,7 +72,7 @@ class FunctionRasterDatasetName final
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_FunctionRasterDatasetName, out); }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
-  // XML and JSON hold the chain and no place: they are for carrying it elsewhere.
+  // XML and JSON contain the chain but no path, because they are meant for use elsewhere.
   void Persist(Archive& archive) override;
   HRESULT Serialize(IXMLSerializeData* data) override {
     return data ? WriteFields(data, u"FunctionRasterDatasetName") : E_INVALIDARG;
@@ -89,7 +89,7 @@ class FunctionRasterDatasetName final
   HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
     return Answer(ToVariantBool(version >= firstDocument), out);
   }
-  // For documents that know no functions: the first stored raster that the chain reads.
+  // For documents that do not support functions: returns the first stored raster that the chain reads.
   HRESULT ConvertToSupportedObject(std::int32_t version, IUnknown** out) override;
   const char16_t* ErrorSource() const noexcept override {
     return u"\"toviDataSourcesRaster.FunctionRasterDatasetName\"";
@@ -107,13 +107,13 @@ class FunctionRasterDatasetName final
   HRESULT OpenFile(IUnknown** out);
 
   String m_browseName;
-  String m_metadata;         // XML that a host keeps in the name when the dataset has no file to lie beside
-  ComPtr<IUnknown> m_table;  // in which the dataset is an item: its name, or itself when it has none
+  String m_metadata;         // XML that a host stores here if the dataset has no file
+  ComPtr<IUnknown> m_table;  // the table that has the dataset as an item: its name, or itself if it has none
   String m_rasterField;
   std::int32_t m_row = -1;
   ComPtr<ISpatialReference> m_reference;
   ComPtr<IEnvelope> m_extent;
-  bool m_hasOtherFunction = false, m_hasOtherArguments = false;  // what a host has put counts before the file's
+  bool m_hasOtherFunction = false, m_hasOtherArguments = false;  // those set by a host replace the file's
 };
 
 }  // namespace tovi

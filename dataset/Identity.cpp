@@ -1,11 +1,11 @@
-// A function dataset among others: what it is called, opened, closed and reopened, and what it tells its listeners.
+// The names of a function dataset, how it is opened, closed and reopened, and its events.
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
 
-// A listener that throws does not keep the event from the others.
+// If a listener throws, the others still get the event.
 void FunctionRasterDataset::Raise(const char16_t* event, IUnknown* value) {
   m_events.Fire<IFunctionRasterDatasetEvents>(
       [&](IFunctionRasterDatasetEvents& sink) { Guard([&] { return sink.OnDatasetEvent(event, Variant(value)); }); });
@@ -56,7 +56,8 @@ HRESULT FunctionRasterDataset::get_FullName(IName** out) {
   });
 }
 
-// A path that was only drawn would make two documents of one chain differ, and name a file that nobody wrote.
+// Without a generated path, which would make two documents of the same chain differ, and name a file that does not
+// exist.
 HRESULT FunctionRasterDataset::NameInDocuments(ComPtr<IName>& out) {
   return Guard([&] { return HandOut<IName>(m_place.MakeName().Get(), &out); });
 }

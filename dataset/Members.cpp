@@ -1,4 +1,4 @@
-// The operations that a function dataset passes on to the datasets that its chain reads.
+// Operations that a function dataset passes on to the datasets that its chain reads.
 #include "platform/pelmora/chains/Members.h"
 
 #include "dataset/FunctionRasterDataset.h"
@@ -9,8 +9,8 @@
 
 namespace tovi {
 
-// The name of a dataset that is nothing but the result of a function of that class: no pixel type was asked of it, and
-// it has no properties and no file of its own. Null for any other value.
+// Returns the name of a dataset that is only the result of a function of that class, without a requested pixel type,
+// properties, or a file of its own. Null for any other value.
 static ComPtr<FunctionRasterDatasetName> PlainResultOf(const GUID& wanted, const VARIANT& value) {
   const auto name = ObjectOf<FunctionRasterDatasetName>(value);
   const auto function = name ? name->chain.function.Query<IPersistStream>() : nullptr;
@@ -21,7 +21,7 @@ static ComPtr<FunctionRasterDatasetName> PlainResultOf(const GUID& wanted, const
   return name;
 }
 
-// The input of a function that passes it on as it is; false for any other value.
+// Gets the input of a function that passes it on unchanged; false for any other value.
 static bool IsPassedOn(const VARIANT& value, Variant& input) {
   const auto name = PlainResultOf(CLSID_IdentityFunction, value);
   if (!name) return false;
@@ -48,7 +48,8 @@ static bool Shorten(IRasterFunctionArguments& arguments) {
 
 constexpr GUID CLSID_ExtractBandFunction = "F9FE7BB2-8910-4B5A-BCB5-FE990BD3E517"_guid;
 
-// The bands that the arguments of an ExtractBand choose; none unless a fixed list of indices is all that they hold.
+// Returns the bands that an ExtractBand selects; empty unless its only arguments are a raster and a fixed list of
+// indices.
 static std::vector<std::int32_t> ExtractedBands(BasicFunctionArguments* arguments) {
   if (!arguments || arguments->About().function != CLSID_ExtractBandFunction) return {};
   if (arguments->Has(u"BandNames") || arguments->Has(u"BandWavelengths")) return {};
@@ -57,7 +58,7 @@ static std::vector<std::int32_t> ExtractedBands(BasicFunctionArguments* argument
   return ElementsOf(list.Query<ILongArray>());
 }
 
-// The arguments of the ExtractBand behind a dataset's name or a template; null for any other value.
+// Returns the arguments of the ExtractBand in a dataset's name or a template; null for any other value.
 static ComPtr<BasicFunctionArguments> ExtractionBehind(const VARIANT& value) {
   if (const auto name = PlainResultOf(CLSID_ExtractBandFunction, value))
     return name->chain.arguments.Query<BasicFunctionArguments>();
@@ -68,8 +69,8 @@ static ComPtr<BasicFunctionArguments> ExtractionBehind(const VARIANT& value) {
   return type < 0 ? parts.arguments.Query<BasicFunctionArguments>() : nullptr;
 }
 
-// An ExtractBand of an ExtractBand takes its bands straight from the input of the inner one. An index outside the
-// inner list stands for the nearest one in it, as it does unmerged, so that the pixels stay the same.
+// If an ExtractBand reads another one, lets it read that one's input directly. An index outside the inner list stands
+// for the nearest one in it, as without merging, so that the pixels stay the same.
 static bool MergeExtractions(BasicFunctionArguments& outer) {
   Variant input;
   outer.GetValue(u"Raster", &input);
@@ -83,12 +84,12 @@ static bool MergeExtractions(BasicFunctionArguments& outer) {
     merged.push_back(innerBands[static_cast<std::size_t>(std::clamp(band, 0, last))]);
   outer.PutValue(u"Raster", input);
   outer.PutValue(u"BandIDs", Variant(MakeLongArray(merged)));
-  // The indices are the inner function's now, and so is what becomes of those that its input lacks.
+  // The indices are now those of the inner function, and so is the action for bands that its input lacks.
   outer.PutValue(u"MissingBandAction", Variant(inner->Get<std::int32_t>(u"MissingBandAction")));
   return true;
 }
 
-// Works on a copy: others may read the functions below.
+// Works on a copy, because others may read the functions below.
 HRESULT FunctionRasterDataset::Simplify() {
   return Guard([&]() -> HRESULT {
     ComPtr<IUnknown> arguments;
@@ -186,8 +187,7 @@ HRESULT FunctionRasterDataset::GetCellSizeRange(double* smallest, double* larges
 
 HRESULT FunctionRasterDataset::ShowAllItems(bool all) {
   const EditScope edit;
-  if (m_showsAllItems.exchange(all) != all)
-    m_about.serial = Description().serial;  // blocks that were kept may lack some
+  if (m_showsAllItems.exchange(all) != all) m_about.serial = Description().serial;  // cached blocks may lack some
   return S_OK;
 }
 

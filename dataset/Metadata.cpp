@@ -1,5 +1,4 @@
-// What a function dataset writes about itself into its metadata: its key properties, and the functions of its chain
-// with their arguments.
+// Writes the metadata of a function dataset: its key properties, and the functions of its chain with their arguments.
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/pelmora/arguments/Chain.h"
@@ -76,7 +75,7 @@ static HRESULT DescribeFunction(IMetadataDocument& document, IRasterFunction& fu
   function.get_Description(&description);
   RETURN_IF_FAILED(document.SetValue((path + u"/Name").c_str(), Variant(name.Text())));
   RETURN_IF_FAILED(document.SetValue((path + u"/Description").c_str(), Variant(description.Text())));
-  if (Query<IMosaicFunction>(&function)) return S_OK;  // its catalog is no part of the data's story
+  if (Query<IMosaicFunction>(&function)) return S_OK;  // its catalog says nothing about how the data were made
   const auto describe = [&](const String& argument, const VARIANT& value) {
     return document.SetValue((path + u"/Arguments/" + XmlName(argument)).c_str(), Variant(TextOf(value)));
   };

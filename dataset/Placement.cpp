@@ -1,4 +1,4 @@
-// Where a function dataset lies on the map, and the changes of it that are kept with the properties.
+// The georeferencing of a function dataset, and changes to it, which are stored with the properties.
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/NativeCells.h"
 #include "platform/host/rasters/SensorTransform.h"
@@ -6,8 +6,8 @@
 
 namespace tovi {
 
-// Datasets do not persist with a transform: a stored one gets the elevation raster of the transform that it replaces,
-// and the dataset whose model it reads. They go to a copy, since others may hold the stored one.
+// Transforms are stored without datasets. A stored one gets the elevation raster of the transform that it replaces, and
+// the dataset whose model it reads. They are set on a copy, because others may use the stored one.
 static ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& replaced, IRasterDataset* dataset) {
   ComPtr<IGeodataXform> copy;
   const ComPtr<IRaster> elevation = ElevationRasterOf(Ask(&replaced, &IRasterInfo::get_GeodataXform));
@@ -18,15 +18,14 @@ static ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& r
   return copy;
 }
 
-// The function goes on computing where it did: readers then ask for its own cells, never for another grid.
+// The function still computes on its own cells, so readers request these, and never another grid.
 void FunctionRasterDataset::TakeStoredTransform(IRasterInfo3& stored) {
   const ComPtr<IGeodataXform> transform = Ask(&stored, &IRasterInfo::get_GeodataXform);
   const ComPtr<ISpatialReference> reference = Ask(transform, &IGeodataXform::get_SpatialReference);
   m_isMoved = transform && (IsRealTransform(transform) || IsValidSpatialReference(reference));
   if (!m_isMoved) return;
   m_info->get_SpatialReference(&m_ownReference);
-  if (const std::optional<Grid> cells =
-          NativeCellsOf(*m_info)) {  // where the function's own transform put them is void
+  if (const std::optional<Grid> cells = NativeCellsOf(*m_info)) {  // its own transform no longer applies
     m_info->put_Extent(MakeEnvelope(cells->extent, cells->reference));
     m_info->put_CellSize(Make<Pnt>(cells->CellWidth(), cells->CellHeight()));
   }
@@ -43,7 +42,7 @@ HRESULT FunctionRasterDataset::AlterGeodataXform(IGeodataXform* transform) {
   });
 }
 
-// Others may place their pixels by the same transform: it is a copy that gets the new reference.
+// Changes a copy, because others may use the same transform.
 HRESULT FunctionRasterDataset::AlterSpatialReference(ISpatialReference* reference) {
   if (!m_info) return E_FAIL;
   return Guard([&]() -> HRESULT {

@@ -13,10 +13,10 @@ static void Require(HRESULT result) {
   if (Failed(result)) throw ResultError(result);
 }
 
-// Where all data of a copy lie when the host's service takes part.
+// Returns the folder for all data of a copy if the host's service takes part.
 static String CacheFolderOf(const String& folder) { return folder + u".Cache"; }
 
-// The chain in a file, with its data.
+// Copies a file that contains a chain, with its data.
 static HRESULT CopyChainFile(const String& folder, const String& path, const String& target) {
   ComPtr<BasicRasterDataset> chain;
   ComPtr<IDataset> copy, saved;
@@ -27,7 +27,7 @@ static HRESULT CopyChainFile(const String& folder, const String& path, const Str
   return copy.Query<ITemporaryDataset>()->MakePermanentAs(String(FileOf(target)).c_str(), workspace, nullptr, &saved);
 }
 
-// The files of a dataset, and those that a catalog lists beside itself, by paths from there.
+// Returns the files of a dataset, and those that a catalog lists by relative paths.
 static std::vector<String> FilesToCopy(const String& path, const String& home) {
   std::vector<String> files = AllFilesOf(path);
   std::set<String> known(files.begin(), files.end());
@@ -38,9 +38,9 @@ static std::vector<String> FilesToCopy(const String& path, const String& home) {
   return files;
 }
 
-// Copies the files of a dataset so that its main file lies in `folder`. They keep their names and their places relative
-// to each other, by which they find each other. False when a place is outside `root` or holds something else, or when
-// a strange side file there would change the dataset.
+// Copies the files of a dataset so that its main file is in `folder`. They keep their names and relative paths, by
+// which they refer to each other. False if a path is outside `root` or has another file, or if an unrelated sidecar
+// file there would change the dataset.
 static bool CopyBeside(const String& path, const String& folder, const String& root) {
   const String target = JoinPath(folder, FileOf(path));
   if (FileExists(target)) return HaveSameBytes(path, target);
@@ -52,7 +52,7 @@ static bool CopyBeside(const String& path, const String& folder, const String& r
     if (!FileExists(place)) copies.emplace_back(file, place);
     else if (!IsSameContent(file, place)) return false;
   }
-  std::ranges::reverse(copies);  // the main file comes last: it leads to the others
+  std::ranges::reverse(copies);  // the main file is last, because it refers to the others
   for (const auto& [file, place] : copies) {
     Require(MakeFolder(FolderOf(place)));
     Require(CopyFile(file, place, true));
@@ -91,7 +91,7 @@ std::optional<String> Relocation::OfferData(const String& path) const {
   return JoinPath(CacheFolderOf(m_folder), FileOf(path));
 }
 
-// What lies at the target serves only when it has the same bytes. Anything else stays for those who read it.
+// An existing file is used only if it has the same bytes. Any other file is kept for those who read it.
 String Relocation::CopyFiles(const String& path) const {
   String folder = FolderFor(path);
   if (!CopyBeside(path, folder, Root())) {

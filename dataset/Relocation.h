@@ -1,4 +1,4 @@
-// Brings the data of a function dataset into the folder of its copy.
+// Copies the data of a function dataset into the folder of its copy.
 #pragma once
 
 #include <map>
@@ -7,29 +7,29 @@
 
 namespace tovi {
 
-// Serves one copy. Nothing that lies in the folder is replaced; failures are thrown.
+// Use one object per copy. It never replaces files in the folder, and throws if something fails.
 class Relocation {
  public:
   explicit Relocation(TextView folder);
   const String& Folder() const { return m_folder; }
 
-  // Copies a raster, a table or a chain with its data, and gives the path by which the copy reads it. Data that are no
-  // files, like those of a service, are read from where they are.
+  // Copies a raster, a table or a chain with its data, and returns the path where the copy reads it. Data that are no
+  // files, like those of a service, are read from their original place.
   String PlaceData(const String& path);
-  // A catalog that is a chain is copied as the file that it is: it may be the very dataset that is being copied.
+  // Of a catalog that is a chain, copies only the file, because it may be the dataset that is being copied.
   String PlaceCatalog(const String& path);
-  // The folder of the copy's own cache, which begins as a copy of the file of that name.
+  // Returns the folder of the copy's own cache, which begins as a copy of the file with that name.
   String PlaceCache(const String& folder, const String& name);
 
  private:
   std::optional<String> OfferData(const String& path) const;
   String CopyFiles(const String& path) const;
   String CopyChain(const String& path) const;
-  String Root() const;                         // of all that is copied
-  String FolderFor(const String& path) const;  // as long as nothing is in the way
+  String Root() const;                         // of everything that is copied
+  String FolderFor(const String& path) const;  // if nothing is in the way
 
   String m_folder;
-  ComPtr<ICopyRelocation> m_service;  // null unless the host has one that wants offers
+  ComPtr<ICopyRelocation> m_service;  // null unless the host has one that takes part
   std::map<String, String> m_places;
 };
 

@@ -1,5 +1,5 @@
-// Statistics, histograms and colormaps of a function dataset. They are computed from the chain's pixels, shown by the
-// raster info, and kept with the dataset's properties, so that its file has them too.
+// Statistics, histograms and colormaps of a function dataset. They are computed from the chain's pixels, shown in the
+// raster info, and stored with the dataset's properties, so that its file has them too.
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/BandSummaries.h"
@@ -11,14 +11,14 @@
 
 namespace tovi {
 
-// A stored colormap without colours takes away the chain's.
+// A stored colormap without colours removes that of the chain.
 static bool HasColors(const ComPtr<IUnknown>& colormap) {
   Variant colors;
   const auto known = colormap.Query<IRasterColormap>();
   return !known || Failed(known->get_Colors(&colors)) || colors.parray->Count() > 0;
 }
 
-// Statistics, histograms and NoData. Those that have become untrue are dropped from the stored info.
+// Copies statistics, histograms and NoData to the output. Removes those from the stored info that are no longer valid.
 static void TakeSummaries(IRasterInfo3& stored, std::int32_t invalid, IRasterInfo3& output) {
   const std::int32_t bands = Ask(&output, &IRasterInfo::get_BandCount);
   for (std::int32_t band = 0; band < bands; ++band) {
@@ -34,8 +34,8 @@ static void TakeSummaries(IRasterInfo3& stored, std::int32_t invalid, IRasterInf
   if (Variant noData; Succeeded(stored.get_NoData(&noData)) && !IsEmpty(noData)) output.put_NoData(noData);
 }
 
-// The items of a catalog show at some cell sizes only. Where a sample is so coarse that none would, it is taken of
-// those with the nearest cells, by a copy of the function: others may be reading the mosaic as it is.
+// Items of a catalog are shown only at some cell sizes. If a sample is so coarse that there would be none, it uses
+// those with the nearest cell size, through a copy of the function, because others may be reading the mosaic.
 static HRESULT ChooseRasterToSample(FunctionRasterDataset& dataset, const StoredChain& chain, const Sampling& sampling,
                                     ComPtr<Raster>& out) {
   out = dataset.FullRaster();
@@ -71,7 +71,7 @@ ComPtr<IRasterInfo3> FunctionRasterDataset::StoredInfo(bool make) {
   return made;
 }
 
-// An argument of the function's own says what the function makes of it.
+// If the function itself has such an argument, that is not about the dataset.
 ComPtr<IRasterInfo3> FunctionRasterDataset::InfoInArguments() const {
   const auto arguments = m_chain.arguments.Query<BasicFunctionArguments>();
   const bool isForDataset = arguments && !arguments->FindRow(infoProperty);
@@ -83,7 +83,7 @@ ComPtr<IRasterInfo3> FunctionRasterDataset::StatedInfo() {
   return stored ? stored : InfoInArguments();
 }
 
-// What was kept with the properties counts for the output, unless the function says that it has become untrue.
+// Applies what is stored with the properties to the output, except what the function has made invalid.
 void FunctionRasterDataset::TakeProperties(std::int32_t invalid) {
   const ComPtr<IRasterInfo3> stored = StoredInfo(false);
   if (invalid & InvalidKeyProperties) {
@@ -138,7 +138,7 @@ HRESULT FunctionRasterDataset::ComputeBands(std::span<const std::int32_t> bands,
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(ChooseRasterToSample(*this, Chain(), sampling, raster));
   raster->view.showsAllItems = true;
-  // Of a cube they are those of all slices. There is room for one variable: the first.
+  // For a cube, they include all slices. There can be statistics of only one variable: the first.
   if (m_about.slices) raster->view.slices.entries = {{m_about.slices->cube.variables.front().name}};
   const HRESULT result = ComputeSummaries(*raster->WithBands(bands), sampling, summaries);
   if (result == E_CANCELLED) return result;
@@ -163,7 +163,7 @@ HRESULT FunctionRasterDataset::AlterStatistics(std::span<const std::int32_t> ban
   });
 }
 
-// Statistics and histograms are kept twice, as the same objects: in the raster info and among the properties.
+// Stores statistics and histograms in two places, as the same objects: in the raster info and in the properties.
 HRESULT FunctionRasterDataset::KeepStatistics() {
   const ComPtr<IRasterInfo3> stored = StoredInfo(true);
   for (std::int32_t band = 0; band < m_about.bandCount; ++band) {
@@ -173,7 +173,7 @@ HRESULT FunctionRasterDataset::KeepStatistics() {
   return KeepProperties();
 }
 
-// Functions get the statistics ready that they need of their inputs. One that cannot fails in the reads that follow.
+// Lets functions compute the statistics that they need of their inputs. If one fails, the next reads fail too.
 void FunctionRasterDataset::PrepareStatistics(VARIANT_BOOL anew) {
   const auto prepare = [&](IUnknown* object) {
     if (const auto function = Query<IRasterFunctionImpl>(object)) function->ComputeStatsHistogram(anew);
@@ -182,7 +182,7 @@ void FunctionRasterDataset::PrepareStatistics(VARIANT_BOOL anew) {
   ForeachDatasetName(Chain().Whole(), {.operate = prepare});
 }
 
-// What is computed for the item of a product is computed for the rasters behind it too.
+// What is computed for an item of a product is also computed for the rasters behind it.
 HRESULT FunctionRasterDataset::EditProductRasters(const std::function<void(IRasterDatasetEdit3&)>& edit) {
   if (!m_product) return S_OK;
   ComPtr<IArray> members;
@@ -211,7 +211,7 @@ HRESULT FunctionRasterDataset::ComputeStatsHistograms(std::int32_t skipX, std::i
                                                       VARIANT_BOOL secondPass) {
   return Guard([&]() -> HRESULT {
     PrepareStatistics(secondPass);
-    // A sharpened item is too costly to read whole; the statistics of its rasters serve for it.
+    // A pansharpened item takes too long to read as a whole, so the statistics of its rasters are used.
     const std::vector<std::int32_t> bands =
         EqualNoCase(m_product.Item().item, u"Pansharpen") ? std::vector<std::int32_t>() : AllBands();
     RETURN_IF_FAILED(AlterStatistics(bands, {skipX, skipY, PlainNumbers(ignored), secondPass == VARIANT_TRUE}));
@@ -265,7 +265,7 @@ HRESULT FunctionRasterDataset::PutNoData(std::int32_t band, const VARIANT& value
   });
 }
 
-// Each band has an element, so that one without NoData can be told from one about which nothing was said.
+// Each band gets an element, which distinguishes a band without NoData from one whose NoData is not stated.
 HRESULT FunctionRasterDataset::AlterNoDataValue(const VARIANT& value) {
   if (!m_info) return E_PENDING;
   if (!IsEmpty(value) && !IsNumeric(value) && !(value.vt & VT_ARRAY)) return E_INVALIDARG;

@@ -10,8 +10,8 @@ static HRESULT SaveConverted(IUnknown* object, IStream* stream, bool clearDirty)
   return SaveObject(converted.punkVal, stream, clearDirty);
 }
 
-// What the stored raster info and the function have found out while they worked travels among the properties. It can
-// be found out again, so a failure ends nothing.
+// Saves or loads what the stored raster info and the function have found out, as a part of the properties. They can
+// find it out again, so failures are ignored.
 static void HandOverProperties(const StoredChain& chain, HRESULT (IPersistProperties::*operation)(IPropertySet*)) {
   if (!chain.properties) return;
   for (const auto& keeper : {ObjectOf<IPersistProperties>(PropertyOf(chain.properties, u"RasterInfo")),
@@ -32,7 +32,7 @@ HRESULT StoredChain::Save(IStream* stream, bool clearDirty) {
   const auto list = ElementsOf(arguments.Query<IArray>().Get());
   RETURN_IF_FAILED(Write(stream, static_cast<std::int32_t>(list.size())));
   for (const auto& element : list) RETURN_IF_FAILED(SaveConverted(element, stream, clearDirty));
-  // An empty list follows as the object that it is.
+  // An empty list is stored as an object.
   if (list.empty()) RETURN_IF_FAILED(SaveConverted(arguments, stream, clearDirty));
   if (!properties && function.Query<IPersistProperties>()) properties = MakePropertySet();
   HandOverProperties(*this, &IPersistProperties::SaveProperties);

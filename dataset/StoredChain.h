@@ -1,15 +1,15 @@
-// A function with its arguments and the properties of its result: all that a function dataset is made of, and all that
-// streams keep of it.
+// A function with its arguments and the properties of its result. This is all that a function dataset consists of, and
+// all that streams store of it.
 #pragma once
 
 #include "platform/pelmora/arguments/FunctionDataset.h"
 
 namespace tovi {
 
-// The property that tells which item of which file a dataset stands for.
+// The property with the path of the file and the item that a dataset stands for.
 inline constexpr const char16_t* catalogProperty = u"CatalogPath";
 
-// The property that holds a raster info with what was computed about the pixels, or said about them.
+// The property with a raster info, which has what was computed or stated about the pixels.
 inline constexpr const char16_t* infoProperty = u"RasterInfo";
 
 // Whether a format is that of function datasets, which is also the default.
@@ -22,10 +22,10 @@ struct StoredChain {
   ComPtr<IUnknown> arguments;  // one object, or an IArray of them
   ComPtr<IPropertySet> properties;
 
-  // Function and arguments as one object, for walks and searches: a template reads rasters that it holds itself.
+  // Returns function and arguments as one object for searches, because a template may have rasters itself.
   ComPtr<IArray> Whole() const;
 
-  // Open datasets among the arguments are written as their names. The properties take up what the function wants kept.
+  // Stores open datasets in the arguments as their names. The function adds what it wants to store to the properties.
   HRESULT Save(IStream* stream, bool clearDirty);
   void Persist(Archive& archive);  // in XML and JSON
   // Streams of old names have neither a count of arguments nor properties.

@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Renders a picture for each family of functions. Look at them in examples/out.
+# Renders a picture for each family of functions into examples/out.
 set -euo pipefail
 export PATH="$(dirname "$(realpath "$1")"):$PATH"
 cd "$(dirname "$0")"
@@ -10,7 +10,7 @@ show() {  # SENTENCE FUNCTION [NAME=VALUE …] -o PICTURE
     echo "examples/out/${*: -1}: $1"
 }
 
-# Radar takes longest, so it runs beside the others.
+# Radar takes longest, so it runs in parallel with the others.
 {
     /usr/bin/python3 make-radar-pair.py out/radar
     cd out

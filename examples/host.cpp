@@ -1,5 +1,5 @@
-// A host in one file. It opens a template of two functions, and prints where the ground is steep. First install the
-// library:
+// A host in a single file. It opens a template of two functions, and prints where the ground is steep. First install
+// the library:
 //
 //   cmake --install build/release --prefix DIR
 //   c++ -std=c++20 -IDIR/include/quarnel host.cpp -LDIR/lib -lquarnelplatform -Wl,-rpath,DIR/lib -o host
@@ -10,7 +10,7 @@
 
 using namespace tovi;
 
-// 1 where the slope is above so many degrees. `render Threshold --help` explains the arguments.
+// 1 where the slope is above this number of degrees. `render Threshold --help` explains the arguments.
 constexpr const char* steepGround = R"({
   "rasterFunction": "Threshold",
   "rasterFunctionArguments": {
@@ -19,7 +19,7 @@ constexpr const char* steepGround = R"({
   }
 })";
 
-// Nothing is computed yet. The values are texts, as they come from a form or an address.
+// Opens the template without computing pixels. The values are texts, as they come from a form or a URL.
 HRESULT FindSteepGround(const char* elevation, ComPtr<Raster>& out) {
   RETURN_IF_FAILED(LoadClassLibrary(ToFileName(JoinPath(InstallFolder(), u"libquarnel.so"))));
   std::vector<String> warnings;

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Makes a small elevation model, valleys around a lake, and what sensors and observers see there."""
+"""Makes a small elevation model with valleys around a lake, and measurements of sensors and observers in this area."""
 import csv
 import json
 import sys
@@ -27,7 +27,7 @@ def enlarge(field, size):
 
 
 def erode(land, water, steps):
-    """The land rises, rain runs down the steepest way and carves valleys, and slopes creep."""
+    """The land rises, rain flows down the steepest path and erodes valleys, and slopes creep."""
     size = len(land)
     cells = np.arange(size * size).reshape(size, size)
     rain = np.ones((size, size))
@@ -45,7 +45,7 @@ def erode(land, water, steps):
     return land
 
 
-# A rim of mountains between a lake and the sea; the coarse valleys first. The coast is cut off.
+# A rim of mountains between a lake and the sea, beginning with the coarse valleys. The coast is cut off.
 y, x = np.mgrid[0:250, 0:250] / 250
 bend = 0.05 * hills(250, 2.2)
 shore = np.hypot(x - 0.57 + bend, 1.5 * (y - 0.42 + bend.T)) - 0.1
@@ -59,7 +59,7 @@ y, x = np.mgrid[0:size, 0:size] / size
 
 
 def write(name, bands, kind, names=(), classes=(), left=0, top=0, cell=cell):
-    """Bands of the whole land, or of a part whose first pixel is at (left, top)."""
+    """Writes bands of the whole area, or of a part whose first pixel is at (left, top)."""
     height, width = bands[0].shape
     reference = osr.SpatialReference()
     reference.ImportFromEPSG(32633)
@@ -93,7 +93,7 @@ bands = [
 ]
 write("image.tif", [(b * 10000).astype("u2") for b in bands], gdal.GDT_UInt16, ["Blue", "Green", "Red", "NearInfrared"])
 
-# Where somebody has looked at the land cover: squares that are wholly of one kind.
+# Reference data for the land cover: squares that contain a single class.
 covers = (("Rock", "#a09688", green < 0.4), ("Forest", "#146e28", ~lake & (green > 0.75)),
           ("Water", "#3c78c8", lake), ("Meadow", "#aad25a", (green < 0.7) & (green > 0.45)))
 squares = []
@@ -104,7 +104,8 @@ for i, (name, colour, cover) in enumerate(covers):
         ring = [[x0, y0], [x0, y0 - side], [x0 + side, y0 - side], [x0 + side, y0], [x0, y0]]
         squares.append({"type": "Feature", "properties": {"Value": i + 1, "Classname": name, "colour": colour},
                         "geometry": {"type": "Polygon", "coordinates": [ring]}})
-for name, features in (("land-cover", squares), ("materials", squares[:36])):  # a meadow is no material: it mixes some
+# a meadow is not a material, but a mixture of some
+for name, features in (("land-cover", squares), ("materials", squares[:36])):
     with open(f"{folder}/{name}.geojson", "w") as file:
         crs = {"type": "name", "properties": {"name": "EPSG:32633"}}
         json.dump({"type": "FeatureCollection", "crs": crs, "features": features}, file)
@@ -115,13 +116,14 @@ with open(f"{folder}/district.geojson", "w") as file:
     json.dump({"type": "FeatureCollection", "crs": crs,
                "features": [{"type": "Feature", "properties": {"name": "Lakeside"}, "geometry": shape}]}, file)
 
-# Land cover in two years. The forest grew in some places and was cut in others.
+# Land cover in two years. The forest has grown in some places, and was cut in others.
 growth = hills(250, 1.8)
 for year, now in ((1990, green), (2020, green + 0.08 * enlarge(growth, size))):
     cover = np.select([lake, now > 0.7, now > 0.45], [3, 2, 4], 1)
     write(f"cover-{year}.tif", [cover.astype("u1")], gdal.GDT_Byte, classes=covers)
 
-# The land in daylight as a camera sees it; under haze; and by a sensor whose colours are coarser than its greys.
+# The sunlit land as seen by a camera, the same under haze, and the image of a sensor with lower resolution in colour
+# than in grey.
 slope = np.gradient(elevation, cell)
 light = np.clip(0.75 + 0.6 * (slope[1] + slope[0]), 0.3, 1.3) * np.where(lake, 0.9, 1)
 colours = np.stack([bands[2], bands[1], bands[0]]) * light * 1100
@@ -129,13 +131,13 @@ write("hazy.tif", np.clip(0.8 * colours + [[[45]], [[55]], [[75]]], 0, 255).asty
 write("fine.tif", [colours.mean(0).astype("u1")], gdal.GDT_Byte)
 write("coarse.tif", colours.reshape(3, 125, 8, 125, 8).mean((2, 4)).astype("u1"), gdal.GDT_Byte, cell=8 * cell)
 
-# What six overpasses saw, each in its own light. Neighbours overlap by 120 pixels.
+# Six overpasses, each with different light. Neighbours overlap by 120 pixels.
 for i, (top, left) in enumerate((top, left) for top in (0, 440) for left in (0, 293, 587)):
     part = colours[:, top : top + 560, left : left + 413]
     day = (0.75, 1.1, 0.9, 1.15, 0.8, 1)[i]
     write(f"scene-{i + 1}.tif", np.clip(part * day, 1, 255).astype("u1"), gdal.GDT_Byte, left=left, top=top)
 
-# Weather stations: it is colder higher up.
+# Weather stations. Temperatures decrease with height.
 with open(f"{folder}/stations.csv", "w", newline="") as file:
     table = csv.writer(file)
     table.writerow(("x", "y", "temperature"))
@@ -143,8 +145,8 @@ with open(f"{folder}/stations.csv", "w", newline="") as file:
         warmth = 18 - 0.0065 * (elevation[row, column] - 330) + random.normal(0, 0.2)
         table.writerow((500000 + float(column) * cell, 5200000 - float(row) * cell, round(warmth, 1)))
 
-# The green of ten years, month by month, in cells of 120 m: summer comes later higher up, and forests grow or shrink.
-# One storm fells some.
+# Ten years of greenness in monthly images with cells of 120 m. Summer begins later at higher altitudes, and forests
+# grow or shrink. A storm fells some of them.
 coarse = np.s_[2::4, 2::4]
 felled = growth < -1.7
 height, plants = elevation[coarse] - 330, green[coarse]
@@ -164,10 +166,10 @@ with netCDF4.Dataset(f"{folder}/greenness.nc", "w") as file:
         now = plants * (0.5 + 0.2 * season + 0.015 * growth * month / 12) + random.normal(0, 0.02, plants.shape)
         now[felled & (month > 65)] *= 0.4
         packed[month] = np.ma.masked_where(lake[coarse], np.clip(now, 0, 1))
-        if month % 12 == 6:  # July also as an image of its own
+        if month % 12 == 6:  # July is also written as a separate image
             write(f"july-{2010 + month // 12}.tif", [np.clip(now, 0, 1).astype("f4")], gdal.GDT_Float32, cell=4 * cell)
 
-# Wind over a sea: a low passes from west to east within two days.
+# Wind over a sea: a low moves from west to east within two days.
 hours = np.arange(0, 48, 6)
 latitudes, longitudes = np.arange(60, 49.9, -0.25), np.arange(-20, 0.1, 0.25)
 with netCDF4.Dataset(f"{folder}/wind.nc", "w") as file:
@@ -176,7 +178,7 @@ with netCDF4.Dataset(f"{folder}/wind.nc", "w") as file:
         file.createDimension(name, len(values))
         file.createVariable(name, "f8", (name,)).units = unit
         file[name][:] = values
-    east = longitudes + 16 - hours[:, None, None] / 4  # of the middle of the low
+    east = longitudes + 16 - hours[:, None, None] / 4  # distance to the east from the centre of the low
     north = latitudes[:, None] - 55
     strength = 5 * np.exp(-(east**2 + (2 * north) ** 2) / 60)
     for name, part in (("u10", 6 - 2 * north * strength), ("v10", east * strength)):

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Simulates two radar images of a hill. Between them the ground beside it sank, and all that they should tell is known.
+"""Simulates two radar images of a hill. The ground beside it has sunk between them, so the expected results are known.
 
     make-radar-pair.py FOLDER
 
@@ -8,7 +8,7 @@ after.SAFE
 heights.tif    metres above the ellipsoid
 sinking.tif    metres by which the ground moved away from the satellite, on the same grid
 truth.tif      for each pixel of the first image: column and row of the same place in the second one, and the phase that
-               the sinking gives to first * conj(second)
+               the subsidence causes in first * conj(second)
 """
 import os
 import sys
@@ -23,28 +23,29 @@ PHASE_OF_METRE = 4 * np.pi * FREQUENCY / LIGHT  # there and back
 SPACING = LIGHT / 2 / SAMPLING_RATE  # metres from column to column
 INTERVAL = 0.002056  # seconds from line to line
 BURSTS, LINES, COLUMNS = 3, 250, 1500
-EDGE_LINES, EDGE_COLUMNS = 8, 12  # a burst has no samples there
+EDGE_LINES, EDGE_COLUMNS = 8, 12  # samples at the edges of a burst are missing
 NEAR = 801000.0  # metres from the satellites to the first column
-STEERING_RATE = 1.590368784  # degrees a second
-FM_RATE = (-2320.27, 450135.0, -79186114.0)  # Hz/s, by powers of the echo's seconds after the first column's
+STEERING_RATE = 1.590368784  # degrees per second
+# Hz/s, as a polynomial of the echo's time in seconds after the first column
+FM_RATE = (-2320.27, 450135.0, -79186114.0)
 RADIUS, SQUARED_ECCENTRICITY = 6378137.0, 0.006694379990141381
-MIDDLE = np.radians((26.467, 38.293))  # longitude and latitude in the middle of the images
-MARGIN = 40  # lines and columns around the images that are simulated too
+MIDDLE = np.radians((26.467, 38.293))  # longitude and latitude of the centre of the images
+MARGIN = 40  # lines and columns around the images that are simulated as well
 random = np.random.default_rng(5)
 
 
 class Satellite:
-    """On a circle around the turning earth. Times are seconds, positions earth-fixed metres."""
+    """A satellite on a circular orbit around the rotating earth. Units are seconds and earth-fixed metres."""
 
     tilt, speed, earth_speed = np.radians(98.18), 2 * np.pi / 5924.6, 7.2921151467e-5
 
     def __init__(self, start, radius, angle, node, bursts, centroid):
         self.start, self.radius, self.angle, self.node = np.datetime64(start, "us"), radius, angle, node
-        self.bursts = bursts  # their first lines, counted from the start
+        self.bursts = bursts  # first lines of the bursts, counted from the start
         self.centroid = centroid  # Hz, like FM_RATE
 
     def at(self, time):
-        """Position and velocity."""
+        """Returns position and velocity."""
         node = self.node - self.earth_speed * time
 
         def on_circle(angle):
@@ -65,7 +66,8 @@ class Satellite:
         return str(self.start + np.timedelta64(round(time * 1e6), "us"))
 
     def ground(self, time, distance):
-        """Where it sees the terrain, square to its path and on the right. Newton's method turns the line of sight."""
+        """Returns the points of the terrain that are perpendicular to the path on the right side. The line of sight is
+        found with Newton's method."""
         position, velocity = self.at(time)
         right = np.cross(velocity, position, axis=0)
         down = np.cross(velocity, right, axis=0)
@@ -81,7 +83,7 @@ class Satellite:
         return point, longitude, latitude, height, np.arcsin(rise), look
 
     def sight(self, point, time):
-        """When it passes a point, near the given time, and how far away."""
+        """Returns when the satellite passes a point, searching near the given time, and the distance."""
         for _ in range(5):
             position, velocity = self.at(time)
             line = point - position
@@ -90,7 +92,7 @@ class Satellite:
         return time, np.linalg.norm(point - self.at(time)[0], axis=0)
 
     def ramp(self, burst, time, distance):
-        """The phase that the turning antenna gives to a burst: the reverse of the space agency's deramping."""
+        """Returns the phase ramp that the steered antenna causes in a burst: the inverse of the published deramping."""
         echo, middle = 2 / LIGHT * (distance - NEAR), (self.bursts[burst] + LINES / 2) * INTERVAL
         rate, centroid = np.polyval(FM_RATE[::-1], echo), np.polyval(self.centroid[::-1], echo)
         speed = np.linalg.norm(self.at(middle)[1])
@@ -99,13 +101,13 @@ class Satellite:
         return np.pi * rate * steering / (rate - steering) * time**2 + 2 * np.pi * centroid * time
 
 
-# The second one flies 50 m higher and 85 m further east, passes half a line later, and starts its bursts elsewhere.
+# The second satellite is 50 m higher and 85 m further east, passes half a line later, and has other burst times.
 BEFORE = Satellite("2021-04-01T05:26:24", 7071000, 0.66, 0.5, (0, 211, 421), (-9.0, 3565.0, -3.3e6))
 AFTER = Satellite("2021-04-13T05:26:24", 7071050, 0.6600012, 0.5000155, (-4, 206, 417), (14.0, 2800.0, -3.0e6))
 
 
 def to_geodetic(point):
-    """Longitude and latitude in radians, and the height, by Bowring's formula."""
+    """Returns longitude and latitude in radians, and the height, with Bowring's formula."""
     x, y, z = point
     ratio, from_axis = np.sqrt(1 - SQUARED_ECCENTRICITY), np.hypot(x, y)
     reduced = np.arctan2(z, ratio * from_axis)
@@ -117,7 +119,7 @@ def to_geodetic(point):
 
 
 def bump(longitude, latitude, east, north, width):
-    """1 at a place so many metres from the middle, and less around it."""
+    """Returns a bump: 1 at this distance in metres from the centre, decreasing around it."""
     x = (longitude - MIDDLE[0]) * RADIUS * np.cos(MIDDLE[1]) - east
     y = (latitude - MIDDLE[1]) * RADIUS - north
     return np.exp(-(x**2 + y**2) / (2 * width**2))
@@ -132,7 +134,7 @@ def sinking(longitude, latitude):
 
 
 class Ground:
-    """Scatterers, one for each line and column of the first image and its margins."""
+    """One scatterer for each line and column of the first image and its margins."""
 
     def __init__(self):
         line = np.arange(BEFORE.bursts[-1] + LINES + 2 * MARGIN)[:, None] - MARGIN
@@ -147,7 +149,7 @@ def noise(shape):
 
 
 def band_limit(field):
-    """What the radar resolves is coarser than its pixels."""
+    """Limits the bandwidth, since the radar's resolution is coarser than its pixels."""
     for axis, width in ((0, 327 / 486), (1, 56.5 / 64.3)):
         frequency = np.fft.fftfreq(field.shape[axis])
         window = np.where(abs(frequency) < width / 2, 0.75 + 0.25 * np.cos(2 * np.pi * frequency / width), 0)
@@ -156,7 +158,7 @@ def band_limit(field):
 
 
 def between(field, places, axis):
-    """Samples between those of a field, by a sinc function under a window."""
+    """Interpolates between the samples of a field with a windowed sinc function."""
     reach, total = 16, 0
     before = np.floor(places).astype(int)
     for index in range(1 - reach, reach + 1):
@@ -167,15 +169,15 @@ def between(field, places, axis):
 
 
 def simulate(ground, satellite, sinking):
-    """An image, and the line and column where it shows each scatterer.
+    """Returns an image, and the line and column in which it shows each scatterer.
 
-    Scatterers have the phase of their distance; what it is in the first image counts as the scatterer's own. The ramp
-    of a burst is 0 at the scatterer and turns the samples around it."""
+    Scatterers have the phase of their distance. Their own phase is chosen so that it cancels this in the first image.
+    The ramp of a burst is 0 at the scatterer, and rotates the samples around it."""
     time, distance = satellite.sight(ground.point, ground.time)
     lines, columns = time / INTERVAL, (distance - NEAR) / SPACING
     echoes = ground.scatterers * np.exp(-1j * PHASE_OF_METRE * (distance - ground.distance + sinking))
 
-    # The scatterers of a pixel lie at an offset that hardly changes from one pixel to the next.
+    # The scatterers of a pixel have offsets that hardly change from one pixel to the next.
     down, right = lines - np.arange(len(lines))[:, None], columns - np.arange(columns.shape[1])
     image = []
     for burst, first in enumerate(satellite.bursts):
@@ -192,7 +194,7 @@ def simulate(ground, satellite, sinking):
 
 
 def element(name, content):
-    """XML of nested names. A list of elements comes with their name."""
+    """Returns XML of nested names. Lists contain elements with their names."""
     if isinstance(content, dict):
         content = "".join(element(*each) for each in content.items())
     if isinstance(content, tuple):
@@ -253,7 +255,7 @@ def annotation(satellite):
 
 
 def calibration(satellite):
-    """The power of a sample on level ground is divided by the square of these."""
+    """Returns gains: the power of a sample on level ground is divided by their squares."""
     columns, vectors = np.linspace(0, COLUMNS - 1, 11).astype(int), []
     for row in (0, BURSTS * LINES - 1):
         time = satellite.time_of(row)

@@ -4,8 +4,8 @@
     make-spectral-library.py TABLE LIBRARY [SCALE]
 
 TABLE is a CSV file. Its first row has the wavelengths, in nanometres or micrometres, from the second column on; each
-other row has a name and the reflectance at these. SCALE makes reflectance of other numbers: 0.01 of percents. Where a
-cell is empty, nobody has measured. Rows of the same name become one spectrum, their mean.
+other row has a name and the reflectance at these. SCALE converts other numbers to reflectance: 0.01 for percent. Empty
+cells are missing measurements. Rows with the same name are averaged.
 """
 import csv
 import json

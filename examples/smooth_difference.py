@@ -1,4 +1,4 @@
-"""How far each cell is above or below the mean of those around it.
+"""The difference between each cell and the mean of its neighbourhood.
 
     render PythonAdapter PythonModule=examples/smooth_difference.py ClassName=SmoothDifference \\
         Raster=elevation.tif Radius=3 --trust examples -o difference.tif
@@ -12,7 +12,7 @@ class SmoothDifference:
                 {"Name": "Radius", "DataType": "Numeric", "Value": 1}]
 
     def configuration(self, arguments):
-        # As many cells more on each side of a block as the mean reaches.
+        # The mean needs this number of additional cells on each side of a block.
         return {"Padding": int(arguments.get("Radius", 1))}
 
     def update_raster_info(self, arguments, inputs, output):

@@ -1,10 +1,9 @@
-// A small tile server. It shows what a template makes of its data on the grid of web maps, to this machine only:
+// A small tile server. It shows the output of a template as web map tiles, to this machine only:
 //
 //   ./tiles 8080 shades.json Height=elevation.tif
 //
-// http://127.0.0.1:8080/11/1078/736 is a tile: zoom, column, row. /reload opens the template and its files anew, and
-// reads in progress end with what they began. GDAL_CACHEMAX says how many megabytes of files are kept. It is built like
-// host.cpp.
+// http://127.0.0.1:8080/11/1078/736 is a tile: zoom, column, row. /reload reopens the template and its files; reads in
+// progress finish with the old ones. GDAL_CACHEMAX is the size of the file cache in megabytes. Build it like host.cpp.
 #include <arpa/inet.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -38,7 +37,7 @@ class Map {
     std::vector<String> warnings;
     const HRESULT result = OpenTemplate(m_call, raster, warnings);
     for (const String& warning : warnings) std::fprintf(stderr, "tiles: %s\n", ToUtf8(warning).c_str());
-    if (Failed(result)) return result;  // and what there was goes on
+    if (Failed(result)) return result;  // the previous raster stays in use
     const std::lock_guard lock(m_mutex);
     m_raster = raster;
     return S_OK;
@@ -55,7 +54,7 @@ class Map {
   ComPtr<Raster> m_raster;
 };
 
-// At zoom 0 one tile shows the world, and each further zoom halves its sides.
+// At zoom 0, a single tile shows the world. Each further zoom level halves the sides of a tile.
 Grid GridOf(int zoom, int column, int row) {
   static const ComPtr<ISpatialReference> mercator = MakeSpatialReference("EPSG:3857");
   constexpr double edge = 20037508.342789244;
@@ -64,7 +63,7 @@ Grid GridOf(int zoom, int column, int row) {
 }
 
 HRESULT ReadTile(const Raster& map, const Grid& grid, ComPtr<PixelBlock>& out) {
-  const ComPtr<Raster> tile = map.Copy();  // of the view: no pixel is copied
+  const ComPtr<Raster> tile = map.Copy();  // copies only the view, and no pixels
   tile->view.grid = grid;
   out = PixelBlock::Create(side, side, map.BandCount(), rstU8);
   return tile->Read(0, 0, *out);
@@ -76,7 +75,8 @@ void Append(std::string& out, std::uint32_t number, int bytes) {
   for (; bytes-- > 0; number >>= 8) out += static_cast<char>(number & 0xFF);
 }
 
-// A picture that browsers show and that needs no library: rows from below, blue first. Invalid pixels are white.
+// Returns a BMP image, which browsers display and which needs no library: rows from the bottom, blue first. Invalid
+// pixels are white.
 std::string BitmapOf(const PixelBlock& block) {
   constexpr std::uint32_t header = 54;
   std::string out = "BM";
@@ -84,7 +84,7 @@ std::string BitmapOf(const PixelBlock& block) {
        {header + 3 * side * side, 0u, header, 40u, std::uint32_t{side}, std::uint32_t{side}})
     Append(out, number, 4);
   Append(out, 1, 2);   // plane
-  Append(out, 24, 2);  // bits of a pixel
+  Append(out, 24, 2);  // bits per pixel
   out.resize(header);
   for (int row = side; row-- > 0;)
     for (int column = 0; column < side; ++column)
@@ -106,13 +106,13 @@ void Send(int client, const char* status, const char* type, const std::string& b
   }
 }
 
-// Nobody needs a tile whose browser has moved on.
+// Cancels a read if the browser has closed the connection.
 bool HasLeft(void* client) {
   char next = 0;
   return recv(*static_cast<int*>(client), &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0;
 }
 
-// The whole of it, as a part may name another tile.
+// Receives the whole request, because a part of it may look like another tile.
 std::string Receive(int client) {
   constexpr std::size_t longest = 1 << 16;
   std::string request;
@@ -125,7 +125,7 @@ std::string Receive(int client) {
   return request;
 }
 
-// A path with other words, a number that is too large, or a place beyond the map is no tile.
+// Returns false if the path has other words, a number is too large, or the tile is outside the map.
 bool IsTile(const std::string& request, int& zoom, int& column, int& row) {
   std::sscanf(request.c_str(), "GET /%d/%d/%d ", &zoom, &column, &row);
   const std::string path = std::to_string(zoom) + "/" + std::to_string(column) + "/" + std::to_string(row);
@@ -152,7 +152,7 @@ void Answer(Map& map, int client) {
 }
 
 void Serve(Map& map, int door) {
-  const ThreadLimit alone(1);  // as the others are busy with tiles of their own
+  const ThreadLimit alone(1);  // since the other servers compute their own tiles
   while (true) {
     const int client = accept(door, nullptr, nullptr);
     if (client < 0) continue;
@@ -167,12 +167,12 @@ void Serve(Map& map, int door) {
 int OpenDoor(int port) {
   const int door = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), yes = 1;
   setsockopt(door, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
-  // Browsers open connections in advance. Nobody waits at one before its request is there.
+  // Browsers open connections in advance. Accept them only when their request arrives.
   setsockopt(door, IPPROTO_TCP, TCP_DEFER_ACCEPT, &patience, sizeof patience);
   sockaddr_in address{};
   address.sin_family = AF_INET;
   address.sin_port = htons(static_cast<std::uint16_t>(port));
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);  // nobody else is let in
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);  // accepts only connections from this machine
   const bool isOpen = bind(door, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 && listen(door, 64) == 0;
   return isOpen ? door : -1;
 }
@@ -180,7 +180,7 @@ int OpenDoor(int port) {
 int main(int count, char** words) {
   if (count < 3) return std::fprintf(stderr, "tiles PORT TEMPLATE [NAME=VALUE …]\n"), 1;
   setenv("GDAL_CACHEMAX", "256", /*overwrite=*/false);
-  sigset_t signals;  // this thread waits for them, and all others leave them to it
+  sigset_t signals;  // only this thread handles them
   sigemptyset(&signals);
   for (const int signal : {SIGINT, SIGTERM}) sigaddset(&signals, signal);
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
@@ -190,7 +190,7 @@ int main(int count, char** words) {
     const std::size_t end = std::min(word.find('='), word.size());
     call.values.push_back({word.substr(0, end), word.substr(std::min(end + 1, word.size()))});
   }
-  Map& map = *new Map(call);  // for threads that read until the process has ended
+  Map& map = *new Map(call);  // never deleted, since threads read it until the process ends
   if (Failed(LoadClassLibrary(ToFileName(JoinPath(InstallFolder(), u"libquarnel.so")))) || Failed(map.Reload()))
     return std::fprintf(stderr, "tiles: %s\n", texts::LibraryError().c_str()), 1;
   const int door = OpenDoor(std::atoi(words[1]));
@@ -198,5 +198,5 @@ int main(int count, char** words) {
   for (int i = 0; i < servers; ++i) std::thread(Serve, std::ref(map), door).detach();
   int signal = 0;
   sigwait(&signals, &signal);
-  return 0;  // reads in progress are stopped
+  return 0;  // stops reads in progress
 }

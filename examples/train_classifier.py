@@ -3,10 +3,10 @@
 
     train_classifier.py IMAGE SAMPLES DEFINITION [normal | neighbours | SAM]
 
-SAMPLES has polygons where the land cover is known, with the fields "Value" (a number above 0), "Classname" and "colour"
-("#146e28"). Pixels that the image lacks in one of its bands teach nothing. The classifier is a forest of decision
-trees; with the word normal, a normal distribution for each class; with neighbours, all samples, of which the nearest
-vote; with SAM, the mean spectrum of each class.
+SAMPLES has polygons with known land cover, and the fields "Value" (a number above 0), "Classname" and "colour"
+("#146e28"). Pixels that are missing in one of the image's bands are not used. The default classifier is a forest of
+decision trees. "normal" is a normal distribution for each class, "neighbours" a vote of the nearest samples, and "SAM"
+the mean spectrum of each class.
 """
 import base64
 import json
@@ -20,14 +20,14 @@ gdal.UseExceptions()
 
 
 def normal_distributions(values, places):
-    """What maximum likelihood needs, by scikit-learn. Classes are equally frequent."""
+    """Returns the statistics for maximum likelihood, computed by scikit-learn. Classes are equally frequent."""
     from sklearn.discriminant_analysis import QuadraticDiscriminantAnalysis
 
     count = places.max() + 1
     model = QuadraticDiscriminantAnalysis(priors=np.full(count, 1 / count)).fit(values, places)
-    for variances in model.scalings_:  # a class that looks the same everywhere, like still water, has none
+    for variances in model.scalings_:  # a class with equal pixels, like still water, has no variance
         np.maximum(variances, 1e-6 * values.var(), out=variances)
-    triangle = np.triu_indices(values.shape[1])  # the matrices are symmetric, so half of each is stored
+    triangle = np.triu_indices(values.shape[1])  # the matrices are symmetric, so only half of each is stored
     return model, {
         "Classifier": "MaximumLikelihood",
         "MLC_Stats": [
@@ -38,7 +38,7 @@ def normal_distributions(values, places):
 
 
 def random_trees(values, places, trees=50, depth=12):
-    """A forest by OpenCV, whose file travels inside the definition."""
+    """Returns a random forest, trained by OpenCV. Its file is stored in the definition."""
     import cv2
 
     model = cv2.ml.RTrees_create()
@@ -51,7 +51,7 @@ def random_trees(values, places, trees=50, depth=12):
 
 
 def nearest_neighbours(values, places, count=5):
-    """The samples themselves, each with the place of its class behind it. Near ones have more weight."""
+    """Returns the samples themselves, each followed by the index of its class. Near samples have more weight."""
     from sklearn.neighbors import KNeighborsClassifier
 
     cells = np.column_stack([values, places]).astype("<f8")
@@ -65,7 +65,7 @@ def inverse_squares(distances):
 
 
 def model_bytes(data):
-    """Bytes as texts in the alphabet for file names, four characters for three bytes."""
+    """Returns the bytes as Base64 texts with the URL-safe alphabet."""
     text = base64.urlsafe_b64encode(data + bytes(-len(data) % 3)).decode()
     texts = [text[i : i + 4096] for i in range(0, len(text), 4096)]
     return {"SizeOfByteArray": len(data), "MaxStringSizeUsed": 4096, "NumberOfStrings": len(texts),
@@ -73,7 +73,7 @@ def model_bytes(data):
 
 
 def reference_spectra(spectra, places, kind="SAM"):
-    """What the spectral kinds compare pixels with; each reference spectrum has the place of its class behind it."""
+    """Returns the reference spectra for the spectral classifiers, each followed by the index of its class."""
     cells = np.column_stack([spectra, places]).astype("<f8")
     return {"Classifier": kind, "BlockWidth": len(cells), "BlockHeight": 1, "BlockDepth": cells.shape[1],
             **model_bytes(cells.tobytes())}
@@ -89,24 +89,24 @@ TRAINERS = {"trees": random_trees, "normal": normal_distributions, "neighbours":
 
 
 def definition(entry, bands, classes):
-    """Classes have a "ClassValue" and, if they like, "ClassName", "Red", "Green" and "Blue"."""
+    """Returns a definition. Classes have a "ClassValue", and optionally "ClassName", "Red", "Green" and "Blue"."""
     return {"FileVersion": 3, "Definitions": [{"RasterIsSegmented": False, "NumberBands": bands, "Classes": classes,
                                                **entry}]}
 
 
 def packing(image):
-    """What the numbers stand for, so that Classify also knows them in a series, which is unpacked. Fractions stand for
-    themselves, and of whole numbers the file may tell."""
+    """Returns scale and offset of the values, so that Classify can also be used on a series, which is unpacked. Floats
+    are not packed, and integers may have a scale in the file."""
     bands = [image.GetRasterBand(band + 1) for band in range(image.RasterCount)]
     has_fractions = bands[0].DataType in (gdal.GDT_Float32, gdal.GDT_Float64)
-    if not has_fractions and all(band.GetScale() in (None, 1) for band in bands):  # a VRT states 1 for nothing
+    if not has_fractions and all(band.GetScale() in (None, 1) for band in bands):  # a VRT has a scale of 1 by default
         return {}
     return {"Scales": [band.GetScale() or 1.0 for band in bands],
             "Offsets": [band.GetOffset() or 0.0 for band in bands]}
 
 
 def read_samples(path, image):
-    """The class of each pixel, 0 where it is not known, and what a definition says of the classes."""
+    """Returns the class of each pixel, or 0 if it is unknown, and the description of the classes."""
     file = gdal.OpenEx(path)
     layer, classes = file.GetLayer(), {}
     missing = [name for name in ("Value", "Classname", "colour") if layer.GetLayerDefn().GetFieldIndex(name) < 0]
@@ -124,7 +124,7 @@ def read_samples(path, image):
 
 
 def where_valid(image, pixels):
-    """Where all bands have a number, as NoData, masks and NaN tell."""
+    """Returns where all bands have valid pixels, according to NoData, masks and NaN."""
     masks = [image.GetRasterBand(band + 1).GetMaskBand().ReadAsArray() for band in range(image.RasterCount)]
     return np.all(masks, axis=0) & np.isfinite(pixels).all(axis=0)
 
@@ -138,12 +138,12 @@ def main(image, samples, path, kind="trees"):
     known[~where_valid(image, pixels)] = 0
     if not known.any():
         sys.exit(f"The image has no valid pixel in the polygons of {samples}.")
-    values = pixels[:, known > 0].T.astype(float)  # numbers of 32 bits have no form in JSON
+    values = pixels[:, known > 0].T.astype(float)  # JSON has no form for 32-bit floats
     present, places = np.unique(known[known > 0], return_inverse=True)
     _, entry = TRAINERS[kind.lower()](values, places)
     entry.update(packing(image))
     text = json.dumps(definition(entry, values.shape[1], [classes[value] for value in present]), indent=1)
-    with open(path, "w") as file:  # only now, as it may replace an earlier classifier
+    with open(path, "w") as file:  # opened late, because it may replace an earlier classifier
         file.write(text)
 
 

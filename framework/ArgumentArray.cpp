@@ -1,5 +1,5 @@
-// An ordered list of argument values: rasters, functions, templates, variables, scalars. It shows the layer's object
-// array, which it holds as a part of itself, as its own list.
+// An ordered list of argument values: rasters, functions, templates, variables, scalars. It contains the layer's object
+// array, and shows the interfaces of that as its own.
 #include "platform/pelmora/arguments/ArgumentArray.h"
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
@@ -52,7 +52,7 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IDocumentVersi
       const auto names = m_inner.Query<IArrayNames>();
       names->put_ElementName(name.c_str());
       names->put_ElementNamespace(space.c_str());
-      for (std::uint32_t i = 0; i < count; ++i) {  // appended to what is there
+      for (std::uint32_t i = 0; i < count; ++i) {  // appends to existing elements
         ComPtr<IUnknown> element;
         RETURN_IF_FAILED(LoadObject(element, stream));
         List()->Add(element);
@@ -82,7 +82,7 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IDocumentVersi
     });
   }
 
-  // In XML it is the list that it shows.
+  // In XML, it looks like the list inside.
   HRESULT Serialize(IXMLSerializeData* data) override {
     if (!data) return E_POINTER;
     m_inner.Query<IArrayNames>()->put_ElementName(u"Argument");
@@ -123,7 +123,7 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IDocumentVersi
 
   HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
   HRESULT Assign(IClone* source) override {
-    std::int32_t earlier = 0;  // loading appends, assigning replaces
+    std::int32_t earlier = 0;  // loading appends, but assigning replaces
     List()->get_Count(&earlier);
     RETURN_IF_FAILED(AssignByStream(*this, source));
     while (earlier-- > 0) List()->Remove(0);
@@ -137,9 +137,9 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IDocumentVersi
  protected:
   void* Find(const GUID& wanted) noexcept override {
     if (void* own = DocumentObject::Find(wanted)) return own;
-    // The inner object lends its interfaces, but never its identity or its class.
+    // The inner object contributes its interfaces, but never its identity or its class.
     if (wanted == IUnknown::iid || wanted == IClassID::iid || !m_inner) return nullptr;
-    void* part = nullptr;  // the part counts its references on this object; the caller takes one of its own
+    void* part = nullptr;  // it has counted a reference on this object, but the caller counts its own
     if (Succeeded(m_inner->QueryInterface(wanted, &part))) Release();
     return part;
   }

@@ -12,7 +12,7 @@ namespace {
 
 constexpr const char16_t* primaryItems = u"Category = 1";
 
-// Whether a clause speaks of items alone. It lets through all records of the items that it selects.
+// Whether a clause only selects items, and accepts all records of these.
 bool ChoosesItems(SqlNode& clause) {
   const std::vector<String> columns = ColumnNames(clause);
   return columns.size() == 1 && EqualNoCase(columns[0], u"TrajectoryID");
@@ -33,7 +33,7 @@ class EnumRecordSet final : public Object<IEnumRecordSet, IEnumRecordSet2, IEnum
 
  private:
   HRESULT Search(ITable* items, QueryFilter::Terms terms);
-  // The next item whose function answers F, or S_FALSE.
+  // Finds the next item whose function implements F; S_FALSE if there is none.
   template <class F>
   HRESULT NextItem(ComPtr<IRow>& row, ComPtr<F>& function);
 
@@ -44,7 +44,7 @@ class EnumRecordSet final : public Object<IEnumRecordSet, IEnumRecordSet2, IEnum
   ComPtr<QueryFilter> m_records;
   ComPtr<IPropertySet> m_properties;
   bool m_isFiltered = false;
-  ComPtr<IRaster> m_raster;  // null unless the records of a window are wanted
+  ComPtr<IRaster> m_raster;  // null unless the records of a window are requested
   PixelRectangle m_window{};
 };
 
@@ -109,7 +109,7 @@ HRESULT EnumRecordSet::InitTile(ITable* items, const PixelRectangle* window, IRa
   });
 }
 
-// The function behind the raster of an item.
+// Returns the function behind the raster of an item.
 template <class F>
 ComPtr<F> FunctionOf(const BasicTable& items, Row& item) {
   const Variant source = ItemSource(items, item, FindRasterField(*item.TableFields()));
@@ -138,7 +138,7 @@ HRESULT EnumRecordSet::NextItem(ComPtr<IRow>& row, ComPtr<F>& function) {
   return S_FALSE;
 }
 
-// The records of each item get identifiers of their own.
+// Gives the records of each item identifiers of their own.
 void EnumRecordSet::NumberRecords(IRow& item) {
   std::int64_t identifier = 0;
   item.get_OID(&identifier);
@@ -167,7 +167,7 @@ HRESULT EnumRecordSet::NextFunction(IRow** row, IVectorizationFunction** out) {
     ComPtr<IVectorizationFunction2> function;
     if (const HRESULT result = NextItem(item, function); result != S_OK) return result;
     NumberRecords(*item);
-    // A clause that only chooses items has done its work.
+    // A clause that only selects items is no longer needed.
     if (auto clause = m_records ? ParseWhereClause(m_records->terms.whereClause) : std::nullopt)
       if (ChoosesItems(*clause)) m_records->terms.whereClause.clear();
     RETURN_IF_FAILED(function->BeginQuery(m_records, m_properties));

@@ -1,4 +1,5 @@
-// Walks the items of a catalog whose functions find records, and hands out the records of one item after the other.
+// Goes through the items of a catalog whose functions find records, and returns the records of one item after the
+// other.
 #pragma once
 
 #include "platform/pelmora/catalogs/Vectorization.h"
@@ -8,23 +9,24 @@ namespace tovi {
 struct IEnumRecordSet : Interface<> {
   static constexpr GUID iid = "D95443B0-060C-46F2-9200-0F718AA01E5C"_guid;
   virtual HRESULT Next(IRecordSet** out) = 0;  // S_FALSE after the last item
-  virtual HRESULT Reset() = 0;                 // the walk goes one way
+  virtual HRESULT Reset() = 0;                 // not supported
 };
 
 struct IEnumRecordSet2 : Interface<> {
   static constexpr GUID iid = "8A54A300-5C31-4DB8-A105-7F9EFB48EDF3"_guid;
-  // The next item's function with the query begun, and the item's row if that is wanted.
+  // Returns the next item's function after starting its query, and the item's row if requested.
   virtual HRESULT NextFunction(IRow** row, IVectorizationFunction** out) = 0;
-  // An item may hold records that are not wanted, so that its number of records says nothing.
+  // Whether items may have records that are not selected, so that counting all of their records would give too many.
   virtual HRESULT get_IsFiltered(VARIANT_BOOL* out) = 0;
-  virtual HRESULT SumField(const char16_t* name, std::int64_t* out) = 0;  // of the items that are left; ends the walk
+  // Of the remaining items; ends the enumeration.
+  virtual HRESULT SumField(const char16_t* name, std::int64_t* out) = 0;
 };
 
 struct IEnumRecordSetInit : Interface<> {
   static constexpr GUID iid = "B309BBEF-5E87-4EBE-B288-704019263130"_guid;
-  // The records that a filter selects; null selects all.
+  // For the records that a filter selects; null selects all.
   virtual HRESULT Init(ITable* items, IQueryFilter* records, IPropertySet* properties) = 0;
-  // The records in a part of a raster; null is all of it. S_FALSE for an empty part.
+  // For the records in a part of a raster; null means all of it. S_FALSE for an empty part.
   virtual HRESULT InitTile(ITable* items, const PixelRectangle* window, IRaster* raster, IPropertySet* properties) = 0;
 };
 

@@ -1,4 +1,4 @@
-// A function that lets another one do its work.
+// A function that passes its calls on to another one.
 #pragma once
 
 #include "platform/pelmora/binding/RasterFunction.h"
@@ -46,7 +46,7 @@ class ForwardingFunction : public BasicFunction {
     const auto function = m_function.Query<IRasterFunction2>();
     return function ? function->get_ProcessingCost(out) : BasicFunction::get_ProcessingCost(out);
   }
-  // What the inner function has made untrue is untrue for the whole.
+  // What the inner function has made invalid is invalid for both.
   HRESULT get_InvalidDatasetProperties(std::int32_t* out) override {
     RETURN_IF_FAILED(BasicFunction::get_InvalidDatasetProperties(out));
     *out |= tovi::Ask(m_function.Query<IRasterFunction2>(), &IRasterFunction2::get_InvalidDatasetProperties);
@@ -85,7 +85,7 @@ class ForwardingFunction : public BasicFunction {
   }
 
  protected:
-  // Called before a question about the input is answered: a function that knows its arguments can bind itself here.
+  // Called before questions about the input are answered: a function that knows its arguments can bind itself here.
   virtual HRESULT BindOnce() { return S_OK; }
 
   ComPtr<IRasterFunction> m_function;  // null until there is one

@@ -8,9 +8,9 @@
 
 namespace tovi {
 
-// Numbers and booleans become texts; objects go through the converter. "type" comes last.
+// Writes numbers and booleans as texts, and objects with the converter. "type" comes last.
 HRESULT WritePropertySet(IRasterJSONConverter& converter, IPropertySet* set, IJSONObject* json);
-// Every member becomes a property, "type" too. An object that cannot be read stays as its text.
+// Every member becomes a property, even "type". An object that cannot be read becomes a text.
 HRESULT ReadPropertySet(IRasterJSONConverter& converter, IUnknown* json, ComPtr<IUnknown>& out);
 
 HRESULT WriteWorkspaceName(IRasterJSONConverter& converter, IWorkspaceName* name, IJSONObject* json);
@@ -23,12 +23,12 @@ HRESULT WriteMessage(IGPMessage* message, IJSONObject* json);
 HRESULT ReadMessage(IJSONObject* json, ComPtr<IUnknown>& out);
 
 HRESULT ReadRecordSet(IJSONObject* json, ComPtr<IUnknown>& out);
-// A list; all of its histograms must be readable.
+// Reads a list; all of its histograms must be readable.
 HRESULT ReadHistograms(IRasterJSONConverter& converter, IJSONObject* json, ComPtr<IUnknown>& out);
 
-// One element for each object; null elements are left out.
+// Writes one element for each object, and leaves out null elements.
 HRESULT WriteArray(IRasterJSONConverter& converter, IArray* array, IJSONArray* json);
-// Texts and numbers become arrays of their kind; any other array stays JSON.
+// Converts texts and numbers to arrays of their type; any other array stays JSON.
 ComPtr<IUnknown> ReadArray(IJSONArray* json);
 
 }  // namespace tovi

@@ -1,4 +1,4 @@
-// Folders are found in any letter case; what they lead to keeps its own.
+// Folders are found regardless of case, and their replacements keep their own.
 
 #include "platform/pelmora/arguments/PathManagers.h"
 #include "module/ObjectMap.h"
@@ -10,7 +10,7 @@ using PathMap = std::map<String, String>;
 
 constexpr int copiedLevels = 3;
 
-// The last "\", else the last "/"; one at the very beginning separates nothing.
+// Returns the position of the last "\", or else of the last "/". One at the very beginning separates nothing.
 std::size_t LastSeparator(TextView path) {
   for (const char16_t separator : {u'\\', u'/'})
     if (const std::size_t at = path.rfind(separator); at != TextView::npos && at > 0) return at;
@@ -21,7 +21,7 @@ void RemoveTrailingSeparator(String& path) {
   if (const std::size_t last = LastSeparator(path); last != String::npos && last + 1 == path.size()) path.pop_back();
 }
 
-// Goes to the parent. False at the first component, which is a drive or a root and never moves.
+// Changes the path to its parent. False at the first component, which is a drive or a root and never moves.
 bool GoUp(String& path) {
   const std::size_t last = LastSeparator(path);
   if (last == String::npos || TextView(path).substr(0, last).find_first_of(u"\\/") == TextView::npos) return false;
@@ -83,7 +83,7 @@ class CopyToPathManager final : public Object<ICopyToPathManager> {
       return S_FALSE;
     });
   }
-  // The folders between the target and the folder of the copy have their like in the source.
+  // The folders between the target and the folder of the copy correspond to those in the source.
   HRESULT AddCopy(const char16_t* source, const char16_t* target, const char16_t* folder) override {
     return Guard([&] {
       String from = MakeLower(View(source)), to(View(target)), top(View(folder));

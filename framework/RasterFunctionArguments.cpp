@@ -1,4 +1,5 @@
-// Named arguments that belong to no single function: for functions without a class of their own, and for templates.
+// Named arguments that belong to no particular function: for functions without their own class of arguments, and for
+// templates.
 #include "module/ObjectMap.h"
 #include "platform/pelmora/arguments/Template.h"
 
@@ -20,13 +21,13 @@ class RasterFunctionArguments final : public BasicFunctionArguments {
   RasterFunctionArguments() : BasicFunctionArguments(about) {}
 
  protected:
-  // Hosts tell it from a property set by this.
+  // This is how hosts distinguish it from a property set.
   void* Find(const GUID& wanted) noexcept override {
     return wanted == IPropertySet::iid || wanted == IPropertySet2::iid ? nullptr : BasicFunctionArguments::Find(wanted);
   }
 };
 
-// A template that only wraps a raster value keeps it under a name that no function has for an argument.
+// A template that only wraps a raster value stores it under a name that no function uses for an argument.
 constexpr ArgumentRow templateRows[] = {
     {.name = u"Raster", .kind = ArgumentKind::Raster, .alias = u"$$RasterValue", .resolves = false}};
 
@@ -42,7 +43,7 @@ class RasterFunctionTemplateArguments final : public BasicFunctionArguments {
  public:
   RasterFunctionTemplateArguments() : BasicFunctionArguments(aboutTemplate) {}
 
-  // Every member is an argument. "$$RasterVariable" names the one that is the raster.
+  // Every member is an argument. "$$RasterVariable" has the name of the one that is the raster.
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
     if (!json) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
@@ -58,7 +59,7 @@ class RasterFunctionTemplateArguments final : public BasicFunctionArguments {
         else value = GetPlainValue(kind, member);
         PutValue(name.c_str(), value);
       }
-      Variant value;  // an argument that is left out is the raster that the template is applied to
+      Variant value;  // without a value, the argument is the raster that the template is applied to
       if (raster.empty() || GetValue(raster.c_str(), &value) == S_OK) return S_OK;
       RETURN_IF_FAILED(GetRasterValue(Variant(u"$$"), mapper, false, value));
       return PutValue(raster.c_str(), value);
@@ -66,13 +67,13 @@ class RasterFunctionTemplateArguments final : public BasicFunctionArguments {
   }
 
  private:
-  // What kind of argument a name has is for the template to know; these are rasters wherever they stand.
+  // Only the template knows the types of its arguments, but these are always rasters.
   static bool StandsForRaster(const VARIANT& json) {
     Variant function;
     return (json.vt == VT_BSTR && View(json.bstrVal) == u"$$") ||
            TryGet(ObjectOf<IJSONObject>(json).Get(), u"rasterFunction", function);
   }
-  // An object that does not say what it is stays JSON.
+  // An object without a type stays JSON.
   static bool IsPlainJSON(const VARIANT& json) {
     const auto object = ObjectOf<IJSONObject>(json);
     Variant type;

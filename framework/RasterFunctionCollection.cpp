@@ -72,7 +72,7 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
  private:
   std::int32_t Count() const { return static_cast<std::int32_t>(m_functions.size()); }
   bool Holds(std::int32_t index) const { return index >= 0 && index < Count(); }
-  // The output is that of the last function in the list, whoever has bound it.
+  // The output is that of the last function in the list, even if it was bound elsewhere.
   HRESULT TakeLast() {
     m_function = m_functions.empty() ? nullptr : m_functions.back();
     return S_OK;
@@ -80,10 +80,10 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
 
   HRESULT BindChain(IUnknown* arguments);
 
-  bool m_isBinding = false;                          // ends a cycle of collections
-  std::vector<ComPtr<IRasterFunction>> m_functions;  // m_function is the one that takes the output of all others
+  bool m_isBinding = false;                          // stops collections that contain each other
+  std::vector<ComPtr<IRasterFunction>> m_functions;  // m_function is the one that gets the output of all others
   ComPtr<IUnknown> m_arguments;
-  ComPtr<IUnknown> m_output;  // keeps others from binding m_function
+  ComPtr<IUnknown> m_output;  // prevents others from binding m_function
 };
 
 HRESULT RasterFunctionCollection::BindChain(IUnknown* arguments) {
@@ -96,7 +96,7 @@ HRESULT RasterFunctionCollection::BindChain(IUnknown* arguments) {
       ComPtr<BasicRasterDataset> dataset;
       if (const HRESULT result = MakeFunctionDataset(function, input, dataset); Failed(result))
         return ChainError(result, about.title, {});
-      // A copy, when the function stands twice in the list or serves somebody else.
+      // This is a copy if the function is in the list twice, or is also used elsewhere.
       dataset.Query<IFunctionRasterDataset>()->get_Function(&last);
       input = dataset.Query<IUnknown>();
     }
@@ -107,7 +107,7 @@ HRESULT RasterFunctionCollection::BindChain(IUnknown* arguments) {
   });
 }
 
-// A stream holds nothing but the functions, and appends them when it is read.
+// A stream contains only the functions, which are appended when it is read.
 void RasterFunctionCollection::Persist(Archive& archive) {
   if (archive.form != Archive::Stream) BasicFunction::Persist(archive);
   archive.List(u"Functions", u"RasterFunction", m_functions);

@@ -1,4 +1,4 @@
-// Turns what a function receives as an input into one raster and its description, and reads blocks of it.
+// Converts the input of a function to a raster and its description, and reads blocks of it.
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/SensorTransform.h"
 #include "platform/host/rasters/UprightGrid.h"
@@ -10,8 +10,8 @@ namespace {
 
 constexpr std::int32_t rollingLevels = 8;
 
-// Hands questions to the levels of an input or, when `synthesize` is set, makes up a level number for each new cell
-// size that a reader asks for, so that a reader that caches by level keeps sizes apart.
+// Passes calls on to the levels of an input. If `synthesize` is set, it makes up a level number for each new cell size
+// that a reader requests instead, so that a reader that caches by level keeps the sizes apart.
 class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRasterLODInfoImpl, IClone> {
  public:
   static constexpr GUID iid = "6A1B0C5E-2F43-4E0D-8E57-93D2C4A7B816"_guid;
@@ -177,8 +177,8 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
   std::int32_t m_options = allOptions;
 };
 
-// Whether functions see the image on the map, and not its own pixels: where several rasters share other cells than it
-// is shown on alone, and where its rows only run from south to north. A sensor's image stays in its own pixels.
+// Whether functions get the image on the map instead of its own pixels: if several rasters share other cells than the
+// image has when it is shown alone, or if its rows only run from south to north. A sensor's image keeps its own pixels.
 bool StaysOnMap(const RasterView& view) {
   const BasicRasterDataset::Description& about = view.bands.front().dataset->About();
   if (!IsRealTransform(view.transform) || view.transform != about.transform || ElevationSettingsOf(view.transform))
@@ -202,8 +202,7 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   const Grid placed = view.grid;
   const ComPtr<IGeodataXform> transform = view.transform;
   const bool moves = IsRealTransform(transform);
-  // Once an input computes on its reader's grid, the functions above it do too. A sensor's image stays in its own
-  // pixels.
+  // If an input computes on its reader's grid, so do the functions above it. A sensor's image keeps its own pixels.
   if (first.About().cells == Cells::OfReaderOnAnyMap && !ElevationSettingsOf(transform))
     m_computesOnAnyGrid = VARIANT_TRUE;
 
@@ -216,13 +215,13 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
   if (!info) return REGDB_E_CLASSNOTREG;
   RETURN_IF_FAILED(info->InitFromRaster(raster.Identity()));
-  // A view may lie in another reference than its dataset, whose identity transform names the dataset's.
+  // A view may have another reference than its dataset, whose identity transform has that of the dataset.
   info->put_GeodataXform(isOnMap ? MakeIdentityTransform(placed.reference) : transform);
   info->put_Format(first.About().format.c_str());
   info->put_ComputesOnAnyGrid(ToVariantBool(ComputesOnAnyGrid()));
   info->put_PicksBands(m_picksBands);
   const double cellWidth = view.grid.CellWidth(), cellHeight = view.grid.CellHeight();
-  // Extent and cell size are in the info's reference, that of the map, also when the function works in native space.
+  // Extent and cell size are in the info's reference, that of the map, even if the function works in native space.
   info->put_Extent(MakeEnvelope(placed.extent, placed.reference));
   info->put_CellSize(Make<Pnt>(placed.CellWidth(), placed.CellHeight()));
   ComPtr<IMapPoint> origin;

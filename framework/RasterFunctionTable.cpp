@@ -26,7 +26,7 @@ HRESULT RasterFunctionTable::Init(const char16_t* name, IRasterFunction* functio
     if (!fields) {
       fields = MakeFields({identifiers});
     } else {
-      // The rows of a tile have identifiers also when their function shows them in no field.
+      // The rows of a tile have identifiers, even if the function has no field for them.
       if (!queries && fields->IndexOf(toviFieldOID) < 0 && fields->IndexOf(identifiers.name) < 0) {
         fields = MakeFields(fields->List());
         fields->Add(identifiers);
@@ -34,7 +34,7 @@ HRESULT RasterFunctionTable::Init(const char16_t* name, IRasterFunction* functio
       const std::int32_t shape = fields->IndexOf(toviFieldGeometry);
       if (fields->IndexOf(toviFieldOID) < 0 || shape < 0 || (*fields)[shape].geometryType == toviGeometryNull)
         return E_INVALIDARG;
-      // The function fills this field too, so it belongs into its own collection. Another table may have put it there.
+      // The function fills this field too, so its own collection must have it. Another table may have added it there.
       constexpr const char16_t* trajectory = u"TrajectoryID";
       if (Query<IMergeFunction>(function) && fields->IndexOf(trajectory) < 0)
         fields->Add({.name = trajectory, .type = toviFieldInteger});
@@ -87,7 +87,7 @@ HRESULT RasterFunctionTable::AcquireFunction(IRasterFunction** out) {
 HRESULT RasterFunctionTable::ReleaseFunction(IRasterFunction* function) {
   return Guard([&] {
     const std::lock_guard lock(m_mutex);
-    // A cursor from before the last Init gives back a function that no longer fits.
+    // A cursor from before the last Init returns a function that is no longer valid.
     if (m_lent.erase(function)) m_idle.push_back(function);
   });
 }
@@ -112,7 +112,7 @@ HRESULT RasterFunctionTable::CreateRowBuffer(IRowValues** out) {
   return Guard([&] { return HandOut(Make<Row>(m_fields, this), out); });
 }
 
-// The function keeps the query, and hosts may go on with it.
+// The query stays active in the function, so that hosts can continue with it.
 HRESULT RasterFunctionTable::RowCount(IQueryFilter* filter, std::int64_t* out) {
   if (!m_queries || !out) return Answer(-1, out, S_FALSE);
   *out = -1;
@@ -167,7 +167,7 @@ HRESULT RasterFunctionTable::get_Extent(IEnvelope** out) {
   return m_info ? m_info->get_Extent(out) : Answer(nullptr, out, E_PENDING);
 }
 
-// The table lives in a workspace that bears its name, and is found there as long as it lives.
+// The table is in a workspace of the same name, where it can be found as long as it exists.
 void RasterFunctionTable::JoinWorkspace() {
   m_workspace = m_name.empty() ? nullptr : FindMemoryWorkspace(m_name);
   if (!m_workspace) m_workspace = MakeMemoryWorkspace(m_name);
@@ -205,7 +205,7 @@ HRESULT RasterFunctionTable::GetFootprintFeatureClass(IFeatureClass** out) {
     RETURN_IF_FAILED(function->ComputeFootprint(500, &footprint));
     if (!footprint) return E_FAIL;
     RETURN_IF_FAILED(m_info->get_SpatialReference(&reference));
-    RETURN_IF_FAILED(footprint->Project(reference));  // an input may have given it in another reference
+    RETURN_IF_FAILED(footprint->Project(reference));  // an input may have another reference
     // The footprint goes into a file that outlives this process, because hosts show it as a layer.
     String time, path;
     do path = JoinPath(TempFolder(), (time = GetFormattedTime()) + u".zdb");

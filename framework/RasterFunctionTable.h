@@ -1,5 +1,4 @@
-// The features that a function finds, as a feature class that nobody can edit. No row is stored: each cursor runs the
-// function.
+// The features that a function finds, as a read-only feature class. No row is stored: each cursor runs the function.
 #pragma once
 
 #include "platform/host/tables/MemoryWorkspace.h"
@@ -56,13 +55,13 @@ class RasterFunctionTable final : public Extended<BasicTable, IRasterFunctionTab
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterFunctionTable, out); }
 
  protected:
-  // A feature class also when the function does not tell its fields.
+  // It is a feature class even if the function does not state its fields.
   void* Find(const GUID& wanted) noexcept override {
     return wanted == IFeatureClass::iid ? static_cast<IFeatureClass*>(this) : Extended::Find(wanted);
   }
 
  private:
-  // What a search asks for, with the table's own clause.
+  // Combines the filter with the table's own clause.
   ComPtr<IQueryFilter> Restrict(IQueryFilter* filter) const;
   HRESULT ReadCopy(ComPtr<ITable>& out);
   void JoinWorkspace();
@@ -72,19 +71,19 @@ class RasterFunctionTable final : public Extended<BasicTable, IRasterFunctionTab
   ComPtr<IUnknown> m_arguments;
   ComPtr<IPropertySet> m_properties;
   ComPtr<IRasterInfo3> m_info;
-  ComPtr<IVectorizationFunction2> m_queries;  // null for a function that sees one tile after the other
+  ComPtr<IVectorizationFunction2> m_queries;  // null for a function that processes one tile after the other
   String m_whereClause;
   ComPtr<IWorkspace> m_workspace;
   ComPtr<IName> m_fullName;
 
   std::mutex m_mutex;
-  std::vector<ComPtr<IRasterFunction>> m_idle;  // bound functions that closed cursors gave back
-  std::set<IRasterFunction*> m_lent;            // those that they still have
+  std::vector<ComPtr<IRasterFunction>> m_idle;  // bound functions that closed cursors have returned
+  std::set<IRasterFunction*> m_lent;            // functions that cursors are using
   bool m_readsCopy = false;
   ComPtr<ITable> m_copy;  // all rows, read once
 };
 
-// A cursor over the rows that the filter selects.
+// Opens a cursor over the rows that the filter selects.
 HRESULT OpenFunctionCursor(const ComPtr<RasterFunctionTable>& table, IQueryFilter* filter, bool recycles,
                            ICursor** out);
 

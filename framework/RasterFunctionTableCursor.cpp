@@ -38,8 +38,8 @@ class QueryCursor final : public FunctionCursor {
   const ComPtr<IVectorizationFunction2> m_query = m_function.Query<IVectorizationFunction2>();
 };
 
-// The function sees the raster in tiles, and the cursor asks its features whether they belong to the answer. So memory
-// holds the features of one tile, however large the raster is.
+// The function processes the raster in tiles, and the cursor applies the filter to their features. So only the features
+// of one tile are in memory, however large the raster is.
 class TileCursor final : public FunctionCursor {
  public:
   using FunctionCursor::FunctionCursor;
@@ -52,7 +52,7 @@ class TileCursor final : public FunctionCursor {
 
   const ComPtr<IVectorizationFunction> m_finder = m_function.Query<IVectorizationFunction>();
   RowFilter m_rowFilter;
-  ComPtr<Raster> m_raster;  // all ones, over the cells in which features can lie
+  ComPtr<Raster> m_raster;  // all ones, on the cells that may contain features
   std::int32_t m_tileWidth = 0, m_tileHeight = 0;
   std::int32_t m_column = 0, m_row = 0;  // of the next tile's first pixel
   ComPtr<ICursor> m_features;            // of the current tile
@@ -63,8 +63,8 @@ std::int32_t TileSide(IPropertySet* properties, const char16_t* name) {
   return To(PropertyOf(properties, name), size) && size > 0 ? size : 512;
 }
 
-// The part of a grid that covers a place, in whole cells; without columns when they share none. What lies between two
-// cells belongs to the right and the lower one.
+// Returns the part of a grid that covers an envelope, in whole cells; without columns if they do not overlap. The
+// border between two cells belongs to the right and the lower one.
 Grid CutGrid(const Grid& grid, const WKSEnvelope& place) {
   const WKSEnvelope box = PartOf(grid.extent, grid.reference, place);
   if (box.IsEmpty()) return {};
@@ -94,14 +94,14 @@ HRESULT TileCursor::Prepare(IQueryFilter* filter) {
   const ComPtr<IPropertySet> settings = Ask(m_owner, &RasterFunctionTable::get_Properties);
   if (const auto shown = ObjectOf<Raster>(PropertyOf(settings, slicesOfFeatures)))
     m_raster->view.slices = shown->view.slices;
-  m_raster->view.request = m_raster->view.grid.extent;  // the features of all tiles belong together
+  m_raster->view.request = m_raster->view.grid.extent;  // the features of all tiles belong to one request
   m_raster->view.showsAllItems = m_raster->view.sparesCodes = true;
   m_tileWidth = TileSide(properties, u"tx");
   m_tileHeight = TileSide(properties, u"ty");
   return S_OK;
 }
 
-// Tiles run from left to right, then down. S_FALSE after the last one.
+// Opens tiles from left to right, then down. S_FALSE after the last one.
 HRESULT TileCursor::OpenNextTile() {
   const Grid& grid = m_raster->view.grid;
   if (grid.columns < 1 || m_row >= grid.rows) return S_FALSE;

@@ -1,4 +1,4 @@
-// The name of a function's feature class: it persists with the function and makes the table anew when it is gone.
+// The name of a function's feature class. It is stored with the function, and creates the table again if that is gone.
 #include "module/ObjectMap.h"
 #include "platform/host/tables/MemoryWorkspace.h"
 #include "platform/pelmora/arguments/Naming.h"
@@ -40,7 +40,7 @@ class RasterFunctionTableName final
   HRESULT get_ShapeFieldName(BSTR* out) override { return AskTable(&IFeatureClass::get_ShapeFieldName, out); }
   HRESULT get_FeatureType(std::int32_t* out) override { return AskTable(&IFeatureClass::get_FeatureType, out); }
 
-  // A table that is computed has no file beside which a document could lie.
+  // A computed table has no file, and so no metadata beside it.
   HRESULT get_Metadata(IMetadataDocument** out) override { return Answer(nullptr, out); }
   HRESULT put_Metadata(IMetadataDocument*) override { return E_NOTIMPL; }
   HRESULT Synchronize() override { return E_NOTIMPL; }
@@ -93,7 +93,7 @@ HRESULT RasterFunctionTableName::Open(IUnknown** out) {
     RETURN_IF_FAILED(m_place->get_Name(&name));
     RETURN_IF_FAILED(m_place->get_WorkspaceName(&workspaceName));
     if (const auto place = workspaceName.Query<IName>()) place->Open(&workspace);
-    // A merge runs a query of its own for each table.
+    // Each table of a merge runs its own query, so existing tables are not used.
     const auto registry = m_function.Query<IMergeFunction>() ? nullptr : workspace.Query<ITableRegistry>();
     ComPtr<ITable> living;
     if (registry && registry->FindTable(name.Get(), &living) == S_OK && IsNameOf(living))
@@ -105,7 +105,7 @@ HRESULT RasterFunctionTableName::Open(IUnknown** out) {
   });
 }
 
-// In documents the place is wrapped, as every name is.
+// In documents, the place is wrapped like any name.
 void RasterFunctionTableName::Persist(Archive& archive) {
   ComPtr<IUnknown> place = m_place.Query<IUnknown>();
   if (archive.form != Archive::Stream && !archive.reads) place = MakeObjectHolder(place).Query<IUnknown>();

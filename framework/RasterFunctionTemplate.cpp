@@ -20,7 +20,7 @@ constexpr FunctionClass about{
     .make = nullptr,
 };
 
-// Counts registered templates that are bound inside each other: one may lead back to itself.
+// Counts registered templates that are bound inside each other, because one may contain itself.
 constexpr int mostLookups = 100;
 thread_local int lookups = 0;
 
@@ -83,8 +83,8 @@ HRESULT RasterFunctionTemplate::put_PixelType(rstPixelType type) {
   return S_OK;
 }
 
-// The type of a template is that of the function that computes its pixels. Once it is taken back, the function has its
-// own again.
+// The pixel type of a template is passed on to the function that computes its pixels. If it is reset, the function gets
+// its own type again.
 void RasterFunctionTemplate::HandOnPixelType() {
   rstPixelType asked = rstUnknown;
   BasicFunction::get_PixelType(&asked);
@@ -100,7 +100,7 @@ void RasterFunctionTemplate::HandOnPixelType() {
   }
 }
 
-// A template without a function stands for the one that is registered under its name.
+// A template without a function is replaced by the one that is registered under its name.
 HRESULT RasterFunctionTemplate::TakeRegisteredTemplate() {
   const String name = m_name;
   ComPtr<IRasterFunctionTemplate> registered;
@@ -123,14 +123,14 @@ HRESULT RasterFunctionTemplate::Bind(IUnknown* source) {
       RETURN_IF_FAILED(TakeRegisteredTemplate());
     }
     RETURN_IF_FAILED(ResolveTemplateArguments(m_arguments, source));
-    ScopedRasterEnvironmentSetting setting;  // functions see the definition of the template that they belong to
+    ScopedRasterEnvironmentSetting setting;  // lets functions read the definition of their template
     if (!m_definition.empty()) setting.put(u"_RFT_Definition", m_definition);
     HandOnPixelType();
     return m_function->Bind(m_arguments);
   });
 }
 
-// Others may reach the inner function past the template.
+// Reserves the inner function too, because others may use it without the template.
 bool RasterFunctionTemplate::ReserveFor(const std::shared_ptr<const void>& reader) {
   const auto function = m_function.Query<BasicFunction>();
   return (!function || function->ReserveFor(reader)) && BasicFunction::ReserveFor(reader);
@@ -148,7 +148,7 @@ HRESULT RasterFunctionTemplate::get_Value(VARIANT* out) {
   if (!out) return E_POINTER;
   return Guard([&]() -> HRESULT {
     if (!m_properties) m_properties = MakePropertySet();
-    // A template that only wraps a raster value gives that value to its function.
+    // A template that only wraps a raster value passes that value to its function.
     Variant wrapped;
     const auto arguments = m_arguments.Query<IRasterFunctionArguments>();
     const ComPtr<IStringArray> names = tovi::Ask(arguments, &IRasterFunctionArguments::get_Names);
@@ -183,14 +183,14 @@ HRESULT RasterFunctionTemplate::put_Aliases(IStringArray* aliases) {
 
 // ---- copies
 
-// Copies what binding a template changes: functions, arguments, lists and variables, each once, wherever they stand.
-// The rasters in them are shared.
+// Copies everything that binding a template changes: functions, arguments, lists and variables. Each is copied once,
+// wherever it occurs. Their rasters are shared.
 class RasterFunctionTemplate::Copier {
  public:
   ComPtr<IUnknown> CloneArgument(IUnknown* object) {
     const ComPtr<IUnknown> original = Query<IUnknown>(object);
     const auto [known, isNew] = m_copies.emplace(original, nullptr);
-    ComPtr<IUnknown>& copy = known->second;  // set before the members are copied: one may lead back here
+    ComPtr<IUnknown>& copy = known->second;  // set before the members are copied, because one may refer back to it
     if (!isNew) return copy;
     if (const auto chain = Query<RasterFunctionTemplate>(object)) {
       const auto made = Make<RasterFunctionTemplate>();

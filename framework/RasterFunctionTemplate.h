@@ -1,4 +1,4 @@
-// A function whose inputs are named variables, with the texts that describe it to people.
+// A function whose inputs are named variables, with texts that describe it to users.
 #pragma once
 
 #include "framework/ForwardingFunction.h"
@@ -79,7 +79,7 @@ class RasterFunctionTemplate final
   HRESULT put_IsDataset(VARIANT_BOOL) override { return E_FAIL; }
   HRESULT get_IsDataset(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
 
-  // Kept for hosts that note there where a template lies.
+  // For hosts that store the path of a template here.
   HRESULT get_BasePath(BSTR* out) override { return HandOut(m_basePath, out); }
   HRESULT put_BasePath(const char16_t* text) override { return Keep(m_basePath, View(text)); }
 
@@ -100,7 +100,7 @@ class RasterFunctionTemplate final
 
  private:
   class Copier;
-  // With a copier the function and arguments are copies; otherwise both templates share them.
+  // With a copier, function and arguments are copied; otherwise both templates share them.
   HRESULT CopyTemplate(IUnknown* source, Copier* copier = nullptr);
   HRESULT TakeRegisteredTemplate();
   void HandOnPixelType();
@@ -114,10 +114,10 @@ class RasterFunctionTemplate final
   ComPtr<IStringArray> m_aliases;  // also carries the list of public variables
   String m_help, m_definition, m_group, m_tag, m_thumbnailEx, m_basePath;
   std::int32_t m_functionType = 0;
-  std::optional<rstPixelType> m_typeOfFunction;  // while the function has the one that is asked of the template
+  std::optional<rstPixelType> m_typeOfFunction;  // the function's own type, while it has that of the template
   Variant m_thumbnail;
-  ComPtr<IUnknown> m_value;   // the name of the template's result, as long as nothing has changed
-  bool m_isUpdating = false;  // ends a cycle of templates
+  ComPtr<IUnknown> m_value;   // the name of the template's result, until something changes
+  bool m_isUpdating = false;  // stops templates that contain each other
 };
 
 }  // namespace tovi

@@ -1,4 +1,4 @@
-// A named value in the arguments of a template. When the template is bound, the variable takes the value that the host
+// A named value in the arguments of a template. When the template is bound, the variable gets the value that the host
 // supplies under its name or one of its aliases.
 #include "framework/TemplateResolution.h"
 #include "module/ObjectMap.h"
@@ -10,13 +10,13 @@ namespace {
 
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, 2};
 constexpr PersistedClass about{CLSID_RasterFunctionVariable, u"RasterFunctionVariable", versions};
-constexpr VARIANT_BOOL notSet = -2;  // a stream does not say whether a variable is public
+constexpr VARIANT_BOOL notSet = -2;  // a stream does not state whether a variable is public
 
 bool IsBlank(const VARIANT& value) {
   return value.vt == VT_EMPTY || (value.vt == VT_BSTR && View(value.bstrVal).empty());
 }
 
-// The form in which a value is kept: held objects taken out, texts trimmed.
+// Returns a value as it is stored: objects without their holder, and trimmed texts.
 Variant Normalised(const VARIANT& value) {
   if (value.vt == VT_BSTR) return Trim(View(value.bstrVal));
   return ObjectOf<IObjectHolder>(value) ? Variant(TakeOut(value.punkVal)) : Variant(value);
@@ -77,8 +77,8 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
   Variant m_value;
   ComPtr<IStringArray> m_aliases;
   VARIANT_BOOL m_isDataset = VARIANT_FALSE, m_isFixed = VARIANT_FALSE, m_isPublic = VARIANT_FALSE;
-  bool m_holdsSource = false;  // the value is the raster of an earlier binding, and the next one replaces it
-  bool m_isUpdating = false;   // ends a cycle of variables
+  bool m_holdsSource = false;  // the value is the raster of an earlier Bind, and the next one replaces it
+  bool m_isUpdating = false;   // stops variables that refer to each other
 };
 
 HRESULT RasterFunctionVariable::UpdateValue(IUnknown* source) {
@@ -89,7 +89,7 @@ HRESULT RasterFunctionVariable::UpdateValue(IUnknown* source) {
   return result;
 }
 
-// A value that is there already counts as found.
+// An existing value also counts as found.
 HRESULT RasterFunctionVariable::TakeNamed(IUnknown* source) {
   std::vector<String> names = ElementsOf(m_aliases);
   names.insert(names.begin(), m_name);
@@ -121,7 +121,7 @@ HRESULT RasterFunctionVariable::TakeRaster(IUnknown* source) {
   return S_OK;
 }
 
-// A value that is a variable itself, or a list of them, takes its values from the same source.
+// If the value is a variable or a list of them, these get their values from the same source.
 HRESULT RasterFunctionVariable::UpdateNestedVariables(IUnknown* source) {
   if (const auto variable = ObjectOf<IRasterFunctionVariable>(m_value)) return variable->UpdateValue(source);
   const ComPtr<IArray> list = ObjectOf<IArray>(m_value);
@@ -166,10 +166,10 @@ void RasterFunctionVariable::Persist(Archive& archive) {
   if (!IsEmpty(isPublic)) m_isPublic = ToVariantBool(To<bool>(isPublic));
 }
 
-// JSON travels as text, and open datasets as their names.
+// JSON is stored as text, and open datasets as their names.
 void RasterFunctionVariable::PersistValue(Archive& archive) {
   const bool isStream = archive.form == Archive::Stream;
-  Variant value = m_holdsSource ? Variant() : m_value;  // who binds the document's copy hands it a raster again
+  Variant value = m_holdsSource ? Variant() : m_value;  // the next Bind supplies a raster again
   if (!archive.reads) {
     value = PlaceInDocument(value, StandsForDataset() ? PathsOf::Rasters : PathsOf::Anything, !isStream);
     if (String text; archive.form != Archive::Json && value.vt == VT_UNKNOWN && TextOf(value.punkVal, text) == S_OK)

@@ -89,7 +89,7 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   HRESULT put_CompressionType(const char16_t* text) override { return Keep(m_compressionType, View(text)); }
   HRESULT GetNativeCellSize(double* x, double* y) override;
 
-  // Where the transform's data lie; a raster info has no others.
+  // Paths of the transform's data, because a raster info has no others.
   HRESULT GetPaths(IStringArray**) override { return E_NOTIMPL; }
   HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) override;
   HRESULT GetPathsEx(IItemPathOptions*, IStringArray**) override { return E_NOTIMPL; }
@@ -99,12 +99,12 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
 
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;
-  // Two raster infos are equal only when they are one object.
+  // Two raster infos are equal only if they are the same object.
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
 
-  HRESULT IsDirty() override { return -1; }  // always: it keeps no account of changes
+  HRESULT IsDirty() override { return -1; }  // always, because changes are not tracked
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
-  // The native cell size and the second flag are of one process and do not persist.
+  // The native cell size and the second flag are not stored.
   void Persist(Archive& archive) override;
 
  private:
@@ -125,7 +125,7 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   ComPtr<IPropertySet> m_properties;
   std::vector<ComPtr<IRasterStatistics>> m_statistics;  // element i belongs to band i
   std::vector<ComPtr<IRasterHistogram>> m_histograms;
-  Variant m_noData;  // one value, or an array with one a band
+  Variant m_noData;  // one value, or an array with one for each band
   PointPair m_cellSize, m_nativeCellSize;
   std::optional<PointPair> m_valuePair;
   std::int32_t m_bandCount = 0, m_blockWidth = 2048, m_blockHeight = 256;
@@ -135,7 +135,7 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   String m_format, m_compressionType;
   std::int32_t m_pyramidResamplingType = -1, m_packetSize = 4, m_compressionQuality = 0;
   std::int32_t m_attributeTableRowLimit = 0;
-  // The table as a document had it: a large one came with its first rows only.
+  // The table as read from a document, which has only the first rows of a large one.
   ComPtr<IRecordSet> m_storedRows;
   std::int32_t m_storedRowCount = 0;
 };

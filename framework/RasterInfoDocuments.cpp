@@ -1,4 +1,4 @@
-// Raster infos as streams, XML and JSON. Each form has its own order and its own selection of properties.
+// Stores raster infos as streams, XML and JSON. Each form has its own order and its own selection of properties.
 #include "framework/RasterInfo.h"
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -7,8 +7,8 @@ namespace tovi {
 
 constexpr std::int32_t mostBands = 1 << 20;  // a document with more is damaged
 
-// The form of NoData: one value for all bands, or an array with one for each, in the last one's kind if that holds them
-// all and else in doubles. A band without a number keeps its place.
+// Returns one value for all bands, or an array with one for each. The array has the type of the last value if that can
+// hold them all, and otherwise has doubles. A band without NoData has an empty element.
 static Variant MakeNoData(std::vector<Variant> values) {
   for (Variant& value : values) {
     if (double number = 0; value.vt == VT_BSTR && JSONTo(value, number)) value = number;  // JSON has NaN as a text
@@ -36,7 +36,8 @@ static Variant MakeNoData(std::vector<Variant> values) {
   return array;
 }
 
-// One value for each band. An info that counts no bands may still carry what a dataset keeps with its properties.
+// Returns one value for each band. An info without a number of bands may have what a dataset stores with its
+// properties.
 static std::vector<Variant> ListNoData(const Variant& noData, std::int32_t bands) {
   if (bands < 1) bands = noData.vt & VT_ARRAY && noData.parray ? static_cast<std::int32_t>(noData.parray->Count()) : 1;
   return ListOf(bands, [&](std::int32_t band) { return NoDataElement(noData, band); });
@@ -135,7 +136,7 @@ void RasterInfo::PersistXml(Archive& archive) {
 
 void RasterInfo::PersistJSON(Archive& archive) {
   const bool reads = archive.reads;
-  if (reads) {  // what a document leaves out is none
+  if (reads) {  // members that a document lacks are null
     m_origin = nullptr;
     m_extent = nullptr;
     m_transform = nullptr;
@@ -148,7 +149,7 @@ void RasterInfo::PersistJSON(Archive& archive) {
   archive(c_xml_element_GeodataXform, m_transform);
   const bool isStoredUpright = m_format.starts_with(u"CACHE") || m_format.starts_with(u"ZRF");
   if (reads || (IsRealTransform(m_transform) && !isStoredUpright)) archive(c_xml_element_NativeExtent, m_nativeExtent);
-  // Levels that a function makes up as it is read have no form.
+  // Levels that a function makes up during reads cannot be stored.
   if (reads || m_lodInfos.Query<IJSONObjectSerialize>()) archive(u"LODInfos", m_lodInfos);
   archive(u"BlockWidth", m_blockWidth);
   archive(u"BlockHeight", m_blockHeight);
@@ -189,7 +190,7 @@ void RasterInfo::PersistJSON(Archive& archive) {
   archive(u"MdInfo", m_mdInfo, c_xml_type_MultidimensionalInfo);
 }
 
-// One number for one band, else an array with one for each.
+// One number for one band, otherwise an array with one for each.
 void RasterInfo::PersistNoData(Archive& archive) {
   constexpr const char16_t* name = u"noData";
   if (!archive.reads) {

@@ -1,4 +1,4 @@
-// A list of raster infos that persists in all forms.
+// A list of raster infos that can be stored in all forms.
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
 
@@ -9,7 +9,7 @@ constexpr std::int16_t version = 1;
 constexpr std::int32_t firstDocumentVersion = 4;
 constexpr const char16_t* elementName = u"RasterInfo";
 
-// While it lives, the converter hands these options to the objects that it writes and reads.
+// While an object of this class exists, the converter passes these options to the objects that it writes and reads.
 class ConverterOptions {
  public:
   explicit ConverterOptions(IPropertySet* options) {
@@ -78,7 +78,7 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
 
   HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
   HRESULT Assign(IClone* source) override {
-    const auto earlier = static_cast<std::ptrdiff_t>(m_elements.size());  // loading appends, assigning replaces
+    const auto earlier = static_cast<std::ptrdiff_t>(m_elements.size());  // loading appends, but assigning replaces
     const HRESULT result = AssignByStream(*this, source);
     const auto loaded = m_elements.begin() + earlier;
     if (Succeeded(result)) m_elements.erase(m_elements.begin(), loaded);
@@ -102,14 +102,14 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
 HRESULT RasterInfos::Save(IStream* stream, bool clearDirty) {
   if (!stream) return E_POINTER;
   for (const auto& element : m_elements)
-    if (!element) return E_UNEXPECTED;  // nobody could load it
+    if (!element) return E_UNEXPECTED;  // could not be loaded
   RETURN_IF_FAILED(Write(stream, version));
   RETURN_IF_FAILED(Write(stream, static_cast<std::int32_t>(m_elements.size())));
   for (const auto& element : m_elements) RETURN_IF_FAILED(SaveObject(element, stream, clearDirty));
   return S_OK;
 }
 
-// Appends to what is there.
+// Appends to existing elements.
 HRESULT RasterInfos::Load(IStream* stream) {
   if (!stream) return E_POINTER;
   std::int16_t read = 0;

@@ -1,5 +1,5 @@
-// Turns objects into JSON and back. A few kinds have fixed forms; all others write and read themselves, and their class
-// travels as "type".
+// Converts objects to JSON and back. A few types have fixed forms; all others write and read themselves, and their
+// class is stored as "type".
 
 #include "framework/JSONForms.h"
 #include "module/ObjectMap.h"
@@ -15,11 +15,11 @@ namespace {
 
 constexpr const char16_t* objectId = u"_object_id";
 constexpr const char16_t* referenceId = u"_object_ref_id";
-// References inside referred objects multiply: a short document could stand for more objects than anybody can write.
-// Those that are written once count once.
+// References inside referenced objects multiply, so a short document could stand for more objects than can ever be
+// written. Objects that are written only once count once.
 constexpr std::uint64_t largestSize = 1'000'000;
 
-// Objects that hold themselves end here.
+// Stops objects that contain themselves.
 constexpr int deepestObject = 200;
 
 HRESULT WritePairs(INameValueList& list, IJSONObject& json) {
@@ -32,7 +32,7 @@ HRESULT WritePairs(INameValueList& list, IJSONObject& json) {
   }
 }
 
-// Geometries do not say what they are.
+// Geometries have no type in JSON.
 bool ReadUntyped(IJSONObject* json, ComPtr<IUnknown>& out) {
   out = ReadAnyGeometry(json).Query<IUnknown>();
   return out != nullptr;
@@ -70,8 +70,8 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterJSONConverter, out); }
 
  private:
-  // What is written or read so far can be referred to in the same document, or by hosts with a dictionary until they
-  // end it.
+  // Objects that were written or read can be referenced in the same document. If a host uses a dictionary, they can be
+  // referenced until it ends that.
   void Forget() {
     m_written.clear();
     m_read.clear();
@@ -98,9 +98,9 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
   std::int32_t m_lastId = 0;
   int m_depth = 0;
   struct Written {
-    ComPtr<IUnknown> object;  // stays alive, so that no other one can have its address
+    ComPtr<IUnknown> object;  // stays alive, so that no other object gets its address
     ComPtr<IJSONObject> json;
-    std::int32_t id = 0;  // none until something refers to it
+    std::int32_t id = 0;  // 0 until something refers to it
   };
   std::unordered_map<IUnknown*, Written> m_written;
   struct Known {
@@ -108,7 +108,7 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
     std::uint64_t size;
   };
   std::unordered_map<std::int32_t, Known> m_read;
-  std::uint64_t m_size = 0;  // of the document so far, with everything that it refers to
+  std::uint64_t m_size = 0;  // of the document so far, including everything that it refers to
 };
 
 HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
@@ -131,7 +131,8 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
     }
     ComPtr<IUnknown> written;
     RETURN_IF_FAILED(WriteByKind(object, written));
-    // JSON that was JSON before has no type, so no reader could find it again; it is written each time, as it is.
+    // Objects that were JSON before have no type, so readers could not find them again. They are written in full each
+    // time.
     const auto json = written.Query<IJSONObject>();
     const bool canBeReferred = json && !Query<IJSONObject>(object);
     if (canBeReferred && (m_usesDictionary || Query<ISharedRecord>(object))) {
@@ -167,7 +168,7 @@ HRESULT RasterJSONConverter::WriteByKind(IUnknown* object, ComPtr<IUnknown>& out
     return stored ? WriteByKind(stored, out) : E_INVALIDARG;
   }
   if (const auto colour = Query<IColour>(object)) return give(WriteColour(colour, json), json);
-  if (Query<ITableName>(object)) {  // the document carries the rows
+  if (Query<ITableName>(object)) {  // the document contains the rows
     const auto name = Query<IName>(object);
     ComPtr<IUnknown> table;
     if (!name) return E_INVALIDARG;
@@ -296,7 +297,7 @@ HRESULT RasterJSONConverter::ReadItself(IUnknown* json, const String& type, ComP
     if (const auto itself = out.Query<IJSONArraySerialize>())
       if (const auto array = Query<IJSONArrayEx>(json)) return itself->DeserializeJSONArray(m_options, array);
   }
-  if (ReadUntyped(Query<IJSONObject>(json), out)) return S_OK;  // GeoJSON has types of its own
+  if (ReadUntyped(Query<IJSONObject>(json), out)) return S_OK;  // GeoJSON has its own types
   if (!isKnown) ChainUnknownType(type);
   return FailToRead(u"Can't be Deserialized: %s", json);
 }

@@ -1,4 +1,4 @@
-// Which object a type name stands for: copies of what the host has registered, else the classes that documents know.
+// Creates the object for a type name: a copy of what the host has registered, or else a class that documents know.
 
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"

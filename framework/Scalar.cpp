@@ -1,4 +1,4 @@
-// A single value as an object, for places that take objects only.
+// A single value as an object, for interfaces that accept only objects.
 #include "module/ObjectMap.h"
 
 namespace tovi {
@@ -16,7 +16,7 @@ class Scalar final : public Persisted<IScalar> {
 
   void Persist(Archive& archive) override {
     archive(u"Value", m_value);
-    // JSON knows one kind of number.
+    // JSON has only one type of number.
     if (archive.reads && archive.form == Archive::Json && !IsEmpty(m_value)) m_value.ChangeType(VT_R8);
   }
 

@@ -1,4 +1,4 @@
-// A table over rows that somebody else has: every value is asked for when a row is read.
+// A table over the rows of another object: every value is requested when a row is read.
 #pragma once
 
 #include "platform/host/tables/RowFilter.h"
@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// What the table asks; rows are numbered from 0.
+// The source of the table; rows are numbered from 0.
 struct IRasterRowSource : Interface<> {
   static constexpr GUID iid = "8C6980E8-569A-4975-8F68-C09C2FFB6F5C"_guid;
   virtual HRESULT get_Fields(IFields** out) = 0;
@@ -22,7 +22,7 @@ struct ISimpleRasterTable : Interface<> {
 };
 inline constexpr GUID CLSID_SimpleRasterTable = "12A05862-3661-4B41-A2F6-0A607CE24925"_guid;
 
-// A number that hosts keep with a raster's table.
+// Numbers that hosts store with a raster's table.
 struct IRasterTable : Interface<> {
   static constexpr GUID iid = "7ACA3D04-0629-11D2-8D24-0000F8780535"_guid;
   virtual HRESULT get_Version(std::int32_t* out) = 0;
@@ -30,7 +30,7 @@ struct IRasterTable : Interface<> {
   virtual HRESULT put_Kind(std::int32_t value) = 0;
 };
 
-// Identifiers are the rows' numbers.
+// Identifiers are row numbers.
 class SimpleRasterTable final : public Extended<BasicTable, ISimpleRasterTable, ITableCapabilities, IRasterTable> {
  public:
   std::int32_t Count() const { return m_count; }

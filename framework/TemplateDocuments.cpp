@@ -10,7 +10,7 @@ namespace tovi {
 constexpr std::int16_t newest = 5;
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, 2, 3, 4, 4, newest};
 
-// In a stream the properties travel among the arguments.
+// In a stream, the properties are stored among the arguments.
 constexpr const char16_t* propertiesName = u"__Properties";
 
 static ComPtr<IUnknown> WithProperties(const ComPtr<IUnknown>& arguments, IPropertySet* properties) {
@@ -73,7 +73,7 @@ void RasterFunctionTemplate::PersistChain(Archive& archive) {
   ComPtr<IRasterFunction> function = m_function;
   ComPtr<IUnknown> arguments;
   if (!archive.reads) arguments = Converted(archive, m_arguments);
-  else if (archive.form == Archive::Xml) arguments = m_arguments;  // JSON without arguments has none
+  else if (archive.form == Archive::Xml) arguments = m_arguments;  // if JSON has no arguments, there are none
   archive(u"Function", function, u"RasterFunction");
   const ComPtr<IArray> list = archive.reads ? MakeObjectArray() : arguments.Query<IArray>();
   const auto elements = ElementsOf(list);
@@ -90,7 +90,7 @@ void RasterFunctionTemplate::PersistChain(Archive& archive) {
   }
   if (!archive.reads || Failed(archive.Result())) return;
   if (isStream && count > 0) arguments = list;
-  // In JSON a variable in place of arguments only carries its object.
+  // In JSON, a variable instead of arguments only wraps its object.
   if (archive.form == Archive::Json && arguments.Query<IRasterFunctionVariable>())
     if (const auto carried = ObjectOf<IUnknown>(Dereference(Variant(arguments)))) arguments = carried;
   PutFunctionAndArguments(function, TakeOut(arguments));
@@ -114,7 +114,7 @@ HRESULT RasterFunctionTemplate::Load(IStream* stream) {
   return S_OK;
 }
 
-// The oldest hosts know no more than the first fields.
+// The oldest hosts know only the first fields.
 HRESULT RasterFunctionTemplate::Serialize(IXMLSerializeData* data) {
   if (!data) return E_POINTER;
   const BString space = tovi::Ask(data, &IXMLSerializeData::get_DocumentNamespace);

@@ -1,4 +1,4 @@
-// The JSON of templates, and the short form of it that people and web clients write.
+// The JSON form of templates, and the short form that users and web clients write.
 #include "framework/RasterFunctionTemplate.h"
 #include "framework/TemplateResolution.h"
 #include "platform/host/documents/JsonConverter.h"
@@ -13,20 +13,21 @@ namespace tovi {
 constexpr const char16_t* wrappedValue = u"$$RasterValue";
 constexpr const char16_t* rasterVariable = u"$$RasterVariable";  // names the member that is the raster
 
-// A member under its JSON name or the name of the element.
+// Gets a member by its JSON name, or by the name of the XML element.
 template <class T>
 static bool TryGetEither(IJSONObject* json, const char16_t* name, T& out) {
   return TryGet(json, AsJSONName(name).c_str(), out) || TryGet(json, name, out);
 }
 
-// The caller's JSON stays as it is.
+// Returns a copy, so that the caller's JSON does not change.
 static ComPtr<IJSONObjectEx> CopyOf(IJSONObject* json) {
   ComPtr<IJSONObjectEx> copy = MakeJSONObject();
   for (const auto& [name, value] : MembersOf(json)) copy->AddValue(name.c_str(), value);
   return copy;
 }
 
-// The rasters that JSON in place of arguments describes, also inside a list. Anything else stays as it is.
+// Returns the rasters described by JSON that replaces arguments, even inside a list. Anything else is returned
+// unchanged.
 static ComPtr<IUnknown> RastersOf(IUnknown* arguments) {
   if (const auto list = Query<IArray>(arguments)) {
     std::int32_t index = 0;
@@ -39,7 +40,7 @@ static ComPtr<IUnknown> RastersOf(IUnknown* arguments) {
   return AsObject(raster);
 }
 
-// The further arguments of a function without an arguments class.
+// Reads the other arguments of a function that has no arguments class.
 static HRESULT ReadOwnArguments(IRasterFunction* function, IJSONObject* json, IRasterFunctionTemplateMapper* mapper,
                                 IRasterFunctionArguments& out) {
   const auto own = Query<BasicFunction>(function);
@@ -52,8 +53,8 @@ static HRESULT ReadOwnArguments(IRasterFunction* function, IJSONObject* json, IR
   return S_OK;
 }
 
-// What a function without an arguments class works on: the first raster among the members, or the one that the template
-// is applied to.
+// Reads the input of a function that has no arguments class: the first raster among the members or, if there is none,
+// the one that the template is applied to.
 static HRESULT WrapRaster(IJSONObject* json, const String& variable, IRasterFunctionTemplateMapper* mapper,
                           IRasterFunctionArguments& out) {
   Variant member, value;
@@ -82,7 +83,7 @@ static HRESULT ReadArguments(IJSONObject* json, String variable, bool ofTemplate
   return out.FromJSON(members, mapper);
 }
 
-// A template that must not run foreign modules tells its functions.
+// Passes on to the functions that the template must not run untrusted modules.
 static HRESULT BlockUntrustedModules(IUnknown* arguments) {
   return ForeachDatasetName(arguments, {.operate = [](IUnknown* object) {
                               const auto found = Query<IRasterFunctionArguments>(object);
@@ -115,7 +116,7 @@ HRESULT RasterFunctionTemplate::DeserializeJSONObject(IPropertySet* options, IJS
     if (!hasFunction && TryGet(json, u"rasterFunction", member)) {
       const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
       RETURN_IF_FAILED(ReadShortForm(json, mapper));
-    } else {  // without a function at least the name of one that is registered
+    } else {  // without a function, there must be the name of a registered one
       if (hasFunction ? !ObjectOf<IJSONObject>(member) : !TryGetEither(json, u"Name", member)) return E_FAIL;
       RETURN_IF_FAILED(ReadFields(options, json));
       ComPtr<IJSONObject> members;
@@ -145,10 +146,10 @@ HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunction
   const bool isTemplate = !function;
   if (function) {
     CreateByTypeName(name + u"FunctionArguments", made);
-    // Those that hide from hosts how they resolve can read JSON all the same.
+    // Arguments that hide from hosts how they are resolved can still read JSON.
     if (const auto own = made.Query<BasicFunctionArguments>()) arguments = own;
     else arguments = made.Query<IRasterFunctionArguments2>();
-  } else {  // the name of another template, if only of one that will be known when this one is bound
+  } else {  // the name of another template, which may be registered later, before this one is bound
     if (!mapper) return ChainError(E_FAIL, name, {}, u"There is no function of this name.");
     ComPtr<IRasterFunctionTemplate> known;
     if (mapper->CreateFunctionTemplate(name.c_str(), &known) != S_OK) {

@@ -7,7 +7,7 @@
 namespace tovi {
 namespace {
 
-// How several multidimensional rasters meet is the caller's choice, unless the template has made one.
+// The caller decides how multidimensional rasters are combined, unless the template does.
 void TakeMultidimensionalSettings(IRasterFunctionArguments& arguments, IUnknown* source) {
   for (const char16_t* name : {c_name_MdInfo_MatchVariable, c_name_MdInfo_UnionDimension}) {
     Variant own;
@@ -16,7 +16,7 @@ void TakeMultidimensionalSettings(IRasterFunctionArguments& arguments, IUnknown*
   }
 }
 
-// Lives while arguments are resolved. Those of a template that stands in several places are resolved for the first.
+// Exists while arguments are resolved. If a template occurs several times, its arguments are resolved only once.
 class Resolution : NotCopied {
  public:
   Resolution() noexcept { ++s_depth; }
@@ -77,7 +77,7 @@ HRESULT ResolveTemplateArguments(IUnknown* arguments, IUnknown* source) {
           const HRESULT result = variable->UpdateValue(source);
           return Failed(result) ? result : S_FALSE;
         }
-        // A dataset, a raster or a name holds no variables that still need values.
+        // A dataset, a raster or a name has no variables that still need values.
         if (Query<IFunctionRasterDataset>(object) || Query<Raster>(object) || Query<IName>(object)) return S_FALSE;
         if (const auto values = Query<IRasterFunctionArguments>(object)) TakeMultidimensionalSettings(*values, source);
         return S_OK;
@@ -115,7 +115,7 @@ HRESULT ApplyPublicVariableList(IStringArray* aliases, IUnknown* arguments) {
   if (open == String::npos || close == String::npos || close < open) return S_OK;
   const std::vector<String> names = Split(TextView(texts[0]).substr(open + 1, close - open - 1), u",");
   const auto values = Query<IRasterFunctionArguments>(arguments);
-  if (!values) {  // a function that takes its raster without a name
+  if (!values) {  // a function whose raster has no name
     if (names.size() == 1 && EqualNoCase(TextView(names[0]).substr(0, 6), u"Raster")) MakePublic(Variant(arguments));
     return S_OK;
   }

@@ -1,3 +1,3 @@
-// Threads may still read while the process ends, and would meet static objects that are gone. So this library registers
-// no destructors for them: the compiler does that with the function of this name, and finds this one instead.
+// Threads may still read while the process ends, and must not meet destroyed static objects. So this library registers
+// no destructors: the compiler does that by calling the function of this name, and finds this empty one.
 extern "C" [[gnu::visibility("hidden")]] int __cxa_atexit(void (*)(void*), void*, void*) noexcept { return 0; }

@@ -1,4 +1,4 @@
-// The door of the library: what a host calls to get classes and to have them registered.
+// The entry points of the library, which hosts call to create and to register its classes.
 #include <dlfcn.h>
 
 #include "module/ObjectMap.h"
@@ -20,7 +20,7 @@ class ClassFactory : public Object<IClassFactory> {
       Unknown* object = m_row.create();
       if (outer) {
         object->JoinAggregate(outer);
-        *out = object->Identity();  // with the reference that the object was born with
+        *out = object->Identity();  // with the reference from its creation
         return S_OK;
       }
       const HRESULT result = object->Identity()->QueryInterface(wanted, out);
@@ -37,7 +37,7 @@ class ClassFactory : public Object<IClassFactory> {
   const Class& m_row;
 };
 
-// Instances end with their threads, so a new thread never meets those of a dead one.
+// Instances are released when their thread ends, so a new thread never gets those of an earlier one.
 class SingletonClassFactory final : public Extended<ClassFactory, ISingleton> {
  public:
   using Extended::Extended;
@@ -59,7 +59,7 @@ class SingletonClassFactory final : public Extended<ClassFactory, ISingleton> {
     const auto known = Instances().find(this);
     if (known == Instances().end()) return S_OK;
     known->second->AddRef();
-    if (known->second->Release() > 1) return S_OK;  // somebody else holds it too
+    if (known->second->Release() > 1) return S_OK;  // it is also used elsewhere
     const ComPtr<IUnknown> last = known->second;
     Instances().erase(known);
     return S_OK;
@@ -72,7 +72,8 @@ class SingletonClassFactory final : public Extended<ClassFactory, ISingleton> {
   }
 };
 
-// A new object on every request, or, for a class with one instance a thread, that thread's.
+// The factory creates a new object for every request. For a class with one instance per thread, it returns that of the
+// thread.
 ComPtr<IClassFactory> MakeClassFactory(const Class& row) {
   if (row.perThread) return Make<SingletonClassFactory>(row);
   return Make<ClassFactory>(row);
@@ -95,7 +96,7 @@ String CategoryKey(const GUID& category) { return u"Implemented Categories\\" + 
 
 constexpr TextView typeLibrary = u"{41C506B6-F92F-4F6E-BA5B-AFC4AD597ABF}";
 
-// Removes what an earlier registration of the class left, also under another prefix. True when nothing remains.
+// Removes what an earlier registration of the class has left, even under another prefix. True if nothing remains.
 bool RemoveStaleRegistration(const Class& row) {
   BString registered;
   if (Failed(ProgIDFromCLSID(row.clsid, &registered))) return true;
@@ -106,14 +107,13 @@ bool RemoveStaleRegistration(const Class& row) {
          registry::DeleteTree(stale + u".1");
 }
 
-// The library's file, under which it registers its classes; empty until the library is attached.
+// The path of the library's file, for registering its classes; empty until the library is attached.
 String& OwnPath() {
   static String path;
   return path;
 }
 
-// The path is made full at once: a library that was loaded by a relative one must be found after the process has gone
-// to another folder.
+// Stores the full path, because a relative one becomes invalid when the process changes its working folder.
 HRESULT Attach(void* instance) {
   Dl_info info;
   if (!dladdr(instance, &info)) return E_FAIL;
@@ -123,7 +123,7 @@ HRESULT Attach(void* instance) {
 
 constexpr std::uint32_t processAttach = 1;
 
-// Compares a class with all that are registered, also those of other libraries.
+// Compares a class with all registered ones, including those of other libraries.
 HRESULT CheckHasNoTwin(const Class& row, const String& path) {
   if (registry::GetText(ClassKey(row.clsid) + u"\\InprocServer32").value_or(path) != path)
     return RefuseTwins(row, row.clsid, row.name);
@@ -137,14 +137,14 @@ HRESULT CheckHasNoTwin(const Class& row, const String& path) {
   return S_OK;
 }
 
-// A copy that kept name and identifier looks like the same class in the registry, but not in the map, which is sorted.
+// If a copied class has kept its name and identifier, the registry cannot tell them apart, but the sorted map has both.
 HRESULT CheckNamesDiffer(std::span<const ObjectMapEntry* const> map) {
   const auto twin =
       std::ranges::adjacent_find(map, {}, [](const ObjectMapEntry* entry) { return TextView(entry->row.name); });
   return twin == map.end() ? S_OK : RefuseTwins(twin[0]->row, twin[1]->row.clsid, twin[1]->row.name);
 }
 
-// Texts of the three keys of a class.
+// Each of these functions returns the texts of one of the three keys of a class.
 std::vector<registry::KeyText> DescribeClass(const void* subject) {
   const auto& [row, category] = *static_cast<const ObjectMapEntry*>(subject);
   std::vector<registry::KeyText> texts{{{}, {}, ProgID(row)},
@@ -169,7 +169,7 @@ std::vector<registry::KeyText> DescribeVersionedName(const void* subject) {
 HRESULT Register(const ObjectMapEntry& entry, const String& path) {
   if (const Class* other = LayerTwinOf(entry.row)) return RefuseTwins(entry.row, other->clsid, other->name);
   const String key = ClassKey(entry.row.clsid), name = ProgID(entry.row);
-  if (registry::Exists(key) || registry::Exists(name)) {  // most often there is nothing to compare
+  if (registry::Exists(key) || registry::Exists(name)) {  // otherwise there is nothing to compare
     RETURN_IF_FAILED(CheckHasNoTwin(entry.row, path));
     RemoveStaleRegistration(entry.row);
   }
@@ -185,13 +185,13 @@ HRESULT Register(const ObjectMapEntry& entry, const String& path) {
 using namespace tovi;
 
 // `instance` is any address inside the library. Titles and messages are part of the library itself, so there is no
-// translated module to load, and none to free when the process ends. Nothing here can fail the load.
+// translated module to load or to free. Nothing here can make loading fail.
 EXPORTED std::int32_t DllMain(void* instance, std::uint32_t reason, void*) {
   if (reason == processAttach) Guard([&] { return Attach(instance); });
   return true;
 }
 
-// The system's loader knows no DllMain.
+// The system's loader does not know DllMain.
 [[gnu::constructor]] static void OnLoad() { DllMain(reinterpret_cast<void*>(&OnLoad), processAttach, nullptr); }
 
 EXPORTED HRESULT DllGetClassObject(const GUID& clsid, const GUID& iid, void** out) {
@@ -202,7 +202,7 @@ EXPORTED HRESULT DllGetClassObject(const GUID& clsid, const GUID& iid, void** ou
   });
 }
 
-// The library stays loaded. It only lets go of the calling thread's instances that nobody else holds.
+// The library stays loaded. This only releases the calling thread's instances that are not used elsewhere.
 EXPORTED HRESULT DllCanUnloadNow() {
   return Guard([&] {
     for (const auto& [clsid, factory] : Factories())
@@ -211,7 +211,7 @@ EXPORTED HRESULT DllCanUnloadNow() {
   });
 }
 
-// Hosts register through their own entry points below.
+// Hosts register with their own entry points below.
 EXPORTED HRESULT DllRegisterServer() { return S_OK; }
 EXPORTED HRESULT DllUnregisterServer() { return S_OK; }
 
@@ -229,7 +229,7 @@ EXPORTED HRESULT toviDllUnregisterServer() {
   return Guard([&] {
     for (const ObjectMapEntry* entry : ObjectMap()) {
       registry::DeleteTree(ClassKey(entry->row.clsid) + u"\\" +
-                           CategoryKey(entry->category));  // also of a class that has lost its name
+                           CategoryKey(entry->category));  // even if the class has lost its name
       if (!RemoveStaleRegistration(entry->row)) return SELFREG_E_CLASS;
     }
     return S_OK;

@@ -7,7 +7,7 @@ static std::vector<const ObjectMapEntry*>& Entries() {
   return entries;
 }
 
-// Sorted, so that nothing depends on the order in which the files were linked.
+// Sorted, so that nothing depends on the order of linking.
 ObjectMapEntry::ObjectMapEntry(const Class& described, const GUID& ofCategory) : row(described), category(ofCategory) {
   const auto name = [](const ObjectMapEntry* entry) { return TextView(entry->row.name); };
   auto& entries = Entries();

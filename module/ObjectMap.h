@@ -1,4 +1,4 @@
-// The library's creatable classes. No file lists them: each class enters itself, with one line in its own file.
+// The library's creatable classes. There is no central list: each class registers itself with one line in its own file.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -6,18 +6,18 @@
 
 namespace tovi {
 
-// A constant of this type puts its class into the object map when the library is loaded. Two classes with the same
-// identifier or name keep the library from being loaded.
+// A constant of this type adds its class to the object map when the library is loaded. Two classes with the same
+// identifier or name prevent the library from being loaded.
 struct ObjectMapEntry : NotCopied {
   explicit ObjectMapEntry(const Class& described, const GUID& ofCategory = {});
 
   Class row;
-  GUID category;  // CATID_RasterFunction for a function that hosts offer to their users; else none
+  GUID category;  // CATID_RasterFunction for a function that hosts offer to their users; otherwise empty
 };
 
 namespace detail {
 
-// "Slope Function" for SlopeFunction.
+// Returns "Slope Function" for SlopeFunction.
 constexpr std::array<char16_t, 80> TitleOf(const char16_t* name) {
   const auto isCapital = [](char16_t c) { return c >= u'A' && c <= u'Z'; };
   std::array<char16_t, 80> title{};
@@ -33,7 +33,7 @@ inline constexpr auto titleOf = TitleOf(about.name);
 template <class Function, class... Interfaces>
 std::type_identity<Function> FunctionOf(const FunctionObject<Function, Interfaces...>&);
 
-// Of a function, or of the one that an object is for.
+// Returns the maker of a function, or of the function behind an object.
 template <class T>
 consteval decltype(FunctionClass::make) MakerOf() {
   if constexpr (std::is_abstract_v<T>) return nullptr;
@@ -45,7 +45,7 @@ consteval decltype(FunctionClass::make) MakerOf() {
 
 }  // namespace detail
 
-// The description with what follows from the rest. What must be there stops the compiler when it is missing.
+// Completes a description with what follows from the rest. If something required is missing, compilation fails.
 template <const FunctionClass& given, class Args, class T>
 consteval FunctionClass Complete() {
   FunctionClass about = given;
@@ -63,12 +63,12 @@ consteval FunctionClass Complete() {
   return about;
 }
 
-// A constant of this type enters a function with its arguments. It ends the function's file:
+// A constant of this type registers a function with its arguments. It is at the end of the function's file:
 //
 //   const FunctionEntry<about, Args, SlopeFunction> entry;
 //
-// Args is a struct of ARGUMENT_ROW lines, or a class of arguments, whose own description may stand in the parentheses.
-// A function that answers further interfaces or has fields of its own is named by its FunctionObject.
+// Args is a struct of ARGUMENT_ROW lines, or a class of arguments, whose own description can be passed in parentheses.
+// For a function with further interfaces or its own fields, name its FunctionObject.
 template <const FunctionClass& about, class Args, class T = BasicFunction>
 class FunctionEntry {
   using Object = std::conditional_t<std::is_base_of_v<RasterFunction, T>, BasicFunction, T>;
@@ -89,7 +89,7 @@ class FunctionEntry {
   std::optional<ObjectMapEntry> m_arguments;
 };
 
-// All entries, in the order of their classes' names.
+// Returns all entries, sorted by the names of their classes.
 std::span<const ObjectMapEntry* const> ObjectMap();
 
 }  // namespace tovi

@@ -5,7 +5,7 @@
 
 namespace tovi::test {
 
-// The rows of a raster's attribute table, without the identifiers: "0|1|Forest".
+// Returns the rows of a raster's attribute table, without the identifiers: "0|1|Forest".
 inline std::vector<std::string> TableOf(const ComPtr<Raster>& raster) {
   std::vector<std::string> rows;
   ComPtr<ICursor> cursor;

@@ -1,4 +1,4 @@
-// A sensor model that can be worked out by hand.
+// A camera (RPC sensor model) whose results can be checked by hand.
 #pragma once
 
 #include "platform/host/rasters/SensorTransform.h"
@@ -7,7 +7,7 @@ namespace tovi::test {
 
 // At height 0 the centre of the first pixel lies at 2° east, 49° north, and pixels are 0.001° apart:
 //   column = 1000 (longitude - 2) + height / 100,  row = 1000 (49 - latitude).
-// It was made for ground at the given height.
+// `height` is the HEIGHT_OFF of the model. The formulas hold for any.
 inline std::vector<String> TiltedCamera(double height = 0) {
   const String noMore = u" 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0";
   return {u"LINE_OFF=0",

@@ -27,7 +27,7 @@ class CubeInMemory final : public BasicRasterDataset {
     return Make<Raster>(std::move(view))->Read(column, row, block, true);
   }
 
-  // What else there is to know about the slices, the first one says for all.
+  // All other properties are those of the first slice.
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {
     const Variant* const own = band == wholeRaster ? m_properties.Find(View(name)) : nullptr;
     return own ? VariantCopy(out, *own) : First().GetBandProperty(name, band, out);

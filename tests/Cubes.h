@@ -1,4 +1,4 @@
-// Small multidimensional rasters with the numbers written out.
+// Small multidimensional rasters with values written out in the tests.
 #pragma once
 
 #include "tests/Support.h"
@@ -6,19 +6,19 @@
 namespace tovi::test {
 
 struct CubePicture {
-  std::vector<CubeDimension> dimensions;  // the last one runs fastest
-  std::vector<Picture> slices;            // in slice order, all alike
+  std::vector<CubeDimension> dimensions;  // the last one varies fastest
+  std::vector<Picture> slices;            // in slice order, all of the same size, type and bands
   String variable = u"sst";
 };
 ComPtr<Raster> MakeCube(const CubePicture& picture);
-// Of rasters that are alike, in slice order, one variable's after the other's.
+// Makes a cube of rasters of the same size, type and bands: all slices of the first variable, then of the next one.
 ComPtr<Raster> MakeCube(std::vector<ComPtr<Raster>> slices, CubeInfo cube);
-// Of rasters that are alike, one for each day from 1 on.
+// Makes a cube of such rasters, one for each day from 1 on.
 ComPtr<Raster> MakeCube(std::vector<ComPtr<Raster>> days);
-// MakeSpeckledRaster for each of so many times, which are days 1, 2 and so on, or further apart.
+// Makes a cube of MakeSpeckledRaster for this number of times, which are `days` apart and begin with day 1.
 ComPtr<Raster> MakeSpeckledCube(std::int32_t times, rstPixelType type = rstF32, double days = 1);
 
-// The raster under a definition that selects one value of a dimension.
+// Returns the raster with one value of a dimension selected.
 ComPtr<Raster> At(const ComPtr<Raster>& raster, const char16_t* dimension, double value);
 
 }  // namespace tovi::test

@@ -1,4 +1,4 @@
-// Rasters and chains in a folder that goes with the test.
+// Rasters and function chains in a folder that is deleted after the test.
 #pragma once
 
 #include <filesystem>
@@ -23,7 +23,7 @@ class FolderTest : public ::testing::Test {
     EXPECT_EQ(OpenFolderWorkspace(PathOf(name), workspace), S_OK);
     return workspace;
   }
-  // Writes a raster; gives its path. Like most files, it has no statistics.
+  // Writes a raster and returns its path. The statistics are deleted, since most files have none.
   String Store(TextView name, const Picture& picture) const {
     MakeFolder(FolderOf(PathOf(name)));
     EXPECT_EQ(SaveRaster(*MakeRaster(picture), PathOf(name)), S_OK) << ToUtf8(ErrorText());
@@ -35,7 +35,7 @@ class FolderTest : public ::testing::Test {
     EXPECT_EQ(OpenRasterDataset(PathOf(name), dataset), S_OK) << ToUtf8(ErrorText());
     return dataset;
   }
-  // Keeps a chain in a file, which is opened anew.
+  // Saves a function chain to a file, and opens that file.
   ComPtr<BasicRasterDataset> SaveChain(const ComPtr<BasicRasterDataset>& chain, TextView name) const {
     ComPtr<IDataset> saved;
     EXPECT_EQ(chain.Query<ITemporaryDataset>()->MakePermanentAs(String(FileOf(name)).c_str(), Workspace(FolderOf(name)),

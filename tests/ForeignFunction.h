@@ -1,4 +1,4 @@
-// A host's own function around another one. Tests override what matters to them.
+// A function implemented by a host, which wraps another function. Tests override the methods that they need.
 #pragma once
 
 #include "platform/pelmora/arguments/FunctionInterfaces.h"

@@ -1,4 +1,4 @@
-// All pixels of a raster as numbers, for tests that compare rasters of any type, size and origin.
+// Reads all pixels of a raster as numbers, to compare rasters of any type, size and origin.
 #pragma once
 
 #include <complex>
@@ -17,20 +17,21 @@ struct Image {
   std::vector<Pixels> bands;
 };
 
-// In one block, or in blocks of that many columns and rows. Throws when the raster does not read.
+// Reads in one block, or in blocks of `blockSize` columns and rows. Throws if a read fails.
 Image ReadImage(const Raster& raster, std::int32_t blockSize = 0);
 Image PartOf(const Image& image, const PixelWindow& window);
 
 std::string TextOf(const std::optional<Number>& pixel);
-// The first pixel that differs, and how many do; empty for none. The tolerance is a part of the band's largest number.
+// Describes the first pixel that differs, and the number of such pixels. Empty if there are none. The tolerance is a
+// fraction of the band's largest value.
 std::string Difference(const Image& actual, const Image& expected, double tolerance = 0);
 
-// Real and imaginary parts of all valid pixels that are numbers.
+// Returns the real and imaginary parts of all valid pixels that are not NaN.
 std::set<std::pair<double, double>> ValuesOf(const Pixels& pixels);
 
-// Each slice as an ordinary raster; the raster itself when it has none.
+// Returns each slice as an ordinary raster, or the raster itself if it has no slices.
 std::vector<ComPtr<Raster>> SlicesOf(const ComPtr<Raster>& raster);
-// The same for all slices, in their order.
+// Compares all slices in order, like Difference.
 std::string DifferenceOfSlices(const ComPtr<Raster>& actual, const ComPtr<Raster>& expected);
 
 }  // namespace tovi::test

@@ -1,12 +1,12 @@
-// Files of shapes.
+// Vector files for tests.
 #pragma once
 
 #include "platform/runtime/Text.h"
 
 namespace tovi::test {
 
-// The dark squares of a board of side × side unit squares above (0, 0), whose lower left one is dark. Another square
-// far away was deleted: some formats go on stating its extent.
+// Writes the dark squares of a chessboard of side × side unit squares, with a dark one at the lower left corner, (0,
+// 0). Another square far away was deleted; some formats still include it in the extent.
 void WriteBoard(const String& path, const char* format, int side, int epsg = 32632);
 
 }  // namespace tovi::test

@@ -1,4 +1,4 @@
-// The start of every test program: the library is loaded before the first test, as a host does at its start.
+// The main function of each test program. It loads the library before the first test, like a host.
 #include <cstdlib>
 #include <iostream>
 

@@ -5,7 +5,7 @@
 namespace tovi::test {
 namespace {
 
-// Protobuf: each field is its number and kind, and then a number, or a length and so many bytes.
+// Protobuf encoding: each field has a number and a wire type, then a varint, or a length and that many bytes.
 std::string Varint(std::uint64_t value) {
   std::string bytes;
   for (; value >= 128; value >>= 7) bytes += static_cast<char>(value | 128);
@@ -18,7 +18,7 @@ std::string Bytes(std::uint32_t field, const std::string& value) {
   return Varint(field << 3 | 2) + Varint(value.size()) + value;
 }
 
-// Names of graph inputs, outputs and tensors follow the order of the fields in onnx.proto.
+// The field numbers below are those of onnx.proto.
 constexpr std::int64_t float32 = 1, integers = 7;
 
 std::string Tensor(const std::string& name, std::initializer_list<std::int32_t> sizes,

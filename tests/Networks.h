@@ -1,4 +1,4 @@
-// Small convolutional networks: their ONNX files, and what they make of an image.
+// Small convolutional networks: their ONNX files, and their expected output for an image.
 #pragma once
 
 #include <cstdint>
@@ -24,25 +24,25 @@ class BandImage {
   }
 };
 
-// Convolutions with weights drawn at random. Behind all but the last one, negative values become 0.
+// Convolutions with random weights, each followed by a ReLU except the last one.
 class ConvolutionalNetwork {
  public:
-  // The sides of each convolution's window, and the channels before, between and behind them.
+  // `sides` are the kernel sizes, and `channels` the numbers of channels before, between and after the convolutions.
   ConvolutionalNetwork(std::vector<std::int32_t> sides, std::vector<std::int32_t> channels, std::uint32_t seed = 1);
 
   struct Form {
-    bool keepsSize = false;     // zeros surround the input of each convolution
-    bool choosesClass = false;  // the output is the channel with the highest score
-    bool isNewer = false;       // limits are inputs of a layer, as in files since 2019
-    bool hasBandsLast = false;  // the image, and scores
-    bool isCoarse = false;      // the output has a score for each 2 x 2 pixels, their mean
+    bool keepsSize = false;     // zero padding around the input of each convolution
+    bool choosesClass = false;  // the output is the channel with the highest score (argmax)
+    bool isNewer = false;       // limits are inputs of the layer instead of attributes, as in files since 2019
+    bool hasBandsLast = false;  // of the image and of the scores
+    bool isCoarse = false;      // the output has one score for each 2 x 2 pixels, their mean
   };
-  // For an input of that size; one of 0 is free.
+  // Returns an ONNX file for input of this size; 0 makes a size dynamic.
   std::string ToOnnx(std::int32_t rows, std::int32_t columns, std::int32_t batch, Form form) const;
   std::string ToOnnx(std::int32_t rows, std::int32_t columns, std::int32_t batch = 1) const {
     return ToOnnx(rows, columns, batch, {});
   }
-  // The scores, smaller than the image by what the windows reach over.
+  // Returns the scores. Without padding, the result is smaller than the image.
   BandImage Run(BandImage image) const;
 
  private:
@@ -53,7 +53,7 @@ class ConvolutionalNetwork {
   std::vector<Layer> m_layers;
 };
 
-// The channel with the highest value at each pixel of the first rows and columns.
+// Returns the channel with the highest value (argmax) for each pixel of the first rows and columns.
 std::vector<float> HighestChannel(const BandImage& scores, std::int32_t rows, std::int32_t columns);
 
 }  // namespace tovi::test

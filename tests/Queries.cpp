@@ -12,7 +12,7 @@
 namespace tovi::test {
 namespace {
 
-// The lines of one kind, without their first column.
+// Returns the lines of one kind, without their first column.
 std::vector<std::vector<std::string>> ReadLines(const std::string& kind) {
   std::vector<std::vector<std::string>> lines;
   std::ifstream file(SourceFile("tests/queries.tsv"));
@@ -32,7 +32,7 @@ std::vector<T> Numbers(const std::string& text) {
   return {std::istream_iterator<T>(stream), {}};
 }
 
-// Tables that are found in tiles have an order of their own.
+// Sorts the identifiers, since tables that are computed tile by tile have their own order.
 std::string Sorted(const std::string& identifiers) {
   std::vector<std::int64_t> numbers = Numbers<std::int64_t>(identifiers);
   std::sort(numbers.begin(), numbers.end());

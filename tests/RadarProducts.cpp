@@ -26,7 +26,7 @@ std::map<std::string, std::string> CircularProduct(double higher) {
           {"FirstLineUtcTime", "2020-01-01T00:01:00.000000"},
           {"LastLineUtcTime", "2020-01-01T00:01:19.998000"},
           {"AzimuthTimeInterval", "0.002"},
-          {"SlantRangeTime", "0.005337025523170433"},  // 2 × 800 km at 299792458 m/s
+          {"SlantRangeTime", "0.005337025523170433"},  // 2 × 800 km / (299792458 m/s)
           {"RangeSamplingRate", "14989622.9"},
           {"RadarFrequency", "5405000000"},
           {"PassDirection", "ASCENDING"},

@@ -1,4 +1,4 @@
-// A radar image whose geometry can be worked out by hand.
+// A radar image whose geometry can be checked by hand.
 #pragma once
 
 #include <map>
@@ -8,8 +8,8 @@
 
 namespace tovi::test {
 
-// A satellite on a circle over the meridian 0, northwards from the equator at time 0.
-inline constexpr double orbitRadius = 7.07e6, orbitTurn = 1.06e-3;  // metres, radians a second
+// A satellite on a circular orbit above the prime meridian, which flies north and crosses the equator at time 0.
+inline constexpr double orbitRadius = 7.07e6, orbitTurn = 1.06e-3;  // metres, radians per second
 
 inline StateVector CircularState(double time) {
   const double c = std::cos(orbitTurn * time), s = std::sin(orbitTurn * time), speed = orbitRadius * orbitTurn;
@@ -21,11 +21,11 @@ inline SARGeometry::Sight CircularSight(const Vector3& p) {
   return {std::atan2(p.z, p.x) / orbitTurn, std::sqrt(fromAxis * fromAxis + p.y * p.y)};
 }
 
-// Keys behind "SAR_Product_". The first line belongs to time 0, and in column 0 the ground is 800 km away; lines are
-// 2 ms apart, columns 10 m. The satellite looks east.
-std::map<std::string, std::string> CircularProduct(double higher = 0);  // so many metres above the usual orbit
-// An image of that many pixels that has the keys, as a virtual raster. `pixels` is the rest of its text; the usual one
-// has no values.
+// Returns metadata keys without their prefix "SAR_Product_". Line 0 is at time 0, and the ground of column 0 is 800 km
+// away; lines are 2 ms apart, columns 10 m. The satellite looks east.
+std::map<std::string, std::string> CircularProduct(double higher = 0);  // metres above the usual orbit
+// Returns a virtual raster of this size with the keys as metadata. `pixels` is the rest of its XML; the default has no
+// values.
 std::string RadarProductText(const std::map<std::string, std::string>& keys, int columns, int rows,
                              const std::string& pixels);
 ComPtr<Raster> OpenRadarProduct(const std::map<std::string, std::string>& keys, int columns = 20000, int rows = 10000,

@@ -30,7 +30,7 @@ Variant ColoursOf(std::span<const std::int32_t> colours) {
   return array;
 }
 
-// How an image lies on the map that is rotated, or placed by control points.
+// Returns the transform of an image that is rotated, or georeferenced by control points.
 ComPtr<IUnknown> MakePlacement(const char16_t* placement) {
   ComPtr<BasicRasterDataset> dataset;
   const String image = u"<VRTDataset rasterXSize='4' rasterYSize='2'>" + String(placement) +
@@ -39,7 +39,7 @@ ComPtr<IUnknown> MakePlacement(const char16_t* placement) {
   return AsUnknown(dataset->About().transform);
 }
 
-// Transforms of radar images are stored without their images.
+// Makes a transform without an image: radar transforms are stored without their images.
 ComPtr<IUnknown> MakeRadarTransform(const GUID& clsid) {
   const auto settings = Create<IElevationSettings2>(clsid);
   settings->put_ConstantZ(250);
@@ -48,13 +48,13 @@ ComPtr<IUnknown> MakeRadarTransform(const GUID& clsid) {
   return AsUnknown(settings);
 }
 
-// Two steps to the map.
+// A transform of two steps.
 ComPtr<IGeodataXform> MakeMap() {
   return JoinTransforms(
       {MakeRectangleTransform({0, 0, 4, 2}, {10, 20, 50, 40}, nullptr), MakeIdentityTransform(nullptr)});
 }
 
-// A function of functions.
+// A collection of functions.
 ComPtr<IRasterFunctionCollection> MakeCollection() {
   const auto collection = Create<IRasterFunctionCollection>(CLSID_RasterFunctionCollection);
   for (const char* name : {"IdentityFunction", "ArithmeticFunction"}) collection->Add(CreateFunction(name));
@@ -80,7 +80,7 @@ ComPtr<IUnknown> MakeChain() {
   return AsUnknown(outer);
 }
 
-// Two towns, one without a name.
+// A table with two towns, one without a name.
 ComPtr<BasicTable> MakeTowns() {
   const auto wgs84 = MakeSpatialReference("EPSG:4326");
   const auto table = MakeMemoryTable(MakeFields(
@@ -112,7 +112,7 @@ ComPtr<IUnknown> MakeFilter() {
                                     .outputReference = MakeSpatialReference("EPSG:3857")}));
 }
 
-// A number that the row allows and, where it allows several, that is not its default.
+// Returns a number that the row allows and, if it allows several, one that is not the default.
 double SampleNumber(const ArgumentRow& row) {
   for (const Choice& choice : row.choices)
     if (choice.value != row.fallback) return choice.value;
@@ -124,7 +124,7 @@ double SampleNumber(const ArgumentRow& row) {
   return above != row.fallback ? above : std::clamp(row.fallback - step, row.low, row.high);
 }
 
-// As the library writes it.
+// Returns the JSON as the library formats it.
 String Compact(const char16_t* json) {
   const auto array = MakeJSONArray();
   const bool isArray = Succeeded(array->Parse(json));
@@ -329,7 +329,7 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
        {u"PropertySet", u"RgbColor", u"RasterColormap", u"RasterStatistics", u"RasterHistogram", u"ObjectHolder",
         u"RasterDatasetName", u"WorkspaceName", u"GeodataXform", u"RecordSet", u"QueryFilter"})
     EXPECT_EQ(CreateByTypeName(type, objects.emplace_back()), S_OK) << ToUtf8(type);
-  for (const GUID& clsid : ClassesOfCategory(CATID_Programmable)) {  // all of the library
+  for (const GUID& clsid : ClassesOfCategory(CATID_Programmable)) {  // all classes of the library
     const auto object = Create<IXMLSerialize>(clsid);
     if (object && Succeeded(SaveObject(object, CreateMemoryStream()))) objects.push_back(AsUnknown(object));
   }

@@ -1,4 +1,4 @@
-// Objects of every persisted class, for tests of documents and as seeds of the fuzzers.
+// Objects of every persisted class, for tests of documents and as fuzzing seeds.
 #pragma once
 
 #include "platform/host/rasters/RasterInfo.h"
@@ -6,15 +6,16 @@
 
 namespace tovi::test {
 
-ComPtr<IRasterInfo3> MakeRasterInfo();  // with everything set
+ComPtr<IRasterInfo3> MakeRasterInfo();  // with all members set
 
-// Every class of arguments, with a value for each row of its table that suits the row and is not its default.
+// Returns each arguments class, with a suitable value for each row of its table that is not the default.
 std::vector<ComPtr<BasicFunctionArguments>> FilledArguments();
 
-// Values of the row's kind that documents lose easily: empty lists, infinite numbers, points without a reference.
+// Returns values of the row's type that documents lose easily: empty lists, infinite numbers, points without a spatial
+// reference.
 std::vector<Variant> EdgeValues(const ArgumentRow& row);
 
-// Each class with its fields set, then as it is when new.
+// Returns each class twice: with its fields set, and new.
 std::vector<ComPtr<IUnknown>> PersistedObjects();
 
 }  // namespace tovi::test

@@ -1,4 +1,4 @@
-// ExpectSound: reads a raster in all the ways a host may, and compares.
+// ExpectSound: reads a raster in all the ways that a host may, and compares the results.
 #include <cstring>
 #include <future>
 #include <iomanip>
@@ -11,14 +11,14 @@
 namespace tovi::test {
 namespace {
 
-// What a reader's block holds before the read.
+// What a block contains before the read.
 enum class Before { New, SoiledAndInvalid, SoiledAndValid };
 
 struct Size {
   std::int32_t columns, rows;
 };
 
-// One way to read all of a raster.
+// A way to read the whole raster.
 struct Way {
   Size block;
   Before before;
@@ -41,7 +41,7 @@ ComPtr<PixelBlock> MakeBlock(const Raster& raster, const Way& way) {
   return block;
 }
 
-// The pixel as a text that differs whenever the value does; all NaNs are one value.
+// Formats the pixel so that different values have different texts; all NaNs are the same.
 std::string TextOfPixel(const PixelBlock& block, std::int32_t band, std::int64_t pixel) {
   if (!block.Mask(band).IsValid(pixel)) return "invalid";
   if (IsReal(block.Type())) {
@@ -53,8 +53,8 @@ std::string TextOfPixel(const PixelBlock& block, std::int32_t band, std::int64_t
   return "bytes " + ::testing::PrintToString(std::vector<int>(bytes, bytes + block.BytesPerPixel()));
 }
 
-// Copies the block that was read at (left, top) into the picture of the whole raster. Throws when a pixel beyond the
-// raster's edge is valid.
+// Copies a block that was read at (left, top) into the picture of the whole raster. Throws if a pixel outside the
+// raster is valid.
 void Paste(const PixelBlock& block, std::int32_t left, std::int32_t top, PixelBlock& picture) {
   const std::size_t bytes = block.BytesPerPixel();
   for (std::int32_t band = 0; band < block.Bands(); ++band)
@@ -73,7 +73,7 @@ struct ReadFailure : std::runtime_error {
   using runtime_error::runtime_error;
 };
 
-// All pixels of the raster, with zeros under the invalid ones. Throws when a read fails.
+// Reads all pixels of the raster. Invalid ones become 0. Throws if a read fails.
 ComPtr<PixelBlock> ReadAll(const Raster& raster, const Way& way) {
   const Grid& grid = raster.view.grid;
   auto picture = PixelBlock::Create(grid.columns, grid.rows, raster.BandCount(), raster.view.pixelType);
@@ -88,7 +88,7 @@ ComPtr<PixelBlock> ReadAll(const Raster& raster, const Way& way) {
   return picture;
 }
 
-// Throws at the first pixel of `actual` that differs. Its bands are those of `expected` from `firstBand` on.
+// Throws at the first pixel that differs. Band 0 of `actual` is compared with `firstBand` of `expected`.
 void Compare(const PixelBlock& actual, const PixelBlock& expected, const std::string& how, std::int32_t firstBand = 0) {
   const std::size_t bytes = actual.BytesPerPixel();
   for (std::int32_t own = 0; own < actual.Bands(); ++own) {

@@ -63,7 +63,7 @@ ComPtr<Raster> Apply(const char* function, const Named& values) {
 
 namespace {
 
-// The same function with the same arguments, on which nobody works yet.
+// Binds a copy of the output's function to the same arguments, after `prepare` has changed the copy.
 template <class Prepare>
 ComPtr<Raster> BoundAnew(const Raster& output, const Prepare& prepare) {
   const auto chain = Query<IFunctionRasterDataset>(output.view.Dataset()->Identity());
@@ -114,7 +114,7 @@ Values Read(const ComPtr<Raster>& raster, std::int32_t band, std::int32_t blockS
     for (std::int32_t column = 0; column < grid.columns; column += size) {
       const auto block = PixelBlock::Create(std::min(size, grid.columns - column), std::min(size, grid.rows - row),
                                             raster->BandCount(), raster->view.pixelType);
-      // A reader's block holds whatever was there before.
+      // Fills the block with garbage, since a caller's block is not cleared either.
       std::memset(block->Pixels(band), 0x5A, static_cast<std::size_t>(block->Count()) * block->BytesPerPixel());
       if (const HRESULT result = raster->Read(column, row, *block); Failed(result))
         throw std::runtime_error(ToUtf8(ErrorText()));

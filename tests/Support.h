@@ -1,4 +1,4 @@
-// What the tests share: the library loaded as a host loads it, and small rasters with the numbers written out.
+// Shared by the tests: loads the library as a host does, and makes small rasters with values written out in the tests.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -12,11 +12,11 @@
 
 namespace tovi::test {
 
-// The full path of a file of the source tree, and of one that the build made.
+// Return the full path of a file in the source tree, and of one in the build folder.
 std::string SourceFile(const std::string& name);
 std::string BuiltFile(const std::string& name);
 
-// An invalid pixel in lists of values.
+// Marks an invalid pixel in lists of values.
 inline constexpr std::nullopt_t hole = std::nullopt;
 using Values = std::vector<std::optional<double>>;
 
@@ -28,55 +28,55 @@ struct Picture {
   const char* reference = nullptr;         // like "EPSG:32633"
 };
 
-// A raster with these pixels.
+// Makes a raster with these pixels.
 ComPtr<Raster> MakeRaster(const Picture& picture);
-// An input for ExpectSound: 23 × 17 cells, so that rows end inside a byte of the mask, with scattered whole numbers
-// from 0 to 99 and holes that differ from band to band.
+// Makes an input for ExpectSound: 23 × 17 cells, so that rows end inside a byte of the mask, with random integers from
+// 0 to 99 and different holes in each band.
 ComPtr<Raster> MakeSpeckledRaster(std::int32_t bands = 1, rstPixelType type = rstF32, std::uint32_t seed = 1);
 inline Variant ValueOf(const ComPtr<Raster>& raster) { return Variant(static_cast<IRaster*>(raster)); }
 
-// Named arguments of a function. Rasters, numbers, booleans and texts go in as they are.
+// Named arguments of a function. Rasters, numbers, booleans and texts are converted to Variant.
 using Named = std::vector<std::pair<const char16_t*, Variant>>;
 
 ComPtr<IRasterFunction> CreateFunction(const char* name);  // "ArithmeticFunction"
-// The arguments class of that function; the generic one when it has none.
+// Creates the arguments class of that function, or the generic class if it has none.
 ComPtr<IRasterFunctionArguments> CreateArguments(const char* function, const Named& values);
 
-// Binds the function as a host does. The code is that of the failure; its message is in ErrorText().
+// Binds the function like a host. Returns the error code; the message is in ErrorText().
 HRESULT Bind(const char* function, const Named& values, ComPtr<BasicRasterDataset>& out);
-// Binds the function and gives its output as a raster on its own grid. Throws when the function refuses.
+// Binds the function and returns its output as a raster on its own grid. Throws if the function fails.
 ComPtr<Raster> Apply(const char* function, const Named& values);
-// The function's output computed in pixels of that type, as within an expression. Other readers of the type get the
-// function's own converted.
+// Returns the output as computed in this pixel type, like a step of an expression. Other callers that ask for the type
+// get the function's own values converted.
 ComPtr<Raster> ComputedIn(const ComPtr<Raster>& output, rstPixelType type);
-// The output as a host gets it that asks the function for a pixel type.
+// Returns the output if a host sets this pixel type on the function.
 ComPtr<Raster> AskedFor(const ComPtr<Raster>& output, rstPixelType type);
 
-// What the object writes into a stream.
+// Returns the bytes that the object writes to a stream.
 std::string Saved(IUnknown* object);
 
-// The same extent in other cells, as for a small picture of it.
+// Returns the same extent with other cell sizes, like for a thumbnail.
 ComPtr<Raster> Resized(const Raster& raster, std::int32_t columns, std::int32_t rows);
 
-// All pixels of a band, read in one block or in blocks of that many columns and rows.
+// Reads all pixels of a band, in one block or in blocks of `blockSize` columns and rows.
 Values Read(const ComPtr<Raster>& raster, std::int32_t band = 0, std::int32_t blockSize = 0);
 
 // Compares with a tolerance; holes must match exactly.
 void ExpectValues(const Values& actual, const Values& expected, double tolerance = 0);
 
-// Whether a function's pixels may depend on how a reader cuts the raster into blocks. They may only where the method
-// itself works on blocks, as one that takes its statistics from the block in hand.
+// Whether a function's pixels may depend on the blocks that the caller reads. Only methods that work on blocks may,
+// like one that takes its statistics from the current block.
 enum class Blocks { DoNotMatter, Matter };
 
-// Checks what every function promises its readers; every function's test calls it. The raster gives the same pixels
-// whole and in small blocks, whatever the reader's block held before, for one band alone, and to several threads at
-// once; what a block has beyond the raster's edge is invalid. Call it before other reads, so that the threads also meet
-// in what the function builds on first use.
+// Checks what every function guarantees; every function's test calls it. Pixels are the same if the raster is read
+// whole, in small blocks, into blocks with any previous content, band by band, and by several threads at once. Pixels
+// outside the raster are invalid. Call it before other reads, so that the threads also compete for what the function
+// creates on its first use.
 void ExpectSound(const ComPtr<Raster>& raster, Blocks blocks = Blocks::DoNotMatter);
 
 void ExpectSamePixels(const ComPtr<Raster>& actual, const ComPtr<Raster>& expected);
 
-// A read of the whole raster fails, or it computes or marks invalid every pixel.
+// Checks that a read of the whole raster either fails, or sets every pixel or marks it invalid.
 void ExpectDecided(const ComPtr<Raster>& raster);
 
 }  // namespace tovi::test

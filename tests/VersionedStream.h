@@ -4,7 +4,7 @@
 
 namespace tovi::test {
 
-// A stream that says which version of the document it belongs to.
+// A stream that declares the version of its document.
 class VersionedStream final : public Object<IObjectStream> {
  public:
   explicit VersionedStream(std::int32_t version) : m_stream(CreateMemoryStream()), m_version(version) {}

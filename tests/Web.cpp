@@ -78,7 +78,7 @@ std::uint32_t CheckSum(const std::string& bytes) {
 
 }  // namespace
 
-// The entries as they are, without compression.
+// Stores the entries uncompressed.
 std::string MakeZip(const std::vector<ZipEntry>& entries) {
   std::string files, directory;
   for (const auto& [name, content, mode, statedSize, isLarge] : entries) {
@@ -86,7 +86,7 @@ std::string MakeZip(const std::vector<ZipEntry>& entries) {
     constexpr std::uint32_t elsewhere = 0xFFFFFFFF;
     std::string extra;
     if (isLarge) extra = LittleEndian(1, 2) + LittleEndian(16, 2) + LittleEndian(size, 8) + LittleEndian(size, 8);
-    // Version, flags, method, time and date; then what the file holds; then the lengths of its names.
+    // Version, flags, method, time and date; then checksum and sizes; then the lengths of the name and the extra field.
     const std::string about = LittleEndian(20, 2) + LittleEndian(0, 2) + LittleEndian(0, 2) + LittleEndian(0, 4) +
                               LittleEndian(CheckSum(content), 4) + LittleEndian(isLarge ? elsewhere : size, 4) +
                               LittleEndian(isLarge      ? elsewhere

@@ -1,4 +1,4 @@
-// What models are fetched from: a web server on the loopback address, and zip files.
+// Sources for downloads of models: a web server on the loopback address, and zip files.
 #pragma once
 
 #include <atomic>
@@ -25,9 +25,9 @@ class WebServer {
   WebServer& operator=(const WebServer&) = delete;
 
   std::string Address() const { return "http://127.0.0.1:" + std::to_string(m_port); }
-  // Everything else is not found.
+  // Sets the answer for a path. All other paths return 404.
   void Put(const std::string& target, const Answer& answer);
-  // The requests so far, each with its header.
+  // Returns all requests so far with their headers.
   std::vector<std::string> Requests() const;
 
  private:
@@ -42,9 +42,9 @@ class WebServer {
 
 struct ZipEntry {
   std::string name, content;
-  std::uint32_t mode = 0100644;  // as the file system has it; links are 0120777
-  std::uint32_t statedSize = 0;  // when it is not that of the content
-  bool isLarge = false;          // its sizes stand where those beyond 4 GB do
+  std::uint32_t mode = 0100644;  // a regular file; 0120777 is a symbolic link
+  std::uint32_t statedSize = 0;  // if it differs from the actual size
+  bool isLarge = false;          // stores its sizes in the ZIP64 extra field, like files beyond 4 GB
 };
 std::string MakeZip(const std::vector<ZipEntry>& entries);
 

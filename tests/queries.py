@@ -1,7 +1,7 @@
 #!/usr/bin/python3
-"""Writes queries.tsv: a table, random queries over it, and the rows that SQLite finds for them.
+"""Writes queries.tsv: a table, random queries, and the rows that SQLite returns for them.
 
-Lines of the table:   identifier, i, r, s, d (a day number), x, y; nothing for null
+Lines of the table:   identifier, i, r, s, d (a day number), x, y; empty for null
 Lines of the queries: where clause, identifiers or "-", envelope or "-", identifiers found
 """
 import os
@@ -33,7 +33,7 @@ def number():
 
 
 def date():
-    """The same moment for our clause and for SQLite, which has no dates."""
+    """Returns the same moment for our clause and for SQLite, which has no date type."""
     quarter = random.randint(0, 40)
     day, hour = 1 + quarter // 4, quarter % 4 * 6
     ours = f"TIMESTAMP '2020-01-{day:02} {hour:02}:00:00'" if hour else f"DATE '2020-01-{day:02}'"

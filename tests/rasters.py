@@ -1,4 +1,4 @@
-"""Small rasters as files, and what `render` makes of them. Scripts get the path of `render` as their argument."""
+"""Writes small rasters to files, and reads the output of `render`. Scripts get its path as their argument."""
 import atexit
 import ctypes
 import shutil
@@ -18,7 +18,7 @@ GDAL_TYPES = dict(u1=gdal.GDT_Byte, i1=gdal.GDT_Byte, u2=gdal.GDT_UInt16, i2=gda
 
 
 def write(name, values, valid=None, placement=(500000, 10, 0, 5200000, 0, -10), epsg=32633):
-    """A file with these pixels, of one band or several; its path. `valid` tells which of them count."""
+    """Writes a file with these pixels in one or several bands. Returns its path. `valid` marks the valid pixels."""
     kind = values.dtype.str[1:]
     options = ["TILED=YES"] + (["PIXELTYPE=SIGNEDBYTE"] if kind == "i1" else [])
     bands = values.reshape(-1, *values.shape[-2:])
@@ -36,7 +36,7 @@ def write(name, values, valid=None, placement=(500000, 10, 0, 5200000, 0, -10), 
 
 
 def write_hdf4(name, arrays, attributes):
-    """By HDF4's own library. `arrays` has numbers and their calibration by name."""
+    """Writes a file with HDF4's own library. `arrays` has values and their calibration by name."""
     hdf = ctypes.CDLL("libmfhdfalt.so.0")  # comes with GDAL
     file = hdf.SDstart(f"{FOLDER}/{name}".encode(), 4)
     for key, text in attributes.items():
@@ -52,7 +52,7 @@ def write_hdf4(name, arrays, attributes):
 
 
 def vector_driver(extension):
-    """The driver that writes shapes into files with this extension."""
+    """Returns the driver that writes vector files with this extension."""
     for driver in map(gdal.GetDriver, range(gdal.GetDriverCount())):
         about = driver.GetMetadata()
         if "DCAP_VECTOR" in about and "DCAP_CREATE" in about and extension in about.get("DMD_EXTENSIONS", "").split():
@@ -61,7 +61,7 @@ def vector_driver(extension):
 
 
 def render(function, out, *words):
-    """A function's pixels, and the validity of its first band."""
+    """Returns a function's pixels, and the validity of its first band."""
     done = subprocess.run([sys.argv[1], function, *words, "-o", f"{FOLDER}/{out}"], capture_output=True, text=True)
     assert done.returncode == 0, done.stderr
     data = gdal.Open(f"{FOLDER}/{out}")

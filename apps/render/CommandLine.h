@@ -1,4 +1,4 @@
-// The words of the command, sorted. What NAME=VALUE means depends on the function: see ValuesOfTexts.h.
+// Parses the words of the command. The meaning of NAME=VALUE depends on the function: see ValuesOfTexts.h.
 #pragma once
 
 #include "platform/host/rasters/Tiles.h"
@@ -17,19 +17,19 @@ struct Settings {
   Task task = Task::Render;
   std::string function;  // or the file of a template or a chain
   std::vector<Assignment> assignments;
-  std::vector<Assignment> slices;  // a name may stand there several times
+  std::vector<Assignment> slices;  // a name may occur several times
   std::string out;
-  std::vector<String> openedFiles;               // that were read for the arguments; known once these are bound
-  std::vector<String> openedDatasets;            // the same without what belongs to them, like the tiles of a mosaic
+  std::vector<String> openedFiles;               // for reading the arguments; known after these are bound
+  std::vector<String> openedDatasets;            // the same without dependent files, like the tiles of a mosaic
   std::int32_t width = 0, height = 0;            // 0: the function's own size
-  PixelWindow window = {};                       // no width: all
+  PixelWindow window = {};                       // without a width: everything
   rstPixelType type = rstUnknown;                // unknown: the function's own
-  std::optional<rstResamplingTypes> resampling;  // none: bilinear, and nearest for what may be classes
+  std::optional<rstResamplingTypes> resampling;  // empty: bilinear, or nearest for possible classes
   std::int32_t threads = GetProcessorCount();
-  std::vector<std::string> trustedFolders;  // whose Python modules may run
+  std::vector<std::string> trustedFolders;  // their Python modules may run
 };
 
-// The words after the program's name.
+// Takes the words after the program's name.
 Settings ParseCommandLine(std::vector<std::string> words);
 
 }  // namespace tovi::render

@@ -24,9 +24,9 @@ namespace tovi::render {
 namespace {
 
 constexpr int stoppingSignals[] = {SIGINT, SIGTERM, SIGHUP, SIGXCPU};
-std::atomic<int> stopSignal{0};  // the first that came
+std::atomic<int> stopSignal{0};  // the first one received
 std::atomic<bool> lacksMemory{false}, isCrashing{false}, sharesWork{false};
-std::atomic<int> status{1};  // of a program that ends for lack of memory
+std::atomic<int> status{1};  // exit status if memory runs out
 sem_t reasonsToEnd, isCleanedUp;
 std::atomic<bool> isWatched{false};  // a thread waits for these reasons
 thread_local bool isWatcher = false;
@@ -37,7 +37,7 @@ void Stop(int signal) {
   sem_post(&reasonsToEnd);
 }
 
-// Shells end a loop only when the program in it died of the signal. The first process of a container survives it.
+// Shells end a loop only if the program in it was killed by the signal. The first process of a container survives that.
 [[noreturn]] void End() {
   if (!stopSignal) _exit(status);
   signal(stopSignal, SIG_DFL);
@@ -45,7 +45,7 @@ void Stop(int signal) {
   _exit(128 + stopSignal);
 }
 
-// Workers of a Python pool would not notice that the program has gone.
+// Workers of a Python pool would not notice that the program has ended.
 void StopChildren() {
   std::error_code none;
   for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task", none)) {
@@ -54,7 +54,7 @@ void StopChildren() {
   }
 }
 
-constexpr int patience = 1;  // s
+constexpr int patience = 1;  // seconds
 timespec InMoment() {
   timespec moment{};
   clock_gettime(CLOCK_REALTIME, &moment);
@@ -62,15 +62,16 @@ timespec InMoment() {
   return moment;
 }
 
-// Work that a signal cancels ends as usual. A library may be busy for long, or somebody be in a hurry and send another
-// signal: then the program ends in the midst of it.
+// Work that a signal has cancelled ends normally. But if a library is busy for long, or the user sends another signal,
+// the program ends in the middle of it.
 void WatchForTheEnd() {
   isWatcher = true;
-  std::vector<char> reserve(1 << 16);  // when there is no memory any more, removing files needs some
+  std::vector<char> reserve(1 << 16);  // removing files needs some memory even if there is none left
   while (sem_wait(&reasonsToEnd) != 0) continue;
   const timespec deadline = InMoment();
   while (!lacksMemory && !isCrashing && sem_timedwait(&reasonsToEnd, &deadline) != 0 && errno == EINTR) continue;
-  // Disks that do not answer are not waited for. What is left there, the next one to write in the folder removes.
+  // Disks that do not respond are not waited for. The next program that writes to the folder removes what is left
+  // there.
   if (!isCrashing) {
     signal(SIGALRM, [](int) { End(); });
     alarm(patience);
@@ -82,7 +83,7 @@ void WatchForTheEnd() {
   sem_post(&isCleanedUp);
 }
 
-// A process that a library forks, as for Python's pools, has no thread that waits for signals.
+// A process that a library forks, for example for Python's pools, has no thread that waits for signals.
 void DieOfSignalsAgain() {
   isWatched = false;
   for (const int number : stoppingSignals)
@@ -95,9 +96,9 @@ void Tell(std::initializer_list<std::string_view> words) {
   }
 }
 
-// A library that goes on without memory or a file that it was refused may crash for it. But the refusal may also have
-// done no harm, and the fault be a real one. So the user learns of it, and the crash happens again as soon as this
-// returns: for the shell, a core dump or a sanitizer.
+// A library may crash because it continues without memory or a file that the system has refused. But the refusal may
+// also have been harmless, and the crash a real bug. So the user is told about the refusal, and the crash happens again
+// as soon as this returns, for the shell, a core dump or a sanitizer.
 struct sigaction usualFault, usualAbort;
 void HandleFault(int number, siginfo_t* fault, void*) {
   const int reason = errno;
@@ -112,7 +113,7 @@ void HandleFault(int number, siginfo_t* fault, void*) {
     const timespec deadline = InMoment();
     while (sem_timedwait(&isCleanedUp, &deadline) != 0 && errno == EINTR) continue;
   }
-  if (fault->si_code <= 0) raise(number);  // it was sent, and no instruction repeats it
+  if (fault->si_code <= 0) raise(number);  // the signal was sent, so no instruction repeats it
 }
 
 std::terminate_handler usualTerminate;
@@ -134,9 +135,9 @@ void StopOnSignals(std::int32_t threads) {
   std::thread(WatchForTheEnd).detach();
   isWatched = true;
   for (const int number : stoppingSignals)
-    if (signal(number, Stop) == SIG_IGN) signal(number, SIG_IGN);  // as `nohup` wants it
+    if (signal(number, Stop) == SIG_IGN) signal(number, SIG_IGN);  // for `nohup`
   pthread_atfork(nullptr, nullptr, DieOfSignalsAgain);
-  // A file that grows too large and messages that nobody reads are errors like others.
+  // A file that is too large and a closed pipe are errors like any others.
   for (const int number : {SIGXFSZ, SIGPIPE}) signal(number, [](int) {});
   SetCancelCallback([](void*) { return stopSignal != 0; }, nullptr);
 }
@@ -144,7 +145,7 @@ void StopOnSignals(std::int32_t threads) {
 bool IsStopped() { return stopSignal != 0; }
 
 void PrepareEarlyEnd() {
-  // After all that libraries do at the end, like Python, whose pools of processes end there.
+  // Runs after everything that libraries do at exit, like Python, which ends its pools of processes there.
   std::atexit([] {
     if (stopSignal) End();
   });
@@ -156,7 +157,7 @@ void PrepareEarlyEnd() {
   usualTerminate = std::set_terminate(HandleException);
 }
 
-// Another thread cleans up, as this one may have no memory for that.
+// Another thread cleans up, because this one may have no memory for it.
 void EndForLackOfMemory() {
   if (!lacksMemory.exchange(true) && status != 0)
     Tell({"render: There is not enough memory.", sharesWork ? " --threads 1 needs less.\n" : "\n"});

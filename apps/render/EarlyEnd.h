@@ -1,21 +1,20 @@
-// How the program ends before its time: when a signal tells it to, when there is no memory, or in a crash. What it was
-// writing is removed.
+// Ends the program early: after a signal, without memory, or in a crash. Unfinished files are removed.
 #pragma once
 
 #include <cstdint>
 
 namespace tovi::render {
 
-// The first that the program does. Without memory it ends with a message and status 1. A crash stays one, and the user
-// is told when the system had refused something before.
+// Call this first. If memory runs out, the program ends with a message and status 1. A crash stays a crash, but the
+// user is told if the system has refused something before.
 void PrepareEarlyEnd();
 
-// From now on signals cancel the work of so many threads, and the program then dies of them.
+// From now on, signals cancel the work of `threads` threads, and then kill the program.
 void StopOnSignals(std::int32_t threads);
 bool IsStopped();
 
 [[noreturn]] void EndForLackOfMemory();
-// The output is in its place: a library that gets no memory while it closes its files does no harm.
+// The output is complete, so the program succeeds even if a library runs out of memory while it closes its files.
 void SucceedWhateverFollows();
 
 }  // namespace tovi::render

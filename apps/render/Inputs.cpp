@@ -16,7 +16,7 @@
 
 namespace tovi::render {
 
-// As far as they can be found: a chain that holds pixels in memory does not tell.
+// Returns the paths that can be found. A chain with pixels in memory does not state theirs.
 static std::vector<String> InputPaths(BasicRasterDataset& output) {
   std::vector<String> paths;
   QueryDatasetPaths(output.Identity(), paths);
@@ -28,14 +28,14 @@ static bool IsTiff(TextView path) { return HasExtension(path, u"tif") || HasExte
 
 static std::vector<String> FilesOf(const Settings& settings, std::vector<String> inputs) {
   const String out = FromFileName(settings.out);
-  // A TIFF image leads to no other data, and its own files were noted when it was opened. Long lists of them would take
-  // as long to look into again as to read.
+  // A TIFF image refers to no other data, and its own files were recorded when it was opened. Inspecting a long list of
+  // them again would take as long as reading them.
   std::set<String> files, images;
   for (const String& path : settings.openedDatasets)
     if (IsTiff(path)) images.insert(FullPath(path));
     else files.insert(path);
   std::erase_if(inputs, [&](const String& path) { return images.contains(path); });
-  // Shapes are read before the function sees them, so the chain does not know their file.
+  // Shapes are read before the function gets them, so the chain does not know their file.
   for (const Assignment& assignment : settings.assignments) files.insert(FromFileName(assignment.text));
   files.insert(FromFileName(settings.function));  // may be the file of a template
   for (String& item : FilesOfItems({files.begin(), files.end()}, out)) files.insert(std::move(item));

@@ -14,12 +14,12 @@ namespace tovi::render {
 
 using namespace texts;
 
-// Letters, not bytes.
+// Counts letters, not bytes.
 static std::size_t WidthOf(const std::string& text) {
   return static_cast<std::size_t>(std::ranges::count_if(text, [](char c) { return (c & 0xC0) != 0x80; }));
 }
 
-// In lines of up to 80 letters. Those after the first one begin with more blanks.
+// Prints lines of up to 80 letters. Those after the first one have an indent of their own.
 static void PrintWrapped(std::size_t indent, std::size_t indentOfOthers, const std::string& text) {
   constexpr std::size_t longest = 80;
   std::string line(indent, ' '), word;
@@ -39,8 +39,8 @@ static std::string LabelOf(const Choice& choice) {
   return ToUtf8(choice.name) + " (" + std::to_string(choice.value) + ")";
 }
 
-// "SlopeType: one of Degrees (1), PercentRise (2); default Degrees", and under it what the argument does. Choices that
-// need an explanation have lines of their own.
+// Prints "SlopeType: one of Degrees (1), PercentRise (2); default Degrees", and below it the help of the argument.
+// Choices that need an explanation get lines of their own.
 static void PrintArgument(const ArgumentRow& row, const std::string& name, const String& fallback,
                           const std::vector<String>& names = {}, const String& dependence = {}) {
   constexpr std::size_t indent = 2, indentOfHelp = 6, indentOfMore = 10;
@@ -64,7 +64,7 @@ static void PrintArgument(const ArgumentRow& row, const std::string& name, const
   if (!others.empty()) PrintWrapped(indentOfHelp, indentOfMore, Listed(others));
 }
 
-// How a value of the argument may look in a command.
+// Returns an example of the argument's value for a command.
 static std::string SampleOf(const ArgumentRow& row) {
   if (!row.choices.empty()) return ToUtf8(row.choices.front().name);
   switch (row.kind) {

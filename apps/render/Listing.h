@@ -1,4 +1,4 @@
-// render --list
+// Lists functions and their arguments, for --list and --help.
 #pragma once
 
 #include <string>
@@ -6,8 +6,8 @@
 namespace tovi::render {
 
 void ListFunctions();
-// What the function does, and for each argument what that does, what it takes and its default. Required ones come
-// first.
+// Prints what the function does, and for each argument its help, the values that it accepts, and its default. Required
+// ones come first.
 void ListArguments(const std::string& function);
 
 }  // namespace tovi::render

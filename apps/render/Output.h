@@ -1,4 +1,4 @@
-// The file that the command writes: pixels, or the chain of functions itself.
+// Writes the output file: pixels, features, or the chain of functions itself.
 #pragma once
 
 #include "apps/render/CommandLine.h"

@@ -17,7 +17,7 @@ namespace {
 struct OutputType {
   rstPixelType type;
   const char16_t* gdalName = nullptr;
-  const char16_t* numpyName = nullptr;  // where it is another one
+  const char16_t* numpyName = nullptr;  // if it differs
 };
 constexpr OutputType outputTypes[] = {
     {rstU1},
@@ -39,7 +39,7 @@ constexpr OutputType outputTypes[] = {
 
 std::string NameOf(rstPixelType type) { return ToUtf8(PixelTypeName(type)); }
 
-// What the function behind the raster makes of its inputs when it is asked for a type.
+// Makes the result of the function behind the raster, with a requested pixel type.
 HRESULT AskForType(const Raster& raster, rstPixelType type, ComPtr<BasicRasterDataset>& out) {
   FunctionParts chain;
   ComPtr<IRasterFunction> asked;
@@ -49,7 +49,7 @@ HRESULT AskForType(const Raster& raster, rstPixelType type, ComPtr<BasicRasterDa
   return MakeFunctionDataset(asked, chain.arguments, out);
 }
 
-// Functions do not state the types that they compute, so one pixel is asked for.
+// Functions do not state which types they can compute, so this reads one pixel.
 bool Computes(const Raster& raster, rstPixelType type) {
   return Succeeded(Guard([&]() -> HRESULT {
     ComPtr<BasicRasterDataset> dataset;
@@ -58,7 +58,7 @@ bool Computes(const Raster& raster, rstPixelType type) {
   }));
 }
 
-// Whether its numbers are means of zeros and ones.
+// Whether its values are means of zeros and ones.
 bool AreShares(const Raster& raster) {
   const ComPtr<Raster> exact = raster.Copy();
   exact->view.pixelType = rstF32;
@@ -66,7 +66,7 @@ bool AreShares(const Raster& raster) {
   return means.low < 1 && means.high <= 1;
 }
 
-// Whether a formula computes with such means, like percents. In whole numbers it would round them first.
+// Whether a formula computes with such means, for example percentages. With integers, it would round them first.
 bool MakesMoreOfShares(const Raster& raster) {
   BasicRasterDataset* const dataset = raster.view.Dataset();
   const ComPtr<BasicFunction> function = dataset ? FunctionBehind(*dataset) : nullptr;
@@ -79,7 +79,8 @@ bool MakesMoreOfShares(const Raster& raster) {
     shown->view.resampling = raster.view.resampling;
     return shown;
   };
-  if (AreOfInput(numbers)) return MakesMoreOfShares(*showInput(function->Inputs().back()));  // that of the formula
+  // The last input is the formula.
+  if (AreOfInput(numbers)) return MakesMoreOfShares(*showInput(function->Inputs().back()));
   return numbers == Numbers::Derived && std::ranges::any_of(function->Inputs(), [&](const ComPtr<Raster>& input) {
            const ComPtr<Raster> shown = showInput(input);
            return IsInteger(shown->view.pixelType) && (AreShares(*shown) || MakesMoreOfShares(*shown));

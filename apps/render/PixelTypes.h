@@ -1,25 +1,25 @@
-// The pixel types that an output can have.
+// The pixel types of outputs.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi::render {
 
-// By the library's name or GDAL's, in any letter case. Complains of other names.
+// Finds a type by the library's name or GDAL's, ignoring case. Throws for other names.
 rstPixelType OutputTypeNamed(const std::string& name);
 
-// After a failed rendering: a sentence on the types that would do, if the raster's type is at fault; else empty.
+// After a failed rendering: tells which types are possible if the raster's type was the reason; otherwise empty.
 std::string ExplainRefusedType(const Raster& raster);
 
-// Means of zeros and ones keep their fractions, also where a formula makes percents of them. Only a type that was
-// chosen rounds the results. Looks in few places.
+// Keeps the fractions of means of zeros and ones, even if a formula makes percentages of them. Only a type chosen by
+// the user rounds the results. Reads few pixels.
 void KeepShares(Raster& raster, bool hasChosenType);
 
-// What the type that was chosen made of numbers that it does not hold, like "above 255 became 255"; empty where it
-// holds all. Looks in few places.
+// Describes how the chosen type has changed values that it cannot hold, like "above 255 became 255"; empty if it holds
+// all. Reads few pixels.
 std::string DescribeCut(const Raster& raster);
 
-// Whether the raster's type rounds nearly all pixels to 0 or 1, as they are fractions. Looks at some in the middle.
+// Whether the raster's type rounds nearly all pixels to 0 or 1, because they are fractions. Reads some in the middle.
 bool LosesFractions(const Raster& raster);
 
 }  // namespace tovi::render

@@ -8,7 +8,7 @@
 namespace tovi::render {
 namespace {
 
-// The arguments of a function that somebody gives, each of them once.
+// The arguments that the user gives to a function, each of them once.
 class GivenArguments {
  public:
   explicit GivenArguments(const NamedFunction& function) : m_function(function) {}
@@ -36,7 +36,7 @@ ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
     if (const ArgumentRow* row = found.Row(FromUtf8(given.name))) arguments.Put(*row, given);
     else others.push_back(given);
   }
-  if (!others.empty()) found.AskForParameters();  // what a Python class takes is known once its module is
+  if (!others.empty()) found.AskForParameters();  // a Python class has its own arguments, which its module states
   for (const Assignment& given : others) {
     const ArgumentRow* row = found.Row(FromUtf8(given.name));
     if (!row) Complain(found.NoSuchArgument(FromUtf8(given.name)));
@@ -49,7 +49,7 @@ ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
   return Bind(found.function, values, values, settings.type);
 }
 
-// "DEM=elevation.tif" for a word that stands there without the name of its argument.
+// Suggests "DEM=elevation.tif" for a word without the name of its argument.
 void RefuseLooseWords(const Settings& settings) {
   const auto loose = std::ranges::find(settings.assignments, std::string(), &Assignment::name);
   if (loose == settings.assignments.end()) return;

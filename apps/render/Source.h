@@ -1,4 +1,4 @@
-// What is rendered: a function or a template bound to the command's values, or a chain that was saved.
+// Opens what is rendered: a function or a template with the command's values, or a saved chain.
 #pragma once
 
 #include "apps/render/CommandLine.h"

@@ -1,4 +1,4 @@
-"""Changes between two images, and in series of them."""
+"""Changes between two images, and in time series."""
 import numpy as np
 from common import Row, data
 
@@ -8,7 +8,7 @@ DATES, BANDS, ROWS, COLUMNS = 400, 6, 32, 64
 @data("images.nc")
 def images(path):
     """A season and noise in 6 bands, every 16 days; half of the pixels change once."""
-    import netCDF4  # only here: the other rows do without it
+    import netCDF4  # imported here because the other rows do not need it
 
     random = np.random.default_rng(1)
     days = np.arange(DATES) * 16.0

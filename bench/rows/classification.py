@@ -1,4 +1,4 @@
-"""Classes of six bands, from classifiers that know eight."""
+"""Classification of six bands into eight classes."""
 import json
 import pickle
 import sys
@@ -9,7 +9,7 @@ from common import Row, data, need
 from osgeo import gdal
 
 SIDE = 4000
-KNOWN = np.s_[::40, ::40]  # pixels that classifiers learn from
+KNOWN = np.s_[::40, ::40]  # pixels for training
 
 
 def classes_of_fields():
@@ -19,7 +19,7 @@ def classes_of_fields():
 
 @data("six-bands.tif")
 def fields(path):
-    """Each class has its own colour, and variations that go through all bands."""
+    """Each class has its own mean colour, with variations that are correlated between bands."""
     random = np.random.default_rng(3)
     means, mixes = random.uniform(500, 4000, (8, 6)), random.normal(0, 150, (8, 6, 6))
     classes = classes_of_fields()
@@ -55,11 +55,11 @@ def random_trees(path):
 @data("neighbours.json")
 def nearest_neighbours(path):
     model = train(path, "nearest_neighbours")
-    model.weights = "distance"  # as much work; pickle finds no function of the example
+    model.weights = "distance"  # as much work as ours, and pickle cannot store a function of this file
     path.with_suffix(".pickle").write_bytes(pickle.dumps(model))
 
 
-# The image strip by strip, as the others need room for all numbers that they work with.
+# Processes the image in strips, because the other tools need memory for all their intermediate values.
 PREDICT = """import pickle, sys, cv2, numpy as np
 from osgeo import gdal
 image, result = gdal.Open(sys.argv[1]), gdal.GetDriverByName("GTiff").Create(sys.argv[3], 4000, 4000, 1)

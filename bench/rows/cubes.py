@@ -6,7 +6,7 @@ from common import TRANSLATE, Row, data
 
 
 def add_axes(file, *axes):
-    """Each with its name, its values and their unit."""
+    """Adds dimensions, each with its name, values and unit."""
     for name, values, unit in axes:
         file.createDimension(name, len(values))
         coordinates = file.createVariable(name, "f8", (name,))
@@ -17,7 +17,7 @@ def add_axes(file, *axes):
 @data("cube.nc")
 def months(path):
     """240 months of 1000 x 1000 cells: 960 MB."""
-    import netCDF4  # only here: the other rows do without it
+    import netCDF4  # imported here because the other rows do not need it
 
     random = np.random.default_rng(1)
     with netCDF4.Dataset(path, "w") as file:
@@ -30,7 +30,7 @@ def months(path):
 
 @data("days.nc")
 def days_in_large_chunks(path):
-    """A year of 800 x 800 cells in 16 compressed chunks, each with all days of a part of the map."""
+    """A year of 800 x 800 cells in 16 compressed chunks, each of which contains all days for a part of the map."""
     import netCDF4
 
     random = np.random.default_rng(2)
@@ -44,7 +44,7 @@ def days_in_large_chunks(path):
 
 
 def series(path, times, latitudes, width):
-    """Steps of time of a map of the world."""
+    """A time series of a world map."""
     import netCDF4
 
     with netCDF4.Dataset(path, "w") as file:

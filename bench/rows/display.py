@@ -11,7 +11,7 @@ def function(name, **arguments):
 
 @data("colour-relief.json")
 def colour_relief(path):
-    """Both programs are told the range of the heights, so that neither reads them twice."""
+    """Both programs are given the range of heights, so that neither reads the input twice."""
     grey = function("Stretch", Raster="$Input", StretchType=5, Statistics=[{"min": LOWEST, "max": HIGHEST}])
     classes = function("Colormap", Raster=grey, ColorRamp="Spectrum")
     path.write_text(json.dumps(function("ColormapToRGB", Raster=classes)))

@@ -1,4 +1,4 @@
-"""Files that are small, or stored in another shape than the blocks in which they are read."""
+"""Small files, and files whose stored blocks differ from those in which they are read."""
 import numpy as np
 from common import TRANSLATE, Row, data
 from osgeo import gdal

@@ -14,7 +14,7 @@ def placed_elevation(path):
 
 @data("camera.tif")
 def photograph(path):
-    """An oblique view of the middle of utm.tif, which serves as its terrain."""
+    """An oblique view of the middle of utm.tif, which is also used as its terrain."""
 
     def terms(*first):
         return " ".join(map(str, [*first, *[0] * (20 - len(first))]))
@@ -32,9 +32,9 @@ def photograph(path):
 
 @data("radar.tif")
 def radar_image(path):
-    """The place of camera.tif as a satellite sees it that flies northwards over the meridian of 10 degrees."""
+    """The area of camera.tif, seen by a satellite that flies north over the meridian of 10 degrees."""
     radius, turn = 7.07e6, 1.06e-3  # metres, radians a second
-    middle = np.array([4368953.2, 1211618.0, 4472168.6])  # 15.5 E, 44.8 N, 800 m high: metres from the earth's centre
+    middle = np.array([4368953.2, 1211618.0, 4472168.6])  # 15.5° E, 44.8° N, 800 m high: metres from the earth's centre
     south = np.array([np.cos(np.radians(10)), np.sin(np.radians(10)), 0])
     north = np.array([0, 0, 1])
     angle = np.arctan2(middle @ north, middle @ south)
@@ -43,7 +43,7 @@ def radar_image(path):
     light = 299792458
 
     vectors = []
-    for second in range(0, 60, 10):  # the middle line was seen at 30 s
+    for second in range(0, 60, 10):  # the middle line was acquired at 30 s
         at = angle + turn * (second - 30)
         place = radius * (np.cos(at) * south + np.sin(at) * north)
         speed = radius * turn * (np.cos(at) * north - np.sin(at) * south)

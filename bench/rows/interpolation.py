@@ -8,7 +8,7 @@ EXTENT = f"-txe 500000 {500000 + 10 * SIDE} -tye 5000000 {5000000 - 10 * SIDE} -
 
 @data("points.gpkg")
 def points(path):
-    """A million points over all cells."""
+    """A million points, distributed over all cells."""
     x, y, height = np.random.default_rng(6).random((3, 1_000_000))
     table = path.with_suffix(".csv")
     np.savetxt(table, np.c_[500000 + 10 * SIDE * x, 5000000 - 10 * SIDE * y, 1000 * height], "%.3f", ",",

@@ -23,7 +23,7 @@ def rugged_area(path):
 
 
 def sums(length):
-    """A template that adds a constant to its input, so many times."""
+    """A template that adds a constant to its input this number of times."""
     chain = "$Input"
     for _ in range(length):
         chain = {"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": chain, "Raster2": 2}}

@@ -11,7 +11,7 @@ OVERLAP = 50  # pixels on each side
 
 @data("tiles.gpkg")
 def overlapping_tiles(path):
-    """SIZE x SIZE cells in ACROSS x ACROSS tiles that overlap, and their index beside them."""
+    """SIZE x SIZE cells in ACROSS x ACROSS overlapping tiles, with an index beside them."""
     folder = path.parent / "tiles"
     folder.mkdir()
     random = np.random.default_rng(3)
@@ -47,7 +47,7 @@ def small_tiles(folder):
 
 
 def write_catalog(path, side):
-    """side x side items of 64 cells. Only those near the upper left corner have files."""
+    """A catalog of side x side items of 64 cells. Only those near the upper left corner have files."""
     reference = osr.SpatialReference()
     reference.ImportFromEPSG(32633)
     folder = path.with_suffix("")

@@ -57,11 +57,11 @@ def second(path):
     complex_image(path, 2)
 
 
-# Two passes on a circle over the meridian 0, northwards from the equator, one of them 100 m higher.
-RADIUS, TURN, NEAR = 7.07e6, 1.06e-3, 8e5  # metres, radians a second, metres to the first column
+# Two passes on a circular orbit over the prime meridian, north from the equator. One of them is 100 m higher.
+RADIUS, TURN, NEAR = 7.07e6, 1.06e-3, 8e5  # metres, radians per second, metres to the first column
 WGS84 = osr.SpatialReference()
 WGS84.ImportFromEPSG(4326)
-CORNERS = [gdal.GCP(longitude, latitude, 0, column, row)  # roughly; the orbit places the pixels
+CORNERS = [gdal.GCP(longitude, latitude, 0, column, row)  # approximate; the orbit georeferences the pixels
            for column, longitude in ((0, 2.8), (PAIR, 4.1)) for row, latitude in ((0, 0), (PAIR, 0.97))]
 
 
@@ -91,7 +91,7 @@ def late(path):
 
 @data("interferogram.json")
 def interferogram(path):
-    """Both images brought together, multiplied, without the phase of the orbits, calmed and averaged."""
+    """Both images coregistered and multiplied, without the phase of the orbits, filtered and averaged."""
     chain = "$Late"
     for function, arguments in (("Coregistration", {"ReferenceRaster": "$Early"}),
                                 ("GenerateInterferogram", {"ReferenceRaster": "$Early"}),

@@ -1,4 +1,4 @@
-"""Physical quantities from the numbers of images."""
+"""Physical quantities from image values."""
 from common import Row
 
 rows = [

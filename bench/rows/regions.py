@@ -33,7 +33,7 @@ def seeds(path):
 
 @data("wide-seeds.csv")
 def wide_seeds(path):
-    """Nine seeds whose regions reach over much of the raster."""
+    """Nine seeds whose regions cover much of the raster."""
     write_seeds(path, 1300, 3000, 2.5)
 
 

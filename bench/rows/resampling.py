@@ -5,7 +5,7 @@ from osgeo import gdal
 
 @data("classes.tif")
 def classes(path):
-    """Bytes with a colour table, of which other grids get the nearest."""
+    """Bytes with a colour table, which are resampled by nearest neighbour."""
     random = np.random.default_rng(3)
     write_raster(path, gdal.GDT_Byte, lambda row: random.integers(0, 10, (STRIP, SIZE), "u1"))
     colours = gdal.ColorTable()

@@ -1,11 +1,11 @@
-"""Regions of an image in colour."""
+"""Segments of a colour image."""
 import numpy as np
 from common import Row, data
 from osgeo import gdal
 
 
 def write_fields(path, side):
-    """Fields of 40 x 40 pixels, each with a colour of its own, and noise."""
+    """Fields of 40 x 40 pixels, each with a different colour, and noise."""
     random = np.random.default_rng(5)
     colours = random.integers(40, 200, (3, side // 40, side // 40))
     image = np.kron(colours, np.ones((40, 40))) + random.normal(0, 6, (3, side, side))
@@ -44,7 +44,7 @@ rows = [
         "SegmentMeanShift, 4000 x 4000 | 16 times 1000 x 1000",
         "render SegmentMeanShift Raster=$DATA/fields4000.tif -o $OUT",
         "for i in $(seq 16); do render SegmentMeanShift Raster=$DATA/fields1000.tif -o $OUT; done",
-        target=1.5,  # more blocks have others on all sides, with which they are segmented
+        target=1.5,  # more blocks have neighbours on all sides, which are needed for their segments
     ),
     Row(
         "SegmentMeanShift in two places of a chain | SegmentMeanShift",

@@ -5,7 +5,7 @@ from osgeo import ogr
 
 @data("polygons.gpkg")
 def polygons(path):
-    """100,000 polygons of twelve vertices and about 30 cells across, which cover two thirds of a.tif."""
+    """100,000 polygons with twelve vertices, about 30 cells wide, which cover two thirds of a.tif."""
     random = np.random.default_rng(4)
     file = ogr.GetDriverByName("GPKG").CreateDataSource(str(path))
     layer = file.CreateLayer("polygons", geom_type=ogr.wkbPolygon)
@@ -41,7 +41,7 @@ rows = [
     ),
     downsample(3200),
     downsample(200),
-    downsample(2),  # one block covers the whole input: see the memory
+    downsample(2),  # one block covers the whole input, which needs much memory
     Row(
         "Footprint | gdal_calc",
         "render Footprint Raster=$DATA/a.tif IncludedRanges=600,900 -o $OUT",

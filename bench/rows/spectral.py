@@ -1,4 +1,4 @@
-"""Which materials a pixel is made of."""
+"""The materials that a pixel consists of."""
 import json
 
 import numpy as np
@@ -10,7 +10,7 @@ def spectra(materials, bands):
 
 
 def write_mixtures(path, side, known):
-    """Random parts of the spectra, and noise."""
+    """Random mixtures of the spectra, with noise."""
     from osgeo import gdal
 
     random = np.random.default_rng(2)

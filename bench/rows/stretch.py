@@ -12,7 +12,7 @@ def bytes_of_heights(path):
 
 
 def remap(count):
-    """Equal ranges over the noise, which gives the processor no branch to guess."""
+    """Equal ranges over random values, so that the processor cannot predict branches."""
     bounds = " ".join(f"{1000 * i / count} {1000 * (i + 1) / count}" for i in range(count))
     outputs = " ".join(str(i) for i in range(count))
     return f"render Remap Raster=$DATA/b.tif 'InputRanges={bounds}' 'OutputValues={outputs}' -o $OUT"

@@ -1,4 +1,4 @@
-"""Trends of the pixels of a cube."""
+"""Trends in the pixels of a cube."""
 import subprocess
 
 import numpy as np
@@ -52,7 +52,7 @@ def scenes():
 
 
 def write_images(folder, options):
-    """A file for each scene, which has its date for a name."""
+    """Writes a file for each scene, named after its date."""
     folder.mkdir()
     reference = osr.SpatialReference()
     reference.ImportFromEPSG(32633)
@@ -67,7 +67,7 @@ def write_images(folder, options):
 
 
 def write_index(path, folder):
-    """An index of images with their dates, as docs/cubes.md makes it."""
+    """An index of images with their dates, made like in docs/cubes.md."""
     names = sorted(f"{folder.name}/{file.name}" for file in folder.iterdir())
     files = path.with_name("files.gpkg")
     subprocess.run(["gdaltindex", "-f", "GPKG", files, *names], cwd=folder.parent, check=True, capture_output=True)

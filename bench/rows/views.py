@@ -1,9 +1,9 @@
-"""A view that shows all of a large raster in few pixels costs a part of the whole, since overviews serve it."""
+"""A view of a whole large raster in few pixels must cost a fraction of reading all of it, since overviews are used."""
 import numpy as np
 from common import TRANSLATE, Row, data
 from osgeo import gdal
 
-SIDE, STRIP = 24000, 1000  # cells, and rows that are made at a time
+SIDE, STRIP = 24000, 1000  # cells, and rows that are written at a time
 
 
 @data("large.tif")
@@ -19,11 +19,11 @@ def large(path):
     dataset.BuildOverviews("AVERAGE", [2, 4, 8, 16, 32])
 
 
-LARGE = '"\'$DATA\'/large.tif"'  # within quotes of JSON
+LARGE = '"\'$DATA\'/large.tif"'  # for use inside JSON
 
 
 def chain(*steps):
-    """The first step computes what comes last."""
+    """Returns nested functions. The first step is the outermost one, and is computed last."""
     inner = LARGE
     for function, arguments in reversed(steps):
         inner = f'{{"rasterFunction": "{function}", "rasterFunctionArguments": {{{arguments}: {inner}}}}}'
@@ -55,7 +55,7 @@ rows = [
     view("Stretch", STRETCH),
     view("ShadedRelief", "ShadedRelief Raster=$DATA/large.tif ColorRamp=Elevation"),
     view("MergeRasters, Sum", f"MergeRasters 'Rasters=[{LARGE}, {LARGE}]' MosaicOperator=Sum --type S32"),
-    view("Colours of classes", f"ColormapToRGB Raster={chain(COLOURS)}", 0.25),  # which have no means in overviews
+    view("Colours of classes", f"ColormapToRGB Raster={chain(COLOURS)}", 0.25),  # overviews do not average classes
     view("Arithmetic, Slope, Identity", f"Identity Raster={chain(DOUBLE, SLOPE)}"),
     coarse("Identity", "Identity Raster=$DATA/large.tif", 2),
     coarse("Slope", "Slope DEM=$DATA/large.tif", 2.5),

@@ -1,4 +1,4 @@
-// How the values of a multidimensional raster are grouped along one dimension, as an object that documents hold.
+// Defines how the slices of a multidimensional raster are grouped along one dimension, as a persistable object.
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/tables/Dates.h"
@@ -86,7 +86,7 @@ void AggregationDefinition::Persist(Archive& archive) {
     archive(u"Duration", m_duration);
     return;
   }
-  // A duration says nothing without the start that it is counted from.
+  // A duration means nothing without the start that it is counted from.
   if (archive.reads || !std::isnan(m_minimum)) {
     archive(u"Minimum", m_minimum);
     archive(u"Duration", m_duration);
@@ -95,7 +95,7 @@ void AggregationDefinition::Persist(Archive& archive) {
   if (archive.reads || m_starts) PersistLists(archive);
 }
 
-// People write dates as texts, or as whole numbers like 2020 and 20200131. The last one counts to its end.
+// Dates may be texts, or whole numbers like 2020 and 20200131. The last interval includes its whole end date.
 bool AggregationDefinition::ReadPlace(const Variant& written, Side side, double& out) {
   String text = written.vt == VT_BSTR ? String(View(written.bstrVal)) : String();
   if (written.vt != VT_BSTR) {
@@ -121,11 +121,12 @@ ComPtr<IDoubleArray> AggregationDefinition::ReadPlaces(IJSONObject* json, const 
   return MakeDoubleArray(places);
 }
 
-// Hand-written documents name the unit. Without lists the definition has no explicit intervals, whatever it had before.
+// Hand-written documents give the unit by name. Without lists the definition has no explicit intervals, even if it had
+// some before.
 void AggregationDefinition::ReadJSON(Archive& archive) {
   archive(u"Dimension", m_dimension);
   Variant units, kind;
-  TryGet(archive.json, u"definitionType", kind);  // says only which of the others there are
+  TryGet(archive.json, u"definitionType", kind);  // redundant: tells only which other members exist
   if (!TryGet(archive.json, u"intervalUnits", units)) TryGet(archive.json, u"IntervalUnits", units);
   if (units.vt == VT_BSTR) m_units = StringToTimeUnits(View(units.bstrVal));
   else archive(u"IntervalUnits", m_units);

@@ -1,5 +1,5 @@
-// Tells for each pixel which of several rasters, or of a raster's bands, holds the largest, the smallest, the median or
-// some other value, or how many hold a value in a range.
+// For each pixel, returns which raster or band has the largest, the smallest, the median or some other value, or how
+// many have a value in a range.
 #include "functions/aggregation/ArgStatisticsFunctionArguments.h"
 #include "functions/aggregation/StackStatistics.h"
 #include "module/ObjectMap.h"
@@ -14,14 +14,14 @@ namespace {
 
 using Args = ArgStatisticsFunctionArguments;
 
-// An input whose bands have the positions from this one on.
+// An input whose bands have the positions from `position` on.
 struct PlacedInput {
   Input input;
   std::int32_t position;
 };
 
-// A slice that stands for itself, as in the lists that a collection joins: where it lies on a dimension, or on the
-// first one without a name.
+// The coordinate of a single slice, as in the lists that a collection joins: on the named dimension, or on the first
+// one if there is no name.
 struct OwnPlace {
   const CubeDimension* dimension = nullptr;  // null for other rasters
   double value = noNumber;
@@ -39,7 +39,7 @@ OwnPlace PlaceOf(const Raster& raster, TextView name) {
   return {};
 }
 
-// Of a raster without slices.
+// For rasters without slices.
 double AcquisitionDateOf(const Raster& raster) {
   Variant date = raster.Property(c_name_AcquisitionDate);
   return !IsEmpty(date) && Succeeded(date.ChangeType(VT_DATE)) ? date.dblVal : noNumber;
@@ -47,11 +47,11 @@ double AcquisitionDateOf(const Raster& raster) {
 
 HRESULT ReadLayers(const StackStatistic& statistic, const std::vector<PlacedInput>& inputs, const Request& request,
                    PixelBlock& out) {
-  constexpr std::int64_t mostBytes = 64 << 20;  // of all layers, for each reading thread
+  constexpr std::int64_t mostBytes = 64 << 20;  // for all layers, per reading thread
   std::int64_t bytesOfPixel = 0;
   for (const PlacedInput& layer : inputs)
     bytesOfPixel += layer.input.BandCount() * static_cast<std::int64_t>(PixelSize(layer.input.PixelType()));
-  std::vector<ComPtr<PixelBlock>> blocks(inputs.size());  // most parts have one size, and use the same memory
+  std::vector<ComPtr<PixelBlock>> blocks(inputs.size());  // reused, since most parts have the same size
   return ReadInParts(request, out, PartWithin(mostBytes, bytesOfPixel), [&](const Request& part, PixelBlock& block) {
     const PassingRead passing(bytesOfPixel * block.Count());
     std::vector<StackLayer> layers;
@@ -95,13 +95,13 @@ class ArgStatisticsFunction final : public RasterFunction {
 
   std::vector<Input> m_inputs;
   StackStatistic m_statistic;
-  // Of multidimensional rasters; without a dimension all slices of a variable are one stack.
+  // For multidimensional rasters. Without a dimension, all slices of a variable are one stack.
   std::int32_t m_sliceCount = 0;
   String m_dimension;
   bool m_keepsSlices = false, m_givesDimensionValues = false, m_isAlongTime = false, m_givesDates = false;
-  CubeDimension m_along;     // whose values are given
-  String m_unit;             // of the dimension's values, when these are given
-  bool m_hidesTies = false;  // one of them is the number for ties
+  CubeDimension m_along;     // the dimension whose values are returned
+  String m_unit;             // of the dimension's values, if they are returned
+  bool m_hidesTies = false;  // a value of the dimension equals the code for ties
 };
 
 HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
@@ -114,9 +114,9 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   Output output{.bands = 1, .judges = Judges::Results};
   if (!m_keepsSlices) RETURN_IF_FAILED(ChooseSlices(binding, output.slices.emplace()));
   output.numbers = HasMeans() && UsesRange() ? Numbers::Measured : Numbers::Codes;
-  if (HasMeans()) output.kinds = {NumberKind::Unseen};  // between the dates of two events nothing has happened
+  if (HasMeans()) output.kinds = {NumberKind::Unseen};  // no values exist between the dates of two events
   output.pixelType = OutputType();
-  binding.NameBands({u"Band_1"});  // it shows none of the input's light
+  binding.NameBands({u"Band_1"});  // it shows none of the input's wavelengths
   RETURN_IF_FAILED(binding.Describe(m_inputs.front(), output));
   DescribeValues(binding);
   WarnOfHiddenTies(binding);
@@ -138,7 +138,7 @@ void ArgStatisticsFunction::GiveValuesOf(const CubeDimension& dimension) {
   });
 }
 
-// Slices of several cubes share positions, which tell nothing where the cubes follow each other in time.
+// Slices of several inputs share positions. Positions are then ambiguous if the inputs follow each other in time.
 void ArgStatisticsFunction::WarnOfSharedPositions(const Binding& binding) const {
   const bool givesPositions = m_statistic.type <= toviArgMedian || m_statistic.type == toviOccurrence;
   if (m_keepsSlices || !givesPositions) return;
@@ -155,7 +155,7 @@ void ArgStatisticsFunction::WarnOfSharedPositions(const Binding& binding) const 
     binding.Warn(u"Positions count anew in each raster. Rasters='a.nc;b.nc' makes one series of files.");
 }
 
-// Whether pixels may get its number, which then stands among the results.
+// Whether pixels may get the code for ties (UndefinedClass) among their results.
 bool ArgStatisticsFunction::GivesUndefinedClass() const {
   constexpr toviArgStatisticsType withTies[] = {toviArgMax,      toviArgMin,      toviOccurrence,
                                                 toviArgMaxValue, toviArgMinValue, toviOccurrenceValue};
@@ -163,7 +163,8 @@ bool ArgStatisticsFunction::GivesUndefinedClass() const {
          std::ranges::find(withTies, m_statistic.type) != std::end(withTies);
 }
 
-// Counts, dates and depths have; positions and months do not, nor what the number for ties stands among.
+// Whether averages of the results make sense: yes for counts, dates and depths, but not for positions, months, or
+// results mixed with the code for ties.
 bool ArgStatisticsFunction::HasMeans() const {
   const bool isRecurring = m_isAlongTime && !m_givesDates;
   return UsesRange() || (m_givesDimensionValues && !isRecurring && !GivesUndefinedClass());
@@ -203,8 +204,8 @@ HRESULT ArgStatisticsFunction::ReadArguments(const Binding& binding) {
   return S_OK;
 }
 
-// All inputs are read in the first one's type, unless it cannot hold the values of another: limited to its range, they
-// would pass for equal.
+// All inputs are read in the first one's type, unless it cannot hold the values of another: clamped to its range,
+// different values would become equal.
 HRESULT ArgStatisticsFunction::ChooseInputType(const Binding& binding) {
   rstPixelType type = m_inputs.front().PixelType();
   for (const Input& input : m_inputs) {
@@ -218,7 +219,7 @@ HRESULT ArgStatisticsFunction::ChooseInputType(const Binding& binding) {
   return S_OK;
 }
 
-// The output keeps the other dimensions, as the first raster that has slices knows them.
+// The output keeps the other dimensions of the first raster that has slices.
 HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<MultidimensionalInfo>& output) {
   const toviArgStatisticsType type = m_statistic.type;
   const bool wantsValues = type == toviOccurrenceValue || (type >= toviArgMaxValue && type <= toviArgMedianValue);
@@ -257,12 +258,12 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
     variable.dimensions.erase(variable.dimensions.begin() + (dimension - variable.dimensions.data()));
   }
   if (!isThere) return binding.Refuse(Args::Dimension, E_INVALIDARG, NoSuchDimension(cube, m_dimension));
-  // Variables that had no other dimension are single layers now, among which readers still choose.
+  // Variables without another dimension are single layers now. Readers can still choose between them.
   if (cube.SliceCount() > 0 || cube.variables.size() > 1) output = Make<MultidimensionalInfo>(std::move(cube));
   return S_OK;
 }
 
-// How many values a pixel has at most.
+// Returns the maximum number of values per pixel.
 std::int64_t ArgStatisticsFunction::StackLength() const {
   std::int64_t length = 0;
   for (const Input& input : m_inputs) {
@@ -279,8 +280,8 @@ std::int64_t ArgStatisticsFunction::StackLength() const {
   return length;
 }
 
-// Hosts expect 16 bits wherever as many slices as the first input's, along all dimensions, would need them. The number
-// for ties has to fit, too.
+// Hosts expect 16 bits if the first input's slice count along all dimensions would need them. The code for ties has to
+// fit, too.
 rstPixelType ArgStatisticsFunction::OutputType() const {
   if (m_givesDimensionValues) return rstF64;
   const std::int64_t length =
@@ -308,9 +309,9 @@ HRESULT ArgStatisticsFunction::Read(const Request& request, PixelBlock& out) con
                        [&](const SeriesRun& run) { ComputeSeriesStatistic(statistic, run); });
 }
 
-// Bands count on from raster to raster, and so do single slices, like files of one date each. Several slices count anew
-// in each, so that rasters share their positions. Where values of the dimension are wanted, each layer has its own:
-// `values` gets those of all positions.
+// Numbers the bands across all rasters, including rasters with a single slice, like files of one date each. Rasters
+// with several slices each start at 0 again, so they share positions. If values of the dimension are returned, each
+// layer has its own position, and `values` receives the value of each position.
 std::vector<PlacedInput> ArgStatisticsFunction::Layers(const Request& request, std::vector<double>& values) const {
   std::vector<PlacedInput> layers;
   const auto add = [&](const Input& input, std::int32_t position, double value) {

@@ -64,13 +64,13 @@ class ArgStatisticsFunctionArguments final : public FunctionArguments<IArgStatis
  public:
   using FunctionArguments::FunctionArguments;
 
-  // Also of its name.
+  // Also converts the name, if the value is a text.
   HRESULT get_ArgStatisticsType(toviArgStatisticsType* out) override {
     const Variant value = ArgStatisticsType.Value(*this);
     if (value.vt == VT_BSTR) return Answer(StringToArgStatisticsType(View(value.bstrVal)), out);
     return Answer(ArgStatisticsType(*this), out);
   }
-  // Hosts see 1 where nothing is given, whatever the function then takes.
+  // Hosts expect 1 if the argument is not set, regardless of the function's own default.
   HRESULT get_UndefinedClass(std::int32_t* out) override { return GivenOr1(UndefinedClass, out); }
   HRESULT get_MinValue(double* out) override { return GivenOr1(MinValue, out); }
   HRESULT get_MaxValue(double* out) override { return GivenOr1(MaxValue, out); }
@@ -78,7 +78,7 @@ class ArgStatisticsFunctionArguments final : public FunctionArguments<IArgStatis
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
     RETURN_IF_FAILED(FunctionArguments::FromJSON(json, mapper));
     for (const char16_t* const name : {IgnoreNoData.name, UseLastOccurrence.name}) {
-      bool isSet = false;  // hosts read these two as 16-bit numbers
+      bool isSet = false;  // hosts read these two as 16-bit integers
       if (TryGet(json, name, isSet)) RETURN_IF_FAILED(PutValue(name, Variant(ToVariantBool(isSet))));
     }
     return S_OK;

@@ -6,15 +6,15 @@
 namespace tovi {
 namespace {
 
-// In place of a position.
+// Special results instead of a position.
 constexpr std::int32_t tied = -1, nothingFound = -2;
 
-// What values are compared with: for integers a number that is not limited to their range, else one of their own
-// precision.
+// The type for comparisons: double for integers, because the other number may be outside their range; else the values'
+// own type.
 template <class T>
 using Comparable = std::conditional_t<std::is_integral_v<T>, double, T>;
 
-// A value beside numbers that people have written.
+// Prepares a value for comparison with numbers that users have typed.
 template <class T>
 Comparable<T> AsCompared(T value, const PixelPrecision& precision) {
   if constexpr (std::is_same_v<T, double>) return precision(value);
@@ -35,7 +35,8 @@ Outcome OutcomeOf(const StackStatistic& statistic, std::int32_t position) {
   return {value, value == value};
 }
 
-// What each statistic does for one pixel: it starts anew, takes the values that are there, and tells the outcome.
+// Each statistic has these methods for one pixel: Start resets it, Take adds a valid value, and End returns the
+// outcome.
 
 class Position {
  public:
@@ -52,7 +53,7 @@ class Position {
   std::int32_t m_found = nothingFound;
 };
 
-// A NaN that comes first stays, since nothing compares as better.
+// A NaN that comes first is kept, because nothing compares as better.
 template <class T, class Better>
 class Extremum : public Position {
  public:
@@ -65,13 +66,13 @@ class Extremum : public Position {
       TakeAgain(position);
     }
   }
-  // All values of a pixel, several at a time. False when they are few or one is NaN: then none was taken.
+  // Takes all values of a pixel, using SIMD. Returns false and takes none if there are few or one is NaN.
   bool TakeAll(std::span<const T> values) {
     using Lanes [[gnu::vector_size(16)]] = T;
     using Answers = decltype(Lanes() == Lanes());
     constexpr std::size_t rows = 4, step = rows * sizeof(Lanes) / sizeof(T);
     if (values.size() < step) return false;
-    // The last step goes back where the values are no multiple of it.
+    // The last step overlaps the previous one if the count is not a multiple of `step`.
     const auto load = [&](std::size_t first, Lanes* out) {
       std::memcpy(out, values.data() + std::min(first, values.size() - step), rows * sizeof(Lanes));
     };
@@ -96,7 +97,7 @@ class Extremum : public Position {
     std::memcpy(each, best, sizeof each);
     m_best = *std::ranges::min_element(each, Better());
 
-    std::size_t before = 0;  // this many values are others
+    std::size_t before = 0;  // the number of values before the first best one
     for (Answers found = {}; before < values.size(); before += step) {
       load(before, next);
       for (const Lanes& lanes : next) found |= lanes == m_best;
@@ -140,7 +141,8 @@ class Occurrence : public Position {
   const Comparable<T> m_wanted;
 };
 
-// The middle value, of an even number the upper one of the two. Equal values keep their order, NaN comes last.
+// The median; for an even number of values, the upper of the two in the middle. Equal values keep their order, NaN
+// comes last.
 template <class T>
 class Median {
  public:
@@ -217,7 +219,7 @@ class RangeCount : public InRange<T> {
   std::int64_t m_count = 0;
 };
 
-// Calls `use` with the statistic that is asked for, ready to take values of this type.
+// Calls `use` with the requested statistic for values of type T.
 template <class T, class Use>
 HRESULT VisitStatistic(const StackStatistic& statistic, const Use& use) {
   switch (statistic.type) {
@@ -235,7 +237,7 @@ HRESULT VisitStatistic(const StackStatistic& statistic, const Use& use) {
   return E_NOTIMPL;
 }
 
-// The pixels that can have a result.
+// Marks the pixels that can have a result as valid.
 void SettleMask(bool ignoresNoData, std::span<const StackLayer> layers, BitMask mask) {
   if (ignoresNoData) mask.SetAllInvalid();
   else mask.SetAllValid();
@@ -253,7 +255,7 @@ struct Plane {
 
 template <class T>
 HRESULT FillFrom(const std::vector<Plane<T>>& planes, const StackStatistic& statistic, PixelBlock& out) {
-  constexpr std::int64_t fewestPixels = 4096;  // that repay waking a thread
+  constexpr std::int64_t fewestPixels = 4096;  // fewer are not worth another thread
   const Store rule = RuleOf(statistic);
   return VisitStatistic<T>(statistic, [&](const auto& like) {
     return ParallelParts(out.Count(), runLength, fewestPixels, [&](std::int64_t first, std::int64_t end) -> HRESULT {
@@ -279,7 +281,7 @@ HRESULT FillFrom(const std::vector<Plane<T>>& planes, const StackStatistic& stat
   });
 }
 
-// A slice without a valid pixel is NaN. Answers whether no value is missing that may not be.
+// NaN means that the slice has no valid pixel. Returns false if a value is missing and gaps are not ignored.
 template <class T, class Statistic>
 bool TakeSeries(const T* values, std::size_t length, bool ignoresGaps, Statistic& statistic) {
   if constexpr (requires { statistic.TakeAll(std::span(values, length)); })

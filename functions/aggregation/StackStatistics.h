@@ -1,4 +1,4 @@
-// Where in a pixel's stack of values the one lies that is looked for, or how many values lie in a range.
+// Finds the position of a value in a pixel's stack of values, or counts the values in a range.
 #pragma once
 
 #include "platform/pelmora/arguments/AggregationFunction.h"
@@ -9,31 +9,31 @@ namespace tovi {
 
 struct StackStatistic {
   toviArgStatisticsType type = toviArgMax;
-  // Whole numbers for integers, which a series may hold as floating-point numbers. The ends of the range are included.
+  // Integers are compared with whole numbers, also if a series holds them as floating-point numbers. The range includes
+  // its ends.
   double low = std::numeric_limits<double>::lowest(), high = std::numeric_limits<double>::max();
   double value = std::numeric_limits<double>::max();
-  PixelPrecision precision = {};      // in which values are compared with these numbers
+  PixelPrecision precision = {};      // precision in which values are compared with these numbers
   std::int32_t comparison = 0;        // a toviOccurrenceComparison
-  std::int32_t undefinedClass = 100;  // of ties and of pixels without a value; below 0 they are invalid
-  bool allowsTies = true;             // else the first occurrence counts, or the last
+  std::int32_t undefinedClass = 100;  // code of ties and of pixels without a value; if negative, they are NoData
+  bool allowsTies = true;             // if false, the first or the last occurrence counts
   bool usesLastOccurrence = false;
-  bool ignoresNoData = false;             // else one missing value makes the pixel invalid
-  std::vector<double> valuesOfPositions;  // written in place of positions, when there are any
+  bool ignoresNoData = false;             // if false, one missing value makes the pixel NoData
+  std::vector<double> valuesOfPositions;  // returned instead of positions, unless empty
 };
 
-// How the results are stored: counts that a type cannot hold as its largest number, positions and values with their low
-// bits.
+// Returns how results are stored: counts are clamped to the type's range; positions and values keep their low bits.
 Store RuleOf(const StackStatistic& statistic);
 
-// One layer of values for each position, or several for the same one.
+// Several layers may have the same position.
 struct StackLayer {
   const PixelBlock& block;
   std::int32_t band, position;
 };
-// Fills the first band of the block; the others become empty. All layers have one type and the block's size.
+// Fills the first band of the block and marks the others as NoData. All layers have the same type and the block's size.
 HRESULT ComputeStackStatistic(const StackStatistic& statistic, std::span<const StackLayer> layers, PixelBlock& out);
 
-// For MapSeriesRuns: the position of a value is its place in the series.
+// For MapSeriesRuns: the position of a value is its index in the series.
 void ComputeSeriesStatistic(const StackStatistic& statistic, const SeriesRun& run);
 
 }  // namespace tovi

@@ -38,8 +38,9 @@ HRESULT BandFinder::CheckFound(const char16_t* argument) const {
                          : CheckFoundBands(m_binding, argument, m_raster, {.wavelengths = m_wavelengths}, m_found);
 }
 
-// The band with exactly this centre, else one whose range holds the wavelength, else the nearest one. Where several
-// ranges hold it, the first one counts in a list that ascends, and in others that with the nearest centre.
+// Returns the band with exactly this centre, else one whose range contains the wavelength, else the nearest one. If
+// several ranges contain it, returns the first one if the bands are in ascending order, otherwise the one with the
+// nearest centre.
 std::int32_t BandFinder::FindNearest(double nanometres) {
   const std::vector<Band>& bands = Bands();
   if (!(nanometres > 0) || bands.empty()) return -1;
@@ -54,7 +55,7 @@ std::int32_t BandFinder::FindNearest(double nanometres) {
     const bool ascends = std::ranges::is_sorted(bands, {}, &Band::Middle);
     return (ascends ? holding.front() : *std::ranges::min_element(holding, {}, distance)).index;
   }
-  // A single centre says nothing about what lies beside it.
+  // With a single centre, the spacing of the bands is unknown.
   return bands.size() > 1 ? std::ranges::min_element(bands, {}, distance)->index : -1;
 }
 

@@ -1,4 +1,4 @@
-// Finds the bands that a formula or a list asks for.
+// Finds the bands that a formula or a list refers to.
 #pragma once
 
 #include "platform/pelmora/binding/Binding.h"
@@ -6,20 +6,20 @@
 
 namespace tovi {
 
-// The wavelengths are read when the first band is looked for: most users give numbers.
+// The wavelengths are only read for the first band that is searched, because most users give numbers.
 class BandFinder {
  public:
   BandFinder(const Binding& binding, const Raster& raster) : m_binding(binding), m_raster(raster) {}
 
-  // See BandOfWord. Warns where another band is called by the number.
+  // Returns the band according to BandOfWord. Warns if another band has this number in its name.
   std::int32_t Called(TextView word) const;
-  String NoSuch(TextView word) const;  // "There is no band NIR, only Red, Green and Blue."
+  String NoSuch(TextView word) const;  // like "There is no band NIR, only Red, Green and Blue."
 
-  // Whether the raster knows the light of some bands that are not bad.
+  // Whether wavelengths are known for some of the bands that are not bad.
   bool HasWavelengths() { return !Bands().empty(); }
-  // The index of the band that covers the wavelength best; -1 when none does. Bad bands are never found.
+  // Returns the index of the band that matches the wavelength best; -1 if there is none. Bad bands are never returned.
   std::int32_t Find(double nanometres);
-  // See CheckFoundBands: for all that were looked for.
+  // Calls CheckFoundBands for all bands that were searched.
   HRESULT CheckFound(const char16_t* argument) const;
 
  private:
@@ -33,9 +33,9 @@ class BandFinder {
 
   const Binding& m_binding;
   const Raster& m_raster;
-  std::optional<std::vector<Band>> m_bands;  // that are not bad and know their light
-  std::vector<double> m_wavelengths;         // that were looked for,
-  std::vector<std::int32_t> m_found;         // and the band of each
+  std::optional<std::vector<Band>> m_bands;  // those with a known wavelength that are not bad
+  std::vector<double> m_wavelengths;         // that were searched
+  std::vector<std::int32_t> m_found;         // the band for each of them
 };
 
 }  // namespace tovi

@@ -6,7 +6,7 @@
 namespace tovi {
 namespace {
 
-constexpr TextView signs = u"+-*/^";  // of the steps from Add on
+constexpr TextView signs = u"+-*/^";  // signs of the steps, beginning with Add
 constexpr const char16_t* onlySigns = u"Only + - * / ^ work here. RasterCalculator has functions and comparisons";
 
 struct SyntaxError {
@@ -17,7 +17,7 @@ struct SyntaxError {
 
 // ---- reading
 
-// Operators wait on a stack of their own until their operands are complete; so no depth of parentheses is too deep.
+// Operators are kept on a separate stack until their operands are complete, so parentheses may be nested to any depth.
 class Expression::Parser {
  public:
   Parser(TextView text, BandFinder& finder, Expression& out) : m_text(text), m_finder(finder), m_out(out) {}
@@ -49,7 +49,7 @@ class Expression::Parser {
  private:
   static constexpr int Opening = -1;
   struct Waiting {
-    int kind;  // of the step that it becomes, or Opening
+    int kind;  // of the resulting step, or Opening
     std::size_t at;
   };
 
@@ -71,7 +71,7 @@ class Expression::Parser {
     while (m_at < m_text.size() && (m_text[m_at] == u' ' || m_text[m_at] == u'\t')) ++m_at;
   }
   void Push(int kind) { m_waiting.push_back({kind, m_at++}); }
-  // The operator that came last has its operands.
+  // Call it when the last operator has all its operands.
   void Complete() {
     Add({.kind = static_cast<Step::Kind>(m_waiting.back().kind)});
     m_waiting.pop_back();
@@ -89,7 +89,7 @@ class Expression::Parser {
       Fail(m_at, isOperand ? u"An operator is missing" : onlySigns);
     }
     const int kind = Step::Add + static_cast<int>(sign);
-    const int rank = Rank(kind) + (kind == Step::Power);  // powers are taken from right to left
+    const int rank = Rank(kind) + (kind == Step::Power);  // powers are evaluated from right to left
     while (!m_waiting.empty() && Rank(m_waiting.back().kind) >= rank) Complete();
     Push(kind);
   }
@@ -101,7 +101,7 @@ class Expression::Parser {
     ++m_at;
   }
 
-  // The letters, digits and "_" that begin here.
+  // Returns the letters, digits and "_" that begin here.
   TextView Word() const {
     const TextView rest = m_text.substr(m_at);
     const auto isOfWord = [](char16_t c) { return IsDigit(c) || LowerCase(c) != UpperCase(c) || c == u'_'; };
@@ -140,7 +140,7 @@ class Expression::Parser {
     if (known == bands.end()) bands.push_back(band);
   }
 
-  // Digits with a point and, in a plain number, an exponent.
+  // Reads digits with a decimal point and, in a plain number, an exponent.
   bool ReadNumber(bool mayHaveExponent, double& number) {
     const auto isDigit = [&](std::size_t i) { return i < m_text.size() && m_text[i] >= u'0' && m_text[i] <= u'9'; };
     const std::size_t start = m_at;
@@ -204,7 +204,7 @@ HRESULT Expression::Evaluate(const Input& input, const Request& request, PixelBl
     const auto stack = std::make_unique_for_overwrite<float[]>(m_depth * static_cast<std::size_t>(run.count));
     const float* const values = stack.get();
     EvaluateRun(run, stack.get());
-    // Unsigned integers are cut off behind the added half and signed ones rounded down, both in single precision.
+    // Unsigned integers are truncated after 0.5 is added, and signed ones are rounded down, both in single precision.
     for (std::int64_t i = 0; i < run.count; ++i)
       run.Out()[i] = IsFloating(type) ? values[i] : type == rstS16 ? std::floor(values[i] + 0.5f) : values[i] + 0.5f;
   });

@@ -8,24 +8,24 @@ namespace tovi {
 
 class Expression {
  public:
-  // Bands are called as BandOfWord has them, or by a wavelength: N650 in nanometres, U0.65 in micrometres. ^ binds
-  // closer than unary minus, and that closer than * and /. On failure `wrong` tells what is wrong where.
+  // Bands are given as in BandOfWord, or by wavelength: N650 in nanometres, U0.65 in micrometres. ^ has a higher
+  // precedence than unary minus, which precedes * and /. On failure, `wrong` explains what is wrong, and where.
   static HRESULT Parse(TextView text, BandFinder& finder, Expression& out, String& wrong);
 
-  // The bands that the expression reads, as indices of the raster, each once.
+  // Returns the bands that the expression reads, as indices of the raster, without duplicates.
   const std::vector<std::int32_t>& Bands() const { return m_bands; }
 
-  // Computes the first band of the output from an input of those bands, in single precision throughout. E_NOTIMPL for
-  // output types that it does not make.
+  // Computes the first band of the output from an input with those bands, always in single precision. E_NOTIMPL for
+  // output types that are not supported.
   HRESULT Evaluate(const Input& input, const Request& request, PixelBlock& out) const;
 
  private:
   class Parser;
-  // In the order of evaluation: an operand goes on a stack, an operator takes its operands from there.
+  // In postfix order: operands are pushed on a stack, and operators take their operands from it.
   struct Step {
     enum Kind { Number, Band, Negate, Add, Subtract, Multiply, Divide, Power } kind;
     float number = 0;
-    std::int32_t band = 0;  // position in the block
+    std::int32_t band = 0;  // index in the block
   };
 
   void EvaluateRun(const Run<float>& run, float* stack) const;

@@ -1,4 +1,4 @@
-// The indices of band arithmetic. A further one is a row of the table, wherever it stands there.
+// The indices of the band arithmetic function. To add one, insert a row anywhere in the table.
 #pragma once
 
 #include "platform/pelmora/binding/PackedValues.h"
@@ -6,24 +6,24 @@
 
 namespace tovi::indices {
 
-// What a formula knows besides the bands' values.
+// The inputs of a formula besides the bands' values.
 struct IndexConstants {
-  double p[3] = {};     // the numbers behind the bands in the list
-  bool single = false;  // the bands hold single-precision numbers
+  double p[3] = {};     // the numbers after the bands in the list
+  bool single = false;  // whether the bands have single precision
 };
 using Constants = const IndexConstants&;
 
 struct IndexFormula {
-  std::int32_t bands = 0;               // that it reads
-  std::int32_t parameters = 0;          // numbers that must follow them in the list
-  bool takesShare = false;              // the first one lies between 0 and 1
-  Formula numbers = Formula::OfValues;  // for which it is true
+  std::int32_t bands = 0;               // number of bands that it reads
+  std::int32_t parameters = 0;          // number of constants that must follow them in the list
+  bool takesShare = false;              // whether the first constant must be between 0 and 1
+  Formula numbers = Formula::OfValues;  // the kind of values that it needs
   // Computes a block of the output from bands 0, 1, … of the input.
   HRESULT (*compute)(const Input& input, const Request& request, PixelBlock& out, Constants constants) = nullptr;
 };
 inline constexpr bool takesShare = true;
 
-// Makes the read of a formula: compute(constants, a, b, …).
+// Creates the read function of a formula: compute(constants, a, b, …).
 template <std::int32_t bands, std::int32_t parameters = 0, bool hasShare = false, class Compute>
 constexpr IndexFormula Over(Compute, Formula numbers = Formula::OfValues) {
   return {bands, parameters, hasShare, numbers,
@@ -37,14 +37,14 @@ constexpr IndexFormula OfReflectances(Compute compute) {
   return Over<bands, parameters>(compute, Formula::OfReflectances);
 }
 
-// Dividing before the test lets the compiler compute several pixels at once. A NaN is not zero and stays.
+// The division comes before the test so that the loop can be vectorised. NaN is not zero, and is returned.
 inline double Quotient(double dividend, double divisor) {
   const double quotient = dividend / divisor;
   return divisor == 0 ? 0 : quotient;
 }
 
-// ---- The formulas. The grouping of the operations is part of each: it decides the last bits of a result, and with
-// them how a half is rounded in an integer output.
+// ---- The formulas. Do not regroup their operations: rounding depends on the order, and so does the result if an
+// integer output rounds a half.
 
 inline constexpr IndexFormula normalizedDifference =
     Over<2>([](Constants, double a, double b) { return Quotient(a - b, a + b); });
@@ -59,11 +59,11 @@ inline constexpr IndexFormula ratioLessOne = Over<2>([](Constants, double a, dou
   return b == 0 ? 0 : difference;
 });
 
-// The soil factor is p[0].
+// p[0] is the soil factor.
 inline constexpr IndexFormula soilAdjusted = OfReflectances<2, 1>(
     [](Constants c, double a, double b) { return Quotient((a - b) * (c.p[0] + 1), a + b + c.p[0]); });
 
-// Baret and Guyot 1991. The soil line has slope p[0] and intercept p[1]; p[2] adjusts.
+// Baret and Guyot 1991. p[0] is the slope and p[1] the intercept of the soil line; p[2] is the adjustment factor.
 inline constexpr IndexFormula transformedSoilAdjusted = OfReflectances<2, 3>([](Constants c, double a, double b) {
   const double slope = c.p[0], intercept = c.p[1];
   const double constant = (slope * slope + 1) * c.p[2] - intercept * slope;
@@ -82,7 +82,7 @@ inline constexpr IndexFormula globalMonitoring = OfReflectances<2>([](Constants,
   return sum == 0 || rest == 0 ? 0 : index;
 });
 
-// Distance from the soil line, with slope p[0] and intercept p[1].
+// Computes the distance from the soil line with slope p[0] and intercept p[1].
 inline constexpr IndexFormula perpendicular = OfReflectances<2, 2>([](Constants c, double a, double b) {
   const double scale = 1 / std::sqrt(c.p[0] * c.p[0] + 1);
   return (a - b * c.p[0] - c.p[1]) * scale;
@@ -93,7 +93,7 @@ inline constexpr IndexFormula greenness =
       return a * -0.2848 - b * 0.2435 - c * 0.5436 + d * 0.7243 + e * 0.084 - f * 0.18;
     });
 
-// Three ratios in one image. The hundredfold of a single-precision band is a single-precision number.
+// Returns three ratios as one image. For single-precision bands, the product with 100 is rounded to single precision.
 inline double Hundredfold(Constants c, double value) {
   return c.single ? static_cast<double>(static_cast<float>(100 * value)) : 100 * value;
 }
@@ -118,14 +118,14 @@ inline constexpr IndexFormula triangularCore =
 inline constexpr IndexFormula enhanced = OfReflectances<3>(
     [](Constants, double a, double b, double c) { return Quotient(a - b, b * 6 + a - c * 7.5 + 1) * 2.5; });
 
-// Band a against a mix of b and c; the weight of b is p[0], a half when it is not given.
+// Compares band a with a weighted mean of b and c. p[0] is the weight of b; the default is 0.5.
 inline constexpr IndexFormula weightedDifference =
     Over<3, 0, takesShare>([](Constants k, double a, double b, double c) {
       const double weight = k.p[0] == 0 ? 0.5 : k.p[0], rest = 1 - weight;
       return Quotient(a - weight * b - rest * c, weight * b + a + rest * c);
     });
 
-// Closeness to the reflectances of charcoal.
+// Returns the closeness to the reflectances of charcoal.
 inline constexpr IndexFormula burnedArea = OfReflectances<2>([](Constants, double a, double b) {
   const double u = 0.1 - a, v = 0.06 - b;
   return Quotient(1, u * u + v * v);
@@ -133,12 +133,13 @@ inline constexpr IndexFormula burnedArea = OfReflectances<2>([](Constants, doubl
 
 // ---- The table
 
-struct BandIndex : Choice {  // its help lists the bands in the formula's order, and then the numbers
+struct BandIndex : Choice {  // the help text lists the bands in the formula's order, followed by the constants
   IndexFormula formula = {};
-  // The bands that are read without a list where nothing tells their light, from 1; none: the list is required.
+  // The bands that are used if there is no list and no band has a known wavelength, starting at 1. If all are 0, a list
+  // is required.
   std::array<std::int8_t, 6> defaultBands = {};
-  bool makesLongs = false;                // also 32-bit integers
-  rstPixelType defaultType = rstUnknown;  // of the output of the default bands; unknown: the input's
+  bool makesLongs = false;                // whether 32-bit integers are possible, too
+  rstPixelType defaultType = rstUnknown;  // of the output for the default bands; unknown: as the input
   std::int32_t outputBands = 1;
 
   constexpr TextView Bands() const { return TextView(help).substr(0, TextView(help).find(u';')); }
@@ -152,7 +153,7 @@ inline constexpr std::int32_t userDefined = 0, ndvi = 1;
 inline constexpr bool alsoLongs = true;
 inline constexpr std::array<std::int8_t, 6> firstTwo = {1, 2}, lastToFirst = {3, 2, 1};
 
-// Documents hold the numbers, so that none may change.
+// Documents contain these numbers, so never change them.
 inline constexpr BandIndex table[] = {
     {{u"UserDefined", userDefined, u"an expression"}},
     {{u"NDVI", ndvi, u"NIR, red"}, normalizedDifference},
@@ -186,7 +187,7 @@ inline constexpr BandIndex table[] = {
     {{u"MNDWI", 29, u"green, SWIR 1"}, normalizedDifference, firstTwo, alsoLongs},
 };
 
-// A copied row needs a number of its own, and a formula takes the bands that are listed.
+// Checks that each number is unique, and that the number of listed bands matches the formula.
 static_assert(std::ranges::all_of(table, [](const BandIndex& index) {
   const bool fits = std::ranges::count(index.Bands(), u',') + 1 == index.formula.bands;
   return std::ranges::count(table, index.value, &Choice::value) == 1 && (fits || index.value == userDefined);

@@ -1,4 +1,4 @@
-// What the arguments of functions that choose bands share.
+// Shared by the arguments of functions that select bands.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -9,7 +9,7 @@ namespace tovi {
 inline constexpr Choice missingBandActions[] = {{u"BestMatch", toviMissingBandBestMatch},
                                                 {u"Fail", toviMissingBandFail}};
 
-// Between the items of a text that lists bands.
+// Separators in a text that lists bands.
 inline constexpr TextView bandDelimiters = u"; ";
 
 }  // namespace tovi

@@ -2,7 +2,7 @@
 
 namespace tovi {
 
-// "1 - 3", "1:3", "1..3" and "1–3" as "1-3". With a blank only before it, the sign belongs to the number.
+// Replaces "1 - 3", "1:3", "1..3" and "1–3" by "1-3". A "-" with a blank only before it is the sign of the number.
 static String WithPlainRanges(TextView written) {
   const String text = ReplaceNoCase(written, u"..", u":");
   const auto isDigit = [](TextView all, std::size_t at) {
@@ -24,7 +24,7 @@ static String WithPlainRanges(TextView written) {
   return plain;
 }
 
-// "660" and "660nm".
+// Reads a number with an optional unit, like "660" and "660nm".
 static bool ReadNumber(TextView text, double& out) {
   const std::size_t end = text.find_last_of(u"0123456789.") + 1;
   const TextView units[] = {u"", u"nm", u"um", u"µm"};

@@ -1,4 +1,4 @@
-// Texts that list bands, like "0; 5-7" or "1340-1460 1790-1960", for the functions that take them as "Bands".
+// Parses texts that list bands, like "0; 5-7" or "1340-1460 1790-1960", for functions with an argument "Bands".
 #pragma once
 
 #include "functions/bands/BandChoices.h"
@@ -6,10 +6,10 @@
 
 namespace tovi {
 
-// The items of the list. A comma is refused: it might be a decimal one.
+// Returns the items of the list. Commas are rejected, because they might be decimal commas.
 HRESULT SplitBandList(const Binding& binding, const Argument<String>& list, std::vector<String>& items);
 
-// An item that is a number, or two with a "-" between.
+// A number, or a range of two numbers separated by "-".
 struct BandItem {
   double first = 0, last = 0;  // as written; equal for a single number
   bool isRange = false;
@@ -17,16 +17,16 @@ struct BandItem {
   double Low() const { return std::min(first, last); }
   double High() const { return std::max(first, last); }
 };
-// Refuses anything else with E_INVALIDARG. What a leading "-" means, the caller has decided before.
+// Rejects anything else with E_INVALIDARG. The caller has to interpret a leading "-" before.
 HRESULT ParseBandItem(const Binding& binding, const Argument<String>& list, TextView text, BandItem& out);
 
-// A band of the input and the wavelength by which a list finds it.
+// A band of the input, and the wavelength by which a list refers to it.
 struct BandAt {
   std::int32_t band;
   double wavelength;
 };
 
-// Arguments that take over a template's values only for an item of a catalog, with all that belongs to one.
+// Takes values from a template only for an item of a catalog, when row, properties and template are given.
 template <class Interface>
 class BandListArguments final : public FunctionArguments<Interface> {
  public:

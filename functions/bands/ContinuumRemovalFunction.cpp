@@ -1,5 +1,5 @@
-// Divides the spectrum of each pixel by its continuum. Bands that are invalid at a pixel are left out of its spectrum,
-// and those that are marked as bad out of all: they keep their places, without pixels.
+// Divides the spectrum of each pixel by its continuum. NoData bands are ignored for that pixel. Bands that are marked
+// as bad are ignored for all pixels, and are NoData in the output.
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/kernels/Continuum.h"
@@ -16,7 +16,7 @@ struct IContinuumRemovalFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IContinuumRemovalFunctionArguments>;
 
-// The middles of the bands' ranges, else their centres.
+// Returns the middles of the bands' wavelength ranges, or else their centre wavelengths.
 std::vector<double> PlacesOf(const BandWavelengths& light) {
   if (light.minimums.empty()) return light.centres;
   std::vector<double> middles;

@@ -1,4 +1,5 @@
-// Red, green and blue from three expressions over the input's bands: three band arithmetics, stacked.
+// Computes red, green and blue from three expressions over the input's bands, by stacking three band arithmetic
+// functions.
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/AssumedBands.h"
 #include "platform/sondrel/RadarUtil.h"
@@ -9,7 +10,7 @@ namespace {
 // How the expressions refer to bands.
 enum toviColorCompositeMethod : std::int32_t {
   toviCompositeByName = 0,
-  toviCompositeByID = 1,  // B1, B2, …; other values too
+  toviCompositeByID = 1,  // B1, B2, …; any other value, too
 };
 constexpr Choice colorCompositeMethods[] = {{u"BandNames", toviCompositeByName}, {u"BandIDs", toviCompositeByID}};
 
@@ -27,14 +28,14 @@ struct ICreateColorCompositeFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<ICreateColorCompositeFunctionArguments>;
 
-// Whether a place lies within a word or a number.
+// Whether this position is within a word or a number.
 bool IsInside(TextView text, std::size_t place) {
   const auto isOfWord = [](char16_t c) { return IsDigit(c) || LowerCase(c) != UpperCase(c) || c == u'_'; };
   return place > 0 && place < text.size() && isOfWord(text[place - 1]) && isOfWord(text[place]);
 }
 
-// The expression with B001, B002 and so on for the names of bands: nobody takes these for names, too. Of two names that
-// begin alike the longer one counts, and numbers stay such.
+// Replaces the names of bands in the expression by B001, B002 and so on, which are never names themselves. Longer names
+// are replaced first, and numbers are kept.
 String WithNumbers(const Raster& raster, TextView expression) {
   const std::vector<String> names = NamesOfBands(raster);
   String written;
@@ -68,7 +69,7 @@ class CreateColorCompositeFunction final : public RasterFunction {
     bool arePlain = true;
     for (const Argument<String>& channel : {Args::BandIndexesR, Args::BandIndexesG, Args::BandIndexesB}) {
       const String written = channel(binding), expression = haveNames ? WithNumbers(*input.raster, written) : written;
-      // A band as it is keeps its name, its unit and its statistics.
+      // A band without arithmetic keeps its name, its unit and its statistics.
       const std::int32_t band = BandOfWord(*input.raster, Trim(expression));
       arePlain = arePlain && band != noBand;
       if (band != noBand) WarnOfOtherNumber(binding, *input.raster, Trim(expression));
@@ -83,7 +84,7 @@ class CreateColorCompositeFunction final : public RasterFunction {
         binding.OpenResult(Args::Raster, {u"CompositeBandFunction", {{u"Rasters", channels}}}, m_composite));
     RETURN_IF_FAILED(binding.Describe(m_composite, {.numbers = Numbers::All, .pixelType = rstF32, .picksBands = true}));
     binding.MakeColours();
-    if (!arePlain) binding.ForgetKeyProperty(c_name_Unit);  // one for all bands
+    if (!arePlain) binding.ForgetKeyProperty(c_name_Unit);  // there is only one for all bands
     if (FindNoCase(To<String>(input.raster->Property(c_name_SensorName)), u"SENTINEL-1") >= 0)
       RadarUtil::SetRadarNoDataValue(binding.info);
     return S_OK;

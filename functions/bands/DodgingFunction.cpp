@@ -1,4 +1,4 @@
-// Balances the colours of one raster of a collection, with an engine that all of them share.
+// Balances the colours of one raster of a collection, with a dodging engine that all of them share.
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -11,7 +11,7 @@ struct IDodgingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "2B7F56F0-EFEE-4E30-8470-379D909BD622"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(std::int32_t, RasterOID, .help = u"The number under which the table lists the raster.")
-  // For hosts that put no engine: a table for one of the function's own, as IDodgingEngine::Initialize takes it.
+  // For hosts that set no engine: the table for an engine of the function's own, as in IDodgingEngine::Initialize.
   ARGUMENT_ROW(ITable*, Table, .columns = columnsOfTones, .need = Need::Always, .help = helpOfTones)
 };
 
@@ -53,7 +53,7 @@ class DodgingObject final : public FunctionObject<DodgingFunction, IDodgingFunct
 
   HRESULT get_DodgingEngine(IDodgingEngine** out) override { return HandOut(m_engine, out); }
   HRESULT put_DodgingEngine(IDodgingEngine* engine) override { return Keep(m_engine, engine); }
-  // The engine does not persist, but a copy shares it.
+  // The engine is not saved, but copies share it.
   HRESULT Copy(ComPtr<BasicFunction>& out) override {
     RETURN_IF_FAILED(FunctionObject::Copy(out));
     return out.Query<IDodgingFunction>()->put_DodgingEngine(m_engine);

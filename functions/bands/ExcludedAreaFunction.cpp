@@ -1,5 +1,5 @@
-// Makes NoData of the pixels that would mislead a colour correction: too bright, too dark, too strongly coloured, or in
-// the tails of their band's histogram.
+// Marks pixels that would mislead a colour correction as NoData: those that are too bright, too dark or too strongly
+// coloured, or in the tails of their band's histogram.
 #include <numeric>
 
 #include "functions/bands/Validity.h"
@@ -56,11 +56,11 @@ struct IExcludedAreaFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IExcludedAreaFunctionArguments>;
 
-// In the units of the pixels. A colour's limit is that of its lead over the mean of the other two.
+// In the units of the pixels. The limit of a colour applies to its difference from the mean of the other two.
 struct ColourLimits {
   double white, black, red, green, blue, cyan, magenta, yellow;
 
-  // T is the precision of sums and differences; integers lose the fraction of a mean of two.
+  // T is the precision of sums and differences. For integers, the mean of two values is truncated.
   template <class T, bool isInteger>
   bool Allow(T r, T g, T b) const {
     const auto lead = [](T one, T second, T third) -> double {
@@ -88,7 +88,7 @@ ColourLimits ColourLimitsOf(const BasicFunctionArguments& arguments, double maxi
           .yellow = lead(Args::YellowThreshold)};
 }
 
-// The lower edge of the bin in which the counts, taken from one end, reach `wanted`.
+// Returns the lower edge of the bin at which the counts, summed from one end, reach `wanted`.
 std::optional<double> EdgeWhereReached(const BandHistogram& histogram, double wanted, bool fromTop) {
   const std::size_t bins = histogram.counts.size();
   for (std::size_t step = 0; step < bins; ++step) {
@@ -100,7 +100,7 @@ std::optional<double> EdgeWhereReached(const BandHistogram& histogram, double wa
   return std::nullopt;
 }
 
-// The values between two percentiles.
+// Returns the range between two percentiles.
 PixelRange CutOf(const BandHistogram& histogram, PixelRange percentiles, double maximum) {
   PixelRange cut{0, maximum};
   const double total = std::accumulate(histogram.counts.begin(), histogram.counts.end(), 0.0);
@@ -130,7 +130,7 @@ class ExcludedAreaFunction final : public RasterFunction {
     if (!byHistogram) m_colours = ColourLimitsOf(binding, maximum, PixelPrecision(*m_input.raster));
     return binding.Describe(m_input, {.numbers = Numbers::Some,
                                       .judges = Judges::Validity,
-                                      .picksBands = byHistogram});  // colours need their three bands
+                                      .picksBands = byHistogram});  // colour limits need all three bands
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
@@ -145,7 +145,7 @@ class ExcludedAreaFunction final : public RasterFunction {
   }
 
  private:
-  // The values that each band keeps: by the histograms that the dataset has stored, else by those of a sample.
+  // Finds the range of valid values for each band, from the stored histogram if there is one, else from a sample.
   HRESULT FindCuts(const Input& slice, std::vector<PixelRange>& out) const {
     const Tails tails{m_percentiles.low, 100 - m_percentiles.high};
     std::vector<BandSummary> sampled;
@@ -185,7 +185,8 @@ class ExcludedAreaFunction final : public RasterFunction {
     return S_OK;
   }
 
-  // The verdict is valid where the first three bands are, and their colour is allowed. Of two, the second is blue too.
+  // The result is valid if the first three bands are valid and their colour is allowed. If there are only two bands,
+  // the second one is also used as blue.
   template <class T, bool isInteger>
   HRESULT Judge(const Request& request, const PixelBlock& pixels, PixelBlock& verdict) const {
     const auto colours = PixelBlock::Create(pixels.Width(), pixels.Height(), 3, pixels.Type());
@@ -199,7 +200,7 @@ class ExcludedAreaFunction final : public RasterFunction {
   bool m_isGrey = false;
   double m_maximum = 255;
   std::optional<ColourLimits> m_colours;
-  PixelRange m_percentiles{};  // without colour limits: between these, values stay
+  PixelRange m_percentiles{};  // values outside are NoData, unless there are colour limits
   LazyBySlice<std::vector<PixelRange>> m_cuts;
 };
 

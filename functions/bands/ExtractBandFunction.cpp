@@ -1,4 +1,4 @@
-// Reorders or extracts bands. Only the chosen ones are ever read.
+// Reorders or extracts bands. Other bands are never read.
 #include <numeric>
 
 #include "functions/bands/ExtractBandFunctionArguments.h"
@@ -14,7 +14,7 @@ using Indices = std::vector<std::int32_t>;
 
 void Log(const std::string& line) { RasterLogMessage("ExtractBandFunction::Bind - " + line); }
 
-// A list that is empty is still there; a null one, or an empty text, is not.
+// Whether a list was given. An empty list counts as given, but not a null object or an empty text.
 bool IsListed(const Variant& value) {
   if (value.vt == VT_BSTR) return !View(value.bstrVal).empty();
   return value.vt == VT_UNKNOWN ? value.punkVal != nullptr : !IsEmpty(value);
@@ -29,7 +29,7 @@ std::optional<Indices> ReadBandIDs(const Binding& binding) {
   return array ? std::optional(ElementsOf(array)) : std::nullopt;
 }
 
-// "B4 B3 B2" is one text, but three names, unless a band is called so.
+// Splits a text like "B4 B3 B2" into three names, unless a band has this name.
 std::vector<String> NamesIn(const Raster& raster, const std::vector<String>& listed) {
   std::vector<String> names;
   for (const String& name : listed) {
@@ -52,7 +52,7 @@ class ExtractBandFunction final : public RasterFunction {
     RETURN_IF_FAILED(ReorderRasterBands(binding, wanted));
 
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true}));
-    binding.ForgetKeyProperty(c_name_BandProperties);  // a list in the order of the input's bands
+    binding.ForgetKeyProperty(c_name_BandProperties);  // it is a list in the order of the input's bands
     binding.DefineKeyProperty(u"BAND_COUNT", m_input.BandCount());
     Log("band count = " + std::to_string(m_input.BandCount()));
     return S_OK;
@@ -69,7 +69,7 @@ class ExtractBandFunction final : public RasterFunction {
   bool m_hasNames = false, m_hasWavelengths = false;
 };
 
-// The indices that the list in force asks for, whether the input has them or not; none without a list.
+// Returns the indices of the list that applies, even if the input lacks some of them; nothing if there is no list.
 HRESULT ExtractBandFunction::ChooseBands(const Binding& binding, std::optional<Indices>& wanted) const {
   const toviExtractBandMethod method = Args::Method(binding);
   const std::string ofMethod = "method = " + std::to_string(method);
@@ -93,7 +93,7 @@ HRESULT ExtractBandFunction::ChooseBands(const Binding& binding, std::optional<I
   return S_OK;
 }
 
-// No index at all stands for every band.
+// Without any index, all bands are kept.
 HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const std::optional<Indices>& wanted) {
   const toviMissingBandAction action = Args::MissingBandAction(binding);
   if (!wanted && action == toviMissingBandFail) return binding.Refuse(Args::BandIDs, E_BAND_MISSING);
@@ -117,7 +117,7 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
       return binding.Refuse(Args::Raster, E_BAND_INDEX, NoSuchBand(band + first, count, first));
     Log("missing band, add source index = " + std::to_string(std::min(band, count - 1)));
     const std::int32_t taken = std::clamp(band, 0, count - 1);
-    const bool isOfName = band == noBand && IsActive();  // of which ChooseBands has told
+    const bool isOfName = band == noBand && IsActive();  // ChooseBands has already warned of these
     if (!isOfName && !std::exchange(isTold, true))
       binding.Warn(FormatString(u"There is no band %d, so %d is taken. BandIDs%s count from %d to %d.", band + first,
                                 taken + first, first ? u" as a text" : u"", first, count - 1 + first));
@@ -131,7 +131,7 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
 class ExtractBandObject final : public FunctionObject<ExtractBandFunction> {
  public:
   using FunctionObject::FunctionObject;
-  // Before a Bind there are no arguments to tell by.
+  // Before Bind, there are no arguments that determine it.
   HRESULT get_IsActive(VARIANT_BOOL* out) override {
     RETURN_IF_FAILED(FunctionObject::get_IsActive(out));
     return Bound() ? S_OK : E_INVALIDARG;

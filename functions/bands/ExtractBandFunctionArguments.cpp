@@ -13,7 +13,7 @@ constexpr const char16_t* lists[] = {Args::BandWavelengths, Args::BandNames, Arg
 
 static bool IsLetter(char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z'); }
 
-// Band numbers are small and whole.
+// Wavelengths are recognised by their size or a fraction, since band numbers are small integers.
 static bool MeansWavelengths(TextView text, const std::vector<double>& numbers) {
   constexpr double fewestNanometres = 100;
   return std::ranges::all_of(numbers, [](double number) { return number >= fewestNanometres; }) ||
@@ -27,7 +27,7 @@ HRESULT Args::get_BandIDs(ILongArray** out) {
   });
 }
 
-// A variable of a template stays in its place and takes the value.
+// If the argument is a variable of a template, the variable is kept and gets the value.
 HRESULT Args::PutBehindVariable(const char16_t* name, const Variant& value) {
   ComPtr<IUnknown> stored;
   GetObject(name, &stored);

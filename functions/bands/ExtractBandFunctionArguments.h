@@ -5,9 +5,9 @@
 
 namespace tovi {
 
-// Which of the three lists counts. Where that one is absent, the indices do.
+// Determines which of the three lists is used. If that list is missing, the indices are.
 enum toviExtractBandMethod : std::int32_t {
-  toviExtractAsGiven = -1,  // names, else indices, else wavelengths
+  toviExtractAsGiven = -1,  // the names, else the indices, else the wavelengths
   toviExtractByName = 0,
   toviExtractByWavelength = 1,
   toviExtractByID = 2,
@@ -22,14 +22,15 @@ inline constexpr Choice extractBandMethods[] = {
 struct IExtractBandFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8DE0F45A-83D0-4B7B-87AD-69ACA8C11080"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"An image of several bands.")
-  // An array counts bands from 0, a text or a catalog's field from 1. So that Resolve can tell them apart, it gets the
-  // value unconverted, as it gets a raster.
+  // An array has indices from 0, but a text or a field of a catalog has band numbers from 1. Resolve gets the value
+  // unconverted, like a raster, so that it can distinguish them.
   ARGUMENT(ILongArray*, BandIDs, .acceptsNumbers = true, .resolvesAs = ArgumentKind::Raster,
            .onlyWith = {u"Method", {toviExtractAsGiven, toviExtractByID}}, .onlyWithout = u"BandNames",
            .help =
                u"The bands to take, in their order, counted from 0: \"3 2 1\" begins with the fourth. BandNames calls "
                u"them by name, like \"B4 B3 B2\". Only a text in a template counts from 1.")
-  // One of the three lists in place of all of them: "Red; Green", "650 860", "0.65 0.86", or "3 2 1" counted from 1.
+  // Sets one of the three lists and replaces all: "Red; Green", "650 860", "0.65 0.86", or "3 2 1" with band numbers
+  // from 1.
   virtual HRESULT put_BandSelection(const char16_t* text) = 0;
 };
 
@@ -53,9 +54,9 @@ class ExtractBandFunctionArguments final : public FunctionArguments<IExtractBand
  public:
   using FunctionArguments::FunctionArguments;
 
-  HRESULT get_BandIDs(ILongArray** out) override;  // from 0, also of a text
+  HRESULT get_BandIDs(ILongArray** out) override;  // starts at 0, even if the value is a text
   HRESULT put_BandSelection(const char16_t* text) override;
-  // These two also remove the lists that are not in use.
+  // These two also remove the lists that are not used.
   HRESULT Resolve(IRow* row, IPropertySet* properties) override;
   HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;

@@ -1,4 +1,4 @@
-// Continues a raster of the whole world for half a turn beyond its eastern and its western edge.
+// Extends a raster of the whole world by 180 degrees beyond its western and its eastern edge.
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -15,7 +15,7 @@ struct IGCS360FunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IGCS360FunctionArguments>;
 
-// From -180 to 180 degrees or from 0 to 360, but for half a cell at each end.
+// Whether the extent is -180 to 180 or 0 to 360 degrees. Half a cell may be missing at each end.
 bool CoversAllLongitudes(const WKSEnvelope& degrees, double cellWidth) {
   constexpr double tolerance = 0.001;
   const double west = degrees.xmin - cellWidth * 0.5 - tolerance, east = degrees.xmax + cellWidth * 0.5 + tolerance;
@@ -36,8 +36,9 @@ void CopyRow(PixelBlock& block, std::int32_t from, std::int32_t to) {
   CopyWindow(*row, 0, 0, block, 0, to, block.Width(), 1);
 }
 
-// Resampling may lose the outermost row of the data, which would show as a seam at the poles. So the first run of rows
-// with data grows by one row at an end that lies there. Empty rows further inside are true gaps, like land in a sea.
+// Resampling may lose the outermost row of data, which would be visible as a seam at the poles. So if the first group
+// of rows with data ends next to the raster's edge, its last row is repeated there. Empty rows further inside are real
+// gaps, like land in a raster of the sea.
 void FillEdgeRows(const Request& request, PixelBlock& block) {
   std::int32_t first = 0;
   while (first < block.Height() && !HasData(block, first)) ++first;
@@ -67,7 +68,7 @@ class GCS360Function final : public RasterFunction {
       return binding.Refuse(Args::Raster, E_CELL_SIZE);
 
     m_world = grid.extent;
-    const std::int32_t halfTurn = (grid.columns + 1) / 2;  // in whole cells, so that all stay where they are
+    const std::int32_t halfTurn = (grid.columns + 1) / 2;  // whole cells, so that no cell is moved
     const double beyond = halfTurn * grid.CellWidth();
     grid.extent.xmin -= beyond;
     grid.extent.xmax += beyond;
@@ -75,7 +76,7 @@ class GCS360Function final : public RasterFunction {
     return binding.Describe(m_input, {.numbers = Numbers::All, .grid = grid, .picksBands = true});
   }
 
-  // The columns to the west of the world, in it, and to its east are read one after the other.
+  // The columns to the west of the original extent, inside it, and to its east are read separately.
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (!request.output) return E_INVALIDARG;
     const std::int32_t west = ColumnsBefore(m_world.xmin, request, out),
@@ -88,14 +89,14 @@ class GCS360Function final : public RasterFunction {
   }
 
  private:
-  // How many columns of the block have their centres to the west of x. A centre on that line lies to its east.
+  // Returns how many columns of the block have their centres to the west of x. A centre at x itself is to its east.
   static std::int32_t ColumnsBefore(double x, const Request& request, const PixelBlock& block) {
     constexpr double rounding = 1e-7;  // of a cell
     const double columns = std::ceil((x - request.X(0.5)) / request.grid.CellWidth() - rounding);
     return static_cast<std::int32_t>(std::clamp<double>(columns, 0, block.Width()));
   }
 
-  // Fills columns of the block with the pixels that lie `shift` further east.
+  // Fills some columns of the block with the pixels that are `shift` further east.
   HRESULT ReadPiece(const Request& request, std::int32_t first, std::int32_t end, double shift, PixelBlock& out) const {
     if (first >= end) return S_OK;
     const ComPtr<Raster> reader = request.output->Copy();

@@ -1,4 +1,4 @@
-// The ground sample distance: how much ground a pixel of an image covers, along its row (dx) and its column (dy).
+// Computes the ground sample distance: the size of each pixel on the ground, along its row (dx) and its column (dy).
 
 #include "functions/bands/GSDFunctionArguments.h"
 #include "module/ObjectMap.h"
@@ -16,22 +16,22 @@ namespace {
 class Args final : public FunctionArguments<IGSDFunctionArguments> {
  public:
   using FunctionArguments::FunctionArguments;
-  HRESULT put_Geodetic(VARIANT_BOOL value) override {  // 1 has always meant false here
+  HRESULT put_Geodetic(VARIANT_BOOL value) override {  // here, 1 is false, and only VARIANT_TRUE is true
     return FunctionArguments::put_Geodetic(ToVariantBool(value == VARIANT_TRUE));
   }
 };
 
 using Points = std::vector<WKSPoint>;
 
-// Where lengths are measured between the first pixel of a part of a row, 0, and the last. A polynomial runs through
-// those at the nodes, which lie as Chebyshev's extremes do; the others test it.
+// Positions at which lengths are measured, from the first pixel of a part of a row, 0, to the last. A polynomial is
+// interpolated through the nodes, which are distributed like Chebyshev extrema; the other positions test it.
 constexpr double measured[] = {0, 0.0955, 0.3455, 0.6545, 0.9045, 1, 0.5, 0.04};
 constexpr std::size_t nodes = 6;
 
-// Puts the lengths of some pixels of the part in place of the measured ones, by Newton's divided differences. False
-// when the polynomial misses one, as at the edge of a map.
+// Replaces the measured lengths by those of all pixels from `first` to `end`, with Newton's divided differences. False
+// if the polynomial does not fit a tested length, for instance at the edge of a map.
 bool Interpolate(std::vector<double>& lengths, std::int64_t width, std::int64_t first, std::int64_t end) {
-  constexpr double mostError = 1e-8;  // of a length; single precision rounds by more
+  constexpr double mostError = 1e-8;  // relative to the length; rounding to single precision is a larger error
   std::array<double, nodes> c;
   std::copy_n(lengths.begin(), nodes, c.begin());
   for (std::size_t order = 1; order < nodes; ++order)
@@ -48,7 +48,7 @@ bool Interpolate(std::vector<double>& lengths, std::int64_t width, std::int64_t 
   return true;
 }
 
-// What is not given stays as the sensor model has it, but for the elevation raster and the geoid.
+// Missing settings are not changed in the sensor model, except for the elevation raster and the geoid.
 HRESULT PutTerrain(const Binding& binding, const Grid& image, IElevationSettings& terrain) {
   ComPtr<Raster> elevation;
   if (const Variant value = Args::DEM(binding); !IsEmpty(value) && (value.vt != VT_UNKNOWN || value.punkVal)) {
@@ -99,7 +99,8 @@ class GSDFunction final : public RasterFunction {
     if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
     out.SetAllValid();
     const Request own = OnOwnGrid(request);
-    constexpr std::int64_t part = 4096;  // pixels of a row, counted from the grid's first
+    // A row is processed in parts of this many pixels, which start at the grid's first column.
+    constexpr std::int64_t part = 4096;
     const std::int64_t start = static_cast<std::int64_t>(std::floor(static_cast<double>(own.column) / part)) * part;
     return ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
       for (std::int32_t row = first; row < end; ++row) {
@@ -112,12 +113,13 @@ class GSDFunction final : public RasterFunction {
 
   bool ResemblesImage() const { return m_resemblesImage; }
 
-  // For each place, given in `reference`, the two lengths; NaN where there are none.
+  // Computes the two lengths for each place, which is in `reference`; NaN if they are undefined.
   HRESULT ComputeGSD(Points places, ISpatialReference* reference, bool isGeodetic, std::span<double> dx,
                      std::span<double> dy) const {
     RETURN_IF_FAILED(Project(places, reference, m_reference));
     RETURN_IF_FAILED(Transform(toviMapToNative, places));
-    Points corner, alongRow, alongColumn;  // the lower left corner of the pixel, and its two neighbours
+    // The pixel's lower left corner, and the next corners along its row and its column.
+    Points corner, alongRow, alongColumn;
     for (const auto& [x, y] : places) {
       corner.push_back({x - m_halfCell.x, y - m_halfCell.y});
       alongRow.push_back({x + m_halfCell.x, y - m_halfCell.y});
@@ -139,7 +141,8 @@ class GSDFunction final : public RasterFunction {
   }
 
  private:
-  // Other rasters share the transform, so a copy gets the terrain. With it the image moves on the map.
+  // Other rasters share the geodata transform, so the terrain is assigned to a copy. The terrain changes the image's
+  // place on the map.
   static HRESULT PlaceOnTerrain(const Binding& binding, const Grid& native, RasterView& view) {
     ComPtr<IGeodataXform> copy;
     RETURN_IF_FAILED(CopyTransform(view.transform, copy));
@@ -153,13 +156,14 @@ class GSDFunction final : public RasterFunction {
     return S_OK;
   }
 
-  // A sensor model takes the heights from its own terrain.
+  // A sensor model gets the heights from its own terrain.
   HRESULT Transform(toviTransformDirection direction, Points& points) const {
     return m_transform->TransformPoints(direction, static_cast<std::int32_t>(points.size()), points.data());
   }
 
-  // Those of a row that lie in a part of the grid's row. One that cannot be measured is NoData. On a map, lengths
-  // change smoothly, and few are measured, at places that are the same for every block.
+  // Computes the lengths for all pixels of the block's row that belong to one part of the grid's row. Pixels that
+  // cannot be measured are NoData. On a map, lengths change smoothly. So only a few are measured, at positions that are
+  // the same for every block.
   void ReadRow(const Request& request, std::int32_t row, std::int64_t part, std::int64_t width, PixelBlock& out) const {
     const std::int64_t start = std::max<std::int64_t>(request.column - part, 0),
                        end = std::min(request.column + out.Width() - part, width);
@@ -189,7 +193,7 @@ class GSDFunction final : public RasterFunction {
     StorePixels(dy.data(), out, 1, first, std::ssize(dy), Store::RoundClamp);
   }
 
-  // A reader of a window has the same cells on a grid of his own, whose numbers are rounded differently.
+  // The reader of a window has the same cells, but its own grid, whose coordinates are rounded differently.
   Request OnOwnGrid(const Request& request) const {
     if (!HaveCommonCells(request.grid, m_grid)) return request;
     const WKSEnvelope &window = request.grid.extent, &whole = m_grid.extent;
@@ -199,12 +203,12 @@ class GSDFunction final : public RasterFunction {
 
   Grid m_grid;
   ComPtr<IGeodataXform> m_transform;
-  ComPtr<ISpatialReference> m_reference;  // of the transform's map
+  ComPtr<ISpatialReference> m_reference;  // of the transform's map coordinates
   std::optional<GeodesicDistance> m_geodesic;
   PointPair m_halfCell;  // in native space
   bool m_isGeodetic = true;
-  bool m_isSmooth = false;        // the map alone tells where pixels lie
-  bool m_resemblesImage = false;  // in the number and the type of its bands
+  bool m_isSmooth = false;        // the position of a pixel only depends on the map projection
+  bool m_resemblesImage = false;  // whether it has the image's number of bands and pixel type
 };
 
 class GSDObject final : public FunctionObject<GSDFunction, IGSDFunction, ILeafRasterFunction> {
@@ -223,7 +227,8 @@ class GSDObject final : public FunctionObject<GSDFunction, IGSDFunction, ILeafRa
   }
 
  protected:
-  // A dataset reads and writes the raw blocks of a leaf's image when the bands of the two are alike.
+  // If the output resembled the image, a dataset would read and write the image's raw blocks instead. So this interface
+  // is hidden in that case.
   void* Find(const GUID& wanted) noexcept override {
     if (wanted != ILeafRasterFunction::iid) return FunctionObject::Find(wanted);
     const auto bound = Bound();

@@ -1,4 +1,4 @@
-// Arguments of the GSD function, and what the function answers about single points.
+// Arguments of the GSD function, and its interface for single points.
 #pragma once
 
 #include "platform/host/rasters/SensorTransform.h"
@@ -9,7 +9,7 @@ namespace tovi {
 struct IGSDFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "7C00FE21-67FE-406B-877B-896279506BBE"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"The image whose pixels are measured on the ground.")
-  // Only an image with a sensor model needs these five.
+  // These five only apply to an image with a sensor model.
   ARGUMENT(IUnknown*, DEM, .need = Need::Never,
            .help = u"A raster of the ground's heights, for an image with a sensor model.")
   ARGUMENT(double, ConstantZ, .fallback = UndefinedElevation, .isUnset = true,
@@ -24,7 +24,8 @@ struct IGSDFunctionArguments : ArgumentsInterface {
 
 struct IGSDFunction : Interface<> {
   static constexpr GUID iid = "78CFE1BD-113A-4F14-941B-DD06388A771A"_guid;
-  // The lengths of the pixel at a place on the map, along a row and along a column; empty where the image has no place.
+  // Returns the size of the pixel at a place on the map, along its row and its column; empty if the image has no pixel
+  // there.
   virtual HRESULT ComputeGSD(IMapPoint* point, VARIANT_BOOL geodetic, WKSPoint* out) = 0;
 };
 

@@ -1,4 +1,5 @@
-// One band that is a weighted sum of the input's. Bands without weight are not read, and their gaps do not matter.
+// Returns one band, a weighted sum of the input's bands. Bands with weight 0 are not read, so their NoData has no
+// effect.
 #include <numeric>
 
 #include "functions/bands/WeightedSum.h"
@@ -19,10 +20,10 @@ struct IGrayscaleFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IGrayscaleFunctionArguments>;
 
-constexpr double luma[] = {0.299, 0.587, 0.114};  // of red, green and blue (ITU-R BT.601)
+constexpr double luma[] = {0.299, 0.587, 0.114};  // weights of red, green and blue (ITU-R BT.601)
 
-// One for each band. Those that are not given are the luma of the first three bands, and 0 after them. Without any the
-// luma goes to the bands that see its colours.
+// Returns one weight for each band. If some are missing, the first three bands get the luma weights, and further bands
+// get 0. If none is given, the luma weights are assigned to the red, green and blue bands.
 HRESULT WeightsOf(const Binding& binding, const Input& image, std::vector<double>& weights) {
   weights.assign(std::begin(luma), std::end(luma));
   weights.resize(static_cast<std::size_t>(image.BandCount()));
@@ -76,7 +77,7 @@ class GrayscaleFunction final : public RasterFunction {
   }
 
  private:
-  Input m_input;  // the bands that have weight
+  Input m_input;  // the bands with a weight other than 0
   std::vector<double> m_weights;
 };
 

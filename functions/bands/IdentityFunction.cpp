@@ -1,4 +1,4 @@
-// Makes the first link of a chain out of any raster. An image without a place on the map can be given one.
+// Passes on any raster, as the first function of a chain. An image without georeferencing can be given an extent.
 #include "module/ObjectMap.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
@@ -13,7 +13,8 @@ struct Args : ArgumentsInterface {
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo")
 };
 
-// The upper left corner stays; square cells as large as fit cover the image. A point becomes a tiny extent around it.
+// Returns an extent of the largest square cells for which the image fits into the box. The upper left corner is kept. A
+// point becomes a tiny extent around it.
 WKSEnvelope FitCells(WKSEnvelope box, std::int32_t columns, std::int32_t rows, bool geographic) {
   double cell = std::min((box.ymax - box.ymin) / rows, (box.xmax - box.xmin) / columns);
   if (cell == 0) {

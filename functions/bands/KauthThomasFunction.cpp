@@ -1,5 +1,5 @@
-// The tasseled cap (Kauth and Thomas 1976): turns the bands of a known sensor into brightness, greenness, wetness and
-// lesser components. Documents call the class "TasseledCapFunction".
+// Computes the tasseled cap transform (Kauth and Thomas 1976): converts the bands of a known sensor to brightness,
+// greenness, wetness and further components. In documents, the class is called "TasseledCapFunction".
 #include "functions/bands/Validity.h"
 #include "functions/bands/WeightedSum.h"
 #include "module/ObjectMap.h"
@@ -16,16 +16,16 @@ struct Args : ArgumentsInterface {
                    u"its product's documents beside it (the key property SensorName).")
 };
 
-// The coefficients for the sensors that have them.
+// The coefficients for one sensor.
 struct TasseledCap {
   struct Component {
-    double weights[8];  // of the input's bands, as far as it has them
+    double weights[8];  // one for each band of the input
     double constant = 0;
   };
-  std::int32_t bands;  // and the type, of the images that the coefficients are for
+  std::int32_t bands;  // number of bands of the images for which the coefficients were derived, and their pixel type
   rstPixelType pixelType;
   std::span<const Component> components;  // brightness, greenness, wetness, …
-  bool isOfReflectance = false;           // so that they are also for reflectances, however these are packed
+  bool isOfReflectance = false;           // then they also apply to reflectances with any scale and offset
 };
 
 using Component = TasseledCap::Component;
@@ -119,7 +119,7 @@ constexpr Sensor sensors[] = {
     {.name = u"RapidEye", .coefficients = {5, rstU16, rapidEye}, .anyCase = true},
 };
 
-// Null for a sensor without coefficients.
+// Returns null for a sensor without coefficients.
 const TasseledCap* FindTasseledCap(TextView sensor) {
   for (const Sensor& known : sensors)
     if (known.anyCase ? EqualNoCase(sensor, known.name) : sensor == known.name) return &known.coefficients;
@@ -130,7 +130,7 @@ constexpr const char16_t* reflectiveBands[] = {
     c_band_Blue, c_band_Green, c_band_Red, c_band_NearInfrared, c_band_ShortWaveInfrared_1, c_band_ShortWaveInfrared_2};
 constexpr std::int32_t fewestBands = 4, mostBands = 8;
 
-// The first four products are summed apart from the others, and the last bits of the results depend on that order.
+// The first four products are summed separately from the others, because rounding depends on the order.
 void Transform(const TasseledCap& cap, const Run<double>& run) {
   double others[runLength];
   std::int32_t output = 0;
@@ -139,7 +139,7 @@ void Transform(const TasseledCap& cap, const Run<double>& run) {
     double* const sums = run.Out(output++);
     WeightedSum(run, 0, weights.first(fewestBands), sums);
     WeightedSum(run, fewestBands, weights.subspan(fewestBands), others);
-    const double shift = constant;  // a copy, which the sums cannot overwrite, lets the loop vectorise
+    const double shift = constant;  // copying it before the loop allows vectorisation
     for (std::int64_t i = 0; i < run.count; ++i) sums[i] += others[i] + shift;
   }
 }
@@ -157,7 +157,7 @@ class KauthThomasFunction final : public RasterFunction {
     if (m_cap && m_cap->bands == std::ssize(reflectiveBands))
       RETURN_IF_FAILED(KeepReflectiveBands(binding, hasMoreBands));
 
-    // Some programs keep the numbers of 16 bits as signed ones.
+    // Some programs store 16-bit values as signed ones.
     const rstPixelType type = m_input.PixelType() == rstS16 ? rstU16 : m_input.PixelType();
     if (type != rstU8 && type != rstU16) return binding.Refuse(Args::Raster, E_SENSOR_PIXEL_TYPE);
     if (InputBands() < fewestBands || InputBands() > mostBands) return binding.Refuse(Args::Raster, E_SENSOR_BANDS);
@@ -187,7 +187,7 @@ class KauthThomasFunction final : public RasterFunction {
  private:
   std::int32_t Components() const { return static_cast<std::int32_t>(m_cap->components.size()); }
 
-  // Six bands of the Landsats count. The newer ones have more, and the older ones a thermal band between them.
+  // Selects six bands of Landsat images. Newer ones have more, and older ones have a thermal band in between.
   HRESULT KeepReflectiveBands(const Binding& binding, bool mustKnow) {
     const BandQuery query{.names = {std::begin(reflectiveBands), std::end(reflectiveBands)},
                           .action = toviMissingBandFail};
@@ -205,7 +205,7 @@ class KauthThomasFunction final : public RasterFunction {
   const TasseledCap* m_cap = nullptr;
 };
 
-// Components have none of the properties of the bands that they were made of, but say that they are not packed.
+// The components have none of the properties of the original bands, except that they have no scale and offset.
 class KauthThomasObject final : public FunctionObject<KauthThomasFunction> {
  public:
   using FunctionObject::FunctionObject;

@@ -1,4 +1,4 @@
-// Gives bands of a hyperspectral image the key property "IsBadBand". The pixels stay as they are.
+// Sets the key property "IsBadBand" for bands of a hyperspectral image. The pixels are not changed.
 
 #include "functions/bands/BandLists.h"
 #include "module/ObjectMap.h"
@@ -7,7 +7,7 @@ namespace tovi {
 namespace {
 
 enum toviLabelBadBandsMethod : std::int32_t {
-  toviLabelByID = 0,  // counted from 0
+  toviLabelByID = 0,  // starting at 0
   toviLabelByWavelength = 1,
 };
 constexpr Choice labelBadBandsMethods[] = {{u"BandIDs", toviLabelByID}, {u"BandWavelengths", toviLabelByWavelength}};

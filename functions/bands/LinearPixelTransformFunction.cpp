@@ -1,4 +1,4 @@
-// Maps the bands of each pixel to offset1 + matrix · (bands + offset0), over those bands that have a value there.
+// Computes offset1 + matrix · (bands + offset0) for each pixel, using only the bands that are valid there.
 #include "functions/bands/LinearPixelTransformFunctionArguments.h"
 #include "functions/bands/Validity.h"
 #include "functions/bands/WeightedSum.h"
@@ -17,9 +17,9 @@ class Args final : public FunctionArguments<ILinearPixelTransformFunctionArgumen
   }
 };
 
-constexpr float noData = -9999;  // of the output; in the input it is a gap too
+constexpr float noData = -9999;  // of the output; also treated as NoData in the input
 
-// Bands count in single precision. A gap gives a term of 0, and leaves the pixel's count of values as it is.
+// Values are rounded to single precision. NoData gives a term of 0, and does not increase the pixel's count of values.
 FOR_WIDE_VECTORS void MakeTerms(const double* __restrict values, double offset, double* __restrict terms,
                                 double* __restrict valueCounts, std::int64_t count) {
   for (std::int64_t i = 0; i < count; ++i) {

@@ -1,4 +1,4 @@
-// Makes NoData of pixels that have listed values or lie outside a range. The verdicts of all bands make one mask.
+// Makes pixels with listed values, or outside a range, NoData. The results of all bands are combined into one mask.
 #include "functions/bands/Validity.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/BandNumbers.h"
@@ -9,7 +9,7 @@ namespace tovi {
 namespace {
 
 enum toviNoDataInterpretation : std::int32_t {
-  toviNoDataMatchAny = 0,  // a pixel is NoData where any band says so; other values too
+  toviNoDataMatchAny = 0,  // a pixel is NoData if it is in any band; used for any other value, too
   toviNoDataMatchAll = 1,
 };
 constexpr Choice noDataInterpretations[] = {{u"MatchAny", toviNoDataMatchAny}, {u"MatchAll", toviNoDataMatchAll}};
@@ -17,7 +17,7 @@ constexpr Choice noDataInterpretations[] = {{u"MatchAny", toviNoDataMatchAny}, {
 struct IMaskFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0CEAECA7-5468-4124-B362-F65C7A49BCCB"_guid;
   ARGUMENT(IUnknown*, Raster)
-  // Without a separator, as what people write without quotes is one text.
+  // It has no separator, because a list without quotes is a single text.
   ARGUMENT(
       IStringArray*, NoDataValues, .separator = nullptr,
       .help =
@@ -40,17 +40,17 @@ struct IMaskFunctionArguments2 : Interface<IMaskFunctionArguments> {
 
 using Args = FunctionArguments<IMaskFunctionArguments2>;
 
-// What one band says about a pixel.
+// The conditions for the pixels of one band.
 struct BandTest {
   std::vector<PixelRange> ranges;  // to keep
   std::vector<double> values;      // to drop
   PixelPrecision precision;        // of the band
 
-  // A band that is tested keeps no pixel for which it has no value.
+  // Returns the valid pixels that fulfil the conditions. Without conditions, all pixels.
   OwnMask Verdict(const PixelBlock& pixels, std::int32_t band) const {
     OwnMask kept(pixels.Mask(band));
     if (ranges.empty() && values.empty()) kept.SetAllValid();
-    // NaN is outside no range.
+    // NaN is not outside any range.
     if (ranges.size() == 1)
       KeepWhere({pixels, band}, kept, [as = precision, range = ranges[0]](double value) {
         const double own = as(value);
@@ -67,7 +67,7 @@ struct BandTest {
   }
 };
 
-// Those in the wrong order keep all. None when all are so.
+// A range whose limits are in the wrong order keeps all values. Empty if that is true for all.
 std::vector<std::vector<PixelRange>> RangesOf(const std::vector<double>& ends) {
   std::vector<std::vector<PixelRange>> ranges(ends.size() / 2);
   for (std::size_t i = 0; i < ranges.size(); ++i)
@@ -76,7 +76,7 @@ std::vector<std::vector<PixelRange>> RangesOf(const std::vector<double>& ends) {
   return ranges;
 }
 
-// A single band has all that a list holds.
+// A single band gets all elements of the list.
 template <class T>
 void JoinForOneBand(std::int32_t bands, std::vector<std::vector<T>>& list) {
   if (bands > 1 || list.size() < 2) return;
@@ -84,7 +84,7 @@ void JoinForOneBand(std::int32_t bands, std::vector<std::vector<T>>& list) {
   list.resize(1);
 }
 
-// Plain numbers serve as texts, one for each band.
+// Numbers are converted to texts, one for each band.
 std::vector<String> NoDataTextsOf(const Variant& value) {
   std::vector<String> texts = TextsOf(value);
   if (texts.empty())
@@ -92,10 +92,10 @@ std::vector<String> NoDataTextsOf(const Variant& value) {
   return texts;
 }
 
-// False for anything else, also "2-5".
+// Returns false for anything but numbers, like "2-5".
 bool ParseValues(TextView text, std::vector<double>& out) {
   for (const String& item : Split(text, u" \t\n,;")) {
-    if (EqualNoCase(item, u"NaN")) continue;  // it equals no pixel
+    if (EqualNoCase(item, u"NaN")) continue;  // no pixel equals it
     double number = 0;
     if (!ParseNumber(item, number)) return false;
     out.push_back(number);
@@ -159,8 +159,8 @@ class MaskFunction final : public RasterFunction {
   }
 
   Input m_input;
-  std::vector<BandTest> m_tests;  // one for each band; none when the input passes as it is
-  bool m_needsAllBands = false;   // to make a pixel NoData
+  std::vector<BandTest> m_tests;  // one for each band; empty if the input is not changed
+  bool m_needsAllBands = false;   // whether a pixel is only NoData if it is in all bands
   bool m_inverts = false;
 };
 

@@ -1,5 +1,5 @@
-// Mosaics overlapping rasters pixel by pixel: each shows the raster whose bands give the largest vegetation index, for
-// example. Other functions compute all of it, slice by slice.
+// Mosaics overlapping rasters pixel by pixel, for instance by choosing the raster with the largest vegetation index.
+// Builds a chain of other functions, which process slice by slice.
 #include "module/ObjectMap.h"
 #include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
 #include "platform/pelmora/arguments/AggregationFunction.h"
@@ -9,7 +9,7 @@
 namespace tovi {
 namespace {
 
-// The other statistics give no place among the rasters.
+// Only these statistics return the position of a raster.
 constexpr Choice mosaicCriteria[] = {
     {u"ArgMax", toviArgMax, u"the raster with the largest index"},
     {u"ArgMin", toviArgMin, u"the raster with the smallest index"},
@@ -29,7 +29,7 @@ class MosaicByBandIndicesFunctionArguments final : public FunctionArguments<IMos
  public:
   using FunctionArguments::FunctionArguments;
 
-  // The criterion may be given by its name; an unknown one is -1, which the statistics refuse.
+  // The criterion may be given by name. An unknown one is -1, which the statistics function rejects.
   HRESULT get_MosaicCriteria(toviArgStatisticsType* out) override {
     const Variant value = MosaicCriteria.Value(*this);
     return Answer(value.vt == VT_BSTR ? static_cast<toviArgStatisticsType>(-1) : MosaicCriteria(*this), out);
@@ -38,17 +38,17 @@ class MosaicByBandIndicesFunctionArguments final : public FunctionArguments<IMos
 
 using Args = MosaicByBandIndicesFunctionArguments;
 
-constexpr std::int32_t userDefinedIndex = 0;  // a choice of the band arithmetic
+constexpr std::int32_t userDefinedIndex = 0;  // value of the band arithmetic function's Method
 constexpr std::int64_t mostBytes = 512 << 20;
 
-// The formula after terms that are 0 wherever all bands are valid: a pixel that lacks one is not chosen.
+// Adds terms to the formula that are 0 if all bands are valid, so that pixels with a NoData band are not chosen.
 String IndexOfAllBands(std::int32_t bands, const String& formula) {
   String text;
   for (std::int32_t band = 1; band <= bands; ++band) text += FormatString(u"(B%03d * 0) + ", band);
   return text + formula;
 }
 
-// One raster that is made of the items of a catalog stands for all of them.
+// A single mosaic of a catalog is replaced by all of its items.
 HRESULT OpenItems(const Binding& binding, std::vector<Input>& inputs) {
   const ComPtr<Raster> only = inputs.front().raster;
   const auto catalog = only->view.Dataset() ? Query<IImageCatalog>(only->view.Dataset()->Identity()) : nullptr;
@@ -83,7 +83,7 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
   const String index = IndexOfAllBands(inputs.front().BandCount(), Args::BandIndices(binding));
 
   std::vector<Input> indices(inputs.size());
-  for (std::size_t i = 0; i < inputs.size(); ++i) {  // the index and the mosaic read the same pixels
+  for (std::size_t i = 0; i < inputs.size(); ++i) {  // because the index and the mosaic read the same pixels
     RETURN_IF_FAILED(
         binding.OpenResult(Args::Rasters, {u"BufferedRasterFunction", {{u"Raster", inputs[i]}}}, inputs[i]));
     RETURN_IF_FAILED(binding.OpenResult(
@@ -103,7 +103,7 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
                                         {u"IgnoreNoData", true},
                                         {u"KeepSlices", true}}},
                                       position));
-  // Positions count from 1 here. The type has room for one more than the statistics give.
+  // Adds 1, because the mosaic expects positions from 1. The pixel type can hold one more than the statistics return.
   RETURN_IF_FAILED(
       binding.OpenResult(Args::MosaicCriteria,
                          {u"ArithmeticFunction",
@@ -120,7 +120,7 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
   return binding.Describe(m_mosaic, {.numbers = Numbers::All, .picksBands = true});
 }
 
-// Each raster takes a block of the same size while one is read, so a large one is read in parts.
+// Each raster needs a block of the same size, so large blocks are read in parts.
 HRESULT MosaicByBandIndicesFunction::Read(const Request& request, PixelBlock& out) const {
   const std::int64_t bytesOfPixel =
       (m_rasters + 1) * static_cast<std::int64_t>(PixelSize(out.Type())) * std::max(out.Bands(), 1) * 2;

@@ -1,4 +1,4 @@
-// Sharpens up to four colour bands with a panchromatic one by the Gram-Schmidt transform.
+// Sharpens up to four colour bands with a panchromatic band, using the Gram-Schmidt transform.
 
 #include "functions/bands/Pansharpener.h"
 #include "module/ObjectMap.h"
@@ -20,10 +20,10 @@ using Args = PansharpeningArguments<IPanSharpenGramSchmidtFunctionArguments>;
 class PanSharpenGramSchmidtFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    // Estimated weights go into the arguments, so that a saved chain shows the same pixels wherever it is opened.
+    // Estimated weights are stored in the arguments, so that a saved chain always returns the same pixels.
     m_sharpener.onWeights = [arguments =
                                  binding.Typed<IPanSharpenGramSchmidtFunctionArguments>()](const auto& weights) {
-      static std::mutex mutex;  // several functions may have been bound with one object
+      static std::mutex mutex;  // several functions may be bound with the same arguments
       const std::lock_guard lock(mutex);
       arguments->put_Weights(MakeDoubleArray(weights));
     };

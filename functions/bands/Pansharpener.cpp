@@ -10,11 +10,11 @@
 
 namespace tovi {
 
-constexpr std::int32_t tileSide = 128;     // colour cells of a sample's tiles
-constexpr std::int32_t mostTiles = 8;      // along a side, of a large image
-constexpr std::int32_t largestRatio = 16;  // panchromatic cells along a colour cell that a sample looks at
+constexpr std::int32_t tileSide = 128;     // in cells of the colours, for tiles of a sample
+constexpr std::int32_t mostTiles = 8;      // along each side of a large image
+constexpr std::int32_t largestRatio = 16;  // most panchromatic cells per side of a colour cell that a sample reads
 
-// Scales to the sum 1; false when that cannot be.
+// Scales the weights to a sum of 1; false if that is not possible.
 static bool Normalise(std::vector<double>& weights) {
   const double sum = std::accumulate(weights.begin(), weights.end(), 0.0);
   if (!(sum > 0 && std::isfinite(sum))) return false;
@@ -22,14 +22,14 @@ static bool Normalise(std::vector<double>& weights) {
   return true;
 }
 
-// How many cells of the one grid a cell of the other covers, along the side where they are fewer.
+// Returns how many cells of `in` a cell of `under` covers, along the side with fewer.
 static double CountCells(const Grid& in, const Grid& under) {
   RasterView view;
   view.grid = under;
   return Placement(view, in).Coarseness();
 }
 
-// A part of a grid, each of whose cells is cut into so many along both sides.
+// Returns a part of a grid, with each cell divided into `ratio` cells along both sides.
 static Grid CutGrid(const Grid& grid, std::int32_t column, std::int32_t row, std::int32_t width, std::int32_t height,
                     std::int32_t ratio = 1) {
   const double left = grid.extent.xmin + column * grid.CellWidth(), top = grid.extent.ymax - row * grid.CellHeight();
@@ -39,7 +39,8 @@ static Grid CutGrid(const Grid& grid, std::int32_t column, std::int32_t row, std
           grid.reference};
 }
 
-// The whole raster or, when it is large and a sample will do, small ones spread evenly over it.
+// Returns the whole raster. If it is large and a sample is sufficient, returns small parts that are spread evenly over
+// it.
 static std::vector<ComPtr<Raster>> ChooseParts(const ComPtr<Raster>& raster, bool takesAll) {
   const Grid& grid = raster->view.grid;
   constexpr std::int32_t mostCells = mostTiles * tileSide;
@@ -69,7 +70,7 @@ static HRESULT ReadOn(const Grid& grid, const Raster& raster, PixelBlock& out) {
   return reader->Read(0, 0, out, true);
 }
 
-// Without the negative ones. Colours that tell nothing about the panchromatic band count alike.
+// Negative weights become 0. If no colour is correlated with the panchromatic band, all get the same weight.
 static std::vector<double> EstimateWeights(const Distribution& images) {
   std::vector<double> withPan = images.covariance.back();
   withPan.pop_back();
@@ -90,7 +91,7 @@ HRESULT Pansharpener::Bind(Binding& binding, toviPansharpeningType type, HRESULT
   RETURN_IF_FAILED(TakeWeights(binding));
   LimitCells(binding);
 
-  // Most scenes have 0 for NoData, which a whole number should not be taken for.
+  // Most scenes use 0 as NoData, so integer results must not be 0.
   const rstPixelType pixelType = m_inputs.colour.PixelType();
   m_range = QueryMinMax(pixelType);
   if (m_type == toviPansharpeningGramSchmidt && IsInteger(pixelType)) m_range.low = 1;
@@ -124,8 +125,8 @@ HRESULT Pansharpener::TakeWeights(const Binding& binding) {
   return S_OK;
 }
 
-// Readers of larger cells get the colours as they are. Images with equal cells are fused at every scale: what they give
-// is colour, not detail.
+// Readers with larger cells get the original colours. But if both images have the same cell size, they are always
+// combined, since the purpose is then colour and not detail.
 void Pansharpener::LimitCells(const Binding& binding) {
   const Grid &pan = m_inputs.pan.raster->view.grid, &colour = m_inputs.colour.raster->view.grid;
   if (m_type == toviPansharpeningWeightedRatio || std::abs(1 - CountCells(colour, pan)) < 0.01) return;
@@ -197,7 +198,7 @@ HRESULT Pansharpener::Learn(const Request& request, PanSharpenGramSchmidt& model
 
 HRESULT Pansharpener::Read(const Request& asked, PixelBlock& out) const {
   const Request request = m_inputs.WithReader(asked);
-  constexpr double slack = 1 + 1e-6;  // for cells that are as large but for rounding
+  constexpr double slack = 1 + 1e-6;  // for cells that only differ by rounding
   if (m_largestCell > 0 && CountCells(m_inputs.colour.raster->view.grid, request.grid) > m_largestCell * slack)
     return m_inputs.colour.Read(request, out);
 
@@ -207,7 +208,7 @@ HRESULT Pansharpener::Read(const Request& asked, PixelBlock& out) const {
   RETURN_IF_FAILED(m_models.Get({colour.raster, pan.raster, infrared.raster ? infrared.raster : pan.raster}, model,
                                 [&](PanSharpenGramSchmidt& fresh) { return Learn(request, fresh); }));
 
-  // Cells that are repeated over finer ones would show as blocks.
+  // With nearest neighbour, large colour cells would be visible as blocks.
   const ComPtr<Raster> reader = request.output->Copy();
   if (rstResamplingTypes& method = reader->view.resampling; method == rstNearest || TakesAllCells(method))
     method = rstBilinear;

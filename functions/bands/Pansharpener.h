@@ -1,8 +1,9 @@
-// Gives colours the detail of a panchromatic image, pixel by pixel on the reader's grid: only the colours are
-// interpolated. How the two images go together is learnt once, from a sample of the whole image, or slice.
+// Sharpens colour bands with a panchromatic image, pixel by pixel on the reader's grid: only the colours are
+// interpolated. The relation between the two images is learnt once, from a sample of the whole image or slice.
 //
-// With I the weighted sum of the colours and P the panchromatic value, brought to the mean and deviation of I, a band M
-// becomes M + P - I or M * P / I. By the Gram-Schmidt transform it becomes M + s (P - I), where s is its share of I.
+// Let I be the weighted sum of the colours, and P the panchromatic value, adjusted to the mean and the standard
+// deviation of I. Then a band M becomes M + P - I or M * P / I. With the Gram-Schmidt transform it becomes
+// M + s (P - I), where s is the band's share of I.
 #pragma once
 
 #include "functions/bands/PansharpeningFunctionArguments.h"
@@ -14,32 +15,34 @@ namespace tovi {
 
 class Pansharpener {
  public:
-  // Takes the images, "Weights", "EnforceGlobal" and "MaximumPansharpeningCellsize". Too few bands are refused with the
-  // code.
+  // Reads the images, "Weights", "EnforceGlobal" and "MaximumPansharpeningCellsize". Returns `forTooFewBands` if there
+  // are too few bands.
   HRESULT Bind(Binding& binding, toviPansharpeningType type, HRESULT forTooFewBands);
   HRESULT Read(const Request& asked, PixelBlock& out) const;
-  // By the Gram-Schmidt transform, both images.
+  // Returns both images for the Gram-Schmidt transform, otherwise none.
   std::vector<ComPtr<Raster>> InputsNeedingStatistics() const;
 
-  // Told once of weights that were not given but estimated. Slices have weights of their own, which nobody is told.
+  // Called once if the weights were not given but estimated. It is not called for slices, which have weights of their
+  // own.
   std::function<void(const std::vector<double>&)> onWeights;
 
  private:
   HRESULT TakeWeights(const Binding& binding);
   void LimitCells(const Binding& binding);
-  // Of the colours, the infrared band and, last, the panchromatic one, averaged over the cells of the colours.
+  // Computes the distribution of the colours, the infrared band and, last, the panchromatic band, averaged over the
+  // cells of the colours.
   HRESULT Sample(const Request& request, Distribution& out) const;
   HRESULT Learn(const Request& request, PanSharpenGramSchmidt& model) const;
   void Sharpen(const Run<double>& run, const PanSharpenGramSchmidt& model) const;
 
   PansharpeningInputs m_inputs;
   toviPansharpeningType m_type{};
-  std::vector<Operand> m_operands;  // the weighted bands, of which the first ones are sharpened, and the panchromatic
-  std::vector<double> m_weights;    // empty: to be estimated
-  PixelRange m_range{};             // of results
-  double m_darkness = 0;            // the number from which ratios count
+  std::vector<Operand> m_operands;  // the weighted bands and, last, the panchromatic one; the first bands are sharpened
+  std::vector<double> m_weights;    // empty if they have to be estimated
+  PixelRange m_range{};             // range of the results
+  double m_darkness = 0;            // the stored value for a reflectance of 0, which ratios refer to
   bool m_learnsFromAll = false;
-  double m_largestCell = 0;  // that is sharpened, in cells of the colours; 0 for all
+  double m_largestCell = 0;  // the largest cell size that is sharpened, in cells of the colours; 0 if there is no limit
   LazyBySlice<PanSharpenGramSchmidt> m_models;
 };
 

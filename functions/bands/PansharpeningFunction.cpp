@@ -1,5 +1,5 @@
-// Gives up to four colour bands the detail of a panchromatic one: by its difference from their weighted sum, by its
-// ratio to that sum, or by the Gram-Schmidt transform.
+// Sharpens up to four colour bands with a panchromatic band: by its difference from their weighted sum, by its ratio to
+// that sum, or by the Gram-Schmidt transform.
 #include "functions/bands/Pansharpener.h"
 #include "module/ObjectMap.h"
 
@@ -20,7 +20,7 @@ class PansharpeningFunction final : public RasterFunction {
   Pansharpener m_sharpener;
 };
 
-// The values are no longer those that the sensor measured.
+// These no longer apply, because the values are not those that the sensor measured.
 constexpr const char16_t* withheld[] = {c_name_DataType,        c_name_RadianceGain,    c_name_RadianceBias,
                                         c_name_SolarIrradiance, c_name_ReflectanceGain, c_name_ReflectanceBias};
 

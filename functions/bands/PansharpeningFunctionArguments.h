@@ -8,7 +8,7 @@ namespace tovi {
 enum toviPansharpeningType : std::int32_t {
   toviPansharpeningAdditive = 0,
   toviPansharpeningRatio = 1,
-  toviPansharpeningWeightedAdditive = 2,  // numbers that are no choice too
+  toviPansharpeningWeightedAdditive = 2,  // used for any unknown number, too
   toviPansharpeningWeightedRatio = 3,     // the Brovey transform
   toviPansharpeningGramSchmidt = 4,
 };
@@ -58,7 +58,7 @@ class PansharpeningFunctionArguments final : public PansharpeningArguments<IPans
     if (UseFourthBandOfMSAsIR(*this)) Remove(InfraredImage);
     return S_OK;
   }
-  // The oldest documents know no Gram-Schmidt; they get the default type.
+  // The oldest document version has no Gram-Schmidt transform, so the default type is saved instead.
   HRESULT Save(IStream* stream, bool clearDirty) override {
     constexpr std::int32_t oldestDocument = 4;
     if (!stream || GetDocumentVersion(stream) != oldestDocument ||

@@ -6,7 +6,8 @@
 
 namespace tovi {
 
-// The dataset, when the raster shows all of it as it is stored; only then can it be given another place.
+// Returns the description of the dataset if the raster shows all of it as it is stored; else null. Only such an image
+// can be moved.
 static const BasicRasterDataset::Description* WholeImage(const Raster& raster) {
   const BasicRasterDataset* dataset = raster.view.Dataset();
   if (!dataset || dataset->About().cells == Cells::OfReaderOnAnyMap) return nullptr;
@@ -16,8 +17,8 @@ static const BasicRasterDataset::Description* WholeImage(const Raster& raster) {
   return isWhole ? &dataset->About() : nullptr;
 }
 
-// Whether two sensor images, or two without any place, are one picture in cells of two sizes. Upright rasters on a map
-// need no such guess.
+// Whether two images with sensor models, or two without georeferencing, are the same picture with different cell sizes.
+// North-up rasters on a map need no such check.
 static bool AreOnePicture(const Raster& pan, const Raster& colour) {
   const auto *fine = WholeImage(pan), *coarse = WholeImage(colour);
   if (!fine || !coarse) return false;
@@ -31,7 +32,7 @@ static bool AreOnePicture(const Raster& pan, const Raster& colour) {
   if (isUnplaced(*fine) && isUnplaced(*coarse)) return true;
   if (!IsRealTransform(pan.view.transform) || !IsRealTransform(colour.view.transform)) return false;
 
-  // The corners of one must fall on the corners of the other, to half a coarse cell.
+  // The corners of both images must match, with a tolerance of half a coarse cell.
   const auto cornersOf = [](const WKSEnvelope& box) {
     return std::array<WKSPoint, 4>{
         {{box.xmin, box.ymax}, {box.xmax, box.ymax}, {box.xmax, box.ymin}, {box.xmin, box.ymin}}};
@@ -47,14 +48,14 @@ static bool AreOnePicture(const Raster& pan, const Raster& colour) {
   });
 }
 
-// Stretches the image's own cells over the native space of the panchromatic one.
+// Stretches the image over the native extent of the panchromatic one.
 static void LayOver(const Grid& panNative, Raster& raster) {
   const Grid& native = raster.view.Dataset()->About().native;
   raster.view.transform = MakeRectangleTransform(native.extent, panNative.extent, panNative.reference);
   raster.view.grid = {panNative.extent, native.columns, native.rows, panNative.reference};
 }
 
-// Levels until the two sides together are about 512 cells.
+// Suggests levels until columns and rows together are about 512.
 static void SuggestPyramidLevels(IRasterInfo3& info, const Grid& grid) {
   std::int32_t levels = Ask(&info, &IRasterInfo::get_MaximumPyramidLevel);
   if (levels > 0) return;
@@ -65,7 +66,7 @@ static void SuggestPyramidLevels(IRasterInfo3& info, const Grid& grid) {
 HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
   RETURN_IF_FAILED(binding.Open(u"PanImage", pan, {.onlyFirstBand = true}));
   RETURN_IF_FAILED(binding.Open(u"MSImage", colour));
-  std::vector<std::int32_t> seeing;  // opacity is no light, and shows in the masks
+  std::vector<std::int32_t> seeing;  // without opacity, which is already in the masks
   for (std::int32_t band = 0; band < colour.BandCount(); ++band)
     if (!IsOpacity(*colour.raster, band)) seeing.push_back(band);
   if (std::ssize(seeing) < colour.BandCount()) colour.raster = colour.raster->WithBands(seeing);

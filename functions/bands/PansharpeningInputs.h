@@ -1,4 +1,4 @@
-// What both pan-sharpening functions do with their images: the output has the cells of the panchromatic one and the
+// Prepares the images for both pan-sharpening functions. The output has the cells of the panchromatic image and the
 // bands of the multispectral one.
 #pragma once
 
@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-// Settings without typed operations that both classes of arguments have.
+// Settings without typed accessors, which both classes of arguments have.
 struct PansharpeningSwitches : ArgumentsInterface {
   ARGUMENT_ROW(bool, Resampling, .resolves = false,
                .help = u"Whether images that a sensor model places are brought together on the map.")
@@ -17,7 +17,7 @@ struct PansharpeningSwitches : ArgumentsInterface {
                .help = u"Whether the images are compared by all of their pixels first, instead of by a sample.")
 };
 
-// What the two classes of arguments have in common: these settings, and weights that cannot be put to null.
+// Common to the two classes of arguments: these settings, and weights that cannot be set to null.
 template <class Interface>
 class PansharpeningArguments : public FunctionArguments<Interface> {
  public:
@@ -38,13 +38,13 @@ class PansharpeningInputs {
  public:
   Input pan, colour, infrared;  // the last is optional
 
-  // Opens "PanImage", "MSImage" and, for three bands, "InfraredImage". Of more than four bands those of red, green,
-  // blue and near infrared light count, or the first four. Too few bands are refused with the code.
+  // Opens "PanImage", "MSImage" and, for three bands, "InfraredImage". If there are more than four bands, uses red,
+  // green, blue and near infrared, or else the first four. Returns `forTooFewBands` if there are too few.
   HRESULT Open(Binding& binding, HRESULT forTooFewBands);
   HRESULT Describe(Binding& binding);
 
   std::int32_t WeightedBands() const { return colour.BandCount() + infrared.BandCount(); }
-  // The request, with the panchromatic raster as its reader when the host named none.
+  // Returns the request, with the panchromatic raster as its reader if the host gave none.
   Request WithReader(const Request& request) const;
 };
 

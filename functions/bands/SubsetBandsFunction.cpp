@@ -1,4 +1,4 @@
-// Keeps the bands that a text lists by index, wavelength or name: each once, in the order of the input.
+// Keeps the bands that a text lists by index, wavelength or name. Each is included once, in the order of the input.
 
 #include "functions/bands/BandLists.h"
 #include "module/ObjectMap.h"
@@ -8,7 +8,7 @@ namespace tovi {
 namespace {
 
 enum toviSubsetBandsMethod : std::int32_t {
-  toviSubsetByID = 0,  // counted from 0
+  toviSubsetByID = 0,  // starting at 0
   toviSubsetByWavelength = 1,
   toviSubsetByName = 2,
 };
@@ -39,11 +39,11 @@ struct ISubsetBandsFunctionArguments2 : Interface<ISubsetBandsFunctionArguments>
 
 using Args = BandListArguments<ISubsetBandsFunctionArguments2>;
 
-// Wavelengths are compared to thousandths of a nanometre, so that the middle of a range equals the number that people
-// write for it, in micrometres too.
+// Wavelengths are rounded to 0.001 nm, so that the middle of a range equals the number that users type for it, also in
+// micrometres.
 double Rounded(double wavelength) { return std::round(wavelength * 1e3) / 1e3; }
 
-// The mean distance between neighbours.
+// Returns the mean distance between neighbouring bands.
 double SpacingOf(const std::vector<BandAt>& bands) {
   constexpr double ofSingleBand = 10000;
   double sum = 0;
@@ -51,7 +51,7 @@ double SpacingOf(const std::vector<BandAt>& bands) {
   return bands.size() == 1 ? ofSingleBand : sum / static_cast<double>(bands.size() - 1);
 }
 
-// Collects the bands that the items of the list stand for.
+// Collects the bands that match the items of the list.
 class Selection {
  public:
   Selection(const Binding& binding, const Raster& raster, bool mustMatch)
@@ -60,7 +60,7 @@ class Selection {
   HRESULT AddByIndex(const std::vector<String>& items);
   HRESULT AddByWavelength(const std::vector<String>& items);
   HRESULT AddByName(const std::vector<String>& items);
-  // As far as the raster has them.
+  // Ignores indices that the raster does not have.
   void AddIndices(double low, double high) {
     for (std::int32_t band = 0; band < m_raster.BandCount(); ++band)
       if (band >= std::trunc(low) && band <= std::trunc(high)) bands.insert(band);
@@ -88,8 +88,8 @@ class Selection {
   const Binding& m_binding;
   const Raster& m_raster;
   const bool m_mustMatch;
-  std::vector<double> m_wavelengths;    // of which no range was asked for,
-  std::vector<std::int32_t> m_nearest;  // and the band that was found for each
+  std::vector<double> m_wavelengths;    // requested wavelengths that are not ranges
+  std::vector<std::int32_t> m_nearest;  // the band that was found for each
 };
 
 HRESULT Selection::AddByIndex(const std::vector<String>& items) {
@@ -108,7 +108,7 @@ HRESULT Selection::AddByIndex(const std::vector<String>& items) {
   return S_OK;
 }
 
-// The bands that state their centre are searched; only when none does, those that state a range, by its middle.
+// Searches the bands with a centre wavelength. Only if there are none, searches those with a range, by its middle.
 HRESULT Selection::AddByWavelength(const std::vector<String>& items) {
   std::vector<BandAt> centres, middles;
   std::int32_t band = 0;
@@ -133,7 +133,7 @@ HRESULT Selection::AddByWavelength(const std::vector<String>& items) {
   return S_OK;
 }
 
-// The centres ascend. Beyond their ends a band is found up to their spacing away.
+// `centres` must be ascending. Outside their range, a band is found if it is not farther away than their spacing.
 HRESULT Selection::AddCentre(const std::vector<BandAt>& centres, double wanted) {
   const auto add = [&](const BandAt& found) {
     if (m_mustMatch && found.wavelength != wanted) return Refuse(E_NO_BANDS_SELECTED);

@@ -5,7 +5,7 @@
 namespace tovi {
 
 void KeepFlagged(std::span<const std::uint8_t> flags, std::int64_t first, BitMask mask) {
-  // The product gathers the low bits of eight bytes in its top byte, the first one highest.
+  // The product collects the lowest bits of eight bytes in its highest byte, beginning with the first one.
   constexpr std::uint64_t gather = std::endian::native == std::endian::little ? 0x8040201008040201 : 0x0102040810204080;
   std::uint8_t* const bits = mask.GetBits() + first / 8;
   for (std::size_t byte = 0; byte < flags.size() / 8; ++byte) {

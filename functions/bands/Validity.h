@@ -1,4 +1,4 @@
-// For functions that decide which pixels count rather than what they hold.
+// For functions that change which pixels are valid, but not their values.
 #pragma once
 
 #include "platform/host/pixels/PixelRows.h"
@@ -7,10 +7,11 @@
 
 namespace tovi {
 
-// Clears the bits from `first` on, a multiple of 8, whose flag is 0. The flags are 0 or 1, and fill their last byte.
+// Clears the bits whose flag is 0, starting at `first`, a multiple of 8. The flags are 0 or 1, and their number is a
+// multiple of 8.
 void KeepFlagged(std::span<const std::uint8_t> flags, std::int64_t first, BitMask mask);
 
-// Clears the bits of the mask where keeps(value) is false for a band with real pixels.
+// Clears the bits of the mask for which keeps(value) is false. The band must not be complex.
 template <class Keeps>
 void KeepWhere(const BandOfBlock& source, BitMask mask, const Keeps keeps) {
   double values[runLength];
@@ -23,12 +24,12 @@ void KeepWhere(const BandOfBlock& source, BitMask mask, const Keeps keeps) {
   }
 }
 
-// Reads the input into the block, and on the way lets `narrow` take validity from the pixels. It sees them in the
-// input's own type, so that its verdict does not depend on the type that a reader asks for.
+// Reads the input into the block, and lets `narrow` mark pixels as NoData. It gets the pixels in the input's own type,
+// so that the result does not depend on the type that a reader requests.
 HRESULT ReadNarrowed(const Input& input, const Request& request, PixelBlock& out,
                      FunctionRef<HRESULT(PixelBlock&)> narrow);
 
-// Puts a value under all invalid pixels of a real type, for hosts that ignore masks. Integers keep its low bits.
+// Sets all NoData pixels of a real type to a value, for hosts that ignore masks. Integers keep its low bits.
 void FillInvalid(PixelBlock& block, double value);
 
 }  // namespace tovi

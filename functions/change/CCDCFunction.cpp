@@ -1,4 +1,5 @@
-// Describes what each pixel of a series of images does over the years, and when it begins to do something else.
+// Continuous Change Detection and Classification (CCDC): fits harmonic models to each pixel's time series, and finds
+// the dates when a new model is needed.
 #include <numeric>
 
 #include "functions/change/CCDCFunctionArguments.h"
@@ -74,8 +75,8 @@ HRESULT CCDCFunction::Read(const Request& request, PixelBlock& out) const {
       [&](const SeriesTable& values, SeriesTable& models) { Describe(request, values, models); });
 }
 
-// A model holds from its first observation until the one that no longer belongs to it; the first and the last reach to
-// the ends of the series.
+// A model applies from its first observation until the first one of the next model. The first and the last model extend
+// to the ends of the series.
 void CCDCFunction::Describe(const Request& request, const SeriesTable& values, SeriesTable& models) const {
   std::vector<std::size_t> slices;
   for (std::size_t i = 0; i < values.length; ++i)

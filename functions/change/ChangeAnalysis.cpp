@@ -28,8 +28,8 @@ Variant ChangeAnalysisParameters(ChangeAnalysis analysis, TextView timeDimension
   const bool isCCDC = analysis == ChangeAnalysis::CCDC;
   parameters->SetProperty(analysisType, Variant(isCCDC ? ccdcType : landTrendrType));
   if (isCCDC) {
-    parameters->SetProperty(u"RegressionType", Variant(1));  // harmonic
-    parameters->SetProperty(u"Frequency", Variant(3));       // harmonics
+    parameters->SetProperty(u"RegressionType", Variant(1));  // harmonic regression
+    parameters->SetProperty(u"Frequency", Variant(3));       // number of harmonics
   }
   parameters->SetProperty(u"DimensionName", Variant(String(timeDimension)));
   return Variant(parameters.Get());

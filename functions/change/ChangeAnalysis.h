@@ -1,6 +1,7 @@
-// The change-analysis raster, which CCDCFunction and LandTrendrFunction make and DetectChangeFunction reads. Each slice
-// holds the models that describe the pixels at its time: for each analysed band of the images, one band for each number
-// of the model. The slices are those of the variable "Change_Analysis", along time; PositionOf gives a slice's day.
+// The change-analysis raster, which CCDCFunction and LandTrendrFunction create and DetectChangeFunction reads. Each
+// slice holds the models that apply to the pixels at its time: for each analysed band of the images, one band for each
+// coefficient of the model. The slices are those of the variable "Change_Analysis", along time; PositionOf returns a
+// slice's day.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -10,8 +11,8 @@ namespace tovi {
 
 enum class ChangeAnalysis { CCDC, LandTrendr };
 
-// CCDC has the bands of CCDCCoefficient for each analysed band, LandTrendr these. Its first five belong to the band in
-// which it looked for changes.
+// CCDC has the bands of CCDCCoefficient for each analysed band, LandTrendr has these. The first five belong to the band
+// in which LandTrendr looked for changes.
 enum LandTrendrBand : std::int32_t {
   landTrendrSlopeBand,
   landTrendrInterceptBand,
@@ -21,12 +22,12 @@ enum LandTrendrBand : std::int32_t {
   landTrendrBands
 };
 
-// The names of these bands, from the name of the analysed one.
+// Returns the names of these bands for an analysed band.
 std::vector<String> ModelBandNames(ChangeAnalysis analysis, TextView band);
 
-// The key property c_name_ChangeAnalysisParameters.
+// Returns the value of the key property c_name_ChangeAnalysisParameters.
 Variant ChangeAnalysisParameters(ChangeAnalysis analysis, TextView timeDimension);
-// Which analysis the raster's key property names; E_NOT_CHANGE_ANALYSIS when it names none.
+// Reads the type of analysis from the raster's key property; E_NOT_CHANGE_ANALYSIS if it has none.
 HRESULT AnalysisOf(const Raster& raster, ChangeAnalysis& out);
 
 }  // namespace tovi

@@ -5,7 +5,7 @@
 namespace tovi {
 namespace {
 
-// The slices that have a value in every band.
+// Returns the slices that have a value in every band.
 std::vector<std::size_t> CompleteSlices(Histories bands) {
   std::vector<std::size_t> slices;
   for (std::size_t i = 0; i < bands[0].size(); ++i)
@@ -19,10 +19,10 @@ void PutNumber(std::size_t number, std::span<double> results) {
 }
 
 struct Change {
-  double rank;  // by which changes are reported
+  double rank;  // the sort key
   double start, end;
 
-  // Of equal ranks by time.
+  // Equal ranks are ordered by time.
   std::weak_ordering operator<=>(const Change& other) const {
     if (const auto order = std::weak_order(rank, other.rank); order != 0) return order;
     if (const auto order = std::weak_order(start, other.start); order != 0) return order;
@@ -30,7 +30,7 @@ struct Change {
   }
 };
 
-// The dates of the changes that come first.
+// Writes the dates of the first changes in the requested order.
 void PutDates(const ChangeSearch& search, std::vector<Change>& changes, std::span<double> results) {
   const toviChangeType type = search.type;
   const bool isAscending = type == toviEarliestChange || type == toviShortestChange || type == toviSlowestChange;
@@ -42,9 +42,9 @@ void PutDates(const ChangeSearch& search, std::vector<Change>& changes, std::spa
 
 // ---- Models
 
-constexpr std::size_t modelBands = ccdcRmse;  // the error is no part of what a model predicts
+constexpr std::size_t modelBands = ccdcRmse;  // the error (RMSE) is not a coefficient
 
-// What the model of a slice predicts for a day.
+// Returns the value that the model of a slice predicts for a day.
 double Predict(Histories bands, std::size_t firstBand, std::size_t slice, double time) {
   double value = bands[firstBand + ccdcSlope][slice] * time + bands[firstBand + ccdcIntercept][slice];
   for (std::size_t harmonic = 1; harmonic <= 3; ++harmonic) {
@@ -55,7 +55,7 @@ double Predict(Histories bands, std::size_t firstBand, std::size_t slice, double
   return value;
 }
 
-// How far two models are apart on a day, over all modelled bands.
+// Returns the sum of the differences between two models' predictions for a day, over all modelled bands.
 double Distance(Histories bands, std::size_t before, std::size_t after, double time) {
   double sum = 0;
   for (std::size_t first = 0; first + modelBands <= bands.size(); first += modelBands)
@@ -63,7 +63,8 @@ double Distance(Histories bands, std::size_t before, std::size_t after, double t
   return sum;
 }
 
-// Notices when a value has moved away from the one that was noticed last, also in small steps.
+// Detects when a value differs from the last detected one by more than the tolerance, even if it drifted in small
+// steps.
 class StepDetector {
  public:
   StepDetector(double first, double tolerance) : m_reference(first), m_tolerance(tolerance) {}
@@ -78,7 +79,7 @@ class StepDetector {
   const double m_tolerance;
 };
 
-// Backwards, so that with a tolerance the latest model is the one that others are compared with.
+// Goes backwards, so that values are compared with the latest model if there is a tolerance.
 std::vector<Change> ModelChangesFromEnd(const ChangeSearch& search, std::span<const double> times,
                                         std::span<const double> intercepts, std::span<const std::size_t> slices) {
   StepDetector detector(intercepts[slices.back()], search.tolerance);
@@ -129,7 +130,8 @@ bool IsWanted(const ChangeSearch& search, const Segment& segment) {
          Passes(search.endValues, segment.endValue);
 }
 
-// All slices of a segment have its magnitude. It ends where the next one begins; the last slice only ends one.
+// All slices of a segment have its magnitude. A segment ends at the start of the next one; the last slice only ends a
+// segment.
 std::vector<Segment> WantedSegments(const ChangeSearch& search, std::span<const double> times,
                                     std::span<const double> magnitudes, std::span<const double> fitted,
                                     std::span<const std::size_t> slices) {
@@ -163,7 +165,7 @@ double RankOf(const Segment& segment, std::size_t position, toviChangeType type)
 }  // namespace
 
 std::vector<std::int32_t> BandsForModelChanges(toviChangeType type, std::int32_t bands) {
-  if (type != toviLargestChange) return {ccdcIntercept};  // models that differ at all differ there
+  if (type != toviLargestChange) return {ccdcIntercept};  // different models always differ in their intercept
   std::vector<std::int32_t> chosen;
   for (std::int32_t band = 0; band < bands; ++band)
     if (band % ccdcCoefficients != ccdcRmse) chosen.push_back(band);

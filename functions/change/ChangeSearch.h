@@ -1,11 +1,11 @@
-// Finds the changes of a pixel in the models that an analysis has made of its history.
+// Finds the changes of a pixel in the models that a change analysis has fitted to its time series.
 #pragma once
 
 #include "functions/change/DetectChangeFunctionArguments.h"
 
 namespace tovi {
 
-// Both ends belong to it. What is no number passes.
+// A closed interval. It admits NaN.
 struct Interval {
   double low, high;
 
@@ -15,30 +15,30 @@ inline bool Passes(const std::optional<Interval>& filter, double value) { return
 
 struct ChangeSearch {
   toviChangeType type = toviLatestChange;
-  double tolerance = 0;           // values that differ by no more are equal
+  double tolerance = 0;           // values with a difference up to this are equal
   std::optional<Interval> times;  // in days
-  // For lasting changes only.
+  // For segments of LandTrendr only.
   toviSegmentDate date = toviSegmentStart;
   toviChangeDirection direction = toviAllChanges;
   std::optional<Interval> durations, magnitudes, startValues, endValues;  // durations in days
 };
 
-// The bands of a change-analysis raster of so many bands that a search looks at.
+// Returns the bands that a search needs, in a change-analysis raster with this number of bands.
 std::vector<std::int32_t> BandsForModelChanges(toviChangeType type, std::int32_t bands);
 std::vector<std::int32_t> BandsForSegmentChanges();
 
-// Of one pixel: for each of those bands its values, one for each slice.
+// The values of one pixel: for each of those bands, one value per slice.
 using Histories = std::span<const std::span<const double>>;
 
-// The first results are the days of the changes that are found, in the order of the search's type, or all results are
-// their number; the others stay as they are. Slices without a value in one of the bands do not count; without enough
-// slices there is no result.
+// Writes the days of the changes found, in the order that the search's type defines, to the first results, or the
+// number of changes to all results. The other results are unchanged. Slices with a missing value in one of the bands
+// are skipped; with too few slices there is no result.
 
-// Between the models of CCDC, which hold until the next one begins.
+// Finds changes between the models of CCDC, which apply until the next one begins.
 void FindModelChanges(const ChangeSearch& search, std::span<const double> times, Histories bands,
                       std::span<double> results);
-// The segments of LandTrendr, which last from one turn to the next. Throws ResultError E_UNEXPECTED for an unknown
-// direction, and for a change without duration where the speed is asked for.
+// Finds changes among the segments of LandTrendr, which last from one vertex to the next. Throws ResultError
+// E_UNEXPECTED for an unknown direction, and for a segment without duration if segments are ordered by speed.
 void FindSegmentChanges(const ChangeSearch& search, std::span<const double> times, Histories bands,
                         std::span<double> results);
 

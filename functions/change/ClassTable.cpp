@@ -14,7 +14,7 @@ struct Columns {
 };
 
 struct TableRow {
-  std::int32_t classValue = -1, pixelValue = -1;  // -1 for what cannot be a class's
+  std::int32_t classValue = -1, pixelValue = -1;  // -1 if it is not a valid class value
   bool hasPixels = true;
   Variant name;
   std::optional<std::array<std::int32_t, 3>> colour;
@@ -72,13 +72,13 @@ HRESULT ReadRows(ITable& table, const Columns& columns, const ColourColumns& col
   return ForEachRow(table, nullptr, [&](IRow& row) { return ReadRow(row, columns, colours, out.emplace_back()); });
 }
 
-// Classes without colours in their table have those that the raster shows them in, or else get some by chance, the same
-// ones in every Bind.
+// Classes without colours in their table get those in which the raster is displayed, else random ones, which are the
+// same in every Bind.
 HRESULT MakeRecord(const TableRow& row, const Columns& columns, const ColourTable* shown, std::mt19937& random,
                    ClassRecord& out) {
   out.value = row.classValue;
   if (columns.name < 0) out.name = To<String>(Variant(row.classValue));
-  else if (row.name.vt == VT_BSTR || IsNumeric(row.name)) out.name = To<String>(row.name);  // like a year
+  else if (row.name.vt == VT_BSTR || IsNumeric(row.name)) out.name = To<String>(row.name);  // a number like a year
   else return E_FAIL;
   out.fromName = out.toName = out.name;
   const ColourEntry colour = shown ? shown->At(row.pixelValue) : noColour;

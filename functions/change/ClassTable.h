@@ -1,4 +1,4 @@
-// The classes of a thematic raster, as attribute tables list them.
+// The classes of a thematic raster, as listed in its attribute table.
 #pragma once
 
 #include <array>
@@ -10,18 +10,18 @@ namespace tovi {
 
 struct ClassRecord {
   std::int32_t value = 0;
-  String name, fromName, toName;         // the last two are the name again unless the class is a transition
+  String name, fromName, toName;         // from and to equal the name unless the class is a transition
   std::array<std::int16_t, 3> colour{};  // red, green, blue
   std::int16_t alpha = 255;
 };
 
-// Finds the class of a pixel. Tables may hold any value, so only the smaller ones, which are nearly all, have a place
-// in a list.
+// Finds the class of a pixel value. Tables may contain any value, so only small values, which are the usual ones, are
+// looked up in an array.
 class ClassLookup {
  public:
-  void Add(std::int32_t pixel, std::int32_t place);  // the first place of a pixel value counts
+  void Add(std::int32_t pixel, std::int32_t place);  // for duplicate pixel values, the first call counts
 
-  // The class's place, or -1. A pixel counts without its fraction.
+  // Returns the index of the class, or -1. Fractions of pixel values are truncated.
   std::int32_t operator()(double pixel) const {
     if (!(pixel > -1 && pixel < 2147483648.0)) return -1;
     const auto whole = static_cast<std::int32_t>(pixel);
@@ -38,18 +38,18 @@ class ClassLookup {
 };
 
 struct ClassTable {
-  std::vector<ClassRecord> classes;  // by ascending value
-  ClassLookup placeOfPixel;          // among the classes
-  std::int32_t largestValue = -1;    // in the table, also of classes that were not selected
-  bool leavesOut = false;            // the selection lacks a class of the table
+  std::vector<ClassRecord> classes;  // sorted by value
+  ClassLookup placeOfPixel;          // index in `classes`
+  std::int32_t largestValue = -1;    // of the whole table, including classes that are not selected
+  bool leavesOut = false;            // the table has classes that are not selected
 };
 
-// Reads the selected classes, or all when none are listed. Rows that count no pixel make no class. E_CLASS_VALUE when a
-// listed class should have a row and has none. The colours in which the raster shows its numbers may be null.
+// Reads the selected classes, or all if `selected` is empty. Rows with a pixel count of 0 are skipped. E_CLASS_VALUE if
+// a selected class has no row. `shown`, the colours in which the raster is displayed, may be null.
 HRESULT ReadClassTable(ITable& table, const ColourTable* shown, std::span<const std::int32_t> selected,
                        const String& nameField, ClassTable& out);
 
-// A table like those that ReadClassTable reads, in which pixels have the places of the classes as their values.
+// Creates a table that ReadClassTable can read. The pixel value of each class is its index.
 ComPtr<ITable> MakeClassTable(std::span<const ClassRecord> classes);
 
 }  // namespace tovi

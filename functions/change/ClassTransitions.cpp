@@ -2,14 +2,14 @@
 
 namespace tovi {
 
-// The place of the class of the same value, or -1.
+// Returns the index of the class with the same value, or -1.
 static std::int32_t FindSame(const ClassRecord& wanted, const std::vector<ClassRecord>& classes) {
   const auto found = std::ranges::find(classes, wanted.value, &ClassRecord::value);
   return found == classes.end() ? -1 : static_cast<std::int32_t>(found - classes.begin());
 }
 
-// The same classes may have other numbers in another year. Where one table has all names of the other, each once, these
-// tell which are the same, and the later classes take the earlier values.
+// The same class may have different values in the two years. If one table contains all names of the other, classes are
+// matched by name, and the later classes get the values of the earlier ones.
 static void FollowNames(const ClassTable& from, ClassTable& to) {
   std::map<String, std::int32_t> values;
   for (const ClassRecord& one : from.classes)
@@ -45,7 +45,7 @@ std::int32_t ClassTransitions::Append(ClassRecord record) {
   return static_cast<std::int32_t>(m_classes.size()) - 1;
 }
 
-// A class that stands for many pairs is transparent white.
+// Appends a class that several pairs share. It is transparent white.
 std::int32_t ClassTransitions::AppendShared(const char16_t* name, const char16_t* ofBoth) {
   return Append({m_newValue++, name, ofBoth, ofBoth, {255, 255, 255}, 0});
 }

@@ -1,4 +1,5 @@
-// The output classes of a comparison of two thematic rasters: one for each pair of classes that is kept apart.
+// The output classes when two thematic rasters are compared: one for each pair of classes that is kept, and shared ones
+// for all other pairs.
 #pragma once
 
 #include "functions/change/ClassTable.h"
@@ -8,18 +9,18 @@ namespace tovi {
 
 class ClassTransitions {
  public:
-  static constexpr std::int32_t noData = 65535;  // so there can be as many classes, with the codes below it
+  static constexpr std::int32_t noData = 65535;  // codes of classes are below it
 
-  // E_INVALIDARG when a table has no class, or for too many output classes. E_NOTIMPL for an unknown choice of colours,
-  // if one is needed.
+  // E_INVALIDARG if a table has no class, or if there are too many output classes. E_NOTIMPL for an unknown colour
+  // method, if colours have to be combined.
   HRESULT Build(ClassTable from, ClassTable to, KeptTransitions kept, TransitionColour colour);
 
-  // A pixel's code is the place of its class here. Unchanged classes keep their values.
+  // A pixel's code is the index of its class in this list. Unchanged classes keep their values.
   const std::vector<ClassRecord>& Classes() const { return m_classes; }
 
-  bool Starts(double from) const { return m_from(from) >= 0; }  // whether the earlier table has the value
+  bool Starts(double from) const { return m_from(from) >= 0; }  // whether the value is in the earlier table
 
-  // The code for a pixel's values in both rasters; -1 when it has no class.
+  // Returns the code for a pixel's values in both rasters; -1 if it has no class.
   std::int32_t CodeOf(double from, double to) const {
     const std::int32_t row = m_from(from), column = m_to(to);
     if (row < 0 || column < 0) return m_other;
@@ -38,9 +39,10 @@ class ClassTransitions {
 
   ClassLookup m_from, m_to;
   std::vector<ClassRecord> m_classes;
-  std::int32_t m_newValue = 0;  // above the values of all classes
+  std::int32_t m_newValue = 0;  // larger than the values of all input classes
   std::int32_t m_other = -1, m_changed = -1;
-  // A code for each pair of classes, row by row. Where all changes share a class, one for each row is enough.
+  // The code of each pair of classes, in row-major order. If all changes share a class, m_unchanged replaces it with
+  // one entry per row.
   std::vector<std::int32_t> m_pairs;
   std::size_t m_columns = 0;
   std::vector<Unchanged> m_unchanged;

@@ -8,7 +8,7 @@ namespace tovi {
 
 enum class ComputeChangeMethod : std::int32_t {
   Difference = 0,
-  RelativeDifference,  // a share of the larger of the two values
+  RelativeDifference,  // relative to the larger of the two values
   ClassTransition,
   EuclideanDistance,  // this and the next two compare all bands
   Angle,              // in radians
@@ -23,11 +23,11 @@ inline constexpr Choice computeChangeMethods[] = {
     {u"BandOfLargestChange", 5, u"its number, counted from 0"},
 };
 
-// Which pairs of classes have an output class of their own. The others share one.
+// Which pairs of classes have an output class of their own. All others share one.
 enum class KeptTransitions : std::int32_t { All = 0, Changed, Unchanged };
 inline constexpr Choice keptTransitions[] = {{u"All", 0}, {u"Changed", 1}, {u"Unchanged", 2}};
 
-// The colour of a pair of different classes.
+// The colour of a transition between two different classes.
 enum class TransitionColour : std::int32_t { Average = 0, From, To };
 inline constexpr Choice transitionColours[] = {{u"Average", 0}, {u"From", 1}, {u"To", 2}};
 

@@ -1,4 +1,4 @@
-// Tells when pixels have changed, or how often, from what CCDC or LandTrendr has found out about their history.
+// Returns when pixels have changed, or how often, from the output of CCDC or LandTrendr.
 #include "functions/change/ChangeSearch.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Aggregation.h"
@@ -11,12 +11,13 @@ namespace {
 using Args = FunctionArguments<IDetectChangeFunctionArguments3>;
 
 constexpr const char16_t* timeDimension = u"StdTime";
-constexpr double daysOfYear = 365.25, leapDay = 1;  // years with and without one last equally long
+constexpr double daysOfYear = 365.25, leapDay = 1;  // durations of whole years may differ by a leap day
 
 constexpr const char16_t* bandNames[] = {u"Latest_Change",  u"Earliest_Change", u"Largest_Change", u"Number_Of_Changes",
                                          u"Longest_Change", u"Shortest_Change", u"Fastest_Change", u"Slowest_Change"};
 
-// By how much stored values may differ that were equal before: each may be wrong by the error that was allowed.
+// Returns the largest difference between stored values that were equal before lossy compression: each may be off by the
+// maximum error.
 double ToleranceOf(const Raster& raster) {
   BasicRasterDataset* const dataset = raster.view.Dataset();
   if (!dataset || (dataset->About().format != u"LERC" && dataset->About().format != u"LERC2D")) return 0;
@@ -27,7 +28,7 @@ double ToleranceOf(const Raster& raster) {
   return 2 * (quality / unitsOfError);
 }
 
-// The limits of a filter that is switched on.
+// Reads the limits of a filter if it is enabled.
 HRESULT ReadFilter(const Binding& binding, const Argument<bool>& isOn, const Argument<double>& minimum,
                    const Argument<double>& maximum, std::optional<Interval>& out) {
   if (!isOn(binding)) return S_OK;
@@ -46,7 +47,7 @@ HRESULT ReadYears(const Binding& binding, std::optional<Interval>& out) {
   return S_OK;
 }
 
-// What only segments have.
+// Reads the options that apply only to segments of LandTrendr.
 HRESULT ReadSegmentFilters(const Binding& binding, ChangeSearch& search) {
   search.date = Args::SegmentDate(binding) == toviSegmentStart ? toviSegmentStart : toviSegmentEnd;
   search.direction = Args::ChangeDirection(binding);
@@ -97,7 +98,7 @@ HRESULT DetectChangeFunction::CheckBands(const Binding& binding) const {
   return fits ? S_OK : binding.Refuse(Args::Raster, E_INVALIDARG);
 }
 
-// The output has one slice for all times together.
+// The output has a single slice for all times.
 HRESULT DetectChangeFunction::DescribeChanges(Binding& binding) {
   const bool isNumber = m_search.type == toviNumberOfChanges;
   const String name = bandNames[m_search.type];
@@ -125,7 +126,7 @@ HRESULT DetectChangeFunction::DescribeChanges(Binding& binding) {
                                               .pixelType = isNumber ? rstU16 : rstF64,
                                               .bands = static_cast<std::int32_t>(names.size()),
                                               .slices = Make<MultidimensionalInfo>(std::move(output)),
-                                              .kinds = {NumberKind::Unseen}}));  // nothing lies between two events
+                                              .kinds = {NumberKind::Unseen}}));  // no values exist between two events
   if (!isNumber) binding.StateUnit(unitOfStdTime);
   return S_OK;
 }
@@ -147,7 +148,7 @@ HRESULT DetectChangeFunction::Read(const Request& request, PixelBlock& out) cons
                              });
 }
 
-// Dates and numbers of changes are no analysis, and no bands of an image.
+// Properties that are not passed on: the output is not a change analysis, and its bands are not those of an image.
 constexpr auto withheld = BandDescriptionsAnd(c_name_TrendParameters, c_name_ChangeAnalysisParameters);
 
 constexpr FunctionClass about{

@@ -1,4 +1,4 @@
-// Arguments of the function that tells when pixels have changed.
+// Arguments of the function that returns when pixels have changed.
 #pragma once
 
 #include "functions/change/ChangeAnalysis.h"
@@ -11,7 +11,7 @@ enum toviChangeType : std::int32_t {
   toviEarliestChange,
   toviLargestChange,
   toviNumberOfChanges,
-  // These need changes that last, which only LandTrendr finds.
+  // These need changes with a duration, which only LandTrendr finds.
   toviLongestChange,
   toviShortestChange,
   toviFastestChange,
@@ -23,7 +23,7 @@ inline constexpr Choice changeTypes[] = {
     {u"Fastest", toviFastestChange},  {u"Slowest", toviSlowestChange},
 };
 
-// Which end of a lasting change dates it; hosts put other numbers for the end too.
+// Which end of a segment is the date of the change. Hosts also pass other numbers for the end.
 enum toviSegmentDate : std::int32_t { toviSegmentStart, toviSegmentEnd };
 inline constexpr Choice segmentDates[] = {{u"Start", toviSegmentStart}, {u"End", toviSegmentEnd}};
 

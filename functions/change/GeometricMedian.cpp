@@ -31,8 +31,9 @@ bool GeometricMedian::Compute(double* median) {
   return true;
 }
 
-// Weiszfeld's step: to the mean of the points, weighted by the inverse of their distances. Where the estimate lies on
-// points, these hold it back as Vardi and Zhang (2000) have shown, for good when it is the median. False at the end.
+// One step of Weiszfeld's algorithm: moves the estimate to the mean of the points, weighted by their inverse distances.
+// If the estimate coincides with a point, the step is modified as in Vardi and Zhang (2000). Returns false if the
+// estimate is final.
 bool GeometricMedian::Step(double* median) {
   std::fill(m_pull.begin(), m_pull.end(), 0.0);
   double weights = 0, pointsHere = 0;
@@ -47,9 +48,9 @@ bool GeometricMedian::Step(double* median) {
     weights += 1 / distance;
     for (std::size_t k = 0; k < m_dimensions; ++k) m_pull[k] += point[k] / distance;
   }
-  if (weights == 0) return false;  // all points lie here
+  if (weights == 0) return false;  // all points coincide with the estimate
 
-  double share = 1;  // of the way that the other points pull
+  double share = 1;  // the fraction of the step that is taken
   if (pointsHere > 0) {
     const double strength = std::sqrt(SquareOfLength([&](std::size_t k) { return m_pull[k] - weights * median[k]; }));
     if (strength <= pointsHere) return false;
@@ -63,7 +64,7 @@ bool GeometricMedian::Step(double* median) {
   const double moved = SquareOfLength([&](std::size_t k) { return next[k] - median[k]; });
   const double size = SquareOfLength([&](std::size_t k) { return next[k]; });
   std::ranges::copy(next, median);
-  // Without end, rounding moves the estimate to and fro.
+  // Stops at rounding noise; otherwise the estimate could oscillate forever.
   constexpr double roundingNoise = 1e-14;
   const double root = std::sqrt(static_cast<double>(m_counting.size()));
   return moved > roundingNoise * roundingNoise * size &&

@@ -1,4 +1,4 @@
-// The point whose distances to given points have the smallest sum: a median of vectors, which outliers hardly move.
+// The geometric median: the point with the smallest sum of distances to the given points. Outliers hardly affect it.
 #pragma once
 
 #include <cstddef>
@@ -8,14 +8,14 @@ namespace tovi {
 
 class GeometricMedian {
  public:
-  // Ends after so many steps, or when one moves the estimate by less than epsilon (root mean square of the components).
-  // Estimates below 1, like reflectances, have to come closer: to that part of themselves.
-  // Distances and epsilon count in units of which a component has so many. Those of 0 only follow the others.
+  // Stops after `steps` steps, or if a step moves the estimate by less than epsilon (root mean square of the
+  // components). For estimates below 1, like reflectances, epsilon is relative to the estimate.
+  // Components are multiplied by `units` before distances and epsilon are measured. A component with 0 does not count.
   GeometricMedian(std::vector<double> units, int steps, double epsilon);
 
   void Start() { m_points.clear(); }
   void Add(const double* point) { m_points.insert(m_points.end(), point, point + m_dimensions); }
-  // False when there is no point.
+  // Returns false if there are no points.
   bool Compute(double* median);
 
  private:
@@ -25,7 +25,7 @@ class GeometricMedian {
 
   std::size_t m_dimensions;
   std::vector<double> m_units;
-  std::vector<std::size_t> m_counting;  // of these dimensions
+  std::vector<std::size_t> m_counting;  // the dimensions that count in distances
   int m_steps;
   double m_epsilon;
   std::vector<double> m_points, m_pull;

@@ -1,4 +1,4 @@
-// How fast values change: from a pixel to its next neighbour, or from a slice to the next one along a dimension.
+// The gradient of values: from a pixel to its neighbour, or from a slice to the next one along a dimension.
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/Aggregation.h"
@@ -11,7 +11,7 @@
 namespace tovi {
 namespace {
 
-// What differences are divided by.
+// Units by which differences are divided.
 namespace gradientUnits {
 constexpr const char16_t *byDefault = u"DEFAULT",  // nothing
     *cellSize = u"CELLSIZE", *dimensionInterval = u"DIMENSION_INTERVAL", *hour = u"PER_HOUR", *day = u"PER_DAY",
@@ -43,7 +43,8 @@ using Args = FunctionArguments<IGradientFunctionArguments>;
 
 constexpr double metersPerDegree = 111000;
 
-// Among whole milliseconds; a step between times is never nearer than that to a whole number without being one.
+// Absorbs rounding. Times are whole milliseconds, so a time step that is not a whole number differs from one by more
+// than this.
 constexpr double roundingNoise = 1e-6;
 
 bool IsAmong(std::span<const char16_t* const> texts, TextView text) {
@@ -52,7 +53,7 @@ bool IsAmong(std::span<const char16_t* const> texts, TextView text) {
 
 double SnapToOne(double units) { return std::fabs(units - 1) < roundingNoise ? 1 : units; }
 
-// How many units lie between two times. Months and years of different length count as one.
+// Returns the number of units between two times. Months and years count as one unit whatever their length.
 double UnitsIn(double days, TextView unit) {
   const double whole = std::trunc(days + roundingNoise);
   const bool isMonth = whole >= 28 && whole <= 31;
@@ -88,7 +89,7 @@ class GradientFunction final : public RasterFunction {
   Direction m_direction = Direction::X;
   String m_dimension, m_unit;
   double m_cellWidth = 1, m_cellHeight = 1;
-  CubeInfo m_slices, m_output;  // for a gradient along a dimension
+  CubeInfo m_slices, m_output;  // for gradients along a dimension
 };
 
 HRESULT GradientFunction::Bind(Binding& binding) {
@@ -112,7 +113,7 @@ HRESULT GradientFunction::Bind(Binding& binding) {
   return MeasureCells(binding);
 }
 
-// Seasons of every year have no distance in days.
+// Rejects units that do not fit the direction. Recurring seasons have no distance in days.
 HRESULT GradientFunction::CheckUnit(const Binding& binding) const {
   std::span<const char16_t* const> units = gradientUnits::ofSpace;
   if (m_direction == Direction::AlongDimension) units = gradientUnits::ofOtherDimensions;
@@ -127,7 +128,7 @@ HRESULT GradientFunction::CheckUnit(const Binding& binding) const {
                         u"A gradient along " + m_dimension + u" takes " + Join(units, u", ") + u".");
 }
 
-// A raster without slices of its own may get them from its host.
+// If the raster has no slices, the host may pass them as an argument.
 HRESULT GradientFunction::ChooseSlices(const Binding& binding, Output& output) {
   ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
   const bool areOwn = slices != nullptr;
@@ -143,7 +144,7 @@ HRESULT GradientFunction::ChooseSlices(const Binding& binding, Output& output) {
   return S_OK;
 }
 
-// The gradient from a slice to the next one belongs to the first of them, so the last has none.
+// The gradient between two slices belongs to the first one, so the last slice has none.
 HRESULT GradientFunction::DropLastSlices(const Binding& binding) {
   std::erase_if(m_output.variables, [&](const CubeVariable& variable) { return !variable.Find(m_dimension); });
   if (m_output.variables.empty())
@@ -158,7 +159,7 @@ HRESULT GradientFunction::DropLastSlices(const Binding& binding) {
   return m_output.variables.empty() ? binding.Refuse(nullptr, E_EMPTY_SELECTION) : S_OK;
 }
 
-// On the equator, for cells in degrees.
+// Cells in degrees are measured at the equator.
 HRESULT GradientFunction::MeasureCells(const Binding& binding) {
   if (m_direction == Direction::AlongDimension || !EqualNoCase(m_unit, gradientUnits::cellSize)) return S_OK;
   ComPtr<ISpatialReference> reference;
@@ -177,14 +178,14 @@ HRESULT GradientFunction::Read(const Request& request, PixelBlock& out) const {
   return m_direction == Direction::AlongDimension ? ReadSlices(request, out) : ReadNeighbours(request, out);
 }
 
-// The change is that over one of the raster's own cells, of which neighbours on a reader's grid may lie several apart.
-// Beside the raster's edge and beside invalid pixels nothing is known to change.
+// The gradient is the change per cell of the raster, while neighbours on the reader's grid may be several cells apart.
+// It is 0 if the neighbour is NoData or outside the raster.
 HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out) const {
   const bool isPerCell = EqualNoCase(m_unit, gradientUnits::cellSize), isSingle = m_input.PixelType() == rstF32;
   const Grid &own = m_input.raster->view.grid, &asked = request.grid;
   const double width = (isPerCell ? m_cellWidth : 1) * (asked.CellWidth() / own.CellWidth()),
                height = (isPerCell ? m_cellHeight : 1) * (asked.CellHeight() / own.CellHeight());
-  // Away from the equator a cell covers less ground: degrees of longitude shrink, and maps of the globe stretch.
+  // Corrects for the latitude: degrees of longitude shrink towards the poles, and world maps stretch.
   std::vector<PointPair> shrinks(static_cast<std::size_t>(out.Height()), {1, 1});
   if (isPerCell) {
     const MapStretch stretch(own.reference);
@@ -208,7 +209,7 @@ HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out
                     });
 }
 
-// A block shows the first slice that its reader asks for.
+// A block shows the first slice that the reader requests.
 HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) const {
   const SliceDefinition asked = request.output ? request.output->view.slices : SliceDefinition();
   const std::vector<Slice> first = MatchSlices(m_output, asked).Slices(1);

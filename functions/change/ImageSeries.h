@@ -1,4 +1,4 @@
-// What the functions that make change-analysis rasters share: they take a series of images and describe it by models.
+// Shared by the functions that create change-analysis rasters: they read a series of images and fit models to it.
 #pragma once
 
 #include "functions/change/ChangeAnalysis.h"
@@ -7,14 +7,15 @@
 
 namespace tovi {
 
-// The images of a raster's first variable, which lie along time.
+// The images of a raster's first variable, along time.
 struct ImageSeries {
   Input input;
   CubeVariable variable;
-  double noData = std::numeric_limits<double>::quiet_NaN();  // of an input that states none: its type's usual one
+  // The input's NoData value, else the default of its pixel type.
+  double noData = std::numeric_limits<double>::quiet_NaN();
 
   HRESULT Open(const Binding& binding, const char16_t* argument);
-  // The output has the bands of these models, one slice for each of these values of time, and the input's NoData.
+  // The output has the bands of these models, one slice for each of these times, and the input's NoData value.
   HRESULT Describe(Binding& binding, ChangeAnalysis analysis, std::span<const std::int32_t> bands,
                    std::vector<DimensionValue> times);
   const CubeDimension& Time() const { return variable.dimensions.front(); }

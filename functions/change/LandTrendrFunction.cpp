@@ -1,4 +1,4 @@
-// Describes the yearly values of each pixel by a few straight pieces, whose ends are the years of change.
+// LandTrendr: fits a few line segments to the yearly values of each pixel. Their vertices are the years of change.
 #include "functions/change/ImageSeries.h"
 #include "functions/change/LandTrendrFunctionArguments.h"
 #include "module/ObjectMap.h"
@@ -24,7 +24,7 @@ class LandTrendrFunction final : public RasterFunction {
   void Describe(const Request& request, const SeriesTable& values, SeriesTable& models) const;
 
   ImageSeries m_series;
-  std::vector<double> m_times, m_years;  // of the images, and of the output's slices
+  std::vector<double> m_times, m_years;  // times of the images and of the output's slices
   String m_snappingDate;
   LandTrendrSettings m_settings{};
 };
@@ -65,7 +65,7 @@ HRESULT LandTrendrFunction::ReadSettings(const Binding& binding) {
   return S_OK;
 }
 
-// A slice for each year that has images, at the snapping date.
+// The output has a slice for each year with images, at the snapping date.
 HRESULT LandTrendrFunction::ChooseYears(const Binding& binding, std::vector<DimensionValue>& dates) {
   const CubeDimension& time = m_series.Time();
   if (Failed(GetLandTrendrYearRange(time, m_settings.startYear, m_settings.endYear, m_times)))
@@ -88,7 +88,7 @@ HRESULT LandTrendrFunction::Read(const Request& request, PixelBlock& out) const 
       [&](const SeriesTable& values, SeriesTable& models) { Describe(request, values, models); });
 }
 
-// In a year that ends one piece and begins the next, the later one holds.
+// If a year ends one segment and begins the next, the slice gets the later one.
 void LandTrendrFunction::Describe(const Request& request, const SeriesTable& values, SeriesTable& models) const {
   std::vector<LandTrendrObservation> observations;
   for (std::size_t i = 0; i < values.length; ++i) {

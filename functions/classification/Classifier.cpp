@@ -6,7 +6,7 @@
 namespace tovi {
 namespace {
 
-// Hands on values scaled to 0 … 1 in the range that each band had in training; 0 in a band without one.
+// Scales each band to 0 … 1, by its range in training, for another classifier. Bands without a range become 0.
 class ScalingClassifier final : public Classifier {
  public:
   ScalingClassifier(const ClassifierDefinition& definition, std::unique_ptr<Classifier> inner)

@@ -1,5 +1,5 @@
-// How the classify function finds classes. Each kind of classifier is a class in a file of its own, made by a function
-// that is declared here and called by MakeClassifier.
+// Interfaces of the classify function. Each kind of classifier is a class in its own file, created by a function that
+// is declared here and called by MakeClassifier.
 #pragma once
 
 #include "platform/pelmora/binding/Binding.h"
@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-// What is classified at once: pixels with the values of their bands, or segments with their attributes.
+// Values that are classified together: pixels with their bands, or segments with their attributes.
 struct Samples {
   const double* values;
   std::int64_t stride;  // from the values of one feature to those of the next
@@ -15,7 +15,8 @@ struct Samples {
   std::int32_t features;
 
   const double* Feature(std::int32_t feature) const { return values + feature * stride; }
-  // body(so many samples or fewer, the place of the first), for kernels that work in the nearest cache.
+  // Calls body(part, position of its first sample) for parts of at most `length` samples, which fit into the nearest
+  // cache.
   template <class Body>
   void ForeachPart(std::int64_t length, const Body& body) const {
     for (std::int64_t first = 0; first < count; first += length)
@@ -23,20 +24,20 @@ struct Samples {
   }
 };
 
-// Many threads use one classifier at once.
+// Thread-safe: several threads classify at once.
 class Classifier {
  public:
   static constexpr double undecided = std::numeric_limits<double>::quiet_NaN();
 
   virtual ~Classifier() = default;
-  // Builds what the first read needs and later ones share. Every read asks before it classifies.
+  // Builds data that all reads share. Every read calls this before it classifies, and the first call does the work.
   virtual HRESULT Prepare() const { return S_OK; }
-  // The place of each sample's class in the definition. A sample of no class makes the read fail, and one that is
-  // undecided stays invalid.
+  // Stores the position of each sample's class in the definition. A position without a class makes the read fail, and
+  // `undecided` gives NoData.
   virtual void Classify(const Samples& samples, double* classes) const = 0;
 };
 
-// The classifier of a definition, which must outlive it. A failure is chained.
+// Creates the classifier of a definition, which must outlive it. A failure is chained.
 HRESULT MakeClassifier(const Binding& binding, const ClassifierDefinition& definition,
                        std::unique_ptr<Classifier>& out);
 
@@ -50,8 +51,9 @@ HRESULT MakeNearestNeighbours(const Binding& binding, const ClassifierDefinition
 HRESULT MakeSpectralClassifier(const Binding& binding, const ClassifierDefinition& definition,
                                std::unique_ptr<Classifier>& out);
 
-// Models answer with the places of classes. Those that learnt the classes' own values, which often begin with 1, would
-// give each pixel the next class. Says so when one of the labels is no place; else it is empty.
+// Models answer with positions of classes. A model that was trained with the values of the classes, which often begin
+// with 1, would give each pixel the next class. Returns the message for this error if a label is not a position, and
+// otherwise an empty text.
 template <class Labels>
 String RefusalOfLabels(const ClassifierDefinition& definition, const Labels& labels) {
   const auto places = static_cast<double>(definition.classes.size());
@@ -64,26 +66,26 @@ String RefusalOfLabels(const ClassifierDefinition& definition, const Labels& lab
   return {};
 }
 
-// What classifiers compare with, from the model's bytes. A failure is chained.
+// Samples in the model's bytes, with which classifiers compare pixels. A failure is chained.
 struct ReferenceSamples {
   std::vector<std::vector<double>> spectra;
-  std::vector<std::int32_t> classes;  // places in the definition
+  std::vector<std::int32_t> classes;  // positions in the definition
 };
 HRESULT ReadReferenceSamples(const Binding& binding, const ClassifierDefinition& definition, ReferenceSamples& out);
 
-// What a bound function does with a block, whose pixels hold the output's NoData when Read begins.
+// Classifies a block, whose pixels are NoData when Read begins.
 class Classification {
  public:
   virtual ~Classification() = default;
   virtual HRESULT Read(const Request& request, PixelBlock& out) const = 0;
-  // The blocks in which it must be read; 0 when any will do.
+  // The size of the blocks that must be read, or 0 if any size will do.
   virtual PointPair TileSize() const { return {}; }
 };
 
 // The rasters that a function classifies.
 struct ClassifiedRasters {
-  Input first;   // the segmented one, if one of the two is
-  Input second;  // without a raster when there is none
+  Input first;   // the segmented raster, if one of the two is
+  Input second;  // has no raster if there is none
 
   std::int32_t BandCount() const { return first.BandCount() + second.BandCount(); }
 };
@@ -91,19 +93,20 @@ struct ClassifiedRasters {
 // Classifies the bands of both rasters together, pixel by pixel.
 std::unique_ptr<Classification> ClassifyPixels(const ClassifiedRasters& rasters, const ClassifierDefinition& definition,
                                                std::unique_ptr<Classifier> classifier);
-// Classifies the segments of the first raster by their attributes, some of which describe the second. Called after the
-// output is described.
+// Classifies the segments of the first raster by their attributes, some of which are computed from the second one. Call
+// this after the output is described.
 HRESULT ClassifySegments(const Binding& binding, const ClassifiedRasters& rasters,
                          const ClassifierDefinition& definition, std::unique_ptr<Classifier> classifier,
                          std::unique_ptr<Classification>& out);
-// Classifies pixels by a network, which the definition must keep.
+// Classifies pixels by a neural network, which the definition must own.
 HRESULT ClassifyTiles(const Binding& binding, const ClassifiedRasters& rasters, const ClassifierDefinition& definition,
                       std::unique_ptr<Classification>& out);
 
-// Tells how like each class a pixel is, from 0 to 1: for the spectral kinds. A failure is chained.
+// Scores how similar each pixel is to each class, from 0 to 1. Only for spectral classifiers. A failure is chained.
 HRESULT ScorePixels(const Binding& binding, const ClassifiedRasters& rasters, const ClassifierDefinition& definition,
                     std::unique_ptr<Classification>& out);
-// The classes that have a score, each in a band of its own: all but the one for pixels that are like none of them.
+// Returns the classes with a score, each of which gets a band: all except the class for pixels that are similar to
+// none.
 std::vector<std::int32_t> ScoredClasses(const ClassifierDefinition& definition);
 
 }  // namespace tovi

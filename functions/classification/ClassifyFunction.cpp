@@ -1,4 +1,4 @@
-// Gives each pixel, or each segment, one of the classes that a trained classifier knows.
+// Assigns one of the classes of a trained classifier to each pixel or segment.
 #include "functions/classification/Classifier.h"
 #include "functions/classification/ClassifyFunctionArguments.h"
 #include "functions/classification/LearntNumbers.h"
@@ -19,7 +19,7 @@ bool IsSegmentedRaster(const Input& input) {
   return IsNumeric(value) ? To<double>(value) != 0 : !IsEmpty(value);
 }
 
-// Pixels hold the places of the classes.
+// The value of a pixel is the position of its class.
 ComPtr<ITable> MakeClassTable(std::span<const ClassDefinition> classes) {
   const auto number = [](const char16_t* name) { return Field{.name = name, .type = toviFieldInteger}; };
   const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID, .isNullable = false},
@@ -38,7 +38,7 @@ ComPtr<ITable> MakeClassTable(std::span<const ClassDefinition> classes) {
   return MakeMemoryTable(fields, u"ClassTable", std::move(rows)).Query<ITable>();
 }
 
-// Hosts that look at numbers only find NoData where pixels stay invalid.
+// Stores NoData values in invalid pixels too, for hosts that do not look at the mask.
 void FillWithNoData(PixelBlock& block, double noData) {
   const std::vector<double> row(static_cast<std::size_t>(block.Width()), noData);
   for (std::int32_t band = 0; band < block.Bands(); ++band) {

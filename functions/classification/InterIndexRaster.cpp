@@ -9,9 +9,9 @@ namespace tovi {
 
 using Args = ClassifyFunctionArguments;
 
-// "folder/name.tif" has its numbers in "folder/name_index.tif".
+// "folder/name.tif" has its segment numbers in "folder/name_index.tif".
 static String PathOfNumbers(const String& segments) {
-  const std::size_t name = segments.find_last_of(u"/\\") + 1;  // 0 without a folder
+  const std::size_t name = segments.find_last_of(u"/\\") + 1;  // 0 if there is no folder
   const std::size_t dot = segments.rfind(u'.');
   String path = segments;
   return path.insert(dot == String::npos || dot < name ? path.size() : dot, u"_index");
@@ -32,12 +32,12 @@ HRESULT InterIndexRaster::Open(const Binding& binding, const Input& segments) {
     if (Failed(OpenRaster(Variant(path), beside)) ||
         Failed(binding.Open(Args::InterIndexRaster, Variant(static_cast<IRaster*>(beside)), m_input, options)) ||
         Failed(ReadInfo())) {
-      SetErrorInfo(nullptr);  // nobody has asked for this raster
+      SetErrorInfo(nullptr);  // no error, because the user has not asked for this raster
       m_input = {};
     }
   }
   if (m_input.raster && !HasCellsOf(segments.raster->view.grid)) m_input = {};
-  if (m_input.raster) m_input.UseOwnSettings({.options = ReadGrid});  // numbers of segments are never averaged
+  if (m_input.raster) m_input.UseOwnSettings({.options = ReadGrid});  // segment numbers must not be averaged
   return S_OK;
 }
 
@@ -74,7 +74,7 @@ HRESULT InterIndexRaster::FindSegments(const Request& request, const PixelBlock&
   const auto tileOf = [&](std::int64_t pixel) {
     return static_cast<std::int64_t>(std::floor(static_cast<double>(pixel) / m_tileSize));
   };
-  // The first and the last tile under the block, counted from the raster's upper left corner.
+  // The first and the last tile under the block, counted from the upper left corner of the raster.
   std::int64_t west = tileOf(request.column - left), east = tileOf(request.column + block.Width() - 1 - left);
   std::int64_t north = tileOf(request.row - top), south = tileOf(request.row + block.Height() - 1 - top);
   bool goesOn = true;
@@ -91,7 +91,7 @@ HRESULT InterIndexRaster::FindSegments(const Request& request, const PixelBlock&
   return S_OK;
 }
 
-// A connected segment leaves the box only through the pixels along its sides.
+// Reads only the pixels along the sides, because a connected segment leaves the box through them.
 HRESULT InterIndexRaster::GoesOn(const Request& request, const PixelBox& box, const PixelBox& all,
                                  std::span<const std::int32_t> sorted, bool& out) const {
   const PixelBox left{box.left, box.top, box.left + 1, box.bottom};
@@ -113,7 +113,7 @@ HRESULT InterIndexRaster::GoesOn(const Request& request, const PixelBox& box, co
 }
 
 bool NumbersToIndexes(std::span<const std::int32_t> sorted, PixelBlock& numbers) {
-  std::int32_t last = 0, index = 0;  // most pixels have the number of the one before
+  std::int32_t last = 0, index = 0;  // most pixels have the same number as the previous one
   bool found = false;
   for (std::int32_t& number : std::span(numbers.Pixels<std::int32_t>(0), static_cast<std::size_t>(numbers.Count()))) {
     if (number != last) {

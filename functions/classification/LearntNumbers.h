@@ -1,4 +1,5 @@
-// Models know only the numbers that they learnt from. Series of scenes, for one, are unpacked, and the scenes are not.
+// A model needs numbers in the form in which it learnt them. A multidimensional series, for example, is unpacked, and
+// its scenes are not.
 #pragma once
 
 #include "platform/pelmora/binding/Binding.h"
@@ -6,9 +7,10 @@
 
 namespace tovi {
 
-// From now on the inputs, whose bands the model takes together, have their numbers in its packing. Where a band states
-// none, whole numbers have it already and others stand for themselves, and the user is told. So he is where the model
-// states none, and may know only whole numbers in place of reflectances.
+// Converts the numbers of the inputs, whose bands feed the model together, to the scale and offset of its training
+// data. If a band states no scale, integers are used as they are, because they should be packed already, and other
+// numbers as unpacked ones. Warns about such integers, and about models that state no scale if they may have learnt
+// other numbers than these.
 HRESULT TakeLearntPacking(const Binding& binding, const LearntPacking& learnt, const InputList<Input>& inputs);
 
 }  // namespace tovi

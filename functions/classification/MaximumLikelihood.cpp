@@ -1,11 +1,11 @@
-// The class under whose normal distribution a sample is likeliest, all classes being as frequent.
+// Gaussian maximum likelihood with equal prior probabilities of all classes.
 #include "functions/classification/Classifier.h"
 #include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {
 namespace {
 
-constexpr std::int64_t samplesAtOnce = 128;  // whose differences from a mean stay in the nearest cache
+constexpr std::int64_t samplesAtOnce = 128;  // so many that their differences from the mean fit into the nearest cache
 
 class MaximumLikelihood final : public Classifier {
  public:

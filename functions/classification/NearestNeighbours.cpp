@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::int64_t samplesOfNeighbours = 128;
 
-// The nearest references vote for their classes, each with the inverse of its squared distance.
+// k nearest neighbours. Each votes for its class, weighted by 1 / distance².
 class NearestNeighbours final : public Classifier {
  public:
   NearestNeighbours(const ClassifierDefinition& definition, ReferenceSamples references)
@@ -42,7 +42,7 @@ class NearestNeighbours final : public Classifier {
 
   const std::int64_t m_count;
   const std::size_t m_classCount;
-  const std::vector<std::int32_t> m_classes;  // of the references
+  const std::vector<std::int32_t> m_classes;  // of each reference
   const NearestReferences m_references;
 };
 

@@ -8,10 +8,10 @@ namespace tovi {
 namespace {
 
 constexpr std::int32_t membersOfGroup = 8;
-constexpr std::int32_t mostLevels = 12;  // more than references can fill
+constexpr std::int32_t mostLevels = 12;  // more than the references can fill
 constexpr double nowhere = std::numeric_limits<double>::infinity();
 
-// A group is measured in two halves, each as wide as the vectors of most processors.
+// The distances of a group are computed in two halves, which fit into the vector registers of most processors.
 constexpr std::int32_t membersOfHalf = membersOfGroup / 2;
 typedef double HalfGroup __attribute__((vector_size(membersOfHalf * sizeof(double))));
 typedef HalfGroup StoredHalf __attribute__((aligned(alignof(double)), may_alias));
@@ -21,7 +21,7 @@ struct GroupDistances {
   double Of(std::int32_t member) const { return halves[member / membersOfHalf][member % membersOfHalf]; }
 };
 
-// A group that is still to be looked at.
+// A group that is still to be searched.
 struct OpenGroup {
   double distance;
   std::int32_t level, group;
@@ -42,7 +42,7 @@ NearestReferences::NearestReferences(const std::vector<std::vector<double>>& ref
   while (m_levels.back().groups > 1) AddBoxes();
 }
 
-// Parts them where they differ most. All groups of a level but the last become full.
+// Splits the references at the feature with the widest range. All groups of a level are full, except the last.
 void NearestReferences::Arrange(const std::vector<std::vector<double>>& references,
                                 std::span<std::int32_t> places) const {
   if (places.size() <= membersOfGroup) return;
@@ -66,7 +66,7 @@ void NearestReferences::Arrange(const std::vector<std::vector<double>>& referenc
   Arrange(references, places.subspan(left));
 }
 
-// What fills up the last group is at no finite distance.
+// Unused members of the last group are infinitely far away.
 NearestReferences::Level NearestReferences::MakeLevel(std::size_t members) const {
   const std::size_t groups = (members + membersOfGroup - 1) / membersOfGroup;
   return {static_cast<std::int32_t>(groups), std::vector<double>(PlaceIn(groups * membersOfGroup, 0), nowhere), {}};
@@ -123,7 +123,7 @@ FOR_WIDE_VECTORS void NearestReferences::Find(const double* values, std::int64_t
       }
     return distances;
   };
-  // This adds up and rounds in the same way, so a box is never farther than what it holds.
+  // Adds and rounds in the same order as above, so that a box is never farther away than its references.
   const auto measureBoxes = [&](const double* lows, const double* highs) {
     GroupDistances distances;
     for (std::int64_t feature = 0; feature < m_features; ++feature, lows += membersOfGroup, highs += membersOfGroup)
@@ -147,7 +147,7 @@ FOR_WIDE_VECTORS void NearestReferences::Find(const double* values, std::int64_t
     if (place < neighbours) out[place] = {distance, reference};
   };
 
-  OpenGroup groups[mostLevels * membersOfGroup];  // the nearest of the lowest level last
+  OpenGroup groups[mostLevels * membersOfGroup];  // the nearest group of the lowest level is last
   for (std::int64_t i = 0; i < count; ++i, ++sample, out += neighbours) {
     farthest = out + neighbours - 1;
     groups[0] = {0, static_cast<std::int32_t>(m_levels.size()) - 1, 0};

@@ -1,4 +1,4 @@
-// Finds which references are nearest to a sample, of thousands and for millions of samples.
+// Finds the nearest references to a sample, for thousands of references and millions of samples.
 #pragma once
 
 #include <cstdint>
@@ -8,8 +8,8 @@
 
 namespace tovi {
 
-// References that are near each other lie together in groups of eight. So do the boxes around these groups, and so on
-// up to a single group. Most of them are too far from a sample to be looked at.
+// A tree of bounding boxes: references near each other form groups of eight, and so do the boxes around these groups,
+// up to a single group. Most boxes are too far from a sample to be searched.
 class NearestReferences {
  public:
   struct Neighbour {
@@ -17,19 +17,19 @@ class NearestReferences {
     std::int32_t reference = -1;
   };
 
-  // Only the first features of each reference count. One with a number that is not finite is near nothing.
+  // Uses only the first `features` numbers of each reference. A reference with NaN or infinity is never found.
   NearestReferences(const std::vector<std::vector<double>>& references, std::int32_t features);
 
-  // Feature f of sample i is at values[f * stride + i]. `out` has room for so many neighbours of each sample: the
-  // nearest come first, and of references at one distance those that stand before others. Where there are too few, the
-  // last ones stay without a reference.
+  // Feature f of sample i is at values[f * stride + i]. `out` has room for `neighbours` of each sample. The nearest
+  // come first, and equally near ones are in the order of the references. If there are too few, the last ones have no
+  // reference.
   void Find(const double* values, std::int64_t stride, std::int64_t count, std::int64_t neighbours,
             Neighbour* out) const;
 
  private:
   struct Level {
     std::int32_t groups = 0;
-    std::vector<double> lows, highs;  // of each group eight numbers for each feature; references need no highs
+    std::vector<double> lows, highs;  // eight numbers for each feature of a group; references have no highs
   };
 
   void Arrange(const std::vector<std::vector<double>>& references, std::span<std::int32_t> places) const;
@@ -40,7 +40,7 @@ class NearestReferences {
 
   const std::int64_t m_features;
   std::vector<std::int32_t> m_references;  // in the order of the lowest level
-  std::vector<Level> m_levels;             // the references, then boxes
+  std::vector<Level> m_levels;             // the references, then the boxes around them
 };
 
 }  // namespace tovi

@@ -30,9 +30,9 @@ class PixelClassification final : public Classification {
   }
 
  private:
-  // The spectral kinds have rules of their own for NaN; for the others such a pixel has no class.
+  // Makes pixels with NaN or infinity NoData. Spectral classifiers have their own rules for such numbers.
   static void DropPixelsWithoutNumbers(const Run<double>& run) {
-    double isNumber[runLength];  // x - x is NaN for NaN and infinity
+    double isNumber[runLength];  // x - x is NaN if x is NaN or infinite
     std::fill_n(isNumber, run.count, 0.0);
     for (std::int32_t band = 0; band < run.inputs; ++band) {
       const double* const values = run.In(band);

@@ -1,4 +1,4 @@
-// Predicts a value for each pixel with a trained forest of regression trees.
+// Predicts a value for each pixel with a trained random forest of regression trees.
 #include "functions/classification/LearntNumbers.h"
 #include "module/ObjectMap.h"
 #include "platform/opencv/OpenCv.h"
@@ -32,12 +32,12 @@ class PredictUsingRegressionFunctionArguments final
  public:
   using DefinitionArguments::DefinitionArguments;
 
-  // Also of a text that names its file.
+  // Also reads the definition from a file, if the value is its path.
   HRESULT get_RegressionDefinition(IJSONObject** out) override {
     return GetDefinition(RegressionDefinition.Value(*this), out);
   }
   HRESULT Load(IStream* stream) override { return LoadWithDefinition(stream); }
-  // One raster is asked for only where there is no list.
+  // `Raster` is required only if there is no list.
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
     if (!json) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
@@ -54,16 +54,16 @@ class PredictUsingRegressionFunctionArguments final
 
 using Args = PredictUsingRegressionFunctionArguments;
 
-// The document of a trained regression: the model, and the inputs that it was trained on.
+// The definition of a trained regression: the model and its inputs.
 struct RegressionDefinition {
-  String source;           // where it comes from, for messages
-  std::int32_t bands = 0;  // values that the model takes for each pixel, from all inputs together
+  String source;           // file or argument, for messages
+  std::int32_t bands = 0;  // number of values that the model needs for each pixel, from all inputs together
   std::vector<std::uint8_t> model;
   LearntPacking packing;
-  String dimension;  // along which multidimensional inputs are matched
-  // For each input the names of its variables that feed the model, in order.
+  String dimension;  // by which the slices of multidimensional inputs are matched
+  // For each input, the names of the variables that feed the model, in order.
   std::vector<std::vector<String>> variables;
-  String structure;  // the inputs in words, each line begun by a line break
+  String structure;  // description of the inputs for messages; each line begins with a line break
 };
 
 HRESULT ReadTexts(IJSONArray* json, std::vector<String>& out) {
@@ -101,7 +101,7 @@ HRESULT ReadRegressionTrees(const DocumentPart& entry, RegressionDefinition& out
   return ReadByteArrayAsStrings(entry, out.model);
 }
 
-// E_INVALIDARG when the document is of another kind, or incomplete; then `fault` says what is wrong.
+// Returns E_INVALIDARG if the definition is of another kind or incomplete. `fault` then has the reason.
 HRESULT ParseRegressionDefinition(IJSONObject* json, RegressionDefinition& out, String& fault) {
   out = {};
   std::optional<DocumentPart> entry;
@@ -113,7 +113,7 @@ HRESULT ParseRegressionDefinition(IJSONObject* json, RegressionDefinition& out, 
 constexpr const char16_t* outputVariable = u"Prediction";
 constexpr double noData = -9999;
 
-// Keeps the values that all variables have; without any, `common` begins with those of the first.
+// Keeps only the values of the dimension that all variables have. The first variable sets them.
 void KeepCommon(const CubeInfo& cube, const RegressionDefinition& definition, const std::vector<String>& variables,
                 bool isFirst, std::vector<DimensionValue>& common) {
   for (const String& name : variables) {
@@ -125,8 +125,8 @@ void KeepCommon(const CubeInfo& cube, const RegressionDefinition& definition, co
   }
 }
 
-// The extent of all inputs on the cells of the first. To the west and the north it gains one column or row less than
-// the others would fill.
+// Extends the grid of the first input to the extent of all inputs. In the west and the north, it gets one column or row
+// less than needed.
 HRESULT JoinExtents(const std::vector<Input>& inputs, Grid& grid) {
   WKSEnvelope all = grid.extent;
   for (const Input& input : inputs) {
@@ -159,9 +159,9 @@ class PredictUsingRegressionFunction final : public RasterFunction {
   HRESULT MatchSlicesOf(const Binding& binding, const CubeInfo& cube, const std::vector<String>& variables);
   HRESULT ChooseLayers(const Request& request, std::vector<Input>& layers) const;
 
-  std::vector<Input> m_inputs;  // one for each variable that feeds the model
+  std::vector<Input> m_inputs;  // one for each variable or ordinary raster that feeds the model
   RegressionDefinition m_definition;
-  std::vector<DimensionValue> m_values;  // on the dimension; none: all inputs are ordinary rasters
+  std::vector<DimensionValue> m_values;  // on the dimension; empty if all inputs are ordinary rasters
   Lazy<std::unique_ptr<const RandomTrees>> m_trees;
 };
 
@@ -190,7 +190,8 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
   return binding.info->put_NoData(Variant(noData));
 }
 
-// Checks that the inputs are those that the model was trained on. The output is like the first multidimensional one.
+// Checks that the inputs match the training data. `likeOutput` becomes the first multidimensional input, whose
+// properties the output gets.
 HRESULT PredictUsingRegressionFunction::MatchInputs(const Binding& binding, std::size_t& likeOutput) {
   std::vector<std::vector<String>>& variables = m_definition.variables;
   const auto refuse = [&](const String& fault) {
@@ -240,7 +241,7 @@ HRESULT PredictUsingRegressionFunction::MatchSlicesOf(const Binding& binding, co
   return m_values.empty() ? binding.Refuse(Args::Rasters, E_FAIL, u"The rasters have no slices in common.") : S_OK;
 }
 
-// What feeds the model in one slice of the output: a reader that names none gets the first.
+// Selects the inputs for one slice of the output: the first one if the caller requests none.
 HRESULT PredictUsingRegressionFunction::ChooseLayers(const Request& request, std::vector<Input>& layers) const {
   CubeDimension dimension{m_definition.dimension, m_values};
   const CubeInfo output{.variables = {{outputVariable, {std::move(dimension)}}}};

@@ -1,4 +1,4 @@
-// Gives all pixels of a segment the class that its attributes have.
+// Gives all pixels of a segment the class of its attributes.
 #include "functions/classification/Classifier.h"
 #include "functions/classification/ClassifyFunctionArguments.h"
 #include "functions/classification/InterIndexRaster.h"
@@ -9,10 +9,11 @@ namespace {
 
 using Args = ClassifyFunctionArguments;
 
-constexpr std::int32_t largestBlock = 6144;  // columns or rows: blocks are read with all that belongs to their segments
-constexpr std::int32_t partSize = 1024;      // of the surroundings of a block that are in memory at once
+// Most columns or rows of a block, because it is read with all the surroundings of its segments.
+constexpr std::int32_t largestBlock = 6144;
+constexpr std::int32_t partSize = 1024;  // size of the parts in which these surroundings are read
 
-// Takes the index from pixels that belong to no segment. False when a pixel of a segment has none.
+// Sets the index of pixels without a segment to 0. Returns false if a pixel of a segment has no index.
 bool LeaveSegments(const PixelBlock& segments, PixelBlock& indexes) {
   std::vector<BandOfBlock> bands;
   for (std::int32_t band = 0; band < segments.Bands(); ++band) bands.push_back({segments, band});
@@ -40,7 +41,7 @@ class SegmentClassification final : public Classification {
     return m_numbers.Open(binding, m_rasters.first);
   }
 
-  // Segments are described by what is seen of them around a block.
+  // Fixed tiles, because the attributes of a segment depend on the part of it that is read around a block.
   PointPair TileSize() const override { return {1024, 1024}; }
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (std::max(out.Width(), out.Height()) > largestBlock) return E_FAIL;
@@ -74,7 +75,7 @@ class SegmentClassification final : public Classification {
   std::int32_t m_frame = 0;
 };
 
-// Segments are what is connected inside the frame around the block.
+// Without segment numbers, a segment is a connected area of equal pixels inside the frame around the block.
 HRESULT SegmentClassification::ClassifyFramed(const Request& request, PixelBlock& out) const {
   const Border frame = request.FrameOf(out, m_frame);
   ComPtr<PixelBlock> segments, image;
@@ -91,7 +92,7 @@ HRESULT SegmentClassification::ClassifyFramed(const Request& request, PixelBlock
   return Classify(attributes, found.count, *inside, request, out);
 }
 
-// Segments are what has one number. Not done when there are segments without one.
+// A segment is all pixels with the same number. `isDone` becomes false if a segment has no number.
 HRESULT SegmentClassification::ClassifyNumbered(const Request& request, PixelBlock& out, bool& isDone) const {
   ComPtr<PixelBlock> segments;
   RETURN_IF_FAILED(ReadSegments(request, out, segments));
@@ -119,7 +120,7 @@ HRESULT SegmentClassification::ClassifyNumbered(const Request& request, PixelBlo
 
 HRESULT SegmentClassification::Describe(const Request& request, const PixelBox& box,
                                         std::span<const std::int32_t> numbers, SegmentAttributes& out) const {
-  constexpr std::int32_t border = 1;  // shows where segments end
+  constexpr std::int32_t border = 1;  // one more pixel, to find the edges of segments
   for (std::int64_t top = box.top; top < box.bottom; top += partSize)
     for (std::int64_t left = box.left; left < box.right; left += partSize) {
       const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(partSize, box.right - left));

@@ -1,5 +1,5 @@
-// The spectral kinds of classifiers: a pixel belongs to the class whose spectrum is nearest, or whose detector is
-// surest. They can also tell how like each class a pixel is.
+// Spectral classifiers: a pixel belongs to the class with the most similar spectrum or the highest detector output.
+// They can also score the similarity to each class.
 #include "functions/classification/ClassifyFunctionArguments.h"
 #include "functions/classification/SpectralMeasure.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
@@ -11,7 +11,7 @@ namespace {
 
 using Args = ClassifyFunctionArguments;
 
-// The class for pixels that are like none of the others; -1 without one.
+// Returns the class for pixels that are similar to no other class, or -1 if there is none.
 std::int32_t FindUnclassified(const ClassifierDefinition& definition) {
   const auto isUnclassified = [](const ClassDefinition& one) {
     return EqualNoCase(one.name, u"Undefined") || EqualNoCase(one.name, u"Other") || EqualNoCase(one.name, u"Missed");
@@ -20,13 +20,13 @@ std::int32_t FindUnclassified(const ClassifierDefinition& definition) {
   return found == definition.classes.end() ? -1 : static_cast<std::int32_t>(found - definition.classes.begin());
 }
 
-// The classes' spectra or detectors.
+// Spectra or detectors of the classes.
 struct References {
   std::vector<std::int32_t> classes;         // of each reference
-  std::unique_ptr<SpectralMeasure> measure;  // null for detectors that lack something
+  std::unique_ptr<SpectralMeasure> measure;  // null if arguments of a detector are missing
 };
 
-// What detectors know of each class; nothing when an argument is missing.
+// Reads the statistics that detectors need for each class. Leaves `out` empty if an argument is missing.
 HRESULT ReadTargets(const Binding& binding, const ClassifierDefinition& definition,
                     std::vector<TargetClassStatistics>& out) {
   const auto bands = static_cast<std::size_t>(definition.bandCount);
@@ -104,7 +104,8 @@ class SpectralClassifier final : public Classifier {
   }
 
  private:
-  // How far a pixel may be from a reference of the class; -1: no pixel belongs to it.
+  // Returns the largest distance between a pixel and a reference of the class. -1 means that no pixel belongs to the
+  // class.
   static double FarthestOf(const ClassifierDefinition& definition, std::int32_t place) {
     const std::vector<double>& thresholds = definition.thresholds;
     if (thresholds.empty()) return std::numeric_limits<double>::max();
@@ -114,7 +115,7 @@ class SpectralClassifier final : public Classifier {
 
   const bool m_isDetector;
   const References m_references;
-  double m_otherwise = undecided;  // the class of a pixel that is near no reference
+  double m_otherwise = undecided;  // the class of pixels that are near no reference
   std::vector<double> m_farthest;  // for each reference
 };
 
@@ -158,7 +159,7 @@ class SpectralScores final : public Classification {
   const ClassifierKind m_kind;
   const References m_references;
   std::int32_t m_bandCount;
-  std::vector<std::int32_t> m_bands;  // for each reference that of its class; -1 without one
+  std::vector<std::int32_t> m_bands;  // the band of each reference's class; -1 if it has none
 };
 
 }  // namespace
@@ -175,7 +176,7 @@ HRESULT ScorePixels(const Binding& binding, const ClassifiedRasters& rasters, co
                     std::unique_ptr<Classification>& out) {
   References references;
   RETURN_IF_FAILED(ReadReferences(binding, definition, references));
-  // The scores of this kind need a reference of every class.
+  // CEM scores need a reference of every class.
   if (definition.kind == ClassifierKind::CEM && references.classes.size() != definition.classes.size())
     references.measure.reset();
   out = std::make_unique<SpectralScores>(rasters, definition, std::move(references));

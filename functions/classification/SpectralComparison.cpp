@@ -9,10 +9,10 @@
 namespace tovi {
 namespace {
 
-constexpr double leastPart = 0.0001;   // of a spectrum for SID, which takes logarithms
-constexpr double steepestAngle = 1e6;  // as a tangent, which stays finite at a right angle
+constexpr double leastPart = 0.0001;   // smallest part of a spectrum for SID, because it takes logarithms
+constexpr double steepestAngle = 1e6;  // largest tangent, because it would be infinite at a right angle
 
-// A row of numbers for each band, with a place for each spectrum.
+// A table with a row for each band and a column for each spectrum.
 class BandRows {
  public:
   BandRows(std::int32_t bands, std::int64_t spectra)
@@ -26,7 +26,7 @@ class BandRows {
   std::vector<double> m_numbers;
 };
 
-// Spectra as the angle sees them: without negative values.
+// Spectra for the angle, in which negative values are 0.
 struct Directions {
   Directions(std::int32_t bands, std::int64_t spectra)
       : values(bands, spectra), squares(static_cast<std::size_t>(spectra)) {}
@@ -44,10 +44,10 @@ struct Directions {
   }
 
   BandRows values;
-  std::vector<double> squares;  // their sum in each spectrum
+  std::vector<double> squares;  // sum of the squares of each spectrum
 };
 
-// Spectra as the divergence sees them: stretched to leastPart … 1.
+// Spectra for the divergence, stretched to leastPart … 1.
 struct Profiles {
   Profiles(std::int32_t bands, std::int64_t spectra)
       : parts(bands, spectra),
@@ -67,7 +67,7 @@ struct Profiles {
   FOR_WIDE_VECTORS void Stretch(const Samples& samples) {
     double *const low = lows.data(), *const range = ranges.data();
     std::ranges::fill(lows, std::numeric_limits<double>::max());
-    std::ranges::fill(ranges, 0.0);  // the highest values at first
+    std::ranges::fill(ranges, 0.0);  // holds the highest values at first
     for (std::int32_t band = 0; band < samples.features; ++band) {
       const double* const from = samples.Feature(band);
       double* const own = parts[band];
@@ -90,7 +90,7 @@ struct Profiles {
   std::vector<double> lows, ranges;
 };
 
-// The cosines of the angles to a reference; NaN without a direction.
+// Computes the cosines of the angles to a reference. NaN if a spectrum is 0 in all bands.
 FOR_WIDE_VECTORS void Cosines(const Directions& spectra, const Directions& reference, std::int32_t bands,
                               std::int64_t count, double* out) {
   std::fill_n(out, count, 0.0);
@@ -106,7 +106,7 @@ FOR_WIDE_VECTORS void Cosines(const Directions& spectra, const Directions& refer
   }
 }
 
-// p ln(p/q) + q ln(q/p) = (p - q)(ln p - ln q), whose logarithms serve all references.
+// p ln(p/q) + q ln(q/p) = (p - q)(ln p - ln q). In this form, each logarithm is computed once for all references.
 FOR_WIDE_VECTORS void Divergences(const Profiles& spectra, const Profiles& reference, std::int32_t bands,
                                   std::int64_t count, double* out) {
   std::fill_n(out, count, 0.0);
@@ -187,7 +187,7 @@ class SpectralComparison final : public SpectralMeasure {
   }
 
   const ClassifierKind m_kind;
-  std::vector<Spectra> m_references;  // one in each
+  std::vector<Spectra> m_references;  // one spectrum in each
 };
 
 }  // namespace

@@ -1,5 +1,5 @@
-// How the spectral kinds of classifiers compare pixels with the classes: by a reference spectrum for each class, or by
-// a detector that was made for it.
+// Compares pixels with classes for the spectral classifiers: by a reference spectrum of each class, or by a detector
+// that was made for it.
 #pragma once
 
 #include "functions/classification/Classifier.h"
@@ -8,8 +8,8 @@ namespace tovi {
 
 class SpectralMeasure {
  public:
-  // Measures as many samples at once as stay in the nearest cache, and one reference after the other: the values belong
-  // to the samples from `first` on.
+  // Measures as many samples at once as fit into the nearest cache, reference by reference. `take` gets the values of
+  // the samples from `first` on.
   using Take = FunctionRef<void(std::size_t reference, std::int64_t first, std::span<const double> values)>;
   static constexpr std::int64_t samplesAtOnce = 64;
 
@@ -17,33 +17,34 @@ class SpectralMeasure {
   virtual void Measure(const Samples& samples, Take take) const = 0;
 };
 
-// SAM: the angle to the reference in radians; 6 for a spectrum without direction, because none of its values is above
-// 0. SID, SIDSAM, NS3: a distance that is 0 for the reference itself, or NaN where nothing can be compared.
+// SAM returns the angle to the reference in radians, or 6 if a spectrum has no value above 0. SID, SIDSAM and NS3
+// return a distance, which is 0 for the reference itself, and NaN if the spectra cannot be compared.
 std::unique_ptr<SpectralMeasure> MakeSpectralComparison(ClassifierKind kind,
                                                         std::span<const std::vector<double>> references);
 inline constexpr double noAngle = 6;
 
-// What a detector knows of the spectrum that it looks for.
+// Statistics with which a detector finds the spectrum of a class.
 struct TargetClassStatistics {
-  // Of the whole image, in the bands that count for the class. Classes with the same bands share it.
+  // Statistics of the whole image, in the bands that the class uses. Classes with the same bands share one object.
   struct Background {
     std::vector<std::int32_t> bands;                          // ascending
-    std::vector<double> mean, covariance, inverseCovariance;  // matrices whole, row by row; the inverse for ACE only
+    std::vector<double> mean, covariance, inverseCovariance;  // whole matrices, row by row; the inverse is only for ACE
   };
-  std::shared_ptr<const Background> background;  // null: the class cannot be found
-  std::vector<double> weights;                   // of these bands
+  std::shared_ptr<const Background> background;  // null if the class cannot be detected
+  std::vector<double> weights;                   // of the background's bands
   double scale = 0;                              // of the weighted sum, for CEM and MF
 };
 
-// The weights and the background of all classes, as arguments hold them: for each class its bands.
+// Weights, bands and background, as the arguments state them. `weights` and `isValid` have a number for each band of
+// each class.
 struct TargetArrays {
   std::vector<double> weights;
-  std::vector<std::int32_t> isValid;  // above 0: the band counts
+  std::vector<std::int32_t> isValid;  // above 0 if the band is used
   std::vector<double> covariance, mean;
 };
 std::vector<TargetClassStatistics> PrepareTargets(ClassifierKind kind, std::size_t classes, const TargetArrays& arrays);
 
-// CEM, ACE, MF: how sure it is that a sample holds the target, from 0 to 1. The reference i is the class i.
+// CEM, ACE and MF return how certainly a sample contains the target, from 0 to 1. Reference i is targets[i].
 std::unique_ptr<SpectralMeasure> MakeTargetDetection(ClassifierKind kind, std::vector<TargetClassStatistics> targets);
 
 }  // namespace tovi

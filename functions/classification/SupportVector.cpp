@@ -4,7 +4,7 @@
 namespace tovi {
 namespace {
 
-// Labels are places of classes.
+// The labels of the model are positions of classes.
 class SupportVector final : public Classifier {
  public:
   explicit SupportVector(const SvmModel& model) : m_model(model) {}

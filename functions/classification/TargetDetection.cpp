@@ -1,4 +1,4 @@
-// Detectors of targets before a background:
+// Detectors of targets against a background:
 //   CEM, constrained energy minimization: Harsanyi 1993
 //   ACE, adaptive coherence estimator: Kraut, Scharf and McWhorter 2001
 //   MF, matched filter
@@ -12,9 +12,9 @@ namespace tovi {
 using Background = TargetClassStatistics::Background;
 using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
 
-constexpr double leastFraction = 1e-12;  // of a matrix's largest value; what is smaller counts as 0
+constexpr double leastFraction = 1e-12;  // of the largest value in a matrix; smaller ones count as 0
 
-// Directions in which the matrix does not reach have no part in the inverse.
+// Returns the Moore-Penrose inverse, which leaves out directions with an eigenvalue of 0.
 static Eigen::MatrixXd SymmetricPseudoInverse(const Matrix& matrix) {
   const Eigen::SelfAdjointEigenSolver<Eigen::MatrixXd> solver(matrix);
   if (solver.info() != Eigen::Success) return Eigen::MatrixXd(matrix).completeOrthogonalDecomposition().pseudoInverse();
@@ -39,7 +39,7 @@ static std::shared_ptr<const Background> MakeBackground(ClassifierKind kind, std
   return std::make_shared<const Background>(std::move(background));
 }
 
-// Settles the scale. False when the class cannot be found.
+// Computes the scale or, for ACE, normalizes the weights. Returns false if the class cannot be detected.
 static bool Scale(ClassifierKind kind, double tolerance, TargetClassStatistics& target) {
   const Background& background = *target.background;
   const auto count = static_cast<Eigen::Index>(target.weights.size());
@@ -53,7 +53,8 @@ static bool Scale(ClassifierKind kind, double tolerance, TargetClassStatistics& 
       for (double& weight : target.weights) weight /= std::sqrt(variance);
     return true;
   }
-  if (kind == ClassifierKind::CEM) variance += std::pow(weights.dot(mean), 2);  // of the values, not from their mean
+  // CEM uses mean squares instead of variances.
+  if (kind == ClassifierKind::CEM) variance += std::pow(weights.dot(mean), 2);
   target.scale = variance > 0 && std::isfinite(variance) ? std::sqrt(variance) : 0;
   return true;
 }
@@ -94,7 +95,7 @@ class TargetDetection final : public SpectralMeasure {
   void Measure(const Samples& samples, Take take) const override {
     std::vector<double> differences(static_cast<std::size_t>(samples.features * samplesAtOnce));
     samples.ForeachPart(samplesAtOnce, [&](const Samples& some, std::int64_t first) {
-      const Background* background = nullptr;  // of the differences
+      const Background* background = nullptr;  // to which the differences belong
       double values[samplesAtOnce], distances[samplesAtOnce];
       for (std::size_t place = 0; place < m_targets.size(); ++place) {
         const TargetClassStatistics& target = m_targets[place];
@@ -114,7 +115,7 @@ class TargetDetection final : public SpectralMeasure {
   }
 
  private:
-  // A value that is no number counts as 0.
+  // NaN and infinity count as 0.
   FOR_WIDE_VECTORS static void TakeDifferences(const Samples& samples, const Background& background, double* out) {
     for (std::size_t band = 0; band < background.bands.size(); ++band, out += samplesAtOnce) {
       const double *const values = samples.Feature(background.bands[band]), mean = background.mean[band];
@@ -124,7 +125,7 @@ class TargetDetection final : public SpectralMeasure {
     }
   }
 
-  // Sums of a whole group, which stay in registers.
+  // Sums a whole group of samples at once, so that the sums stay in registers.
   FOR_WIDE_VECTORS static void SumWeighted(std::span<const double> weights, const double* values, double* out) {
     double sums[samplesAtOnce] = {};
     for (const double weight : weights) {
@@ -134,7 +135,8 @@ class TargetDetection final : public SpectralMeasure {
     std::copy_n(sums, samplesAtOnce, out);
   }
 
-  // The squared distances from the background (Mahalanobis). The matrix is symmetric: each pair of bands is taken once.
+  // Computes the squared Mahalanobis distances from the background. The matrix is symmetric, so each pair of bands is
+  // used once.
   static void Distances(const Background& background, const double* differences, std::int64_t count, double* out) {
     const std::size_t bands = background.bands.size();
     const double* row = background.inverseCovariance.data();
@@ -153,7 +155,7 @@ class TargetDetection final : public SpectralMeasure {
       const double coherence = sum * sum / distance;
       return distance > leastDistance && coherence >= 0 ? std::min(coherence, 1.0) : 0;
     }
-    // Without a scale, CEM knows nothing and MF is undecided.
+    // If the sum does not vary, CEM detects nothing and MF is undecided.
     if (!(target.scale > 0)) return m_kind == ClassifierKind::MF ? 0.5 : 0;
     return 1 / (1 + std::exp(-sum / target.scale));
   }

@@ -1,4 +1,4 @@
-// Classification by a trained network, which looks at a pixel together with those around it.
+// Classifies pixels with a neural network, which also uses the pixels around them.
 
 #include "functions/classification/Classifier.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -11,7 +11,7 @@
 namespace tovi {
 namespace {
 
-constexpr std::int32_t noDevice = -2;  // has been chosen yet
+constexpr std::int32_t noDevice = -2;  // no device has been chosen yet
 
 HRESULT Fail(TextView reason) { return ChainError(E_FAIL, u"ClassifyFunction", {}, reason); }
 
@@ -19,7 +19,7 @@ struct Dimensions {
   std::int32_t inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, paddingX, paddingY;
 };
 
-// An image for a network: band after band, values from 0 to 1, and 0 where there is none.
+// An image for a network: band after band, with values from 0 to 1. Missing values are 0.
 struct Tile {
   std::int32_t width, height, bands;
   std::vector<float> values;
@@ -29,22 +29,24 @@ struct Result {
   std::vector<float> values = std::vector<float>(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
 };
 
-// The run time of networks, which lies beside the layer and stays until the process ends.
+// The library that runs networks. Its file is next to that of this library, and it stays loaded until the process ends.
 class NetworkRunner {
  public:
   static NetworkRunner* OfProcess() {
-    static NetworkRunner* const runner = new NetworkRunner;  // for good: the library's own data may end before
+    // Never deleted, because the library's own static data may be destroyed first.
+    static NetworkRunner* const runner = new NetworkRunner;
     return runner->IsWhole() ? runner : nullptr;
   }
 
-  // A network in a context of its own; calls take turns at it.
+  // A network with its own context. Calls run one after another.
   class Network : NotCopied {
    public:
     explicit Network(const NetworkRunner& runner) : m_runner(runner) { m_runner.createContext(&m_context); }
     ~Network() { m_runner.deleteContext(&m_context); }
 
     Dimensions dimensions{};
-    bool givesFractions = false;  // where it gives one number for each pixel: a score, and no class
+    // Whether the only number for each pixel is a score instead of a class.
+    bool givesFractions = false;
 
     HRESULT Load(std::span<const std::uint8_t> model) {
       if (m_context == 0) return Fail(u"There is no room for a network.");
@@ -85,17 +87,17 @@ class NetworkRunner {
     std::uint64_t m_context = 0;
   };
 
-  // Loading takes as long as classifying a window, so functions share what is loaded, and the last network stays for
-  // the next Bind. Models are told apart by their content: another one may have as many bytes.
+  // Functions share loaded networks, because loading takes as long as classifying a window. The last network stays
+  // loaded for the next Bind. Models are identified by their content, because different ones may have the same size.
   HRESULT Open(std::span<const std::uint8_t> model, std::shared_ptr<const Network>& out) {
     const String digest = GetDigest({reinterpret_cast<const char*>(model.data()), model.size()});
     const std::lock_guard lock(m_mutex);
-    // Threads that read share the host's limit, so only a Bind knows it.
+    // Reading threads have only a share of the host's limit, so the limit is taken in Bind.
     m_threads = std::max(m_threads.load(), AllowedThreads(GetProcessorCount()));
     if (m_device <= noDevice && findDevice(&m_device, 512, 2048, 5) != 0) return Fail(u"No device runs networks.");
     out = m_loaded[digest].lock();
     if (!out) {
-      m_last = nullptr;  // it may need the room
+      m_last = nullptr;  // frees its memory for the new network
       std::erase_if(m_loaded, [](const auto& each) { return each.second.expired(); });
       setThreadCount(m_threads);
       const auto network = std::make_shared<Network>(*this);
@@ -131,7 +133,7 @@ class NetworkRunner {
   std::shared_ptr<const Network> m_last;
 };
 
-// The values that become 0 and 1. Networks are trained with those of 16 bits for wider integers too.
+// Returns the values that become 0 and 1. Wider integers have the range of 16 bits, like in the training of networks.
 bool GetRange(rstPixelType type, PixelRange& out) {
   switch (type) {
     case rstU8: out = {0, 255}; return true;
@@ -146,7 +148,7 @@ bool GetRange(rstPixelType type, PixelRange& out) {
   }
 }
 
-// Adds the block's bands to the tile. Pixels that lack a band become invalid in the mask.
+// Adds the block's bands to the tile. Pixels that are missing in a band become invalid in `valid`.
 void AddBands(const PixelBlock& block, PixelRange range, Tile& tile, BitMask valid) {
   const double scale = 1 / (range.high - range.low);
   const std::size_t before = tile.values.size();
@@ -159,7 +161,7 @@ void AddBands(const PixelBlock& block, PixelRange range, Tile& tile, BitMask val
       std::int64_t missing = 0;
       for (const double value : row) {
         const double scaled = (value - range.low) * scale;
-        *next++ = static_cast<float>(scaled > 0 ? std::min(scaled, 1.0) : 0);  // also for NaN
+        *next++ = static_cast<float>(scaled > 0 ? std::min(scaled, 1.0) : 0);  // NaN becomes 0, too
         missing += value != value;
       }
       for (std::int32_t column = 0; missing > 0 && column < tile.width; ++column)
@@ -190,7 +192,8 @@ class TileClassification final : public Classification {
     return bands == m_dimensions.bands ? S_OK : Fail(u"The network takes another number of bands.");
   }
 
-  // Whole outputs of the network: windows at the same places for all readers, none of them twice.
+  // A multiple of the network's output, so that its windows are at the same places for all readers and none is computed
+  // twice.
   PointPair TileSize() const override {
     constexpr std::int32_t usual = 512;
     const auto side = [](std::int32_t output) { return std::max(usual / output, 1) * output; };
@@ -225,7 +228,7 @@ class TileClassification final : public Classification {
   }
 
  private:
-  // A network that chooses classes itself may know more of them than its definition. False for NaN.
+  // A network that returns classes may return one that its definition lacks. Returns false for NaN, too.
   bool IsClass(float value) const { return value >= -0.5f && value < static_cast<float>(m_classCount) - 0.5f; }
 
   HRESULT ReadTile(const Request& request, Tile& tile, BitMask valid) const {

@@ -6,7 +6,7 @@
 namespace tovi {
 namespace {
 
-// Trees vote for the places of classes. Models can be large, so the first read loads them.
+// Random forest. Its labels are positions of classes. The first read loads the model, because it can be large.
 class TreeClassifier final : public Classifier {
  public:
   explicit TreeClassifier(const ClassifierDefinition& definition) : m_definition(definition) {}

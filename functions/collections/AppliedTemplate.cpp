@@ -6,9 +6,9 @@
 
 namespace tovi {
 
-// Below a template stand its arguments; among them variables, whose values may be templates again.
+// Searches the arguments of a template, including the values of variables, which may be templates again.
 static HRESULT ResolveReferences(IUnknown* object, const SliceReferences& resolve, std::set<IUnknown*>& seen) {
-  if (!object || !seen.insert(Query<IUnknown>(object).Get()).second) return S_OK;  // a template may hold itself
+  if (!object || !seen.insert(Query<IUnknown>(object).Get()).second) return S_OK;  // a template may contain itself
   if (const auto nested = Query<IRasterFunctionTemplate>(object)) {
     ComPtr<IUnknown> arguments;
     RETURN_IF_FAILED(nested->get_Arguments(&arguments));

@@ -12,7 +12,7 @@ using Args = RasterCollectionFunctionArguments;
 
 Variant ValueOf(const ComPtr<Raster>& raster) { return Variant(static_cast<IRaster*>(raster)); }
 
-// The raster that stands for one slice, whichever its reader asks for.
+// Returns a raster that always shows this slice, whichever its reader requests.
 ComPtr<Raster> FixSlice(const Raster& raster, SliceDefinition slice) {
   const ComPtr<Raster> fixed = raster.Copy();
   fixed->view.slices = std::move(slice);
@@ -26,8 +26,8 @@ class SliceChain {
       : m_plan(plan), m_slice(slice), m_arguments(arguments) {}
 
   HRESULT Make(ComPtr<Raster>& out, std::int32_t& rasterCount) const;
-  // The item function's template may refer to slices by their distance from the shown one; without one of its own, the
-  // chain refers to them for all slices at once. Where only some images of a slice are shown, "@0" is these.
+  // The item template may refer to slices by their distance from the current one. Without a slice of its own, the chain
+  // resolves these references for all slices at once. If only some images of a slice are shown, "@0" means these.
   HRESULT ApplyToItems(const ComPtr<Raster>& shown, const SliceDefinition* ofImages, ComPtr<Raster>& out) const;
   const std::optional<std::int64_t>& Reach() const { return m_reach; }
 
@@ -42,7 +42,7 @@ class SliceChain {
   const CollectionPlan& m_plan;
   const std::int32_t m_slice;
   IUnknown* const m_arguments;
-  mutable std::optional<std::int64_t> m_reach;  // the largest distance by which a template has named a slice
+  mutable std::optional<std::int64_t> m_reach;  // the largest distance in a slice reference so far
 };
 
 ComPtr<Raster> SliceChain::Show() const {
@@ -91,7 +91,7 @@ HRESULT SliceChain::Apply(IRasterFunction* function, const char16_t* argument, c
   return S_OK;
 }
 
-// The mosaic of these items of the catalog.
+// Returns the mosaic of these items of the catalog.
 HRESULT SliceChain::ShowItems(const StackedImages::Identifiers& items, ComPtr<Raster>& out) const {
   ComPtr<IFields> fields;
   RETURN_IF_FAILED(m_plan.catalog->get_Fields(&fields));
@@ -106,7 +106,7 @@ HRESULT SliceChain::ShowItems(const StackedImages::Identifiers& items, ComPtr<Ra
   return S_OK;
 }
 
-// Some images of a slice as the item function makes them, at the slice's place on all dimensions.
+// Applies the item template to some images of a slice, with the slice's values on all dimensions.
 HRESULT SliceChain::ShowImages(const StackedImages::Identifiers& images, const SliceDefinition& slice,
                                ComPtr<Raster>& out) const {
   const auto place = tovi::Make<MultidimensionalInfo>(Subset(m_plan.sources->cube, slice));
@@ -122,8 +122,8 @@ HRESULT SliceChain::ShowImages(const StackedImages::Identifiers& images, const S
   return S_OK;
 }
 
-// The rasters that the slice joins, one for each of its own slices or, where images lie on each other there, several.
-// Of a group each item is one, and the item function is applied to each.
+// Lists the rasters that the slice joins: one for each source slice, or several if its images overlap. For a group,
+// each item is one raster, and the item template is applied to each.
 HRESULT SliceChain::ListRasters(const Raster& shown, ComPtr<IArray>& out) const {
   out = MakeObjectArray();
   if (m_plan.groups.empty()) {
@@ -144,7 +144,7 @@ HRESULT SliceChain::ListRasters(const Raster& shown, ComPtr<IArray>& out) const 
   for (const std::int32_t item : m_plan.groups[static_cast<std::size_t>(m_slice)].identifiers) {
     ComPtr<Raster> raster;
     RETURN_IF_FAILED(ShowItems({item}, raster));
-    const SliceDefinition any;  // the function names no others
+    const SliceDefinition any;  // the function refers to no other slices
     if (m_plan.templates.item) RETURN_IF_FAILED(ApplyToItems(raster, &any, raster));
     RETURN_IF_FAILED(out->Add(raster->Identity()));
   }
@@ -201,7 +201,7 @@ std::int32_t FullestSlice(const CollectionPlan& plan) {
   };
   for (const ItemGroup& group : plan.groups)
     count(static_cast<std::size_t>(&group - plan.groups.data()), group.identifiers.size());
-  // Counting takes a look at the whole series each time, so long ones tell by some of their slices.
+  // Counting searches the whole series each time, so long series are sampled.
   const std::size_t step = 1 + plan.slices.size() / 200;
   for (std::size_t slice = 0; sources && plan.groups.empty() && slice < plan.slices.size(); slice += step) {
     const SliceSelection joined = MatchSlices(sources->cube, plan.output->DefinitionOf(plan.slices[slice]));

@@ -1,5 +1,5 @@
-// What computes one slice of a raster collection's output: a chain of up to three templates, for the collection, for
-// the list of rasters that the slice joins, and for the result.
+// Builds the function chain that computes one output slice of a raster collection, from up to three templates: one for
+// the collection, one for the list of rasters that the slice joins, and one for the result.
 #pragma once
 
 #include "functions/collections/CollectionSlices.h"
@@ -13,34 +13,34 @@ struct CollectionTemplates {
   const ComPtr<IRasterFunction>& Last() const { return processing ? processing : aggregation ? aggregation : item; }
 };
 
-// What the chains of all slices are made from.
+// Everything that the chains of all slices are built from.
 struct CollectionPlan {
   CollectionTemplates templates;
   ComPtr<Raster> collection;
-  ComPtr<MultidimensionalInfo> sources;    // the collection's own slices; null when it has none
-  ComPtr<Raster> mapped;                   // as the template for its items makes all of it; null: slice by slice
+  ComPtr<MultidimensionalInfo> sources;  // the collection's own slices; null if it has none
+  ComPtr<Raster> mapped;  // the whole collection with the item template applied; null if it is applied slice by slice
   std::shared_ptr<const CubeInfo> output;  // null for an output without slices
   std::vector<Slice> slices;               // of the output
-  rstPixelType pixelType = rstUnknown;     // that a host has asked for
+  rstPixelType pixelType = rstUnknown;     // requested by the host
 
   StackedImages stacks;           // among the items of the slices
-  std::vector<ItemGroup> groups;  // a slice each, when the items of a catalog are grouped
+  std::vector<ItemGroup> groups;  // one per slice, if the items of a catalog are grouped
   ComPtr<IImageCatalog> catalog;
-  ComPtr<BasicRasterDataset> items;  // the mosaic of those that are selected
+  ComPtr<BasicRasterDataset> items;  // the mosaic of the selected items
 };
 
-constexpr std::int32_t noSlice = -1;  // stands for the whole collection
+constexpr std::int32_t noSlice = -1;  // means the whole collection
 
-// The slice that joins the most rasters; noSlice for an output without slices.
+// Returns the slice that joins the most rasters; noSlice for an output without slices.
 std::int32_t FullestSlice(const CollectionPlan& plan);
 
-// The raster that shows a slice of the output, and how many rasters were joined for it. The variables of the templates
-// take their values from the arguments, which are given while the function is bound.
+// Returns the raster for an output slice, and the number of rasters that were joined for it. The variables of the
+// templates take their values from `arguments`, which is only set during Bind.
 HRESULT MakeSlice(const CollectionPlan& plan, std::int32_t slice, IUnknown* arguments, ComPtr<Raster>& out,
                   std::int32_t& rasterCount);
 
-// The collection as the template for its items makes it, and the largest distance by which that names slices, like
-// "@-1"; nothing for one that names none.
+// Applies the item template to the whole collection. `reach` is the largest distance in its slice references, like 1
+// for "@-1"; empty if it has none.
 HRESULT MapCollection(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out,
                       std::optional<std::int64_t>& reach);
 

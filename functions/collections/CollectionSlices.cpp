@@ -13,7 +13,7 @@ static String GroupFieldOf(IRasterFunction* aggregation) {
   return String(Ask(Query<IRasterFunctionTemplate>(aggregation), &IRasterFunctionTemplate::get_Group).Text());
 }
 
-// A dimension can say under which names the dimensions are shown.
+// Applies the new names that a dimension's properties contain.
 static HRESULT RenameDimensions(const Binding& binding, CubeInfo& cube, CollectionSource& source) {
   for (const String& name : Split(source.dimensions, u","))
     for (CubeVariable& variable : cube.variables) {
@@ -47,7 +47,7 @@ HRESULT GroupItems(IImageCatalog& catalog, IQueryFilter* filter, const String& f
   RasterLogMessage("RasterCollectionFunction::Bind - done (query item IDs)");
   const std::vector<Variant> texts = ElementsOf(values);
   const std::vector<std::int32_t> items = ElementsOf(identifiers);
-  if (texts.size() != items.size()) return E_FAIL;  // one of the lists was cut: they cannot be paired
+  if (texts.size() != items.size()) return E_FAIL;  // one of the lists is incomplete, so they cannot be paired
   std::map<String, std::vector<std::int32_t>, StringLess> groups;
   for (std::size_t i = 0; i < items.size(); ++i) groups[To<String>(texts[i])].push_back(items[i]);
   if (RasterLogIsEnabled())

@@ -5,33 +5,33 @@
 
 namespace tovi {
 
-// The items that have one value in the field by which they are grouped.
+// The items with the same value in the field by which they are grouped.
 struct ItemGroup {
   String value;
   std::vector<std::int32_t> identifiers;
 };
-// By the text of their value, in the order of StringLess.
+// Sorts the groups by the text of their value, with StringLess.
 HRESULT GroupItems(IImageCatalog& catalog, IQueryFilter* filter, const String& field, std::vector<ItemGroup>& out);
-// One variable whose only dimension, named like the field, has the groups' positions as values and their texts as
-// labels.
+// Returns one variable with a single dimension, named like the field. Its values are the groups' indices, and its
+// labels are their texts.
 CubeInfo DescribeGroups(const std::vector<ItemGroup>& groups, const String& variable, const String& field);
 
-// What becomes of the slices when an aggregation function joins them: groups by a definition, or by a field of the
-// catalog. Neither: each slice is joined for itself.
+// How slices are grouped before an aggregation function joins them: by a definition, or by a field of the catalog. If
+// both are empty, each slice is processed alone.
 struct CollectionGrouping {
   ComPtr<IAggregationDefinition> definition;
   String field;
 };
 HRESULT FindGrouping(const Binding& binding, IRasterFunction* aggregation, CollectionGrouping& out);
 
-// The dimension along which a definition aggregates slices that have these dimensions.
+// Returns the dimension along which the definition aggregates these slices.
 String AggregatedDimension(const CubeInfo& cube, const Aggregation& how, IPropertySet* newNames);
 
-// Shows the dataset with the slices of a multidimensional information.
+// Gives the dataset the slices of a multidimensional information object.
 HRESULT PutSlices(const Binding& binding, IUnknown* information, CollectionSource& source);
 
-// Arranges the selected items of the catalog along dimensions: the dataset becomes multidimensional, unless the items
-// have none.
+// Arranges the selected items of the catalog along dimensions. The dataset becomes multidimensional, unless the items
+// have no dimensions.
 HRESULT MakeMultidimensional(const Binding& binding, const CollectionGrouping& grouping, CollectionSource& source);
 
 }  // namespace tovi

@@ -26,7 +26,8 @@ String PathOf(const Variant& value) {
   return String(Ask(ObjectOf<IName>(value), &IName::get_NameString).Text());
 }
 
-// GDAL's own name of a variable, like NETCDF:"a.nc":rain, stands for its slices as bands. Null for other names.
+// GDAL's own name of a variable, like NETCDF:"a.nc":rain, opens its slices as bands. Opens them as slices instead. Null
+// for other names.
 ComPtr<Raster> OpenSlicesOfVariable(TextView name) {
   const TextView file = FilePathIn(name);
   const auto end = static_cast<std::size_t>(file.data() + file.size() - name.data());
@@ -39,7 +40,7 @@ ComPtr<Raster> OpenSlicesOfVariable(TextView name) {
   return opens && raster->Slices() ? raster : nullptr;
 }
 
-// The mosaic of a table's rasters.
+// Opens the mosaic of a table's rasters.
 HRESULT OpenCatalog(const ComPtr<ITable>& table, ComPtr<Raster>& out, String& tableName) {
   auto items = table.Query<BasicTable>();
   if (!items) return E_INVALIDARG;
@@ -51,7 +52,7 @@ HRESULT OpenCatalog(const ComPtr<ITable>& table, ComPtr<Raster>& out, String& ta
 
 toviGeometryType TypeOf(IGeometry* geometry) { return Ask(geometry, &IGeometry::get_GeometryType); }
 
-// The part of a bag in a form that can be united with others; null when there is none.
+// Returns a part of a geometry bag in a form that can be united with others; null if it is empty.
 ComPtr<IGeometry> SimplePart(const ComPtr<IGeometry>& part, std::size_t index) {
   const std::string at = "at index = " + std::to_string(index);
   VARIANT_BOOL isEmpty = VARIANT_TRUE;
@@ -68,7 +69,7 @@ ComPtr<IGeometry> SimplePart(const ComPtr<IGeometry>& part, std::size_t index) {
   return simple;
 }
 
-// Of the parts that have any points.
+// Unites all parts that are not empty.
 ComPtr<IGeometry> UniteParts(IGeometry* bag) {
   const std::vector<ComPtr<IGeometry>> parts = PartsOf(bag);
   RasterLogMessage("RCF::Bind - is geometry bag, count = " + std::to_string(parts.size()));
@@ -108,7 +109,7 @@ void LogQueryGeometry(IGeometry* geometry, bool isClipped) {
                    ToUtf8(FormatString(u"%f, %f, %f, %f", bounds.xmin, bounds.ymin, bounds.xmax, bounds.ymax)));
 }
 
-// Lines and points touch items, but have no pixels of their own.
+// Lines and points select items, but contain no pixels.
 bool IsArea(IGeometry* geometry) {
   return TypeOf(geometry) == toviGeometryPolygon || TypeOf(geometry) == toviGeometryEnvelope;
 }
@@ -137,12 +138,12 @@ HRESULT PutSelection(IMosaicFunction& mosaic, IRasterFunctionArguments* argument
   else if (source.queryGeometry) RETURN_IF_FAILED(PutTouchedItems(mosaic, source));
   const auto object = ObjectOf<IMosaicOperator>(operation);
   if (operation.vt != VT_I4 && !object) return S_OK;
-  if (arguments) arguments->Remove(u"MosaicOperator");  // it would count more
+  if (arguments) arguments->Remove(u"MosaicOperator");  // it would take precedence
   return object ? mosaic.putref_CustomMosaicOperator(object)
                 : mosaic.put_MosaicOperator(static_cast<rstMosaicOperatorType>(operation.lVal));
 }
 
-// The mosaic may lie below functions that pass its catalog on.
+// The mosaic may be the input of functions that pass on its catalog.
 HRESULT CopySelected(BasicRasterDataset& dataset, const CollectionSource& source, const Variant& operation,
                      ComPtr<BasicRasterDataset>& out) {
   const auto chain = Query<IFunctionRasterDataset>(dataset.Identity());
@@ -156,7 +157,7 @@ HRESULT CopySelected(BasicRasterDataset& dataset, const CollectionSource& source
   if (values) values = values->Copy();
   if (const auto mosaic = copy.Query<IMosaicFunction>()) {
     RETURN_IF_FAILED(PutSelection(*mosaic, values, source, operation));
-  } else if (values && !copy.Query<IMultidimensionalRasterFunctionImpl>()) {  // whose input is a file of slices
+  } else if (values && !copy.Query<IMultidimensionalRasterFunctionImpl>()) {  // its input is a file with slices
     for (const char16_t* name : {u"Raster", u"RasterCollection"}) {
       ComPtr<Raster> input;
       ComPtr<BasicRasterDataset> selected;
@@ -166,7 +167,7 @@ HRESULT CopySelected(BasicRasterDataset& dataset, const CollectionSource& source
     }
   }
   RETURN_IF_FAILED(MakeFunctionDataset(copy, values ? values->Identity() : arguments.Get(), out));
-  ComPtr<IUnknown> ofSlices;  // a mosaic that the function has made for itself
+  ComPtr<IUnknown> ofSlices;  // a mosaic that the function has created itself
   if (const auto variables = copy.Query<IMultidimensionalRasterFunctionImpl>())
     variables->get_MosaicFunction(&ofSlices);
   const auto mosaic = ofSlices.Query<IMosaicFunction>();
@@ -184,9 +185,9 @@ HRESULT SelectItems(const Variant& operation, CollectionSource& source) {
 }
 
 struct ImageServiceAddress {
-  String server, service;  // without anything secret
+  String server, service;  // without credentials
 };
-// Of "https://host/path/Service?token=…".
+// Parses "https://host/path/Service?token=…".
 static std::optional<ImageServiceAddress> ParseImageServiceURL(TextView url) {
   const std::size_t scheme = url.find(u"://");
   if (scheme == TextView::npos) return std::nullopt;
@@ -218,7 +219,7 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
   const auto refuse = [&] { return reasons.empty() ? result : ChainError(result, {}, {}, reasons); };
   const bool isPattern = Failed(result) && !FileExists(path) && path.find_first_of(u"*?[") != String::npos;
   const bool mayBeDated = out.isMultidimensional && raster && !raster->Slices() && FileExists(path) &&
-                          raster->BandCount() == 1 &&  // several may be dates themselves
+                          raster->BandCount() == 1 &&  // several bands may be dates themselves
                           !Query<IImageCatalog>(raster->view.Dataset()->Identity());
   const std::vector<String> images = isPattern ? FindRasters(path) : std::vector{path};
   if (mayBeDated || images[0] != path) {
@@ -246,7 +247,7 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
   return out.dataset ? S_OK : E_FAIL;
 }
 
-// "( a ) AND ( b )", beginning with the clause that begins with "objectid": it finds the fewest rows.
+// Returns "( a ) AND ( b )". A clause that starts with "objectid" comes first, because it selects the fewest rows.
 static String CombineCollectionClauses(TextView ofCatalog, TextView own) {
   constexpr TextView identifier = u"objectid";
   const bool isOwnFirst = !StartsWithNoCase(ofCatalog, identifier) && StartsWithNoCase(own, identifier);

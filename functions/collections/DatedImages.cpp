@@ -13,8 +13,8 @@
 namespace tovi {
 namespace {
 
-// "2021-06-05" for the year that begins there and what follows it, as in 2021-06-05, 2021_06_05 and 2021.06.05. In
-// 2021_10m no month follows, but a cell size.
+// Returns the date that begins with this year, like "2021-06-05" for 2021-06-05, 2021_06_05 or 2021.06.05. In 2021_10m,
+// the year is followed by a cell size, and not by a month.
 String DateWithSigns(TextView name) {
   String date(name.substr(0, 4));
   for (std::size_t at = 4; date.size() < 10 && at + 3 <= name.size(); at += 3) {
@@ -27,8 +27,8 @@ String DateWithSigns(TextView name) {
   return date;
 }
 
-// Of the dates in a name the first of the most exact: 2021-06-05, 20210605 and A2021156, a day of the year, then
-// 2021-06 and 202106, and then 2021.
+// Returns the first of the most exact dates in a name: days like 2021-06-05, 20210605 or A2021156 (day of the year),
+// then months like 2021-06 or 202106, then years.
 std::optional<double> DateInName(TextView name) {
   std::optional<double> found;
   NamedTime::Span span = NamedTime::Year;
@@ -37,7 +37,7 @@ std::optional<double> DateInName(TextView name) {
     size = std::min(rest.find_first_not_of(u"0123456789"), rest.size());
     const TextView digits = rest.substr(0, size);
     const bool isBehindLetter = at > 0 && LowerCase(name[at - 1]) != UpperCase(name[at - 1]);
-    const bool isDayOfYear = isBehindLetter && (size == 7 || size == 13);  // also with a time
+    const bool isDayOfYear = isBehindLetter && (size == 7 || size == 13);  // 13 with a time
     const String date = isDayOfYear ? String(digits.substr(0, 4)) + u"-01-01"
                         : size == 4 ? DateWithSigns(rest)
                                     : SpacedDate(digits);

@@ -1,12 +1,12 @@
-// Images that a pattern like "july-*.tif" names, as a series.
+// Opens the images that match a pattern like "july-*.tif" as a time series.
 #pragma once
 
 #include "platform/host/tables/BasicTable.h"
 
 namespace tovi {
 
-// A table of the images with a column StdTime: when they were taken, as they state, or else the date in their names.
-// Fails when one has none. S_FALSE without a table where one is a series, which tells its own times.
+// Makes a table of the images with a column StdTime: their acquisition date or, if they have none, the date in their
+// names. Fails if an image has neither. S_FALSE without a table if an image is a time series itself.
 HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out);
 
 }  // namespace tovi

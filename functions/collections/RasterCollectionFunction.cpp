@@ -14,15 +14,15 @@ namespace {
 
 using Args = RasterCollectionFunctionArguments;
 
-// The part of the items around an area begins at one of their cells, as pixels between these would be others. A side
-// less than a tenth of a cell before a cell lies on its border, as texts round coordinates.
+// Returns the part of the items' extent around `cutOut`, aligned to their cells so that pixels are not resampled. Sides
+// up to a tenth of a cell before a cell border are moved to it, because coordinates in texts are rounded.
 WKSEnvelope StartAtCell(const WKSEnvelope& items, const WKSEnvelope& cutOut, PointPair cell) {
   const double left = std::floor((cutOut.xmin - items.xmin) / cell.x + 0.1);
   const double top = std::floor((items.ymax - cutOut.ymax) / cell.y + 0.1);
   return {items.xmin + left * cell.x, cutOut.ymin, cutOut.xmax, items.ymax - top * cell.y};
 }
 
-// What a slice is of those that it joins, in the words of the CF conventions; empty when only its chain knows.
+// Returns the statistic by which slices are joined, in the terms of the CF conventions; empty if it is unknown.
 TextView StatisticOf(const ComPtr<IRasterFunction>& chain) {
   FunctionParts parts;
   Variant type;
@@ -39,7 +39,7 @@ TextView StatisticOf(const ComPtr<IRasterFunction>& chain) {
   }
 }
 
-// What the collection says of its own slices is not true for those that join several.
+// Replaces the cell_methods of the collection's own slices for variables whose slices join several of them.
 void StateCellMethods(const CubeInfo& collection, TextView statistic, std::span<CubeVariable> variables) {
   constexpr const char16_t* attribute = u"cell_methods";
   for (CubeVariable& variable : variables) {
@@ -60,7 +60,8 @@ void StateCellMethods(const CubeInfo& collection, TextView statistic, std::span<
 
 // ---- Bind
 
-// Those of the arguments count. The arguments get what they lack, so that whoever asks them knows all.
+// Templates in the arguments take precedence. Missing ones are copied into the arguments, so that hosts can read them
+// there.
 HRESULT RasterCollectionFunction::TakeTemplates(const Binding& binding) {
   const auto typed = binding.Typed<IRasterCollectionFunctionArguments>();
   const CollectionTemplates& own = binding.Owner<CollectionMemory>().templates;
@@ -86,7 +87,7 @@ HRESULT RasterCollectionFunction::TakeTemplates(const Binding& binding) {
   return S_OK;
 }
 
-// A host shows what is known of a collection that does not open: the type and the bands of its templates' output.
+// If the collection cannot be opened, hosts still get the pixel type and the bands that its templates determine.
 void RasterCollectionFunction::DescribeByTemplates(Binding& binding) const {
   ComPtr<IErrorInfo> reasons;  // of the collection's failure
   GetErrorInfo(&reasons);
@@ -166,7 +167,7 @@ HRESULT RasterCollectionFunction::SelectFromCatalog(const Binding& binding) {
   if (Args::Dimensions.IsGiven(binding)) m_source.dimensions = Args::Dimensions(binding);
   RETURN_IF_FAILED(QueryCollection(binding, memory.definition, m_source));
   RETURN_IF_FAILED(binding.Check(Args::RasterCollection, SelectItems(memory.mosaicOperation, m_source)));
-  if (m_source.isMultidimensional) {  // the slices of files are unpacked, too
+  if (m_source.isMultidimensional) {  // scale and offset are applied to files with slices, too
     ComPtr<Raster> values = m_source.dataset->FullRaster();
     RETURN_IF_FAILED(binding.Check(Args::RasterCollection, OpenValues(values)));
     m_source.dataset = values->view.Dataset();
@@ -176,7 +177,7 @@ HRESULT RasterCollectionFunction::SelectFromCatalog(const Binding& binding) {
   return S_OK;
 }
 
-// A file of slices has no items to choose from, but may have several variables.
+// A file with slices has no items to select, but may have several variables.
 HRESULT RasterCollectionFunction::SelectVariable(const Binding& binding) {
   const ArgumentRow* const ofCatalogs[] = {&Args::WhereClause, &Args::QueryGeometry, &Args::Dimensions,
                                            &Args::FilterOptions};
@@ -210,12 +211,12 @@ HRESULT RasterCollectionFunction::ClipToQuery(const Binding& binding) {
   return S_OK;
 }
 
-// All slices have the bands and the type of the one that joins the most rasters, which has the largest sums.
+// All slices get the bands and the pixel type of the one that joins the most rasters, since it has the largest sums.
 HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
   ComPtr<Raster> fullest;
   const std::int32_t slice = FullestSlice(m_plan);
   RETURN_IF_FAILED(MakeSlice(m_plan, slice, binding.Typed<IRasterFunctionArguments>(), fullest, m_rasterCount));
-  constexpr std::int32_t mostRasters = 10000, fewestChains = 16;  // of all chains together
+  constexpr std::int32_t mostRasters = 10000, fewestChains = 16;  // limits for all cached chains together
   m_chains = Chains(static_cast<std::size_t>(std::max(mostRasters / std::max(m_rasterCount, 1), fewestChains)));
   m_chains.Put(slice, fullest);
   Input shown;
@@ -230,7 +231,7 @@ HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
   for (std::size_t i = 0; i < binding.Variables().size(); ++i) {
     OwnProperties& properties = binding.Variables()[i].properties;
     if (!properties.Text(c_name_MdInfo_Variable_Unit).empty()) continue;
-    // The templates may have made another unit of its own, which any of its slices tells.
+    // The templates may have changed the variable's unit, which is read from one of its slices.
     const auto own = std::ranges::find(m_plan.slices, i, &Slice::variable);
     const bool isShown = own == m_plan.slices.end() || m_plan.slices[static_cast<std::size_t>(slice)].variable == i;
     ComPtr<Raster> made = fullest;
@@ -245,7 +246,7 @@ HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
   return PlaceOutput(binding);
 }
 
-// The cells stay those of the result; the extent is that of the selected items.
+// The output keeps the result's cell size, but has the extent of the selected items.
 HRESULT RasterCollectionFunction::PlaceOutput(Binding& binding) const {
   WKSEnvelope extent = m_source.extent;
   if (extent.IsEmpty()) return S_OK;
@@ -285,7 +286,7 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
   }
   const ComPtr<MultidimensionalInfo>& own = m_plan.sources;
   ComPtr<MultidimensionalInfo> info = mapped->Slices();
-  // What joins all that it is given, like a search for the highest, gets the slices that it names one by one.
+  // An item template that joins its inputs, like a search for the maximum, is applied slice by slice.
   const bool isJoined = reach && own && (!info || info->cube.SliceCount() != own->cube.SliceCount());
   if (isJoined) info = own;
   else m_plan.mapped = mapped;
@@ -340,7 +341,7 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
 
 // ---- Read
 
-// The first slice that the reader asks for; noSlice when there is none.
+// Returns the first slice that the reader requests; noSlice if there is none.
 std::int32_t RasterCollectionFunction::FindSlice(const SliceDefinition& asked) const {
   const std::vector<Slice> selected = MatchSlices(*m_plan.output, asked).Slices(1);
   if (selected.empty()) return noSlice;
@@ -378,7 +379,7 @@ HRESULT RasterCollectionFunction::Read(const Request& request, PixelBlock& out) 
   return m_rasterCount > 200 ? ReadTiles(input, request, out) : input.Read(request, out);
 }
 
-// Functions over long lists of rasters read all of them for a block, so it must not be large.
+// Functions of many rasters read all of them for a block, so large blocks are split.
 HRESULT RasterCollectionFunction::ReadTiles(const Input& input, const Request& request, PixelBlock& out) const {
   constexpr std::int64_t most = std::numeric_limits<std::int32_t>::max();
   const std::int64_t demand = std::int64_t{out.Bands()} * out.BytesPerPixel() * m_rasterCount / 2;

@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-// What the host puts on the function, and what is saved with it.
+// Settings that the host assigns to the function, and that are saved with it.
 struct CollectionMemory {
   virtual ~CollectionMemory() = default;
   CollectionTemplates templates;
@@ -43,9 +43,9 @@ class RasterCollectionFunction final : public RasterFunction {
 
   CollectionSource m_source;
   CollectionPlan m_plan;
-  std::int32_t m_rasterCount = 0;  // that a slice joins at most
+  std::int32_t m_rasterCount = 0;  // the maximum that a slice joins
 
-  // A reader asks for many blocks of one slice, or goes through all of them for each block.
+  // Caches the chains of slices: a reader requests many blocks of one slice, or all slices for each block.
   mutable std::mutex m_mutex;
   mutable Chains m_chains;
 };

@@ -8,7 +8,7 @@
 
 namespace tovi {
 
-// Of an area, so that it can be computed with.
+// Reads a geometry. Areas are made valid for spatial operations.
 static HRESULT ReadQueryGeometry(IJSONObject* json, ComPtr<IGeometry>& out) {
   for (const toviGeometryType type : {toviGeometryPolygon, toviGeometryEnvelope})
     if (ReadGeometry(json, type, out) == S_OK) {

@@ -14,8 +14,8 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
       .help =
           u"A series of images in one file, like netCDF, dated images like \"ndvi-*.tif\", or a catalog: a mosaic or "
           u"a table of rasters, which a column location, URI, Path or ImagePath names.")
-  // The getters make the objects of the forms in which people write them: JSON, and for functions also a template's
-  // name or file.
+  // The getters create the objects from their written forms: JSON, and for functions also the name or file of a
+  // template.
   ARGUMENT_ROW(Variant, AggregationDefinition, .objectClass = u"AggregationDefinition", .resolves = false,
                .onlyWith = {u"AggregationFunction"},
                .form = uR"({"dimension": "StdTime", "intervalUnits": "years", "intervalValue": 1})",

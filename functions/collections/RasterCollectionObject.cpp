@@ -1,4 +1,4 @@
-// The raster collection function as hosts hold it, with the templates that they put on it.
+// The raster collection function object for hosts, with the templates that they assign to it.
 #include "functions/collections/AppliedTemplate.h"
 #include "functions/collections/RasterCollectionFunction.h"
 #include "module/ObjectMap.h"
@@ -68,7 +68,7 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
     return HandOut(bound ? bound->Source().filter : nullptr, out);
   }
 
-  // The result is the processing function's, so its pixel type is asked for there.
+  // The processing function computes the result, so its pixel type applies.
   HRESULT get_PixelType(rstPixelType* out) override {
     const HRESULT result = FunctionObject::get_PixelType(out);
     ComPtr<IRasterFunction> processing;
@@ -91,7 +91,7 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
   }
 
  private:
-  // People write a template into JSON also by its name.
+  // In JSON, a template may also be given by name.
   static void PersistTemplate(Archive& archive, const char16_t* name, ComPtr<IRasterFunction>& function) {
     Variant value;
     VARIANT_BOOL isThere = VARIANT_FALSE;
@@ -104,7 +104,7 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
     else archive.Note(E_INVALIDARG);
   }
 
-  // The one of the last Bind, which may have come with the arguments.
+  // Returns the assigned template, or else that of the last Bind, which may come from the arguments.
   HRESULT GetTemplate(ComPtr<IRasterFunction> CollectionTemplates::*which, IRasterFunction** out) const {
     if (!out) return E_POINTER;
     const auto bound = Bound();

@@ -1,4 +1,4 @@
-// A set of rasters that a host walks item by item. Its own pixels are those of the first item.
+// A set of rasters that a host iterates over. Its own pixels are those of the first item.
 #include "functions/collections/RastersetFunction.h"
 #include "functions/collections/RastersetFunctionArguments.h"
 #include "functions/collections/RastersetItems.h"
@@ -16,7 +16,7 @@ namespace {
 
 using Args = RastersetFunctionArguments;
 
-// The walk belongs to the host, which makes one step after the other.
+// The host controls the iteration.
 struct RastersetMemory {
   virtual ~RastersetMemory() = default;
   std::unique_ptr<RastersetWalk> walk;
@@ -99,7 +99,7 @@ class RastersetFunction final : public RasterFunction {
     return String(path.Text());
   }
 
-  // The paths of a list, or of a pattern that fits some; none for all else, like an address with "?".
+  // Returns the paths of a list, or those that match a pattern; empty for anything else, like a URL with "?".
   static std::vector<String> PathsIn(const Variant& value) {
     std::vector<String> paths;
     const bool isList = ObjectOf<IStringArray>(value) || ObjectOf<IArray>(value);
@@ -110,7 +110,7 @@ class RastersetFunction final : public RasterFunction {
     return paths;
   }
 
-  // A text gives the first raster, but no item.
+  // A text opens the first raster, but adds no items.
   static HRESULT OpenSet(const Variant& value, RastersetSource& source, ComPtr<BasicRasterDataset>& first) {
     if (std::vector<String> paths = PathsIn(value); !paths.empty()) {
       source.paths = std::move(paths);
@@ -138,7 +138,7 @@ class RastersetFunction final : public RasterFunction {
     return source.catalog || source.single ? S_OK : E_INVALIDARG;
   }
 
-  // What is no raster; `result` says why.
+  // Opens a value that is not a raster as a table. `result` is the error if it is not a table either.
   static HRESULT OpenAsTable(const Variant& value, HRESULT result, RastersetSource& source) {
     const String reasons = ErrorText();
     ComPtr<ITable> table;
@@ -245,7 +245,7 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
     return bound ? bound->VectorSource() : nullptr;
   }
 
-  // Those of the features, and by which the features of all items are told apart.
+  // Creates the fields of the features, and those that tell from which item a feature comes.
   HRESULT MakeVectorFields(IVectorizationFunction& source) {
     ComPtr<IFields> given, copy;
     const auto bound = Bound();

@@ -28,7 +28,7 @@ struct IRastersetFunctionArguments : ArgumentsInterface {
   ARGUMENT(String, SceneLayerURI, .resolves = false, .isIdle = true)
 };
 
-// The function may also be given as JSON. Anything else in its place is E_NOINTERFACE.
+// The function may also be given as JSON. Any other value is E_NOINTERFACE.
 class RastersetFunctionArguments final : public FunctionArguments<IRastersetFunctionArguments> {
  public:
   using FunctionArguments::FunctionArguments;

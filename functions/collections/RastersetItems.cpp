@@ -65,7 +65,7 @@ HRESULT RastersetWalk::Next(bool isProcessed, IPropertySet** properties, ComPtr<
 
 // ---- rows
 
-// The attachments of a row come before the next row.
+// All attachments of a row come before the next row.
 HRESULT RastersetWalk::NextOfCatalog(Item& item) {
   if (m_attachments) RETURN_IF_FAILED(NextAttachment(item));
   while (m_rows && !item.dataset) {
@@ -105,7 +105,7 @@ HRESULT RastersetWalk::OpenRow(Row& row, Item& item) {
 
 HRESULT RastersetWalk::OpenPath(Row& row, const String& path, Item& item) {
   m_address = path;
-  if (EqualNoCase(path, u"FA")) {  // the image is the row's first attachment, and only that
+  if (EqualNoCase(path, u"FA")) {  // the image is the row's first attachment; other attachments are ignored
     const HRESULT result = NextAttachment(item);
     m_attachments = nullptr;
     return Failed(result) ? result : S_OK;
@@ -138,7 +138,7 @@ HRESULT RastersetWalk::NextAttachment(Item& item) {
   return found;
 }
 
-// A photograph without a place on the map lies where its row does.
+// A photo without georeferencing gets the location of its row.
 HRESULT RastersetWalk::OpenAttachment(IAttachment& attachment, Item& item) const {
   BString name, contentType;
   attachment.get_Identifier(&item.attachmentId);
@@ -159,9 +159,9 @@ HRESULT RastersetWalk::OpenAttachment(IAttachment& attachment, Item& item) const
   return S_OK;
 }
 
-// ---- what is told about an item
+// ---- properties of an item
 
-// By the row's own path, or below the address of the catalog, without anything secret.
+// Returns the row's own path, or an address below that of the catalog, without tokens.
 String RastersetWalk::AddressOf(const Item& item) const {
   const std::ptrdiff_t token = FindNoCase(m_address, u"?token=");
   String address = token < 0 ? m_address : m_address.substr(0, static_cast<std::size_t>(token));

@@ -1,4 +1,4 @@
-// The walk over the items of a raster set.
+// Iterates over the items of a raster set.
 #pragma once
 
 #include "platform/host/tables/Attachments.h"
@@ -7,18 +7,18 @@
 
 namespace tovi {
 
-// What a raster set was bound to: one of the first three.
+// The inputs of a raster set: one of the first three members is set.
 struct RastersetSource {
   ComPtr<BasicRasterDataset> single;
   ComPtr<BasicTable> catalog;
   std::optional<std::vector<String>> paths;
 
   ComPtr<IRasterFunction> processing;  // a template, applied to each item
-  ComPtr<IUnknown> arguments;          // from which the template's variables take their values
+  ComPtr<IUnknown> arguments;          // the template's variables take their values from here
   std::int16_t imageSpace = 0;
-  double gsd = 1;  // of every item: a tenth of a metre in the units of the map
+  double gsd = 1;  // ground sample distance of all items: 0.1 metres in map units
 
-  // Of the catalog.
+  // Only for catalogs.
   ComPtr<IQueryFilter> filter;
   ComPtr<IPropertySet> properties;  // "imagePathPrefix" and "imagePathSuffix" of its paths
   ComPtr<IAttachmentManager> attachments;
@@ -27,7 +27,7 @@ struct RastersetSource {
   bool holdsPaths = false;  // the raster field's values are texts
 };
 
-// E_FAIL for a function that is no template.
+// E_FAIL if the function is not a template.
 HRESULT ApplyProcessingFunction(const RastersetSource& source, BasicRasterDataset& item,
                                 ComPtr<BasicRasterDataset>& out);
 
@@ -36,7 +36,7 @@ class RastersetWalk {
   explicit RastersetWalk(RastersetSource source) : m_source(std::move(source)), m_address(m_source.imageAddress) {}
 
   HRESULT Reset();
-  // S_FALSE after the last item. `properties` may be null. After a failure the walk goes on with the next item.
+  // S_FALSE after the last item. `properties` may be null. After a failure, the next call returns the next item.
   HRESULT Next(bool isProcessed, IPropertySet** properties, ComPtr<BasicRasterDataset>& out);
 
   const RastersetSource& Source() const { return m_source; }
@@ -63,7 +63,7 @@ class RastersetWalk {
   ComPtr<IGeometry> m_shape;
   Variant m_attribute;
   String m_address;
-  std::size_t m_next = 0;  // in the list of paths; a single raster is used up at 1
+  std::size_t m_next = 0;  // index in the list of paths; 1 after a single raster was returned
 };
 
 }  // namespace tovi

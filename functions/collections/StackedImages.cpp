@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-// One value for each item.
+// Reads one value for each item.
 static HRESULT ReadField(IImageCatalog& catalog, IQueryFilter* filter, const String& field, std::size_t items,
                          std::vector<Variant>& out) {
   ComPtr<IVariantArray> values;
@@ -20,7 +20,7 @@ static WKSEnvelope BoundsOf(const Variant& shape) {
   return CoordsOf(Ask(ObjectOf<IGeometry>(shape), &IGeometry::get_Envelope));
 }
 
-// Each image joins the first set of which it covers none.
+// Adds each image to the first set in which it overlaps no other.
 static std::vector<std::vector<std::size_t>> Spread(const std::vector<std::size_t>& images,
                                                     const std::vector<WKSEnvelope>& bounds) {
   std::vector<std::vector<std::size_t>> sets;
@@ -56,7 +56,7 @@ HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const 
   for (const CubeDimension& dimension : slices.variables.front().dimensions) {
     const String alias = dimension.properties.Text(c_name_MdInfo_Dimension_Alias);
     const String& field = table->IndexOf(dimension.name) >= 0 ? dimension.name : alias;
-    if (table->IndexOf(field) < 0) return S_OK;  // the slices are none of the table's
+    if (table->IndexOf(field) < 0) return S_OK;  // the slices do not come from the table
     m_fields.push_back(field);
     const bool hasRanges = table->IndexOf(EndFieldOf(field)) >= 0;
     RETURN_IF_FAILED(ReadField(catalog, filter, field, items.size(), values));
@@ -99,7 +99,7 @@ std::vector<StackedImages::Identifiers> StackedImages::Of(const CubeInfo& cube, 
   if (m_sets.empty()) return {};
   const CubeVariable& variable = cube.variables[slice.variable];
   for (std::size_t i = 0; i < slice.values.size(); ++i)
-    if (variable.dimensions[i].values[slice.values[i]].twin != 0) return {};  // a slice for each image
+    if (variable.dimensions[i].values[slice.values[i]].twin != 0) return {};  // each image has its own slice
   Place place{variable.name, {}};
   for (const String& field : m_fields) place.second.push_back(cube.PositionOf(slice, field));
   const auto found = m_sets.find(place);

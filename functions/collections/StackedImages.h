@@ -1,5 +1,5 @@
-// Images of a catalog that lie on each other in one slice, like several of one day. The catalog's mosaic shows only the
-// first of them, but who joins slices counts each.
+// Images of a catalog that overlap within one slice, like several of the same day. The catalog's mosaic shows only the
+// first one, but functions that join slices use all.
 #pragma once
 
 #include "platform/host/multidimensional/CubeInfo.h"
@@ -11,15 +11,15 @@ class StackedImages {
  public:
   using Identifiers = std::vector<std::int32_t>;
 
-  // Among the items that the filter selects, which the slices show.
+  // Searches the items that the filter selects, which are those of the slices.
   HRESULT Find(IImageCatalog& catalog, IQueryFilter* filter, const CubeInfo& slices);
-  // Sets of images that hide nothing of each other, as tiles do; none for a slice whose images all are like that.
+  // Returns sets of images that do not overlap within a set, like tiles. Empty if none of the slice's images overlap.
   std::vector<Identifiers> Of(const CubeInfo& cube, const Slice& slice) const;
-  // How many images the mosaic does not show.
+  // Returns the number of images that the mosaic hides.
   std::int64_t CountHidden() const;
 
  private:
-  using Place = std::pair<String, std::vector<double>>;  // the variable, and a number on each dimension
+  using Place = std::pair<String, std::vector<double>>;  // the variable, and a value on each dimension
 
   std::vector<String> m_fields;  // of the dimensions
   std::map<Place, std::vector<Identifiers>> m_sets;

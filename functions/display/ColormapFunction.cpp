@@ -1,5 +1,5 @@
-// Gives the values of one band their colours. The pixels stay, as whole numbers, where colours belong to values. Where
-// they are a ramp, heights and other measurements become its colours' numbers.
+// Adds a colormap to a single band. If the colours belong to certain values, the pixels keep their values, as integers.
+// With a colour ramp, heights and other measurements are converted to indices of its colours.
 #include <numeric>
 
 #include "functions/display/ColormapFunctionArguments.h"
@@ -13,8 +13,8 @@ namespace {
 
 using Args = ColormapFunctionArguments;
 
-// Whether what is known of the pixels fits an index, which lies between -1 and 1, but for a few pixels. One that was
-// stretched or has another scale does not.
+// Whether the known statistics fit an index like NDVI, between -1 and 1 except for a few pixels. They do not if the
+// values were stretched or have another scale.
 bool MayBeIndex(const Raster& raster) {
   BandStatistics known;
   if (!GetStoredStatistics(raster, 0, known)) return true;
@@ -47,7 +47,7 @@ class ColormapFunction final : public RasterFunction {
  private:
   HRESULT SpreadMeasurements(const Binding& binding, const ColourTable& table) {
     const BasicRasterDataset& dataset = *m_input.raster->view.bands.front().dataset;
-    // Other codes, like numbers of days or of pixels, are as many as they happen to be.
+    // Other codes, like numbers of days or of pixels, have no fixed set of values.
     const bool areClasses = dataset.Colormap() || dataset.AttributeTable();
     const auto* const arguments = dynamic_cast<const Args*>(&binding.arguments);
     const rstPixelType type = m_input.PixelType();

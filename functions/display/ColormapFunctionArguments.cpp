@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-// Empty for a member that is no text, and for "$Name", which stands for a variable.
+// Returns the text of a member. Empty if it is not a text, and for "$Name", which refers to a variable.
 static String PlainText(IJSONObject* json, const char16_t* name) {
   String text;
   TryGet(json, name, text);
@@ -32,7 +32,7 @@ HRESULT ColormapFunctionArguments::get_ColormapName(BSTR* out) {
   });
 }
 
-// From the first form that gives colours. A ramp that stands in "Colormap" takes the place of "ColorRamp".
+// Uses the first form that gives colours. A ramp in "Colormap" replaces "ColorRamp".
 ComPtr<IRasterColormap> ColormapFunctionArguments::BuildColormap() const {
   const Variant given = Colormap.Value(*this);
   const bool holdsRamp = ObjectOf<IUnknown>(given) && !ObjectOf<IJSONArray>(given);
@@ -45,7 +45,7 @@ ComPtr<IRasterColormap> ColormapFunctionArguments::BuildColormap() const {
   return ToColormap(Variant(ramp));
 }
 
-// Random colours never come from it: they are others each time.
+// Random colours have no source, because they differ each time.
 Variant ColormapFunctionArguments::SourceOf(const ColourTable& colours) const {
   for (const TextView name :
        {TextView(Colormap), TextView(ColormapName), TextView(ColorRampName), TextView(ColorRamp)}) {
@@ -65,12 +65,12 @@ HRESULT ColormapFunctionArguments::get_Colormap(IRasterColormap** out) {
     if (const auto given = Colormap(*this)) return HandOut(given, out);
     const Variant source = Colormap.Value(*this);
     const ComPtr<IRasterColormap> colormap = BuildColormap();
-    // Kept colours would hide the value that a variable has at the next Bind.
+    // Colours of a variable are not stored, since its value may change before the next Bind.
     const bool mayChange = HoldsVariable(Colormap) || HoldsVariable(ColormapName) || HoldsVariable(ColorRampName) ||
                            HoldsVariable(ColorRamp);
     if (!colormap || mayChange) return HandOut(colormap, out);
     RETURN_IF_FAILED(put_Colormap(colormap));
-    // What stood in its place is still known.
+    // Keeps the replaced value in the argument for its form.
     if (source.vt == VT_BSTR) RETURN_IF_FAILED(PutValue(ColormapName, source));
     else if (!ObjectOf<IJSONArray>(source) && !IsEmpty(source)) RETURN_IF_FAILED(PutValue(ColorRamp, source));
     return HandOut(colormap, out);
@@ -94,12 +94,12 @@ HRESULT ColormapFunctionArguments::put_ColormapFile(const char16_t* path) {
 }
 
 HRESULT ColormapFunctionArguments::put_ColorRamp(IUnknown* ramp) {
-  const Variant held(ramp);  // the caller may have it only from these arguments
+  const Variant held(ramp);  // keeps the ramp alive, since these arguments may own it
   ClearColours();
   return PutValue(ColorRamp, held);
 }
 
-// An item whose file cannot be read keeps the colours that the arguments have.
+// An item whose file cannot be read keeps the colours of the arguments.
 HRESULT ColormapFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
   RETURN_IF_FAILED(FunctionArguments::Resolve(row, properties));
   return Guard([&] {
@@ -108,7 +108,7 @@ HRESULT ColormapFunctionArguments::Resolve(IRow* row, IPropertySet* properties) 
   });
 }
 
-// The order counts: a name clears the colours, a ramp clears name and file, a colormap clears nothing.
+// The order matters: a name removes the colours given before, a ramp removes name and file, a colormap removes nothing.
 HRESULT ColormapFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
   if (!json) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
@@ -146,7 +146,7 @@ HRESULT ColormapFunctionArguments::ReadColorRampObject(IJSONObject* json, IJSONO
     ComPtr<IUnknown> variable;
     ObjectFromJSON(member, u"RasterFunctionVariable", variable);
     if (const Variant value = Dereference(Variant(variable)); value.vt == VT_UNKNOWN) ToColorRamp(value, ramp);
-    if (!ramp) return UpdateFromJSON(ColorRamp, json, nullptr);  // it may get one later
+    if (!ramp) return UpdateFromJSON(ColorRamp, json, nullptr);  // the variable may get one later
   } else if (RampTypeOf(type) == RampType::Random) {
     return UpdateFromJSON(ColorRamp, json, nullptr);
   } else if (const HRESULT result = CreateRampFromJSON(member, ramp); Failed(result)) {

@@ -1,6 +1,6 @@
 // Arguments of the colormap function. Named colours and ramps span the input's values, unless these are bytes or have
-// colours or names already; a list or file of colours says which value each of them belongs to. Of the ways to give the
-// colours, "Colormap" counts first, then "ColormapName", "ColorRampName" and "ColorRamp".
+// colours or names already; a list or file of colours contains the value for each. If colours are given in several
+// ways, "Colormap" takes precedence, then "ColormapName", "ColorRampName" and "ColorRamp".
 #pragma once
 
 #include "platform/pelmora/binding/ColourArguments.h"
@@ -28,15 +28,15 @@ class ColormapFunctionArguments final : public FunctionArguments<IColormapFuncti
  public:
   using FunctionArguments::FunctionArguments;
 
-  HRESULT get_ColormapName(BSTR* out) override;  // "Gray" when there is none, which Bind does not take
-  // The colours, however they were given; null and S_OK when there are none. What had to be built becomes "Colormap",
-  // so that random colours stay and are saved.
+  HRESULT get_ColormapName(BSTR* out) override;  // returns "Gray" if there is none, but Bind does not use that
+  // Returns the colours, in whichever form they were given; null and S_OK if there are none. Colours that had to be
+  // created are stored as "Colormap", so that random colours do not change and are saved.
   HRESULT get_Colormap(IRasterColormap** out) override;
   HRESULT get_ColorRamp(IColorRamp** out) override { return GetColorRamp(*this, out); }
-  // The name or the ramp that these colours come from; empty when they belong to values of their own.
+  // Returns the name or the ramp from which these colours were created; empty if the colours belong to certain values.
   Variant SourceOf(const ColourTable& colours) const;
 
-  // These three replace the colours that were given before, but for "ColorRampName".
+  // These three replace all colours that were given before, except "ColorRampName".
   HRESULT put_ColormapName(const char16_t* name) override;
   HRESULT put_ColormapFile(const char16_t* path) override;  // reads the file; a failure changes nothing
   HRESULT put_ColorRamp(IUnknown* ramp) override;

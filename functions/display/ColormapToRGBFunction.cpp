@@ -1,4 +1,4 @@
-// Looks each value up in its raster's colormap, and makes three bands of the colour. Without a colormap all three are
+// Replaces each value by its colour from the raster's colormap, as three bands. Without a colormap, all three bands are
 // the value.
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
@@ -17,7 +17,7 @@ struct IColormapToRGBFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IColormapToRGBFunctionArguments>;
 
-// The bits of a pixel as a signed number, also those of a U32.
+// Returns the 32 bits of a pixel as a signed number, also for U32.
 std::int32_t SignedBits(double value) { return static_cast<std::int32_t>(static_cast<std::int64_t>(value)); }
 
 class ColormapToRGBFunction final : public RasterFunction {
@@ -27,7 +27,7 @@ class ColormapToRGBFunction final : public RasterFunction {
     if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
     m_repeats = Args::UnmappedAsRandomColor(binding);
     m_table = ColoursOf(m_input);
-    // Codes are whole numbers, also where a type for fractions holds them.
+    // Codes are whole numbers, even if the pixel type is floating-point.
     if (m_table && IsFloating(m_input.PixelType())) m_input.raster->view.pixelType = rstS32;
     binding.MakeColours();
     return binding.Describe(
@@ -49,7 +49,7 @@ class ColormapToRGBFunction final : public RasterFunction {
   }
 
  private:
-  // Narrower pixels keep the low bits.
+  // Narrower integer types keep the low bits.
   HRESULT Triple(const Request& request, PixelBlock& out) const {
     return MapBands<1>(m_input, request, out, Store::TruncateWrap, [wraps = IsInteger(out.Type())](double value) {
       const double grey = wraps ? SignedBits(value) : value;
@@ -72,7 +72,7 @@ class ColormapToRGBFunction final : public RasterFunction {
 
 constexpr const char16_t* withheld[] = {c_name_BandProperties, c_name_WavelengthMin, c_name_WavelengthMax,
                                         c_name_DatasetTag};
-// Hosts read these as they stand, although the first band holds red.
+// Hosts expect exactly these names, although the first band is red.
 constexpr ConstantKeyProperty bandColours[] = {
     {u"Band_1", c_band_Blue}, {u"Band_2", c_band_Green}, {u"Band_3", c_band_Red}};
 

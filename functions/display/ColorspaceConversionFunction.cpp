@@ -29,13 +29,13 @@ using Triple = std::array<double, 3>;
 constexpr double unitsOfSextant = 40, sextantsOfUnit = 0.025;
 constexpr double fullSaturation = 255;
 
-// `Difference` is the type in which the pixels are subtracted. Grey has hue 0; pure red has 240.
+// `Difference` is the type in which pixel values are subtracted. The hue is 0 for grey, and 240 for pure red.
 template <class Difference>
 Triple ConvertRGBToHSV(double red, double green, double blue, double valueFactor) {
   const double lower = red < green ? red : green, least = lower < blue ? lower : blue;
   const double higher = red > green ? red : green, most = higher > blue ? higher : blue;
   const double range = static_cast<Difference>(most - least);
-  // The hue lies around the colour that is opposite to the weakest primary: cyan, magenta or yellow.
+  // The hue is measured from the colour opposite to the weakest primary: cyan, magenta or yellow.
   const double opposite = red == least ? 3 : green == least ? 5 : 1;
   const double lean = static_cast<Difference>(red == least ? green - blue : green == least ? blue - red : red - green);
   const double hue = (opposite - lean / range) * unitsOfSextant, saturation = range * fullSaturation / most;
@@ -43,7 +43,7 @@ Triple ConvertRGBToHSV(double red, double green, double blue, double valueFactor
   return {isGrey ? 0 : hue, isGrey ? 0 : saturation, most * valueFactor + 0.0};
 }
 
-// One sextant beyond the circle is allowed, so that every byte is a hue.
+// Hues may exceed the full circle by one sextant, so that every byte is valid.
 bool IsHue(double hue) {
   const double sextants = hue * sextantsOfUnit;
   return (sextants >= 0) & (sextants < 7);
@@ -58,10 +58,10 @@ Triple ConvertHSVToRGB(double hue, double saturation, double value) {
   const double red = isIn(2, 3) ? least : isIn(1, 4) ? middle : value;
   const double green = isIn(4, 5) ? least : isIn(1, 2) ? value : middle;
   const double blue = isIn(3, 4) ? value : isIn(2, 5) ? middle : least;
-  return {red + 0.0, green + 0.0, blue + 0.0};  // the sum turns -0 into 0
+  return {red + 0.0, green + 0.0, blue + 0.0};  // adding 0 turns -0 into 0
 }
 
-// Whether every valid pixel is grey or has a hue.
+// Whether every valid pixel is grey or has a valid hue.
 bool AllHaveHues(const PixelBlock& hsv) {
   if (hsv.Type() == rstU8) return true;
   bool all = true;
@@ -88,10 +88,10 @@ class ColorspaceConversionFunction final : public RasterFunction {
     m_conversion = Args::ConversionType(binding);
     if (m_conversion != toviRGBToHSV && m_conversion != toviHSVToRGB)
       return binding.Refuse(Args::ConversionType, E_INVALIDARG);
-    // A host that sets "Resampling" wants an image that a transform places resampled before it is converted.
+    // If a host sets "Resampling", an image with a geodata transform is resampled before the conversion.
     const bool resamplesFirst =
         binding.arguments.Get<std::int32_t>(u"Resampling") != 0 && IsRealTransform(m_input.raster->view.transform);
-    // Hues lie on a circle: the mean of the reds 1 and 239 would be cyan. The colours made of them have means again.
+    // Hues are circular: the mean of the reds 1 and 239 would be cyan. Red, green and blue can be averaged.
     const bool makesRGB = m_conversion == toviHSVToRGB;
     if (makesRGB) binding.MakeColours();
     return binding.Describe(m_input, {.numbers = makesRGB ? Numbers::Measured : Numbers::Codes,
@@ -110,7 +110,7 @@ class ColorspaceConversionFunction final : public RasterFunction {
  private:
   template <class Difference>
   HRESULT ToHSV(const Request& request, PixelBlock& out) const {
-    const double factor = m_input.PixelType() == rstU8 ? 1 : 255.0 / 4095;  // all wider pixels count as 12 bits
+    const double factor = m_input.PixelType() == rstU8 ? 1 : 255.0 / 4095;  // all wider types are treated as 12 bits
     return MapBands<3>(m_input, request, out, Store::HalfTruncateWrap.Within({0, 255}),
                        [factor](double red, double green, double blue) {
                          return ConvertRGBToHSV<Difference>(red, green, blue, factor);

@@ -1,4 +1,4 @@
-// What the functions share that turn values into colours.
+// Shared by the functions that turn values into colours.
 #pragma once
 
 #include "platform/host/rasters/Colormap.h"
@@ -7,13 +7,13 @@
 
 namespace tovi {
 
-// The colours of an input's first band, if it has any.
+// Returns the colours of an input's first band, if it has any.
 inline std::optional<ColourTable> ColoursOf(const Input& input) {
   const auto colormap = ColormapOf(*input.raster->view.bands.front().dataset);
   return colormap ? std::optional<ColourTable>(*colormap) : std::nullopt;
 }
 
-// The answer of a Read that has no formula for pixels of a type. Without an argument, the type is the output's.
+// Reports that Read does not support a pixel type. Without an argument, it is the output's type.
 inline HRESULT RefusePixels(const char16_t* argument, rstPixelType type) {
   return ChainError(
       E_NOTIMPL, {}, View(argument),

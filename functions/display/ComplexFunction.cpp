@@ -1,5 +1,5 @@
-// The amplitude, intensity or phase of complex pixels, which may come as two rasters of their parts; or these two
-// joined.
+// Returns the amplitude, intensity or phase of complex pixels, or the complex pixels themselves. They may be given as
+// two rasters, with the real and the imaginary part.
 #include "module/ObjectMap.h"
 #include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -31,7 +31,7 @@ ValueType ValueTypeNamed(TextView name) {
   return static_cast<ValueType>(std::ranges::find_if(complexValueTypes, isNamed) - std::begin(complexValueTypes));
 }
 
-// rstUnknown for an input that the function does not take.
+// Returns the output's pixel type; rstUnknown if the input is not supported.
 rstPixelType OutputTypeFor(rstPixelType input, bool joins) {
   switch (input) {
     case rstS16: return joins ? rstComplexS16 : rstF32;
@@ -46,7 +46,7 @@ rstPixelType OutputTypeFor(rstPixelType input, bool joins) {
   }
 }
 
-// Complex pixels as two blocks of real ones.
+// Complex pixels as two blocks, with the real and the imaginary part.
 struct Parts {
   ComPtr<PixelBlock> real, imaginary;
 };
@@ -71,7 +71,7 @@ Parts SplitPixels(const PixelBlock& complex) {
   return parts;
 }
 
-// The parts have the type of the complex pixels' elements.
+// The parts have the type of the complex pixels' components.
 void JoinPixels(const Parts& parts, PixelBlock& complex) {
   for (std::int32_t band = 0; band < complex.Bands(); ++band) {
     VisitPixelType(parts.real->Type(), [&]<class T>(T) {
@@ -97,7 +97,7 @@ class ComplexFunction final : public RasterFunction {
     const rstPixelType type = OutputTypeFor(m_input.PixelType(), m_valueType == ValueType::Complex);
     if (type == rstUnknown) return binding.Refuse(Args::Raster, E_NOTIMPL);
 
-    const bool isAngle = m_valueType == ValueType::Phase;  // between -3.1 and 3.1 there is no 0
+    const bool isAngle = m_valueType == ValueType::Phase;  // the mean of -3.1 and 3.1 is not 0
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = isAngle ? Numbers::Codes : Numbers::Measured,
                                                 .pixelType = type,
                                                 .picksBands = true,
@@ -129,7 +129,7 @@ class ComplexFunction final : public RasterFunction {
   }
 
  private:
-  // The parts belong together pixel by pixel, wherever a transform would put the second raster.
+  // The parts are combined pixel by pixel, regardless of the second raster's geodata transform.
   HRESULT OpenImaginaryParts(Binding& binding) {
     RETURN_IF_FAILED(binding.Open(Args::ImaginaryRaster, m_imaginary));
     if (m_imaginary.BandCount() < m_input.BandCount()) return binding.Refuse(Args::ImaginaryRaster, E_BAND_COUNT);
@@ -146,7 +146,7 @@ class ComplexFunction final : public RasterFunction {
     return S_OK;
   }
 
-  // Where pairs are asked for and cannot be given, the result is their amplitude.
+  // The result is the amplitude if complex pixels are requested but not possible.
   HRESULT Compute(const Parts& parts, const Request& request, PixelBlock& out) const {
     const auto map = [&](const auto& formula) {
       return MapValues({*parts.real, *parts.imaginary}, request, out, Store::TruncateWrap, formula);
@@ -158,7 +158,7 @@ class ComplexFunction final : public RasterFunction {
     }
   }
 
-  Input m_input, m_imaginary;  // the second has no raster when the first is complex
+  Input m_input, m_imaginary;  // m_imaginary has no raster if the first is complex
   ValueType m_valueType = ValueType::Amplitude;
 };
 

@@ -16,7 +16,7 @@ struct ICompositeBandFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<ICompositeBandFunctionArguments>;
 
-// Hosts hand the list over under any of these names.
+// Hosts pass the list under any of these names.
 const char16_t* NameOfList(const BasicFunctionArguments& arguments) {
   for (const char16_t* name : {u"$$RasterValue", u"Rasters", u"Rasters[]", u"Raster"})
     if (arguments.Has(name)) return name;
@@ -28,7 +28,8 @@ std::int32_t CellsizeRule(const Binding& binding) {
   return Args::CellsizeType.IfGiven(binding).value_or(toviCellsizeLargest);
 }
 
-// Lays the grid's cells over all of `covered`, from the upper left corner of the first, which then needs no shifting.
+// Extends the grid to cover all of `covered`. Its cells start at the upper left corner of the first one, whose pixels
+// so need no resampling.
 HRESULT Cover(std::span<const Grid> covered, Grid& grid) {
   WKSEnvelope extent;
   for (const Grid& part : covered) {
@@ -36,7 +37,7 @@ HRESULT Cover(std::span<const Grid> covered, Grid& grid) {
     RETURN_IF_FAILED(Project(projected, part.reference, grid.reference));
     extent = Union(extent, projected);
   }
-  // Some count longitudes from 0, others from -180: more than one turn shows places twice.
+  // Longitudes may start at 0 or at -180. An extent of more than 360 degrees would show places twice.
   constexpr double fullTurn = 360;
   if (IsGeographic(grid.reference) && extent.Width() > fullTurn) {
     extent.xmin = grid.extent.xmin;
@@ -91,7 +92,7 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
     for (std::int32_t band = 0; band < input.BandCount(); ++band) m_sources.push_back({i, band});
   }
   binding.PassKeyProperties(m_inputs.front());
-  for (const Input& input : m_inputs)  // bands have constants of their own, but the output has one sun
+  for (const Input& input : m_inputs)  // calibration belongs to a band, but the sun elevation to the whole output
     if (!HaveOneSun(*m_inputs.front().raster, *input.raster)) binding.ForgetKeyProperty(c_name_SunElevation);
   const bool haveOneGrid = std::ranges::all_of(ownGrids, [&](const Grid& own) { return own.HasCellsOf(grid); });
   Input stacked = Stacked();
@@ -101,7 +102,7 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-// Files like netCDF state units of variables, of which the output has only those of the first raster.
+// In formats like netCDF, units belong to variables, and the output has only the variables of the first raster.
 void CompositeBandFunction::StateUnits(Binding& binding) const {
   for (std::size_t place = 0; place < m_sources.size(); ++place) {
     const Raster& raster = *m_inputs[m_sources[place].input].raster;
@@ -112,7 +113,7 @@ void CompositeBandFunction::StateUnits(Binding& binding) const {
   }
 }
 
-// All bands in one view. It only describes the output: each input is read through its own transform and filter.
+// Returns all bands in one view. It only describes the output: each input is read through its own transform and filter.
 Input CompositeBandFunction::Stacked() const {
   Input stacked = m_inputs.front();
   stacked.raster = stacked.raster->Copy();
@@ -130,7 +131,7 @@ Input CompositeBandFunction::Stacked() const {
 }
 
 HRESULT CompositeBandFunction::Read(const Request& request, PixelBlock& out) const {
-  // Of each input the bands that are asked for, and where they stand among these for each band of the block.
+  // For each input: its requested bands, and for each band of the block its index among these, or -1.
   struct Share {
     std::vector<std::int32_t> bands, places;
   };

@@ -1,4 +1,4 @@
-// A raster without an input: one value in each band, or a checkerboard that stands in for pixels that are missing.
+// A raster without an input: a constant for each band, or a checkerboard as a placeholder for missing pixels.
 #include "functions/display/ConstantFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -32,7 +32,7 @@ class BandValues {
   double operator[](std::int32_t band) const {
     return m_values[std::min(static_cast<std::size_t>(band), m_values.size() - 1)];
   }
-  rstPixelType Type() const { return m_type; }  // of the kind in which they were given
+  rstPixelType Type() const { return m_type; }  // that of the given numbers
 
   bool Fit(rstPixelType type) const {
     if (!IsInteger(type)) return true;
@@ -42,7 +42,7 @@ class BandValues {
     });
   }
 
-  // Whether one of them, as a pixel of that type, is the type's default for NoData.
+  // Whether one of the values, as a pixel of that type, equals the type's default NoData value.
   bool HasDefaultNoData(rstPixelType type) const {
     bool has = false;
     VisitPixelType(type, [&]<class T>(T) {
@@ -57,7 +57,7 @@ class BandValues {
   rstPixelType m_type = rstUnknown;
 };
 
-// The info gets a transform if it has none, and one without a reference that of the extent.
+// Adds a transform if the info has none, and the spatial reference of the extent if that is missing.
 HRESULT CompletePlacement(IRasterInfo3& info) {
   ComPtr<IGeodataXform> given, transform;
   const ComPtr<IEnvelope> extent = Ask(&info, &IRasterInfo::get_Extent);
@@ -76,7 +76,7 @@ HRESULT CompletePlacement(IRasterInfo3& info) {
   return info.put_GeodataXform(transform);
 }
 
-// The extent in the space in which blocks are asked for.
+// Returns the extent in the coordinates in which blocks are requested.
 ComPtr<IEnvelope> ComputedExtent(IRasterInfo3& info) {
   ComPtr<ISpatialReference> reference;
   ComPtr<IEnvelope> extent = Ask(&info, &IRasterInfo::get_NativeExtent);
@@ -100,7 +100,7 @@ class ConstantFunction final : public RasterFunction {
   void Paint(PixelBlock& out, std::int32_t band, std::int32_t ofOutput) const;
 
   toviConstantMethod m_method = toviConstantFill;
-  BandValues m_even, m_odd;  // of the squares; a constant is both
+  BandValues m_even, m_odd;  // of the squares; equal for a constant
   std::optional<GeometryClipFilter> m_edge;
 };
 
@@ -116,9 +116,9 @@ HRESULT ConstantFunction::Bind(Binding& binding) {
   m_edge.emplace(ComputedExtent(*info), toviClippingOutside);
 
   RETURN_IF_FAILED(binding.Describe(info, nullptr));
-  binding.info = info;  // whole, with the transform and the statistics that Describe leaves out
+  binding.info = info;  // with the transform and the statistics, which Describe leaves out
 
-  // The arguments show the completed description, unless that would cost a template its variable.
+  // Stores the completed description in the arguments, unless it would overwrite a template's variable.
   ComPtr<IUnknown> stored;
   binding.arguments.GetObject(Args::RasterInfo, &stored);
   if (m_method != toviConstantFill || stored.Query<IRasterFunctionVariable>()) return S_OK;
@@ -138,8 +138,8 @@ HRESULT ConstantFunction::TakeValues(const Binding& binding) {
   return S_OK;
 }
 
-// A raster that gives the cells gives its pixel type, too, but only to values that this has room for. One that is
-// stated counts.
+// If a raster defines the cells, its pixel type is used, too, provided that it can hold the values. A pixel type that
+// is given explicitly is always used.
 void ConstantFunction::MakeRoom(const Binding& binding, IRasterInfo3& info) const {
   rstPixelType type = rstUnknown;
   info.get_PixelType(&type);
@@ -148,8 +148,8 @@ void ConstantFunction::MakeRoom(const Binding& binding, IRasterInfo3& info) cons
   info.put_NoData(Variant());
 }
 
-// Readers mask the number that stands for NoData, so a default serves only when no pixel has it. A dataset that
-// converts to the type that was asked for takes that type's default.
+// Pixels with the NoData value are masked, so the default is only used if no pixel has it. A dataset that converts to
+// the requested type uses that type's default.
 void ConstantFunction::CompleteStorage(IRasterInfo3& info, rstPixelType asked) const {
   rstPixelType type = rstUnknown;
   info.get_PixelType(&type);
@@ -176,7 +176,7 @@ void ConstantFunction::DescribeConstants(IRasterInfo3* info) const {
   }
 }
 
-// The squares begin anew in every block.
+// The pattern starts again in every block.
 template <class T>
 void ConstantFunction::Paint(PixelBlock& out, std::int32_t band, std::int32_t ofOutput) const {
   const T even = StoreValue<T>(m_even[ofOutput], Store::TruncateWrap);
@@ -200,7 +200,7 @@ HRESULT ConstantFunction::Read(const Request& request, PixelBlock& out) const {
   for (std::int32_t band = 0; band < out.Bands(); ++band)
     VisitPixelType(out.Type(), [&]<class T>(T) { Paint<T>(out, band, request.Band(band)); });
   out.SetAllValid();
-  // A reader whose grid is larger, such as the union with another raster, sees where this one ends.
+  // A reader's grid may be larger, like the union with another raster. Pixels outside this raster are NoData.
   return m_edge->Transform(out, {request.grid, request.column, request.row});
 }
 

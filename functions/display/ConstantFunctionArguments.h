@@ -18,7 +18,7 @@ struct IConstantFunctionArguments : ArgumentsInterface {
   ARGUMENT(Variant, Constant, .kind = ArgumentKind::DoubleArray, .need = Need::Depends,
            .onlyWith = {u"Method", {toviConstantFill}},
            .help = u"The value of all pixels, or one for each band; the last one serves all further bands.")
-  // The raster's cells and bands, without its pixel type and NoData, and the constant.
+  // Uses the cells and bands of the raster, but not its pixel type and NoData value.
   virtual HRESULT InitializeFromRaster(IRaster* raster, const VARIANT& constant) = 0;
 };
 
@@ -38,14 +38,14 @@ class ConstantFunctionArguments final : public FunctionArguments<IConstantFuncti
  public:
   using FunctionArguments::FunctionArguments;
 
-  // Null and S_OK when there is none.
+  // Null and S_OK if there is none.
   HRESULT get_RasterInfo(IRasterInfo** out) override {
     if (!out) return E_POINTER;
     const auto object = ObjectOf<IUnknown>(RasterInfo.Value(*this));
     RETURN_IF_FAILED(HandOut(object.Query<IRasterInfo>(), out));
     return object && !*out ? E_NOINTERFACE : S_OK;
   }
-  // When there is none, the value of "Raster".
+  // If there is none, returns the value of "Raster".
   HRESULT get_Constant(VARIANT* out) override {
     return Constant.IsGiven(*this) ? FunctionArguments::get_Constant(out) : GetValue(u"Raster", out);
   }
@@ -57,7 +57,8 @@ class ConstantFunctionArguments final : public FunctionArguments<IConstantFuncti
       return put_Constant(constant);
     });
   }
-  // A constant's kind gives the output its type, which should not depend on whether a document says 5 or 5.0.
+  // The output's pixel type follows from the type of the constant. It should not depend on whether a document says 5 or
+  // 5.0, so numbers become floating-point.
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
     RETURN_IF_FAILED(FunctionArguments::FromJSON(json, mapper));
     double number = 0;

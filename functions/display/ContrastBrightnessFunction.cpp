@@ -1,4 +1,4 @@
-// Changes the contrast and the brightness of 8-bit pixels; all others are handed on.
+// Changes the contrast and the brightness of 8-bit pixels; other pixel types are not changed.
 
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -24,7 +24,8 @@ constexpr double white = 255;
 
 bool IsAdjusted(rstPixelType type) { return type == rstU8 || type == rstS8; }
 
-// The input's middle, 127.5, goes to 128: so without any offset each value rises by one step.
+// The middle of the input, 127.5, becomes 128. So each value rises by 1 after rounding, even if contrast and brightness
+// are 0.
 double Transfer(double grey, double contrast, double brightness) {
   const double t = 2 * white * brightness + 200 * grey;
   if (contrast >= 100) return t < 100 * white ? 0 : white;
@@ -73,8 +74,8 @@ class ContrastBrightnessFunction final : public RasterFunction {
 
  private:
   Input m_input;
-  std::vector<bool> m_isOpacity;            // of each band; it stays as it is
-  std::array<std::uint8_t, 256> m_greys{};  // what each grey becomes
+  std::vector<bool> m_isOpacity;            // per band; opacity is not changed
+  std::array<std::uint8_t, 256> m_greys{};  // the result for each grey level
 };
 
 constexpr FunctionClass about{

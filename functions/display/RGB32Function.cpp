@@ -12,7 +12,7 @@ struct Args : ArgumentsInterface {
                .help = u"An image of one band, or of three or four bands of 8 bits each: red, green and blue.")
 };
 
-// Of a pixel of at most 16 bits.
+// For pixels of at most 16 bits.
 std::int32_t Whole(double value) { return static_cast<std::int32_t>(value); }
 
 class RGB32Function final : public RasterFunction {
@@ -25,7 +25,7 @@ class RGB32Function final : public RasterFunction {
     constexpr std::int32_t colourBands[] = {0, 1, 2};
     if (bands == 4) m_input.raster = m_input.raster->WithBands(colourBands);
     if (bands == 1) m_table = ColoursOf(m_input);
-    // The mean of two packed colours is no colour between them. So the input is resampled, and packed afterwards.
+    // Packed colours cannot be averaged. So the input is resampled before its colours are packed.
     RETURN_IF_FAILED(binding.Describe(
         m_input, {.numbers = Numbers::Codes, .cells = Cells::OfReaderOnAnyMap, .pixelType = rstU32, .bands = 1}));
     return binding.info->put_AttachedObject(Create<IValueResampler>(CLSID_PackedColorResampler));
@@ -63,7 +63,7 @@ constexpr FunctionClass about{
     .isOffered = false,
 };
 
-// Packed colours have one pixel type, so there is nothing to choose, and a stream holds only the version of the class.
+// Packed colours have a fixed pixel type, so it cannot be set, and streams only contain the version of the class.
 class RGB32Object final : public BasicFunction {
  public:
   using BasicFunction::BasicFunction;

@@ -1,4 +1,4 @@
-// Turns a picture in red, green and blue into one band with a colormap. Bind reads the whole picture to choose the
+// Converts an image in red, green and blue into one band with a colormap. Bind reads the whole image to choose the
 // colours.
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
@@ -47,7 +47,7 @@ class RGBToColormapFunction final : public RasterFunction {
   }
 
  private:
-  // Resampling makes colours that the picture does not have.
+  // Resampling creates colours that the image does not have, so the nearest entry is used.
   std::uint8_t IndexOf(ColourEntry colour) const {
     return static_cast<std::uint8_t>(m_generator.GetNearestIndex(colour));
   }

@@ -15,7 +15,7 @@ RangeIndex::RangeIndex(std::span<const Range> ranges) {
   FillBuckets();
 }
 
-// Each piece is labelled once: one that has its label points onwards, so that later ranges leap over it.
+// Labels each piece once: `onwards` of a labelled piece refers to a later one, so that further ranges skip it.
 void RangeIndex::LabelPieces(std::span<const Range> ranges) {
   m_labels.assign(m_edges.size() + 1, none);
   std::vector<std::size_t> onwards(m_labels.size() + 1);
@@ -41,8 +41,8 @@ void RangeIndex::LabelPieces(std::span<const Range> ranges) {
 
 void RangeIndex::FillBuckets() {
   constexpr std::size_t bucketsForEachEdge = 16, fewest = 1 << 10, most = 1 << 20;
-  // The outermost edges often only stand for "all below" and "all above"; buckets out to them would hold the rest in
-  // one.
+  // The outermost edges often only mean "all below" and "all above". If the buckets extended to them, all other edges
+  // would fall into a single one.
   constexpr std::size_t outermost = 4;
   const std::size_t count = std::clamp(m_edges.size() * bucketsForEachEdge, fewest, most);
   const std::size_t skipped = std::min(outermost, m_edges.size() / 4);
@@ -50,7 +50,7 @@ void RangeIndex::FillBuckets() {
   m_lastBucket = static_cast<double>(count - 1);
   if (const double scale = (m_lastBucket - 3) / length; scale > 0 && std::isfinite(scale)) {
     m_bucketsPerUnit = scale;
-    m_start = m_edges[skipped] - 1.5 / scale;  // the two end buckets are left to the values outside
+    m_start = m_edges[skipped] - 1.5 / scale;  // the first and the last bucket are for values outside
   }
   m_firstEdges.assign(count + 1, 0);
   for (const double edge : m_edges) ++m_firstEdges[BucketOf(edge) + 1];

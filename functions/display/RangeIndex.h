@@ -1,4 +1,4 @@
-// Finds the range that holds a value, in about the same time among three ranges or a thousand.
+// Finds the range that contains a value. The time hardly depends on the number of ranges.
 #pragma once
 
 #include <algorithm>
@@ -12,15 +12,15 @@ class RangeIndex {
  public:
   static constexpr std::int32_t none = -1;
 
-  // The values from `low` up to, but without, `high`.
+  // Includes `low`, but not `high`.
   struct Range {
     double low, high;
     std::int32_t label;
   };
-  // Where ranges overlap, the first one wins.
+  // If ranges overlap, the first one is used.
   explicit RangeIndex(std::span<const Range> ranges);
 
-  // The label of the range; `none` outside all, and for NaN.
+  // Returns the label of the range; `none` for values outside all ranges and for NaN.
   std::int32_t Find(double value) const {
     const std::size_t bucket = BucketOf(value);
     std::uint32_t piece = m_firstEdges[bucket];
@@ -36,17 +36,17 @@ class RangeIndex {
   void LabelPieces(std::span<const Range> ranges);
   void FillBuckets();
 
-  // Never falls as the value rises, which is all that the search relies on.
+  // Never decreases if the value increases, which is all that the search requires.
   std::size_t BucketOf(double value) const {
     double place = (value - m_start) * m_bucketsPerUnit;
-    place = place > 0 ? place : 0;  // NaN too
+    place = place > 0 ? place : 0;  // also for NaN
     return static_cast<std::uint32_t>(place < m_lastBucket ? place : m_lastBucket);
   }
 
-  // The edges cut all numbers into pieces: piece i ends before edge i.
+  // The edges divide all numbers into pieces: piece i ends before edge i.
   std::vector<double> m_edges;
   std::vector<std::int32_t> m_labels;
-  // Equal buckets, so many that most hold no edge and need no search.
+  // Buckets of equal size, so many that most contain no edge and need no search.
   std::vector<std::uint32_t> m_firstEdges;
   double m_start = 0, m_bucketsPerUnit = 0, m_lastBucket = 0;
 };

@@ -1,5 +1,5 @@
-// Gives ranges of values new ones. The rows that say how are listed in the arguments, stand in a table, or belong to
-// features and hold only inside their shapes; geometries limit the other two kinds to their areas.
+// Replaces ranges of values by new values. The ranges are listed in the arguments, or are rows of a table, or belong to
+// features and apply only inside their shapes. Geometries restrict the first two kinds to their areas.
 #include "functions/display/RemapTable.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Shape.h"
@@ -16,8 +16,8 @@ namespace {
 
 using Args = RemapFunctionArguments;
 
-// F32 for fractions; else the first type from the input's on that holds them all. Where pixels keep their values, the
-// type holds those too.
+// Returns F32 for fractions, else the first type from the input's on that can hold all outputs, and also the input's
+// values if some pixels keep them.
 rstPixelType TypeForOutputs(std::span<const double> outputs, rstPixelType input, bool keepsValues) {
   const auto withKept = [&](rstPixelType type) { return keepsValues ? CommonPixelType(type, input) : type; };
   if (std::ranges::any_of(outputs, [](double output) { return std::floor(output) != output; })) return withKept(rstF32);
@@ -31,7 +31,7 @@ rstPixelType TypeForOutputs(std::span<const double> outputs, rstPixelType input,
   return rstF64;
 }
 
-// Outputs fit the block already; the rule is for pixels that keep their values.
+// Outputs already fit the block, so the rule only matters for pixels that keep their values.
 Store RuleFor(const PixelBlock& out) {
   return (IsInteger(out.Type()) ? Store::RoundSaturate : Store::RoundClamp).With(Store::NaN::InvalidInInteger);
 }
@@ -57,12 +57,12 @@ class RemapFunction final : public RasterFunction {
   Input m_input;
   PixelPrecision m_precision;
   std::vector<RemapRow> m_ranges;
-  std::optional<RemapTable> m_table;  // in place of the ranges
+  std::optional<RemapTable> m_table;  // used instead of m_ranges
   std::optional<double> m_unmatched;
   bool m_hasGeometries = false;
-  mutable std::atomic<bool> m_looksForKept{false};           // values that stay, though nobody has said so
-  std::list<GeometryClipFilter> m_areas;                     // of those geometries that have one
-  Lazy<std::optional<ValueMapping>> m_mappings[rstF64 + 1];  // for each type of block
+  mutable std::atomic<bool> m_looksForKept{false};  // whether to warn of unmatched values that are kept by default
+  std::list<GeometryClipFilter> m_areas;            // of the geometries that are not empty
+  Lazy<std::optional<ValueMapping>> m_mappings[rstF64 + 1];  // per pixel type of the block
 };
 
 HRESULT RemapFunction::Bind(Binding& binding) {
@@ -92,7 +92,7 @@ HRESULT RemapFunction::Bind(Binding& binding) {
     binding.WarnIfGiven(Args::ReplacementValue, reason);
   }
 
-  // Shapes lie on the map, so an image that a transform puts there is remapped there.
+  // Shapes are in map coordinates, so an image with a geodata transform is remapped after it was transformed.
   const bool needsMap = (hasFeatures || m_hasGeometries) && IsRealTransform(m_input.raster->view.transform);
   std::erase_if(outputs, [](double output) { return std::isnan(output); });
   const bool drops = (m_unmatched && std::isnan(*m_unmatched)) || !Args::NoDataRanges(binding).empty();
@@ -111,14 +111,14 @@ HRESULT RemapFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-// One number among others that stay corrects them, like 0 below the sea; several may be classes.
+// A single output value corrects others, like 0 for all heights below sea level. Several values may be classes.
 bool RemapFunction::Corrects(std::span<const double> outputs) const {
   return !m_table && !m_unmatched && !outputs.empty() &&
          std::ranges::adjacent_find(outputs, std::not_equal_to<>()) == outputs.end();
 }
 
 rstPixelType RemapFunction::ChooseType(std::vector<double> outputs) const {
-  // Classes of a quotient of whole numbers are whole numbers, too.
+  // Classes made from a quotient of integers are integers, too.
   const NarrowType narrow = m_input.raster->view.Narrow();
   const bool mayBeClasses = m_unmatched || (m_looksForKept && !Corrects(outputs));
   const rstPixelType input = mayBeClasses && narrow.type != rstUnknown ? narrow.type : m_input.PixelType();
@@ -154,7 +154,7 @@ HRESULT RemapFunction::TakeGeometries(const Binding& binding) {
   return S_OK;
 }
 
-// Inside geometries, what no row holds keeps its value.
+// Inside geometries, values outside all ranges are kept.
 HRESULT RemapFunction::MakeMapping(rstPixelType block, std::optional<ValueMapping>& out) const {
   std::vector<RemapRow> rows = m_ranges;
   if (m_table) RETURN_IF_FAILED(m_table->ReadRows(rows));
@@ -182,7 +182,8 @@ HRESULT RemapFunction::Read(const Request& request, PixelBlock& out) const {
   });
 }
 
-// Codes that a table lacks would pass for measurements. Only the pixels tell whether there are any.
+// Warns of codes that are missing in the table, because their old values look like new ones. Only the pixels show
+// whether there are any.
 void RemapFunction::TellOfKept(const ValueMapping& mapping, const Run<double>& run) const {
   const std::optional<double> kept = mapping.FindKept(run);
   if (!kept || !m_looksForKept.exchange(false)) return;
@@ -218,7 +219,7 @@ HRESULT RemapFunction::RemapInAreas(const ValueMapping& mapping, const Request& 
   });
 }
 
-// One feature after the other: where two overlap, the later one sees what the earlier one has left.
+// Applies one feature after the other: if two overlap, the later one gets the results of the earlier one.
 HRESULT RemapFunction::RemapInFeatures(const Request& request, PixelBlock& out) const {
   ComPtr<PixelBlock> pixels;
   RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), rstF64, pixels));

@@ -15,8 +15,8 @@ HRESULT RemapFunctionArguments::get_Table(ITable** out) {
   });
 }
 
-// JSON of another type than the arguments name is left out. One null stays of a list that has no other geometry, as of
-// an empty one nobody would know that it was to limit the function.
+// Ignores JSON geometries of another type than GeometryType. If none remains, the list contains one null, because an
+// empty list would not restrict the function.
 HRESULT RemapFunctionArguments::ReadGeometries(std::span<const Variant> elements,
                                                std::vector<ComPtr<IGeometry>>& out) const {
   for (const Variant& element : elements) {

@@ -8,9 +8,9 @@ namespace tovi {
 
 enum toviRemapTableType : std::int32_t {
   toviRemapAutomatic = 0,
-  toviRemapReadOnce = 1,  // a table with shapes counts as features all the same
+  toviRemapReadOnce = 1,  // a table with shapes is still treated as features
   toviRemapReadForEachBlock = 2,
-  toviRemapDynamic = 3,  // the same
+  toviRemapDynamic = 3,  // same as ReadForEachBlock
   toviRemapFeatures = 4,
 };
 inline constexpr Choice remapTableTypes[] = {
@@ -26,7 +26,7 @@ inline constexpr Choice remapGeometryTypes[] = {
     {u"Polygon", toviGeometryPolygon}, {u"Envelope", toviGeometryEnvelope},
 };
 
-// Ranges are pairs of a lower bound and an upper one that is not included; equal bounds stand for that one value.
+// Ranges are pairs of a lower bound and an upper bound, which is not included. Equal bounds mean that single value.
 struct IRemapFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "6997F806-48BE-4F4B-AFCC-F2D765541CDD"_guid;
   ARGUMENT(IUnknown*, Raster)
@@ -75,8 +75,8 @@ class RemapFunctionArguments final : public FunctionArguments<IRemapFunctionArgu
   HRESULT get_GeometryType(toviGeometryType* out) { return Answer(GeometryType(*this), out); }
   HRESULT put_GeometryType(toviGeometryType type) { return PutValue(GeometryType, Variant(std::int32_t{type})); }
 
-  HRESULT get_Table(ITable** out) override;  // also of a name or a path
-  // Also of any other list, of one geometry, and of the path of a file with shapes.
+  HRESULT get_Table(ITable** out) override;  // also accepts a name or a path
+  // Also accepts any other list, a single geometry, or the path of a file with shapes.
   HRESULT get_Geometries(IGeometryArray** out) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 

@@ -30,7 +30,7 @@ static void DropRowsWithoutInput(std::vector<RemapRow>& rows) {
   std::erase_if(rows, [](const RemapRow& row) { return std::isnan(row.lower); });
 }
 
-// What people are told of two rows that give different numbers for one key. A map unit of soils, for instance, has a
+// Returns a warning if two rows map the same range to different values. In soil tables, for instance, a map unit has a
 // row for each of its components.
 static String DoubtOfKeys(std::vector<RemapRow> rows) {
   std::ranges::stable_sort(rows, {}, [](const RemapRow& row) { return std::pair(row.lower, row.upper); });
@@ -49,7 +49,7 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   if (!m_table && input.BandCount() == 1) m_table = input.raster->view.Dataset()->AttributeTable().Query<ITable>();
   if (!m_table) return binding.Refuse(Args::Table, E_INVALIDARG, howToGiveTable);
 
-  toviGeometryType shapes = toviGeometryPoint;  // which have no inside
+  toviGeometryType shapes = toviGeometryPoint;  // points contain no pixels
   if (const auto features = m_table.Query<IFeatureClass>()) RETURN_IF_FAILED(features->get_ShapeType(&shapes));
   const bool hasShapes = shapes != toviGeometryPoint;
   m_type = Args::RemapTableType(binding);
@@ -61,7 +61,7 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   RETURN_IF_FAILED(FindFields(binding));
   if (HoldsFeatures()) return S_OK;
   std::vector<RemapRow> rows;
-  if (Failed(ReadAll(rows))) return S_OK;  // as each read will tell
+  if (Failed(ReadAll(rows))) return S_OK;  // each read reports the error
   WarnOfOpenRanges(binding, rows);
   DropRowsWithoutInput(rows);
   binding.Warn(DoubtOfKeys(rows));
@@ -69,7 +69,7 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   return S_OK;
 }
 
-// Many leave the outer bound of the first or the last range empty, and mean all that lies beyond the other one.
+// Many users leave the outer bound of the first or the last range empty, and mean that it is unlimited.
 void RemapTable::WarnOfOpenRanges(const Binding& binding, std::vector<RemapRow> rows) const {
   const auto lacksStart = [](const RemapRow& row) { return std::isnan(row.lower) && !std::isnan(row.upper); };
   bool isOpen = std::ranges::any_of(rows, lacksStart);

@@ -1,4 +1,4 @@
-// The rows of a remapping in a table or a feature class.
+// The ranges and new values of a remap function, as rows of a table or a feature class.
 #pragma once
 
 #include "functions/display/RemapFunctionArguments.h"
@@ -8,16 +8,17 @@ namespace tovi {
 
 class RemapTable {
  public:
-  // Finds the table that the arguments name, or else the input's attribute table, and the fields.
+  // Opens the table in the arguments, or else the input's attribute table, and finds the fields.
   HRESULT Open(const Binding& binding, const Input& input);
 
   bool HoldsFeatures() const { return m_type == toviRemapFeatures; }
   bool IsReadOnce() const { return m_type == toviRemapReadOnce; }
-  rstPixelType OutputType() const { return m_outputType; }  // rstUnknown when the field does not tell
+  rstPixelType OutputType() const { return m_outputType; }  // rstUnknown if the field's type does not determine it
 
-  // Rows without a number in the input field are left out; one without a number as its output makes NoData.
+  // Skips rows without a number in the input field. Rows without a number in the output field give NoData.
   HRESULT ReadRows(std::vector<RemapRow>& out) const;
-  // The same for the features that may touch a part of a grid, with their shapes in its reference.
+  // Does the same for the features that may intersect a part of a grid. Their shapes are in the grid's spatial
+  // reference.
   HRESULT ForEachFeature(const Grid& grid, const WKSEnvelope& part,
                          FunctionRef<void(const RemapRow&, IGeometry*)> use) const;
 
@@ -25,12 +26,12 @@ class RemapTable {
   HRESULT FindFields(const Binding& binding);
   void WarnOfOpenRanges(const Binding& binding, std::vector<RemapRow> rows) const;
   HRESULT ReadAll(std::vector<RemapRow>& out) const;
-  // `lower` is NaN without a number in the input field.
+  // `lower` is NaN if the input field has no number.
   HRESULT ForEachRow(QueryFilter::Terms terms, FunctionRef<HRESULT(const RemapRow&, IRow*)> use) const;
 
   ComPtr<ITable> m_table;
   ComPtr<ISpatialReference> m_shapeReference;
-  std::optional<std::vector<RemapRow>> m_rows;  // of a table that is read once
+  std::optional<std::vector<RemapRow>> m_rows;  // for a table that is read only once
   toviRemapTableType m_type = toviRemapAutomatic;
   String m_subFields, m_whereClause;
   std::int32_t m_lowerField = -1, m_upperField = -1, m_outputField = -1;

@@ -22,11 +22,11 @@ class StatisticsFunction final : public RasterFunction {
     if (m_filter.rows < 1 || m_filter.rows > largestFocalSide) return binding.Refuse(Args::Rows, E_INVALIDARG);
 
     const bool isMean = statistic == toviFocalMean, isDeviation = statistic == toviFocalStandardDeviation;
-    // Between the two in the middle of an even number lies their mean.
+    // The median of an even number of values is the mean of the two in the middle.
     const bool isBetween = statistic == toviFocalMedian && m_filter.columns % 2 * (m_filter.rows % 2) == 0;
     const Numbers numbers = isDeviation ? Numbers::Measured
                             : isMean    ? Numbers::Mixed
-                                        : Numbers::Some;  // one of the window
+                                        : Numbers::Some;  // one of the window's values
     RETURN_IF_FAILED(
         binding.Describe(m_input, {.numbers = numbers,
                                    .cells = Cells::OfDistantReader,
@@ -51,7 +51,7 @@ class StatisticsFunction final : public RasterFunction {
  private:
   Input m_input;
   FocalFilter m_filter;
-  std::optional<GeometryClipFilter> m_edge;  // what lies beyond the raster is no gap to be filled
+  std::optional<GeometryClipFilter> m_edge;  // pixels outside the raster are not gaps to be filled
 };
 
 constexpr FunctionClass about{

@@ -1,4 +1,4 @@
-// Hands its input on with given statistics and histograms, so that functions further up need not compute any.
+// Passes on its input with given statistics and histograms, so that later functions need not compute them.
 #include "functions/display/StatisticsHistogramFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/StatedSummaries.h"
@@ -22,8 +22,8 @@ class StatisticsHistogramFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
 
  private:
-  // They are given of what was measured, and stated of the numbers that the pixels have. A band for which the argument
-  // lists nothing keeps what the input has.
+  // The arguments refer to measured values, while the info describes stored values. So scale and offset are converted.
+  // Bands without an element in the list keep the input's statistics.
   template <class List, class Put>
   HRESULT Attach(Binding& binding, const char16_t* name, Put put) const {
     const auto given = ListedObjects<List>(binding.arguments.Value(name));
@@ -36,7 +36,8 @@ class StatisticsHistogramFunction final : public RasterFunction {
     return S_OK;
   }
 
-  // Files hold the statistics of the pixels that they have. What later steps show as black and white they keep.
+  // Files store statistics of their own pixels. The values shown as black and white are passed on separately, so that
+  // later steps keep them.
   void StateShades(Binding& binding, std::int32_t band) const {
     ComPtr<IRasterStatistics> statistics;
     binding.info->get_Statistics(band, &statistics);

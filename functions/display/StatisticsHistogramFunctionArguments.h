@@ -20,7 +20,7 @@ class StatisticsHistogramFunctionArguments final : public FunctionArguments<ISta
  public:
   using FunctionArguments::FunctionArguments;
 
-  // Also of any other list, and of a text that holds one in JSON.
+  // Also accepts any other list, and a JSON text with one.
   HRESULT get_Statistics(IRasterStatisticsArray** out) override {
     return HandOutAsList(Statistics.Value(*this), out, S_OK);
   }

@@ -1,5 +1,5 @@
-// Spreads a range of each band's values over the range of the output, for display. The range comes from statistics or
-// histograms: given ones, the input's own, an estimate from a sample, or those of the block in hand.
+// Maps a range of each band's values to the output range, for display. The range comes from statistics or histograms:
+// those in the arguments, the input's own, an estimate from a sample, or those of the requested block.
 #include "functions/display/StretchFunctionArguments.h"
 #include "functions/display/StretchedStatistics.h"
 #include "module/ObjectMap.h"
@@ -15,9 +15,9 @@ namespace tovi {
 namespace {
 
 using Args = StretchFunctionArguments;
-using Summaries = std::vector<BandSummary>;  // one for each band; either half of one may be missing
+using Summaries = std::vector<BandSummary>;  // one per band; its statistics or its histogram may be missing
 using Curves = std::vector<StretchCurve>;
-using Holders = std::vector<ComPtr<IUnknown>>;  // the summaries of an estimate, as they are stored
+using Holders = std::vector<ComPtr<IUnknown>>;  // the estimated summaries in the form in which they are saved
 
 constexpr std::int64_t wholeRaster = std::numeric_limits<std::int64_t>::max();  // as a count of pixels
 
@@ -27,7 +27,7 @@ bool HasMean(const BandSummary& band) { return band.statistics.isValid && !std::
 bool HasHistogram(const BandSummary& band) { return !band.histogram.counts.empty(); }
 bool Contains(PixelRange range, double value) { return value >= range.low && value <= range.high; }
 
-// The first type from the input's on that holds the range.
+// Returns the first type from the input's on that can hold the range.
 rstPixelType TypeHolding(PixelRange range, rstPixelType input) {
   for (std::int32_t code = input; code <= rstF64; ++code) {
     const PixelRange held = QueryMinMax(static_cast<rstPixelType>(code));
@@ -36,7 +36,7 @@ rstPixelType TypeHolding(PixelRange range, rstPixelType input) {
   return input;
 }
 
-// One record for each band; none when the argument lists nothing.
+// Returns one record per band; none if the argument lists nothing.
 template <class List, class Record>
 HRESULT TakeGiven(const Binding& binding, const char16_t* name, std::int32_t bands, std::vector<Record>& out) {
   const auto given = ListedObjects<List>(binding.arguments.Value(name));
@@ -52,8 +52,8 @@ class StretchFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
   bool IsActive() const override { return m_type != toviStretchNone || m_usesGamma || m_mayEstimate; }
 
-  // The estimate, made now unless a read has made it. Null when the stretch needs none, and for a cube: each slice has
-  // one of its own, which is not stored.
+  // Returns the estimate, and computes it unless a read already has. Null if the stretch needs none, and for a
+  // multidimensional raster, because each of its slices has its own estimate, which is not saved.
   HRESULT GetEstimate(const Summaries*& out) const;
 
  private:
@@ -69,8 +69,8 @@ class StretchFunction final : public RasterFunction {
   void DescribeValues(Binding& binding) const;
 
   bool ChangesPixels() const;
-  // A sigmoid of bytes bends the values as they are. Those of wider types are clipped first, as they would fill next to
-  // nothing of the curve.
+  // The sigmoid is applied directly to bytes. Wider types are clipped first, because their values would cover only a
+  // small part of the curve.
   bool BendsBytes() const { return m_type == toviStretchSigmoid && m_input.PixelType() <= rstS8; }
   bool Clips() const { return m_type == toviStretchPercentClip || (m_type == toviStretchSigmoid && !BendsBytes()); }
   std::optional<Tails> WantedTails() const {
@@ -87,26 +87,25 @@ class StretchFunction final : public RasterFunction {
   Input m_input;
   toviStretchType m_type = toviStretchNone;
   PixelRange m_output{};
-  std::vector<bool> m_isOpacity;  // of each band; it is not stretched
+  std::vector<bool> m_isOpacity;  // per band; opacity is not stretched
   double m_opaque = 0;            // in the output's pixel type
   double m_deviations = 0, m_lowPercent = 0, m_highPercent = 0;
   bool m_usesGamma = false, m_computesGamma = false, m_mayEstimate = false, m_adaptsToBlocks = false;
   std::vector<double> m_gammas;
   std::int32_t m_sigmoidStrength = 0;
 
-  std::vector<BandStatistics> m_givenStatistics;  // these two count for every slice
+  std::vector<BandStatistics> m_givenStatistics;  // these two apply to all slices
   std::vector<BandHistogram> m_givenHistograms;
-  bool m_hasSlices = false;  // if so, each is stretched by what is known or estimated of it
+  bool m_hasSlices = false;  // if so, each slice is stretched by its own summary
 
-  // Of an input without slices.
+  // For an input without slices.
   Summaries m_stored;
   Lazy<Summaries> m_estimate;
 
   LazyBySlice<Curves> m_curves;
 };
 
-// The estimate of a raster without slices is stored with the function, so that a dataset looks the same whenever it is
-// opened.
+// The estimate for a raster without slices is saved with the function, so that a dataset always looks the same.
 class StretchObject final : public RememberingObject<StretchFunction, Holders> {
  public:
   using RememberingObject::RememberingObject;
@@ -137,7 +136,7 @@ HRESULT StretchFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   TakeSettings(binding);
   const Numbers numbers = ChangesPixels() ? Numbers::Measured : Numbers::All;
-  constexpr double shades = 100;  // who wants fewer, like shares from 0 to 1, wants no picture
+  constexpr double shades = 100;  // an output with fewer values, like 0 to 1, is not a picture
   const bool isPicture = m_output.high - m_output.low >= shades;
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = numbers,
                                               .givesFractions = ChangesPixels() && !isPicture,
@@ -177,8 +176,8 @@ void StretchFunction::TakeSettings(const Binding& binding) {
   m_adaptsToBlocks = Args::DRA(binding) && m_type != toviStretchNone;
 }
 
-// Of a raster, or one slice of a cube, without a look at its pixels. Statistics count only when all bands have them,
-// and so do histograms.
+// Returns the stored summaries of a raster or of one slice, without reading pixels. Statistics are only used if all
+// bands have them; the same holds for histograms.
 Summaries StretchFunction::StoredSummaries(const Raster& slice) const {
   Summaries stored(static_cast<std::size_t>(slice.BandCount()));
   bool haveStatistics = true, haveHistograms = Clips();
@@ -194,7 +193,7 @@ Summaries StretchFunction::StoredSummaries(const Raster& slice) const {
   return stored;
 }
 
-// What ranges come from: given ones count for every slice, whatever its pixels are like.
+// Replaces the summaries of the pixels by those in the arguments, which apply to all slices.
 Summaries StretchFunction::WithGiven(Summaries pixels) const {
   for (std::size_t band = 0; band < pixels.size(); ++band) {
     if (!m_givenStatistics.empty()) pixels[band].statistics = m_givenStatistics[band];
@@ -203,7 +202,7 @@ Summaries StretchFunction::WithGiven(Summaries pixels) const {
   return pixels;
 }
 
-// Files keep them apart from the statistics of their pixels.
+// Uses the values for black and white, which files store separately from the statistics of their pixels.
 void StretchFunction::TakeStatedScales() {
   for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
     const std::optional<PixelRange> scale = StatedScale(*m_input.raster, band);
@@ -222,13 +221,13 @@ HRESULT StretchFunction::GatherSummaries(Binding& binding) {
   m_stored = StoredSummaries(*m_input.raster);
   if (NeedsSample(m_stored)) RETURN_IF_FAILED(TakeLoadedEstimate(binding));
   if (!m_computesGamma || m_adaptsToBlocks || !std::ranges::any_of(m_stored, HasMean)) return S_OK;
-  // Computed gammas go into the arguments, and so into every document that holds these.
+  // Computed gammas are stored in the arguments, and so in documents.
   m_gammas = GammasOf(m_stored, RangesOf(m_stored));
   return binding.Typed<IStretchFunctionArguments>()->put_Gamma(MakeDoubleArray(m_gammas));
 }
 
-// Over the range that its type can have, an image would have a few greys or stay as it is, so pixels without statistics
-// are sampled unasked. A clip needs histograms, and only given statistics may stand in for them.
+// Whether a sample of pixels is needed. Without statistics, the range of the pixel type would apply, and the image
+// would have few greys or not change at all. A clip needs histograms, which only given statistics can replace.
 bool StretchFunction::NeedsSample(const Summaries& stored) const {
   if (m_adaptsToBlocks || m_type == toviStretchNone || BendsBytes()) return false;
   if (m_usesGamma && m_computesGamma && !std::ranges::all_of(stored, HasMean)) return true;
@@ -238,10 +237,11 @@ bool StretchFunction::NeedsSample(const Summaries& stored) const {
   return !isRangeGiven && !std::ranges::all_of(stored, isKnown);
 }
 
-// It stays an estimate: what is stated of the output is the same before and after it was stored.
+// Uses the saved estimate. It is kept apart from the stored statistics, so the output's description is the same before
+// and after saving.
 HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding) {
   const auto& holders = binding.Memory<StretchObject>();
-  if (holders.size() != m_stored.size()) return S_OK;  // it is of another raster
+  if (holders.size() != m_stored.size()) return S_OK;  // it belongs to another raster
   const Summaries* estimate = nullptr;
   return m_estimate.Get(estimate, [&](Summaries& loaded) -> HRESULT {
     for (const auto& element : holders) {
@@ -255,7 +255,7 @@ HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding) {
   });
 }
 
-// The type, and the statistics of the output: its range, and more where the input's histograms tell it.
+// Describes the output's pixel type and statistics: its range, and more if the input's histograms are known.
 void StretchFunction::DescribeValues(Binding& binding) const {
   const rstPixelType input = m_input.PixelType(), asked = binding.PixelType();
   if (m_type != toviStretchNone) binding.info->put_PixelType(TypeHolding(m_output, input));
@@ -280,12 +280,13 @@ void StretchFunction::DescribeValues(Binding& binding) const {
 
 // ---- curves
 
-// Without a stretch, gammas count only when none of them is 1.
+// Without a stretch, gammas are only applied if none of them is 1.
 bool StretchFunction::ChangesPixels() const {
   return m_type != toviStretchNone || (m_usesGamma && !m_gammas.empty() && std::ranges::count(m_gammas, 1.0) == 0);
 }
 
-// Nearly all pixels have one value, like the sea around an island, so a clip would leave nothing to look at.
+// Whether nearly all pixels have the same value, like the sea around an island. A clip would then remove everything
+// else.
 static bool HoldsOneValue(const PixelRange& clipped, const BandHistogram& histogram) {
   const double bin = (histogram.high - histogram.low) / static_cast<double>(histogram.counts.size());
   return clipped.high - clipped.low <= (bin == 1 ? 0 : bin);
@@ -306,7 +307,7 @@ PixelRange StretchFunction::RangeOf(const BandSummary& band, PixelRange otherwis
   return {std::max(whole.low, statistics.mean - reach), std::min(whole.high, statistics.mean + reach)};
 }
 
-// A band about which nothing is known repeats the range of the band before it.
+// A band without statistics gets the range of the previous band.
 std::vector<PixelRange> StretchFunction::RangesOf(const Summaries& pixels) const {
   const PixelRange ofType = QueryMinMax(m_input.PixelType());
   if (m_type == toviStretchNone) return std::vector(pixels.size(), ofType);
@@ -317,7 +318,7 @@ std::vector<PixelRange> StretchFunction::RangesOf(const Summaries& pixels) const
   return ranges;
 }
 
-// Computed ones where the pixels' mean is known. The last one that was given serves further bands.
+// Returns computed gammas for bands with a known mean, else the given ones. The last one applies to all further bands.
 std::vector<double> StretchFunction::GammasOf(const Summaries& pixels, const std::vector<PixelRange>& ranges) const {
   std::vector<double> gammas = m_gammas;
   gammas.resize(pixels.size(), gammas.empty() ? Args::Gamma.fallback : gammas.back());
@@ -366,7 +367,8 @@ HRESULT StretchFunction::LearnCurves(const Input& slice, Curves& out) const {
 
 // ---- reading
 
-// The slice that is read, and of that the part which a writer asks for in blocks when the stretch adapts to it.
+// Returns the slice to read. If the stretch adapts to the requested area, it is limited to the whole area that a writer
+// reads block by block.
 Input StretchFunction::WhatIsAskedFor(const Request& request) const {
   Input asked = m_input.SliceOf(request);
   if (!m_adaptsToBlocks) return asked;
@@ -396,20 +398,21 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
   } else {
     const Input slice = WhatIsAskedFor(request);
     RETURN_IF_FAILED(m_curves.Get({slice.raster}, learnt, [&](Curves& fresh) { return LearnCurves(slice, fresh); }));
-    if (m_hasSlices) {  // which are too many for a table of each to be kept
+    if (m_hasSlices) {  // there are too many slices to keep a table for each
       ofBlock = *learnt;
       PrepareCurves(ofBlock, in->Count());
     }
   }
   const Curves& curves = ofBlock.empty() ? *learnt : ofBlock;
 
-  // A range that was meant for 16 bits shrinks to the 8 bits of the block.
+  // A range for 16 bits is scaled to a block of 8 bits.
   const bool shrinks = m_input.PixelType() == rstU16 && out.Type() == rstU8 && 2 * m_output.high > 65535;
   const double factor = shrinks ? 1.0 / 257 : 1;
   const PixelRange output{factor * m_output.low, factor * m_output.high};
   const Store rule = Store::RoundSaturate.With(Store::NaN::InvalidInInteger);
   const rstPixelType ofInput = m_input.PixelType();
-  const double opaque = std::min(m_opaque, QueryMinMax(out.Type()).high);  // also in a block of fewer bits
+  // The block may have fewer bits than the output.
+  const double opaque = std::min(m_opaque, QueryMinMax(out.Type()).high);
   const double ofOpacity = IsUnsigned(ofInput) ? opaque / QueryMinMax(ofInput).high : 1;
   return MapRuns(*in, request, out, rule, [&](const Run<double>& run) {
     const auto band = std::min(static_cast<std::size_t>(request.Band(run.band)), curves.size() - 1);

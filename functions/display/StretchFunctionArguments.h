@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-// Where the range of a band comes from. Any other number means minimum and maximum.
+// How the range of a band is determined. Any other number means minimum and maximum.
 enum toviStretchType : std::int32_t {
   toviStretchNone = 0,
   toviStretchStandardDeviation = 3,
@@ -78,14 +78,14 @@ class StretchFunctionArguments final : public FunctionArguments<IStretchFunction
  public:
   using FunctionArguments::FunctionArguments;
 
-  // Whatever lists them, or a single one, comes out as an array.
+  // Returns any list, or a single object, as an array.
   HRESULT get_Statistics(IArray** out) override {
     return HandOutAsArray<IRasterStatisticsArray>(Statistics.Value(*this), out);
   }
   HRESULT get_Histograms(IArray** out) override {
     return HandOutAsArray<IRasterHistogramArray>(Histograms.Value(*this), out);
   }
-  // A value under the name in the plural wins, though the put writes the singular.
+  // The plural name takes precedence, although the setter writes the singular.
   HRESULT get_NumberOfStandardDeviations(double* out) override {
     if (out && Get(NumberOfStandardDeviations.alias, out) == S_OK) return S_OK;
     return FunctionArguments::get_NumberOfStandardDeviations(out);

@@ -1,4 +1,4 @@
-// What the histogram of a band tells about the band after a stretch.
+// Derives the statistics and the histogram of a stretched band from the histogram of the input band.
 #pragma once
 
 #include "platform/host/rasters/BandSummaries.h"
@@ -7,8 +7,8 @@ namespace tovi {
 
 std::vector<double> BinCentres(const BandHistogram& histogram);
 
-// Of pixels of which counts[i] have values[i], ascending or descending: statistics that state `range` as their minimum
-// and maximum, and a histogram whose first and last bins are centred on the first and the last value.
+// The input has counts[i] pixels of values[i], in ascending or descending order. The statistics have `range` as minimum
+// and maximum. The first and the last bin of the histogram are centred on the first and the last value.
 BandSummary SummarizeStretched(std::span<const double> values, std::span<const double> counts, PixelRange range,
                                std::size_t bins);
 

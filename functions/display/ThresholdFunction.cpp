@@ -1,4 +1,5 @@
-// 1 where a pixel reaches its band's threshold, else 0. Thresholds are given, or part the band's histogram in two.
+// Returns 1 for pixels that reach their band's threshold, else 0. Thresholds are given, or computed from the band's
+// histogram.
 #include <numeric>
 
 #include "functions/display/StretchedStatistics.h"
@@ -21,8 +22,8 @@ using Thresholds = std::vector<double>;
 
 constexpr double noThreshold = std::numeric_limits<double>::max();  // no pixel reaches it
 
-// The centre of the last bin of the lower class, where the variance between the two classes is largest: Otsu, "A
-// threshold selection method from gray-level histograms" (1979).
+// Otsu's method ("A threshold selection method from gray-level histograms", 1979): returns the centre of the last bin
+// of the lower class, for the split with the largest variance between the two classes.
 double OtsuThreshold(const BandHistogram& histogram) {
   const std::vector<double>& counts = histogram.counts;
   const std::vector<double> centres = BinCentres(histogram);
@@ -51,7 +52,7 @@ class ThresholdFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
   toviThresholdType Type() const { return m_type; }
-  // Null for a cube, whose slices have thresholds of their own.
+  // Null for a multidimensional raster, because each slice has its own thresholds.
   std::shared_ptr<const Thresholds> DerivedThresholds() const { return m_derived.WithoutSlices(); }
 
  private:
@@ -63,11 +64,11 @@ class ThresholdFunction final : public RasterFunction {
   toviThresholdType m_type = toviThresholdOtsu;
   Thresholds m_constants;
   PixelPrecision m_precision;
-  std::vector<BandHistogram> m_histograms;  // given ones, when there are no constants
+  std::vector<BandHistogram> m_histograms;  // from the arguments, unless there are constants
   LazyBySlice<Thresholds> m_derived;
 };
 
-// Remembers thresholds that were given or loaded, which count for every slice, and saves those that are in use.
+// Keeps thresholds that were assigned or loaded, which apply to all slices, and saves the current ones.
 class ThresholdObject final : public RememberingObject<ThresholdFunction, Thresholds, IThresholdFunction> {
  public:
   using RememberingObject::RememberingObject;
@@ -121,7 +122,7 @@ HRESULT ThresholdFunction::TakeHistograms(const Binding& binding) {
   return S_OK;
 }
 
-// Given ones, else those that the dataset has stored for all bands, else those of a sample.
+// Returns the given histograms, else those stored with the dataset if all bands have them, else those of a sample.
 HRESULT ThresholdFunction::FindHistograms(const Input& slice, std::vector<BandHistogram>& out) const {
   out = m_histograms;
   if (!out.empty()) return S_OK;
@@ -136,7 +137,7 @@ HRESULT ThresholdFunction::FindHistograms(const Input& slice, std::vector<BandHi
   return S_OK;
 }
 
-// The last bin of the lower class belongs to it as a whole: its centre would split it.
+// Adds half a bin to Otsu's threshold, because the whole last bin belongs to the lower class.
 HRESULT ThresholdFunction::Derive(const Input& slice, Thresholds& out) const {
   std::vector<BandHistogram> histograms;
   RETURN_IF_FAILED(FindHistograms(slice, histograms));

@@ -28,7 +28,7 @@ class ThresholdFunctionArguments final : public FunctionArguments<IThresholdFunc
  public:
   using FunctionArguments::FunctionArguments;
 
-  // Whatever lists histograms, or a single one, comes out as an array.
+  // Returns any list of histograms, or a single one, as an array.
   HRESULT get_Histograms(IArray** out) override {
     const HRESULT result = HandOutAsArray<IRasterHistogramArray>(Histograms.Value(*this), out);
     return result == S_FALSE ? FunctionArguments::get_Histograms(out) : result;
@@ -37,7 +37,7 @@ class ThresholdFunctionArguments final : public FunctionArguments<IThresholdFunc
 
 struct IThresholdFunction : Interface<> {
   static constexpr GUID iid = "AA0F3A1F-2102-4668-91C0-74DFE044378A"_guid;
-  // By the method of the last Bind. The largest double when the method finds none, so that no pixel reaches it.
+  // Uses the method of the last Bind. Returns the largest double if there is no threshold, so that no pixel reaches it.
   virtual HRESULT ComputeThreshold(IRasterHistogram* histogram, double* out) = 0;
 };
 

@@ -4,8 +4,8 @@ namespace tovi {
 
 static double Next(double value) { return std::nextafter(value, Store::infinity); }
 
-// Whether the rows are single values, or ranges of not too many whole numbers. They then act like entries of a table,
-// in which a later one overwrites an earlier one.
+// Whether the rows are single values, or ranges of a limited number of integers. They are then applied like a lookup
+// table, in which later rows overwrite earlier ones.
 static bool IsTableOfValues(std::span<const RemapRow> rows, rstPixelType input) {
   if (std::ranges::none_of(rows, [](const RemapRow& row) { return row.upper > row.lower; })) return true;
   constexpr std::size_t fewRows = 8;
@@ -15,7 +15,7 @@ static bool IsTableOfValues(std::span<const RemapRow> rows, rstPixelType input) 
   return IsInteger(input) && std::trunc(high - low + 0.5) <= (rows.size() < fewRows ? longestOfFewRows : longest);
 }
 
-// What RemapRow::Holds says, as ranges in the order of their precedence.
+// Returns the ranges for which RemapRow::Holds is true, in order of precedence.
 static std::vector<RangeIndex::Range> RangesOf(std::span<const RemapRow> rows, const ValueMapping::Rules& rules) {
   const double tolerance = ToleranceOf(rules.input);
   std::vector<RangeIndex::Range> ranges;
@@ -65,7 +65,7 @@ ValueMapping::ValueMapping(std::span<const RemapRow> rows, const Rules& rules)
   if (std::ranges::find(m_kept, 1) == m_kept.end()) m_kept.clear();
 }
 
-// Each pixel costs one look into a short list.
+// Looks each value up in a short table.
 bool ValueMapping::HasKept(const double* values, std::int64_t count) const {
   if (m_kept.empty()) return false;
   const std::uint8_t* const kept = m_kept.data();
@@ -73,7 +73,7 @@ bool ValueMapping::HasKept(const double* values, std::int64_t count) const {
   std::uint8_t hasAny = 0;
   for (std::int64_t i = 0; i < count; ++i) {
     double place = values[i] - first;
-    place = place > 0 ? place : 0;  // NaN too
+    place = place > 0 ? place : 0;  // also for NaN
     place = place < last ? place : last;
     hasAny |= kept[static_cast<std::int32_t>(place)];
   }
@@ -109,7 +109,7 @@ bool ValueMapping::Apply(const Run<double>& run, bool looksForKept) const {
 
 void ValueMapping::MaskNoData(const Run<double>& run) const {
   const double *const values = run.In(0), *const results = run.Out();
-  const bool keepsNaN = m_outcomes.front().keepsValue;  // no row holds it
+  const bool keepsNaN = m_outcomes.front().keepsValue;  // no row contains it
   double isValid[runLength];
   for (std::int64_t i = 0; i < run.count; ++i)
     isValid[i] = results[i] == results[i] || (keepsNaN && values[i] != values[i]) ? 1 : 0;

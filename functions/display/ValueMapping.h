@@ -1,4 +1,4 @@
-// The rows of a remapping, and what they make of pixels.
+// Maps pixel values to new values according to the rows of a remap function.
 #pragma once
 
 #include "functions/display/RangeIndex.h"
@@ -10,19 +10,19 @@ namespace tovi {
 
 inline constexpr double toNoData = std::numeric_limits<double>::quiet_NaN();  // as an output
 
-// Holds `lower`, and the values above it that are below `upper`.
+// Contains `lower`, and the values above it that are below `upper`.
 struct RemapRow {
   double lower, upper, output;
 
-  // Both bounds move down by the tolerance, so that a pixel which should be at a bound but is rounded counts as it.
+  // Both bounds are lowered by the tolerance, so that a rounded value at a bound is treated as equal to it.
   bool Holds(double value, double tolerance) const {
     return value == lower || (value > lower - tolerance && value < upper - tolerance);
   }
 };
 double ToleranceOf(rstPixelType input);
 
-// An output as a block of that type takes it: cut to a whole number, of which the low bits stay. A block of a lower
-// type than the input's rounds and limits all its values instead.
+// Converts an output value to the pixel type of a block: truncated to an integer, of which the low bits are kept. If
+// the block's type is lower than the input's, all values are rounded and clamped instead.
 double FitOutput(double output, rstPixelType input, rstPixelType block);
 
 class ValueMapping {
@@ -30,16 +30,16 @@ class ValueMapping {
   struct Rules {
     rstPixelType input, block;
     PixelPrecision precision = {};    // of the input
-    std::optional<double> unmatched;  // the output for what no row holds; none: such a pixel keeps its value
-    bool firstRowWins;                // always; otherwise the last one does where the rows are a table of values
+    std::optional<double> unmatched;  // the output for values outside all rows; without it, they are kept
+    bool firstRowWins;                // always; otherwise the last one wins if the rows are a table of values
   };
   ValueMapping(std::span<const RemapRow> rows, const Rules& rules);
 
-  // The formula of MapRuns, for values of the input's type. When it looks for them, it tells whether some values may
-  // stand among the new ones, as no row holds them; never where the rows give one number only, which corrects the
-  // others, unless it is a 1 that marks what lies elsewhere.
+  // The function for MapRuns, for values of the input's type. With `looksForKept`, returns whether unmatched old values
+  // may be mixed with new ones. Returns false if all rows have the same output, which corrects values, except for a 1
+  // that marks other values.
   bool Apply(const Run<double>& run, bool looksForKept = false) const;
-  // After Apply: the first such value of a valid pixel.
+  // Call it after Apply: returns the first such value of a valid pixel.
   std::optional<double> FindKept(const Run<double>& run) const;
 
  private:
@@ -56,10 +56,10 @@ class ValueMapping {
 
   PixelPrecision m_precision;
   RangeIndex m_index;
-  std::vector<Outcome> m_outcomes;     // of what no row holds, then of each row
-  std::optional<LookupTable> m_table;  // of all values of a small type
-  std::vector<std::uint8_t> m_kept;    // of the same values, whether no row holds them; empty when all are held
-  double m_first = 0;                  // of these values
+  std::vector<Outcome> m_outcomes;     // the first is for unmatched values, the others for each row
+  std::optional<LookupTable> m_table;  // for all values of a small pixel type
+  std::vector<std::uint8_t> m_kept;    // for the same values: whether they are unmatched and kept; empty if none is
+  double m_first = 0;                  // the first of these values
   bool m_makesNoData = false, m_mixesValues = false;
 };
 

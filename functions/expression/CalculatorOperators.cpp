@@ -13,7 +13,7 @@ HRESULT MakeCall(const char16_t* name, Values values, Call& out) {
 
 namespace {
 
-// NaN for an operand that is no number, also for one whose number is only known when the expression is bound.
+// Returns NaN if the operand is not a number, or if its value is only known when the expression is bound.
 double ReadNumberOperand(Operands operands, std::size_t i) {
   Variant value;
   double number = std::numeric_limits<double>::quiet_NaN();
@@ -22,13 +22,13 @@ double ReadNumberOperand(Operands operands, std::size_t i) {
   return number;
 }
 
-// A raster in place of arguments.
+// The aspect function accepts a raster instead of arguments.
 HRESULT MakeAspectNode(Operands operands, Call& out) {
   out = {CreateNamed<IRasterFunction>(u"AspectFunction"), operands[0]};
   return out.function ? S_OK : REGDB_E_CLASSNOTREG;
 }
 
-// The arguments refuse a negative factor and keep their own then.
+// PutInRange ignores a negative factor, so the default stays.
 HRESULT MakeScaledNode(const char16_t* name, Values values, Operands operands, Call& out) {
   const double factor = ReadNumberOperand(operands, 1);
   if (std::isnan(factor)) return E_INVALIDARG;
@@ -60,7 +60,7 @@ HRESULT MakeFocalNode(Operands operands, Call& out) {
                   out);
 }
 
-// Choices of the curvature and the statistics function.
+// Values of the arguments of the curvature function and the statistics function.
 constexpr std::int32_t standardCurvature = 0, profileCurvature = 1, planCurvature = 2;
 constexpr std::int32_t focalMinimum = 1, focalMaximum = 2, focalMean = 3, focalDeviation = 4;
 
@@ -73,7 +73,7 @@ constexpr OperatorToken Function(TextView text, std::int32_t arity, NodeBuilder 
   return {text, arity, 0, builder};
 }
 
-// "^" is no power but the exclusive or. "&" and "&&", "|" and "||", "!" and "~" differ only in how close they bind.
+// "^" is the exclusive or, not the power. "&" and "&&", "|" and "||", "!" and "~" differ only in precedence.
 constexpr OperatorToken operatorTable[] = {
     Operator(unaryMinus, 1, 14, Associativity::Right, 45),
     Operator(u"%", 2, 12, Associativity::Left, 44),
@@ -142,7 +142,7 @@ constexpr OperatorToken operatorTable[] = {
     Function(u"focal_std", 3, MakeFocalNode<focalDeviation>),
 };
 
-// Which operation of the arithmetic function a code is; 0 for one of the local operation function.
+// Returns the arithmetic function's operation for a code; 0 if the local operation function computes it.
 std::int32_t ArithmeticOperation(std::int32_t code) {
   constexpr std::int32_t quotientOperation = 4, remainderOperation = 6;
   switch (code) {

@@ -1,4 +1,4 @@
-// The operators and functions of map algebra, and what each becomes in a chain of functions.
+// The operators and functions of map algebra, and the raster functions that compute them.
 #pragma once
 
 #include "platform/pelmora/binding/RasterFunction.h"
@@ -11,8 +11,9 @@ struct Call {
   ComPtr<IUnknown> arguments;
 };
 using Values = std::initializer_list<std::pair<const char16_t*, Variant>>;
-HRESULT MakeCall(const char16_t* name, Values values, Call& out);  // of the function of this name
-// The operands as written: inputs, nodes, and scalars for numbers. E_INVALIDARG for one that must be a number.
+HRESULT MakeCall(const char16_t* name, Values values, Call& out);  // creates the function with this name
+// The operands as written: inputs, nodes, and scalars for numbers. E_INVALIDARG if an operand must be a number, but is
+// not.
 using Operands = std::span<const ComPtr<IUnknown>>;
 using NodeBuilder = HRESULT (*)(Operands operands, Call& out);
 
@@ -22,21 +23,21 @@ struct OperatorToken {
   TextView text;
   std::int32_t arity;
   std::int32_t code;              // the operation of the local operation function, or one of those below
-  NodeBuilder builder = nullptr;  // for functions that are no operation code
+  NodeBuilder builder = nullptr;  // for functions without an operation code
   bool isOperator = false;        // written between its operands or before one; a named function otherwise
-  std::int32_t precedence = -1;   // a higher one binds closer
+  std::int32_t precedence = -1;   // higher values bind more tightly
   Associativity associativity = Associativity::Left;
 };
-// Codes that the arithmetic function computes.
+// Codes that the arithmetic function computes, instead of the local operation function.
 inline constexpr std::int32_t additionCode = 1, subtractionCode = 2, multiplicationCode = 3, powerCode = 5,
                               divisionCode = 23, modeCode = 600;
 
-inline constexpr TextView unaryMinus = u"u-";  // as normalised expressions write it
+inline constexpr TextView unaryMinus = u"u-";  // the unary minus in normalised expressions
 
-// Letter case does not count. Null for anything else.
+// Ignores case. Null if there is no such operator or function.
 const OperatorToken* FindOperator(TextView text);
 
-// Makes the function and the arguments of a token's code or builder.
+// Creates the function and its arguments from the token's code or builder.
 HRESULT MakeCall(const OperatorToken& token, Operands operands, Call& out);
 
 }  // namespace tovi::RasterCalculator

@@ -6,7 +6,7 @@ namespace tovi::RasterCalculator {
 namespace {
 
 constexpr TextView longOperators[] = {u"==", u"!=", u"<>", u"<=", u">=", u"&&", u"||", u"**"};
-constexpr TextView shortOperators = u"+-*/%^()|&=<>~,";  // without "!", which needs a blank behind it
+constexpr TextView shortOperators = u"+-*/%^()|&=<>~,";  // without "!", which must be followed by a blank
 
 bool IsSpace(char16_t c) { return c == u' ' || (c >= u'\t' && c <= u'\r') || c == 0x85 || c == 0xA0; }
 
@@ -15,7 +15,7 @@ struct Piece {
   std::size_t place;
 };
 
-// What stands between blanks, and operators.
+// Splits the text at blanks and operators.
 std::vector<Piece> SplitPieces(TextView text) {
   std::vector<Piece> pieces;
   bool continues = false;
@@ -39,7 +39,7 @@ std::vector<Piece> SplitPieces(TextView text) {
   return pieces;
 }
 
-// A minus at the start, or behind an operator, a function, an opening parenthesis or a comma, has no left operand.
+// Marks a minus at the start, or after an operator, a function, an opening parenthesis or a comma, as unary.
 void MarkUnaryMinus(std::vector<Piece>& pieces) {
   const Piece* before = nullptr;
   for (Piece& piece : pieces) {
@@ -53,7 +53,7 @@ bool HasPointAndExponent(TextView number) {
   return number.find(u'.') != TextView::npos && number.find_first_of(u"eE") != TextView::npos;
 }
 
-// Words of other languages, and what they are here.
+// Words of other languages, and their equivalents here.
 constexpr std::pair<TextView, TextView> foreignWords[] = {
     {u"and", u"&&"},
     {u"or", u"||"},
@@ -91,7 +91,7 @@ String WhyUnreadable(const String& token, std::span<const String> names) {
   return FormatString(u"\"%s\" is no number, function or name of an input", token);
 }
 
-// Puts operators behind their operands: Dijkstra's shunting yard.
+// Converts infix to postfix notation with Dijkstra's shunting-yard algorithm.
 class Ordering {
  public:
   Ordering(TextView expression, std::span<const String> inputNames, std::vector<Token>& out, String& wrong)
@@ -100,7 +100,7 @@ class Ordering {
   HRESULT Add(const Piece& piece) {
     const HRESULT result = Take(piece);
     const bool isValue = piece.text != u"(" && piece.text != u"," && !FindOperator(piece.text);
-    m_followsValue = isValue || (m_followsValue && piece.text == u"(");  // "A (B" too
+    m_followsValue = isValue || (m_followsValue && piece.text == u"(");  // also in "A (B"
     return result;
   }
 
@@ -140,7 +140,7 @@ class Ordering {
     while (!m_stack.empty() && m_stack.back().operation) Pop();
   }
 
-  // A function waits for its operands and takes none from before.
+  // Functions are always pushed, because they take no operands from the left.
   void PushOperator(const OperatorToken& next, std::size_t place) {
     const auto bindsCloser = [&](const OperatorToken& waiting) {
       return next.associativity == Associativity::Left ? next.precedence <= waiting.precedence
@@ -161,7 +161,7 @@ class Ordering {
 
   HRESULT Close() {
     PopToParenthesis();
-    if (m_stack.empty()) return S_OK;  // what stood before it is a whole, as if it had been opened there
+    if (m_stack.empty()) return S_OK;  // an unmatched ")" closes everything before it
     const std::int32_t operands = m_stack.back().commas + 1;
     m_stack.pop_back();
     if (m_stack.empty() || !m_stack.back().operation || m_stack.back().operation->isOperator) return S_OK;
@@ -192,7 +192,7 @@ class Ordering {
   std::vector<Token>& m_out;
   String& m_wrong;
   std::vector<Waiting> m_stack;
-  bool m_followsValue = false;  // the next piece does
+  bool m_followsValue = false;  // whether the next piece directly follows a value
 };
 
 }  // namespace

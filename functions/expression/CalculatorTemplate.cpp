@@ -5,10 +5,10 @@
 namespace tovi::RasterCalculator {
 namespace {
 
-// Each level of a chain takes room on the stack of every thread that reads it.
+// Limits the depth of function chains, because each level uses the stack of every thread that reads it.
 constexpr std::int32_t mostLevels = 400;
 
-// The whole world in cells of one degree.
+// Covers the whole world in cells of one degree.
 ComPtr<IRasterInfo> MakeGeographicRasterInfo() {
   return MakeDefaultRasterInfo({{-180, -90, 180, 90}, 360, 180, MakeSpatialReference("EPSG:4326")});
 }
@@ -21,7 +21,8 @@ ComPtr<IRasterFunctionTemplate> MakeFunctionTemplate(const Call& call) {
   return node;
 }
 
-// The object itself becomes the cache node, and what it was goes behind it, so that all who refer to it read the cache.
+// Moves the content of the node into a new node behind the cache, and so turns this object into the cache node for all
+// that refer to it.
 void WrapInCacheNode(IRasterFunctionTemplate& node) {
   Call inner;
   node.get_Function(&inner.function);
@@ -36,14 +37,14 @@ String MakeNodeKey(TextView operation, std::span<const String> operands) {
   return u"{" + String(operation) + u"(" + Join(operands, u",") + u")}";
 }
 
-// A number that is written with a point is a fraction, whatever stands behind the point: it is held in single precision
-// where that is exact, and a constant raster keeps such a kind.
+// A number with a decimal point is a floating-point number, whatever its digits. It gets single precision if that is
+// exact, and constant rasters keep the type.
 Variant ValueOfLiteral(TextView text, double number) {
   const float single = static_cast<float>(number);
   return text.find(u'.') != TextView::npos && static_cast<double>(single) == number ? Variant(single) : Variant(number);
 }
 
-// Computes with nodes in place of numbers.
+// Evaluates the postfix expression with nodes instead of numbers.
 class Evaluation {
  public:
   Evaluation(TextView expression, const std::vector<NamedInput>& inputs, String& wrong)
@@ -62,7 +63,7 @@ class Evaluation {
     return S_OK;
   }
 
-  // Puts caches in front of the nodes that are read several times, and of the whole where it is long.
+  // Adds caches before nodes that are read several times, and before the result if the expression is long.
   void AddCaches(const ComPtr<IUnknown>& whole) const {
     constexpr std::int32_t mostWithoutCache = 2;
     for (const auto& [name, node] : m_nodes)
@@ -87,8 +88,8 @@ class Evaluation {
  private:
   struct Node {
     ComPtr<IUnknown> object;
-    std::int32_t levels;       // of operations, one inside the other
-    std::int32_t readers = 0;  // a node that reads it twice counts twice
+    std::int32_t levels;       // the depth of nested operations
+    std::int32_t readers = 0;  // counts a node twice if it reads this one twice
   };
 
   HRESULT Wrong(HRESULT code, std::size_t place, TextView what) {
@@ -96,7 +97,7 @@ class Evaluation {
     return code;
   }
 
-  // An input may be called like a number.
+  // The name of an input may look like a number, and then takes precedence.
   HRESULT PushOperand(const Token& token) {
     double number = 0;
     if (!m_nodes.contains(token.text)) {
@@ -121,8 +122,8 @@ class Evaluation {
     return S_OK;
   }
 
-  // The arithmetic function gives powers of small whole numbers 32 bits, which they soon outgrow. Powers of fractions,
-  // or with such an exponent, have room.
+  // The arithmetic function returns powers of small integers in 32 bits, which soon overflow. So the exponent is
+  // converted to a floating-point number.
   HRESULT MakeFractionOfLast(const Token& token) {
     String& last = m_stack.back();
     const auto number = m_nodes.at(last).object.Query<IScalar>();
@@ -176,12 +177,12 @@ class Evaluation {
 
   const TextView m_expression;
   String& m_wrong;
-  std::map<String, Node> m_nodes;  // inputs, numbers and operations, by the text that stands for them
+  std::map<String, Node> m_nodes;  // inputs, numbers and operations, by their text
   std::vector<String> m_stack;
   std::int32_t m_operations = 0;
 };
 
-// An expression that is a number gives a raster of that number.
+// An expression that is only a number gives a constant raster.
 HRESULT MakeConstant(const Evaluation& evaluation, IScalar& number, ComPtr<IUnknown>& out) {
   Variant value = Ask(&number, &IScalar::get_Value);
   value.ChangeType(VT_R8);

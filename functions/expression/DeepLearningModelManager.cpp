@@ -30,7 +30,7 @@ bool BeginsNoCase(TextView text, TextView with) { return EqualNoCase(text.substr
 bool IsDefinitionText(TextView reference) { return reference.find(u'{') != TextView::npos; }
 bool IsFile(TextView path) { return FileExists(path) && !IsFolder(path); }
 
-// Where the query of an address begins, or its end.
+// Returns the index at which the query of a URL begins, or its length.
 std::size_t QueryOf(TextView path) { return std::min(path.find(u'?', 1), path.size()); }
 
 std::vector<String> NamesIn(TextView folder) {
@@ -42,7 +42,7 @@ std::vector<String> NamesIn(TextView folder) {
   return names;
 }
 
-// Anybody can put folders, and links to them, where all users write.
+// In a shared temporary folder, other users can create folders and links.
 bool IsOwnFolder(TextView path) {
   struct stat status {};
   return lstat(ToNative(path).c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
@@ -50,11 +50,11 @@ bool IsOwnFolder(TextView path) {
 
 enum class Source { Definition, LocalPackage, StorePackage, PortalItem, None };
 
-// What a reference names.
+// A parsed reference to a model.
 struct Model {
   explicit Model(TextView reference);
 
-  String path;  // where a data store has it, else the reference itself
+  String path;  // where a data store keeps it, else the reference itself
   String name;  // the last part of the path, without a query
   Source source = Source::None;
   bool isInRasterStore, isInUnknownStore = false;
@@ -77,7 +77,8 @@ Model::Model(TextView reference) : path(reference), isInRasterStore(BeginsNoCase
   else if (ExtensionOf(name).empty() && !isInRasterStore) source = Source::PortalItem;
 }
 
-// The first definition in the folder, if it is as new as the package that it came from. Empty when there is none.
+// Returns the first definition in the folder, unless it is older than the package that it came from. Empty if there is
+// none.
 String FindModelDefinition(TextView folder, double packageTime) {
   const std::vector<String> names = NamesIn(folder);
   const auto found = std::ranges::find_if(names, [](const String& name) { return HasExtension(name, u"jmd"); });
@@ -155,7 +156,7 @@ class DeepLearningModelManager final : public Object<IDeepLearningModelManager> 
   HRESULT Unpack(const Model& model, String& definition);
 
   String m_root;
-  bool m_hasNoRoot = false;  // it could not be made, and is not tried again
+  bool m_hasNoRoot = false;  // it could not be created, which is not tried again
 };
 
 HRESULT DeepLearningModelManager::EnsureCacheRoot() {
@@ -172,8 +173,8 @@ HRESULT DeepLearningModelManager::EnsureCacheRoot() {
   return S_OK;
 }
 
-// Where the model is unpacked, or would be. A local package has a folder for each of its versions, so that nobody loses
-// the files of a model in use.
+// Returns the folder for the unpacked model, whether it exists or not. A local package has a folder for each of its
+// versions, so that the files of a model in use are not deleted.
 HRESULT DeepLearningModelManager::GetModelFolder(const Model& model, String& out) {
   if (model.source == Source::LocalPackage) {
     double time = 0;
@@ -189,7 +190,7 @@ HRESULT DeepLearningModelManager::GetModelFolder(const Model& model, String& out
   return S_OK;
 }
 
-// ---- where packages come from
+// ---- sources of packages
 
 HRESULT GetItem(const Model& model, ComPtr<IJSONObject>& item) {
   const String id = model.path.substr(model.path.rfind(u'/') + 1);
@@ -255,7 +256,7 @@ HRESULT DeepLearningModelManager::Unpack(const Model& model, String& definition)
     package = JoinPath(scratch.Path(), FileOf(model.path));
   }
 
-  // Complete or not at all: the folder gets its name at the end.
+  // The folder is renamed at the end, so that it is either complete or missing.
   StagingFolder staging(ToNative(folder));
   const String unpacked = FromFileName(staging.File().string());
   HRESULT result = Extract(package, unpacked);
@@ -265,7 +266,7 @@ HRESULT DeepLearningModelManager::Unpack(const Model& model, String& definition)
   const String found = FindModelDefinition(unpacked, DateFromMilliseconds(0));
   if (Succeeded(result))
     result = found.empty() ? Refuse(model.path, u"The package holds no definition.") : SetTimeStamp(found, time);
-  // Somebody else may have been faster, and use these files already.
+  // Another thread may have been faster, and may already use these files.
   static std::mutex mutex;
   const std::lock_guard lock(mutex);
   if (Succeeded(result) && FindModelDefinition(folder, time).empty()) staging.Deliver();

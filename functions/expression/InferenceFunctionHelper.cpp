@@ -14,7 +14,7 @@ namespace {
 
 constexpr const char16_t* errorContext = u"InferenceFunctionHelper";
 
-// The modules of this installation, for models that name none.
+// The modules of this installation, for definitions that name none.
 constexpr struct {
   const char16_t *modelType, *module;
 } ownModules[] = {
@@ -29,7 +29,7 @@ String TextIn(IJSONObject* json, const char16_t* name) {
   return text;
 }
 
-// The module that the definition names, or the one for its type of model. `folder` is the definition's own.
+// Returns the module that the definition names, or the one for its type of model. `folder` is that of the definition.
 HRESULT FindModule(IJSONObject* definition, TextView folder, String& out) {
   const String named = TextIn(definition, u"InferenceFunction");
   if (named.empty()) {

@@ -22,7 +22,7 @@ static bool IsComplete(IRasterInfo3* info) {
          !CoordsOf(extent).IsEmpty() && reference;
 }
 
-// Whether both describe the same cells.
+// Whether both describe the same extent, cell size and spatial reference.
 static bool HasSameCells(IRasterInfo3* a, IRasterInfo3* b) {
   ComPtr<IEnvelope> extents[2];
   ComPtr<IPnt> cells[2];
@@ -46,7 +46,7 @@ HRESULT PythonAdapterFunction::Bind(Binding& binding) {
   m_processesFullImage = Args::ProcessFullImage(binding);
 
   Variant module;
-  ClearErrors();  // what comes now is the reason when there is no class
+  ClearErrors();  // errors from here on tell why there is no class
   if (Succeeded(binding.Typed<IRasterFunctionArguments>()->GetValue(pyModule, &module)))
     m_module = ObjectOf<IPyModule>(module);
   String path = binding.arguments.Get<String>(Args::PythonModule);
@@ -71,7 +71,7 @@ HRESULT PythonAdapterFunction::Bind(Binding& binding) {
   m_updatesPixels = !m_configuration.Get(u"_noUpdatePixels", false);
   m_picksBands = m_configuration.Get(u"SupportsBandSelection", false);
 
-  // A class that opens its data itself may describe its output although an input is missing here.
+  // A class that opens its data itself may describe its output even if an input cannot be opened here.
   const HRESULT opened = m_inputs.Open(binding, records, m_configuration);
   ComPtr<IErrorInfo> reason;
   if (Failed(opened)) {
@@ -111,9 +111,9 @@ HRESULT PythonAdapterFunction::CheckScalars(const Binding& binding, IArray* reco
   return S_OK;
 }
 
-// The output begins as the first raster's description, and the class changes what is different.
+// The output starts with the description of the first raster, which the class then changes.
 HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* arguments) {
-  // Pixels that Python computes are new values, unless the class says itself what they make untrue.
+  // Pixels computed by Python are new values, unless the class declares which properties become invalid.
   const bool saysWhatIsUntrue = m_configuration.Has(c_name_PAF_InvalidateProperties);
   if (saysWhatIsUntrue)
     binding.Owner<PythonAdapterObject>().put_InvalidDatasetProperties(
@@ -123,12 +123,12 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
                            : m_configuration.Has(c_name_PAF_ResamplingType) ? Numbers::Measured
                                                                             : Numbers::Derived,
                 .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
-                .pixelType = Only(rstUnknown),  // the one that the class states
+                .pixelType = Only(rstUnknown),  // the one that the class sets
                 .judges = m_updatesPixels ? Judges::Results : Judges::Nothing,
                 .picksBands = m_picksBands};
   if (m_configuration.Has(c_name_PAF_Resampling) && !takesAnyMap)
     binding.Owner<PythonAdapterObject>().put_Resampling(VARIANT_FALSE);
-  // Inputs keep their own pixel types and NoData, as numpy would see them, unless the class wants those of the output.
+  // Inputs keep their own pixel types and NoData values, as in numpy, unless the class requests those of the output.
   if (m_configuration.Has(c_name_PAF_InheritProperties))
     output.readOptions = m_configuration.Get(c_name_PAF_InheritProperties, std::int32_t{-1});
 
@@ -136,7 +136,7 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   RETURN_IF_FAILED(m_inputs.Describe(m_configuration, inputs));
   Input* const first = m_inputs.First();
   if (first) RETURN_IF_FAILED(binding.Describe(*first, output));
-  // The one variable that several inputs have together is what the class makes of it.
+  // If several inputs share one variable, the class has computed it from them.
   if (first && m_inputs.Count() > 1 && binding.Variables().size() == 1)
     binding.Variables()[0].properties.Put(u"description", Variant(m_className));
   if (m_byReference) binding.info->put_MaximumPyramidLevel(0);
@@ -160,7 +160,7 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   return S_OK;
 }
 
-// What the key properties were when the class could still be asked.
+// Sets the key properties that the class returned when it could still run.
 static void DefineKnownProperties(Binding& binding) {
   Variant known;
   binding.Typed<IRasterFunctionArguments>()->GetValue(cachedProperties, &known);
@@ -178,7 +178,7 @@ static void DefineKnownProperties(Binding& binding) {
   }
 }
 
-// The checkerboard of a function that was bound before it was stored.
+// Shows a checkerboard instead of a function that was bound before it was saved.
 HRESULT PythonAdapterFunction::BindPlaceholder(Binding& binding, const String& path) {
   IRasterInfo3* const stored = binding.Owner<PythonAdapterObject>().StoredInfo();
   if (!stored) return ChainError({.code = E_PYTHON_MODULE, .context = m_name, .file = path});
@@ -209,7 +209,8 @@ HRESULT PythonAdapterFunction::Chain(HRESULT code, HRESULT meaning) const {
   return ChainError(code == E_PYTHON ? code : meaning, m_name, {});
 }
 
-// As if there were no Python. Files get no placeholder, also where nobody has asked for it in time, as in mosaics.
+// Without pixels from Python, returns those of an input. The placeholder is never written to files, not even if it was
+// not noticed before, as in mosaics.
 HRESULT PythonAdapterFunction::ReadInput(const Request& request, PixelBlock& out) const {
   if (m_placeholder.raster && request.output && request.output->view.request)
     return ChainError(E_PYTHON_MODULE, m_name, {}, m_missing);
@@ -230,7 +231,7 @@ HRESULT PythonAdapterFunction::ReadInputBlock(const Input& input, const Request&
     create();
     return input.Read(request.Grown(m_padding, m_padding), *out);
   }
-  // The same window in other cells.
+  // Covers the same area in cells of another size.
   Grid grid{{request.X(0), request.Y(height), request.X(width), request.Y(0)}, 0, 0, request.grid.reference};
   grid.columns = width = std::max(static_cast<std::int32_t>(std::floor(width * m_samplingFactor + 0.8)), 1);
   grid.rows = height = std::max(static_cast<std::int32_t>(std::floor(height * m_samplingFactor + 0.8)), 1);
@@ -240,7 +241,7 @@ HRESULT PythonAdapterFunction::ReadInputBlock(const Input& input, const Request&
   return input.Read({-m_padding, -m_padding, target, target->view.grid}, *out);
 }
 
-// A selection holds the names of inputs, or "r1", "r2" and so on for elements of a list.
+// The selection contains names of inputs, or "r1", "r2" and so on for elements of a list.
 HRESULT PythonAdapterFunction::ReadInputBlocks(const Request& request, std::int32_t width, std::int32_t height,
                                                IPropertySet* selection, InputBlocks& out) const {
   out = {MakeStringArray(), MakeObjectArray(), m_byReference ? MakeVariantArray() : nullptr, {}};
@@ -314,22 +315,24 @@ HRESULT PythonAdapterFunction::UpdateTile(const Request& whole, const Request& t
   RETURN_IF_FAILED(ReadInputBlocks(tile, out.Width(), out.Height(), selection, inputs));
   out.Clear();
   out.SetAllValid();
-  for (const ComPtr<PixelBlock>& input : inputs.all) CombineInputMask(*input, out);  // the class may change the masks
+  // The class may still change the masks.
+  for (const ComPtr<PixelBlock>& input : inputs.all) CombineInputMask(*input, out);
   const auto topLeft = Make<Pnt>(static_cast<double>(whole.column), static_cast<double>(whole.row));
-  const auto reader = const_cast<Raster*>(whole.output);  // a copy that only this read has
+  const auto reader = const_cast<Raster*>(whole.output);  // a copy that only this read uses
   const HRESULT result = m_module->UpdatePixels(inputs.names, inputs.blocks, inputs.references, topLeft, reader,
                                                 m_configuration.Copy(), &out);
   return Failed(result) ? Chain(result, E_PYTHON_PIXELS) : result;
 }
 
-// Band by band when there are as many of them. Else nobody knows which bands a value came from, and all count.
+// Combines the masks band by band if the numbers of bands are equal. Otherwise it is unknown which bands a value was
+// computed from, so all of them count.
 void PythonAdapterFunction::CombineInputMask(const PixelBlock& input, PixelBlock& out) const {
   const std::int32_t width = input.Width() - 2 * m_padding, height = input.Height() - 2 * m_padding;
   const auto combine = [&](const BitMask& from, std::int32_t band) {
     if (from.AllValid()) return;
     BitMask to = out.Mask(band);
     if (width == out.Width() && height == out.Height() && m_padding == 0) return to.Intersect(from);
-    // With a sampling factor the input has other cells: the one counts that holds the pixel's centre.
+    // With a sampling factor, the input has another cell size: the cell at the pixel's centre counts.
     for (std::int64_t row = 0; row < out.Height(); ++row)
       for (std::int64_t column = 0; column < out.Width(); ++column) {
         const std::int64_t c = (2 * column + 1) * width / (2 * out.Width()) + m_padding;
@@ -360,6 +363,6 @@ constexpr FunctionClass about{
 
 const FunctionEntry<about, Args, PythonAdapterObject> entry(
     {.clsid = CLSID_PythonAdapterFunctionArguments,
-     .name = u"PythonAdaptorFunctionArguments"});  // documents spell it like the function
+     .name = u"PythonAdaptorFunctionArguments"});  // the name that documents contain
 
 }  // namespace tovi

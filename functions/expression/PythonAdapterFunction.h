@@ -1,4 +1,4 @@
-// A raster function whose work is done by a class written in Python.
+// A raster function that is implemented by a Python class.
 #pragma once
 
 #include "functions/expression/PythonAdapterFunctionArguments.h"
@@ -14,23 +14,23 @@ class PythonAdapterFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override;
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
-  IPyModule* Module() const { return m_module; }       // null while a placeholder stands in for the class
-  const String& Missing() const { return m_missing; }  // why; else empty
+  IPyModule* Module() const { return m_module; }       // null if a placeholder replaces the class
+  const String& Missing() const { return m_missing; }  // why it is replaced; else empty
   bool IsInImageSpace() const { return m_isInImageSpace; }
   HRESULT GetVectorizationProperties(IPropertySet** out) const;
   HRESULT Vectorize(const PixelRectangle& window, const Raster& reader, IFields* fields, IRecordSet** out) const;
 
  private:
-  // What Python gets of all inputs for one tile.
+  // The blocks of all inputs that Python gets for one tile.
   struct InputBlocks {
     ComPtr<IStringArray> names;
     ComPtr<IArray> blocks;
     ComPtr<IVariantArray> references;
-    std::vector<ComPtr<PixelBlock>> all;  // one by one, for their masks
+    std::vector<ComPtr<PixelBlock>> all;  // each block, for its mask
   };
   struct TileSize {
     std::int32_t width, height;
-    bool isFixed;  // tiles at the edge are whole too, and reach beyond the block
+    bool isFixed;  // tiles at the edge have the full size, too, and extend beyond the block
   };
 
   HRESULT BindPlaceholder(Binding& binding, const String& path);
@@ -53,14 +53,14 @@ class PythonAdapterFunction final : public RasterFunction {
   PythonInputs m_inputs;
   Input m_placeholder;
   String m_missing;
-  std::optional<GeometryClipFilter> m_edge;  // of an output that no input ends
+  std::optional<GeometryClipFilter> m_edge;  // for an output whose extent is not that of an input
   std::int32_t m_padding = 0;                // pixels on each side of an input's block
-  double m_samplingFactor = 1;               // of the inputs' cells for one of the output's
+  double m_samplingFactor = 1;               // cells of the inputs per cell of the output
   bool m_byReference = false, m_updatesPixels = true, m_picksBands = false;
   bool m_isInImageSpace = false, m_processesFullImage = false;
 };
 
-// Keeps the output's description, so that a stored function opens where its module cannot run.
+// Saves the output's description, so that a stored function can be opened even if its module cannot run.
 class PythonAdapterObject final
     : public FunctionObject<PythonAdapterFunction, IVectorizationFunction, IPlaceholderFunction> {
  public:
@@ -98,7 +98,7 @@ class PythonAdapterObject final
 
   ComPtr<IRasterInfo3> m_storedInfo;
   std::mutex m_mutex;
-  ComPtr<Fields> m_fields;  // made when they are first asked for
+  ComPtr<Fields> m_fields;  // created on first use
 };
 
 }  // namespace tovi

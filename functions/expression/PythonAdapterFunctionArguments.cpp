@@ -15,7 +15,7 @@ namespace tovi {
 
 constexpr const char16_t* allowQuickOpen = u"AllowQuickOpen";
 
-// What the data type of a declared parameter means for its value; every other one is a text.
+// Returns the argument kind for the data type of a declared parameter. All other types are texts.
 static ArgumentKind KindOf(TextView dataType) {
   if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Raster)) return ArgumentKind::Raster;
   if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Rasters)) return ArgumentKind::Rasters;
@@ -86,7 +86,7 @@ HRESULT PythonAdapterFunctionArguments::GetPythonModule(ComPtr<IPyModule>& out) 
       return SharePythonModule(*this, written, path, m_module);
     };
     if (const HRESULT result = load(); Failed(result)) {
-      DropModule();  // the next request tries again, instead of getting half a module
+      DropModule();  // so that the next request tries again
       return result;
     }
   }
@@ -96,7 +96,7 @@ HRESULT PythonAdapterFunctionArguments::GetPythonModule(ComPtr<IPyModule>& out) 
 
 // ---- what the class declares
 
-// Asks the class once, and then hands out what it said.
+// Asks the class once and caches the answer.
 template <class I>
 HRESULT PythonAdapterFunctionArguments::GetDeclared(ComPtr<I>& kept, HRESULT (IPyModule::*ask)(I**), I** out) {
   return GuardOut(out, [&]() -> HRESULT {
@@ -188,8 +188,8 @@ HRESULT PythonAdapterFunctionArguments::FromJSON(IJSONObject* json, IRasterFunct
 
 // ---- documents
 
-// The path is stored in its short form, and with it what the class declares. A module that may not run here, or that is
-// gone, leaves only its path.
+// Documents contain the path in its short form, and what the class declares. If the module is missing or may not run
+// here, they contain only its path.
 HRESULT PythonAdapterFunctionArguments::ConvertValues(bool inDocument, NamedValues& out) const {
   RETURN_IF_FAILED(Extended::ConvertValues(inDocument, out));
   out.Remove(allowQuickOpen);
@@ -223,7 +223,7 @@ HRESULT PythonAdapterFunctionArguments::Restored(HRESULT loaded) {
   return Guard([&]() -> HRESULT {
     DropModule();
     m_parameterInfo = nullptr;
-    // Without a base path a relative path stays: the host may say later where it begins.
+    // A relative path without a base path is kept, since the host may set the base path later.
     const bool isRelative = !IsFullPath(Get<String>(PythonModule)) && !Get<String>(PythonModule).starts_with(u'$');
     String path;
     if (!(isRelative && m_basePath.empty()) && Succeeded(GetAbsoluteModulePath(*this, path)) && !path.empty())

@@ -14,8 +14,8 @@ struct IPythonAdapterFunctionArguments : ArgumentsInterface {
            .help = u"The path of the Python file that has the class.")
   ARGUMENT(String, ClassName, .whenAbsent = S_OK, .need = Need::Depends,
            .help = u"The class that computes the pixels; without it the one of the file's name.")
-  // What the class declares: an array of property sets, one for each parameter. Documents keep it, so that a stored
-  // function opens without Python.
+  // The parameters that the class declares: an array with one property set for each. Documents contain it, so that a
+  // stored function can be opened without Python.
   virtual HRESULT get_ParameterInfo(IArray** out) = 0;
   virtual HRESULT get_FunctionInfo(IPropertySet** out) = 0;
 
@@ -33,7 +33,7 @@ inline constexpr GUID CLSID_PythonAdapterFunctionArguments = "146185AA-EF5D-4C84
 
 inline constexpr const char16_t* pyModule = u"_PyModule";            // reading it loads the module
 inline constexpr const char16_t* parameterInfo = u"_ParameterInfo";  // in documents
-// The key properties of the last successful Bind, for a stored function that opens where its module cannot run.
+// The key properties of the last successful Bind, for opening a stored function whose module cannot run.
 inline constexpr const char16_t* cachedProperties = u"_CachedProperties";
 
 class PythonAdapterFunctionArguments final : public Extended<FunctionArguments<IPythonAdapterFunctionArguments>,
@@ -72,7 +72,7 @@ class PythonAdapterFunctionArguments final : public Extended<FunctionArguments<I
   HRESULT ConvertValues(bool inDocument, NamedValues& out) const override;
 
  private:
-  // The one door to Python code.
+  // All access to Python code goes through this method.
   HRESULT GetPythonModule(ComPtr<IPyModule>& out);
   template <class I>
   HRESULT GetDeclared(ComPtr<I>& kept, HRESULT (IPyModule::*ask)(I**), I** out);
@@ -80,10 +80,10 @@ class PythonAdapterFunctionArguments final : public Extended<FunctionArguments<I
   HRESULT Restored(HRESULT loaded);
   void DropModule();
 
-  std::recursive_mutex m_mutex;  // several functions may be bound with these arguments at once
+  std::recursive_mutex m_mutex;  // several functions may be bound with these arguments at the same time
   ComPtr<IPyModule> m_module;
   ComPtr<IArray> m_parameterInfo;
-  std::set<String> m_parameterNames;  // of all rows that were handed out
+  std::set<String> m_parameterNames;  // of all parameters that were returned to callers
   ComPtr<IPropertySet> m_functionInfo, m_cachedProperties;
   String m_basePath;
 };

@@ -1,4 +1,4 @@
-// What a host sees of a Python function besides its pixels: its description, key properties and features.
+// The parts of a Python function that hosts use besides its pixels: description, key properties and features.
 #include "functions/expression/PythonAdapterFunction.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/Shape.h"
@@ -20,7 +20,7 @@ HRESULT PythonAdapterObject::Bind(IUnknown* arguments) {
   return Guard([&] { KeepKeyProperties(arguments); });
 }
 
-// The arguments persist, and with them what the input and the function say now.
+// Stores the current key properties in the arguments, because these are saved.
 void PythonAdapterObject::KeepKeyProperties(IUnknown* arguments) {
   const auto collect = [](const NamedValues& all) {
     const ComPtr<IPropertySet> set = MakePropertySet();
@@ -84,7 +84,7 @@ HRESULT PythonAdapterObject::GetAllBandProperties(std::int32_t band, IStringArra
 
 // ---- features
 
-// Fields come as {"fields": […]}, the form that record sets have in JSON.
+// Fields are given as {"fields": […]}, like those of record sets in JSON.
 static HRESULT ParseFields(const Variant& given, ComPtr<Fields>& out) {
   const String text(given.vt == VT_BSTR ? Trim(View(given.bstrVal)) : TextView());
   if (text.empty()) return S_OK;
@@ -193,7 +193,7 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
   if (!json || Failed(ReadTable(json, found)))
     return ChainError(E_PYTHON_VECTORIZE, m_name, {}, u"The features are no feature set in JSON.");
 
-  // The features as rows of the function's own table, on the map.
+  // Copies the features into rows with the function's own fields, and moves their shapes to the map.
   const PointPair origin{request.X(0), request.Y(0)};
   const ComPtr<ISpatialReference> reference = m_isInImageSpace ? MakeUnknownReference() : grid.reference;
   const ComPtr<Fields> own = MakeFields(Query<Fields>(fields)->List());
@@ -204,7 +204,7 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
   RETURN_IF_FAILED(found->Search(nullptr, VARIANT_FALSE, &rows));
   const std::int32_t shapeField = found->TableFields()->IndexOf(toviFieldGeometry);
   const std::int32_t ownShapeField = own->IndexOf(toviFieldGeometry);
-  // Each tile has as many identifiers as pixels, so that no feature has that of one in another tile.
+  // Each tile reserves as many identifiers as it has pixels, so that identifiers are unique across tiles.
   auto identifier = static_cast<std::int64_t>(window.firstRow * grid.columns +
                                               window.firstColumn * std::trunc(window.endRow - window.firstRow));
   RowMap features;
@@ -217,7 +217,7 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
       ComPtr<IGeometry> moved = FromPixels(ObjectOf<IGeometry>(shape), origin, cell, reference);
       const toviGeometryType type = Ask(moved, &IGeometry::get_GeometryType);
       if (!m_isInImageSpace && type == toviGeometryPolygon) moved = UniteAreas(moved);
-      copy->put_Value(ownShapeField, moved ? Variant(moved) : Variant());  // a feature without a shape stays a feature
+      copy->put_Value(ownShapeField, moved ? Variant(moved) : Variant());  // a feature without a shape is kept
     }
     features.emplace_hint(features.end(), ++identifier, copy->ShareValues());
   }

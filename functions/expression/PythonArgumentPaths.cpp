@@ -1,4 +1,4 @@
-// Where the data lie that the arguments of a Python function lead to, with its module.
+// The paths in the arguments of a Python function: those of its data and of its module.
 #include "functions/expression/PythonAdapterFunctionArguments.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/python/PythonModules.h"
@@ -10,7 +10,7 @@ static bool IsPath(const VARIANT& value) {
   return value.vt == VT_BSTR && View(value.bstrVal).size() > 2 && IsFullPath(View(value.bstrVal));
 }
 
-// Each value that is a path or an object, which may hold some. The module has rules of its own.
+// Visits each value that is a path, or an object that may contain paths. The module has rules of its own.
 void PythonAdapterFunctionArguments::VisitSources(
     const std::function<void(const String& name, const String& path, IUnknown* object)>& visit) {
   ComPtr<IStringArray> names;

@@ -10,7 +10,7 @@ namespace tovi {
 
 static Variant Plain(const ComPtr<Raster>& raster) { return Variant(static_cast<IRaster*>(raster)); }
 
-// Where the data of a raster or of each of a list lie; empty when nobody knows.
+// Returns where the data of a raster, or of each raster in a list, are stored; empty if unknown.
 static Variant ReferenceTo(const Variant& value) {
   if (value.vt == VT_BSTR) return value;
   if (const auto list = ObjectOf<IArray>(value)) {
@@ -25,8 +25,8 @@ static Variant ReferenceTo(const Variant& value) {
   return raster->view.Dataset()->About().path;
 }
 
-// Identifiers count from 0. Names that are not all known stand for the first bands: classes rely on that for images
-// whose bands have no names.
+// Band identifiers start at 0. If some names are unknown, the first bands are used, because classes rely on that for
+// images with unnamed bands.
 static std::vector<std::int32_t> BandsNamed(const Binding& binding, TextView label, const Raster& raster,
                                             const Variant& wanted) {
   if (ObjectOf<ILongArray>(wanted) || ObjectOf<IDoubleArray>(wanted)) return WholeNumbersOf(wanted);
@@ -53,7 +53,7 @@ static HRESULT ExtractBands(const Binding& binding, TextView label, const Varian
   return S_OK;
 }
 
-// Stretches the whole range of the sensor's numbers to the range that a model was made for.
+// Stretches the full range of the sensor's values to the range that the model expects.
 static HRESULT RescaleToDataRange(const Binding& binding, const std::vector<double>& range, Input& input) {
   if (range.size() != 2) return S_FALSE;
   const bool isUnitRange = range[0] >= 0 && range[1] <= 1;
@@ -92,7 +92,7 @@ ComPtr<IPropertySet> PythonConfiguration::Copy() const {
   return copy;
 }
 
-// How one parameter is to be opened.
+// Options for opening one parameter.
 struct PythonInputs::Request {
   String name;
   Variant bands;
@@ -178,7 +178,7 @@ HRESULT PythonInputs::OpenOne(Binding& binding, const Request& request, const Va
 HRESULT PythonInputs::OpenList(Binding& binding, const Request& request, const Variant& value) {
   PythonInput opened{.name = request.name, .rasters = {}, .isList = true, .reference = {}};
   if (Failed(binding.OpenList(request.name.c_str(), opened.rasters))) {
-    // A default of the class is no argument.
+    // A default value of the class is not in the arguments.
     opened.rasters.assign(1, {});
     if (binding.arguments.Has(request.name) || Failed(binding.Open(request.name.c_str(), value, opened.rasters[0])))
       return binding.Refuse(request.name.c_str(), E_PYTHON_RASTER);
@@ -193,7 +193,7 @@ HRESULT PythonInputs::OpenList(Binding& binding, const Request& request, const V
   return S_OK;
 }
 
-// The bands of all inputs as one raster.
+// Combines the bands of all inputs into one raster.
 HRESULT PythonInputs::Compose(Binding& binding) {
   std::vector<Input> all;
   for (const PythonInput& input : m_inputs) all.insert(all.end(), input.rasters.begin(), input.rasters.end());

@@ -1,11 +1,11 @@
-// The rasters that a Python class asks for: opened, prepared as its configuration says, and described to it.
+// The rasters that a Python class requests: opened, prepared according to its configuration, and described to it.
 #pragma once
 
 #include "platform/pelmora/binding/Binding.h"
 
 namespace tovi {
 
-// Typed values of the dict that a class gives as its configuration.
+// Typed access to the dict that a class returns as its configuration.
 class PythonConfiguration {
  public:
   PythonConfiguration() = default;
@@ -13,13 +13,13 @@ class PythonConfiguration {
 
   template <class T>
   T Get(const char16_t* name, T fallback) const {
-    if (const Variant value = Value(name); !IsEmpty(value)) To(value, fallback);  // an empty one is 0, too
+    if (const Variant value = Value(name); !IsEmpty(value)) To(value, fallback);  // To converts empty values to 0
     return fallback;
   }
   Variant Value(const char16_t* name) const { return PropertyOf(m_values, name); }
   bool Has(const char16_t* name) const { return !IsEmpty(Value(name)); }
   IPropertySet* Set() const { return m_values; }
-  ComPtr<IPropertySet> Copy() const;  // Python may write into what it gets
+  ComPtr<IPropertySet> Copy() const;  // Python may modify the copy
 
  private:
   ComPtr<IPropertySet> m_values;
@@ -29,22 +29,22 @@ class PythonConfiguration {
 struct PythonInput {
   String name;
   std::vector<Input> rasters;
-  bool isList = false;  // else there is one raster at most
-  Variant reference;    // where the data lie, for a class that opens its inputs itself
+  bool isList = false;  // if false, there is at most one raster
+  Variant reference;    // where the data are stored, for a class that opens its inputs itself
 
   bool HasPixels() const { return !rasters.empty(); }
 };
 
 class PythonInputs {
  public:
-  // The parameters of the records that are rasters or lists of them. A failure names the parameter.
+  // Opens the parameters that are rasters or lists of rasters. An error names the parameter.
   HRESULT Open(Binding& binding, IArray* records, const PythonConfiguration& configuration);
 
   const std::vector<PythonInput>& All() const { return m_inputs; }
   std::size_t Count() const;  // of opened rasters
-  Input* First();             // by which the output is described; null when no raster was opened
+  Input* First();             // determines the output's description; null if no raster was opened
 
-  // What update_raster_info gets besides the arguments: parallel lists.
+  // Parallel lists that update_raster_info receives in addition to the arguments.
   struct Descriptions {
     ComPtr<IStringArray> names;
     ComPtr<IArray> infos, keyMetadata, blocks;
@@ -59,7 +59,7 @@ class PythonInputs {
   HRESULT Compose(Binding& binding);
 
   std::vector<PythonInput> m_inputs;
-  std::vector<String> m_preloaded;  // the parameters whose pixels the class wants to see when it is bound
+  std::vector<String> m_preloaded;  // the parameters whose pixels the class requests during Bind
 };
 
 }  // namespace tovi

@@ -17,7 +17,7 @@ constexpr const char16_t* moduleContext = u"PAFArguments";
 
 constexpr GUID CLSID_PythonAdapterFunctionMemoizer = "2C15AD58-9702-4AD3-9C1A-9822B53BFB61"_guid;
 
-// Loaded Python objects that functions of one thread share.
+// Caches loaded Python objects, which functions on the same thread share.
 class PythonAdapterFunctionMemoizer final : public KeyedStoreOwner {
  public:
   PythonAdapterFunctionMemoizer() : KeyedStoreOwner(1000) {}
@@ -33,7 +33,7 @@ const ObjectMapEntry memoizer({.clsid = CLSID_PythonAdapterFunctionMemoizer,
                                .create = CreateObject<PythonAdapterFunctionMemoizer>,
                                .perThread = true});
 
-// The 64-bit hash of Fowler, Noll and Vo (FNV-1a), over the text's bytes.
+// Returns the 64-bit FNV-1a hash (Fowler, Noll and Vo) of the text's bytes.
 std::uint64_t HashOf(TextView text) {
   std::uint64_t hash = 0xCBF29CE484222325;
   for (const char16_t unit : text)
@@ -41,7 +41,7 @@ std::uint64_t HashOf(TextView text) {
   return hash;
 }
 
-// Of all arguments but the datasets.
+// Creates a key from all arguments except datasets.
 HRESULT MakeKey(const NamedValues& written, String& out) {
   const ComPtr<IJSONObjectEx> json = MakeJSONObject();
   for (const auto& [name, value] : written) {

@@ -1,4 +1,4 @@
-// The module behind a Python function: finding its file, and loading the class in it.
+// Finds the module of a Python function, and loads the class in it.
 #pragma once
 
 #include "platform/pelmora/arguments/Arguments.h"
@@ -6,14 +6,16 @@
 
 namespace tovi {
 
-// The file that the arguments name. A failure for one that is missing, is no module or may not run here.
+// Returns the path of the module that the arguments name. Fails if the file is missing, is not a module, or may not run
+// here.
 HRESULT FindPythonModule(BasicFunctionArguments& arguments, String& path);
 
-// A new object of the class. While it starts, `out` holds it already: the class may ask the arguments for it.
+// Creates an object of the class. `out` is set before the object is initialised, because the class may request it from
+// the arguments.
 HRESULT LoadPythonModule(BasicFunctionArguments& arguments, const String& path, ComPtr<IPyModule>& out);
 
-// The same for a class with a model, which takes long to load: functions with equal arguments share the object, until
-// the module's file changes. `written` are the arguments as documents hold them.
+// Does the same for a class with a model, which takes long to load: functions with equal arguments share the object
+// until the module's file changes. `written` are the arguments in the form that documents contain.
 HRESULT SharePythonModule(BasicFunctionArguments& arguments, const NamedValues& written, const String& path,
                           ComPtr<IPyModule>& out);
 

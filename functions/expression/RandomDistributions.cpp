@@ -19,14 +19,14 @@ constexpr double highestInteger = std::numeric_limits<std::int32_t>::max();
 
 double Truncated(double value) { return std::trunc(std::clamp(value, lowestInteger, highestInteger)); }
 
-// The quantile of a law of whole numbers is the smallest one whose distribution function reaches the probability.
+// The quantile of a discrete distribution is the smallest integer whose cumulative probability reaches the given one.
 namespace policies = boost::math::policies;
 using Rules =
     policies::policy<policies::discrete_quantile<policies::integer_round_up>, policies::promote_double<false>,
                      policies::domain_error<policies::ignore_error>, policies::overflow_error<policies::ignore_error>,
                      policies::evaluation_error<policies::ignore_error>>;
 
-// Each value is made of one uniform number.
+// Computes each value from one uniform number.
 template <class Formula>
 RandomValues FromUniform(Formula formula) {
   return [formula](const RandomGenerator& generator, std::uint64_t number, std::span<double> out) {
@@ -38,7 +38,7 @@ RandomValues Always(double value) {
   return FromUniform([=](double) { return value; });
 }
 
-// Values come in pairs of two uniform numbers (Box and Muller, 1958).
+// The Box-Muller transform (1958) computes two values from two uniform numbers.
 RandomValues Normal(double mean, double deviation) {
   return [=](const RandomGenerator& generator, std::uint64_t number, std::span<double> out) {
     for (double& value : out) {
@@ -50,12 +50,12 @@ RandomValues Normal(double mean, double deviation) {
   };
 }
 
-// Quantiles of whole numbers take long, so those that matter are looked up.
+// Computing the quantiles of discrete distributions is slow, so the likely ones are looked up.
 template <class Law>
 RandomValues WholeNumbers(const Law& law) {
   constexpr double rare = 1e-7, most = 1 << 14;
   const double first = quantile(law, rare), last = quantile(law, 1 - rare);
-  std::vector<double> reached;  // the distribution function from the first number on
+  std::vector<double> reached;  // the cumulative probability, from the first number on
   if (last - first < most)
     for (double value = first; value <= last; ++value) reached.push_back(cdf(law, value));
   return FromUniform([=](double u) {
@@ -66,12 +66,12 @@ RandomValues WholeNumbers(const Law& law) {
   });
 }
 
-// Exact quantiles take long, too. A spline through the logarithms of some has ten digits right.
+// Computing exact quantiles is slow, too. A spline through the logarithms of some has ten correct digits.
 RandomValues Gamma(double alpha, double scale) {
   constexpr double end = 16, step = 1.0 / 256;
   const boost::math::gamma_distribution<double, Rules> law(alpha);
   std::vector<double> known;
-  for (double odds = -end; odds <= end; odds += step)  // their logarithm
+  for (double odds = -end; odds <= end; odds += step)  // the logarithm of the odds
     known.push_back(std::log(std::max(quantile(law, 1 / (1 + std::exp(-odds))), std::numeric_limits<double>::min())));
   const boost::math::interpolators::cardinal_cubic_b_spline<double> spline(known.begin(), known.end(), -end, step);
   return FromUniform([=](double u) {

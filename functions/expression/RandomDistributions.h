@@ -1,4 +1,4 @@
-// The laws that random cells follow.
+// The probability distributions of random cells.
 #pragma once
 
 #include <cstdint>
@@ -7,16 +7,16 @@
 
 namespace tovi {
 
-// Random numbers that depend on a seed only. Step k hashes the number k, as in Steele, Lea and Flood, "Fast splittable
-// pseudorandom number generators" (2014), so any place in the sequence is reached at once.
+// Generates random numbers that only depend on a seed. Step k hashes the number k, as in Steele, Lea and Flood, "Fast
+// splittable pseudorandom number generators" (2014), so every position in the sequence can be computed directly.
 class RandomGenerator {
  public:
-  using RandomGeneratorType = std::uint32_t;  // each type is a family of sequences of its own
+  using RandomGeneratorType = std::uint32_t;  // each type has its own family of sequences
 
   explicit RandomGenerator(std::uint32_t seed = 1, RandomGeneratorType type = 1) noexcept
       : m_key(Mix(std::uint64_t{type} << 32 | seed)) {}
 
-  // The uniform number of a step, never 0 or 1.
+  // Returns the uniformly distributed number of a step, which is never 0 or 1.
   double Uniform01(std::uint64_t step) const noexcept {
     const std::uint64_t bits = Mix(m_key + (step + 1) * 0x9E3779B97F4A7C15);
     return (static_cast<double>(bits >> 12) + 0.5) * 0x1p-52;
@@ -47,11 +47,11 @@ enum toviRandomDistribution : std::int32_t {
   toviRandomNegativeBinomial = 9,
 };
 
-// Gives the values of a sequence from this number on. They depend on the generator and their number only.
+// Returns the values of a sequence, beginning with this number. They only depend on the generator and their number.
 using RandomValues = std::function<void(const RandomGenerator&, std::uint64_t number, std::span<double> out)>;
 
-// Both parameters are those of the law, in its order and within its range; what it does not have is ignored. An unknown
-// law is Uniform01.
+// The parameters are those of the distribution, in its order and within its range; unused ones are ignored. An unknown
+// distribution is treated as Uniform01.
 RandomValues ValuesOfLaw(toviRandomDistribution law, double first, double second);
 
 }  // namespace tovi

@@ -1,5 +1,5 @@
-// A raster without an input, whose cells hold random values. One sequence of values is laid over the raster, so that a
-// cell depends on the seed and on its place, and not on how a reader cuts the raster into blocks.
+// A raster of random values, without an input. The values are numbered across the whole raster. So a cell only depends
+// on the seed and its position, and not on how a reader divides the raster into blocks.
 #include "functions/expression/RandomFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -20,12 +20,12 @@ struct Parameter {
   double low = -infinity, high = infinity;
 };
 
-// What a distribution says about itself. The pixel type is that of an output for which none was asked.
+// The properties of a distribution. Its pixel type is used if none was requested for the output.
 struct Law {
   Parameter first = {}, second = {};
   rstPixelType pixelType = rstUnknown;
-  bool isBetween = false;            // the parameters are the lowest and the highest value
-  const char16_t* spread = nullptr;  // the parameter that makes all values the same while it is 0
+  bool isBetween = false;            // the parameters are the minimum and the maximum
+  const char16_t* spread = nullptr;  // if this parameter is 0, all values are equal
 };
 
 Law LawOf(toviRandomDistribution distribution) {
@@ -45,7 +45,8 @@ Law LawOf(toviRandomDistribution distribution) {
   return {};
 }
 
-// The smallest type that holds whole numbers up to `high`. It is generous at the limits: 255 takes 16 bits.
+// Returns the smallest type that can hold integers up to `high`. The limits themselves already get the next type: 255
+// takes 16 bits.
 rstPixelType TypeForUpTo(double high) {
   if (high >= 4294967295) return rstF32;
   if (high >= 65535) return rstU32;
@@ -97,7 +98,7 @@ HRESULT RandomFunction::Bind(Binding& binding) {
   RemoveColormapStatsHistograms(info);
 
   RETURN_IF_FAILED(binding.Describe(info, nullptr, {.pixelType = Forced(type)}));
-  binding.info = info;  // whole, with the transform that Describe leaves out
+  binding.info = info;  // with the transform, which Describe leaves out
   return S_OK;
 }
 
@@ -112,7 +113,7 @@ HRESULT RandomFunction::TakeDistribution(const Binding& binding, rstPixelType& t
     const auto arguments = binding.Typed<IRandomFunctionArguments2>();
     RETURN_IF_FAILED(
         binding.Check(parameter.name, arguments->GetDistributionParameter(index++, parameter.name, &value)));
-    // Without a value that the law allows there is nothing to draw.
+    // The distribution is undefined for values outside the parameter's range.
     if (!(value >= parameter.low && value <= parameter.high)) return binding.Refuse(parameter.name, E_INVALIDARG);
     if (parameter.name == law.spread && value == 0)
       binding.Warn(FormatString(u"All pixels are %g. %s=10 gives others.", index > 1 ? values[0] : 0, law.spread));
@@ -128,11 +129,11 @@ HRESULT RandomFunction::TakeDistribution(const Binding& binding, rstPixelType& t
   if (distribution == toviRandomUniformInteger && isSigned) type = std::max(type, TypeForBetween(values[0], values[1]));
   else if (distribution == toviRandomUniformInteger) type = std::max(type, TypeForUpTo(values[1]));
   else if (distribution == toviRandomBinomial) type = std::max(type, TypeForUpTo(values[0]));
-  else if (law.pixelType == rstU32) type = std::max(type, rstU32);  // any whole number
+  else if (law.pixelType == rstU32) type = std::max(type, rstU32);  // its values have no maximum
   return S_OK;
 }
 
-// Values are numbered tile by tile and row by row within a tile, so that those of a block lie close together.
+// Numbers the values tile by tile, and row by row within a tile, so that those of a block are close together.
 constexpr std::int32_t tileSide = 1024;
 
 std::uint64_t RandomFunction::ValueNumber(std::int32_t band, std::int64_t column, std::int64_t row) const {

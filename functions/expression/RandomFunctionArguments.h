@@ -29,7 +29,7 @@ struct IRandomFunctionArguments : ArgumentsInterface {
            .help = u"Another number gives other pixels for the same seed.")
   ARGUMENT(toviRandomDistribution, Distribution, .fallback = toviRandomUniform, .choices = randomDistributions,
            .putsAny = true, .whenAbsent = S_OK, .help = u"How the values are spread.")
-  // The parameters of the distribution in its order, which count before those that have names.
+  // The parameters of the distribution, in its order. They take precedence over the named ones.
   ARGUMENT_ROW(
       IDoubleArray*, DistributionArgs,
       .help =
@@ -75,7 +75,7 @@ class RandomFunctionArguments final : public FunctionArguments<IRandomFunctionAr
  public:
   using FunctionArguments::FunctionArguments;
 
-  // Null and S_OK when there is none.
+  // Null and S_OK if there is none.
   HRESULT get_RasterInfo(IRasterInfo** out) override {
     return HandOut(ObjectOf<IRasterInfo>(RasterInfo.Value(*this)), out);
   }

@@ -1,4 +1,4 @@
-// Passes a raster on, and keeps its pixels in files that later reads and other processes take them from.
+// Passes on a raster and caches its pixels in files, which later reads and other processes use.
 
 #include "functions/expression/RasterCacheFunctionArguments.h"
 #include "module/ObjectMap.h"
@@ -14,7 +14,7 @@ constexpr const char16_t* usualName = u"cache";
 
 bool IsOff(TextView name) { return EqualNoCase(name, u"None"); }
 
-// Of a cache in another reference than the source's.
+// Returns the suffix for a cache with another spatial reference than the source's.
 String SuffixOf(ISpatialReference& reference) {
   const std::int32_t code = Ask(&reference, &ISpatialReference::get_FactoryCode);
   if (code > 0) return FormatString(u"_%d", code);
@@ -36,8 +36,8 @@ class RasterCacheFunction final : public CachingFunction {
   }
   std::vector<String> CacheFiles() const override { return {}; }
 
-  // S_FALSE, and none, when caching is off. A null reference is the source's own. Coarser tiles have the means of the
-  // source's pixels, or the nearest of them.
+  // S_FALSE and null if caching is off. A null reference means the source's own. Tiles of lower resolution contain the
+  // mean of the source's pixels, or the nearest of them.
   HRESULT SelectCache(TextView name, ISpatialReference* reference, ComPtr<TileCache>& out,
                       bool sparesCodes = false) const;
   HRESULT GetTile(std::int32_t level, std::int32_t row, std::int32_t column, std::int32_t slice, VARIANT* out) const;
@@ -56,7 +56,7 @@ class RasterCacheFunction final : public CachingFunction {
   String m_folder, m_name;
   mutable std::mutex m_mutex;
   mutable String m_nameInUse;
-  mutable std::map<String, ComPtr<TileCache>, StringLess> m_caches;  // by their names in the folder
+  mutable std::map<String, ComPtr<TileCache>, StringLess> m_caches;  // by file name
 };
 
 HRESULT RasterCacheFunction::Bind(Binding& binding) {
@@ -90,7 +90,8 @@ HRESULT RasterCacheFunction::SelectCache(TextView name, ISpatialReference* refer
 }
 
 HRESULT RasterCacheFunction::Read(const Request& request, PixelBlock& out) const {
-  // Other readers get pixels that are made in another way: resampled by another rule, or only some bands of the source.
+  // Other readers need pixels that the cache does not have: with another resampling method, or with only some bands of
+  // the source.
   const RasterView reader = request.output ? request.output->view : m_input.raster->view;
   const bool isUsual = out.Bands() == m_input.BandCount() && out.SeriesLength() == 1 &&
                        reader.resampling == m_input.raster->view.resampling;

@@ -1,4 +1,4 @@
-// Arguments of the raster cache function, and what the function answers to hosts that serve tiles.
+// Arguments of the raster cache function, and its interface for hosts that serve tiles.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -17,15 +17,16 @@ struct IRasterCacheFunctionArguments : ArgumentsInterface {
 
 struct IRasterCacheFunction : Interface<> {
   static constexpr GUID iid = "57E7018D-FEAF-46B4-B3D3-DB0A5166F0D4"_guid;
-  virtual HRESULT get_Cache(IRasterDataset3** out) = 0;  // that of the source's own reference; null without one
+  // The one in the source's spatial reference; null if there is none.
+  virtual HRESULT get_Cache(IRasterDataset3** out) = 0;
   virtual HRESULT get_CacheInfo(IPropertySet** out) = 0;
   virtual HRESULT get_TileContentProperties(IPropertySet** out) = 0;
-  // A tile as its cache stores it. What is missing is made first.
+  // Returns a tile as it is stored in the cache. Missing tiles are created first.
   virtual HRESULT GetTile(std::int32_t level, std::int32_t row, std::int32_t column, std::int32_t slice,
                           VARIANT* out) = 0;
-  // The cache of another name (empty: the one in use) or for another reference. `out` may be null.
+  // Opens the cache with another name (empty: the current one) or for another spatial reference. `out` may be null.
   virtual HRESULT OpenCache(const char16_t* name, ISpatialReference* reference, IRasterDataset3** out) = 0;
-  virtual HRESULT get_CacheName(BSTR* out) = 0;  // the one in use; none: null, S_FALSE
+  virtual HRESULT get_CacheName(BSTR* out) = 0;  // the current one; null and S_FALSE if there is none
   virtual HRESULT put_CacheName(const char16_t* name) = 0;
 };
 

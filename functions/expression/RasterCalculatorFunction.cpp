@@ -34,22 +34,23 @@ using Args = FunctionArguments<IRasterCalculatorFunctionArguments>;
 
 constexpr const char16_t* innerDatasetName = u"InnerRFxDataset";
 
-// The type in which all rasters are read: the smallest one that holds them, and F64 beyond 16 bits.
+// Returns the type in which all rasters are read: the smallest one that can hold them all, but F64 beyond 16 bits.
 rstPixelType CommonInputType(std::span<const Input> rasters) {
   rstPixelType type = rstU1;
   for (const Input& raster : rasters) type = CommonPixelType(type, raster.PixelType());
   return type > rstS16 ? rstF64 : type;
 }
 
-// A part of an expression, as far as it tells whether the whole is read as it was meant.
+// What is known about a part of an expression, for warnings of likely misunderstandings.
 struct Part {
   std::optional<double> number = {};
-  bool isTruth = false;  // 0 or 1, from a comparison
+  bool isTruth = false;  // 0 or 1, the result of a comparison
 };
 
-constexpr std::int32_t mostOfLogic = 7, ofEquality = 8, ofOrder = 9;  // precedences; comparisons have the last two
+// Precedences; the last two are those of comparisons.
+constexpr std::int32_t mostOfLogic = 7, ofEquality = 8, ofOrder = 9;
 
-// What an operator of two parts means in other languages and not here; empty where all agree.
+// Returns a warning if a binary operator has another meaning in other languages; empty if it has not.
 String WhyMisread(const Token& token, const Part& left, const Part& right) {
   const OperatorToken& operation = *token.operation;
   if (operation.precedence >= ofEquality) {
@@ -60,7 +61,7 @@ String WhyMisread(const Token& token, const Part& left, const Part& right) {
                ? u"A comparison gives 0 or 1. A range is written (500 < A) & (A < 1000)."
                : u"";
   }
-  // Beside pixels, 1 is the lowest bit, too.
+  // Next to pixels, 1 may also mean the lowest bit.
   const auto isOther = [&](const Part& part, const Part& beside) {
     const bool isBit = !beside.isTruth && !beside.number;
     return part.number && *part.number != 0 && (*part.number != 1 || isBit);
@@ -71,7 +72,7 @@ String WhyMisread(const Token& token, const Part& left, const Part& right) {
                       operation.text);
 }
 
-// The same of a whole expression. Some of its inputs may be numbers.
+// Checks a whole expression in the same way. Some of its inputs may be numbers.
 String WhyMisread(String expression, std::span<const String> names, const std::map<String, double>& numbers) {
   std::vector<Token> postfix;
   String wrong;
@@ -91,22 +92,22 @@ String WhyMisread(String expression, std::span<const String> names, const std::m
     parts.resize(parts.size() - static_cast<std::size_t>(operation.arity));
     const bool givesTruth = operation.isOperator && operation.precedence <= ofOrder;
     if (const String why = givesTruth ? WhyMisread(token, left, right) : String(); !why.empty()) return why;
-    // Elsewhere & binds closer than ==, so that the numbers in A & 3 == 3 are no comparison.
+    // In other languages & has a higher precedence than ==, so the numbers in A & 3 == 3 are not meant as a comparison.
     const bool areNumbers = givesTruth && operation.precedence > mostOfLogic && left.number && right.number;
     parts.push_back(areNumbers ? left : Part{.isTruth = givesTruth || operation.text == u"isnull"});
   }
   return {};
 }
 
-// The arguments keep the template of their expression, for programs that look for it there. This is the argument that
-// holds it. It is stored with the others.
+// The arguments contain the template of their expression, because other programs look for it there. This argument
+// contains it, and is saved with the others.
 constexpr const char16_t* cachedTemplateName = u"__prevcomputeprops__";
 
 constexpr const char16_t* templateName = u"__xpressiontemplate__";
 constexpr const char16_t* namesHashName = u"__varnameshashcode__";
 constexpr const char16_t* expressionHashName = u"__xpressionhashcode__";
 
-// The rule by which boost combines hashes.
+// Combines hashes like boost::hash_combine.
 std::uint64_t Mix(std::uint64_t x) {
   constexpr std::uint64_t factor = 0x0E9846AF9B1A615D;
   x = (x ^ (x >> 32)) * factor;
@@ -115,7 +116,7 @@ std::uint64_t Mix(std::uint64_t x) {
 }
 std::uint64_t Combine(std::uint64_t hash, std::uint64_t next) { return Mix(next + 0x9E3779B9 + hash); }
 
-// FNV-1a over the bytes.
+// Returns the FNV-1a hash of the bytes.
 double HashExpression(TextView expression) {
   std::uint64_t hash = 0xCBF29CE484222325;
   for (const char16_t c : expression.substr(0, expression.find(u'\0')))
@@ -124,7 +125,7 @@ double HashExpression(TextView expression) {
   return static_cast<double>(hash);
 }
 
-// In any order.
+// The result does not depend on the order.
 double HashVariableNames(std::span<const String> names) {
   std::vector<String> sorted(names.begin(), names.end());
   std::ranges::sort(sorted);
@@ -137,7 +138,7 @@ double HashVariableNames(std::span<const String> names) {
   return static_cast<double>(all);
 }
 
-// The value of the argument: a copy of the template, with hashes that tell what it was made from.
+// Creates the value of that argument: a copy of the template, with hashes of what it was created from.
 HRESULT PackTemplate(IRasterFunctionTemplate& algebra, TextView expression, std::span<const String> inputNames,
                      Variant& out) {
   const ComPtr<IPropertySet> entry = MakePropertySet({{templateName, &algebra},
@@ -163,7 +164,7 @@ class RasterCalculatorFunction final : public RasterFunction {
 
   struct NamedValue {
     String name;
-    Variant value;  // a number; else the input is the next raster
+    Variant value;  // a number; empty if the input is the next raster
   };
   std::vector<NamedValue> m_values;
   std::vector<Input> m_rasters;
@@ -199,8 +200,9 @@ HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
   return S_OK;
 }
 
-// Each raster shows the slices that all of them have together, so that every part of the expression is computed in
-// these. With the slices of any raster it has no pixels where it lacks one, and an expression can ask for such gaps.
+// Gives each raster the slices that all of them share, so that every part of the expression is computed for these. If
+// the output has the slices of any raster, a raster is NoData in slices that it lacks, and expressions can test for
+// that.
 HRESULT RasterCalculatorFunction::SpreadSlices(Binding& binding) {
   const MergeRules rules = binding.RulesOfSlices();
   RETURN_IF_FAILED(binding.ShareSlices(m_rasters));
@@ -212,7 +214,7 @@ HRESULT RasterCalculatorFunction::SpreadSlices(Binding& binding) {
   }
   if (cubes.size() < 2) return S_OK;
   const CubeInfo all = MergeCubes(cubes, rules);
-  if (!rules.unionDimension && !MeetsElsewhere(all)) return S_OK;  // any two of them have these in common
+  if (!rules.unionDimension && !MeetsElsewhere(all)) return S_OK;  // all rasters have these in common
   for (std::size_t i = 0; i < m_rasters.size(); ++i) {
     if (!described[i]) continue;
     CubeInfo shown = all;
@@ -257,8 +259,8 @@ HRESULT RasterCalculatorFunction::BuildTemplate(const Binding& binding, ComPtr<I
   return S_OK;
 }
 
-// Puts a cache node in front of a raster that the expression names several times. The dataset of one that is stored
-// from south to north has other cells than the view, so the cells that all rasters share are put on it anew.
+// Adds a cache node before a raster that the expression uses several times. If the raster is stored from south to
+// north, its dataset has other cells than its view, so the shared grid is set again.
 HRESULT Buffer(const Raster& input, TextView name, Variant& raster) {
   const Call cache = MakeCacheNode(raster);
   ComPtr<BasicRasterDataset> dataset;
@@ -271,7 +273,7 @@ HRESULT Buffer(const Raster& input, TextView name, Variant& raster) {
   return S_OK;
 }
 
-// A quotient of whole numbers has a fraction for the rest of the expression, though none as a result.
+// A quotient of integers keeps its fraction within the expression, but not as the result.
 void KeepFractions(IRasterFunctionTemplate* algebra) {
   const auto keep = [](IUnknown* object) {
     if (const auto function = Query<BasicFunction>(object)) function->TakePart(ExpressionPart::Step);
@@ -281,7 +283,7 @@ void KeepFractions(IRasterFunctionTemplate* algebra) {
   Query<BasicFunction>(algebra)->TakePart(ExpressionPart::Result);
 }
 
-// The cache nodes of one Bind bear a name that no other Bind's have.
+// Gives the cache nodes a name that no other Bind uses.
 String NameCaches(IRasterFunctionTemplate& algebra) {
   const String name = u"_cache_" + StringFromGUID(CreateGuid());
   ComPtr<IArray> caches;
@@ -330,8 +332,8 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Expression, Variant(dataset->Identity()), m_result));
   if (m_result.raster->view.Dataset()->About().fractions == Fractions::Lost)
     WarnOfLostFractions(binding, u"float(A) / B keeps their fractions.");
-  // The chain names its variables after the raster that comes first in the expression, the output after the first of
-  // the list.
+  // The chain names its variables after the first raster in the expression, but the output after the first one in the
+  // list.
   if (m_rasters.size() > 1) {
     std::vector<Input> sharing = m_rasters;
     sharing.push_back(m_result);
@@ -351,7 +353,7 @@ class RasterCalculatorObject final : public FunctionObject<RasterCalculatorFunct
     return FunctionObject::Update();
   }
 
-  // The chain that the expression has become is there for who looks, but is not stored.
+  // Returns the function chain of the expression, which is not saved.
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
     if (!name || !out) return E_POINTER;
     if (!EqualNoCase(View(name), innerDatasetName)) return FunctionObject::GetProperty(name, out);

@@ -8,8 +8,8 @@
 namespace tovi {
 namespace {
 
-// The cells that a column or a row of pixels covers. One that it covers by a fifth or more counts, so neighbours may
-// share cells. A pixel that covers less of any has the cell under its middle.
+// The cells that a column or a row of pixels covers. A cell counts if at least a fifth of it is covered, so adjacent
+// pixels may share cells. A pixel that covers less of every cell gets the one under its centre.
 struct Span {
   std::int64_t first, end;
 };
@@ -25,14 +25,14 @@ Span Within(Span span, Span limits) {
   return {std::clamp(span.first, limits.first, limits.end), std::clamp(span.end, limits.first, limits.end)};
 }
 
-// The fine cells that the input can reach. One pixel may be a million times as large as the whole input, when a cell
-// size in metres meets a raster in degrees, and the empty rest must not be walked.
+// The cells that the input covers. Without this limit, a loop could visit far too many empty cells: if the cell size is
+// in metres and the raster in degrees, one pixel may be a million times as large as the whole input.
 struct Coverage {
   Span columns, rows;
 };
 Coverage CoverageOf(const Grid& input, const Grid& cells) {
   constexpr std::int64_t far = std::int64_t{1} << 40;
-  // A place can have several coordinates, like 190 and -170 degrees.
+  // There is no limit if the references differ, or if a place has several coordinates, like 190 and -170 degrees.
   if (!IsSameSpatialReference(input.reference, cells.reference) || ReachesAround(cells, input))
     return {{-far, far}, {-far, far}};
   const auto spanOf = [&](double from, double to, double cell) {
@@ -44,7 +44,7 @@ Coverage CoverageOf(const Grid& input, const Grid& cells) {
           spanOf(all.ymax - own.ymax, all.ymax - own.ymin, cells.CellHeight())};
 }
 
-// The rows of fine cells under a block. They are read a strip at a time, since one block may cover a whole input.
+// The rows of cells under a block. They are read in strips, because one block may cover the whole input.
 class CellRows {
  public:
   CellRows(const Input& input, const Request& request, const Grid& cells, Span columns, std::int64_t endRow,
@@ -62,7 +62,7 @@ class CellRows {
       LoadPixels(*m_strip, band, m_first, Width(), m_values.data() + band * Width());
     return S_OK;
   }
-  // Columns count from the first under the block.
+  // Columns are counted from the first one under the block.
   const double* Values(std::int32_t band) const { return m_values.data() + band * Width(); }
   bool AllValid(std::int32_t band) const { return m_strip->Mask(band).AllValid(m_first, Width()); }
   bool IsValid(std::int32_t band, std::int64_t column) const { return m_strip->Mask(band).IsValid(m_first + column); }
@@ -91,7 +91,7 @@ class CellRows {
   std::vector<double> m_values;  // of the current row, band after band
 };
 
-// What one row of pixels has gathered, in each band.
+// Aggregates the cells under one row of pixels, in each band.
 class Totals {
  public:
   Totals(Aggregate method, std::vector<Span> columns, std::int32_t bands)
@@ -115,7 +115,7 @@ class Totals {
     }
   }
 
-  // Into a row that is all valid.
+  // The row of `out` must be valid before.
   void StoreRow(PixelBlock& out, std::int32_t row) {
     if (m_method == aggregateAverage || m_method == aggregateVectorAverage)
       for (Band& band : m_bands)
@@ -154,7 +154,7 @@ class Totals {
     }
   }
 
-  // The two bands gather the components. A vector needs both its magnitude and its direction.
+  // Sums the components of the vectors in the two bands. Both magnitude and direction must be valid.
   void AddVectors(const CellRows& cells) {
     const double *magnitudes = cells.Values(0), *directions = cells.Values(1);
     for (std::size_t i = 0; i < m_columns.size(); ++i)
@@ -167,13 +167,14 @@ class Totals {
       }
   }
 
-  // Directions lie in (-180, 180], or in [0, 360) for pixels without a sign.
+  // Directions are in (-180, 180], or in [0, 360) for unsigned pixels.
   void ToMagnitudesAndDirections(bool isSigned) {
     for (std::size_t i = 0; i < m_columns.size(); ++i) {
       const double u = m_bands[0].values[i], v = m_bands[1].values[i];
       const double direction = std::atan2(v, u) * 180 / std::numbers::pi;
       m_bands[0].values[i] = std::sqrt(u * u + v * v);
-      m_bands[1].values[i] = !isSigned && direction <= -1 ? direction + 360 : direction;  // the rest is truncated to 0
+      // Directions above -1 are truncated to 0.
+      m_bands[1].values[i] = !isSigned && direction <= -1 ? direction + 360 : direction;
     }
   }
 
@@ -188,7 +189,7 @@ HRESULT AggregateCells(Aggregate method, const Input& input, const Grid& cells, 
                        PixelBlock& out) {
   const Coverage covered = CoverageOf(input.raster->view.grid, cells);
   const Grid& grid = request.grid;
-  const double left = (grid.extent.xmin - cells.extent.xmin) / cells.CellWidth();  // counted in cells
+  const double left = (grid.extent.xmin - cells.extent.xmin) / cells.CellWidth();  // in cells
   const double top = (cells.extent.ymax - grid.extent.ymax) / cells.CellHeight();
   const PointPair pixel{grid.CellWidth() / cells.CellWidth(), grid.CellHeight() / cells.CellHeight()};
   const auto columnsOf = [&](std::int32_t i) {

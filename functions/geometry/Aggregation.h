@@ -1,4 +1,4 @@
-// Coarse pixels from all the fine cells that they cover.
+// Aggregates fine cells into coarse pixels.
 #pragma once
 
 #include "platform/host/rasters/Resample.h"
@@ -16,8 +16,8 @@ constexpr bool IsAggregate(std::int32_t method) {
   return method >= aggregateAverage && method <= aggregateVectorAverage;
 }
 
-// Fills a block of real pixels from the fine cells, which lie around all of the request's grid. Integers are truncated;
-// a pixel without a valid cell is invalid.
+// Fills a block of real pixels from the cells of a finer grid, `cells`, which covers the request's grid. Results are
+// truncated to integers if necessary; a pixel without a valid cell is invalid.
 HRESULT AggregateCells(Aggregate method, const Input& input, const Grid& cells, const Request& request,
                        PixelBlock& out);
 

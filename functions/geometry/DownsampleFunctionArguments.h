@@ -20,7 +20,7 @@ struct IDownsampleFunctionArguments : ArgumentsInterface {
                u"time and changes no result.")
 };
 
-// Hosts get 0 for an absent number, not the default that the function works with.
+// Hosts get 0 for an absent number, but the function uses the default.
 class DownsampleFunctionArguments final : public FunctionArguments<IDownsampleFunctionArguments> {
  public:
   using FunctionArguments::FunctionArguments;

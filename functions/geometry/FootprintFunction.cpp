@@ -1,4 +1,4 @@
-// Marks with 1 where any band of a raster has a value in its range. All other pixels are NoData.
+// Returns 1 where any band of a raster has a value in its range. All other pixels are NoData.
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/BandNumbers.h"
 #include "platform/pelmora/binding/PackedValues.h"
@@ -50,12 +50,12 @@ class FootprintFunction final : public RasterFunction {
   }
 
  private:
-  // Invalid pixels come as NaN, which lies in no range.
+  // Invalid pixels arrive as NaN, which is in no range.
   void MarkIncluded(const Run<double>& run) const {
     const PixelPrecision precision = m_precision;
     double* const marks = run.Out();
     std::fill_n(marks, run.count, 0.0);
-    // All ranges are those of a single band.
+    // If there is a single band, all ranges apply to it.
     const std::size_t tests = run.inputs == 1 ? m_ranges.size() : static_cast<std::size_t>(run.inputs);
     for (std::size_t test = 0; test < tests; ++test) {
       const PixelRange range = m_ranges[std::min(test, m_ranges.size() - 1)];

@@ -1,5 +1,5 @@
-// Rectifies an image by a geodata transform: its own or a given one, for a sensor model over the terrain. The function
-// builds the transform, and rasters resample through it.
+// Rectifies an image with a geodata transform, its own or a given one. Sensor models use the heights of a DEM. The
+// function only builds the transform, and the raster resamples through it.
 #include "functions/geometry/GeometricFunctionArguments.h"
 #include "functions/geometry/Georeferencing.h"
 #include "module/ObjectMap.h"
@@ -17,7 +17,8 @@ namespace {
 
 using Args = FunctionArguments<IGeometricFunctionArguments3>;
 
-// The setting "_DEM" has the last word, then "UseDEM": false means none, and an object is the DEM itself.
+// Returns the DEM to use, or nothing. The setting "_DEM" overrides the argument "UseDEM", which is false for no DEM, or
+// a DEM itself.
 Variant ChooseDem(const BasicFunctionArguments& arguments) {
   Variant choice;
   if (const auto settings = Create<IEnvironmentSettings>(CLSID_EnvironmentSettings)) settings->Get(u"_DEM", &choice);
@@ -30,13 +31,13 @@ bool HasHeights(const BasicFunctionArguments& arguments) {
   return !IsEmpty(ChooseDem(arguments)) || Args::ConstantZ.IfGiven(arguments);
 }
 
-// Whoever turns the DEM off knows what that does.
+// Does not warn if UseDEM is given, because then the heights are left out on purpose.
 void CheckHeights(const Binding& binding) {
   if (!HasHeights(binding) && !Args::UseDEM.IsGiven(binding)) WarnOfNoHeights(binding);
 }
 
-// Control points of a radar image know nothing of the mountains between them, but its orbit places each height. Null
-// for any other image.
+// Returns the orbit model of a radar image, which is exact for every height, while its control points ignore the
+// mountains between them. Null for any other image.
 ComPtr<IGeodataXform> OrbitModelOf(BasicRasterDataset* dataset, IGeodataXform* fitted) {
   if (!Unwrapped(fitted).Query<IControlPointXform>()) return nullptr;
   auto model = Create<IGeodataXform>(CLSID_SensorModelXform);
@@ -46,7 +47,7 @@ ComPtr<IGeodataXform> OrbitModelOf(BasicRasterDataset* dataset, IGeodataXform* f
   return isReady ? model : nullptr;
 }
 
-// Where the transform puts the image before it knows the heights, as far as somebody asked for it.
+// Returns where the transform places the image if no heights are known, clipped to the requested extent.
 Grid PlaceOf(const Grid& native, IGeodataXform& transform, IEnvelope* asked) {
   Grid place;
   place.extent = native.extent;
@@ -78,7 +79,7 @@ HRESULT PutElevation(const Binding& binding, const Grid& image, IGeometricFuncti
   if (const double z = Args::MinimumZ(binding); z > UndefinedElevation) settings.put_MinimumZ(z);
   if (const double z = Args::MaximumZ(binding); z > UndefinedElevation) settings.put_MaximumZ(z);
   if (const auto z = Args::ConstantZ.IfGiven(binding)) return settings.put_ConstantZ(*z);
-  // The arguments learn which height is in use, unless a variable waits there for one.
+  // Stores the height that is used in the arguments, unless ConstantZ is a variable.
   ComPtr<IUnknown> variable;
   binding.arguments.GetObject(Args::ConstantZ, &variable);
   double own = 0;
@@ -135,7 +136,7 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
   if (ElevationSettingsOf(given)) RETURN_IF_FAILED(RefuseImageOnMap(binding, m_input));
   if (const auto reader = given.Query<IDatasetTransform>()) reader->put_RasterDataset(Dataset());
   const bool appends = Args::AppendGeodataXform(binding) && IsRealTransform(own);
-  // A transform that names no reference moves points within the one in which it gets them.
+  // A transform without a spatial reference has the same one before and after.
   if (!IsValidSpatialReference(MapReferenceOf(given)))
     given->put_SpatialReference(appends ? MapReferenceOf(own) : NativeGrid().reference);
   if (appends && !IsRealTransform(given)) return m_transform->put_SpatialReference(MapReferenceOf(given));
@@ -195,7 +196,7 @@ HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const 
   }
 
   if (cell.x == 0 || cell.y == 0) {
-    // Over terrain a single pixel would measure the slope that it happens to lie on.
+    // With a DEM, the size is measured across half of the image, because a single pixel may lie on a slope.
     const double pixels = ElevationRasterOf(m_transform) ? std::max(std::min(native.columns, native.rows) / 2, 1) : 1;
     cell = {pixels * native.CellWidth(), pixels * native.CellHeight()};
     WKSPoint middle{(grid.extent.xmin + grid.extent.xmax) / 2, (grid.extent.ymin + grid.extent.ymax) / 2};
@@ -234,8 +235,8 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
                                       .bands = 2,
                                       .grid = grid});
 
-  // Functions above work best on the sensor's own pixels, which are then resampled once. Cells that were asked for
-  // exist only on the map.
+  // Keeps the sensor's own pixels if possible: functions above work best on them, and they are resampled only once. If
+  // an extent or a cell size is given, the pixels must be on the map.
   const bool rectifies =
       binding.AskedResampling().value_or(m_input.ComputesOnAnyGrid() && !ElevationSettingsOf(m_transform));
   const bool hasCells = Args::XCellsize(binding) >= 0 && Args::YCellsize(binding) >= 0;

@@ -1,4 +1,4 @@
-// Arguments of the geometric function, and what hosts ask of it.
+// Arguments of the geometric function, and its interface for hosts.
 #pragma once
 
 #include "platform/host/rasters/SensorTransform.h"
@@ -8,7 +8,7 @@ namespace tovi {
 
 struct IGeometricFunction : Interface<> {
   static constexpr GUID iid = "381ACE7D-B284-4494-BC7A-0DDCFE466F24"_guid;
-  // As in IRasterFunctionImpl. True: the function rectifies the pixels; otherwise it leaves that to its readers.
+  // Like in IRasterFunctionImpl. True if the function rectifies the pixels, false if its readers do.
   virtual HRESULT get_Resampling(std::int16_t* out) = 0;
   virtual HRESULT put_Resampling(std::int16_t value) = 0;
 };

@@ -9,7 +9,7 @@ void PutTransform(RasterView& view, IGeodataXform* transform) {
   const ComPtr<ISpatialReference> reference = MapReferenceOf(transform);
   view.transform = transform;
   view.grid.reference = IsRealTransform(transform) || IsValidSpatialReference(reference) ? reference : native.reference;
-  // Views take no notice of identities, and would project the native coordinates instead of calling them anew.
+  // Views ignore identities, and would reproject the native coordinates instead of assigning the new reference.
   if (!IsRealTransform(transform) && !IsSameSpatialReference(view.grid.reference, native.reference))
     view.transform = MakeRectangleTransform(native.extent, native.extent, reference);
 }

@@ -1,6 +1,5 @@
-// Hands a raster on with other declared properties: pixel type, NoData, place on the map, cells. A checkerboard stands
-// in for an input that is missing, and with "AllowQuickOpen" the input is not opened before its pixels are wanted,
-// unless a transform warps it.
+// Overrides the declared properties of a raster: pixel type, NoData, georeferencing, cell size. A checkerboard replaces
+// a missing input. With "AllowQuickOpen", the input is opened only when its pixels are read, unless it has a transform.
 #include "functions/geometry/Georeferencing.h"
 #include "functions/geometry/RasterInfoFunctionArguments.h"
 #include "functions/geometry/RasterInfoObject.h"
@@ -22,7 +21,7 @@ namespace {
 
 using Args = RasterInfoFunctionArguments;
 
-// The host's setting has the last word.
+// The host's setting overrides the argument.
 bool AllowsQuickOpen(const BasicFunctionArguments& arguments) {
   const auto settings = Create<IEnvironmentSettings>(CLSID_EnvironmentSettings);
   Variant value;
@@ -51,13 +50,13 @@ class Source {
     return OpenRaster(m_value, out);
   }
 
-  // What to tell when it does not open. The path stands there without a cloud storage's signature.
+  // Returns the message for an input that cannot be opened. The path is shown without the signature of a cloud storage.
   String MissingText() const {
     const BString name = Ask(ObjectOf<IName>(m_value), &IName::get_NameString);
     return FormatString(u"Missing raster: [%s]",
                         GrantCloudAccess(m_value.vt == VT_BSTR ? View(m_value.bstrVal) : name.Text()));
   }
-  // Writes the line into the log, and gives it.
+  // Logs the message, and returns it.
   String ReportMissing() const {
     constexpr std::int32_t logCode = 80020;
     const String text = MissingText();
@@ -70,7 +69,7 @@ class Source {
   NamedValues m_options;
 };
 
-// Whether the view shows about what a dataset with its transform would show by itself.
+// Returns whether the view's grid is about the default grid of a dataset with the view's transform.
 bool HasUsualCells(const RasterView& view) {
   BasicRasterDataset::Description about = view.bands.front().dataset->About();
   about.transform = view.transform;
@@ -86,8 +85,9 @@ bool HasUsualCells(const RasterView& view) {
          isNear(grid.extent.ymax, usual.extent.ymax);
 }
 
-// A placeholder lies on the map, since an info does not keep its native cells. It cannot stand in for an image whose
-// own pixels and transform the functions above work on, as when they rectify it over terrain.
+// Returns whether this describes an image whose native pixels and transform are used by the functions above, for
+// example to rectify it over a DEM. A placeholder cannot replace it: it lies on the map, because an info does not
+// contain the native cells.
 bool DescribesImage(IRasterInfo3* info) {
   const ComPtr<IGeodataXform> transform = Ask(info, &IRasterInfo::get_GeodataXform);
   return IsRealTransform(transform) && !transform.Query<IUprightTransform>();
@@ -106,7 +106,8 @@ void CopyStorage(IRasterInfo3& from, IRasterInfo3& to) {
   }
 }
 
-// Makes the info describe these properties, on the map: the native cells of a missing input are not known.
+// Writes the properties into the info, with a place on the map, because the native cells of a missing input are
+// unknown.
 void PutOnMap(const StatedProperties& properties, IRasterInfo3& info) {
   const ComPtr<IEnvelope> extent = MakeEnvelope(properties.extent, properties.reference);
   info.put_GeodataXform(MakeIdentityTransform(properties.reference));
@@ -150,8 +151,8 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
   WarnOfExample(binding, view);
   RETURN_IF_FAILED(binding.Check(Args::RasterInfo, m_stated->ApplyTo(view, m_overwrites)));
   owner.put_InvalidDatasetProperties(owner.IsNewTransform(m_stated->transform) ? InvalidTransform : 0);
-  // An image keeps its own pixels and passes its transform on, unless other cells are stated: those exist only on the
-  // map. So does a raster that is merely shifted or scaled.
+  // An image keeps its native pixels and passes its transform on. Pixels on the map are necessary if other cells are
+  // stated, or if the transform only shifts and scales.
   const bool keepsPixels = HasUsualCells(view) && !view.transform.Query<IUprightTransform>();
   if (keepsPixels) return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
   return binding.Describe(m_input, {.numbers = Numbers::Some,
@@ -194,7 +195,8 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
   return S_OK;
 }
 
-// Another raster may stand there for its cells only, but gives its pixel type and its number for missing pixels, too.
+// A user may give another raster as RasterInfo only for its cells, but it overrides the pixel type and the NoData
+// value, too.
 void RasterInfoFunction::WarnOfExample(const Binding& binding, const RasterView& view) const {
   if (DescribesInfo(Args::RasterInfo.Value(binding))) return;
   const rstPixelType stated = m_stated->pixelType;
@@ -213,7 +215,7 @@ void RasterInfoFunction::OfferConverter() const {
     conversion->putref_PixelConverter(Create<IPixelConverter>(CLSID_PixelConverter));
 }
 
-// The stated extent counts as it is, also where it is no whole number of the stated cells.
+// The stated extent is not changed, even if it is not a whole number of the stated cells.
 void RasterInfoFunction::OverrideDescription(IRasterInfo3& info) const {
   info.put_NoData(m_stated->noData);
   if (m_stated->HasCell()) info.put_CellSize(Make<Pnt>(m_stated->cell.x, m_stated->cell.y));
@@ -242,7 +244,7 @@ HRESULT RasterInfoFunction::Bind(Binding& binding) {
       DescribesImage(given) || DescribesImage(owner.CachedInfo()) || DescribesImage(owner.PreviousInfo());
   const HRESULT opened = m_opensLate && !isImage ? S_FALSE : m_source.Open(raster);
   if (opened == E_CANCELLED) return opened;
-  if (opened == S_OK || (m_opensLate && Failed(opened))) ClearErrors();  // a quick open leaves complaints to the reads
+  if (opened == S_OK || (m_opensLate && Failed(opened))) ClearErrors();  // after a quick open, the reads report errors
   if (raster) m_opensLate = false;
   RETURN_IF_FAILED(raster ? BindInput(binding, raster) : BindPlaceholder(binding, given));
   if (IsInteger(binding.arguments.Value(u"Overview"))) OfferConverter();
@@ -254,7 +256,7 @@ HRESULT RasterInfoFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-// An input that does not open is reported once, and the placeholder serves until the next Bind.
+// If the input cannot be opened, this is logged once, and the placeholder is used until the next Bind.
 HRESULT RasterInfoFunction::OpenLate(Input& out) const {
   out = m_input;
   ComPtr<Raster> raster;
@@ -275,7 +277,7 @@ HRESULT RasterInfoFunction::OpenLate(Input& out) const {
 HRESULT RasterInfoFunction::Read(const Request& request, PixelBlock& out) const {
   const Input* input = &m_input;
   if (m_opensLate) RETURN_IF_FAILED(m_lateInput.Get(input, [this](Input& fresh) { return OpenLate(fresh); }));
-  // A placeholder is for people who look at it: nobody wants it in a file.
+  // A placeholder is only for display, and must not be written into a file.
   const bool isPlaceholder = m_hasPlaceholder && input->raster == m_input.raster;
   if (isPlaceholder && request.output && request.output->view.request)
     return ChainError(E_MISSING_RASTER, {}, Args::Raster, m_source.MissingText());

@@ -19,7 +19,7 @@ struct IRasterInfoFunctionArguments : ArgumentsInterface {
                .help = u"Lays the raster onto the native extent that RasterInfo states, wherever it lies by itself.")
 };
 
-// Hosts put these two for their own use. The first belongs to a session, so no document keeps it.
+// Hosts set these two. The first is only for the current session, and is not saved in documents.
 inline constexpr const char16_t* allowQuickOpen = u"AllowQuickOpen";
 inline constexpr const char16_t* cachedProperties = u"_CachedProperties";
 
@@ -27,7 +27,7 @@ class RasterInfoFunctionArguments final : public FunctionArguments<IRasterInfoFu
  public:
   using FunctionArguments::FunctionArguments;
 
-  // Without a raster info the raster's own is put. S_FALSE when there is no raster.
+  // Without a raster info, the raster's own is used. S_FALSE if there is no raster.
   HRESULT Resolve(IRow* row, IPropertySet* properties) override {
     RETURN_IF_FAILED(FunctionArguments::Resolve(row, properties));
     return Guard([&]() -> HRESULT {

@@ -26,7 +26,7 @@ bool RasterInfoObject::IsNewTransform(IGeodataXform* transform) const {
   return transform && m_lastTransform && !IsSameTransform(transform, m_lastTransform);
 }
 
-// A copy, since a host may change the transform itself before the next Bind.
+// Stores a copy, because the host may modify the transform before the next Bind.
 HRESULT RasterInfoObject::RememberTransform(IGeodataXform* transform) {
   return CopyTransform(transform, m_lastTransform);
 }
@@ -39,7 +39,7 @@ HRESULT RasterInfoObject::Bind(IUnknown* arguments) {
     const HRESULT result = BasicFunction::Bind(arguments);
     if (!m_wantsSnapshot) return result;
     if (Failed(result)) {
-      m_cachedInfo = nullptr;  // it would be taken for that of the next input
+      m_cachedInfo = nullptr;  // otherwise the next input would get this description
       return result;
     }
     SnapshotKeyProperties();
@@ -86,7 +86,7 @@ HRESULT RasterInfoObject::LoadProperties(IPropertySet* set) {
 
 // ---- key properties
 
-// An empty set for each band of the output.
+// Creates an empty property set for each band of the output.
 void RasterInfoObject::MakeBandSets() {
   const auto sets = Create<IArray>(CLSID_ArgumentArray);
   if (!sets) throw ResultError(REGDB_E_CLASSNOTREG);
@@ -109,7 +109,8 @@ void RasterInfoObject::SnapshotKeyProperties() {
   for (std::int32_t band = 0; const ComPtr<IPropertySet> set = OwnSet(band); ++band) fill(band, set);
 }
 
-// No TIFF has so many overviews. Such a number says that its levels are made up as they are read.
+// Returns whether a TIFF file states more overview levels than possible. That means that they are not stored, but
+// computed when they are read.
 bool RasterInfoObject::HasNoRealPyramid() const {
   constexpr std::int32_t impossibleLevel = 42;
   std::int32_t level = -1;

@@ -25,7 +25,7 @@ struct IRasterizeFeatureClassFunctionArguments : ArgumentsInterface {
            .help =
                u"Field with the number that the pixels of a feature get; missing: the feature's identifier. In "
                u"GeoJSON files and shapefiles the first one has 0, and ApplyMask drops pixels of a mask that is 0.")
-  // A where clause, or a filter of which the clause and the identifiers count.
+  // A where clause, or a filter, of which only the where clause and the identifiers are used.
   ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolves = false,
                .help = u"Condition that selects features, like \"Floors > 3\"; missing: all are drawn.")
 };
@@ -39,8 +39,8 @@ struct IRasterizeFeatureClassFunctionArguments2 : Interface<IRasterizeFeatureCla
 };
 struct IRasterizeFeatureClassFunctionArguments3 : Interface<IRasterizeFeatureClassFunctionArguments2> {
   static constexpr GUID iid = "145692B1-0B4F-445E-BEA5-105AE4BF100A"_guid;
-  // How far the outline in which features of another reference are looked for may cut into a block. Any tolerance is
-  // met, since the search always encloses the whole block.
+  // The allowed deviation of the search area for features in another reference. It is ignored, because the search area
+  // always contains the whole block.
   ARGUMENT(double, DeviationTolerance, .isIdle = true)
 };
 
@@ -49,7 +49,7 @@ class RasterizeFeatureClassFunctionArguments final
  public:
   using FunctionArguments::FunctionArguments;
 
-  // These two reach the raster info as well.
+  // These two also access RasterInfo.
   HRESULT get_Raster(IUnknown** out) override {
     const HRESULT result = FunctionArguments::get_Raster(out);
     return result == S_FALSE ? GetObject(RasterInfo, out) : result;

@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// The methods by which a raster resamples itself, and those that sum up all cells under a pixel.
+// The resampling methods of a raster, and those that aggregate all cells under a pixel.
 inline constexpr Choice resampleMethods[] = {
     {u"Nearest", rstNearest},       {u"Bilinear", rstBilinear},       {u"Cubic", rstCubic},
     {u"Majority", rstMajority},     {u"CubicSpline", rstCubicSpline}, {u"Average", aggregateAverage},
@@ -38,7 +38,7 @@ struct IResampleFunctionArguments : ArgumentsInterface {
                    u"there, 3 at once.")
 };
 
-// A cell size in any of its forms; none for other values.
+// Returns the cell size from any of its forms; empty for other values.
 std::optional<PointPair> CellSizeOf(const Variant& value);
 
 class ResampleFunctionArguments final : public FunctionArguments<IResampleFunctionArguments> {

@@ -5,7 +5,7 @@
 #include "platform/host/geometry/Transforms.h"
 
 namespace tovi {
-// Empty for an envelope without an area.
+// Returns an empty box if the envelope has no area.
 static WKSEnvelope AreaOf(IEnvelope* envelope) {
   const WKSEnvelope box = CoordsOf(envelope);
   return box.Width() > 0 && box.Height() > 0 ? box : WKSEnvelope();
@@ -52,7 +52,7 @@ HRESULT StatedProperties::LayOntoNativeExtent(const RasterView& view) {
   nativeExtent = extent = own;
   RETURN_IF_FAILED(TransformExtent(*transform, toviNativeToMap, extent));
   if (!HasCell()) return S_OK;
-  // The cells are stretched a little, so that they fill the new extent.
+  // Stretches the cells slightly to fill the new extent.
   constexpr double rounding = 0.8;
   Grid grid;
   RETURN_IF_FAILED(CutIntoCells(extent, cell, nullptr, rounding, grid));
@@ -60,8 +60,8 @@ HRESULT StatedProperties::LayOntoNativeExtent(const RasterView& view) {
   return S_OK;
 }
 
-// A transform says where the pixels lie, so its reference only names the coordinates. A reference alone has the raster
-// reprojected, unless it has none.
+// If there is a transform, the stated reference only declares its map coordinates. Otherwise the raster is reprojected
+// to the stated reference, or assigned to it if it has none.
 HRESULT StatedProperties::Place(RasterView& view, bool overwrites) const {
   if (transform) {
     ComPtr<IGeodataXform> own;
@@ -86,7 +86,7 @@ HRESULT StatedProperties::ApplyTo(RasterView& view, bool overwrites) {
   constexpr double rounding = 0.6;
   if (HasCell()) RETURN_IF_FAILED(CutIntoCells(view.grid.extent, cell, view.grid.reference, rounding, view.grid));
   if (pixelType != rstUnknown) view.pixelType = pixelType;
-  view.noData = noData;  // none stated means none
+  view.noData = noData;  // even if it is empty
   return S_OK;
 }
 

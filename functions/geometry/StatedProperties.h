@@ -1,4 +1,4 @@
-// What a raster info says in place of what a raster says about itself.
+// Properties in a raster info that override those of a raster.
 #pragma once
 
 #include "platform/host/rasters/RasterInfo.h"
@@ -10,13 +10,13 @@ struct StatedProperties {
   explicit StatedProperties(IRasterInfo3& info);
 
   bool HasCell() const { return cell.x > 0 && cell.y > 0; }
-  // Takes what is not stated from an earlier description of the raster. The placement is taken as a whole.
+  // Fills missing properties from an earlier description of the raster. Extents and transform are replaced together.
   void FillGaps(const StatedProperties& known);
-  // Changes a view that has bands. With `overwrites` its native extent is laid onto the stated one first, and the
-  // stated transform, extent and cell size become those of the result.
+  // Changes a view that has bands. With `overwrites`, its native extent is first mapped to the stated one, and the
+  // stated transform, extent and cell size are updated accordingly.
   HRESULT ApplyTo(RasterView& view, bool overwrites);
 
-  // What is not stated is null, empty, 0 or unknown.
+  // Missing properties are null, empty, 0 or unknown.
   ComPtr<ISpatialReference> reference;
   ComPtr<IGeodataXform> transform;
   WKSEnvelope extent, nativeExtent;

@@ -1,5 +1,5 @@
-// A raster out of scattered points: by the nearest point, by distance, by the points in each cell, or on a surface of
-// triangles.
+// Interpolates scattered points into a raster: by nearest neighbour, by distance, from the points in each cell, or on a
+// triangulated surface.
 #include <deque>
 #include <numeric>
 #include <thread>
@@ -30,17 +30,17 @@ using Args = InterpolateIrregularDataFunctionArguments;
 
 constexpr const char16_t* surfaceProperty = u"_TIN";
 
-// The surface, and what cuts it to its area.
+// The triangulated surface, and the area to which it is clipped.
 struct CutSurface {
   std::shared_ptr<Surface> surface;
   std::optional<GeometryClipFilter> edge;
-  double middle = 0;  // of its longitudes
+  double middle = 0;  // mean of its smallest and largest longitude
 };
 
 constexpr double fullTurn = 360;
 
-// Points that leave half of the globe free lie in one region, which the edge of a map around the world may part. A
-// surface goes through one whole image of the region: through several it would also fill what lies between them.
+// Points that leave half of the globe free belong to one region, which the edge of a world map may divide. Keeps only
+// one complete copy of this region, because a surface through several copies would fill the gaps between them.
 void KeepOneRegion(std::vector<ScatteredPoint>& points) {
   std::vector<double> longitudes = ListOf(points, &ScatteredPoint::x);
   std::ranges::sort(longitudes);
@@ -57,7 +57,7 @@ double MiddleOf(const std::vector<ScatteredPoint>& points) {
   return (west.x + east.x) / 2;
 }
 
-// What a surface is made of, apart from its place. A failure when nothing tells.
+// Identifies the data that a surface is made from, without its place. Fails if they are unknown.
 HRESULT IdentifySource(const BasicFunctionArguments& arguments, String& out) {
   const ComPtr<BasicFunctionArguments> source = arguments.Copy();
   for (const char16_t* other : {Args::TempPath.name, Args::RasterInfo.name, Args::InterpolationMethod.name,
@@ -66,17 +66,18 @@ HRESULT IdentifySource(const BasicFunctionArguments& arguments, String& out) {
   return IdentifyPixels(source->Identity(), out);
 }
 
-// A stored surface holds all points, so that one with a radius is not taken for it.
+// Returns the path of the stored surface. A surface with a radius is not stored, because a stored one contains all
+// points.
 String StoreOf(const BasicFunctionArguments& arguments) {
   return Args::Radius(arguments) > 0 ? String() : Args::TempPath(arguments);
 }
 
 struct ReachedPoints {
   PointIndex index;
-  double radius = 0;  // around a pixel, of the points that it sees
+  double radius = 0;  // around a pixel, in which points are used
 };
 
-// What one slice is made of, when time parts the points into slices; else the only one.
+// The data of one slice if the points have times; else there is only one.
 struct SlicePoints {
   explicit SlicePoints(String clause) : whereClause(std::move(clause)) {}
 
@@ -93,13 +94,14 @@ struct SlicePoints {
   }
 };
 
-// The points of all slices. A table is searched from end to end for those of one.
+// The points of all slices. They are read together, since each search for those of one slice goes through the whole
+// table.
 struct DatedPoints {
   std::vector<ScatteredPoint> points;
   std::vector<double> dates;
-  std::vector<std::size_t> byDate;  // their places, from the earliest to the latest
+  std::vector<std::size_t> byDate;  // their indices, sorted by date
 
-  // Those whose date qualifies, in the table's order.
+  // Returns the points whose date matches the query, in the table's order.
   std::vector<ScatteredPoint> Select(const SqlQuery& query) const {
     std::vector<std::size_t> places;
     for (std::size_t first = 0, end = 0; first < byDate.size(); first = end) {
@@ -123,9 +125,10 @@ bool UsesDistances(toviInterpolationMethod method) {
   return method == toviInterpolateNearest || method == toviInterpolateInverseDistance;
 }
 
-// A degree to the east is shorter than one to the north, so that another point may be the nearest.
+// Away from the equator, a degree of longitude is shorter than a degree of latitude, so another point may be the
+// nearest.
 void WarnOfDistances(const Binding& binding, const PointQuery& query) {
-  constexpr double tropics = 23.5, widestZone = 12;  // further apart, no projection keeps distances either
+  constexpr double tropics = 23.5, widestZone = 12;  // no projection preserves distances over a wider area
   const WKSEnvelope& extent = query.extent;
   if (!IsGeographic(query.reference) || extent.Width() > widestZone) return;
   if (std::abs(extent.ymin + extent.ymax) / 2 < tropics) return;
@@ -141,7 +144,7 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
 
   ComPtr<ITable> SourceTable() const { return m_source.features.Query<ITable>(); }
   HRESULT GetSurface(const SlicePoints& slice, const CutSurface*& out) const;
-  // Without a reader, all points.
+  // A null reader gets all points.
   std::shared_ptr<const SlicePoints> SliceOf(const Raster* reader) const;
 
  private:
@@ -161,15 +164,15 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
   toviInterpolationMethod m_method = toviInterpolateLinear;
   double m_radius = 0, m_minimum = 0, m_maximum = 0;
   PointPair m_cell;
-  bool m_isAroundPoints = false;  // the extent is theirs, instead of a given one
-  ComPtr<IGeometry> m_area;       // to which surfaces are cut
-  String m_store;                 // of the surface; empty for none
-  String m_identity;              // of what the surface is made of
+  bool m_isAroundPoints = false;  // the extent is that of the points, because none was given
+  ComPtr<IGeometry> m_area;       // to which surfaces are clipped
+  String m_store;                 // path of the stored surface; empty if it is not stored
+  String m_identity;              // identifies the data that the surface is made from
 
   mutable std::atomic<bool> m_hasReadSlice{false};
   mutable Lazy<DatedPoints> m_dated;
   mutable std::mutex m_mutex;
-  mutable std::deque<std::shared_ptr<const SlicePoints>> m_slices;  // the last ones that were read
+  mutable std::deque<std::shared_ptr<const SlicePoints>> m_slices;  // the most recently read ones
 };
 
 // ---- binding
@@ -230,7 +233,7 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
       m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(binding), {.whereClause = condition}));
   RETURN_IF_FAILED(Describe(binding));
   if (UsesDistances(m_method)) WarnOfDistances(binding, m_query);
-  // A walk over millions of points would take as long as they do.
+  // Finding the bounds of millions of points takes as long as reading them.
   constexpr std::int64_t mostPoints = 100000;
   ComPtr<IEnvelope> bounds;
   std::int64_t points = mostPoints + 1;
@@ -253,8 +256,8 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-// How far beyond the raster points have a say in its pixels. Surfaces, and radii that follow from the points, depend on
-// all of them; of very many only the near ones are asked for.
+// Returns how far outside the raster points still affect its pixels. Surfaces, and radii that are derived from the
+// points, depend on all of them; if there are very many, only the near ones are read.
 double InterpolateIrregularDataFunction::ReachOfMethod() const {
   constexpr std::int64_t manyPoints = 200'000;
   constexpr double spacings = 20, all = std::numeric_limits<double>::infinity();
@@ -262,7 +265,7 @@ double InterpolateIrregularDataFunction::ReachOfMethod() const {
   if (!UsesSurface(m_method) && m_radius > 0) return m_radius;
   std::int64_t count = 0;
   ComPtr<IEnvelope> bounds;
-  const bool areStations = !m_source.features || m_source.timeField >= 0;  // the same places again and again
+  const bool areStations = !m_source.features || m_source.timeField >= 0;  // the same places at many times
   if (areStations || Failed(m_source.features->FeatureCount(nullptr, &count)) || count <= manyPoints) return all;
   if (Failed(m_source.FindBounds(bounds)) || !bounds || Failed(bounds->Project(m_query.reference))) return all;
   const WKSEnvelope area = CoordsOf(bounds);
@@ -289,7 +292,8 @@ HRESULT InterpolateIrregularDataFunction::ReadDated(DatedPoints& out) const {
   return S_OK;
 }
 
-// Who wants a second slice will want more of them, and finds them among the points of all, unless these are too many.
+// If a second slice is read, others will follow. So the points of all slices are read together, unless there are too
+// many.
 bool InterpolateIrregularDataFunction::SharesPoints(const SqlQuery& query) const {
   constexpr std::int64_t mostPoints = std::int64_t{4} << 20;
   const bool isOfTime = query.IsValid() && query.Columns().size() == 1;
@@ -323,7 +327,8 @@ HRESULT InterpolateIrregularDataFunction::IndexPoints(const SlicePoints& slice, 
   out.radius = m_radius;
   const bool usesRadius = UsesDistances(m_method);
   if (usesRadius && !(m_radius > 0) && !points.empty()) out.radius = RadiusFor(points);
-  // Cells have their left and upper edges only, but a raster around the points has the outermost ones, too.
+  // Cells do not include their right and lower edges. But if the raster's extent is that of the points, those on the
+  // outermost edges are included, too.
   constexpr double inside = 1e-6;
   if (m_isAroundPoints && (m_method == toviInterpolateCellMean || m_method == toviInterpolateCellMedian))
     for (ScatteredPoint& point : points) {
@@ -346,7 +351,7 @@ HRESULT InterpolateIrregularDataFunction::BuildSurface(const SlicePoints& slice,
   return out.triangles.Build(std::move(points));
 }
 
-// Who comes first builds the surface and stores it. The others wait for that.
+// The first process builds the surface and stores it, while the others wait.
 HRESULT InterpolateIrregularDataFunction::ShareSurface(const SlicePoints& slice, Surface& out) const {
   using namespace std::chrono_literals;
   constexpr auto pause = 400ms, patience = std::chrono::duration_cast<std::chrono::milliseconds>(1h);
@@ -362,7 +367,8 @@ HRESULT InterpolateIrregularDataFunction::ShareSurface(const SlicePoints& slice,
     std::this_thread::sleep_for(pause);
   }
   if (Succeeded(LoadSurface(m_store, out)) && out.source == m_identity) {
-    // One for another part of the map stays with those whom it serves: its points around this part would count here.
+    // A stored surface for another part of the map is neither used nor replaced: it contains points around that part,
+    // which do not belong here, and other processes still use it.
     if (out.extent == m_query.extent && !DifferInPlace(out.reference, m_query.reference)) return S_OK;
     out = {};
     return BuildSurface(slice, out);
@@ -385,8 +391,8 @@ HRESULT InterpolateIrregularDataFunction::GetSurface(const SlicePoints& slice, c
   });
 }
 
-// Without a given radius it follows from how far apart the points lie: evenly over the raster, or along its longer
-// side. Where few lie on the raster, those around it tell.
+// If no radius is given, it is derived from the distance between the points, assuming that they are spread evenly over
+// the raster, or along its longer side. If few points are on the raster, those around it are used, too.
 double InterpolateIrregularDataFunction::RadiusFor(const std::vector<ScatteredPoint>& points) const {
   constexpr double spacings = 6, few = 20;
   WKSEnvelope area = m_query.extent;
@@ -397,7 +403,7 @@ double InterpolateIrregularDataFunction::RadiusFor(const std::vector<ScatteredPo
   auto count = static_cast<double>(std::ranges::count_if(points, isInside));
   if (count <= few) {
     count = static_cast<double>(points.size());
-    if (goesAround) count /= 2;  // each is there twice
+    if (goesAround) count /= 2;  // each point is included twice
     for (const ScatteredPoint& point : points) {
       const double x = goesAround ? area.xmin : point.x;
       area = Union(area, {x, point.y, x, point.y});
@@ -409,7 +415,7 @@ double InterpolateIrregularDataFunction::RadiusFor(const std::vector<ScatteredPo
 
 std::shared_ptr<const SlicePoints> InterpolateIrregularDataFunction::SliceOf(const Raster* reader) const {
   const std::size_t mostBytes = MemoryUpTo(std::size_t{512} << 20);
-  constexpr std::size_t mostKept = 4096;  // writers of cubes go through all slices for each part
+  constexpr std::size_t mostKept = 4096;  // functions that write multidimensional rasters read all slices for each part
   String clause;
   if (reader && m_source.timeField >= 0)
     clause = ConstructQueryExpression(reader->view.slices, nullptr, nullptr,
@@ -433,7 +439,7 @@ HRESULT InterpolateIrregularDataFunction::Read(const Request& request, PixelBloc
   if (UsesSurface(m_method)) {
     const CutSurface* cut = nullptr;
     RETURN_IF_FAILED(GetSurface(*slice, cut));
-    ToPlane toPlane;  // to the image of the world that the surface lies in
+    ToPlane toPlane;  // to the copy of the world that contains the surface
     if (GoesAround(m_query.extent, m_query.reference))
       toPlane = [middle = cut->middle](const WKSPoint& onMap) {
         return WKSPoint{onMap.x - fullTurn * std::round((onMap.x - middle) / fullTurn), onMap.y};
@@ -450,7 +456,7 @@ class InterpolatingObject final : public RasterizingObject<InterpolateIrregularD
  public:
   using RasterizingObject::RasterizingObject;
 
-  // Removes the stored surface, and nothing else that may be in the folder.
+  // Deletes the stored surface, but no other files in the folder.
   HRESULT ClearCache(IUnknown* arguments) override {
     return Guard([&]() -> HRESULT {
       const auto values = (arguments ? ComPtr(arguments) : Arguments()).Query<BasicFunctionArguments>();

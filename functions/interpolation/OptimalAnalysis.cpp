@@ -16,12 +16,12 @@ static std::vector<double> CorrelationsUpTo(std::int32_t reach, double cellsPerL
 }
 
 HRESULT OptimalAnalysis::Build(std::vector<ObservedCell> cells, const Grid& grid, double length, bool goesAroundWorld) {
-  // Each round of the solution goes through all pairs of cells that are in reach of each other.
+  // Each iteration of the solver processes all pairs of cells that are within reach of each other.
   constexpr std::int64_t mostPairs = std::int64_t{1} << 25;
   m_columnsPerLength = length / grid.CellWidth();
   m_rowsPerLength = length / grid.CellHeight();
   m_columnsOfTurn = goesAroundWorld ? grid.columns : 0;
-  const double widest = goesAroundWorld ? (grid.columns - 1) / 2 : grid.columns;  // each place counts once
+  const double widest = goesAroundWorld ? (grid.columns - 1) / 2 : grid.columns;  // each cell counts only once
   m_columnReach = static_cast<std::int32_t>(std::min(std::ceil(reachInLengths * m_columnsPerLength), widest));
   m_rowReach = static_cast<std::int32_t>(std::min(std::ceil(reachInLengths * m_rowsPerLength), grid.rows + 0.0));
   m_alongColumns = CorrelationsUpTo(m_columnReach, m_columnsPerLength);
@@ -36,9 +36,10 @@ HRESULT OptimalAnalysis::Build(std::vector<ObservedCell> cells, const Grid& grid
   return FindWeights();
 }
 
-// Several observations in one cell, or in a square of cells, become one that is as precise as all of them together.
+// Combines several observations in one cell, or in a square of cells, into one that is as precise as all of them
+// together.
 void OptimalAnalysis::Join(std::int32_t side) {
-  constexpr double exact = 1e-12;  // the least noise, as an observation without any would have an endless weight
+  constexpr double exact = 1e-12;  // minimum noise, since an observation without any would have an infinite weight
   const auto squareOf = [side](const ObservedCell& cell) { return std::pair(cell.row / side, cell.column / side); };
   std::ranges::stable_sort(m_cells, {}, squareOf);
   std::vector<ObservedCell> joined;
@@ -73,8 +74,8 @@ void OptimalAnalysis::SortIntoStrips() {
   m_strips.push_back(m_cells.size());
 }
 
-// Calls use(first, end, turn) for cells that hold all those in reach of a part of the map, and few others. To the
-// columns of these cells the turn has to be added. The order is the same for all parts.
+// Calls use(first, end, turn) for ranges that include all cells within reach of a part of the map, and few others. Add
+// `turn` to the columns of these cells. The order is the same for all parts.
 template <class Use>
 void OptimalAnalysis::ForEachRun(double firstColumn, double lastColumn, double firstRow, double lastRow,
                                  const Use& use) const {
@@ -105,7 +106,7 @@ std::int64_t OptimalAnalysis::CountPairs() const {
   return pairs;
 }
 
-// By the matrix of the correlations between the cells, with the noise added to its diagonal.
+// Multiplies by the correlation matrix of the cells, with the noise added to its diagonal.
 HRESULT OptimalAnalysis::Multiply(const double* numbers, double* products) const {
   constexpr std::int64_t fewest = 16;
   return ParallelParts(static_cast<std::int64_t>(m_cells.size()), 1, fewest, [&](std::int64_t from, std::int64_t to) {
@@ -129,10 +130,11 @@ HRESULT OptimalAnalysis::Multiply(const double* numbers, double* products) const
   });
 }
 
-// (correlations + noise) weights = lacks, by conjugate gradients: M. R. Hestenes and E. Stiefel, 1952.
+// Solves (correlations + noise) weights = lacks with the conjugate gradient method (M. R. Hestenes and E. Stiefel,
+// 1952).
 HRESULT OptimalAnalysis::FindWeights() {
-  constexpr double tolerance = 1e-18;  // of a square
-  constexpr int mostRounds = 300;      // exact observations close to each other would need endless ones
+  constexpr double tolerance = 1e-18;  // for the square of the residual
+  constexpr int mostRounds = 300;      // exact observations close to each other may never converge
   const auto count = static_cast<Eigen::Index>(m_cells.size());
   m_weights.assign(m_cells.size(), 0);
   Eigen::Map<Eigen::VectorXd> weights(m_weights.data(), count);

@@ -1,26 +1,28 @@
-// Corrects a field by observations: L. S. Gandin, "Objective Analysis of Meteorological Fields", 1965.
+// Optimal interpolation: corrects a field by observations (L. S. Gandin, "Objective Analysis of Meteorological Fields",
+// 1965).
 #pragma once
 
 #include "platform/host/geometry/Grid.h"
 
 namespace tovi {
 
-// What an observation says of the cell in which it lies. Its numbers are in units of the background's error there.
+// An observation, related to the cell that contains it. Its numbers are in units of the background's error there.
 struct ObservedCell {
   std::int32_t column, row;
-  double lack;   // how much the background is too low, in its standard deviations
-  double noise;  // the variance of the observation's error, in the background's variances
+  double lack;   // observation minus background, in standard deviations of the background
+  double noise;  // variance of the observation's error, in variances of the background
 };
 
-// The background errs alike at two places with the correlation exp(-distance² / 2 length²). One weight is found for
-// each observed cell, from all of them together: so the corrections have no seams, and are the same for any reader.
+// The background's errors at two places have the correlation exp(-distance² / 2 length²). The weights of all observed
+// cells are computed together, so the corrections have no seams, and do not depend on the blocks that are read.
 class OptimalAnalysis {
  public:
-  // The length is in units of the map. Cancelled work answers E_CANCELLED.
+  // The length is in map units. Returns E_CANCELLED if the work was cancelled.
   HRESULT Build(std::vector<ObservedCell> cells, const Grid& grid, double length, bool goesAroundWorld);
 
-  // What the background lacks at each crossing of some columns and rows, in its standard deviations. A place counts
-  // from the centre of the grid's first cell, and both lists ascend. The result has one row after the other.
+  // Returns the correction at each crossing of some columns and rows, in standard deviations of the background.
+  // Positions are relative to the centre of the grid's first cell, and both lists are ascending. The result is in
+  // row-major order.
   void FindLacks(std::span<const double> columns, std::span<const double> rows, std::vector<double>& out) const;
 
  private:
@@ -33,12 +35,12 @@ class OptimalAnalysis {
   HRESULT FindWeights();
 
   double m_columnsPerLength = 1, m_rowsPerLength = 1;
-  std::int32_t m_columnReach = 0, m_rowReach = 0;   // beyond them, errors have nothing in common
-  std::int32_t m_columnsOfTurn = 0;                 // around the world; 0 for a map that ends at its edges
-  std::vector<double> m_alongColumns, m_alongRows;  // the correlation of cells so far apart
-  std::vector<ObservedCell> m_cells;                // strip after strip, each from left to right
-  std::vector<std::size_t> m_strips;                // where each begins, and the end; they are m_rowReach high
-  std::vector<double> m_weights;                    // of the cells
+  std::int32_t m_columnReach = 0, m_rowReach = 0;   // errors of cells farther apart are uncorrelated
+  std::int32_t m_columnsOfTurn = 0;                 // columns around the world; 0 for a map that ends at its edges
+  std::vector<double> m_alongColumns, m_alongRows;  // the correlation of cells, by their distance
+  std::vector<ObservedCell> m_cells;                // strip by strip, each from left to right
+  std::vector<std::size_t> m_strips;  // first cell of each strip, and the end; strips have m_rowReach rows
+  std::vector<double> m_weights;      // of the cells
 };
 
 }  // namespace tovi

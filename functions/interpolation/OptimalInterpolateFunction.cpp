@@ -22,13 +22,13 @@ using Args = OptimalInterpolateFunctionArguments;
 struct Observed {
   std::vector<ScatteredPoint> points;
   std::vector<double> variances;  // of each point, unless all have the same
-  std::vector<double> times;      // the same, when slices have their own
+  std::vector<double> times;      // of each point, if slices have their own observations
 };
 
 constexpr DimensionValue always{-std::numeric_limits<double>::infinity(), std::numeric_limits<double>::infinity()};
 
-// The time whose observations belong to a slice. A moment has those that are nearer to it than to other slices; the
-// first and the last one reach as far outwards as inwards.
+// Returns the time range whose observations belong to a slice. For an instant, these are the times closer to it than to
+// other slices; the first and the last slice extend outwards as far as inwards.
 DimensionValue ObservedTimeOf(DimensionValue slice, std::vector<DimensionValue> slices) {
   if (slice.start != slice.end || RECURRING(slice.start)) return slice;
   SortValues(slices);
@@ -66,8 +66,9 @@ class OptimalInterpolateFunction final : public RasterFunction {
   PointSource m_source;
   PointQuery m_query;
   double m_backgroundVariance = variesByPlace, m_observationVariance = variesByPlace;
-  double m_correlationLength = 0;  // on the map
-  bool m_hasTimes = false;         // of slices and of observations, whose field is the last further one
+  double m_correlationLength = 0;  // in map units
+  // Whether slices and observations have times, whose field is then the last one of furtherFields.
+  bool m_hasTimes = false;
   Lazy<Observed> m_observed;
   LazyBySlice<OptimalAnalysis> m_analyses;
 };
@@ -93,12 +94,12 @@ HRESULT OptimalInterpolateFunction::FindVarianceField(const Binding& binding) {
   return CheckNumbers(binding, *m_source.features.Query<ITable>(), {Args::ObservationVarianceField, field});
 }
 
-// Beyond the raster nothing tells by how much the background errs.
+// Warns if no observation can be used. Outside the raster, the background's error is unknown.
 void OptimalInterpolateFunction::WarnOfUnusedPoints(const Binding& binding, const Grid& grid) const {
   PointQuery all = m_query;
   all.reach = std::numeric_limits<double>::infinity();
   TablePoints found;
-  if (m_source.shapes == toviGeometryPoint && Failed(m_source.Read(all, found))) return;  // as each read will tell
+  if (m_source.shapes == toviGeometryPoint && Failed(m_source.Read(all, found))) return;  // each read reports the error
   const BlockPlace place{grid, 0, 0};
   std::erase_if(found.points, [&](const auto& point) { return !place.CellOf(point).IsIn(grid.columns, grid.rows); });
   if (found.points.empty())
@@ -144,7 +145,7 @@ DimensionValue OptimalInterpolateFunction::ObservedTime(const Request& request) 
   return always;
 }
 
-// Multipoints and lines are no observations.
+// Multipoints and lines are not observations.
 HRESULT OptimalInterpolateFunction::ReadObservations(Observed& out) const {
   TablePoints found;
   if (m_source.shapes == toviGeometryPoint)
@@ -160,7 +161,7 @@ HRESULT OptimalInterpolateFunction::ReadObservations(Observed& out) const {
   return S_OK;
 }
 
-// With the standard deviations of its errors.
+// Also reads the standard deviations of the background's errors.
 HRESULT OptimalInterpolateFunction::ReadBackground(const Input& background, const Input& variances,
                                                    const Request& request, PixelBlock& values,
                                                    PixelBlock& errors) const {
@@ -176,14 +177,14 @@ HRESULT OptimalInterpolateFunction::ReadBackground(const Input& background, cons
   return S_OK;
 }
 
-// The background is read around the observations only, wherever the block lies that somebody asks for.
+// Reads the background only around the observations, whichever block is requested.
 HRESULT OptimalInterpolateFunction::Analyse(const Input& background, const Input& variances, DimensionValue time,
                                             OptimalAnalysis& out) const {
   constexpr std::int32_t tileSide = 256;
   const Observed* observed = nullptr;
   RETURN_IF_FAILED(m_observed.Get(observed, [&](Observed& fresh) { return ReadObservations(fresh); }));
   const Grid& grid = background.raster->view.grid;
-  std::vector<ObservedCell> cells;  // with the observed value and its variance, at first
+  std::vector<ObservedCell> cells;  // temporarily with the observed value and its variance
   for (std::size_t i = 0; i < observed->points.size(); ++i) {
     if (!observed->times.empty() && !LiesIn(observed->times[i], time)) continue;
     const BlockPlace::Cell place = BlockPlace{grid, 0, 0}.CellOf(observed->points[i]);
@@ -228,7 +229,7 @@ HRESULT OptimalInterpolateFunction::Read(const Request& request, PixelBlock& out
              errors = PixelBlock::ForReading(out.Width(), out.Height(), 1, rstF64);
   RETURN_IF_FAILED(ReadBackground(m_background, m_variances, request, *background, *errors));
 
-  // An overview has the centres of its cells between those of the raster itself.
+  // The cell centres of an overview are between those of the raster itself.
   const Grid& grid = slice.raster->view.grid;
   std::vector<double> columns, rows;
   for (std::int32_t i = 0; i < out.Width(); ++i)
@@ -266,10 +267,10 @@ constexpr FunctionClass about{
     .description = u"Calculate Optimal interpolate from a raster and feature class",
     .help = u"Corrects a raster, like a forecast, by observations at points.",
     .documentVersion = 7,
-    .reads = Reads::WhatIsMeasured,  // as are the observations
+    .reads = Reads::WhatIsMeasured,  // like the observations
 };
 
-// It is no ILeafRasterFunction: its input's raw blocks lack the corrections.
+// It is not an ILeafRasterFunction, because the raw blocks of its input lack the corrections.
 const FunctionEntry<about, Args, RasterizingObject<OptimalInterpolateFunction>> entry(
     {.clsid = "D8F639CC-EBAD-482F-B978-3D780B99B031"_guid});
 

@@ -7,7 +7,7 @@ namespace tovi {
 
 struct IQueryFilter;
 
-inline constexpr double variesByPlace = -1;  // a variance that is not given as one number
+inline constexpr double variesByPlace = -1;  // the variance is not a single number
 
 struct IOptimalInterpolateFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "27D01FB3-C3C8-44AC-A90E-1E942DE3422F"_guid;
@@ -42,7 +42,7 @@ class OptimalInterpolateFunctionArguments final : public FunctionArguments<IOpti
   using FunctionArguments::FunctionArguments;
 
   HRESULT get_PointFeatureClass(IUnknown** out) override { return GetTableOrObject(*this, PointFeatureClass, out); }
-  HRESULT get_BackgroundVarianceRaster(IUnknown** out) override {  // a number comes out as a Scalar
+  HRESULT get_BackgroundVarianceRaster(IUnknown** out) override {  // numbers are returned as a Scalar
     if (!out) return E_POINTER;
     const Variant value = BackgroundVarianceRaster.Value(*this);
     return IsEmpty(value) ? Answer(nullptr, out, S_FALSE) : HandOut(AsObject(value), out);

@@ -9,19 +9,19 @@ namespace tovi {
 
 struct PointSource {
   ComPtr<IFeatureClass> features;
-  ComPtr<IGeometry> geometry;  // when there are no features
+  ComPtr<IGeometry> geometry;  // used if there are no features
   toviGeometryType shapes = toviGeometryNull;
   ComPtr<ISpatialReference> reference;
-  std::int32_t valueField = -1;  // none: the points' heights count
-  std::int32_t timeField = -1;   // the first one of dates
+  std::int32_t valueField = -1;  // if negative, the points' heights are the values
+  std::int32_t timeField = -1;   // the first date field
   String timeName;
 
-  // Refuses what holds no points, and points without a value. `values` says which of these count.
+  // Rejects sources without points, and points without a value. `values` determines which values count.
   HRESULT Open(const Binding& binding, const ArgumentRow& points, TextView valueName, NumberColumn values);
   HRESULT FindBounds(ComPtr<IEnvelope>& out) const;
-  // Refuses a filter with which the features cannot be searched.
+  // Rejects a filter that cannot be applied to the features.
   HRESULT CheckFilter(const Binding& binding, const char16_t* argument, IQueryFilter* filter) const;
-  // The points that the query selects, with their values.
+  // Returns the points that match the query, with their values.
   HRESULT Read(PointQuery query, TablePoints& out) const;
 };
 

@@ -11,7 +11,7 @@ constexpr int terms = 7;
 constexpr std::size_t fewestSamples = 10;
 using Terms = Eigen::Matrix<double, 1, terms>;
 
-// Times from 0 at the first sample to 1 at the last one.
+// Scales times to 0 at the first sample and 1 at the last one.
 class TimeScale {
  public:
   explicit TimeScale(std::span<const CellSample> samples) {
@@ -51,8 +51,8 @@ bool FitPeriods(std::span<const CellSample> samples, std::span<const Period> per
     design.row(i) = TermsOf(scale(sample.time), sample.x, sample.y);
     values[i] = sample.value;
   }
-  // Samples of a single station say nothing about the place. The pivots leave out what they do not tell, beginning with
-  // the smallest terms, so that the mean and the trend remain.
+  // Samples of a single station do not determine the terms of the position. Column pivoting drops undetermined terms,
+  // beginning with the smallest, so that the mean and the trend remain.
   const Eigen::Matrix<double, terms, 1> coefficients = design.colPivHouseholderQr().solve(values);
   const Eigen::VectorXd residuals = design * coefficients - values;
 

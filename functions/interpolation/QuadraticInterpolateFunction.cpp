@@ -1,4 +1,4 @@
-// Interpolates observations of many times into a raster with a slice for each period.
+// Interpolates observations at many times into a raster with a slice for each period.
 #include "functions/interpolation/PointSource.h"
 #include "functions/interpolation/QuadraticFit.h"
 #include "functions/interpolation/QuadraticInterpolateFunctionArguments.h"
@@ -97,7 +97,8 @@ HRESULT QuadraticInterpolateFunction::Bind(Binding& binding) {
 
 // ---- reading
 
-// Points with a time from the first period on. Multipoints, lines and lone geometries are no observations.
+// Reads the points with a time, from the first period on. Multipoints, lines and single geometries are not
+// observations.
 HRESULT QuadraticInterpolateFunction::ReadObservations(TimedPoints& out) const {
   TablePoints found;
   if (m_source.shapes == toviGeometryPoint)

@@ -1,4 +1,4 @@
-// Scores how much each pixel of an image stands out from the pixels around it, all bands taken together.
+// Scores how much each pixel of an image differs from the pixels around it, across all bands.
 #include <Eigen/Core>
 
 #include "module/ObjectMap.h"
@@ -44,11 +44,11 @@ using Vector = Eigen::VectorXf;
 struct Settings {
   toviAnomalyMethod method = toviAnomalyRXD;
   std::int32_t kernelSize = 1;
-  Vector globalMean;  // of each band; empty when pixels are measured from the mean around them
+  Vector globalMean;  // per band; empty if pixels are compared with the mean around them
   const OpenCv* openCv = nullptr;
 };
 
-// A block's pixels, a row for each band, with NaN where they are invalid.
+// Returns the pixels of a block as a matrix with one row per band. Invalid pixels are NaN.
 Matrix SamplesOf(const PixelBlock& block) {
   Matrix samples(block.Bands(), block.Count());
   for (std::int32_t band = 0; band < block.Bands(); ++band)
@@ -56,14 +56,14 @@ Matrix SamplesOf(const PixelBlock& block) {
   return samples;
 }
 
-// A part of the output whose sums are held at a time.
+// A part of the output whose sums are in memory at the same time.
 struct Tile {
   std::int32_t column, row, columns, rows;
 };
 
-// Two bands over a set of pixels, of which those count that both bands have. Products of deviations are taken about the
-// means and joined with them, as in Chan, Golub and LeVeque (1979): large numbers that differ little keep their
-// differences, and equal ones have none.
+// Sums of two bands over the pixels that are valid in both. Products are those of deviations from the means, and are
+// combined as in Chan, Golub and LeVeque (1979). So small differences between large values stay exact, and equal values
+// have none.
 struct Together {
   double count, meanA, meanB, products;
 
@@ -79,11 +79,11 @@ struct Together {
   }
 };
 
-// Joins the pixels around each pixel of a tile. Sets of one, two, four and more neighbours make up any number of them,
-// so the work hardly grows with the neighbourhood; and they are joined in the same order in every tile.
+// Combines the pixels around each pixel of a tile. Neighbourhoods of any size are composed of sets of one, two, four
+// and more pixels, so their size hardly affects the time; and the order is the same in every tile.
 class Neighbourhoods {
  public:
-  // Of a tile of a block that has a border around the output's pixels. The neighbourhood reaches as far as `reach`.
+  // For a tile of a block that has a border around the output's pixels. `reach` is the size of the neighbourhood.
   Neighbourhoods(const Tile& tile, std::int32_t blockWidth, Border border, Border reach)
       : m_tile(tile),
         m_first(std::int64_t{tile.row + border.above - reach.above} * blockWidth + tile.column + border.left -
@@ -112,12 +112,12 @@ class Neighbourhoods {
   }
 
  private:
-  // Each set becomes the union of `length` sets from it on, which are a step apart.
+  // Replaces each set by the union of itself and the following ones, `length` in total, which are `step` apart.
   FOR_WIDE_VECTORS void JoinAlong(std::int64_t length, std::int64_t step) {
     const std::int64_t count = std::ssize(m_sets);
     m_joined.assign(m_sets.size(), {});
     Together *const sets = m_sets.data(), *const joined = m_joined.data();
-    for (std::int64_t span = 1, done = 0; done < length; span *= 2) {  // each of `sets` is made of so many
+    for (std::int64_t span = 1, done = 0; done < length; span *= 2) {  // each of `sets` combines this many
       if (length & span) {
         for (std::int64_t i = 0; i < count - done * step; ++i) joined[i] = joined[i] + sets[i + done * step];
         done += span;
@@ -133,7 +133,7 @@ class Neighbourhoods {
   std::vector<Together> m_sets, m_joined;
 };
 
-// Scores the pixels of a tile. Missing pixels count as the mean of the others.
+// Scores the pixels of a tile. Missing neighbours count as the mean of the others.
 class Scorer {
  public:
   Scorer(const Settings& settings, const Matrix& samples, std::size_t pixels, Neighbourhoods around)
@@ -153,17 +153,17 @@ class Scorer {
         Scatter(a, a, i) = own.products;
       });
     for (int a = 0; a < m_bands; ++a)
-      for (int b = 0; b < a; ++b)  // where pixels are missing in one band only, the means of both are others
+      for (int b = 0; b < a; ++b)  // if pixels are missing in one band only, the means of the common pixels differ
         around.ForEach(samples.row(a).data(), samples.row(b).data(), [&](std::size_t i, const Together& both) {
           const double between = (both.meanA - Mean(a, i)) * (both.meanB - Mean(b, i));
           Scatter(a, b, i) = both.products + (both.count > 0 ? both.count * between : 0);
         });
   }
 
-  // How many numbers it holds for each pixel of a tile.
+  // Returns how many numbers it stores for each pixel of a tile.
   static std::int64_t RoomFor(std::int64_t bands) { return bands * (bands + 3) / 2; }
 
-  // Of pixel `i` of the tile, which is pixel `ofBlock` of the block. NaN for a score that is not plausible.
+  // Returns the score of pixel `i` of the tile, which is pixel `ofBlock` of the block. NaN for an implausible score.
   float Score(std::size_t i, std::int64_t ofBlock) {
     if (std::isnan(m_samples(0, ofBlock))) return nan;
     for (int a = 0; a < m_bands; ++a) {
@@ -178,11 +178,11 @@ class Scorer {
 
  private:
   double& Mean(int band, std::size_t i) { return m_means[static_cast<std::size_t>(band) * m_pixels + i]; }
-  double& Scatter(int a, int b, std::size_t i) {  // b is not above a
+  double& Scatter(int a, int b, std::size_t i) {  // requires b <= a
     return m_scatters[static_cast<std::size_t>(a * (a + 1) / 2 + b) * m_pixels + i];
   }
 
-  // From the mean to the pixel, in units of the scatter.
+  // For RXD, returns the squared Mahalanobis distance of the pixel from the mean.
   float Distance() {
     const Vector& global = m_settings.globalMean;
     for (int i = 0; i < global.size(); ++i) m_centre(i) = m_centre(i) + m_mean(i) - global(i);
@@ -219,7 +219,7 @@ class AnomalyDetectionFunction final : public RasterFunction {
     m_settings.method = Args::DetectionMethod(binding);
     m_settings.kernelSize = Args::KernelSize(binding);
     if (m_settings.kernelSize < 1) return binding.Refuse(Args::KernelSize, E_INVALIDARG);
-    // A mean for each band, and last the threshold.
+    // One mean per band, followed by the threshold.
     std::vector<double> numbers = Args::MeanVec(binding);
     if (!numbers.empty()) m_threshold = numbers.back();
     if (Args::ComputeGlobalMean(binding)) {
@@ -237,15 +237,15 @@ class AnomalyDetectionFunction final : public RasterFunction {
  private:
   Input m_input;
   Settings m_settings;
-  double m_threshold = 0;  // pixels with a lower score become invalid
+  double m_threshold = 0;  // pixels with a lower score become NoData
 };
 
 HRESULT AnomalyDetectionFunction::Read(const Request& request, PixelBlock& out) const {
   if (!IsReal(out.Type())) return E_NOTIMPL;
   const std::int32_t half = m_settings.kernelSize / 2;
-  // Nothing lies beyond the raster, however large the neighbourhood.
+  // There are no pixels outside the raster, however large the neighbourhood is.
   const Border border{std::min(half, request.grid.columns), std::min(half, request.grid.rows)};
-  const std::int32_t isOdd = m_settings.kernelSize % 2;  // else it has one column and row less on the far side
+  const std::int32_t isOdd = m_settings.kernelSize % 2;  // an even size has one column and row less on the far side
   const Border reach{border.left, border.above, std::max(border.right - 1 + isOdd, 0),
                      std::max(border.below - 1 + isOdd, 0)};
   ComPtr<PixelBlock> around;
@@ -254,7 +254,7 @@ HRESULT AnomalyDetectionFunction::Read(const Request& request, PixelBlock& out) 
   const auto in = PixelBlock::Create(out.Width(), out.Height(), around->Bands(), around->Type());
   CopyWindow(*around, border.left, border.above, *in, 0, 0, out.Width(), out.Height());
 
-  constexpr double mostNumbers = 4 << 20;  // that a thread holds for a tile
+  constexpr double mostNumbers = 4 << 20;  // in the memory of a thread, for a tile
   const double room = mostNumbers / static_cast<double>(Scorer::RoomFor(around->Bands()));
   const std::int32_t side = std::clamp(static_cast<std::int32_t>(std::sqrt(room)), 8, 128);
   const std::int32_t across = (out.Width() + side - 1) / side, down = (out.Height() + side - 1) / side;

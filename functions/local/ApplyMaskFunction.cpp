@@ -40,7 +40,7 @@ class ApplyMaskFunction final : public RasterFunction {
 
  private:
   Input m_input, m_mask;
-  PixelRange m_range{};  // of the output's type; values are limited to it
+  PixelRange m_range{};  // of the output's pixel type, to which values are clamped
 };
 
 constexpr FunctionClass about{

@@ -33,8 +33,8 @@ constexpr Choice arithmeticOperations[] = {
 };
 
 enum toviToleranceType : std::int16_t {
-  toviToleranceRelative = 0,  // a share of the second value
-  toviToleranceAbsolute = 1,  // other values too
+  toviToleranceRelative = 0,  // relative to the second value
+  toviToleranceAbsolute = 1,  // any other value, too
 };
 constexpr Choice toleranceTypes[] = {{u"Relative", toviToleranceRelative}, {u"Absolute", toviToleranceAbsolute}};
 
@@ -77,19 +77,19 @@ class ArithmeticFunctionArguments final
  public:
   using FunctionArguments::FunctionArguments;
 
-  // A number comes out as a Scalar.
+  // Numbers are returned as a Scalar.
   HRESULT get_Raster2(IUnknown** out) override {
     const Variant value = Raster2(*this);
     if (IsEmpty(value) || value.vt == VT_UNKNOWN) return FunctionArguments::get_Raster2(out);
     return Guard([&] { return HandOut(AsObject(value), out); });
   }
-  // Also of its name. An unknown text gives 0, which Bind refuses.
+  // Also accepts a name. An unknown text gives 0, which Bind rejects.
   HRESULT get_Operation(toviRasterArithmeticOperation* out) override {
     const Variant value = Operation.Value(*this);
     if (value.vt != VT_BSTR) return Answer(Operation(*this), out);
     return Answer(static_cast<toviRasterArithmeticOperation>(ToLong(View(value.bstrVal))), out);
   }
-  // Either input may be a number, unless the arguments say which one holds the constants.
+  // Either input may be a number, unless RasterToGenerate tells which one contains the constants.
   HRESULT Resolve(IRow* row, IPropertySet* properties) override {
     return Guard([&] {
       ResolveArgument(*this, RasterToGenerate, row, properties);
@@ -112,8 +112,9 @@ class ArithmeticFunctionArguments final
 
 using Args = ArithmeticFunctionArguments;
 
-// The type in which both inputs are read and combined, wide enough for the results of the larger one's values. When
-// only one of them has a sign, the larger type may not hold the other one: then it is the type that holds both.
+// Returns the type in which both inputs are read and combined. It is wide enough for the results of the larger one's
+// values. If only one input is signed, the larger type may not hold the other's values: then it is the type that can
+// hold both.
 rstPixelType WorkType(rstPixelType first, rstPixelType second, std::int32_t operation) {
   const rstPixelType larger = std::max(first, second), common = CommonPixelType(first, second);
   const bool small = larger <= rstS16;
@@ -129,7 +130,7 @@ rstPixelType WorkType(rstPixelType first, rstPixelType second, std::int32_t oper
   }
 }
 
-// A result that has no room ends where the type does. What was infinite before stays so.
+// Clamps a result to the range of the pixel type, but keeps NaN, and infinity if an input was infinite.
 double Limited(double result, PixelRange range, bool isInfinite) {
   const double limited = std::min(std::max(result, range.low), range.high);
   return isInfinite || result != result ? result : limited;
@@ -145,10 +146,10 @@ class ArithmeticFunction final : public RasterFunction {
 
  private:
   Input m_first, m_second;
-  std::vector<Input> m_withFractions;  // both, for readers that take fractions; none where there are none
+  std::vector<Input> m_withFractions;  // both inputs, for readers that accept fractions; empty if there are none
   toviRasterArithmeticOperation m_operation = toviArithmeticSum;
   rstPixelType m_workType = rstUnknown;
-  PixelRange m_range{};  // of the output's type; results are limited to it
+  PixelRange m_range{};  // of the output's pixel type, to which results are clamped
   bool m_isToleranceAbsolute = false;
   double m_tolerance = 0;
 };
@@ -157,7 +158,7 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenOperands({{Args::Raster, m_first}, {Args::Raster2, m_second}}));
   RETURN_IF_FAILED(binding.ShareGrid({&m_first, &m_second}));
   WarnOfOtherBands(binding, {&m_first, &m_second});
-  // The raster with more bands is reduced to those of the other.
+  // Reduces the raster with more bands to the bands of the other one.
   if (m_first.BandCount() > m_second.BandCount()) m_first.raster = MatchBands(m_first.raster, m_second.raster);
   else if (m_first.BandCount() < m_second.BandCount()) m_second.raster = MatchBands(m_second.raster, m_first.raster);
 
@@ -173,13 +174,13 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   if (!IsReal(larger)) return binding.Refuse(nullptr, E_PIXEL_TYPE);
   const Variant adjust = Args::AdjustPixelType.Value(binding);
   m_workType = adjust.vt == VT_BOOL && !adjust.boolVal ? larger : WorkType(first, second, m_operation);
-  // Values that have no place in the work type are read as they are: converting them would clamp or round them. A
-  // constant stays narrow too, as it has nothing to gain from being resampled in a wider type.
+  // An input is not converted if the work type cannot hold its values, because that would clamp or round them.
+  // Constants are not converted either, because resampling them in a wider type has no benefit.
   for (Input* input : {&m_first, &m_second})
     if (Holds(m_workType, input->PixelType()) && !isNumber(*input)) input->raster->view.pixelType = m_workType;
 
   const bool takesFractions = m_operation <= toviArithmeticPower, mayFail = m_operation >= toviArithmeticQuotient;
-  // A number knows nothing of the image that it is combined with.
+  // The output is described like the image, and not like the number.
   Input& described = isNumber(m_first) ? m_second : m_first;
   const bool raisesToNegative = m_operation == toviArithmeticPower && !IsUnsigned(second);
   RETURN_IF_FAILED(
@@ -206,7 +207,7 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
       case toviArithmeticDifference: return a - b;
       case toviArithmeticProduct: return a * b;
       case toviArithmeticPower: return std::pow(a, b);
-      default: return isQuotient && isNumber(m_second) ? a / b : Store::infinity;  // ratios have no bounds
+      default: return isQuotient && isNumber(m_second) ? a / b : Store::infinity;  // the range of a ratio is unlimited
     }
   });
   if (m_operation == toviArithmeticPower) WarnOfCutResults(binding, results);
@@ -226,7 +227,7 @@ HRESULT ArithmeticFunction::Read(const Request& request, PixelBlock& out) const 
       return Limited(formula(a, b), range, std::max(std::fabs(a), std::fabs(b)) == Store::infinity);
     });
   };
-  // Sums, differences and products of single-precision inputs are single-precision numbers.
+  // For single-precision inputs, sums, differences and products are rounded to single precision.
   const auto rounded = [single = m_workType == rstF32](double x) { return single ? static_cast<float>(x) : x; };
   switch (m_operation) {
     case toviArithmeticSum: return map([=](double a, double b) { return rounded(a + b); });
@@ -235,12 +236,12 @@ HRESULT ArithmeticFunction::Read(const Request& request, PixelBlock& out) const 
     case toviArithmeticQuotient: return map([](double a, double b) { return ValidIf(b != 0, a / b); });
     case toviArithmeticPower: return map([](double a, double b) { return std::pow(a, b); }, Store::NaN::Invalid);
     case toviArithmeticRemainder:
-      if (IsInteger(m_first.PixelType()) && IsInteger(m_second.PixelType()))  // the quotient and the product are exact
+      if (IsInteger(m_first.PixelType()) && IsInteger(m_second.PixelType()))  // quotient and product are exact
         return map([](double a, double b) { return ValidIf(b != 0, a - std::trunc(a / b) * b + 0.0); });
       return map([](double a, double b) {
         return ValidIf(std::trunc(b) != 0, std::fmod(std::trunc(a), std::trunc(b)) + 0.0);
       });
-    default:  // the difference, or 0 where it is below the tolerance
+    default:  // the difference, or 0 if it is below the tolerance
       return map([rounded, isAbsolute = m_isToleranceAbsolute != 0, tolerance = m_tolerance](double a, double b) {
         const double difference = std::fabs(rounded(a - b));
         const double compared = isAbsolute ? difference : difference / b;

@@ -1,4 +1,4 @@
-// Passes the pixels of a raster through and cuts off what lies outside an area, or inside it.
+// Passes on the pixels of a raster, and makes those outside an area, or inside it, NoData.
 
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/LayerShapes.h"
@@ -44,16 +44,16 @@ class ClipFunctionArguments final : public FunctionArguments<IClipFunctionArgume
  public:
   using FunctionArguments::FunctionArguments;
 
-  // The area, whatever form it was given in: a geometry, JSON, or a file whose shapes come out as a bag. S_FALSE when
-  // there is none.
+  // Returns the area, in whichever form it was given: a geometry, JSON, or a file, whose shapes become a geometry bag.
+  // S_FALSE if there is none.
   HRESULT get_ClippingGeometry(IGeometry** out) override;
-  HRESULT get_Extent(IEnvelope** out) override;  // of the output; S_FALSE: that of the input
+  HRESULT get_Extent(IEnvelope** out) override;  // of the output; S_FALSE if it is that of the input
   HRESULT Resolve(IRow* row, IPropertySet* properties) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 };
 
-// What had to be read first replaces the value, so that it is read once. The name of a large layer stays: most of its
-// shapes are never needed, and would go along wherever the arguments are saved.
+// A geometry that had to be read replaces the argument's value, so that it is read only once. But for a large layer the
+// name is kept: most of its shapes are never needed, and they would be saved with the arguments.
 HRESULT ClipFunctionArguments::get_ClippingGeometry(IGeometry** out) {
   return GuardOut(out, [&]() -> HRESULT {
     const Variant value = ClippingGeometry.Value(*this);
@@ -73,7 +73,7 @@ HRESULT ClipFunctionArguments::get_Extent(IEnvelope** out) {
   return geometry ? geometry->get_Envelope(out) : S_FALSE;
 }
 
-// What the row left open comes from the raster: its extent, and the reference of a geometry that has none.
+// The raster provides what is missing: the extent, and the spatial reference of a geometry without one.
 HRESULT ClipFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
   RETURN_IF_FAILED(FunctionArguments::Resolve(row, properties));
   return Guard([&]() -> HRESULT {
@@ -104,11 +104,11 @@ HRESULT ClipFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
   });
 }
 
-// An extent without an area is the area too.
+// If there is an extent but no area, the extent is also the area.
 HRESULT ClipFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
   RETURN_IF_FAILED(FunctionArguments::FromJSON(json, mapper));
   for (const char16_t* name : {UseInputFeatureGeometry.name, ComputeExtent.name}) {
-    bool isSet = false;  // hosts read these two as 16-bit numbers
+    bool isSet = false;  // hosts read these two as 16-bit integers
     if (TryGet(json, name, isSet)) RETURN_IF_FAILED(PutValue(name, Variant(ToVariantBool(isSet))));
   }
   const auto extent = Extent(*this);
@@ -119,8 +119,8 @@ using Args = ClipFunctionArguments;
 
 constexpr const char16_t* orderOfExtent = u"The order is XMIN YMIN XMAX YMAX.";
 
-// The extent of the cells that a box touches, counted on beyond the raster; empty when it touches none. A side less
-// than a tenth of a cell beyond a border of cells lies on that border.
+// Returns the extent of all cells that a box touches, even outside the raster; empty if it touches none. A side that
+// extends less than a tenth of a cell beyond a cell border is moved to this border.
 WKSEnvelope SnapToCells(const WKSEnvelope& box, const Grid& grid) {
   const WKSEnvelope& extent = grid.extent;
   const double width = grid.CellWidth(), height = grid.CellHeight();
@@ -133,7 +133,7 @@ WKSEnvelope SnapToCells(const WKSEnvelope& box, const Grid& grid) {
           extent.ymax - top * height};
 }
 
-// Documents state an extent without an area as the area, too. It takes in whole cells all the same.
+// In documents, an extent without an area is also stored as the area. The output still consists of whole cells.
 bool IsExtentAlone(const BasicFunctionArguments& arguments) {
   const auto area = ObjectOf<IClone>(Args::ClippingGeometry.Value(arguments));
   const auto extent = Args::Extent(arguments).Query<IClone>();
@@ -141,7 +141,8 @@ bool IsExtentAlone(const BasicFunctionArguments& arguments) {
   return area && extent && area->IsEqual(extent, &areSame) == S_OK && areSame;
 }
 
-// Whether the numbers of an extent were written as XMIN XMAX YMIN YMAX. Only a raster whose x are no y can tell.
+// Whether the extent was written in the order XMIN XMAX YMIN YMAX. This is only detected if the raster's x and y ranges
+// do not overlap.
 bool IsInOtherOrder(IEnvelope* given, const Grid& raster) {
   if (!given) return false;
   const WKSEnvelope box = CoordsOf(given), meant{box.xmin, box.xmax, box.ymin, box.ymax};
@@ -174,7 +175,7 @@ class ClipFunction final : public RasterFunction {
 
   Input m_input;
   Input m_clipping;
-  std::unique_ptr<GeometryClipFilter> m_filter;  // when there is no clipping raster
+  std::unique_ptr<GeometryClipFilter> m_filter;  // used if there is no clipping raster
   std::int32_t m_type = toviClippingOutside;
 };
 
@@ -184,13 +185,14 @@ HRESULT ClipFunction::OpenClippingRaster(const Binding& binding) {
   return m_clipping.raster && m_clipping.BandCount() == 0 ? binding.Refuse(m_clipping.argument, E_BAND_COUNT) : S_OK;
 }
 
-// The output shrinks to the cells that the extent touches; it stays as it is when there are none.
+// Reduces the output to the cells that the extent touches. If it touches none, the output is not changed.
 HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* asked, WKSEnvelope& cells) const {
   const Grid& grid = m_input.raster->view.grid;
   WKSEnvelope box = CoordsOf(asked);
   RETURN_IF_FAILED(Project(box, ReferenceOf(asked), grid.reference));
   WKSEnvelope common = PartOf(grid.extent, grid.reference, box);
-  // Longitudes that begin at one end of the raster and go on at the other come out in one piece, not with all between.
+  // An extent that continues across the 180° meridian, from one end of the raster to the other, is returned in one
+  // piece, and not with everything in between.
   if (common.Width() > box.Width() + grid.CellWidth()) common = {box.xmin, common.ymin, box.xmax, common.ymax};
   cells = SnapToCells(common, grid);
   if (cells.IsEmpty()) return S_OK;
@@ -199,12 +201,12 @@ HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* asked, WKSEn
   return binding.info->put_NativeExtent(extent);
 }
 
-// Only the area around the input can cut it, and what lies far away may have no place in the references in which the
-// output is read.
+// Keeps only the part of the area around the input. Distant parts cannot clip it, and may be outside the range of the
+// spatial references in which the output is read.
 HRESULT ClipFunction::MakeFilter(const ComPtr<IGeometry>& area) {
   const Grid& grid = m_input.raster->view.grid;
   if (!IsValidSpatialReference(ReferenceOf(area)))
-    area->putref_SpatialReference(grid.reference);  // which tells, too, whether x is a longitude
+    area->putref_SpatialReference(grid.reference);  // it also tells whether x is a longitude
   const ComPtr<ISpatialReference> reference = ReferenceOf(area);
   WKSEnvelope box = grid.extent;
   ComPtr<IGeometry> near = area;
@@ -275,14 +277,14 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   return binding.Check(Args::ClippingGeometry, MakeFilter(area));
 }
 
-// Cells without a reference count in that of the raster, or else in that of the area.
+// Cells without a spatial reference are in that of the raster, or else in that of the area.
 HRESULT ClipFunction::SelectByArea(const Request& request, BitMask& staying) const {
   Grid grid = request.grid;
   if (!IsValidSpatialReference(grid.reference)) grid.reference = m_input.raster->view.grid.reference;
   return m_filter->Select({grid, request.column, request.row}, staying);
 }
 
-// Cells that are valid and not 0 are the area.
+// The area consists of all cells that are valid and not 0.
 HRESULT ClipFunction::SelectByRaster(const Request& request, BitMask& staying) const {
   const auto cells = PixelBlock::Create(staying.GetWidth(), staying.GetHeight(), 1, m_clipping.PixelType());
   RETURN_IF_FAILED(m_clipping.Read(request, *cells));
@@ -308,7 +310,7 @@ HRESULT ClipFunction::Read(const Request& request, PixelBlock& out) const {
   return S_OK;
 }
 
-constexpr const char16_t* withheld[] = {c_name_CloudCover};  // that of the whole image
+constexpr const char16_t* withheld[] = {c_name_CloudCover};  // it applies to the whole image
 
 constexpr FunctionClass about{
     .clsid = "DFF0D3B8-FD42-4250-BE65-842828DC8E99"_guid,

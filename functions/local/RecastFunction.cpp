@@ -33,7 +33,7 @@ class RecastFunctionArguments final : public FunctionArguments<IRecastFunctionAr
  public:
   using FunctionArguments::FunctionArguments;
 
-  // The new values as a set of properties; S_FALSE and null when none are given.
+  // Returns the new values as a property set; S_FALSE and null if there are none.
   HRESULT get_Arguments(IUnknown** out) override {
     return GuardOut(out, [&] {
       const Variant value = Arguments.Value(*this);
@@ -48,7 +48,7 @@ class RecastFunctionArguments final : public FunctionArguments<IRecastFunctionAr
 
 using Args = RecastFunctionArguments;
 
-// Without a set of their own, all other arguments are the new values.
+// If there is no property set, all other arguments are the new values.
 HRESULT TakeNewValues(const Binding& binding, ComPtr<IPropertySet>& out) {
   const auto typed = binding.Typed<IRecastFunctionArguments>();
   ComPtr<IUnknown> given;
@@ -62,7 +62,7 @@ HRESULT TakeNewValues(const Binding& binding, ComPtr<IPropertySet>& out) {
   return S_OK;
 }
 
-// The chain in a file as one that nobody else reads; null for any other file.
+// Opens the function chain in a file as a separate copy; null for any other file.
 ComPtr<IUnknown> ReadChain(const String& path) {
   ComPtr<BasicRasterDataset> dataset;
   FunctionParts parts;
@@ -76,12 +76,12 @@ ComPtr<IUnknown> ReadChain(const String& path) {
   return chain.Query<IUnknown>();
 }
 
-// Gives variables the values of their names, and keeps them from taking others later.
+// Assigns new values to the variables with these names, and prevents later changes.
 class Recasting {
  public:
   explicit Recasting(ComPtr<IPropertySet> values) : m_values(std::move(values)) {}
 
-  // The names that no variable has.
+  // Returns the names for which there is no variable.
   std::vector<String> Unused() const {
     std::vector<String> names;
     for (const auto& [name, value] : ValuesOf(m_values))
@@ -89,7 +89,7 @@ class Recasting {
     return names;
   }
 
-  // In the whole chain, also where it reads the chains of files. True when there was such a variable.
+  // Searches the whole chain, including chains that it reads from files. Returns whether there was such a variable.
   bool PutValues(IUnknown* chain) {
     bool found = false;
     std::vector<ComPtr<IUnknown>> members;
@@ -117,7 +117,8 @@ class Recasting {
     return true;
   }
 
-  // Where the member names the file of a chain that takes a value, it gets that chain instead.
+  // If the member refers to the file of a chain with such a variable, replaces the file name by the chain with the new
+  // values.
   bool PutFiles(const ComPtr<IUnknown>& member) {
     bool found = false;
     const auto replace = [&](const Variant& value, const auto& put) {
@@ -147,8 +148,8 @@ class Recasting {
   }
 
   const ComPtr<IPropertySet> m_values;
-  std::set<String> m_used;                     // in small letters
-  std::map<String, ComPtr<IUnknown>> m_files;  // their chains; null for those that take no value
+  std::set<String> m_used;                     // in lower case
+  std::map<String, ComPtr<IUnknown>> m_files;  // the chains by path; null if a file has no such variable
 };
 
 class RecastFunction final : public RasterFunction {
@@ -166,12 +167,12 @@ HRESULT RecastFunction::Bind(Binding& binding) {
   Recasting recasting(values);
   const auto given = ObjectOf<IUnknown>(Args::Raster(binding));
   FunctionParts chain;
-  // What is not open yet may need the new values to open.
+  // A chain that is not open yet may need the new values to open.
   bool isRecast = GetFunctionParts(given, chain) && recasting.PutValues(given);
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   BasicRasterDataset* dataset = m_input.raster->view.Dataset();
   auto functionDataset = Query<IFunctionRasterDataset>(dataset);
-  // Others that read the file of a chain share what was opened, so the new values go into a dataset of its own.
+  // Other readers of the same file share the open dataset, so the new values are put into a separate one.
   ComPtr<BasicRasterDataset> own;
   if (functionDataset && !chain.function && IsFunctionDatasetFile(dataset->About().path)) {
     RETURN_IF_FAILED(binding.Check(Args::Raster, OpenRasterDataset(dataset->About().path, own)));
@@ -180,7 +181,7 @@ HRESULT RecastFunction::Bind(Binding& binding) {
     isRecast = GetFunctionParts(functionDataset, chain) && recasting.PutValues(functionDataset);
   }
   if (functionDataset && isRecast) {
-    // Types that were chosen for the former values may be too small for the new ones.
+    // Pixel types that were chosen for the previous values may be too small for the new ones.
     ForeachDatasetName(functionDataset, {.operate = [](IUnknown* member) {
                          if (const auto function = Query<BasicFunction>(member)) function->ForgetChosenType();
                          return S_OK;

@@ -1,4 +1,4 @@
-// Takes bits out of integer pixels, like the flags of a quality band, and puts them together in a new order.
+// Extracts bits from integer pixels, like the flags of a quality band, and puts them in a new order.
 #include <bit>
 #include <numeric>
 
@@ -31,7 +31,7 @@ struct ITransposeBitsFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<ITransposeBitsFunctionArguments>;
 
-// The bits of an integer pixel; a signed one continues its sign.
+// Returns the 32 bits of an integer pixel, with sign extension.
 std::uint32_t BitsOf(double value) {
   return static_cast<std::uint32_t>(static_cast<std::int32_t>(value < 0x1p31 ? value : value - 0x1p32));
 }
@@ -52,13 +52,13 @@ class TransposeBitsFunction final : public RasterFunction {
   };
   Input m_input;
   std::vector<Move> m_moves = {{0, 0}};
-  // What the bits are put into: pixels of the fill raster when there is one, else the constant.
+  // Provides all other bits: the fill raster if there is one, else the constant.
   Input m_fill;
   std::uint32_t m_constant = 0;
   bool m_inverts = false;
 };
 
-// The numbers of bits, counted from the lowest. They stay as they are when there is no such argument.
+// Reads bit numbers, where 0 is the lowest bit. Without the argument, `positions` is not changed.
 void ReadPositions(const Binding& binding, const char16_t* name, std::vector<std::int32_t>& positions) {
   const Variant value = binding.arguments.Value(name);
   if (IsEmpty(value) || (value.vt == VT_BSTR && View(value.bstrVal).empty())) return;
@@ -76,11 +76,11 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
                           u"It takes whole numbers of up to 32 bits. Of longer ones, RasterCalculator with F % 8 >= 4 "
                           u"tests bit 2.");
   }
-  // Other whole numbers have more bits or fewer, and fractions have none.
+  // Other integer types have more or fewer bits, and floating-point numbers have none.
   const rstPixelType asked = binding.AskedType();
   const OutputType type = IsInteger(asked) ? Forced(asked) : asked == rstUnknown ? Remembered(own) : Only(own);
   m_input.UseOwnSettings(
-      {.picksBands = true, .doubtful = DoubtfulNumbers::AllCodes});  // the bits of a mean say nothing
+      {.picksBands = true, .doubtful = DoubtfulNumbers::AllCodes});  // the bits of a mean have no meaning
   RETURN_IF_FAILED(binding.Describe(
       m_input, {.numbers = Numbers::Codes, .pixelType = type, .judges = Judges::Results, .picksBands = true}));
   if (binding.Typed<ITransposeBitsFunctionArguments>()) {
@@ -88,7 +88,7 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
     RETURN_IF_FAILED(BindMoves(binding));
     WarnOfLostBits(binding);
   } else {
-    m_fill = m_input;  // a bare raster stays as it is
+    m_fill = m_input;  // a raster without arguments is not changed
   }
   RasterLogMessage("TransposeBitsFunction::Bind - pixel type = " + std::to_string(own));
   return S_OK;
@@ -101,12 +101,12 @@ HRESULT TransposeBitsFunction::BindFill(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::FillRaster, m_fill, {.isOptional = true}));
   if (m_fill.raster && m_fill.BandCount() != 1 && m_fill.BandCount() < m_input.BandCount())
     return binding.Refuse(Args::FillRaster, E_BAND_COUNT);
-  if (m_fill.BandCount() == 1)  // serves all bands
+  if (m_fill.BandCount() == 1)  // it is used for all bands
     m_fill.raster = m_fill.raster->WithBands(std::vector<std::int32_t>(static_cast<std::size_t>(m_input.BandCount())));
   return S_OK;
 }
 
-// Unless something else is said, bits go to the lowest ones of the output, in their order.
+// By default, bits are moved to the lowest ones of the output, in their order.
 HRESULT TransposeBitsFunction::BindMoves(const Binding& binding) {
   std::vector<std::int32_t> from = {0};
   ReadPositions(binding, Args::InputBitPositions, from);
@@ -116,12 +116,13 @@ HRESULT TransposeBitsFunction::BindMoves(const Binding& binding) {
   if (from.size() != to.size())
     return binding.Refuse(Args::OutputBitPositions, E_FAIL, u"Each input position needs one output position.");
   m_moves.clear();
-  for (std::size_t i = 0; i < from.size(); ++i) m_moves.push_back({from[i] & 31, to[i] & 31});  // they go round
+  // Positions from 32 on start again at 0.
+  for (std::size_t i = 0; i < from.size(); ++i) m_moves.push_back({from[i] & 31, to[i] & 31});
   return S_OK;
 }
 
 void TransposeBitsFunction::WarnOfLostBits(const Binding& binding) const {
-  const bool hasConstant = !m_fill.raster && static_cast<std::int32_t>(m_constant) > 0;  // -1 is all bits of any type
+  const bool hasConstant = !m_fill.raster && static_cast<std::int32_t>(m_constant) > 0;  // -1 sets all bits of any type
   std::uint32_t bits = hasConstant ? m_constant : 0;
   for (const Move& move : m_moves) bits |= 1u << move.to;
   WarnOfCutResults(binding, {0, static_cast<double>(bits)});
@@ -143,7 +144,8 @@ HRESULT TransposeBitsFunction::Read(const Request& request, PixelBlock& out) con
   return MapRuns(operands, request, out, Store::TruncateWrap, [&](const Run<double>& run) { Transpose(run, kept); });
 }
 
-// One move after the other for a whole run, which vectorises where a loop over the moves of each pixel would not.
+// Moves one bit for a whole run of pixels before the next one, because a loop over the moves of each pixel would not be
+// vectorised.
 FOR_WIDE_VECTORS void TransposeBitsFunction::Transpose(const Run<double>& run, std::uint32_t kept) const {
   std::uint32_t bits[runLength], results[runLength];
   std::transform(run.In(0), run.In(0) + run.count, bits, BitsOf);

@@ -1,4 +1,5 @@
-// Blends a raster into a background: its holes and its surroundings fade from the nearest valid pixels to those behind.
+// Blends a raster into a background: in gaps and around the raster, pixels fade from the nearest valid ones to the
+// background.
 #include "functions/merging/BlendFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
@@ -15,13 +16,15 @@ namespace {
 
 using Args = FunctionArguments<IBlendFunctionArguments>;
 
-constexpr double rounding = 0.6;            // two fifths of a cell make another column or row
-constexpr std::int32_t mostRadius = 46340;  // whose square fits 32 bits
+constexpr double rounding = 0.6;            // two fifths of a cell add another column or row
+constexpr std::int32_t mostRadius = 46340;  // its square fits into 32 bits
 
-// A pixel where the foreground has none, from the foreground around it and the background behind it; NaN for neither.
+// Returns the value of a pixel that the foreground lacks, from the foreground pixels around it and the background; NaN
+// if there are neither.
 double Fill(const CellsAround<double>& foreground, std::int32_t radius, double background) {
   double values = 0, weights = 0, lowest = HUGE_VAL, highest = -HUGE_VAL;
-  std::int32_t nearest = radius * radius;  // corners of the square are further off, but count as at its edge
+  // The corners of the square are farther away, but count as if at this distance.
+  std::int32_t nearest = radius * radius;
   for (std::int32_t dy = -radius; dy <= radius; ++dy)
     for (std::int32_t dx = -radius; dx <= radius; ++dx) {
       const double value = foreground(dx, dy);
@@ -34,7 +37,7 @@ double Fill(const CellsAround<double>& foreground, std::int32_t radius, double b
       nearest = std::min(nearest, distance);
     }
   if (!(weights > 0)) return background;
-  // Rounding must not bring a mean below all of its numbers, as it is truncated.
+  // Rounding errors must not move the mean below all of its values, because it is truncated later.
   const double mean = std::clamp(values / weights, lowest, highest);
   if (std::isnan(background)) return mean;
   const double remaining = radius - std::sqrt(static_cast<double>(nearest)) + 1, away = remaining * remaining;
@@ -53,12 +56,13 @@ class BlendFunction final : public RasterFunction {
 
   Input m_foreground, m_background;
   std::int32_t m_radius = 5;
-  std::int32_t m_lackingOpacity = noBand;  // of the foreground, where the background has all its other bands
-  WKSEnvelope m_extent;                    // as it was asked for; the output's own is whole cells
+  // The foreground's opacity band, if the background has all other bands but not this one.
+  std::int32_t m_lackingOpacity = noBand;
+  WKSEnvelope m_extent;  // as requested; the output's extent consists of whole cells
 };
 
-// A single band beside red, green and blue comes in these: classes in their colours, and anything else in grey. So do
-// two bands of classes that have other colours. S_FALSE where the foreground stays as it is.
+// If one raster is in red, green and blue, a single band is converted to these: classes to their colours, and anything
+// else to grey. So are two bands of classes whose colours differ. S_FALSE if the foreground is not changed.
 HRESULT BlendFunction::ShareColours(const Binding& binding) {
   const std::int32_t own = WithoutOpacity(*m_foreground.raster)->BandCount();
   const std::int32_t behind = WithoutOpacity(*m_background.raster)->BandCount();
@@ -135,7 +139,7 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
   if (out.Bands() != m_foreground.BandCount()) return S_FALSE;
   if (type == rstS8 || !IsReal(type) || out.Type() < rstU8 || out.Type() == rstS8 || !IsReal(out.Type()))
     return E_NOTIMPL;
-  // The radius is in the foreground's pixels, of which a coarser one covers several.
+  // The radius is in pixels of the foreground. A larger pixel of the reader covers several of them.
   const double covered = request.grid.CellWidth() / m_foreground.raster->view.grid.CellWidth();
   const auto radius = static_cast<std::int32_t>(std::round(m_radius / std::max(covered, 1.0)));
   if (std::max(out.Width(), out.Height()) > std::numeric_limits<std::int32_t>::max() - 2 * radius) return E_INVALIDARG;
@@ -143,7 +147,7 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
   if (m_background.raster)
     RETURN_IF_FAILED(m_background.Read(request, out, out.Bands(), m_background.PixelType(), background));
 
-  // A reader on cells of its own may look beyond the extent.
+  // A reader with another grid may request pixels outside the extent.
   const double firstColumn = std::floor((m_extent.xmin - request.X(0)) / request.grid.CellWidth());
   const double lastColumn = std::ceil((m_extent.xmax - request.X(0)) / request.grid.CellWidth());
   const double firstRow = std::floor((request.Y(0) - m_extent.ymax) / request.grid.CellHeight());
@@ -156,7 +160,8 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
     if (background) LoadPixelsOrNaN(*background, isOpaque ? 0 : at.band, pixel, 1, &value);
     return isOpaque && !std::isnan(value) ? opaque : value;
   };
-  // By band: classes have nothing between them, and a raster of a single one does not show that it holds any.
+  // Determined for each band, because classes cannot be averaged. A raster with a single class does not show that it
+  // has classes.
   std::vector<bool> mixes;
   for (const BandOf& band : m_foreground.raster->view.bands) mixes.push_back(!MayBeCodes(band, request.output));
   for (std::size_t band = 0; m_background.raster && band < mixes.size(); ++band)

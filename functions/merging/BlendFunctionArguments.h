@@ -16,7 +16,7 @@ struct IBlendFunctionArguments : ArgumentsInterface {
            .help =
                u"Within this distance, in pixels, values are estimated from the foreground, also in gaps and beyond "
                u"its edge; 0 fills gaps with the background as it is.")
-  // In the raster's reference unless it has its own.
+  // In the raster's spatial reference unless it has its own.
   ARGUMENT(
       IEnvelope*, Extent, .resolves = false,
       .help = u"Area that the output covers; missing: the foreground's, wider by Radius when there is a background.")

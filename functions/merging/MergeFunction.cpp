@@ -1,4 +1,4 @@
-// Shows the features that the functions of a catalog's items find as one collection.
+// Merges the features that the functions of a catalog's items return into one collection.
 #include "framework/EnumRecordSet.h"
 #include "framework/QueriedFeatures.h"
 #include "functions/merging/MergeFunctionArguments.h"
@@ -29,10 +29,10 @@ class MergeFunction final : public RasterFunction {
 
   Input m_input;
   ComPtr<ITable> m_items;
-  ComPtr<IFields> m_fields;  // null when no item tells them
+  ComPtr<IFields> m_fields;  // null if no item defines them
 };
 
-// One walk through the features at a time.
+// Allows only one query at a time.
 class MergeObject final : public FunctionObject<MergeFunction, IMergeFunction, IVectorizationFunction2> {
  public:
   using FunctionObject::FunctionObject;
@@ -70,15 +70,15 @@ class MergeObject final : public FunctionObject<MergeFunction, IMergeFunction, I
 
   String m_text;
   ComPtr<IUnknown> m_object;
-  std::int64_t m_count = noCount;  // of all features, once somebody has asked
-  ComPtr<IEnumRecordSet2> m_walk;  // null: no query is running
+  std::int64_t m_count = noCount;  // of all features, after the first request
+  ComPtr<IEnumRecordSet2> m_walk;  // null if no query is running
   ComPtr<IVectorizationFunction2> m_source;
-  std::int64_t m_item = -1;  // whose features these are
+  std::int64_t m_item = -1;  // the item whose features are being read
 };
 
 // ---- Bind
 
-// A table of items is shown by a mosaic, like any other.
+// A table of items is opened with a mosaic.
 HRESULT OpenMosaic(const Variant& catalog, ComPtr<BasicRasterDataset>& out) {
   ComPtr<Raster> raster;
   ComPtr<ITable> table;
@@ -139,7 +139,7 @@ HRESULT MergeObject::GetRecordSets(IQueryFilter* filter, IPropertySet* propertie
   });
 }
 
-// The smallest or largest value of a field; 0 when there is none.
+// Returns the smallest or the largest value of a field; 0 if there is none.
 double ExtremeOf(ITable& table, const char16_t* name, bool isLargest) {
   std::int32_t field = -1;
   std::optional<double> extreme;
@@ -177,7 +177,8 @@ HRESULT MergeObject::GetFields(IFields** out) {
   return bound && bound->FeatureFields() ? HandOut(bound->FeatureFields(), out) : E_FAIL;
 }
 
-// Where each merged field stands in another set; 0 or less: it is not copied. The first field is the set's identifier.
+// Finds the index of each merged field in another set. Fields with 0 or less are not copied: the first field is the
+// set's identifier.
 HRESULT MapFields(IFields& merged, IFields& from, std::vector<std::int32_t>& out) {
   std::int32_t count = 0;
   RETURN_IF_FAILED(merged.get_Count(&count));
@@ -249,7 +250,7 @@ HRESULT MergeObject::GetRecords(IQueryFilter* filter, IPropertySet* properties, 
   return Merge(sets, out);
 }
 
-// ---- one feature after the other
+// ---- iteration over features
 
 HRESULT MergeObject::BeginQuery(IQueryFilter* filter, IPropertySet* properties) {
   ComPtr<IEnumRecordSet> sets;
@@ -309,7 +310,7 @@ HRESULT MergeObject::get_SelectedIdentifiers(IIdentifierSet** out) {
     while ((result = m_walk->NextFunction(nullptr, &source)) == S_OK) {
       ComPtr<IIdentifierSet> own;
       const auto features = source.Query<IVectorizationFunction2>();
-      if (!features) continue;  // as in a walk, such an item has none
+      if (!features) continue;  // such an item has no features, as in a query
       if (result = features->get_SelectedIdentifiers(&own); Failed(result)) break;
       if (const auto identifiers = own.Query<IdentifierSet>())
         all->values.insert(identifiers->values.begin(), identifiers->values.end());

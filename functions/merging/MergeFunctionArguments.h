@@ -20,9 +20,9 @@ class MergeFunctionArguments final : public FunctionArguments<IMergeFunctionArgu
  public:
   using FunctionArguments::FunctionArguments;
 
-  // A path is opened.
+  // Opens the catalog if it is a path.
   HRESULT get_Catalog(IUnknown** out) override;
-  // Nothing in them refers to the row of a catalog.
+  // The arguments do not refer to the row of a catalog.
   HRESULT Resolve(IRow*, IPropertySet*) override { return S_FALSE; }
   HRESULT Update(IRow*, IPropertySet*, IRasterFunctionArguments*) override { return S_FALSE; }
 

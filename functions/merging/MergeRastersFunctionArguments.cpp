@@ -12,7 +12,7 @@ namespace tovi {
 constexpr std::int16_t newestVersion = 2;
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, -1, newestVersion};
 
-// "tiles/*.tif" stands for all rasters of that kind.
+// A pattern like "tiles/*.tif" is replaced by all rasters that match.
 static ComPtr<IArray> NamesOf(std::span<const String> paths) {
   const ComPtr<IArray> names = MakeObjectArray();
   for (const String& path : paths)
@@ -20,7 +20,7 @@ static ComPtr<IArray> NamesOf(std::span<const String> paths) {
   return names;
 }
 
-// Whether a list is only a place for one, as Unpack leaves it.
+// Whether the value is only the placeholder variable that Unpack creates for an empty list.
 static bool IsOpenPlace(IUnknown* list, const ArgumentRow& row) {
   const auto variable = Query<IRasterFunctionVariable>(list);
   BString name;
@@ -38,7 +38,7 @@ static HRESULT Pack(IUnknown* given, const ArgumentRow& row, bool clearDirty, Va
   return CompressBuffer(stream, out);
 }
 
-// An empty list leaves the place open for one.
+// An empty list becomes a placeholder variable.
 static HRESULT Unpack(const Variant& packed, const ArgumentRow& row, Variant& out) {
   ComPtr<IStream> stream;
   ComPtr<IUnknown> list;
@@ -109,7 +109,7 @@ HRESULT MergeRastersFunctionArguments::GetAllProperties(VARIANT* names, VARIANT*
 
 HRESULT MergeRastersFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
   RETURN_IF_FAILED(FunctionArguments::FromJSON(json, mapper));
-  bool isSet = false;  // hosts read it as a 16-bit number
+  bool isSet = false;  // hosts read it as a 16-bit integer
   return TryGet(json, WithoutDimensions, isSet) ? PutValue(WithoutDimensions, Variant(ToVariantBool(isSet))) : S_OK;
 }
 

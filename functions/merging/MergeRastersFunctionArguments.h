@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// The typed gets answer arrays of objects, whatever form a list was given in, and put them in its place.
+// The typed getters return arrays of objects, in whichever form a list was given, and replace the value by them.
 struct IMergeRastersFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8223C812-31C2-4BFD-8C4E-D8E4D53F6A94"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters)
@@ -37,7 +37,7 @@ class MergeRastersFunctionArguments final : public FunctionArguments<IMergeRaste
   HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
   HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
-  // A stream holds the two lists apart from the other values, each of them packed.
+  // A stream contains the two lists separately from the other values, and compressed.
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
 

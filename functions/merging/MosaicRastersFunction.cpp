@@ -1,5 +1,5 @@
-// Mosaics a list of rasters: the mosaic function over a catalog that is made of the list. Of cubes, each slice that
-// they have in common is a mosaic; one cube alone stands for the list of its slices.
+// Mosaics a list of rasters by applying the mosaic function to a catalog of the list. For multidimensional rasters,
+// each common slice is mosaicked. A single multidimensional raster is replaced by the list of its slices.
 #include "functions/merging/MosaicRastersFunctionArguments.h"
 #include "functions/merging/RasterListCatalog.h"
 #include "module/ObjectMap.h"
@@ -39,7 +39,7 @@ class MosaicRastersFunction final : public RasterFunction {
 
   const ComPtr<IMosaicFunction>& Mosaic() const { return m_function; }
   const std::vector<ComPtr<BasicRasterDataset>>& Chains() const { return m_chains; }
-  // The mosaic has looked at the rasters, but is no function of the user's.
+  // Adds the warnings of the internal mosaic function, which users do not see.
   const std::vector<String>& WithThoseOfMosaic(const std::vector<String>& warnings) const {
     const std::vector<String>* all = &warnings;
     m_warnings.Get(all, [&](std::vector<String>& fresh) {
@@ -56,7 +56,7 @@ class MosaicRastersFunction final : public RasterFunction {
                       RasterListCatalog& out) const;
   HRESULT MakeMosaic(Binding& binding, std::int32_t count);
   HRESULT CompleteInfo(const Binding& binding, ComPtr<IRasterInfo3>& info) const;
-  // Whether its numbers are those of the rasters, where these have classes.
+  // Whether the mosaic can contain the classes of the rasters.
   bool HoldsClasses() const {
     return AreOfInput(NumbersOf(m_operator)) && (!m_mosaic.raster || m_mosaic.BandCount() == 1);
   }
@@ -65,7 +65,7 @@ class MosaicRastersFunction final : public RasterFunction {
 
   ComPtr<IMosaicFunction> m_function;
   rstMosaicOperatorType m_operator = rstMosaicFirst;
-  std::vector<ComPtr<BasicRasterDataset>> m_chains;  // of the list
+  std::vector<ComPtr<BasicRasterDataset>> m_chains;  // the function chains in the list
   Input m_mosaic;
   Lazy<std::vector<String>> m_warnings;
 };
@@ -148,8 +148,8 @@ HRESULT MosaicRastersFunction::MakeMosaic(Binding& binding, std::int32_t count) 
   return S_OK;
 }
 
-// What is given counts, like the cells of another raster. What it leaves open follows from the rasters of the list, as
-// it does without it.
+// A given RasterInfo takes precedence, like the cells of another raster. Missing parts are derived from the rasters of
+// the list, as without it.
 HRESULT MosaicRastersFunction::CompleteInfo(const Binding& binding, ComPtr<IRasterInfo3>& info) const {
   const auto given = Args::RasterInfo(binding).Query<IRasterInfo3>();
   if (!given) return S_OK;
@@ -167,12 +167,13 @@ HRESULT MosaicRastersFunction::CompleteInfo(const Binding& binding, ComPtr<IRast
   info->get_SpatialReference(&reference);
   info->get_CellSize(&cell);
   const PointPair size = cell ? CoordsOf(cell) : PointPair();
-  if (IsValidSpatialReference(reference) || (size.x > 0 && size.y > 0)) return S_OK;  // cells of another map differ
+  // Cell sizes of another map differ.
+  if (IsValidSpatialReference(reference) || (size.x > 0 && size.y > 0)) return S_OK;
   return ofRasters->get_CellSize(&cell) == S_OK ? info->put_CellSize(cell) : S_OK;
 }
 
-// For a host that wants them in place of their colours, where nobody has said how many bands there are. The arguments
-// then say it, so that a saved chain is the same to every host.
+// Keeps classes for a host that prefers them to their colours, unless the band count was specified. The result is
+// stored in the arguments, so that a saved chain has the same output in every host.
 void MosaicRastersFunction::KeepClasses(Binding& binding, const RasterListCatalog& catalog, IRasterInfo3& info) const {
   ComPtr<IUnknown> colours;
   const std::int32_t bands = Ask(&info, &IRasterInfo::get_BandCount);
@@ -191,7 +192,8 @@ void MosaicRastersFunction::KeepClasses(Binding& binding, const RasterListCatalo
   }
 }
 
-// Whether each cube shows a part of what those before it do. Others that share no time make no map together.
+// Whether each multidimensional raster overlaps the previous ones. If they neither overlap nor share times, they do not
+// form a map.
 bool ShowOnePlace(std::span<const ComPtr<Raster>> cubes) {
   constexpr double leastOfCell = 0.5;
   const Grid& first = cubes.front()->view.grid;
@@ -209,7 +211,8 @@ bool ShowOnePlace(std::span<const ComPtr<Raster>> cubes) {
   return true;
 }
 
-// A dimension like levels, of which one cube has several and another lacks it; null for none.
+// Returns a dimension, like levels, of which one raster has several values while another lacks it; null if there is
+// none.
 const CubeDimension* FindLacked(std::span<const CubeInfo* const> cubes) {
   for (const CubeInfo* cube : cubes)
     for (const CubeVariable& variable : cube->variables)
@@ -222,8 +225,8 @@ const CubeDimension* FindLacked(std::span<const CubeInfo* const> cubes) {
   return nullptr;
 }
 
-// The slices in place of a cube that is listed alone, or of several that are a series together. Its variables are
-// different things: each has a mosaic of its own.
+// Replaces a single multidimensional raster, or several that form one series, by their slices. Each variable gets its
+// own mosaic.
 HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr<MultidimensionalInfo>& variables,
                    std::vector<Input>& whole) {
   std::vector<ComPtr<Raster>> cubes;
@@ -248,8 +251,8 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
   for (const CubeInfo* info : infos) all.Add(*info);
   WarnOfJoinedDimensions(binding, all);
   rasters.clear();
-  // By the first cube that has it: a file's last hour may be the first one of the next. One file may have several
-  // scenes of a day.
+  // Each slice comes from the first raster that contains it, because the last hour of one file may be the first of the
+  // next. One file may have several scenes of the same day.
   std::map<std::tuple<String, double, double>, std::size_t> known;
   for (std::size_t i = 0; i < cubes.size(); ++i) {
     whole.emplace_back().raster = cubes[i];
@@ -265,7 +268,7 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
   return S_OK;
 }
 
-// Sums are those of what was measured, which has fractions where the rasters state a scale.
+// Sums are computed from unpacked values, which have fractions if the rasters have a scale.
 HRESULT MakeRoomForMeasured(const Variant& first, IRasterInfo3& info) {
   ComPtr<Raster> raster;
   rstPixelType type = rstUnknown;
@@ -274,7 +277,7 @@ HRESULT MakeRoomForMeasured(const Variant& first, IRasterInfo3& info) {
   return info.put_PixelType(CommonPixelType(type, rstF32));
 }
 
-// The info of a mosaic on the rasters' own cells; null where the grid's are no larger.
+// Returns the info of a mosaic with the rasters' own cell size; null if the grid's cells are not larger.
 HRESULT InfoOfFinerCells(const RasterListCatalog& catalog, IRasterInfo3& stated, const Grid& grid,
                          ComPtr<IRasterInfo3>& out) {
   constexpr double rounding = 1 + 1e-6;
@@ -298,13 +301,13 @@ HRESULT InfoOfFinerCells(const RasterListCatalog& catalog, IRasterInfo3& stated,
   return out->put_MdInfo(slices);
 }
 
-// A pixel that is larger than the rasters' cells may lie across a seam, and counts those of both sides.
+// A pixel that is larger than the rasters' cells may lie on a seam, and is computed from the cells on both sides.
 HRESULT MosaicRastersFunction::OpenMosaic(Binding& binding, const RasterListCatalog& catalog,
                                           const ComPtr<IRasterInfo3>& info) {
   const ComPtr<IRasterFunctionArguments> arguments = NewArgumentsOf(u"MosaicFunction");
   if (!arguments) return REGDB_E_CLASSNOTREG;
   RETURN_IF_FAILED(arguments->PutValue(u"Catalog", Variant(static_cast<ITable*>(catalog.table))));
-  // Rasters of any cells fit equally well, so that only the order of the list counts.
+  // All cell sizes are treated alike, so that only the order of the list matters.
   RETURN_IF_FAILED(arguments->PutValue(u"CellSizeTolerance", Variant(0.0)));
   ComPtr<BasicRasterDataset> dataset;
   const auto make = [&](const ComPtr<IRasterInfo3>& with) {
@@ -326,7 +329,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   if (rasters.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
   for (Variant& raster : rasters) raster = binding.InAskedType(raster);
   ComPtr<MultidimensionalInfo> variables;
-  std::vector<Input> joined;  // cubes whose slices are listed
+  std::vector<Input> joined;  // multidimensional rasters whose slices are in the list
   RETURN_IF_FAILED(ListSlices(binding, rasters, variables, joined));
   RasterListCatalog catalog;
   RETURN_IF_FAILED(OpenCatalog(binding, rasters, variables != nullptr, catalog));
@@ -339,7 +342,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(CompleteInfo(binding, info));
   KeepClasses(binding, catalog, *info);
   if (variables) RETURN_IF_FAILED(info->put_MdInfo(variables->Identity()));
-  // It is a part of this function, and computes in the type that is asked of this one.
+  // The internal mosaic computes in the pixel type that was requested for this function.
   m_function.Query<IRasterFunction>()->put_PixelType(binding.PixelType());
   RETURN_IF_FAILED(OpenMosaic(binding, catalog, info));
   std::vector<Input> cubes(catalog.cubes.size());
@@ -348,14 +351,14 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   for (const Input& cube : cubes) RETURN_IF_FAILED(TakePackingOf(*cubes.front().raster, *cube.raster));
   RETURN_IF_FAILED(binding.Describe(m_mosaic, {.numbers = Numbers::All,
                                                .cells = Cells::OfReaderOnAnyMap,
-                                               .kinds = m_mosaic.raster->view.Kinds(),  // sums of codes are none
+                                               .kinds = m_mosaic.raster->view.Kinds(),  // sums of codes are not codes
                                                .judges = JudgesOf(m_operator, false),
                                                .picksBands = true}));
   binding.TakeFactsOf(catalog.facts);
-  // Rasters without opacity are opaque in it.
+  // In the mosaic, rasters without opacity are opaque.
   if (const std::int32_t band = FindOpacity(*m_mosaic.raster); band != noBand)
     binding.State(band, &BandFacts::colour, m_mosaic.raster->FactsOf(band).colour);
-  if (HoldsClasses()) {  // the mosaic has looked at a few of the rasters only
+  if (HoldsClasses()) {  // the mosaic has only opened a few of the rasters
     ComPtr<IUnknown> colours, table;
     catalog.info->get_Colormap(&colours);
     catalog.info->get_AttributeTable(&table);

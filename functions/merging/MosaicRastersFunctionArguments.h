@@ -1,4 +1,4 @@
-// Arguments of the mosaic rasters function, and what hosts ask of it.
+// Arguments of the mosaic rasters function, and its interface for hosts.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -9,7 +9,7 @@ namespace tovi {
 struct IMosaicRastersFunctionImpl : Interface<> {
   static constexpr GUID iid = "A2F3A6FE-38A0-49D7-8640-5131604F06C7"_guid;
   virtual HRESULT get_Catalog(IUnknown** out) = 0;
-  // Shows one row of the catalog only, and hands out its raster when that is wanted; 0 shows all again.
+  // Shows only one row of the catalog, and returns its raster if `out` is not null; 0 shows all again.
   virtual HRESULT LockRaster(std::int32_t row, IRasterDataset** out) = 0;
 };
 
@@ -23,7 +23,7 @@ struct IMosaicRastersFunctionArguments : ArgumentsInterface {
                .help =
                    u"The cells and the extent of the mosaic, or a raster that has them; missing: the finest raster "
                    u"gives the cells.")
-  // Hosts put these by their names.
+  // Hosts set these by name.
   ARGUMENT_ROW(
       String, CacheFile, .name = u"_cachefile", .kind = ArgumentKind::Place,
       .help = u"File that keeps what is known about the rasters, so that they need not all be opened the next time.")

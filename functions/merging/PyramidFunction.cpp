@@ -1,5 +1,5 @@
-// Rasters of one scene at several cell sizes, shown as one. A reader that wants coarse cells gets them from the raster
-// that has them.
+// Combines rasters of one scene with different cell sizes. Readers with large cells get the pixels of the raster with
+// that cell size.
 #include "functions/merging/PyramidFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
@@ -9,7 +9,7 @@ namespace {
 
 using Args = FunctionArguments<IPyramidFunctionArguments, IPyramidFunctionArguments2>;
 
-// One size for each raster; fewer when the levels do not know all.
+// Returns one cell size per raster; fewer if the levels do not contain all.
 std::vector<PointPair> CellSizesOf(IRasterLODInfos& levels, std::size_t most) {
   std::vector<PointPair> sizes;
   PointPair size;

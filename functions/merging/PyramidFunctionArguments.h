@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// An earlier form, in which hosts ask for one raster. It has no answer.
+// An earlier interface, in which hosts request a single raster. It is not implemented.
 struct IPyramidFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "D3DE7D9C-E048-489B-BB2E-09A5191CE5C3"_guid;
   virtual HRESULT get_Raster(IUnknown**) { return E_NOTIMPL; }

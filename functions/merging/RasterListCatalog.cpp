@@ -21,7 +21,7 @@
 
 namespace tovi {
 
-// "z12345678_9ABC_…y": a new name for each catalog that any database takes.
+// Returns a unique name that is valid in any database, like "z12345678_9ABC_…y".
 static String NewCatalogName() {
   String name = StringFromGUID(CreateGuid());
   std::ranges::replace(name, u'-', u'_');
@@ -45,20 +45,20 @@ static ComPtr<Fields> CatalogFields(ComPtr<ISpatialReference> reference, bool ha
   return fields;
 }
 
-// What the dataset says, else the outline of its extent.
+// Returns the dataset's footprint, or else the outline of its extent.
 static HRESULT OutlineOf(const Raster& raster, ISpatialReference* reference, ComPtr<IGeometry>& out) {
   auto outline = ObjectOf<IGeometry>(raster.Property(c_name_Footprint));
   if (!outline) RETURN_IF_FAILED(ComputeFootprint(raster, 0, &outline, nullptr));
   return ProjectShape(outline, reference, out);
 }
 
-// Whose slice the raster is.
+// Returns the variable to which the raster's slice belongs.
 static String VariableOf(const Raster& raster) {
   const std::vector<SliceDefinition::Entry>& slices = raster.view.slices.entries;
   return raster.view.slicesAreFixed && !slices.empty() ? slices.front().variable : String();
 }
 
-// S_FALSE for a raster that lies wholly beyond the globe, or the reference's part of it.
+// S_FALSE for a raster that is completely outside the globe, or outside the area of the spatial reference.
 static HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* reference, PointPair& cell, RowValues& out) {
   const Grid& grid = raster->view.grid;
   WKSEnvelope extent = grid.extent;
@@ -83,7 +83,8 @@ static HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* referenc
   return S_OK;
 }
 
-// Cells of one size come out of another map up to a hundredth larger or smaller, as in neighbouring zones.
+// Cells of the same size may differ by up to a hundredth after projection from another map, like a neighbouring UTM
+// zone.
 constexpr double sizeOnOtherMaps = 0.99;
 
 static bool AreFiner(const PointPair& cells, const PointPair& others) {
@@ -94,7 +95,7 @@ constexpr std::string_view signature = "catalog of a list of rasters, 3\n";
 constexpr const char16_t *rastersName = u"_rs", *catalogName = u"_rcn", *infoName = u"_info", *factsName = u"_facts",
                          *sunName = u"_oneSun", *lightName = u"_oneLight", *pictureName = u"_pictureType";
 
-// Where the raster can be found again; empty when nothing leads there.
+// Returns the path or the name with which the raster can be opened again; empty if there is none.
 static String PlaceOf(const Variant& listed) {
   const Variant source = Dereference(listed);
   if (source.vt == VT_BSTR) return FullPath(View(source.bstrVal));
@@ -130,7 +131,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     RETURN_IF_FAILED(ShareGround(std::vector{opened.front()->Copy(), raster}));
     if (type != raster->view.pixelType) type = CommonPixelType(type, raster->view.pixelType);
     const ComPtr<Raster> shown = WithoutOpacity(*raster);
-    RETURN_IF_FAILED(TakePackingOf(*like, *shown));  // as the mosaic will read it
+    RETURN_IF_FAILED(TakePackingOf(*like, *shown));  // as the mosaic reads it
     joined.Add(*shown);
     classes.Add(*raster);
     if (raster->BandCount() > 1 || !ColormapOf(*raster->view.Dataset()))

@@ -1,4 +1,4 @@
-// A list of rasters as a catalog: one row each, with the raster, its outline and what a mosaic sorts by.
+// Creates a catalog from a list of rasters: each row has a raster, its outline and the fields by which a mosaic sorts.
 #pragma once
 
 #include "platform/host/rasters/RasterInfo.h"
@@ -9,39 +9,40 @@
 namespace tovi {
 
 struct RasterListCatalog {
-  ComPtr<BasicTable> table;  // null: there is none
-  // The finest raster's cells, a type that holds all pixels, the first number for NoData that a raster states, and the
-  // classes that they share.
+  ComPtr<BasicTable> table;  // null if there is no catalog
+  // The cell size of the finest raster, a pixel type that can hold all pixels, the first NoData value of a raster, and
+  // the classes that all share.
   ComPtr<IRasterInfo3> info;
-  std::vector<ComPtr<Raster>> cubes = {};  // those of the list that have slices
+  std::vector<ComPtr<Raster>> cubes = {};  // those in the list that have slices
   std::vector<ComPtr<BasicRasterDataset>> chains = {};
   JoinedFacts facts = {};
-  rstPixelType pictureType = rstUnknown;  // where one number has several colours: of a mosaic that shows these
+  rstPixelType pictureType = rstUnknown;  // of a mosaic in colours, if rasters use different colours for the same value
   PlacesTogether places = {};
-  double turn = 0;  // of directions on that map, in degrees
+  double turn = 0;  // rotation of directions on that map, in degrees
 };
 
-// In the reference of the first raster that has one. A failure is that of opening a raster; `failed` tells which.
-// Slices of several variables are kept apart by a field for these.
+// The catalog is in the spatial reference of the first raster that has one. If a raster cannot be opened, returns its
+// error, and its index in `failed`. If there are slices of several variables, a field tells them apart.
 HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariables, RasterListCatalog& out,
                               std::size_t& failed);
 
-// A file that keeps the catalog, so that the next Bind need not open all rasters. Nothing is done to a file that is no
-// such cache.
+// A file that stores the catalog, so that the next Bind need not open all rasters. Files that are not such a cache are
+// never changed.
 class CatalogFile {
  public:
-  // Rasters without a place of their own, like pixels in memory, cannot be found again and are not kept.
+  // Rasters that are not stored anywhere, like pixels in memory, cannot be opened again, and are not saved.
   CatalogFile(const String& path, std::span<const Variant> rasters);
 
-  // Empty unless the file has a catalog of these rasters and none of them has changed since.
+  // Empty unless the file has a catalog of these rasters, and none of them has changed since.
   RasterListCatalog Load() const;
-  // A file that cannot be written is none. Cubes must be opened anyway to tell their slices, and are not kept.
+  // Ignores errors when writing. Multidimensional rasters are not saved, because they must always be opened to read
+  // their slices.
   void Save(const RasterListCatalog& catalog) const;
 
  private:
   bool IsOurs() const;
 
-  String m_path;  // empty: there is no cache
+  String m_path;  // empty if there is no cache
   std::vector<String> m_places;
 };
 

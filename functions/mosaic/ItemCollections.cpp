@@ -14,7 +14,7 @@ static String TextIn(Row& row, std::int32_t field) {
   return text;
 }
 
-// The field that a variable's name, or else one of its aliases, refers to. The raster itself is no such field.
+// Returns the field that the variable's name or one of its aliases refers to, except for the raster itself.
 static std::optional<FieldReference> ReferenceOf(const TemplateVariable& variable) {
   std::vector<String> names{variable.name};
   names.insert(names.end(), variable.aliases.begin(), variable.aliases.end());
@@ -59,7 +59,7 @@ HRESULT ItemCollections::MakeArguments(ComPtr<IRasterFunctionArguments>& out) co
   return S_OK;
 }
 
-// "@Field.Date[Pan]" is the date of the item with the tag Pan, "@Field.Date[]" the dates of all.
+// "@Field.Date[Pan]" is the date of the item with the tag Pan, and "@Field.Date[]" the list of all dates.
 void ItemCollections::TakeFieldValues(Row& row, IRasterFunctionArguments& arguments) const {
   for (const FieldVariable& variable : m_variables) {
     Variant value, earlier;

@@ -1,4 +1,4 @@
-// Items that a template takes together: one raster for each group of a catalog.
+// Combines the items that a template processes together: returns one raster for each group of a catalog.
 #pragma once
 
 #include <list>
@@ -13,8 +13,8 @@ class ItemCollections {
   ItemCollections(const MosaicItems& items, const MosaicSettings& settings, const ItemRequest& request)
       : m_items(items), m_settings(settings), m_request(request) {}
 
-  // One raster for each value of the template's group field; rows whose value is "*" belong to every group. S_FALSE
-  // when the item function is not for groups. Items that cannot be opened are reported and left out.
+  // Returns one raster for each value of the template's group field. Rows with the value "*" belong to every group.
+  // S_FALSE if the item function is not a group template. Items that cannot be opened are reported and skipped.
   HRESULT MakeRasters(ICursor& rows, std::int32_t most, std::vector<ComPtr<Raster>>& out);
 
  private:
@@ -23,9 +23,9 @@ class ItemCollections {
     ComPtr<IGeometry> footprint;  // of its first item
     std::vector<String> tags;
     std::vector<Variant> rasters;
-    ComPtr<IRasterFunctionArguments> arguments;  // with what the items' rows say
+    ComPtr<IRasterFunctionArguments> arguments;  // including values from the items' rows
   };
-  // A variable of the template that takes the value of a field.
+  // A variable of the template whose value comes from a field.
   struct FieldVariable {
     String name, key;
     std::int32_t field;

@@ -1,4 +1,4 @@
-// Where a catalog keeps what a mosaic has to know of its items.
+// The fields of a catalog that a mosaic uses.
 #pragma once
 
 #include "functions/mosaic/MosaicSettings.h"
@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// Positions among the table's fields; -1 for those that it lacks.
+// Indices of the table's fields; -1 for missing ones.
 struct ItemFields {
   ItemFields(const Fields& fields, const MosaicSettings& settings);
 
@@ -18,12 +18,12 @@ struct ItemFields {
   std::int32_t centerX, centerY, centerZ, nadirX, nadirY;
 };
 
-ComPtr<ISpatialReference> ReferenceOfShapes(const Fields& fields);  // null without shapes
-// The whole number in a field of the row; `otherwise` when there is none.
+ComPtr<ISpatialReference> ReferenceOfShapes(const Fields& fields);  // null if there are no shapes
+// Returns the integer in a field of the row, or `otherwise` if there is none.
 std::int32_t WholeNumber(IRow& row, std::int32_t field, std::int32_t otherwise);
 
 enum ItemCategory : std::int32_t { toviItemPrimary = 1 };
-// Whether items of this category take part at all.
+// Whether items of this category are shown at all.
 constexpr bool IsDrawn(std::int32_t category) { return category != 0 && category != 5 && category != 254; }
 
 }  // namespace tovi

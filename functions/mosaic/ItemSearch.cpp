@@ -8,8 +8,8 @@
 
 namespace tovi {
 
-constexpr std::int32_t ownCellSizePreference = 4;  // the search serves the mosaic's own cells, whatever is asked
-// How much finer cells count against an item, by the preference.
+constexpr std::int32_t ownCellSizePreference = 4;  // searches with the mosaic's own cell size, whatever is requested
+// How much finer cells count against an item, by level preference.
 constexpr double finerFactors[] = {0.5, 1.0, 0.01, 0.99, 0.01};
 constexpr std::size_t mostTags = 99;
 constexpr std::size_t shortList = 1000;
@@ -37,7 +37,7 @@ static void LogFailure(const char* what, HRESULT code, const String* sortFields,
   RasterLogMessage(line + ", where clauses: " + WideToNarrow(clause.c_str()) + ", " + WideToNarrow(own.c_str()));
 }
 
-// The rows of a filter that also lie in another set.
+// Keeps only the rows of a filter that are also in another set.
 static void RestrictTo(IIdentifierSet* identifiers, QueryFilter::Terms& terms) {
   const auto more = Query<IdentifierSet>(identifiers);
   if (!more) return;
@@ -119,7 +119,7 @@ String MakeTagClause(const Fields& fields, IRasterFunctionTemplate* itemTemplate
 
 // ---- order
 
-// Fields that rule out others stand in front: the host's own order, then how well the cells fit.
+// Fields with priority come first: the host's own order, then the cell size.
 String ItemSearch::SortFields(const WKSEnvelope& area) const {
   const auto name = [&](std::int32_t field) {
     return field < 0 ? TextView() : TextView((*m_catalog->TableFields())[field].name);
@@ -150,7 +150,7 @@ String ItemSearch::SortFields(const WKSEnvelope& area) const {
   return Join({list, places}, u",");
 }
 
-// A text is a date, a year, or the number that it begins with. Without a value all are compared with 0.
+// A text may be a date, a year, or begin with a number. Without a value, items are compared with 0.
 void ItemSearch::PutBaseValue(MosaicSort& sort) const {
   const Variant& base = m_settings.orderBaseValue;
   const double number = NumberOf(base);
@@ -163,13 +163,13 @@ void ItemSearch::PutBaseValue(MosaicSort& sort) const {
   if (const double first = ToDouble(text); std::isnan(number) && !std::isnan(first)) sort.baseValue = first;
 }
 
-// Distances are measured to this point. False when there is none.
+// Finds the point to which distances are measured. False if there is none.
 bool ItemSearch::FindReferencePoint(const WKSEnvelope& area, MosaicSort& sort) const {
   WKSPoint point = m_corner;
   double z = noCoordinate;
   if (m_settings.method == toviMosaicViewpoint) {
     if (!m_settings.viewpoint) return false;
-    ComPtr<IMapPoint> placed;  // a copy: the host's own stays where it is
+    ComPtr<IMapPoint> placed;  // a copy, because the host's own point must not change
     if (Failed(CloneAs(m_settings.viewpoint.Get(), &placed)) ||
         Failed(placed->Project(ReferenceOfShapes(*m_catalog->TableFields()))))
       return false;
@@ -195,13 +195,13 @@ bool ItemSearch::FindReferencePoint(const WKSEnvelope& area, MosaicSort& sort) c
   return true;
 }
 
-// A blend begins with what lies below.
+// A blend begins with the lowest item.
 bool ItemSearch::IsReversed(const ItemQuery& query) const {
   const bool isUpward = m_settings.method == toviMosaicSeamline || m_settings.isAscending;
   return isUpward == (query.operatorType == rstMosaicBlend);
 }
 
-// False when the method's fields are missing: the table then sorts by its own comparison.
+// False if the method's fields are missing: the table then sorts with its default comparison.
 bool ItemSearch::PrepareSort(const ItemQuery& query, double cellSize, bool comparesZ, MosaicSort& sort) const {
   if (m_settings.method == toviMosaicLockRaster) {
     if (m_fields.lock < 0) return false;

@@ -1,4 +1,4 @@
-// Finds the items of a catalog that belong into a place at a cell size, in the order of the mosaic's method.
+// Finds the items of a catalog for an area and a cell size, in the order that the mosaic's method defines.
 #pragma once
 
 #include "functions/mosaic/ItemFields.h"
@@ -8,18 +8,18 @@ namespace tovi {
 
 struct IRasterFunctionTemplate;
 
-// What is asked of one search.
+// The parameters of one search.
 struct ItemQuery {
-  IQueryFilter* filter;              // never changed
-  PointPair cellSize;                // in the catalog's units; below 0: any
-  std::int32_t levelPreference = 0;  // which of two levels serves a cell size between them, 0 to 4
-  WKSEnvelope area;                  // of all that is asked for, in the catalog's coordinates; empty for none
+  IQueryFilter* filter;              // not modified
+  PointPair cellSize;                // in the catalog's units; negative for any
+  std::int32_t levelPreference = 0;  // which of two levels is used for a cell size between them, from 0 to 4
+  WKSEnvelope area;                  // the whole requested area, in the catalog's coordinates; empty if there is none
   rstMosaicOperatorType operatorType = rstMosaicFirst;
 };
 
 class ItemSearch {
  public:
-  // `cellSize` and `corner`, the upper left one, are the mosaic's, in the catalog's coordinates.
+  // `cellSize` and `corner`, the upper left one, are those of the mosaic, in the catalog's coordinates.
   ItemSearch(ComPtr<BasicTable> catalog, const MosaicSettings& settings, PointPair cellSize, WKSPoint corner)
       : m_catalog(std::move(catalog)),
         m_fields(*m_catalog->TableFields(), settings),
@@ -27,8 +27,8 @@ class ItemSearch {
         m_cellSize(cellSize),
         m_corner(corner) {}
 
-  // Of the items that serve a cell size: "MinPS <= 30 AND MaxPS > 30". E_INVALIDARG when the list of locked items holds
-  // anything but whole numbers.
+  // Returns the where clause for items that are shown at a cell size: "MinPS <= 30 AND MaxPS > 30". E_INVALIDARG if the
+  // list of locked items contains anything but integers.
   HRESULT MakeClause(double cellSize, String& out) const;
   HRESULT Run(const ItemQuery& query, ICursor** out) const;
 
@@ -48,7 +48,7 @@ class ItemSearch {
   WKSPoint m_corner;
 };
 
-// The inside of a clause's list of texts, without the outermost quotes: a','b
+// Returns the names for a clause's list, separated by quotes and commas, without the outermost quotes: a','b
 String JoinQuotedNames(const std::set<String, StringLess>& names);
 
 // Restricts a search to the items that a template with named inputs can use.

@@ -3,7 +3,7 @@
 #include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
-// A plain function counts as one for items.
+// A function that is not a template is treated as one for items.
 static std::int32_t FunctionTypeOf(IUnknown* function) {
   std::int32_t type = toviFunctionItem;
   if (const auto itemTemplate = Query<IRasterFunctionTemplate>(function)) itemTemplate->get_FunctionType(&type);
@@ -17,7 +17,7 @@ static ComPtr<IRasterCollectionFunction> CollectionOf(IUnknown* itemFunction) {
 }
 
 static HRESULT Resolve(IRasterFunctionTemplate& itemTemplate, IRow* row, std::set<ComPtr<IUnknown>>& seen) {
-  if (!seen.insert(Query<IUnknown>(&itemTemplate)).second) return S_OK;  // a template may hold itself
+  if (!seen.insert(Query<IUnknown>(&itemTemplate)).second) return S_OK;  // a template may contain itself
   ComPtr<IUnknown> held;
   RETURN_IF_FAILED(itemTemplate.get_Arguments(&held));
   const auto arguments = held.Query<IRasterFunctionArguments2>();

@@ -1,4 +1,4 @@
-// Functions that a mosaic applies to its items, and how they take values from the items' rows.
+// The functions that a mosaic applies to its items, and the values that they take from the items' rows.
 #pragma once
 
 #include "platform/pelmora/arguments/Resolving.h"
@@ -14,14 +14,14 @@ struct TemplateVariable {
 };
 std::vector<TemplateVariable> VariablesOf(IRasterFunctionTemplate& itemTemplate);
 
-// The function for each item: null when there is none, or only one for groups.
+// Returns the function for each item; null if there is none, or only one for groups.
 ComPtr<IRasterFunction> FunctionForItems(IUnknown* itemFunction);
-// The template for groups of items. S_FALSE when there is none, E_UNEXPECTED for a template of an unknown type.
+// Returns the template for groups of items. S_FALSE if there is none, E_UNEXPECTED for a template of an unknown type.
 HRESULT GetGroupTemplate(IUnknown* itemFunction, ComPtr<IRasterFunctionTemplate>& out);
 
-// Puts the item in place of texts like "$", and a list of it in place of "$,$$".
+// Replaces texts like "$" by the item, and "$,$$" by a list with it.
 void BindItemPlaceholders(IRasterFunctionArguments& arguments, std::span<const Variant> items);
-// Puts the values that a row has in the places that refer to them, also in templates within the template.
+// Replaces references to fields by the values of the row, also in nested templates.
 HRESULT ResolveItemTemplate(IRasterFunctionTemplate& itemTemplate, IRow* row);
 
 }  // namespace tovi

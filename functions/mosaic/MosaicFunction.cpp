@@ -1,4 +1,4 @@
-// Shows a catalog of overlapping rasters as one.
+// Mosaics a catalog of overlapping rasters.
 #include "functions/mosaic/MosaicFunctionArguments.h"
 #include "functions/mosaic/MosaicMessages.h"
 #include "functions/mosaic/MosaicObject.h"
@@ -16,7 +16,7 @@ namespace tovi {
 
 using Args = MosaicFunctionArguments;
 
-// Arguments that say what a host can also put.
+// Calls `use` for each argument that a host can also set on the function.
 template <class Use>
 static void ForEachSetting(Use&& use) {
   use(Args::MosaicMethod, &MosaicSettings::method);
@@ -57,13 +57,13 @@ void UpdateArguments(BasicFunctionArguments& arguments, const MosaicSettings& se
   });
 }
 
-// A feature class may stand in place of the arguments.
+// A feature class may be given instead of the arguments.
 HRESULT MosaicFunction::OpenCatalog(const Binding& binding, bool anew, ComPtr<BasicTable>& out) const {
   const bool isBare = !Args::Catalog.IsGiven(binding) && binding.arguments.Has(u"Raster");
   const Variant value = isBare ? binding.arguments.Value(u"Raster") : Args::Catalog.Value(binding);
   ComPtr<ITable> table;
   RETURN_IF_FAILED(binding.Check(Args::Catalog, OpenTable(value, table)));
-  ComPtr<IName> name;  // a table in memory has none, and is always up to date
+  ComPtr<IName> name;  // a table in memory has no name, and is always up to date
   if (anew && table.Query<IDataset>() && Succeeded(table.Query<IDataset>()->get_FullName(&name)))
     RETURN_IF_FAILED(binding.Check(Args::Catalog, OpenTable(Variant(name), table)));
   out = table.Query<BasicTable>();
@@ -107,7 +107,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   if (settings->checksHoles)
     binding.WarnIfGiven(Args::MinimumPixelContribution, u"programs have to switch CheckHoles off for it.");
 
-  // What was saved with the function describes it, and then what the arguments say.
+  // The info that was saved with the function describes the output, or else the arguments do.
   ComPtr<IRasterInfo3> info = std::exchange(memory.loadedInfo, nullptr);
   if (!info) info = Args::RasterInfo(binding).Query<IRasterInfo3>();
   if (!info) info = binding.info;
@@ -156,7 +156,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                         .slices = ownSlices,
                         .kinds = layout.kinds,
                         .judges = JudgesOf(settings->Operator(), layout.joinsFirst && !settings->clipsToFootprint),
-                        // An image without opacity is opaque where its other bands have pixels.
+                        // An image without opacity is opaque wherever its other bands have pixels.
                         .picksBands = m_source.items->Opacity().band == noBand}));
   if (layout.sample && givesMeans) binding.WarnOfMeans(*layout.sample);
   if (layout.bandCount == 1 && AreOfInput(NumbersOf(settings->Operator()))) {
@@ -181,8 +181,8 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   return IsEmpty(layout.noData) ? S_OK : binding.info->put_NoData(layout.noData);
 }
 
-// Items have ranges where fields like "Depth" and "Depth_Max" stand side by side. A slice is then found by comparing it
-// with all that there are, which the catalog's info may tell.
+// Items have ranges if there are pairs of fields like "Depth" and "Depth_Max". To find a slice, it is then compared
+// with all ranges, which may be in the catalog's info.
 HRESULT MosaicFunction::FindRanges(const SliceDefinition& slices, const CubeInfo*& out) const {
   if (m_source.layout.slices) {
     out = &m_source.layout.slices->cube;
@@ -200,7 +200,7 @@ HRESULT MosaicFunction::FindRanges(const SliceDefinition& slices, const CubeInfo
       out, [&](CubeInfo& fresh) { return ComputeMultidimensionalInfo(Catalog(), nullptr, u"Items", names, fresh); });
 }
 
-// The slices that a reader wants are items of the catalog.
+// Selects the catalog's items that belong to the requested slices.
 HRESULT MosaicFunction::SelectSlices(const SliceDefinition& slices, MosaicSettings& settings) const {
   const CubeInfo* ranges = nullptr;
   RETURN_IF_FAILED(FindRanges(slices, ranges));
@@ -229,7 +229,7 @@ constexpr FunctionClass about{
     .description = u"Performs on-the-fly mosaic on a raster catalog.",
     .help = u"Mosaic of many rasters from an index, ordered, blended or cut by seams.",
     .takesAnyArguments = true,
-    // No document asks for the last version, but some streams have it.
+    // No document requests the last version, but some streams have it.
     .streamVersions = {{4, 6}, {5, 9}, {std::numeric_limits<std::int32_t>::max(), 10}},
     .isOffered = false,
 };

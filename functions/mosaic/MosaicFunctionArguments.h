@@ -1,5 +1,5 @@
-// Arguments of the mosaic function. Those without typed operations say what a host can also set on the function itself;
-// where they are given, they count.
+// Arguments of the mosaic function. Those without typed accessors can also be set by a host on the function itself; if
+// they are given here, they take precedence.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -39,7 +39,7 @@ struct IMosaicFunctionArguments : ArgumentsInterface {
           u"missing follows from its rasters.")
   ARGUMENT(IUnknown*, StereoTable, .kind = ArgumentKind::Table, .resolves = false, .isIdle = true)
 };
-// Some hosts know the same operations by this identifier.
+// Some hosts use this identifier for the same methods.
 struct IMosaicFunctionArgumentsTwin : Interface<IMosaicFunctionArguments> {
   static constexpr GUID iid = "1A16C6F0-8F1C-498E-81AF-26D50A8DDDD3"_guid;
 };

@@ -1,4 +1,4 @@
-// The rasters of a catalog's items, opened and made ready for a block.
+// Opens the rasters of a catalog's items, and prepares them for a block.
 #pragma once
 
 #include "functions/mosaic/ItemFields.h"
@@ -12,63 +12,65 @@
 
 namespace tovi {
 
-// What a block wants of an item.
+// What a block requests from an item.
 struct ItemRequest {
   PointPair cellSize = {};                   // of the reader
-  double catalogCellSize = 0;                // the same in the catalog's units; 0: only the plain raster is wanted
+  double catalogCellSize = 0;                // the same in the catalog's units; 0 if only the original raster is needed
   ISpatialReference* reference = nullptr;    // of the reader
-  std::span<const std::int32_t> bands = {};  // of the item, one for each band of the block; none: all that it has
+  std::span<const std::int32_t> bands = {};  // of the item, one for each band of the block; empty for all bands
   rstMosaicOperatorType operatorType = rstMosaicFirst;
 };
 
 struct PreparedItem {
-  ComPtr<Raster> raster;       // a view of the item's own; its grid is still the item's
-  WKSEnvelope extent;          // as far as the box of its footprint reaches, in its own reference
-  ComPtr<IGeometry> area;      // to which it was cut, in the reader's reference; null: to none
-  std::int32_t seamWidth = 0;  // pixels; 0: it does not blend
+  ComPtr<Raster> raster;       // a separate view of the item, still on the item's own grid
+  WKSEnvelope extent;          // limited to the bounding box of its footprint, in its own spatial reference
+  ComPtr<IGeometry> area;      // to which it was clipped, in the reader's spatial reference; null if it was not
+  std::int32_t seamWidth = 0;  // in pixels; 0 if it is not blended
   std::int32_t seamType = toviSeamInside;
 };
 
 struct IRasterFunctionTemplate;
 
-// Whether the image has no pixel that tells whether its last band is opacity. It is what the others say.
+// Whether the image has no valid pixels, so that it does not show whether its last band is opacity. The other images
+// determine that.
 inline bool IsEmptyImage(const Raster& raster) { return raster.view.bands.front().dataset->About().isEmpty; }
 
-// The raster with these of its bands; the last one in place of those that it lacks. None: all that it has.
+// Returns the raster with these bands. Missing ones are replaced by the last one. If `bands` is empty, returns all
+// bands.
 ComPtr<Raster> ChooseBands(const Raster& raster, std::span<const std::int32_t> bands);
 
 class MosaicItems {
  public:
   MosaicItems(ComPtr<BasicTable> catalog, const ComPtr<BasicFunctionArguments>& arguments);
 
-  // The tables that two of the arguments name. Each failure is that of opening one.
+  // These open the tables that two of the arguments name. They only fail if that is not possible.
   HRESULT OpenSeamlines();
   HRESULT OpenDodgingTable();
-  // S_FALSE for an item that is smaller than a pixel. A raster that cannot be opened is reported, and E_ITEM_OPEN.
+  // S_FALSE for an item that is smaller than a pixel. If a raster cannot be opened, reports it and returns E_ITEM_OPEN.
   HRESULT Prepare(Row& row, const MosaicSettings& settings, const ItemRequest& request, PreparedItem& out) const;
-  // The raster as the item function, the colours and the balancing make it.
+  // Opens the raster, and applies the item function, the colormap and the colour balancing.
   HRESULT Open(Row& row, const MosaicSettings& settings, bool appliesFunction, ComPtr<Raster>& out) const;
-  // How many bands the mosaic has; 0 while that is not known. Items with a colormap become as many.
+  // Sets the number of bands of the mosaic; 0 if it is still unknown. Items with a colormap are converted to as many.
   void PutBandCount(std::int32_t bands) { m_bandCount = bands; }
-  // Whether an item with a colormap stays one band while that is not known.
+  // Sets whether items with a colormap remain a single band while that number is unknown.
   void KeepClasses(bool areKept) { m_keepsClasses = areKept; }
-  // Which of them is opacity; noBand: none.
+  // Sets which of the bands is opacity; noBand if there is none.
   void PutOpacity(const OpacityBand& opacity) { m_opacity = opacity; }
   OpacityBand Opacity() const { return m_opacity.value_or(OpacityBand()); }
   std::int32_t BandsWithoutOpacity() const { return m_bandCount - (Opacity().band == noBand ? 0 : 1); }
-  // The raster with as many bands as the mosaic, its opacity where the mosaic has its own.
+  // Returns the raster with the mosaic's number of bands, and with its opacity in the mosaic's opacity band.
   ComPtr<Raster> MatchBands(const ComPtr<Raster>& raster) const;
-  // In whose packing all items are read. Its number for missing pixels counts in those that state none.
+  // Sets the raster whose scale and offset all items get, and its NoData value if they have none.
   void PutModel(ComPtr<Raster> model) { m_model = std::move(model); }
-  // In which all items are shown. Those whose numbers it does not hold are reported; rstUnknown: nobody wants to know.
+  // Sets the mosaic's pixel type. Items with values that it cannot hold are reported, except for rstUnknown.
   void PutPixelType(rstPixelType type) { m_pixelType = type; }
-  // Which the mosaic states. An item that has others is reported.
+  // Sets the classes that the mosaic declares. Items with other classes are reported.
   void PutClasses(const SharedClasses& classes) { m_classes = classes; }
-  // How many bands, without opacity, an item has that has more than the mosaic; 0: none has.
+  // Returns the number of bands, without opacity, of an item that has more than the mosaic; 0 if there is none.
   std::int32_t BandsOfLargerItem() const { return m_bandsOfLargerItem; }
-  // Once, whatever is found out about the subject later.
+  // Reports only the first sentence about each subject.
   void TellFirst(TextView subject, const String& sentence) const;
-  // What a Bind has to tell of the items that it has opened. From now on such things go to the log.
+  // Returns the warnings about items that were opened during Bind. Further ones are logged.
   std::vector<String> TakeWarnings();
   void Forget() const;
   void ForgetFailures() const;
@@ -77,15 +79,15 @@ class MosaicItems {
   const ComPtr<BasicTable>& Catalog() const { return m_catalog; }
 
  private:
-  // Of which raster an entry is. A function may use anything in the row, and a row that was stored anew has other
-  // values; without one, all depends on where the raster is.
+  // Identifies the opened raster of a row. A function may use any value of the row, and a row that is saved again has
+  // new ones. Without a function, only the location of the raster matters.
   struct Key {
     std::int64_t identifier;
     Variant source;
     std::shared_ptr<const RowValues> values;
     ComPtr<IUnknown> function, arguments;
     bool isBalanced;
-    bool isMeasured;  // and not in the packing that all items share
+    bool isMeasured;  // read as measured values, and not with the scale and offset that all items share
     bool operator==(const Key& other) const {
       return identifier == other.identifier && IsEqual(source, other.source) && values == other.values &&
              function.Get() == other.function.Get() && arguments.Get() == other.arguments.Get() &&
@@ -99,9 +101,9 @@ class MosaicItems {
     std::mutex mutex;
     HRESULT result = E_PENDING;
     ComPtr<Raster> raster;
-    bool isCompared = false;  // with the first one
+    bool isCompared = false;  // with earlier ones
   };
-  struct Earlier {  // items, with which others are compared
+  struct Earlier {  // items with which others are compared
     PlacesTogether places;
     JoinedRasters joined;
   };
@@ -124,7 +126,7 @@ class MosaicItems {
   ComPtr<Row> SeamlineOf(std::int64_t identifier) const;
   Seam SeamOf(Row& row, bool isSeamline, const MosaicSettings& settings, double cellSize) const;
   void Tell(const String& sentence) const;
-  // The first of them stands for all.
+  // Reports only the first message with this format.
   template <class... Parts>
   void TellOnce(const char16_t* format, const Parts&... parts) const {
     TellFirst(format, FormatString(format, parts...));
@@ -138,15 +140,15 @@ class MosaicItems {
   ComPtr<BasicTable> m_catalog, m_seamlines, m_dodgingTable;
   Variant m_seamlineSource, m_dodgingSource;
   std::int32_t m_sigmoidLevel = 0, m_bandCount = 0;
-  std::optional<OpacityBand> m_opacity;  // empty until an item has told
+  std::optional<OpacityBand> m_opacity;  // empty until an item was opened
   rstPixelType m_pixelType = rstUnknown;
   ComPtr<Raster> m_model;
   mutable std::atomic<std::int32_t> m_bandsOfLargerItem{0};
   bool m_keepsClasses = false;
   const bool m_ownerKeepsClasses = ClassesInMosaics::AreKept();
   bool m_isBound = false;
-  mutable std::vector<String> m_warnings;           // until then
-  mutable std::set<String, StringLess> m_toldOnce;  // subjects
+  mutable std::vector<String> m_warnings;           // collected until then
+  mutable std::set<String, StringLess> m_toldOnce;  // subjects of earlier reports
   SharedClasses m_classes;
   mutable std::map<String, Earlier, StringLess> m_earlier;  // by variable
   Lazy<Balancer> m_balancer;

@@ -8,7 +8,7 @@ namespace {
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};
 constexpr PersistedClass about{CLSID_MosaicLODInfos, u"MosaicLODInfos", versions};
 
-// How much of the way to the coarser level must be gone before it serves, by rounding mode.
+// The coarser of two levels is used above this fraction of the distance between them, by rounding mode.
 constexpr double shares[] = {0.99, 0.5, 0.99, 0.01, 0.5};
 
 HRESULT PutPositive(double value, double& out) {
@@ -41,7 +41,7 @@ class MosaicLODInfos final : public Persisted<IMosaicLODInfos> {
 
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 
-  // A stream holds the numbers one after the other, and loading adds its levels to those that are there.
+  // A stream contains only the numbers. Load adds its levels to the existing ones.
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT Load(IStream* stream) override;
   void Persist(Archive& archive) override;
@@ -102,7 +102,7 @@ HRESULT MosaicLODInfos::Load(IStream* stream) {
   });
 }
 
-// XML and JSON. Older documents have none of these, and the object stays as it is.
+// For XML and JSON. Older documents contain none of these, and do not change the object.
 void MosaicLODInfos::Persist(Archive& archive) {
   std::vector<double> numbers;
   for (const Level& level : m_levels) numbers.insert(numbers.end(), {level.cellSize, level.value});

@@ -1,4 +1,4 @@
-// What the raster of a catalog is like: where it lies, its cells, bands and type.
+// The grid, bands and pixel type of a catalog's mosaic.
 #pragma once
 
 #include "functions/mosaic/MosaicItems.h"
@@ -10,20 +10,20 @@ struct MosaicLayout {
   std::int32_t bandCount = 0;
   rstPixelType pixelType = rstUnknown;
   Variant noData;
-  ComPtr<IGeometry> boundary;    // to which the output is cut; null: its extent
-  bool sharesReference = false;  // the items have the output's
-  // The first of a few items that are looked at. Its bands are taken for those of all; null: none opens.
+  ComPtr<IGeometry> boundary;    // to which the output is clipped; null if it is the extent
+  bool sharesReference = false;  // the items have the output's spatial reference
+  // The first of the `samples`. All items are assumed to have its bands. Null if none can be opened.
   ComPtr<Raster> sample;
-  std::vector<ComPtr<Raster>> samples;  // the few
-  bool isTypeStated = false;            // otherwise the pixel type holds the numbers of the few
+  std::vector<ComPtr<Raster>> samples;  // the first few items that were opened
+  bool isTypeStated = false;            // if false, it is a type that can hold the values of the samples
   bool isBandCountStated = false;
-  std::vector<NumberKind> kinds;  // of the bands of the few
-  SharedClasses classes;          // of the few, unless they are shown in their colours
-  bool joinsFirst = false;        // the few become one on the output's cells, and readers interpolate between these
-  JoinedRasters joined;           // the few
-  // The finest of the few. Only where the output's are those of a first one that are much larger; else 0.
+  std::vector<NumberKind> kinds;  // for each band, from the samples
+  SharedClasses classes;          // of the samples, unless they are converted to colours
+  bool joinsFirst = false;        // samples are combined on the output's cells before readers interpolate
+  JoinedRasters joined;           // the samples
+  // The finest sample's, if the output has the much larger cells of the first one; else 0.
   PointPair finerCell;
-  // Of a catalog whose items are slices; null when a block shows all items of its place.
+  // For a catalog whose items are slices; null if a block shows all items of its area.
   ComPtr<MultidimensionalInfo> slices;
 
   bool HoldsCodes() const { return !kinds.empty() && std::ranges::min(kinds) == NumberKind::Codes; }
@@ -32,26 +32,27 @@ struct MosaicLayout {
   }
 };
 
-// Why a catalog cannot be shown.
+// Why a catalog cannot be mosaicked.
 struct LayoutProblem {
   String text;
-  bool isOfClause = false;  // which selects its rows
+  bool isOfClause = false;  // the where clause is the cause
 };
-// Takes what the info tells, then what the catalog does, and for the rest looks at a few items. E_INVALIDARG for a
-// catalog that does not say where its rasters are.
+// Uses the info first, then the catalog, and opens a few items to find out the rest. E_INVALIDARG for a catalog that
+// does not tell where its rasters are.
 HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettings& settings, MosaicLayout& out,
                       LayoutProblem& problem);
 
-// How far an item reaches beyond a footprint of its four corners, whose edges run straight in the catalog's reference
-// and not in its own.
+// Returns how far an item may extend beyond a footprint made of its four corners. The footprint's edges are straight in
+// the catalog's spatial reference, but not in the item's.
 PointPair BulgeOf(const Grid& item, ISpatialReference* ofCatalog);
 
-// Cuts the layout to an area. One as large as the extent changes nothing; one without a reference has the layout's.
+// Clips the layout to an area. An area as large as the extent has no effect. An area without a spatial reference gets
+// the layout's.
 HRESULT PutBoundary(const VARIANT& geometryOrTable, const MosaicSettings& settings, MosaicLayout& layout);
 
-// Moves the extent to whole cells, and to those of the other extent where there is one. E_FAIL when it is smaller than
-// one cell. Cells that are too many for 32 bits become larger. Nothing reaches beyond the end of the map that `onMap`,
-// which may be null, is the reference of.
+// Aligns the extent to whole cells, and to the cells of the other extent if there is one. E_FAIL if it is smaller than
+// one cell. If there are too many cells for 32 bits, they are enlarged. The part outside the valid area of `onMap`,
+// which may be null, is cut off.
 HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* reference, ISpatialReference* onMap);
 
 }  // namespace tovi

@@ -5,12 +5,11 @@
 
 namespace tovi {
 
-constexpr const char16_t* readScope = u"MosaicFunction::Read";  // most steps of a read have its name
+constexpr const char16_t* readScope = u"MosaicFunction::Read";  // the name of most steps of a read
 constexpr const char16_t* source = u"MosaicFunction";
 constexpr std::int32_t logCode = 80020;
 
-// `line` tells steps of one name apart. They are described by the format, whose text nobody asks for unless somebody
-// profiles.
+// `line` distinguishes steps with the same name. Their description is only formatted while profiling.
 template <class... Arguments>
 static RasterProfile MakeProfileScope(const char16_t* name, std::int32_t line, const char16_t* format,
                                       const Arguments&... arguments) {
@@ -87,7 +86,7 @@ RasterProfile BeginCutting() { return MakeProfileScope(readScope, __LINE__, u"Mo
 
 void LogMosaicError(TextView message) { ServerLogger::LogMessage(ServerLogger::levelError, source, logCode, message); }
 
-// Why the method cannot order items; empty when it can.
+// Returns why the method cannot order items; empty if it can.
 static TextView WhyUnordered(const ItemFields& fields, const MosaicSettings& settings) {
   const bool hasCenter = fields.centerX >= 0 && fields.centerY >= 0;
   const bool hasNadir = fields.nadirX >= 0 && fields.nadirY >= 0;

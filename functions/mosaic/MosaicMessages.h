@@ -1,5 +1,4 @@
-// What the mosaic function tells developers about its work: lines of logs, and how long its steps take. A step lasts as
-// long as the object that stands for it.
+// Log messages and timings of the mosaic function, for developers. A step lasts as long as its RasterProfile exists.
 #pragma once
 
 #include "functions/mosaic/ItemFields.h"
@@ -20,12 +19,12 @@ RasterProfile BeginRaster(std::int64_t identifier, ItemStep step);
 RasterProfile BeginJoining(const ItemWindow& place);
 RasterProfile BeginCutting();
 
-void LogMosaicError(TextView message);  // for those who run the host
-// Tells which fields or settings the order of a mosaic lacks.
+void LogMosaicError(TextView message);  // for administrators of the host
+// Reports which fields or settings are missing for the order of a mosaic.
 void ReportOrder(BasicTable& catalog, const MosaicSettings& settings);
 void LogFailedSearch(HRESULT result);
 void LogTooManyRasters(std::int32_t limit);
-// The item, its cell size, and the clause that it was found by, for hosts that log every detail.
+// Logs the item, its cell size, and the clause by which it was found, for hosts that log every detail.
 void LogItem(Row& row, std::int32_t cellSizeField, TextView clause);
 
 }  // namespace tovi

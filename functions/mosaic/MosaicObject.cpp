@@ -30,7 +30,7 @@ std::vector<ComPtr<BasicRasterDataset>> MosaicObject::ListedChains() const {
   std::vector<ComPtr<BasicRasterDataset>> datasets;
   if (const auto bound = Bound())
     for (const ComPtr<Raster>& item : bound->Source().layout.samples) {
-      BasicRasterDataset* const dataset = item->view.Dataset();  // none for bands of several
+      BasicRasterDataset* const dataset = item->view.Dataset();  // null if its bands come from several datasets
       const bool isKnown = std::ranges::count(datasets, dataset, &ComPtr<BasicRasterDataset>::Get) > 0;
       if (dataset && !isKnown) datasets.emplace_back(dataset);
     }
@@ -55,10 +55,10 @@ void MosaicObject::UpdateArguments() const {
     tovi::UpdateArguments(*arguments, *settings->Now());
 }
 
-// ---- settings that do more than store
+// ---- settings with side effects
 
 HRESULT MosaicObject::get_MaxCellSize(IPnt** out) {
-  constexpr double usualFactor = 4;  // the mosaic shows up to so many times its own cell size
+  constexpr double usualFactor = 4;  // the mosaic is shown up to this multiple of its own cell size
   const SharedSettings::Values now = settings->Now();
   PointPair size{now->maxCellSizeX, now->maxCellSizeY};
   if (const auto bound = Bound(); bound && (size.x < 0 || size.y < 0)) {
@@ -189,7 +189,7 @@ HRESULT MosaicObject::get_Boundary(IGeometry** out) {
   const auto bound = Bound();
   return bound ? HandOut(bound->Source().layout.boundary, out) : Answer(nullptr, out);
 }
-// The output's extent depends on it, so the function is bound anew.
+// The output's extent depends on the boundary, so the function is bound again.
 HRESULT MosaicObject::putref_Boundary(IUnknown* geometryOrTable) {
   boundary = geometryOrTable;
   if (const auto arguments = Arguments().Query<BasicFunctionArguments>())
@@ -236,7 +236,7 @@ HRESULT MosaicObject::GetRasterDataset(const char16_t* whereClause, IRasterDatas
   ComPtr<Row> row;
   RETURN_IF_FAILED(FindRow(whereClause, row));
   if (const auto item = row.Query<ICatalogItem>()) return item->get_RasterDataset(out);
-  return Guard([&]() -> HRESULT {  // a plain table says where the raster is
+  return Guard([&]() -> HRESULT {  // a plain table contains the raster's location
     ComPtr<Raster> raster;
     const BasicTable& catalog = *bound->Catalog();
     RETURN_IF_FAILED(OpenRaster(ItemSource(catalog, *row, FindRasterField(*catalog.TableFields())), raster));

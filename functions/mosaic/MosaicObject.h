@@ -1,4 +1,4 @@
-// The mosaic function as hosts hold it, with the settings that they make on it.
+// The mosaic function object for hosts, with its settings.
 #pragma once
 
 #include "functions/mosaic/MosaicReader.h"
@@ -9,7 +9,7 @@
 
 namespace tovi {
 
-// What Bind makes. Reads take the settings as they are when they begin.
+// The result of Bind. Reads use the settings as they are at their beginning.
 class MosaicFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -30,20 +30,20 @@ class MosaicFunction final : public RasterFunction {
 
   std::shared_ptr<SharedSettings> m_settings;
   MosaicSource m_source;
-  Lazy<CubeInfo> m_ranges;  // that the items have along dimensions
+  Lazy<CubeInfo> m_ranges;  // of the items along dimensions
 };
 
-// Settings that arguments make, and the way back: an argument that is given takes over what a host has set since, so
-// that it does not undo that when the mosaic is bound or opened again.
+// TakeArguments copies arguments into the settings. UpdateArguments updates given arguments to what a host has set
+// since, so that they do not undo it when the mosaic is bound or opened again.
 void TakeArguments(const BasicFunctionArguments& arguments, MosaicSettings& settings);
 void UpdateArguments(BasicFunctionArguments& arguments, const MosaicSettings& settings);
 
-// What the object keeps from one Bind to the next.
+// Kept between calls of Bind.
 struct MosaicMemory {
   virtual ~MosaicMemory() = default;
   std::shared_ptr<SharedSettings> settings = std::make_shared<SharedSettings>();
   ComPtr<IRasterInfo3> loadedInfo;  // describes the output until the first Bind after it was loaded
-  ComPtr<IUnknown> boundary;        // that the host has put
+  ComPtr<IUnknown> boundary;        // set by the host
   bool reopensCatalog = false;
 };
 
@@ -59,7 +59,7 @@ class MosaicObject final
   const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.MosaicFunction\""; }
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
 
-// One line for each pair of operations that only reads and writes a setting.
+// One line for each getter and setter that only access a setting.
 #define MOSAIC_VALUE(Type, Name, member)                                                          \
   HRESULT get_##Name(Type* out) override { return Answer(static_cast<Type>(Now().member), out); } \
   HRESULT put_##Name(Type value) override {                                                       \
@@ -147,14 +147,14 @@ class MosaicObject final
   HRESULT putref_Boundary(IUnknown* geometryOrTable) override;
   HRESULT CreateGeoTransformationHelper(IUnknown** out) override;
   HRESULT SetCellsizeLevels(IUnknown* levels) override { return levels ? S_OK : E_INVALIDARG; }
-  // Every read takes both from its reader, so there is nothing to take over.
+  // Every read uses the pixel type and the NoData value of its reader, so there is nothing to refresh.
   HRESULT RefreshPixelTypeAndNoData() override { return S_OK; }
   HRESULT RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixelBlock* block) override;
   HRESULT GetItemRaster(const char16_t* whereClause, IRaster** out) override;
   HRESULT GetRasterDataset(const char16_t* whereClause, IRasterDataset** out) override;
   HRESULT GetSettingsDigest(BSTR* out) override;
 
-  // Rows that the host has changed in ways of its own.
+  // A host calls these after it has changed rows in another way.
   HRESULT OnCreate(IRow*) override { return S_OK; }
   HRESULT OnChange(IRow*) override { return ForgetItems(); }
   HRESULT OnDelete(IRow*) override { return ForgetItems(); }
@@ -165,7 +165,7 @@ class MosaicObject final
   HRESULT FourthReserved() override { return S_OK; }
   HRESULT FifthReserved() override { return S_OK; }
 
-  // The few items that it has looked at.
+  // Returns the few items that Bind has opened.
   std::vector<ComPtr<BasicRasterDataset>> ListedChains() const override;
 
   HRESULT get_SourceTable(ITable** out) override { return get_Catalog(out); }
@@ -190,10 +190,10 @@ class MosaicObject final
     return S_OK;
   }
   HRESULT AnswerField(std::int32_t ItemFields::*field, std::int32_t* out) const;
-  PointPair CellSizeIn(IMapPoint* cellSize) const;  // in the catalog's units; -1 without a point
+  PointPair CellSizeIn(IMapPoint* cellSize) const;  // in the catalog's units; -1 if the point is null
   HRESULT FindRow(const char16_t* whereClause, ComPtr<Row>& out) const;
 
-  std::atomic<bool> m_hasOtherItems{false};  // than the catalog had at first
+  std::atomic<bool> m_hasOtherItems{false};  // than those that the catalog originally had
 };
 
 }  // namespace tovi

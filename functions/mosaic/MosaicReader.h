@@ -10,7 +10,7 @@ namespace tovi {
 
 struct IImageSystem;
 
-// How long one step of all reads took, for the raster log.
+// Measures how long a step took in all reads, for the raster log.
 class StepTime : NotCopied {
  public:
   explicit StepTime(const char* lead) : m_lead(lead) {}
@@ -36,18 +36,18 @@ struct ReadTimes {
   StepTime mosaic{"MosaicFunction: total mosaic time = "};
 };
 
-// All that a bound mosaic reads from. Blocks share it.
+// Everything that a bound mosaic reads from. All blocks share it.
 struct MosaicSource {
   MosaicLayout layout;
   std::shared_ptr<MosaicItems> items;
-  std::shared_ptr<const GeometryClipFilter> boundary;  // null: none
+  std::shared_ptr<const GeometryClipFilter> boundary;  // null if there is none
   PointPair ownCellSize;                               // of the mosaic, in the catalog's units
-  WKSPoint corner;                                     // its upper left one, in the catalog's coordinates
+  WKSPoint corner;                                     // the mosaic's upper left one, in the catalog's coordinates
   PointPair bulge;                                     // see BulgeOf
   std::shared_ptr<ReadTimes> times = std::make_shared<ReadTimes>();
 };
 
-// Serves one block.
+// Reads one block.
 class MosaicReader {
  public:
   MosaicReader(const MosaicSource& source, const MosaicSettings& settings, const Request& request, PixelBlock& block)
@@ -69,12 +69,12 @@ class MosaicReader {
   HRESULT ComposeItems(ICursor& rows, const ItemRequest& request);
   HRESULT ComposeGroups(const std::vector<ComPtr<Raster>>& groups);
   void LimitOpacity(PixelBlock& item) const;
-  // `item` when the raster is one.
+  // `item` is null if the raster is not a single item.
   HRESULT ComposeRaster(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type);
   HRESULT ShowImage(IImageSystem& image);
 
   HRESULT Prepare(Row& row, const ItemRequest& request, PreparedItem& out) const;
-  std::int32_t MostRasters() const;  // below 0: no limit
+  std::int32_t MostRasters() const;  // negative if there is no limit
   bool IsLimitReached() const;
   bool AddsNothing(Row& row, const PreparedItem& item) const;
   bool LeavesNothing(const PreparedItem& item);
@@ -93,22 +93,22 @@ class MosaicReader {
   const ItemFields m_fields;
 
   WKSEnvelope m_outline;            // of the mosaic, in the reader's reference
-  PointPair m_cell, m_catalogCell;  // of the reader, and the same in the catalog's units
+  PointPair m_cell, m_catalogCell;  // cell size of the reader, and the same in the catalog's units
   ItemWindow m_window;              // the part of the block inside the mosaic
   ComPtr<ISpatialReference> m_ofShapes;
-  WKSEnvelope m_place;  // of the window among the shapes; empty where it lies beyond the globe
+  WKSEnvelope m_place;  // extent of the window in the catalog's coordinates; empty if it is outside the globe
   std::vector<std::int32_t> m_bands;
-  ComPtr<PixelBlock> m_part;  // its pixels
-  SliceDefinition m_slices;   // that items which are cubes show
+  ComPtr<PixelBlock> m_part;  // the pixels of the window
+  SliceDefinition m_slices;   // for multidimensional items
   rstMosaicOperatorType m_operator = rstMosaicFirst;
   ComPtr<IMosaicOperator> m_object;
   std::shared_ptr<std::recursive_mutex> m_objectMutex;  // of an operator that all blocks have to share
   std::unique_lock<std::recursive_mutex> m_objectLock;
   std::optional<BoundingBoxAroundHoles> m_holes;
   ItemWindow m_open;              // the part of the window that can still change
-  ComPtr<IGeometry> m_uncovered;  // where no footprint has been yet
+  ComPtr<IGeometry> m_uncovered;  // not covered by any footprint so far
   bool m_hasCovered = false;
-  bool m_isDone = false;  // no further item can change anything
+  bool m_isDone = false;  // further items cannot change anything
   std::int32_t m_composed = 0;
 };
 

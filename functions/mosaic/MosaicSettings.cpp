@@ -37,7 +37,7 @@ void MosaicSettings::Persist(Archive& archive) {
   archive(u"ExtraWhereClause", extraWhereClause);
   archive(u"LowPSFieldName", lowPSFieldName);
 
-  // Documents without a version have all fields. Two versions of streams had an object here that nobody needs.
+  // Documents without a version have all fields. Two versions of streams have an unused object here.
   const std::int16_t version = archive.version == 0 ? newestVersion : archive.version;
   ComPtr<IUnknown> unused;
   std::int16_t unusedFlag = 0;

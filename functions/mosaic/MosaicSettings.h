@@ -1,4 +1,4 @@
-// What a host can set on a mosaic, apart from its arguments.
+// The settings that a host can change on a mosaic, apart from its arguments.
 #pragma once
 
 #include "platform/host/tables/QueryFilter.h"
@@ -11,11 +11,11 @@ struct MosaicSettings {
   // ---- which items
   String whereClause = {}, extraWhereClause = {};
   ComPtr<IIdentifierSet> filterDefinition = {}, extraFilterDefinition = {};
-  String lockFieldName = {}, lockRasterIds = {};  // the identifiers with commas between
-  double maxPSLimit = -1;                         // below 0: none
+  String lockFieldName = {}, lockRasterIds = {};  // the identifiers, separated by commas
+  double maxPSLimit = -1;                         // negative if there is none
   std::int32_t minimumPixelContribution = 1;
 
-  // ---- the catalog's fields; the usual ones where these are empty
+  // ---- the catalog's fields; empty for the default names
   String rasterFieldName = {}, minPSFieldName = {}, maxPSFieldName = {}, levelFieldName = {}, lowPSFieldName = {};
   ComPtr<IMosaicLODInfos> lodInfos = {};
 
@@ -30,37 +30,37 @@ struct MosaicSettings {
   // ---- how they are joined
   rstMosaicOperatorType operatorType = rstMosaicFirst;
   ComPtr<IMosaicOperator> customOperator = {};
-  std::int32_t maxRastersPerMosaic = 20;  // below 0: no limit
-  bool limitsAllReaders = false;          // also those who want all items, as an argument asks for the limit
+  std::int32_t maxRastersPerMosaic = 20;  // negative if there is no limit
+  bool limitsAllReaders = false;          // also readers that request all items, because an argument sets the limit
   double blendWidth = 10;
-  std::int32_t blendWidthUnits = 1;  // 1: pixels, others: units of the map
+  std::int32_t blendWidthUnits = 1;  // 1: pixels, otherwise map units
   bool checksHoles = true;
   ComPtr<Raster> fallbackRaster = {};
 
-  // ---- where they are cut
+  // ---- where they are clipped
   ComPtr<IGeometry> clipGeometry = {};
   bool clipsToFootprint = false, clipsCategories2To4 = false, clipsToBoundary = true;
 
-  // ---- what is done to each
+  // ---- how each is processed
   bool isDodgingEnabled = false, dodgingEngineOption = false;
   ComPtr<IUnknown> itemFunction = {};
   ComPtr<IRasterFunctionArguments> itemFunctionArguments = {};
 
-  // ---- kept for the host
+  // ---- only stored for the host
   double maxCellSizeX = -1, maxCellSizeY = -1;
   bool storedFlag = true;
   ComPtr<IUnknown> footprintSymbol = {}, geoTransformation = {};
-  bool sharesReference = false;  // as far as it was known when the mosaic was saved
+  bool sharesReference = false;  // as it was known when the mosaic was saved
 
   // Seamlines are always blended.
   rstMosaicOperatorType Operator() const { return method == toviMosaicSeamline ? rstMosaicBlend : operatorType; }
-  void PutLockRasterIds(TextView list);             // semicolons may stand for the commas
-  static constexpr std::int16_t newestVersion = 9;  // of streams; 10 is read too
+  void PutLockRasterIds(TextView list);             // separated by commas or semicolons
+  static constexpr std::int16_t newestVersion = 9;  // of streams; 10 can be read, too
   void Persist(Archive& archive);
 };
 
-// The settings of one function object, which a host may change while others read. A read takes them once. Who speaks
-// last counts: a Bind puts what its arguments say over what the host has set, and the host may change that again.
+// The settings of one function object. A host may change them during reads, so each read gets them only once. The last
+// change wins: Bind replaces settings of the host by its arguments, and the host may change them again.
 class SharedSettings {
  public:
   using Values = std::shared_ptr<const MosaicSettings>;
@@ -69,7 +69,7 @@ class SharedSettings {
     const std::lock_guard lock(m_mutex);
     return m_effective;
   }
-  MosaicSettings Own() const {  // without what arguments say
+  MosaicSettings Own() const {  // without the arguments
     const std::lock_guard lock(m_mutex);
     return m_own;
   }

@@ -14,7 +14,7 @@ template <class T>
 static int Compared(T a, T b) {
   return (a > b) - (a < b);
 }
-// Tables hand out whole numbers of 64 bits as doubles.
+// Tables return 64-bit integers as doubles.
 static std::int64_t IntegerOf(const VARIANT& value, std::int64_t otherwise) {
   double number = 0;
   constexpr double most = 9e18;
@@ -24,7 +24,7 @@ static std::int64_t IntegerOf(const VARIANT& value, std::int64_t otherwise) {
 }
 static double Square(double v) { return v * v; }
 
-// Where the camera stood that took an item; false for items without a sensor model that knows.
+// Returns the position of the camera that took an item; false if the item has no sensor model with a position.
 static bool SensorPosition(const VARIANT& item, WKSPointZ& out) {
   const auto value = ObjectOf<IRasterFieldValue>(item);
   ComPtr<IRasterDataset> dataset;
@@ -44,13 +44,13 @@ std::int64_t MosaicSort::RankOf(std::int64_t identifier) const {
   return found == lockIds.end() ? identifier : found - lockIds.begin();
 }
 
-// How badly cells of a size serve the one that was asked for. Sizes fall into steps, as nearly equal ones must not
-// separate items. The steps are counted from the size that was asked for: if items were compared with each other, their
-// order would depend on which others a block has.
+// Returns how badly a cell size fits the requested one. Sizes are grouped into steps, so that small differences do not
+// separate items. The steps start at the requested size: if items were compared with each other, their order would
+// depend on the other items in a block.
 double MosaicSort::MisfitOf(double size) const {
   const double step = std::log1p(tolerance), away = size > 0 ? std::log(size / cellSize) : 0;
   constexpr double slack = 1e-9;
-  const double steps = std::ceil(std::fabs(away) / step - slack) - 1;  // 0: as good as equal
+  const double steps = std::ceil(std::fabs(away) / step - slack) - 1;  // 0 if practically equal
   if (!(steps > 0)) return 0;
   const double middle = cellSize * std::exp(std::copysign((steps + 0.5) * step, away));
   return middle > cellSize ? middle - cellSize : (cellSize - middle) * finerFactor;
@@ -68,7 +68,7 @@ double MosaicSort::DistanceOf(const VARIANT& value) const {
   return std::isnan(number) || (sOrderField >= 0 && number <= 0) ? farthest : std::fabs(number - baseValue);
 }
 
-// Each rule compares what a row is by itself. So rows have one order, whichever of them a search finds.
+// Each rule compares values of the rows themselves. So their order is always the same, whichever rows a search finds.
 int MosaicSort::CompareField(const VARIANT& a, const VARIANT& b, std::int32_t field) {
   if (field == lockField) return Compared(RankOf(IntegerOf(a, last)), RankOf(IntegerOf(b, last)));
   if (field == zOrderField) return Compared(IntegerOf(a, 0), IntegerOf(b, 0));

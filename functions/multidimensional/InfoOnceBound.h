@@ -1,4 +1,4 @@
-// The object of a function that describes nothing before it is bound.
+// A function object that has no raster info before it is bound.
 #pragma once
 
 #include "platform/pelmora/binding/RasterFunction.h"

@@ -1,4 +1,4 @@
-// Slices at values that a multidimensional raster does not have, from the slices around them.
+// Interpolates slices of a multidimensional raster, at values between those that it has.
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
@@ -45,7 +45,7 @@ class InterpolateRasterByDimensionFunctionArguments final
 
 using Args = InterpolateRasterByDimensionFunctionArguments;
 
-// Adds the values that the definition asks for and the variable lacks.
+// Adds the requested values that the variable lacks.
 void Widen(CubeVariable& variable, const SliceDefinition::Entry& wanted) {
   CubeDimension* const dimension = variable.Find(wanted.dimension);
   if (!dimension) return;
@@ -53,11 +53,11 @@ void Widen(CubeVariable& variable, const SliceDefinition::Entry& wanted) {
     if (!dimension->Holds(value)) dimension->Insert(value);
 }
 
-// The slices of the input around one wanted value, by their positions in the dimension's list.
+// The slices of the input around a requested value, by their positions in the dimension's list.
 struct Neighbours {
   static constexpr std::size_t none = SIZE_MAX;
   std::size_t lower = none, upper = none;  // equal when the input has the value
-  double numerator = 0, denominator = 0;   // of the weight with which the upper one counts
+  double numerator = 0, denominator = 0;   // weight of the upper one
 };
 
 Neighbours FindNeighbours(const CubeDimension& dimension, double wanted) {
@@ -65,7 +65,7 @@ Neighbours FindNeighbours(const CubeDimension& dimension, double wanted) {
   std::vector<double> places = PositionsOf(dimension);
   const std::size_t count = places.size();
   const bool comesBack = dimension.IsClimatology() && places.back() - places.front() > halfYear;
-  if (comesBack) {  // in any year, and December lies before January
+  if (comesBack) {  // the year does not matter, and December is next to January
     const double years = std::floor((places.front() - wanted) / DaysIn(toviTimeYears)) + 1;
     wanted = AddTime(wanted, years, toviTimeYears);
     places.insert(places.begin(), AddTime(places.back(), -1, toviTimeYears));
@@ -81,7 +81,7 @@ Neighbours FindNeighbours(const CubeDimension& dimension, double wanted) {
   return {};
 }
 
-// 10 degrees lie 20 beyond 350.
+// Interpolates along the shorter arc: from 350 to 10 degrees it is 20 degrees long.
 double DirectionBetween(double from, double to, double share) {
   constexpr double turn = 360;
   const double way = std::remainder(to - from, turn), result = from + way * share;
@@ -94,7 +94,7 @@ class InterpolateRasterByDimensionFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  // On each dimension of a variable the slices around the wanted value, and a definition of those chosen so far.
+  // For each dimension of a variable, the slices around the requested value, and the slices chosen so far.
   struct Place {
     const CubeVariable& variable;
     std::vector<Neighbours> around = {};
@@ -152,7 +152,7 @@ Neighbours InterpolateRasterByDimensionFunction::Around(const CubeDimension& dim
   return {nearest, nearest};
 }
 
-// A block shows the first slice that its reader asks for, or what lies between slices where the reader asks for that.
+// Reads the first slice that the reader requests, or interpolates if it requests a value between slices.
 HRESULT InterpolateRasterByDimensionFunction::Read(const Request& request, PixelBlock& out) const {
   const SliceDefinition asked = request.output ? request.output->view.slices : SliceDefinition();
   const std::vector<Slice> first = MatchSlices(m_output, asked).Slices(1);
@@ -168,7 +168,7 @@ HRESULT InterpolateRasterByDimensionFunction::Read(const Request& request, Pixel
   return ReadFrom(place, 0, request, out);
 }
 
-// The slices on the dimensions before this one are chosen.
+// Slices are already chosen on the dimensions before this one.
 HRESULT InterpolateRasterByDimensionFunction::ReadFrom(const Place& place, std::size_t dimension,
                                                        const Request& request, PixelBlock& out) const {
   if (dimension == place.around.size()) {
@@ -199,7 +199,7 @@ HRESULT InterpolateRasterByDimensionFunction::Mix(const Place& place, std::size_
   const Neighbours around = place.around[dimension];
   const bool isLast = std::all_of(place.around.begin() + static_cast<std::ptrdiff_t>(dimension) + 1, place.around.end(),
                                   [](const Neighbours& next) { return next.lower == next.upper; });
-  const rstPixelType type = isLast ? m_input.PixelType() : rstF64;  // F64 for what is itself interpolated
+  const rstPixelType type = isLast ? m_input.PixelType() : rstF64;  // intermediate results stay in F64
   const auto lower = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), type);
   const auto upper = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), type);
   RETURN_IF_FAILED(ReadSide(place, dimension, around.lower, request, *lower));

@@ -1,4 +1,4 @@
-// Shows some slices of a multidimensional raster, under other names if that is wanted.
+// Selects slices of a multidimensional raster, and can rename its variables and dimensions.
 #include "functions/multidimensional/InfoOnceBound.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
@@ -33,7 +33,7 @@ struct IMultidimensionalFilterFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IMultidimensionalFilterFunctionArguments>;
 
-// A name that the output shows, and the one in the input.
+// A name in the output, and the corresponding one in the input.
 struct Renamed {
   String shown, inInput;
 };
@@ -41,7 +41,7 @@ struct Renamed {
 std::vector<Renamed> RenamedBy(IPropertySet* map) {
   std::vector<Renamed> names;
   for (const auto& [shown, inInput] : ValuesOf(map)) {
-    // A set that was stored in JSON has these two properties more.
+    // A set that was stored in JSON has these two additional properties.
     const bool isMark = shown == u"_object_id" || (shown == u"type" && To<String>(inInput) == u"PropertySet");
     if (!isMark && !IsEmpty(inInput)) names.push_back({shown, To<String>(inInput)});
   }
@@ -92,7 +92,8 @@ class MultidimensionalFilterFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     SliceDefinition wanted = request.output ? request.output->view.slices : SliceDefinition();
     ToInputNames(wanted);
-    // Nothing in common: the slices that the filter leaves are shown. An ordinary raster shows its slice in any case.
+    // If the requested slices are not among the filtered ones, the latter are read. A raster without slices always
+    // reads its only one.
     if (m_isOrdinary || !Intersect(wanted, m_filter, wanted)) wanted = m_filter;
     wanted.index = SliceDefinition::noIndex;
     if (m_isAggregate)
@@ -110,7 +111,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
  private:
   HRESULT ApplyFilter(Binding& binding, CubeInfo& cube) {
     const Variant filter = Args::Filter(binding);
-    // By any other value, all slices stay.
+    // For any other value, all slices are kept.
     if (filter.vt == VT_BSTR || ObjectOf<IMultidimensionalDefinition>(filter) || ObjectOf<IJSONObject>(filter))
       RETURN_IF_FAILED(binding.Check(Args::Filter, ReadDefinition(filter, cube, m_filter)));
     if (m_filter.entries.empty()) return S_OK;
@@ -143,7 +144,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
             binding.Check(Args::RenameDimensionMap, info.RenameDimension(u"*", inInput.c_str(), shown.c_str())));
       return S_OK;
     }
-    // The description of any variable may know a name to show.
+    // The variable "*", which stands for any, may have a name to show among its properties.
     for (CubeVariable& variable : info.cube.variables) {
       const String shown = variable.properties.Text(u"TemplateName");
       if (!IsAnyVariable(variable.name) || shown.empty() || info.cube.Find(shown)) continue;
@@ -153,8 +154,8 @@ class MultidimensionalFilterFunction final : public RasterFunction {
     return S_OK;
   }
 
-  // All at once, so that variables can exchange their names. One whose name goes to another is out of reach, and left
-  // out. False when the input lacks a variable, or one would have two names.
+  // Renames all variables at once, so that they can exchange their names. A variable whose name is given to another one
+  // is left out. Returns false if the input lacks a variable, or if one would have two names.
   bool RenameVariables(CubeInfo& cube) const {
     std::vector<CubeVariable> shown;
     std::size_t found = 0;

@@ -1,4 +1,4 @@
-// Each thread has one: an IKeyedStore of the catalogs that were made for its multidimensional rasters.
+// An IKeyedStore with catalogs of multidimensional rasters. Each thread has its own.
 #include "functions/multidimensional/SliceCatalog.h"
 #include "module/ObjectMap.h"
 #include "platform/host/documents/KeyedStore.h"

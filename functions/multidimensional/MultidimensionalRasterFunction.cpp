@@ -42,7 +42,7 @@ struct IMultidimensionalRasterFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IMultidimensionalRasterFunctionArguments>;
 
-// Where the source lies, and the open dataset that the argument holds, if it does.
+// Finds the path of the source, and the open dataset if the argument contains one.
 HRESULT FindSource(const Variant& value, String& path, ComPtr<BasicRasterDataset>& held) {
   if (value.vt == VT_BSTR) {
     path = View(value.bstrVal);
@@ -68,7 +68,7 @@ std::vector<String> FilesAt(const String& path) {
   return listed.empty() ? Split(path, u";") : listed;
 }
 
-// Updated functions look at their sources anew, whatever this thread knows about them.
+// Updated functions read their sources again, instead of using the catalog that this thread has cached.
 struct CatalogRefresh {
   virtual ~CatalogRefresh() = default;
   bool isAsked = false;
@@ -90,7 +90,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     for (const String& file : variables.empty() ? FilesAt(m_path) : std::vector<String>())
       for (String& name : ChosenVariables(file))
         if (std::ranges::find(variables, name) == variables.end()) variables.push_back(std::move(name));
-    // Any value but "false" counts.
+    // Any value except false disables it.
     const Variant disabled = Args::DisableND(binding);
     if (IsEmpty(disabled) || (disabled.vt == VT_BOOL && disabled.boolVal == VARIANT_FALSE)) {
       ComPtr<BasicRasterDataset> dataset;
@@ -131,7 +131,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
   }
 
  private:
-  // The files that have the variable, as if nothing else were in them.
+  // Opens the variable alone, from the files that have it.
   HRESULT OpenFromCatalog(const String& variable, IRaster** out) const {
     RETURN_IF_FAILED(Answer(nullptr, out));
     const String files = Join(m_catalog->FilesOf(variable), u";");
@@ -148,7 +148,8 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     return HandOut(own, out);
   }
 
-  // Hosts choose and join items by their own rules, which only the mosaic knows.
+  // Hosts can change which items the mosaic selects, and how it joins them. Then slices must be read through the
+  // mosaic.
   bool IsMosaicEdited() const {
     const auto edits = Mosaic().Query<IMosaicEdits>();
     return edits && edits->IsEdited();
@@ -167,7 +168,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     return S_OK;
   }
 
-  // Files are opened with the text of a reference.
+  // Converts the reference to text, because files are opened with that.
   HRESULT TakeReference(const Variant& given) {
     const bool isText = given.vt == VT_BSTR;
     const auto reference = isText ? ReferenceFromText(View(given.bstrVal)) : ObjectOf<ISpatialReference>(given);
@@ -186,7 +187,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     return OpenCubeDataset(m_path, {.variables = variables, .spatialReference = m_reference}, out);
   }
 
-  // Letter case does not count.
+  // Ignores case.
   static HRESULT ChooseVariables(const Binding& binding, const std::vector<String>& names, CubeInfo& cube) {
     const auto is = [](const String& name) {
       return [&](const CubeVariable& variable) { return EqualNoCase(name, variable.name); };
@@ -201,7 +202,8 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     return S_OK;
   }
 
-  // What the first file says of a variable's numbers. Those of the others are read in its packing.
+  // States what the first file says about the variable's values. Values of the other files are converted to its
+  // packing.
   void StateFactsOfFirst(const CubeInfo& cube, Binding& binding) const {
     if (cube.variables.size() != 1) return;
     const String& variable = cube.variables[0].name;
@@ -213,7 +215,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
         binding.DefineBandProperty(static_cast<std::int32_t>(band), name, values[band]);
   }
 
-  // A mosaic of all slices, of which a read asks for one.
+  // Opens a mosaic of all slices, of which each read selects one.
   HRESULT BindCatalog(Binding& binding, const std::vector<String>& variables) {
     const CatalogSources sources{.files = FilesAt(m_path),
                                  .variables = variables,
@@ -225,7 +227,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
       if (ComPtr<BasicRasterDataset> whole;
           result != E_CANCELLED && !variables.empty() && Succeeded(OpenSource({}, whole)))
         if (const ComPtr<MultidimensionalInfo>& all = whole->About().slices) {
-          ClearErrors();  // the names may be all that is wrong
+          ClearErrors();  // possibly only the names are wrong
           CubeInfo others = all->cube;
           RETURN_IF_FAILED(ChooseVariables(binding, variables, others));
         }
@@ -250,7 +252,8 @@ class MultidimensionalRasterFunction final : public RasterFunction {
                                         m_input));
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All}));
     StateFactsOfFirst(cube, binding);
-    const bool isOneSlice = cube.variables.size() == 1 && cube.SliceCount() <= 1;  // whose statistics are the output's
+    // The statistics of a single slice are those of the output.
+    const bool isOneSlice = cube.variables.size() == 1 && cube.SliceCount() <= 1;
     const String first = isOneSlice ? m_catalog->FirstPathOf(cube.variables[0].name) : String();
     return binding.Check(nullptr, ReadVariableAttributes(cube, first, *binding.info));
   }
@@ -270,7 +273,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     return binding.info->put_MdInfo(Make<MultidimensionalInfo>(std::move(cube))->Identity());
   }
 
-  String m_path, m_reference;  // the reference that counts in place of the file's
+  String m_path, m_reference;  // m_reference overrides that of the file
   Input m_input;
   std::shared_ptr<const SliceCatalog> m_catalog;  // null for a source that is read directly
   std::optional<SliceStacks> m_stacks;            // of the catalog
@@ -288,7 +291,7 @@ class MultidimensionalRasterObject final
     isAsked = true;
     return FunctionObject::Update();
   }
-  // A source on even grids is read without a catalog.
+  // There is no catalog if the source is on even grids.
   HRESULT get_Catalog(IUnknown** out) override {
     const auto bound = Bound();
     if (!bound || !bound->Catalog()) return Answer(nullptr, out, E_UNEXPECTED);

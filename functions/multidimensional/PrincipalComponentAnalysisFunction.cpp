@@ -38,7 +38,7 @@ struct IPrincipalComponentAnalysisFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IPrincipalComponentAnalysisFunctionArguments>;
 
-// Rows of numbers, one after the other. Those missing at the end are 0, and take no room.
+// A matrix, row by row. Missing values at the end are 0, and not stored.
 struct Matrix {
   std::size_t rows = 0, columns = 0;
   std::vector<double> values = {};
@@ -51,7 +51,7 @@ struct Matrix {
 
 constexpr TextView notGiven = u"The value is missing.";
 
-// Too many numbers are a matrix of another size.
+// Refuses more values than the matrix can hold.
 HRESULT FillMatrix(const Binding& binding, const Argument<IDoubleArray*>& argument, std::size_t rows,
                    std::size_t columns, Matrix& out) {
   if (!argument.IsGiven(binding)) return binding.Refuse(argument, E_FAIL, notGiven);
@@ -128,14 +128,14 @@ HRESULT PrincipalComponentAnalysisFunction::Bind(Binding& binding) {
                                               .bands = count,
                                               .grid = grid,
                                               .slices = shown}));
-  // After Describe, which drops what the input says about its own values.
+  // Set after Describe, which removes the properties of the input's values.
   CubeVariable& variable = shown->cube.variables.front();
   variable.properties.Put(u"description", Variant(FormatString(u"PCA for %s along %s", m_variable, m_dimension)));
   variable.name = (m_showsComponents ? u"PC-" : u"LOADING-") + m_variable;
   return S_OK;
 }
 
-// The first variable is analysed. The output has it alone, without the dimension.
+// Analyses only the first variable. The output has only this variable, without the dimension.
 HRESULT PrincipalComponentAnalysisFunction::ChooseSlices(const Binding& binding, CubeInfo& output) {
   const ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
   if (!slices || slices->cube.variables.empty())
@@ -182,7 +182,7 @@ HRESULT PrincipalComponentAnalysisFunction::ReadLoadings(const Binding& binding,
 HRESULT PrincipalComponentAnalysisFunction::Read(const Request& request, PixelBlock& out) const {
   if (static_cast<std::size_t>(out.Bands()) > m_count) return E_INVALIDARG;
   if (!m_showsComponents) return ShowLoadings(request, out);
-  // A series that lacks a slice has no scores.
+  // A series with a missing slice has no scores.
   const auto project = [this](std::span<const double> values, std::span<double> scores) {
     if (std::ranges::any_of(values, [](double value) { return std::isnan(value); })) return false;
     for (std::size_t k = 0; k < scores.size(); ++k) {
@@ -196,7 +196,7 @@ HRESULT PrincipalComponentAnalysisFunction::Read(const Request& request, PixelBl
   return MapSeries(m_input, AxisOf(m_input, m_dimension, request), request, out, Store::RoundClamp, project);
 }
 
-// The map begins at the raster's upper left corner, and shows where the raster has pixels.
+// The map begins at the raster's upper left corner. Pixels are valid only if the raster has values there.
 HRESULT PrincipalComponentAnalysisFunction::ShowLoadings(const Request& request, PixelBlock& out) const {
   RETURN_IF_FAILED(MapSeries(m_input, AxisOf(m_input, m_dimension, request), request, out, Store::RoundClamp,
                              [](std::span<const double>, std::span<double>) { return true; }));

@@ -60,7 +60,8 @@ class SimpleCollectionFunction final : public RasterFunction {
   BasicRasterDataset* InputDataset() const { return m_input.raster->view.Dataset(); }
 
  private:
-  // The arguments keep the opened collection for hosts. A variable stays: it will stand for other rasters too.
+  // Stores the opened collection in the arguments, for hosts. A variable is not replaced, because it will be used for
+  // other rasters, too.
   HRESULT KeepOpened(ISimpleCollectionFunctionArguments& arguments) const {
     Variant given;
     Query<IRasterFunctionArguments>(&arguments)->GetValue(Args::Raster, &given);
@@ -68,7 +69,7 @@ class SimpleCollectionFunction final : public RasterFunction {
     return arguments.put_Raster(m_input.raster->Copy()->Identity());
   }
 
-  // Variables can say under which names their dimensions are shown. Each such variable gets a filter of its own.
+  // Variables can have a property that renames their dimensions. Each such variable gets a filter of its own.
   HRESULT RenameDimensions(const Binding& binding, ComPtr<MultidimensionalInfo>& info) {
     for (const CubeVariable& variable : CubeInfo(info->cube).variables) {
       CubeVariable* const own = info->cube.Find(variable.name);

@@ -18,7 +18,7 @@
 
 namespace tovi {
 
-// The swath function over one slice. It is bound when its pixels are wanted.
+// Names a dataset that applies the swath function to one slice. It is bound only when its pixels are read.
 static HRESULT NameSwath(const String& slice, const String& variable, const CatalogSources& sources,
                          ComPtr<IFunctionRasterDatasetName>& out) {
   using Args = ISwathFunctionArguments;
@@ -42,17 +42,17 @@ static HRESULT NameSwath(const String& slice, const String& variable, const Cata
   return out->putref_Arguments(arguments);
 }
 
-// Collects the slices of one file after another.
+// Collects the slices of all files.
 class CatalogBuilder {
  public:
   explicit CatalogBuilder(const CatalogSources& sources) : m_sources(sources) {}
 
   HRESULT AddFile(const String& path);
-  // Archives change their layout: files may have a dimension that earlier ones lack.
+  // Joins files although some of them lack a dimension, because archives change their layout.
   HRESULT AlignDimensions();
-  // Files of one date each are a series, although none has a dimension of time.
+  // Makes a time series of files with one date each, although none has a time dimension.
   HRESULT DateItems();
-  // Refuses files of which nothing would show, and tells of slices that others hide.
+  // Refuses files that are completely hidden by others, and warns of hidden slices.
   HRESULT FindHidden();
   void Finish(SliceCatalog& out);
 
@@ -64,10 +64,10 @@ class CatalogBuilder {
     ComPtr<ISpatialReference> reference = {};
   };
 
-  // What the files say of a variable. The first one counts.
+  // Properties of a variable in the files. Those of the first file are used.
   struct OfVariable {
     String file, unit;
-    String difference = {};                      // the unit that another file has, in a sentence
+    String difference = {};                      // a message if another file has another unit
     std::vector<VariablePacking> packings = {};  // on even grids, of each file
     Grid cells = {};                             // of the first of these
     std::vector<String> others = {};             // files with other cells
@@ -90,14 +90,14 @@ class CatalogBuilder {
   CubeInfo m_cube;
   std::vector<Item> m_items;
   std::map<String, OfVariable> m_known;  // by their names
-  std::vector<String> m_unused;          // files without any variable that is wanted
+  std::vector<String> m_unused;          // files without any requested variable
   std::vector<String> m_warnings;
   ComPtr<ISpatialReference> m_reference;  // of the footprints
   rstPixelType m_type = rstUnknown;
   bool m_hasUnevenGrids = false;
 };
 
-// All variables with the same coordinates lie in the same place.
+// Variables with the same coordinates have the same extent.
 HRESULT CatalogBuilder::PlaceOfSwath(const CubeFile& file, const CubeArray& array, const String& slice,
                                      const String& variable, Place& out) {
   const auto [found, isNew] = m_swaths.try_emplace(file.Path() + FromUtf8(array.longitudes));
@@ -169,8 +169,8 @@ bool CatalogBuilder::IsWanted(const String& variable) const {
   return m_sources.variables.empty() || std::ranges::any_of(m_sources.variables, isThis);
 }
 
-// Variables that cannot be placed on a map are left out, unless they were asked for or nothing else is there. Each of
-// several files may have others.
+// Leaves out variables that cannot be placed on a map, unless they were requested or nothing else is there. Not every
+// file needs to have all requested variables.
 HRESULT CatalogBuilder::AddFile(const String& path) {
   std::shared_ptr<const CubeFile> file;
   CubeOptions options{.variables = m_sources.variables, .spatialReference = m_sources.spatialReference};
@@ -213,8 +213,7 @@ void CatalogBuilder::Date(Item& item) {
   item.dimensions.insert(item.dimensions.begin(), {c_name_StdTime, {item.time, item.time}});
 }
 
-// Takes the dimension from the files that have it, where others lack it. What is in the way, if anything, in a
-// sentence.
+// Joins files although some of them lack the dimension. Returns the reason if that is impossible.
 String CatalogBuilder::Align(CubeVariable& variable, const String& dimension) {
   const std::vector<Item*> items = ItemsOf(variable.name);
   const auto valueOf = [&](const Item* item) { return item->Find(dimension); };
@@ -244,7 +243,7 @@ String CatalogBuilder::Align(CubeVariable& variable, const String& dimension) {
   return {};
 }
 
-// Variables that do not join are left out, unless they were asked for or nothing else is there.
+// Leaves out variables that cannot be joined, unless they were requested or nothing else is there.
 HRESULT CatalogBuilder::AlignDimensions() {
   for (std::size_t i = 0; i < m_cube.variables.size();) {
     CubeVariable& variable = m_cube.variables[i];
@@ -271,7 +270,7 @@ HRESULT CatalogBuilder::DateItems() {
     if (variable.Find(c_name_StdTime)) continue;
     const std::vector<Item*> items = ItemsOf(variable.name);
     if (std::ranges::any_of(items, &Item::isLasting)) continue;
-    const Item* above = nullptr;  // hides another one
+    const Item* above = nullptr;  // hides `below`
     const Item* below = nullptr;
     for (std::size_t i = 0; i < items.size() && !above; ++i)
       for (std::size_t k = i + 1; k < items.size() && !above; ++k)
@@ -303,7 +302,7 @@ HRESULT CatalogBuilder::FindHidden() {
     std::int32_t count = 0, hidden = 0;
     const Item *above = nullptr, *below = nullptr;  // the first slice that another file hides
   };
-  std::map<std::pair<String, std::vector<double>>, std::vector<const Item*>> known;  // by variable and place in time
+  std::map<std::pair<String, std::vector<double>>, std::vector<const Item*>> known;  // by variable and dimension values
   std::map<String, OfFile> files;
   for (const Item& item : m_items) {
     OfFile& file = files[item.path.file];
@@ -314,10 +313,10 @@ HRESULT CatalogBuilder::FindHidden() {
       place.insert(place.end(), {value.start, value.end, 1.0 * value.twin});
       hasTime = hasTime || name == c_name_StdTime;
     }
-    if (!hasTime) continue;  // what lasts is the same in each file
+    if (!hasTime) continue;  // constant fields are the same in each file
     std::vector<const Item*>& others = known[{item.variable, std::move(place)}];
     const auto above = std::ranges::find_if(others, [&](const Item* other) {
-      // Cells of swaths fill little of the rectangle around them, but two with the very same one are alike.
+      // Swaths fill little of their extent, so only those with the very same extent are considered equal.
       const bool showsSame = item.raster ? other->extent == item.extent : ShowSamePlace(other->extent, item.extent);
       return other->path.file != item.path.file && showsSame;
     });
@@ -391,9 +390,10 @@ RowValues CatalogBuilder::ValuesOf(const Item& item, const Fields& fields) const
   return values;
 }
 
-// GRIB names sums by their hours, like APCP03 and APCP06. Within a file they become a series.
+// Warns of sums in GRIB files, which are named by their hours, like APCP03 and APCP06. In a single file they would be a
+// series.
 void CatalogBuilder::TellOfSums(std::vector<String>& warnings) const {
-  std::map<String, std::vector<String>> sums;  // by what is summed
+  std::map<String, std::vector<String>> sums;  // by the quantity that is summed
   for (const CubeVariable& variable : m_cube.variables) {
     const String name = variable.properties.Text(u"name"), level = variable.properties.Text(u"first_level");
     const std::size_t hours = name.find_last_not_of(u"0123456789") + 1;
@@ -498,7 +498,7 @@ std::vector<String> SliceCatalog::FilesOf(const String& variable) const {
   return files;
 }
 
-// ---- the memory of a thread
+// ---- the cache of a thread
 
 namespace {
 
@@ -516,11 +516,11 @@ class KeptCatalog final : public Object<IKeptCatalog> {
   std::shared_ptr<const SliceCatalog> m_catalog;
 };
 
-// What a catalog depends on.
+// Returns a digest of everything that a catalog depends on.
 String DigestOf(const CatalogSources& sources) {
   String key;
   for (const String& file : sources.files) {
-    String version;  // none of one that is not there
+    String version;  // empty if the file is missing
     GetFileVersion(file, version);
     key += file + u"\n" + version + u"\n";
   }

@@ -12,7 +12,7 @@
 
 namespace tovi {
 
-// Items of one file and variable follow each other in the order of its slices.
+// Items of the same file and variable are consecutive, in the order of its slices.
 SliceStacks::SliceStacks(std::shared_ptr<const SliceCatalog> catalog) : m_catalog(std::move(catalog)) {
   for (const CubeVariable& variable : m_catalog->Info().variables)
     m_variables.emplace_back().places.resize(
@@ -52,7 +52,8 @@ bool SliceStacks::Has(const SliceDefinition& slices) const {
   return selection.variables.size() == 1 && m_variables[selection.variables[0].variable].isPlain;
 }
 
-// What a file has of the slices that are read is a cube again, so that one definition names them.
+// The slices to read from one file are all combinations of some values on each dimension, so one definition selects
+// them.
 static SliceDefinition DefinitionOf(const CubeVariable& variable, const std::vector<std::int32_t>& indices) {
   SliceDefinition definition;
   std::size_t step = 1;  // from one value of the dimension to the next
@@ -98,7 +99,7 @@ HRESULT SliceStacks::Open(const Stack& stack, const Part& part, const PixelBlock
   return S_OK;
 }
 
-// The file's dimensions may follow each other in another order than the catalog's.
+// Sorts the slices, because the file's dimensions may have another order than the catalog's.
 SliceStacks::Part SliceStacks::InOrder(const Part& part) {
   if (std::ranges::is_sorted(part.indices)) return part;
   std::vector<std::size_t> order(part.indices.size());
@@ -112,7 +113,7 @@ SliceStacks::Part SliceStacks::InOrder(const Part& part) {
   return sorted;
 }
 
-// Nothing but gaps, which are NaN in series. These have floating values.
+// Fills the block with gaps, which are NaN in series. The type of a series is always floating.
 static void PutNothing(PixelBlock& out) {
   out.Clear();
   if (out.SeriesLength() == 1) return;
@@ -122,7 +123,7 @@ static void PutNothing(PixelBlock& out) {
     });
 }
 
-// Some slices of a window into the series of a block.
+// Copies some slices of a window into the series of a block.
 static void PutSlices(const PixelBlock& from, std::span<const std::int32_t> positions, const ItemWindow& window,
                       PixelBlock& out) {
   for (std::int32_t band = 0; band < out.Bands(); ++band)
@@ -140,7 +141,7 @@ static void PutSlices(const PixelBlock& from, std::span<const std::int32_t> posi
     });
 }
 
-// Like an item of a mosaic, a file shows the pixels that it covers by more than half.
+// Like an item of a mosaic, a file provides the pixels of which it covers more than half.
 HRESULT SliceStacks::ReadPart(const Input& source, const Part& part, bool isFirst, const Request& request,
                               PixelBlock& out) {
   const Grid& own = source.raster->view.grid;
@@ -185,7 +186,7 @@ HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
     Input source;
     const HRESULT opened = Open(*m_stacks[part->first], sorted, out, source);
     if (opened != S_OK) return opened;
-    // Flags stay flags also in files that do not say so, beside one that does.
+    // If one file declares its values as flags, those of the other files are treated as flags, too.
     if (holdsCodes) source.UseOwnSettings({.doubtful = DoubtfulNumbers::AllCodes});
     RETURN_IF_FAILED(ReadPart(source, sorted, part == parts.begin(), request, out));
   }

@@ -1,5 +1,5 @@
-// The slices of a catalog, read from the files that have them. A mosaic of the catalog shows the same pixels, but
-// finds, opens and places each slice by itself.
+// Reads slices of a catalog directly from their files. A mosaic of the catalog has the same pixels, but searches, opens
+// and places each slice separately.
 #pragma once
 
 #include "functions/multidimensional/SliceCatalog.h"
@@ -12,14 +12,13 @@ class SliceStacks {
  public:
   explicit SliceStacks(std::shared_ptr<const SliceCatalog> catalog);
 
-  // Whether the slices that a definition selects belong to one variable, and each lies in one file.
+  // Returns whether the selected slices belong to one variable, and each is in only one file.
   bool Has(const SliceDefinition& slices) const;
-  // Fills the block with those that the reader asks for: one, or the series of all. S_FALSE when a file does not open
-  // as the catalog has it.
+  // Reads the slice or the series that the reader requests. S_FALSE if a file is not as the catalog describes it.
   HRESULT Read(const Request& request, PixelBlock& out) const;
 
  private:
-  // All slices that one file has of a variable.
+  // All slices of a variable in one file.
   struct Stack {
     String file, variable;
     std::int32_t length = 0;
@@ -27,26 +26,26 @@ class SliceStacks {
   };
   struct Place {
     std::size_t stack = 0;
-    std::int32_t index = -1;  // of the slice in it; -1 for one that no file has
+    std::int32_t index = -1;  // of the slice in the stack; -1 if no file has it
   };
   struct OfVariable {
     bool isPlain = true;  // no slice lies in two files
     std::vector<Place> places;
   };
-  // Slices of one stack, in its order, and where they belong in the series that is read.
+  // Slices of one stack, and their positions in the series that is read.
   struct Part {
     std::vector<std::int32_t> indices, positions;
   };
 
   static Part InOrder(const Part& part);
   void Put(const SliceCatalog::Item& item, const Place& place);
-  // For a block that takes some of its slices. S_FALSE when the file does not open as the catalog has it.
+  // Opens some slices of a stack, for this block. S_FALSE if the file is not as the catalog describes it.
   HRESULT Open(const Stack& stack, const Part& part, const PixelBlock& out, Input& source) const;
   static HRESULT ReadPart(const Input& source, const Part& part, bool isFirst, const Request& request, PixelBlock& out);
 
   const std::shared_ptr<const SliceCatalog> m_catalog;
   std::vector<std::unique_ptr<Stack>> m_stacks;
-  std::vector<OfVariable> m_variables;  // as the catalog's information has them
+  std::vector<OfVariable> m_variables;  // in the order of the catalog's variables
 };
 
 }  // namespace tovi

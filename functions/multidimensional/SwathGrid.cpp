@@ -5,17 +5,17 @@
 
 namespace tovi {
 
-constexpr double nearPole = 75;  // from this latitude on, cells are looked for on a plane that touches the pole
+constexpr double nearPole = 75;  // from this latitude on, pixels are searched on a plane that touches the pole
 constexpr std::int64_t mostMeasured = 1 << 18;
 
 static double AroundGlobe(double difference) { return difference > halfCircle ? wholeCircle - difference : difference; }
 
 static void Widen(std::pair<double, double>& range, const std::vector<double>& numbers) {
-  for (const double number : numbers)  // comparisons pass over NaN
+  for (const double number : numbers)  // ignores NaN, because comparisons with it are false
     range = {number < range.first ? number : range.first, number > range.second ? number : range.second};
 }
 
-// On the ground, by the haversine formula; NaN when a place is missing.
+// Returns the distance on the ground in degrees, by the haversine formula. NaN if a point is missing.
 static double DegreesBetween(const WKSPoint& a, const WKSPoint& b) {
   const double down = std::sin((b.y - a.y) * radians / 2), across = std::sin((b.x - a.x) * radians / 2);
   const double square = down * down + std::cos(a.y * radians) * std::cos(b.y * radians) * across * across;
@@ -26,7 +26,7 @@ static WKSPoint PlaceOf(const CellPlaces& places, std::int32_t column, std::int3
   return {places.Longitude(column, row), places.Latitude(column, row)};
 }
 
-// The number below which so large a part of the others lies; 0 for none.
+// Returns a quantile of the numbers, or 0 if there are none. Reorders them.
 static double Quantile(std::vector<double>& numbers, double part) {
   if (numbers.empty()) return 0;
   const auto at = numbers.begin() + static_cast<std::ptrdiff_t>(part * static_cast<double>(numbers.size() - 1));
@@ -34,7 +34,7 @@ static double Quantile(std::vector<double>& numbers, double part) {
   return *at;
 }
 
-// Whether a row leads all around the globe, with its ends not much farther apart than neighbours.
+// Returns whether a row leads all around the globe: its ends are not much farther apart than neighbouring cells.
 static bool IsRowClosed(const CellPlaces& places, std::int32_t row) {
   constexpr double farthest = 2;
   double turns = 0, widest = 0;
@@ -65,14 +65,14 @@ static bool IsRowFolded(const CellPlaces& places, std::int32_t row) {
   return std::ssize(steps) >= fewest && Quantile(apart, most) <= farthest * Quantile(steps, most);
 }
 
-// On the way around four neighbours the longitude turns once where they surround a pole, and else not at all. Half a
-// turn on one side leads over the pole.
+// Adds up the changes of longitude on the way around four neighbouring cells. They make a whole turn if the cells
+// surround a pole, and otherwise 0. A change of half a turn between two cells crosses the pole itself.
 static bool IsPoleBetween(const CellPlaces& places, std::int32_t column, std::int32_t row) {
   constexpr double nearly = 1e-6;
   const std::size_t upper = places.Index(column, row - 1), lower = places.Index(column, row);
   const std::size_t corners[] = {upper - 1, upper, lower, lower - 1};
   double turns = 0;
-  int atPole = 0;  // two belong to a row of one latitude, where longitudes have an order
+  int atPole = 0;  // two corners at the pole belong to a row of that latitude, where longitudes have an order
   for (std::size_t i = 0; i < 4; ++i) {
     const std::size_t from = corners[i], to = corners[(i + 1) % 4];
     const double turn = TurnBetween(places.longitudes[from], places.longitudes[to]);
@@ -88,7 +88,9 @@ SwathMeasuring::SwathMeasuring(std::int32_t columns, std::int32_t rows)
       m_cellsOfSample(static_cast<std::uint64_t>(std::int64_t{columns} * rows / mostMeasured + 1)),
       m_ofColumns(static_cast<std::size_t>(columns), std::nan("")) {}
 
-// A repeated coordinate leaves no even grid. Gaussian grids are nearly even, and keep as many rows.
+// Nearly even coordinates, like the rows of a Gaussian grid, get their mean difference as spacing, so that the grid
+// keeps its number of rows. Others get the smallest difference. It is 0 if a coordinate is repeated, because no even
+// grid has such cells.
 void SwathMeasuring::AddVectors(const CellPlaces& places) {
   const auto measure = [&](const std::vector<double>& numbers) {
     constexpr double nearlyEven = 0.9;
@@ -107,10 +109,11 @@ void SwathMeasuring::AddVectors(const CellPlaces& places) {
 }
 
 void SwathMeasuring::AddCells(const CellPlaces& part) {
-  const auto add = [](std::vector<double>& all, double difference) {  // equal places tell nothing
+  const auto add = [](std::vector<double>& all, double difference) {  // ignores neighbours at the same place
     if (difference > 0) all.push_back(difference);
   };
-  const std::int32_t end = m_row + part.rows < m_rows ? part.rows - 1 : part.rows;  // the next part has the last row
+  // The next part begins with the last row of this one.
+  const std::int32_t end = m_row + part.rows < m_rows ? part.rows - 1 : part.rows;
   for (std::int32_t r = 0; r < end; ++r) {
     double ofRow = std::nan("");
     for (std::int32_t c = 0; c < part.columns; ++c) {
@@ -126,7 +129,8 @@ void SwathMeasuring::AddCells(const CellPlaces& part) {
       if (r + 1 < part.rows && c + 1 < part.columns && std::fabs(at.y) > nearPole && IsPoleBetween(part, c + 1, r + 1))
         Widen(m_latitudes, {std::copysign(highest, at.y)});
 
-      // Which cells are measured must not depend on their columns or rows alone, as these may differ evenly.
+      // Selects the measured cells by a hash of their number, because the distances in every n-th column or row may not
+      // be typical.
       const auto number = static_cast<std::uint64_t>(std::int64_t{m_row + r} * part.columns + c);
       if ((number * 0x9E3779B97F4A7C15 >> 32) % m_cellsOfSample != 0) continue;
       if (c + 1 < part.columns) {
@@ -155,7 +159,7 @@ void SwathMeasuring::Add(const CellPlaces& part) {
     if (m_hasVectors || !isOutermost || !IsRowFolded(part, row)) continue;
     m_measures.foldedRow = m_row + row;
     const double y = part.Latitude(part.columns / 4, row);
-    if (std::fabs(y) > nearPole) Widen(m_latitudes, {std::copysign(highest, y)});  // the pole lies in the fold
+    if (std::fabs(y) > nearPole) Widen(m_latitudes, {std::copysign(highest, y)});  // the pole lies on the fold
   }
   if (m_hasVectors) AddVectors(part);
   else AddCells(part);
@@ -171,7 +175,7 @@ SwathMeasures SwathMeasuring::Result() {
     const double across = Quantile(m_across, median), down = Quantile(m_down, median);
     const PointPair steps{Quantile(m_turns, median), Quantile(m_climbs, median)};
     measures.isRectilinear = m_rows > 2 && m_bend.x < straight * steps.x && m_bend.y < straight * steps.y;
-    // Square cells that are as many as those of the swath.
+    // Square cells, about as many as the swath has.
     const double side = across > 0 && down > 0 ? std::sqrt(across * down) : std::max(across, down);
     measures.spacing = measures.isRectilinear ? steps : PointPair{side, side};
     measures.widest = std::max(Quantile(m_across, usual), Quantile(m_down, usual));
@@ -236,7 +240,7 @@ std::vector<ScatteredPoint> PointsOf(const CellPlaces& places, const std::vector
   return points;
 }
 
-// The widest gap between longitudes is outside the swath: there they begin.
+// Shifts the longitudes by whole turns, so that they begin behind the widest gap, which is outside the swath.
 std::vector<ScatteredPoint> InOnePiece(std::vector<ScatteredPoint> points) {
   constexpr int bins = 720;
   constexpr double binsOfDegree = bins / wholeCircle;
@@ -255,7 +259,7 @@ std::vector<ScatteredPoint> InOnePiece(std::vector<ScatteredPoint> points) {
     }
     gap = 0;
   }
-  if (begin < 0) return points;  // all around the globe
+  if (begin < 0) return points;  // the swath leads all around the globe
   const double first = begin / binsOfDegree;
   for (ScatteredPoint& point : points) point.x -= wholeCircle * std::floor((point.x - first) / wholeCircle);
   return points;
@@ -265,11 +269,12 @@ std::vector<ScatteredPoint> InOnePiece(std::vector<ScatteredPoint> points) {
 
 namespace {
 
-// Four neighbouring cells of two rows.
+// Four neighbouring cells in two rows.
 struct Corners {
   std::array<ScatteredPoint, 4> at;
 
-  // Brings them together where they lie on both sides of a meridian. False without four values.
+  // Makes the longitudes continuous if the cells lie on both sides of the date line. Returns false if a cell has no
+  // place or no value.
   bool Join() {
     for (ScatteredPoint& corner : at) {
       if (!std::isfinite(corner.x + corner.y) || std::isnan(corner.z)) return false;
@@ -284,9 +289,10 @@ struct Corners {
     return {left.x, bottom.y, right.x, top.y};
   }
 
-  // Where the place lies between the corners: x = x0 + u·ex + v·fx + u·v·gx, and y alike. False outside of them.
+  // Finds the position of a point between the corners, by solving x = x0 + u·ex + v·fx + u·v·gx and the same for y.
+  // Returns false if the point is outside.
   bool Find(double x, double y, double& across, double& down) const {
-    constexpr double onEdge = 1e-9;  // a place on the edge belongs to both sides, so that none is left out
+    constexpr double onEdge = 1e-9;  // a point on an edge belongs to the cells on both sides, so that none is left out
     const auto& [p0, p1, p2, p3] = at;
     const double hx = x - p0.x, hy = y - p0.y, ex = p1.x - p0.x, ey = p1.y - p0.y, fx = p2.x - p0.x, fy = p2.y - p0.y;
     const double gx = p0.x - p1.x - p2.x + p3.x, gy = p0.y - p1.y - p2.y + p3.y;
@@ -304,14 +310,14 @@ struct Corners {
   }
 };
 
-// Rows of a block whose pixels look for the cells around them on the same plane: the map, or one that touches a pole,
-// as on the map the cells around a pole lie in no order.
+// Rows of a block that are searched on the same plane: the map or, near a pole, a plane that touches the pole. On the
+// map, the cells around a pole are in no order.
 struct PixelsOfPlane {
   BlockPlace place;
   std::int32_t width, top, bottom;
-  double pole = 0;                        // its latitude; 0 for the map
-  std::vector<WKSPoint> directions = {};  // of columns, from the pole
-  std::vector<double> distances = {};     // of rows
+  double pole = 0;                        // latitude of the pole; 0 for the map
+  std::vector<WKSPoint> directions = {};  // from the pole to each column
+  std::vector<double> distances = {};     // from the pole to each row
 
   void Find(const Corners& onMap, const WKSEnvelope& extent,
             FunctionRef<void(const PlaceBetweenCells&, const std::array<double, 4>& values)> take) const {
@@ -328,7 +334,7 @@ struct PixelsOfPlane {
       corner.x = onPlane.x;
       corner.y = onPlane.y;
     }
-    // Between two corners, an edge comes nearer to the pole than they are.
+    // An edge can pass nearer to the pole than both of its corners.
     const bool isAround = extent.Width() > halfCircle / 2;
     nearest = isAround ? 0 : nearest * std::cos(extent.Width() * radians / 2);
     const double inner = side * (highest - nearest), outer = side * (highest - farthest);
@@ -341,10 +347,10 @@ struct PixelsOfPlane {
  private:
   static constexpr double widestCell = 30;
 
-  // The extent is on the map, and the corners on the plane.
+  // `extent` is on the map, and `corners` are on the plane.
   void FindOn(const Corners& corners, const WKSEnvelope& extent,
               FunctionRef<void(const PlaceBetweenCells&, const std::array<double, 4>& values)> take) const {
-    constexpr double aside = 1e-3;  // pixels; those on an edge are tried whatever the block begins with
+    constexpr double aside = 1e-3;  // in pixels, so that every block tries the pixels on an edge
     const double cellWidth = place.grid.CellWidth(), cellHeight = place.grid.CellHeight();
     const WKSPoint first = place.Centre(0, top);
     const auto limit = [](double pixel, std::int32_t count) {
@@ -386,7 +392,7 @@ std::vector<PixelsOfPlane> PlanesOf(const BlockPlace& place, std::int32_t width,
     if (first >= end) return;
     PixelsOfPlane& plane = planes.emplace_back(PixelsOfPlane{place, width, first, end, pole});
     if (pole == 0) return;
-    for (std::int32_t c = 0; c < width; ++c)  // 90 degrees from the pole, the distance is 1
+    for (std::int32_t c = 0; c < width; ++c)  // at 90 degrees from the pole, the distance on the plane is 1
       plane.directions.push_back(ToPolarPlane({place.Centre(c, 0).x, 0}, highest));
     for (std::int32_t r = first; r < end; ++r) {
       const double y = place.Centre(0, r).y;

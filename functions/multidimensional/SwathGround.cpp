@@ -4,13 +4,13 @@
 
 namespace tovi {
 
-// How many degrees of longitude a way can span that begins at a latitude.
+// Returns how many degrees of longitude a path of this length can span if it begins at this latitude.
 static double LongitudesWithin(double degrees, double latitude) {
   if (!(std::fabs(latitude) + degrees < highest)) return halfCircle;
   return std::asin(std::sin(degrees * radians) / std::cos(latitude * radians)) / radians;
 }
 
-// The squared straight line between places that are so many degrees apart on a globe with the radius 1.
+// Returns the squared length of the straight line between points on a globe of radius 1 that are so many degrees apart.
 static double SquareOf(double degrees) {
   const double line = 2 * std::sin(std::min(degrees, halfCircle) * radians / 2);
   return line * line;
@@ -59,7 +59,8 @@ void CellsOnGround::FindNear(const WKSPoint& place, double degrees, std::vector<
   }
 }
 
-// Of equally near ones the first in the swath counts. The search widens until there is a cell.
+// If several cells are equally near, the first one in the swath is used. The search radius doubles until it contains a
+// cell.
 double CellsOnGround::NearestTo(const WKSPoint& place, std::vector<Near>& near) const {
   constexpr double sameDistance = 1 + 1e-9;
   for (double reach = m_measures.spacing.x; reach < 2 * halfCircle; reach *= 2) {
@@ -76,7 +77,7 @@ double CellsOnGround::NearestTo(const WKSPoint& place, std::vector<Near>& near) 
 
 HRESULT CellsOnGround::GridNearest(std::span<const SwathCells> cells, const BlockPlace& place,
                                    PixelBlock& block) const {
-  std::vector<SwathCells> numbers(cells.begin(), cells.end());  // those without a value are neighbours, too
+  std::vector<SwathCells> numbers(cells.begin(), cells.end());  // cells without a value are neighbours, too
   for (SwathCells& part : numbers) part.values = nullptr;
   const std::int32_t width = block.Width();
   block.Clear();
@@ -108,10 +109,11 @@ HRESULT CellsOnGround::GridInverseDistance(const BlockPlace& place, PixelBlock& 
     for (std::int32_t row = top; row < bottom; ++row) {
       if (IsCancelled()) return E_CANCELLED;
       for (std::int32_t column = 0; column < width; ++column) {
-        constexpr double closest = 0x1p-100;  // a cell at the pixel's centre, whose value it takes
+        constexpr double closest = 0x1p-100;  // a nearer cell is at the pixel's centre, and the pixel takes its value
         double sum = 0, weights = 0, hit = std::nan("");
         FindNear(place.Centre(column, row), 2 * m_measures.widest, near);
-        std::ranges::sort(near, {}, &Near::position);  // sums depend on their order, which no block may change
+        // The sum depends on the order, which must be the same in all blocks.
+        std::ranges::sort(near, {}, &Near::position);
         for (const auto& [position, square] : near) {
           const double value = m_points.Points()[position].z;
           if (std::isnan(value)) continue;

@@ -1,21 +1,21 @@
-// Pixels out of a curved grid's cells by their distance on the ground. Around a pole, longitudes have no order, and
-// degrees of them no length.
+// Grids a swath by distances on the ground. Near a pole, longitudes have no order, and a degree of longitude has hardly
+// any length.
 #pragma once
 
 #include "functions/multidimensional/SwathGrid.h"
 
 namespace tovi {
 
-// The box and what lies around it, so many degrees on the ground.
+// Returns the box with a margin of so many degrees on the ground.
 WKSEnvelope GrownOnGround(const WKSEnvelope& box, double degrees);
 
 class CellsOnGround {
  public:
   CellsOnGround(std::span<const SwathCells> cells, const SwathMeasures& measures);
 
-  // Each pixel between neighbours among `cells` takes the value of the nearest cell, and none where that has none.
+  // Gives each pixel between neighbouring cells the value of the nearest cell, or NoData if that cell has none.
   HRESULT GridNearest(std::span<const SwathCells> cells, const BlockPlace& place, PixelBlock& block) const;
-  // The mean of the cells within twice the usual distance of neighbours, weighted by 1 / distance².
+  // Averages the cells within twice the usual distance of neighbours, weighted by 1 / distance².
   HRESULT GridInverseDistance(const BlockPlace& place, PixelBlock& block) const;
 
  private:
@@ -23,10 +23,10 @@ class CellsOnGround {
   static Vector ToVector(const WKSPoint& place);
   struct Near {
     std::uint32_t position;
-    double square;  // of the distance
+    double square;  // squared distance
   };
   void FindNear(const WKSPoint& place, double degrees, std::vector<Near>& out) const;  // in any order
-  double NearestTo(const WKSPoint& place, std::vector<Near>& near) const;              // its value
+  double NearestTo(const WKSPoint& place, std::vector<Near>& near) const;  // returns the value of the nearest cell
 
   SwathMeasures m_measures;
   PointIndex m_points;  // with longitudes from -180 to 180

@@ -1,5 +1,5 @@
-// Which cells of a swath the pixels of a block take their values from. It is the same in all slices, but where cells
-// have no value, and so is found once.
+// Remembers from which cells of a swath the pixels of a block take their values. This is found once for all slices,
+// because it is the same in each, except if cells have no value.
 #pragma once
 
 #include "functions/multidimensional/SwathGrid.h"
@@ -15,28 +15,30 @@ class SwathLookup {
     bool IsSame(const Block& other) const;
   };
 
-  // `columns` are those of the swath. A pixel has the value of one cell, if any, whose number `find` gives it. Before
-  // FindBetween, this is for pixels beyond the outermost cells and beside missing ones.
+  // Each pixel takes the value of one cell or of none. `find` stores the numbers of the cells as pixels. `columns` is
+  // the number of columns of the swath. If FindBetween follows, this result is for pixels beyond the outermost cells
+  // and beside missing ones.
   HRESULT FindNearest(const Block& block, std::int32_t columns,
                       FunctionRef<HRESULT(const BlockPlace& place, PixelBlock& numbers)> find);
-  // A pixel lies between four neighbours, as GridSwathCells has it. The cells are those near the block, without values.
+  // Each pixel takes its value from the four neighbouring cells around it, like in GridSwathCells. `cells` are those
+  // near the block, without values.
   HRESULT FindBetween(const Block& block, std::int32_t columns, std::span<const SwathCells> cells,
                       const SwathMeasures& measures);
 
   const Block& Of() const { return m_block; }
   std::size_t Bytes() const;
-  // The smallest window of the swath that has all these cells; without any it is empty.
+  // The smallest window of the swath that contains all found cells. Empty if there are none.
   const CubeWindow& Window() const { return m_window; }
-  // Fills in some slices of a floating block's series, from one on. `cells` has the window's values of these, with NaN
-  // where there is none, in the block's type for the nearest and as F64 for the others, which are rounded to a type.
-  // `missing` stands where a pixel gets no value.
+  // Writes some slices into the series of a floating-point block, beginning at `firstSlice`. `cells` has the values of
+  // these slices in the window, with NaN if there is none. Their type is that of the block after FindNearest, and F64
+  // after FindBetween, whose results are rounded to `type`. Pixels without a value get `missing`.
   HRESULT Fill(const PixelBlock& cells, std::int32_t firstSlice, rstPixelType type, double missing,
                PixelBlock& out) const;
 
  private:
   struct Neighbours {
-    std::int64_t pixel;                 // of the block
-    std::array<std::int64_t, 4> cells;  // of the swath
+    std::int64_t pixel;                 // number in the block
+    std::array<std::int64_t, 4> cells;  // numbers in the swath
     PlaceBetweenCells at;
   };
 
@@ -46,7 +48,7 @@ class SwathLookup {
     return static_cast<std::size_t>((cell / m_columns - m_window.row) * m_window.columns + cell % m_columns -
                                     m_window.column);
   }
-  // How many gaps are left, with NaN.
+  // Fills the series of a pixel, and returns how many of its values are NaN.
   template <class Cell, class T>
   std::int32_t FillFromNearest(const PixelBlock& cells, std::int64_t pixel, std::span<T> series) const;
   template <class T>
@@ -58,8 +60,8 @@ class SwathLookup {
 
   std::vector<std::int64_t> m_nearest;  // the cell of each pixel; -1 for none
 
-  std::vector<Neighbours> m_neighbours;  // of pixel after pixel; where a swath covers one twice, the last ones count
-  std::vector<std::size_t> m_first;      // where those of a pixel begin; one more for the end
+  std::vector<Neighbours> m_neighbours;  // ordered by pixel; if a swath covers a pixel twice, the last ones are used
+  std::vector<std::size_t> m_first;      // for each pixel, the position of its first neighbours; then the end
 };
 
 }  // namespace tovi

@@ -6,10 +6,10 @@
 namespace tovi {
 namespace {
 
-constexpr std::int32_t side = 64;  // of a tile
+constexpr std::int32_t side = 64;  // width and height of a tile, in cells
 constexpr std::int32_t TilesOf(std::int32_t cells) { return (cells + side - 1) / side; }
 
-// What somebody still uses.
+// The places of one swath, as long as they are in use.
 struct Shared {
   std::mutex mutex;
   std::weak_ptr<const SwathPlaces> places;
@@ -21,7 +21,7 @@ std::shared_ptr<Shared> SharedFor(const String& key) {
   const std::lock_guard lock(mutex);
   std::erase_if(all, [](const auto& entry) {
     if (entry.second.use_count() > 1) return false;
-    const std::lock_guard alone(entry.second->mutex);  // sees what its last user wrote
+    const std::lock_guard alone(entry.second->mutex);  // makes changes by its last user visible
     return entry.second->places.expired();
   });
   std::shared_ptr<Shared>& found = all[key];
@@ -29,7 +29,8 @@ std::shared_ptr<Shared> SharedFor(const String& key) {
   return found;
 }
 
-// Neighbours across the date line have the rest of the globe between their numbers, so all of it counts as theirs.
+// If neighbouring cells lie on both sides of the date line, their extent is almost the whole globe, and every longitude
+// counts as inside.
 bool Meets(const WKSEnvelope& cells, const WKSEnvelope& box) {
   if (!(cells.ymin <= box.ymax && cells.ymax >= box.ymin)) return false;
   if (cells.xmax - cells.xmin > halfCircle) return true;
@@ -42,7 +43,7 @@ bool Meets(const WKSEnvelope& cells, const WKSEnvelope& box) {
 
 HRESULT SwathPlaces::Open(const String& file, const CubeArray& array, std::shared_ptr<const SwathPlaces>& out) {
   out = nullptr;
-  String version;  // a file that was written anew has other places
+  String version;  // an overwritten file may have other places
   GetFileVersion(file, version);
   const String key = file + u"|" + version + u"|" + FromUtf8(array.longitudes);
   const std::shared_ptr<Shared> shared = SharedFor(key);
@@ -97,7 +98,7 @@ HRESULT SwathPlaces::ReadRows(std::int32_t first, std::int32_t count, CellPlaces
   return S_OK;
 }
 
-// Neighbouring tiles share the cells between them, so that each place between cells is in the extent of one.
+// Neighbouring tiles share the cells on their border, so that each point between cells is in the extent of a tile.
 void SwathPlaces::AddExtents(const CellPlaces& part) {
   constexpr double none = std::numeric_limits<double>::infinity();
   for (std::int32_t top = 0; top < std::min(part.rows, m_rowsOfPart); top += side)

@@ -1,4 +1,4 @@
-// Where the cells of a large swath lie, without holding them all in memory.
+// The places of the cells of a large swath, which are not all held in memory.
 #pragma once
 
 #include "functions/multidimensional/SwathGrid.h"
@@ -8,22 +8,23 @@ namespace tovi {
 
 class SwathPlaces {
  public:
-  // Slices and variables with the same coordinates share what is in use: it is measured once. E_GEOLOCATION when the
-  // file does not tell them.
+  // Slices and variables with the same coordinates share one object while it is in use, so that the swath is measured
+  // once. Returns E_GEOLOCATION if the file does not state the coordinates.
   static HRESULT Open(const String& file, const CubeArray& array, std::shared_ptr<const SwathPlaces>& out);
 
   std::int32_t Columns() const { return m_reader.Columns(); }
   std::int32_t Rows() const { return m_reader.Rows(); }
-  // An uneven grid, whose columns and rows are straight. Some files state the places of all its cells none the less.
+  // Returns whether one list of longitudes and one of latitudes suffice, because columns and rows are straight. Some
+  // files store the places of all cells even then.
   bool HasVectors() const { return m_vectors || m_reader.HasVectors(); }
   const SwathMeasures& Measures() const { return m_measures; }
 
-  // The cells that may lie in a box, or between whose neighbours some of it may lie, whichever way around the globe:
-  // part by part, and in the order of the swath.
+  // Returns the cells that may be in the box, and those that may have a part of it between them and their neighbours.
+  // Longitudes may differ by whole turns. The windows are in the order of the swath.
   std::vector<SwathWindow> Near(const WKSEnvelope& box) const;
   HRESULT Read(const SwathWindow& window, std::shared_ptr<const CellPlaces>& out) const;
   HRESULT ReadAll(CellPlaces& out) const { return ReadRows(0, Rows(), out); }
-  // What slices and variables share that find the same pixels among these cells.
+  // SwathLookup objects that slices and variables share.
   const KeptParts& Lookups() const { return m_lookups; }
 
  private:
@@ -33,10 +34,10 @@ class SwathPlaces {
   void AddExtents(const CellPlaces& part);
 
   CellPlaceReader m_reader;
-  std::optional<CellPlaces> m_vectors;  // where the file has both for each cell, but one would do
+  std::optional<CellPlaces> m_vectors;  // if the file states the places of all cells of a straight grid
   SwathMeasures m_measures;
-  std::int32_t m_rowsOfPart = 0;       // a multiple of a tile's
-  std::vector<WKSEnvelope> m_extents;  // of tiles of cells, row by row; without a place: empty
+  std::int32_t m_rowsOfPart = 0;       // a multiple of the rows of a tile
+  std::vector<WKSEnvelope> m_extents;  // of tiles of cells, row by row; empty if no cell of the tile has a place
   KeptParts m_parts, m_lookups;
 };
 

@@ -4,9 +4,10 @@
 
 namespace tovi {
 
-constexpr double beyondEquator = 30;  // so far each half reaches into the other one, for the triangles on the equator
+// Degrees by which each half extends into the other one, for the triangles on the equator.
+constexpr double beyondEquator = 30;
 
-// NaN for places of the other half.
+// Returns NaN for points on the other half.
 static WKSPoint ToHalf(const WKSPoint& place, double fromPole, double farthest) {
   return fromPole <= farthest ? ToPolarPlane(place, fromPole) : WKSPoint();
 }
@@ -22,7 +23,7 @@ static HRESULT BuildHalf(const std::vector<ScatteredPoint>& all, double pole, Tr
   return out.Build(std::move(half));
 }
 
-// Gives the pixels without a value those of a further surface.
+// Fills pixels without a value from another surface.
 static HRESULT AddSurface(const Triangulation& surface, toviInterpolationMethod method, const BlockPlace& place,
                           PixelBlock& block, const ToPlane& toPlane = {}) {
   if (surface.Nodes().empty()) return S_OK;
@@ -40,10 +41,10 @@ static HRESULT AddSurface(const Triangulation& surface, toviInterpolationMethod 
   return S_OK;
 }
 
-// From 0 to 360.
+// Returns the longitude from 0 to 360.
 static double OnGlobe(double longitude) { return longitude - wholeCircle * std::floor(longitude / wholeCircle); }
 
-// The cells on the rim, in order. Those without a place are left out.
+// Returns the places of the outermost cells, in order. Leaves out cells without a place.
 static std::vector<WKSPoint> OutlineOf(const CellPlaces& places) {
   std::vector<WKSPoint> outline;
   const auto add = [&](std::int32_t c, std::int32_t r) {
@@ -58,7 +59,7 @@ static std::vector<WKSPoint> OutlineOf(const CellPlaces& places) {
   return outline;
 }
 
-// The latitudes at which the outline crosses a meridian, ascending.
+// Returns the latitudes at which the outline crosses a meridian, in ascending order.
 static std::vector<double> CrossingsOf(const std::vector<WKSPoint>& outline, double meridian) {
   std::vector<double> latitudes;
   for (std::size_t i = 0; i < outline.size(); ++i) {
@@ -70,7 +71,8 @@ static std::vector<double> CrossingsOf(const std::vector<WKSPoint>& outline, dou
   return latitudes;
 }
 
-// Inside, the way to a pole crosses the outline an odd number of times. The outline itself belongs to the inside.
+// Makes pixels outside the outline NoData. A pixel is inside if the way from it to a pole crosses the outline an odd
+// number of times. The outline itself belongs to the inside.
 static void CutToOutline(const std::vector<WKSPoint>& outline, const BlockPlace& place, PixelBlock& block) {
   constexpr double onEdge = 1e-9;
   const tovi::Grid& grid = place.grid;

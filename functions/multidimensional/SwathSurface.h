@@ -8,13 +8,14 @@ namespace tovi {
 class SwathSurface {
  public:
   HRESULT Build(const CellPlaces& places, const std::vector<double>& values);
-  // The surface at the centres of pixels, which have longitudes and latitudes.
+  // Interpolates the surface at the centres of pixels, whose coordinates are longitudes and latitudes.
   HRESULT Grid(toviInterpolationMethod method, const BlockPlace& place, PixelBlock& block) const;
 
  private:
-  Triangulation m_map;              // of longitudes and latitudes
-  std::vector<WKSPoint> m_outline;  // of the cells, beyond which the triangles on the map tell nothing
-  // Around a pole longitudes have no order. Each half of the globe then has a plane of its own, which touches its pole.
+  Triangulation m_map;              // in longitudes and latitudes
+  std::vector<WKSPoint> m_outline;  // of the swath; triangles on the map are ignored outside of it
+  // If the swath surrounds a pole, each half of the globe has its own plane that touches its pole, because longitudes
+  // have no order there.
   bool m_surroundsPole = false;
   Triangulation m_north, m_south;
 };

@@ -1,4 +1,4 @@
-// A multidimensional raster whose pixels carry the values of all slices side by side.
+// Makes a multidimensional raster whose pixels hold the values of all slices side by side.
 #include "module/ObjectMap.h"
 
 namespace tovi {
@@ -25,7 +25,7 @@ class TransposeFunction final : public RasterFunction {
     return slices->put_Layout(LayoutSeries);
   }
 
-  // A series block has room for all slices of its request, or the input refuses it.
+  // The input fails if a series block has no room for all slices of its request.
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
 
  private:

@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// Two numbers of a text like "{0,100}", else those of the two single attributes.
+// Returns the two numbers of a text like "{0,100}" or, if there are no two, those of the two single attributes.
 static std::optional<PixelRange> RangeOf(TextView range, TextView low, TextView high) {
   const std::vector<String> items = Split(range, u"{;,}");
   const bool isPair = items.size() >= 2;
@@ -24,9 +24,10 @@ static std::optional<PixelRange> StatedRange(IPropertySet* attributes, const Pac
   return found;
 }
 
-using StatisticsList = std::vector<ComPtr<IRasterStatistics>>;  // of each band
+using StatisticsList = std::vector<ComPtr<IRasterStatistics>>;  // one for each band
 
-// Those that the file has stored of a slice, else those of a sample. They are of packed numbers.
+// Returns the statistics that the file stores for a slice or, if there are none, those of a sample. Converts them from
+// packed numbers.
 static StatisticsList StatisticsOfSlice(const String& path, const Packing& packing) {
   ComPtr<BasicRasterDataset> slice;
   if (path.empty() || Failed(OpenRasterDataset(path, slice))) return {};

@@ -1,16 +1,16 @@
-// What the attributes of a source's variables say about the pixels of all of them.
+// Reads properties of the pixels from the attributes of a source's variables.
 #pragma once
 
 #include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {
 
-// Puts into the raster info, for a single variable, the range that its attributes state for its values; without one,
-// the statistics that the source keeps of it. S_FALSE without any variable. A source has its own NoData value, as it
-// knows whether the attribute's number may also be a value.
+// Stores the range of values in the raster info, if there is a single variable: from its attributes or, if they state
+// none, from the statistics of the source. Returns S_FALSE if there is no variable. The NoData value comes from the
+// source, which knows whether the attribute's number may also be a valid value.
 HRESULT ReadVariableAttributes(const CubeInfo& cube, const BasicRasterDataset& source, IRasterInfo3& info);
-// The same for the slices of a catalog. The last attribute gives the NoData value, and the slice at `firstPath`, which
-// may be empty, the statistics.
+// Does the same for the slices of a catalog. The NoData value comes from the last attribute that states one, and the
+// statistics from the slice at `firstPath`, which may be empty.
 HRESULT ReadVariableAttributes(const CubeInfo& cube, const String& firstPath, IRasterInfo3& info);
 
 }  // namespace tovi

@@ -1,6 +1,6 @@
-// How steady the phase between two complex images of one place is: around each pixel, the sum of the first image's
-// samples times the conjugate ones of the second, as a part of what their powers allow. 1 is ground that has not
-// changed.
+// Coherence of two complex images of the same place. In a window around each pixel, it sums up the first image's
+// samples times the conjugate samples of the second, and divides by the square root of the product of both powers. 1
+// means that the ground has not changed.
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -20,7 +20,7 @@ struct ICoherenceFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<ICoherenceFunctionArguments>;
 
-// What is summed over a window, each in a row of its own.
+// The sums over a window. Each has its own row of values.
 enum Sum { Real, Imaginary, FirstPower, SecondPower, sumsOfPixel };
 
 template <class T>
@@ -41,8 +41,8 @@ FOR_WIDE_VECTORS void Add(const double* values, std::size_t count, double* sums)
   for (std::size_t i = 0; i < count; ++i) sums[i] += values[i];
 }
 
-// Both images are read in one type. Whole numbers would leave nothing of a calibrated image, whose samples are mostly
-// below 1.
+// Returns the type in which both images are read. Different types are read as floating-point numbers, because most
+// samples of a calibrated image are below 1.
 rstPixelType TypeOfPairs(rstPixelType a, rstPixelType b) {
   if (a == b) return a;
   const auto isLong = [](rstPixelType type) { return RealPixelType(type) == rstS32 || RealPixelType(type) == rstF64; };
@@ -64,7 +64,7 @@ class CoherenceFunction final : public RadarFunction {
                 const Part& part) const;
 
   Input m_secondary;
-  std::int32_t m_columns = 10, m_rows = 2;  // of the window; when even, one more lies behind the pixel than before it
+  std::int32_t m_columns = 10, m_rows = 2;  // of the window; if even, it has one more after the pixel than before it
 };
 
 HRESULT CoherenceFunction::Bind(Binding& binding) {
@@ -128,8 +128,8 @@ HRESULT CoherenceFunction::Read(const Request& request, PixelBlock& out) const {
   return S_OK;
 }
 
-// Rows of products are kept as long as windows reach them. Sums always run in the same order, so that a pixel does not
-// depend on the block that it is read with.
+// Rows of products are cached as long as windows need them. Sums are always computed in the same order, so that a pixel
+// does not depend on its block.
 void CoherenceFunction::Estimate(const PixelBlock& first, const PixelBlock& second, PixelBlock& out, std::int32_t band,
                                  const Part& part) const {
   // Where the first pixel's window begins; the blocks begin half a window before the pixel.

@@ -1,4 +1,4 @@
-// Calms the phase of interferograms.
+// Smooths the phase of interferograms (Goldstein-Werner).
 #include <bit>
 
 #include "functions/radar/PhaseFilter.h"
@@ -31,14 +31,15 @@ using Args = FunctionArguments<IComplexDataFilterFunctionArguments>;
 
 constexpr double noData = -9999;
 
-// The pixels along one side of a block that one square gives. All are counted from the block's edge.
+// The pixels along one axis of a block that one square provides. All positions are relative to the block.
 struct Piece {
   std::int32_t square;  // where it begins
   std::int32_t first, end;
 };
 
-// Squares stand one after another from the image's edge on. The last one ends with the image, and counts where it
-// overlaps the one before it. The block begins at that cell of so many.
+// Splits an axis of a block into the parts that squares provide. Squares follow each other from the image's edge on.
+// The last one ends at the opposite edge, and is used where it overlaps the previous one. The block begins at pixel
+// `begin` of the image, which has `cells` pixels.
 std::vector<Piece> CutIntoPieces(std::int64_t begin, std::int32_t length, std::int64_t cells, std::int32_t width) {
   std::vector<Piece> pieces;
   const std::int64_t last = std::max<std::int64_t>(cells - width, 0);
@@ -58,7 +59,8 @@ std::vector<Piece> CutIntoPieces(std::int64_t begin, std::int32_t length, std::i
   return pieces;
 }
 
-// Magnitudes in a block of real pixels. What happens to be the NoData value moves away from it; magnitudes never are.
+// Stores the magnitude if the block has real pixels. A complex sample equal to the NoData value is changed slightly; a
+// magnitude is never negative, so it cannot be that value.
 template <class T>
 void StoreSample(const std::complex<double>& sample, double scale, bool isPair, std::int64_t pixel, T* values) {
   constexpr bool isFloating = std::is_floating_point_v<T>;
@@ -117,12 +119,12 @@ HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-// The samples of squares come out multiplied by their number, which says nothing about the phase; integers would have
-// no room for that and are divided by it.
+// Filtered samples are multiplied by the number of samples in a square, which does not affect the phase. Integers are
+// divided by it, because they would overflow.
 HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out) const {
   if (!HasSamples(out.Type())) return E_NOTIMPL;
   const std::int32_t width = out.Width(), height = out.Height(), margin = (m_outer - m_inner) / 2;
-  const Border border = margin + m_inner;  // squares may begin before the block, and end behind it
+  const Border border = margin + m_inner;  // squares may begin before the block, and end after it
   ComPtr<PixelBlock> in;
   RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), in, border));
 
@@ -131,7 +133,7 @@ HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out)
   const rstPixelType part = RealPixelType(out.Type());
   const bool isInteger = part == rstS16 || part == rstS32;
   const double scale = isInteger ? 1.0 / m_outer / m_outer : 1;
-  DropInfinite(*in);  // one would empty every square that it lies in
+  DropInfinite(*in);  // a single one would make every square around it invalid
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     out.Mask(band).Copy(in->Mask(band), 0, 0, border.left, border.above, width, height);
     const BitMask mask = out.Mask(band);

@@ -1,5 +1,5 @@
-// Makes a smaller raster: each pixel is the mean of a window of the input's, which calms the noise of radar images. The
-// real and imaginary parts of complex pixels have means of their own. Classes have none, and the most frequent wins.
+// Multilooking: each pixel is the mean of a window of the input, which reduces the noise of radar images. Real and
+// imaginary parts of complex pixels are averaged separately. For classes, the most frequent one is used.
 
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
@@ -22,7 +22,7 @@ using Args = FunctionArguments<IComplexMultilookFunctionArguments>;
 
 bool HasKernel(rstPixelType type) { return (IsReal(type) && type >= rstU8) || IsComplex(type); }
 
-// The input's type, or a wider one that has room for the NoData value.
+// Returns the input's type, or a wider one that can hold the NoData value.
 rstPixelType TypeWithRoom(rstPixelType type, double noData) {
   if (!HasKernel(type)) return rstF32;
   const PixelRange range = QueryMinMax(RealPixelType(type));
@@ -41,10 +41,10 @@ struct Sum {
   std::int64_t count = 0;
 };
 
-// The pixels of one window, as far as they have been read.
+// The sums over one window, for the pixels read so far.
 struct Look {
   Sum sum;
-  std::vector<std::pair<std::int64_t, std::int64_t>> classes;  // with their numbers, in ascending order
+  std::vector<std::pair<std::int64_t, std::int64_t>> classes;  // with their counts, in ascending order
 
   void Reset() {
     sum = {};
@@ -56,7 +56,7 @@ struct Look {
     if (found != classes.end() && found->first == wanted) ++found->second;
     else classes.insert(found, {wanted, 1});
   }
-  // Of several the lowest.
+  // Returns the lowest of equally frequent classes.
   double MostFrequentClass() const {
     const auto most = std::ranges::max_element(classes, {}, [](const auto& entry) { return entry.second; });
     return static_cast<double>(most->first);
@@ -101,8 +101,8 @@ HRESULT ComplexMultilookFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-// On the map the output has larger cells. In an image's own pixels it is smaller, so that its columns and rows still
-// count pixels.
+// On the map, the output has larger cells. In native coordinates, the cells keep their size and the extent shrinks,
+// because these coordinates count columns and rows.
 HRESULT ComplexMultilookFunction::DescribeWindows(Binding& binding) {
   RasterView& view = m_image.raster->view;
   ComPtr<IGeodataXform> transform;
@@ -134,10 +134,10 @@ HRESULT ComplexMultilookFunction::Read(const Request& request, PixelBlock& out) 
       out, [&](std::int32_t firstRow, std::int32_t endRow) { return ReadRows(inOutput, out, firstRow, endRow); });
 }
 
-// A strip of the input at a time, since few pixels may stand for a whole image.
+// Reads the input in strips, because a few pixels may cover a whole image.
 HRESULT ComplexMultilookFunction::ReadRows(const Request& request, PixelBlock& out, std::int32_t firstRow,
                                            std::int32_t endRow) const {
-  // The part of the rows that lies in the output; there is nothing beyond.
+  // The part of the rows that lies in the output.
   const std::int64_t left = std::clamp<std::int64_t>(-request.column, 0, out.Width());
   const std::int64_t right = std::clamp<std::int64_t>(m_grid.columns - request.column, left, out.Width());
   const std::int64_t width = (right - left) * m_columns;
@@ -183,7 +183,7 @@ void ComplexMultilookFunction::Add(const PixelBlock& in, std::int32_t band, std:
   const auto addToLooks = [&](const auto& add) {
     std::int64_t pixel = firstPixel;
     for (Look& look : looks) {
-      Sum sum = look.sum;  // of its own, so that it stays in registers
+      Sum sum = look.sum;  // a copy, which can stay in registers
       for (const std::int64_t end = pixel + m_columns; pixel < end; ++pixel)
         if (allValid || mask.IsValid(pixel)) add(pixel, sum, look);
       look.sum = sum;
@@ -210,7 +210,7 @@ void ComplexMultilookFunction::Add(const PixelBlock& in, std::int32_t band, std:
   });
 }
 
-// A window needs half of its pixels. A mean that happens to be the NoData value moves away from it by a little.
+// A window needs at least half of its pixels. A mean equal to the NoData value is changed slightly.
 void ComplexMultilookFunction::StoreLooks(std::span<const Look> looks, PixelBlock& out, std::int32_t band,
                                           std::int64_t firstPixel) const {
   const std::int64_t fewest = std::max<std::int64_t>(std::int64_t{m_rows} * m_columns / 2, 1);

@@ -9,7 +9,7 @@ namespace {
 
 constexpr double microsecondsOfDay = 86400e6;
 
-// Behind "SAR_Product_": the members of a list's elements that are times.
+// Lists of the product, without "SAR_Product_" in their names, and the members of their elements that are times.
 struct TimedList {
   const char16_t* name;
   std::initializer_list<const char16_t*> times;
@@ -38,7 +38,7 @@ constexpr TextView ofAcquisition =
     u" Slices StartTime StopTime Swath SwathMergeList SwathProcParamsList Swaths ThermalNoiseCorrectionPerformed"
     u" TimelinessCategory TopsFilterConvention Version ZeroDopMinusAcqTime ";
 
-// Names that may continue.
+// Prefixes of further keys that describe the acquisition.
 constexpr const char16_t* beginningsOfAcquisition[] = {u"SAR_SourceMetadata",
                                                        u"SAR_Calibration_StartTime",
                                                        u"SAR_Calibration_StopTime",
@@ -60,7 +60,7 @@ bool DescribesAcquisition(TextView key) {
          std::ranges::any_of(beginningsOfAcquisition, isBeginning);
 }
 
-// Empty when neither a key nor the orbit tells.
+// Returns an empty text if neither a key nor the orbit contains the direction.
 String PassDirection(const SARProperties& keys) {
   for (const char16_t* name : {u"SAR_Product_PassDirection", u"SAR_Product_Pass", u"SAR_Product_OrbitDirection"})
     if (const std::optional<String> text = keys.Text(name)) return *text;
@@ -74,7 +74,7 @@ String PassDirection(const SARProperties& keys) {
   return z > 0 ? u"ASCENDING" : u"DESCENDING";
 }
 
-// A time's text, or a number of days, which may be a text too. False for anything else.
+// Adds days to a time: a date and time as text, or a number of days, also as text. Returns false for anything else.
 bool MoveTime(Variant& time, double days) {
   double number = 0;
   if (time.vt != VT_BSTR) {
@@ -114,13 +114,13 @@ HRESULT MoveList(IJSONArray* list, const TimedList& about, double days, Variant&
   return S_OK;
 }
 
-// Lists that are made late have elements.
+// Lists that are computed on demand always have elements.
 bool HasElements(IJSONArray* list) {
   std::int32_t count = 0;
   return list && (SourceOf(list) || (Succeeded(list->get_Count(&count)) && count > 0));
 }
 
-// Tables of calibration and noise: the reference's vectors, with the values that the image has there.
+// Creates tables of calibration and noise. They have the reference's vectors, with the image's values at these places.
 class TableMover : public std::enable_shared_from_this<TableMover> {
  public:
   HRESULT Initialize(const Input& image, const Input& reference) {
@@ -134,7 +134,8 @@ class TableMover : public std::enable_shared_from_this<TableMover> {
     return S_OK;
   }
 
-  // Null when one of the two has no such table. Products have thousands of vectors, which few readers ask for.
+  // Null if one of the products has no such table. Computes the table on demand, because products have thousands of
+  // vectors, and few readers need them.
   ComPtr<IJSONArray> Move(const char16_t* key, double days) const {
     const ComPtr<IJSONArray> own = m_image.keys.List(key), like = m_reference.keys.List(key);
     if (!HasElements(own) || !HasElements(like)) return nullptr;
@@ -154,11 +155,11 @@ class TableMover : public std::enable_shared_from_this<TableMover> {
     }
   };
 
-  // Vectors where the image has no values are left out.
+  // Leaves out vectors at places where the image has no values.
   HRESULT MakeTable(IJSONArray* ofImage, IJSONArray* ofReference, double days, SARVectorTable& out) const {
     SARVectorList own, like;
     for (const HRESULT result : {m_image.Read(ofImage, own), m_reference.Read(ofReference, like)})
-      if (Failed(result)) return result == E_FAIL ? S_OK : result;  // a malformed table says nothing
+      if (Failed(result)) return result == E_FAIL ? S_OK : result;  // a malformed table is treated as empty
     out.names = own.Names();
     const auto shift = static_cast<std::int64_t>(std::round(days * microsecondsOfDay));
     for (const SARVector& vector : like.Vectors()) {
@@ -175,7 +176,7 @@ class TableMover : public std::enable_shared_from_this<TableMover> {
     return S_OK;
   }
 
-  // By the names that the table's first vector has. False when one of them has no value at one of the points.
+  // Finds the values that the table's first vector has. Returns false if one of them is missing at one of the points.
   bool ValuesAt(const SARVectorList& table, std::span<const WKSPointZ> points,
                 std::vector<std::vector<double>>& out) const {
     out.assign(table.Names().size(), {});
@@ -195,7 +196,8 @@ class TableMover : public std::enable_shared_from_this<TableMover> {
   Side m_image, m_reference;
 };
 
-// What tells from where and when the image itself was taken. A file keeps it when the keys are those of the reference.
+// Returns the acquisition geometry and times of the image itself. Files store it, because most other keys are those of
+// the reference.
 Variant AcquisitionOf(BasicRasterDataset& dataset) {
   const SARProperties keys = RadarUtil::GetAcquisitionProperties(dataset);
   const ComPtr<IJSONObjectEx> kept = MakeJSONObject();
@@ -252,7 +254,7 @@ HRESULT DefineCoregisteredKeys(Binding& binding, const Input& image, const Input
     Variant value;
     HRESULT result = S_OK;
     if (key == acquisitionKey) continue;
-    if (key.starts_with(noiseTablesKey)) {  // they are not those that the vectors below come from
+    if (key.starts_with(noiseTablesKey)) {  // the moved noise vectors below are not made of these tables
       binding.ForgetKeyProperty(key);
       continue;
     }

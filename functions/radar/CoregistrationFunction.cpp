@@ -1,4 +1,4 @@
-// Lays a secondary radar image on the pixels of a reference image of the same place.
+// Coregistration: resamples a secondary radar image to the pixels of a reference image of the same place.
 
 #include "functions/radar/CoregisteredKeys.h"
 #include "functions/radar/SampleInterpolation.h"
@@ -19,7 +19,7 @@ struct ICoregistrationFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<ICoregistrationFunctionArguments>;
 
-// A part of the image that moves, as numbers; NaN stands for what is missing. Complex samples take two planes.
+// A part of the secondary image as doubles, with NaN for missing pixels. Complex samples take two planes.
 class Samples {
  public:
   HRESULT Read(const Input& image, const Request& window, std::int32_t width, std::int32_t height) {
@@ -28,7 +28,7 @@ class Samples {
     return image.Read(window, *m_block);
   }
 
-  // The values of one band: real ones, or the magnitudes of pairs, or both parts of these.
+  // Returns the values of one band: real samples, or the magnitudes of complex ones, or their real and imaginary parts.
   std::vector<std::vector<double>> Planes(std::int32_t band, bool keepsPairs) const {
     const std::int64_t count = m_block->Count();
     std::vector<std::vector<double>> planes(keepsPairs ? 2 : 1, std::vector<double>(static_cast<std::size_t>(count)));
@@ -51,7 +51,7 @@ class Samples {
   ComPtr<PixelBlock> m_block;
 };
 
-// Values between those of the planes, which begin at a place of the image.
+// Interpolates the planes, whose first value is at column `left` and row `top` of the image.
 class Interpolation {
  public:
   static constexpr std::size_t most = PlacesInRow::most;
@@ -60,7 +60,8 @@ class Interpolation {
   Interpolation(std::vector<std::vector<double>> planes, std::int64_t left, std::int64_t top, std::int32_t width)
       : m_planes(std::move(planes)), m_left(left), m_top(top), m_width(width) {}
 
-  // At the first of the places or, when they lie side by side, at the `most` first. How many: 0 when nothing is there.
+  // Interpolates at the first `most` places if they are side by side, otherwise only at the first one. Returns how
+  // many; 0 if there is no value.
   std::size_t At(std::span<const WKSPoint> places, Values& out) const {
     const WKSPoint& first = places.front();
     const auto column = static_cast<std::int64_t>(first.x), row = static_cast<std::int64_t>(first.y);
@@ -94,7 +95,8 @@ class Interpolation {
   std::int32_t m_width;
 };
 
-// Of the reference, unless that has whole numbers and the image does not: most of a calibrated image lies below 1.
+// Returns the type of the reference, unless it is an integer type and the image's is not: most samples of a calibrated
+// image are below 1.
 rstPixelType TypeOfBoth(rstPixelType ofImage, rstPixelType ofReference) {
   if (IsInteger(RealPixelType(ofImage)) || !IsInteger(RealPixelType(ofReference))) return ofReference;
   return IsReal(ofReference) ? RealPixelType(ofImage) : ofImage;
@@ -125,7 +127,7 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
       return binding.Refuse(input->argument, E_INVALIDARG, u"The raster has no pixels of a radar image.");
   if (IsReal(m_image.PixelType()) && IsComplex(m_reference.PixelType()))
     return binding.Refuse(Args::Raster, E_NOTIMPL, u"The image has no phase, but the reference does.");
-  RETURN_IF_FAILED(binding.OpenResult(nullptr,  // the mapping names the argument that it refuses
+  RETURN_IF_FAILED(binding.OpenResult(nullptr,  // the mapping function reports which argument is wrong
                                       {u"CoregistrationMappingFunction",
                                        {{Args::ReferenceRaster, m_reference},
                                         {Args::Raster, m_image},
@@ -139,7 +141,7 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
                                   .slices = slices ? Make<MultidimensionalInfo>(slices->cube) : nullptr}));
   RadarUtil::RemoveGeodataXform(m_image.raster->view);
   RadarUtil::RemoveGeodataXform(m_mapping.raster->view);
-  m_image.UseOwnSettings({.options = ReadNothing});  // its pixels lie elsewhere
+  m_image.UseOwnSettings({.options = ReadNothing});  // its pixels are not on the reader's grid
   m_corner = RadarUtil::CornerOf(*m_reference.raster->view.Dataset());
 
   binding.PassKeyProperties(m_image);
@@ -151,7 +153,8 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-// The image lies to the right of the output by the first band of the mapping, and above it by the second.
+// The bands of the mapping contain how much further right, and how much further up, each pixel is in the secondary
+// image.
 HRESULT CoregistrationFunction::ReadPart(const Request& request, const Part& part, PixelBlock& out) const {
   const Request window{request.column + part.column, request.row + part.row, request.output, request.grid};
   const auto offsets = PixelBlock::Create(part.width, part.height, 2, rstF64);
@@ -170,7 +173,7 @@ HRESULT CoregistrationFunction::ReadPart(const Request& request, const Part& par
   }
   if (!(box.xmin <= box.xmax)) return S_OK;
 
-  constexpr std::int32_t before = 2, after = 4;  // pixels that an interpolation looks at
+  constexpr std::int32_t before = 2, after = 4;  // pixels that an interpolation needs
   Samples samples;
   const auto left = static_cast<std::int64_t>(box.xmin) - before, top = static_cast<std::int64_t>(box.ymin) - before;
   const std::int32_t stride = static_cast<std::int32_t>(box.xmax - left) + after;

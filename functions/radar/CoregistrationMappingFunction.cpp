@@ -1,5 +1,5 @@
-// Finds where in a secondary radar image lies what each pixel of a reference image shows. Both images know their
-// orbits: the reference's tells the ground under a pixel, and the secondary's where that ground was seen.
+// Finds the place in a secondary radar image that shows the same ground as each pixel of a reference image. The orbit
+// of the reference gives the ground point of a pixel, and the orbit of the secondary image gives its place there.
 
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
@@ -12,7 +12,7 @@
 namespace tovi {
 namespace {
 
-// The models that may tell where in the secondary image a place lies.
+// Models that find a ground point in the secondary image.
 constexpr const char16_t* reverseXforms[] = {u"SARXform", u"RDXform"};
 
 struct ICoregistrationMappingFunctionArguments : ArgumentsInterface {
@@ -31,10 +31,10 @@ using Args = FunctionArguments<ICoregistrationMappingFunctionArguments>;
 
 constexpr std::int32_t bandCount = 5;  // offsets to the right and upwards, then the ground: x, y and height
 
-// What the two products must have in common.
+// Properties that must be the same in both products.
 struct ProductKind {
   bool isSicd = false;
-  std::optional<bool> startsFar;  // none when the product does not tell
+  std::optional<bool> startsFar;  // empty if unknown
 
   HRESULT Read(const Input& image) {
     const SARProperties keys(*image.raster);
@@ -59,7 +59,7 @@ class CoregistrationMappingFunction final : public RadarFunction {
   HRESULT RecordMapping(Binding& binding) const;
 
   struct Pixel {
-    std::int32_t column, row, burst;  // of the block; of the secondary image
+    std::int32_t column, row, burst;  // column and row of the block, burst of the secondary image
   };
   struct Points {
     std::vector<Pixel> pixels;
@@ -70,22 +70,22 @@ class CoregistrationMappingFunction final : public RadarFunction {
   template <class T>
   void Store(RadarUtil::ImagePlace place, const Points& points, PixelBlock& out) const;
 
-  // The image that the output lies on is the reference.
+  // `m_image` is the reference, because the output has its pixels.
   Input m_secondary;
   ComPtr<Raster> m_elevation;
-  bool m_isAboveSea = false;  // what the elevations count from
+  bool m_isAboveSea = false;  // heights are above sea level, else above the ellipsoid
   ComPtr<IGeodataXform> m_ofReference, m_ofSecondary;
   WKSPoint m_corner{};
   bool m_isSicd = false;
   RadarUtil::S1Bursts m_bursts, m_secondaryBursts;  // both without bursts, or neither
-  bool m_countsContinuousLines = false;             // the secondary transform does
-  std::int32_t m_burstOffset = 0;                   // burst b of the reference shows what burst b + offset does
+  bool m_countsContinuousLines = false;             // the secondary transform uses lines of a continuous image
+  std::int32_t m_burstOffset = 0;  // burst b of the reference shows the same ground as burst b + offset
 };
 
 HRESULT CoregistrationMappingFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_secondary));
   RETURN_IF_FAILED(binding.Open(Args::ReferenceRaster, m_image));
-  Input elevation;  // without one the ground is level
+  Input elevation;  // without elevation, the ground is level
   RETURN_IF_FAILED(binding.Open(Args::DEM, elevation, {.isOptional = true}));
   m_elevation = elevation.raster;
   RETURN_IF_FAILED(CheckProducts(binding));
@@ -158,14 +158,14 @@ HRESULT CoregistrationMappingFunction::MakeTransforms(const Binding& binding) {
   }
   if (!m_ofSecondary) return refuse(m_secondary);
 
-  // The ground passes from one to the other.
+  // Both need the same reference, because ground points are passed from one to the other.
   const ComPtr<ISpatialReference> reference = MapReferenceOf(m_image.raster->view.transform);
   RETURN_IF_FAILED(m_ofReference->put_SpatialReference(reference));
   RETURN_IF_FAILED(m_ofSecondary->put_SpatialReference(reference));
   return m_elevation ? S_OK : LevelGround(binding);
 }
 
-// Both take the height that the reference has in its middle.
+// Sets the height of both transforms to that of the reference's centre.
 HRESULT CoregistrationMappingFunction::LevelGround(const Binding& binding) {
   const Grid& image = m_image.raster->view.Dataset()->About().native;
   WKSPointZ middle{static_cast<double>(image.columns / 2), -static_cast<double>(image.rows / 2), 0};
@@ -177,7 +177,7 @@ HRESULT CoregistrationMappingFunction::LevelGround(const Binding& binding) {
   return S_OK;
 }
 
-// The middle of each secondary burst is looked up in the reference.
+// Finds the offset between the bursts by looking up the centre of each secondary burst in the reference.
 HRESULT CoregistrationMappingFunction::PairBursts(const Binding& binding) {
   SARLineTimes ofReference, ofSecondary;
   if (Failed(ofReference.Initialize(*m_image.raster))) return binding.Refuse(Args::ReferenceRaster, E_FAIL);
@@ -228,7 +228,7 @@ HRESULT CoregistrationMappingFunction::RecordMapping(Binding& binding) const {
   return S_OK;
 }
 
-// The pixels of a part of a row that the reference shows, as points of its image.
+// Collects the pixels in a part of a row for which the reference has samples, as points of its image.
 void CoregistrationMappingFunction::Collect(RadarUtil::ImagePlace place, std::int32_t row, std::int32_t first,
                                             std::int32_t end, Points& out) const {
   const Grid& image = m_image.raster->view.grid;
@@ -252,7 +252,8 @@ void CoregistrationMappingFunction::Collect(RadarUtil::ImagePlace place, std::in
   }
 }
 
-// Two bursts may see the same ground. The point moves to where this one does; false when it does not.
+// Moves the point to the given burst, because two bursts may show the same ground. Returns false if this one does not
+// show it.
 bool CoregistrationMappingFunction::MoveToBurst(std::int32_t burst, WKSPointZ& point) const {
   const RadarUtil::S1Bursts& bursts = m_secondaryBursts;
   const double lines = bursts.linesPerBurst, row = -point.y;
@@ -275,7 +276,7 @@ bool CoregistrationMappingFunction::MoveToBurst(std::int32_t burst, WKSPointZ& p
 
 template <class T>
 void CoregistrationMappingFunction::Store(RadarUtil::ImagePlace place, const Points& points, PixelBlock& out) const {
-  constexpr double margin = 3;  // pixels, which an interpolation needs around it
+  constexpr double margin = 3;  // pixels, which interpolation needs around a place
   const Grid& image = m_secondary.raster->view.Dataset()->About().native;
   for (std::size_t i = 0; i < points.pixels.size(); ++i) {
     const Pixel& pixel = points.pixels[i];
@@ -297,7 +298,7 @@ void CoregistrationMappingFunction::Store(RadarUtil::ImagePlace place, const Poi
 }
 
 HRESULT CoregistrationMappingFunction::Read(const Request& request, PixelBlock& out) const {
-  constexpr std::int32_t rowsTogether = 8, columnsTogether = 1024;  // for which heights are looked up at once
+  constexpr std::int32_t rowsTogether = 8, columnsTogether = 1024;  // the heights for these pixels are read together
   if (out.Bands() != bandCount) return E_INVALIDARG;
   if (out.Type() != rstF32 && out.Type() != rstF64) return E_FAIL;
   for (std::int32_t band = 0; band < bandCount; ++band) out.Mask(band).SetAllInvalid();

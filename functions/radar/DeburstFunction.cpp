@@ -1,4 +1,4 @@
-// Joins the bursts of an image that stacks them: one line for each moment, from the burst that saw it best.
+// Joins the stacked bursts of an image: each time has one line, from one of the bursts that overlap there.
 
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
@@ -36,7 +36,7 @@ class DeburstFunction final : public RadarFunction {
 
 HRESULT DeburstFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
-  m_image.UseOwnSettings({.options = ReadNothing});  // its rows are not the reader's
+  m_image.UseOwnSettings({.options = ReadNothing});  // its rows are not those of the reader
   BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
   RETURN_IF_FAILED(RefuseCutImage(binding, m_image));
   if (!dataset || Failed(m_bursts.Initialize(*dataset)) || m_bursts.linesPerBurst == 0 || m_bursts.burstCount < 2)
@@ -63,7 +63,7 @@ HRESULT DeburstFunction::DescribeLines(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_image, {.numbers = Numbers::Some, .cells = Cells::Own, .grid = grid}));
   binding.DefineKeyProperty(u"SAR_Product_Rows", grid.rows);
 
-  // Control points move to the lines that their rows have become. A sensor's model follows the new image's keys.
+  // Moves control points from the rows of bursts to continuous lines. A sensor model uses the keys of the new image.
   RETURN_IF_FAILED(binding.Check(Args::Raster, CopyTransform(Unwrapped(ofImage), transform)));
   if (const auto fitted = transform.Query<IControlPointXform>()) {
     std::vector<WKSPoint> native, map;
@@ -97,8 +97,8 @@ Source DeburstFunction::SourceOf(std::int64_t line) const {
   return {std::int64_t{burst} * m_bursts.linesPerBurst + ofBurst, first, m_bursts.lastValidSamples[i][k]};
 }
 
-// Copies the first rows of a block to the rows from `row` on, and leaves invalid pixels as they are. Numbers lose what
-// the type of the target has no room for; of pairs a real target gets the magnitude.
+// Copies the valid pixels of `in` to `out`, beginning at `row`. Values are truncated, and wrap around if they do not
+// fit the type. If `out` is real, it gets the magnitudes of complex samples.
 void CopyRows(const PixelBlock& in, std::int32_t band, std::int32_t row, PixelBlock& out) {
   const bool isPair = IsComplex(in.Type()), makesPairs = IsComplex(out.Type());
   const std::int64_t first = std::int64_t{row} * out.Width();
@@ -126,7 +126,7 @@ void CopyRows(const PixelBlock& in, std::int32_t band, std::int32_t row, PixelBl
   });
 }
 
-// Lines that follow each other in one burst are read together.
+// Reads consecutive lines of a burst together.
 HRESULT DeburstFunction::Read(const Request& request, PixelBlock& out) const {
   const rstPixelType type = m_image.PixelType();
   if (!HasSamples(type) || !HasSamples(out.Type()) || (IsComplex(out.Type()) && !IsComplex(type))) return E_NOTIMPL;

@@ -1,5 +1,5 @@
-// By how much the phase of two radar images differs: each pixel is the reference's sample times the conjugate one of
-// the other image.
+// Interferogram: the phase difference of two radar images. Each pixel is the reference's sample times the conjugate
+// sample of the other image.
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 

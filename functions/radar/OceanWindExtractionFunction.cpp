@@ -20,7 +20,7 @@ struct IOceanWindExtractionFunctionArguments : ArgumentsInterface {
 using Args = FunctionArguments<IOceanWindExtractionFunctionArguments>;
 using Operator = OceanWindExtractionOperator;
 
-// The band in VV, else that in HH; noBand without either.
+// Returns the band in VV, else that in HH; noBand if there is neither.
 std::int32_t FindBand(const Raster& raster, bool& isHorizontal) {
   std::vector<String> names = GetBandNames(raster);
   if (names.empty()) names = OwnBandNames(raster);
@@ -42,7 +42,7 @@ class OceanWindExtractionFunction final : public RadarFunction {
   HRESULT DescribeCells(Binding& binding, Operator::Settings& settings);
 
   Operator m_operator;
-  WKSPoint m_corner{};  // the output's upper left one
+  WKSPoint m_corner{};  // upper left corner of the output
 };
 
 HRESULT OceanWindExtractionFunction::Bind(Binding& binding) {
@@ -70,8 +70,8 @@ HRESULT OceanWindExtractionFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-// Cells are square on the map, and ten pixels long on the longer side of a pixel. What is left over at the image's
-// edges is shared among them.
+// Cells are about square on the map: ten pixels along the longer side of a pixel, and more along the shorter one. They
+// are stretched slightly to cover the whole image.
 HRESULT OceanWindExtractionFunction::DescribeCells(Binding& binding, Operator::Settings& settings) {
   RasterView& view = m_image.raster->view;
   ComPtr<IGeodataXform>& transform = settings.transform;

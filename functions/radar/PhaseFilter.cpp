@@ -19,7 +19,7 @@ Transforms::Transforms(std::size_t length) : m_length(length) {
   for (std::vector<Lanes>& scratch : m_scratch) scratch.resize(length);
 }
 
-// Stockham's order: each pass takes four parts of the numbers, and its results stand where the next one wants them.
+// Stockham's FFT with radix 4: each pass writes its results in the order in which the next one reads them.
 FOR_WIDE_VECTORS void Transforms::Run(const Lanes* in, Lanes* out, std::size_t first, std::size_t end) {
   std::size_t length = m_length, step = 1;
   Lanes* next = m_scratch[0].data();
@@ -57,7 +57,7 @@ FOR_WIDE_VECTORS void Transforms::Run(const Lanes* in, Lanes* out, std::size_t f
     std::swap(next, other);
   }
 
-  // The last pass makes only what is wanted.
+  // The last pass computes only the requested frequencies.
   for (std::size_t k = first; k < end; ++k, ++out) {
     const Lanes *const a = in + k % step, *const b = a + step;
     const bool isOdd = k / step % 2 == 1;
@@ -96,7 +96,7 @@ SquaresInRow::SquaresInRow(std::int32_t outer, std::int32_t inner, double alpha)
       m_part(m_inner),
       m_lines(GroupsOf(m_inner) * m_outer),
       m_result(GroupsOf(m_inner) * m_inner) {
-  m_shares.resize(m_groups * lanes);  // those behind the square stay 0
+  m_shares.resize(m_groups * lanes);  // the padding after the square stays 0
   for (std::size_t i = 0; i < m_outer; ++i) {
     double sum = 0;
     for (std::size_t j = 0; j <= 2 * neighboursAside; ++j)
@@ -142,7 +142,7 @@ void SquaresInRow::Load(const PixelBlock& in, std::int32_t band, std::int32_t co
   });
 }
 
-// A row for each frequency across, with zeros above and below all of them.
+// Computes the magnitudes of the spectrum: a row for each horizontal frequency, and rows of zeros before and after.
 FOR_WIDE_VECTORS void SquaresInRow::FindStrengths() {
   const std::size_t width = m_groups * lanes;
   for (std::size_t group = 0; group < m_groups; ++group)
@@ -154,8 +154,8 @@ FOR_WIDE_VECTORS void SquaresInRow::FindStrengths() {
     }
 }
 
-// Means of the strengths around each frequency. At the ends there are fewer: the spectrum is not taken for a ring. The
-// highest of them is the result.
+// Computes the weighted mean of the magnitudes around each frequency. It uses fewer values at the ends of the spectrum,
+// instead of wrapping around. Returns the highest mean.
 FOR_WIDE_VECTORS double SquaresInRow::Smooth() {
   constexpr auto w = weightsOfNeighbours;
   const std::size_t width = m_groups * lanes;
@@ -191,7 +191,7 @@ FOR_WIDE_VECTORS void SquaresInRow::Weigh(double most) {
       const double* const weights = &m_weights[u * width + group * lanes];
       for (std::size_t i = 0; i < lanes; ++i) {
         const double real = value.real[i] * weights[i];
-        value.real[i] = value.imaginary[i] * weights[i];  // swapped for the way back
+        value.real[i] = value.imaginary[i] * weights[i];  // swapped for the inverse transform
         value.imaginary[i] = real;
       }
     }

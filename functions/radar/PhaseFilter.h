@@ -1,6 +1,6 @@
-// The filter for phases of Goldstein and Werner, "Radar interferogram filtering for geophysical applications", 1998. An
-// image is cut into squares that overlap. In the spectrum of each, frequencies count the more the stronger they and
-// their neighbours are.
+// The phase filter of Goldstein and Werner, "Radar interferogram filtering for geophysical applications", 1998. The
+// image is split into overlapping squares. In the spectrum of each square, frequencies are weighted by the mean
+// magnitude around them.
 #pragma once
 
 #include <complex>
@@ -9,7 +9,7 @@
 
 namespace tovi {
 
-// Eight complex numbers that are computed side by side.
+// Eight complex numbers that are computed in parallel.
 struct Lanes {
   static constexpr std::size_t count = 8;
   double real[count], imaginary[count];
@@ -19,8 +19,8 @@ struct Lanes {
 class Transforms {
  public:
   explicit Transforms(std::size_t length);  // a power of 2, at least 2
-  // out[k - first] = sum of in[i] · e^(2πi·k·i / length), for k from `first` to before `end`. Swapped real and
-  // imaginary parts, before and after, make the transform backwards.
+  // Computes out[k - first] = sum of in[n] · e^(2πi·k·n / length), for first <= k < end. To invert the transform, swap
+  // real and imaginary parts before and after.
   void Run(const Lanes* in, Lanes* out, std::size_t first, std::size_t end);
 
  private:
@@ -29,17 +29,17 @@ class Transforms {
   std::vector<Lanes> m_scratch[2];
 };
 
-// Squares that stand side by side, so that they share the transforms of their columns.
+// Squares side by side, which share the transforms of their columns.
 class SquaresInRow {
  public:
-  // The sides of the squares, and of their middles, which are the result. Both are even.
+  // `outer` is the side of the squares, and `inner` that of their centres, which are the result. Both are even.
   SquaresInRow(std::int32_t outer, std::int32_t inner, double alpha);
 
-  // From that place of the block on, a strip as high as a square.
+  // Loads a strip that begins at this pixel of the block, and is as high as a square.
   void Load(const PixelBlock& in, std::int32_t band, std::int32_t column, std::int32_t row, std::int32_t columns);
-  // The square that begins in that column of the strip.
+  // Filters the square that begins at this column of the strip.
   void Filter(std::int32_t column);
-  // Of the last filtered square: a sample of its middle, multiplied by the number of all samples.
+  // Returns a sample from the centre of the last filtered square, multiplied by the number of samples in the square.
   std::complex<double> At(std::int32_t column, std::int32_t row) const;
 
  private:
@@ -47,12 +47,12 @@ class SquaresInRow {
   double Smooth();
   void Weigh(double most);
 
-  const std::size_t m_outer, m_inner, m_groups;  // groups of lanes that a side takes
+  const std::size_t m_outer, m_inner, m_groups;  // m_groups: the number of Lanes along a side
   const double m_alpha;
   Transforms m_transforms;
-  std::vector<bool> m_isEmpty;    // columns of the strip
-  std::vector<Lanes> m_columns;   // of the strip, transformed: for each group of frequencies down one for each column
-  std::vector<Lanes> m_spectrum;  // for each group of frequencies down one for each frequency across
+  std::vector<bool> m_isEmpty;    // for each column of the strip
+  std::vector<Lanes> m_columns;   // transformed columns of the strip, by group of vertical frequencies, then by column
+  std::vector<Lanes> m_spectrum;  // by group of vertical frequencies, then by horizontal frequency
   std::vector<double> m_shares, m_strengths, m_sums, m_weights;
   std::vector<Lanes> m_part, m_lines, m_result;
 };

@@ -21,7 +21,7 @@ struct ISubtractFlatEarthPhaseFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The first image of the interferogram, on whose pixels it lies.")
 };
 
-// Both have these two arguments.
+// The base of both functions, which share these two arguments.
 class PhaseRemoval : public RadarFunction {
  protected:
   using Args = FunctionArguments<ISubtractFlatEarthPhaseFunctionArguments>;
@@ -97,7 +97,7 @@ class RemoveTopographicPhaseFunction final : public PhaseRemoval {
     return Failed(result) ? RefuseOrbits(binding) : S_OK;
   }
 
-  // What the reference does not show has no phase either.
+  // Pixels that are missing in the reference become invalid, too.
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     return ComputeSamples(m_image, out, [&](PixelBlock& samples) -> HRESULT {
       ComPtr<PixelBlock> reference;

@@ -20,7 +20,7 @@ struct IRadarCalibrationFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IRadarCalibrationFunctionArguments>;
 
-// Incidence angles along the columns, in degrees, as a polynomial of the distance from the first one.
+// Incidence angles in degrees, as a polynomial of the distance from the first column.
 class RangeAngles {
  public:
   HRESULT Read(const SARProperties& keys) {
@@ -50,11 +50,11 @@ class RangeAngles {
   std::vector<double> m_coefficients;
 };
 
-// The same as a grid over the whole image. Its points stand in the order of time and of slant range, unlike the image's
+// Incidence angles as a grid over the whole image. Its points are ordered by time and slant range, unlike the image's
 // pixels.
 class AngleGrid {
  public:
-  // False for a product without a whole grid.
+  // Returns false if the product has no complete grid.
   bool Read(const SARProperties& keys) {
     const std::optional<std::int32_t> width = keys.Integer(u"SAR_Product_GridWidth"),
                                       height = keys.Integer(u"SAR_Product_GridHeight"),
@@ -87,7 +87,7 @@ class AngleGrid {
 
 bool BeginsWith(TextView name, TextView beginning) { return FindNoCase(name, beginning) == 0; }
 
-// By whose rules an image is calibrated. None: the function does not know the satellite.
+// Determines the rules of calibration. None: the satellite is unknown.
 enum class Satellite { None, Capella, Paz, WithFactor, WithTables };
 
 Satellite SatelliteNamed(const String& sensor) {
@@ -98,7 +98,7 @@ Satellite SatelliteNamed(const String& sensor) {
   return Satellite::None;
 }
 
-// Factors that depend on the place in the image: what a power is multiplied with, or divided by.
+// Factors that depend on the place in the image. Powers are multiplied or divided by them.
 enum class Term { None, Sine, Tangent, Cosine, ScalePolynomial };
 
 double TermOfAngle(Term term, double degrees) {
@@ -154,14 +154,14 @@ class RadarCalibrationFunction final : public RadarFunction {
 
   Satellite m_satellite = Satellite::None;
   std::int32_t m_type = toviNoCalibration;
-  RCMCalibrator m_calibrator;  // of those with tables
+  RCMCalibrator m_calibrator;  // for satellites with tables
 
-  // All others: power × factor, then × or / the term.
+  // For all other satellites: power × factor, then multiplied or divided by the term.
   double m_factor = 1;
   Term m_term = Term::None;
   bool m_divides = false, m_holdsPowers = false, m_makesAmplitudes = false;
   WKSPoint m_corner{};
-  // Where the term comes from: the first of these that there is.
+  // Source of the term: the first of these that exists.
   std::optional<ScaleFactors> m_scale;
   std::optional<AngleGrid> m_grid;
   std::optional<RangeAngles> m_range;
@@ -178,7 +178,7 @@ HRESULT RadarCalibrationFunction::Bind(Binding& binding) {
     WarnOfNoCalibration(binding, m_satellite == Satellite::WithTables ? u"stay as they are"
                                                                       : u"become powers in the scale of the product");
   if (m_satellite == Satellite::WithTables) {
-    if (m_type == toviNoCalibration) return S_OK;  // samples that pass unchanged are still what they were
+    if (m_type == toviNoCalibration) return S_OK;  // unchanged samples keep their unit
     RETURN_IF_FAILED(RefuseCutImage(binding, m_image));
     HRESULT result = m_calibrator.Init(*m_image.raster);
     if (Succeeded(result)) result = m_calibrator.PutRadiometricCalibType(m_type);
@@ -219,7 +219,8 @@ HRESULT RadarCalibrationFunction::FindRule(const Binding& binding) {
   return m_grid || m_range ? RefuseCutImage(binding, m_image) : S_OK;
 }
 
-// Between the quantities that the samples are in and that is wanted. Beta nought is sigma / sin and gamma / tan.
+// Chooses the term that converts between the quantity of the samples and the requested one: beta nought is sigma / sin
+// and gamma / tan.
 void RadarCalibrationFunction::ChooseTerm(bool isSigma) {
   m_divides = isSigma;
   if (m_type == toviBetaNought && isSigma) m_term = Term::Sine;
@@ -281,7 +282,7 @@ HRESULT RadarCalibrationFunction::ReadWithFactor(const Request& request, PixelBl
   });
 }
 
-// The terms that differ from pixel to pixel, for a part of a row.
+// Computes the terms that differ from pixel to pixel, for a part of a row.
 void RadarCalibrationFunction::Terms(std::int64_t column, std::int64_t row, std::span<double> out) const {
   for (double& term : out) {
     term = m_scale ? m_scale->At(column, row) : TermOfAngle(m_term, m_grid->At(column, row));

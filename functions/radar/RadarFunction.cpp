@@ -16,7 +16,7 @@ HRESULT GetRadarPropertiesOf(const RadarFunction* bound, IRadarAdapter** out) {
 }
 
 HRESULT DescribeRadar(Binding& binding, Input& image, Output output) {
-  output.cells = Cells::Own;  // the product's tables tell times and places by its rows and columns
+  output.cells = Cells::Own;  // the product's tables refer to its rows and columns
   RETURN_IF_FAILED(binding.Describe(image, output));
   RadarUtil::SetRadarNoDataValue(binding.info);
   return S_OK;
@@ -41,7 +41,7 @@ HRESULT RecordInterferogram(Binding& binding, const Input& image, const Input& r
   }
   NamePowerUnit(binding);
   binding.DefineKeyProperty(c_name_SARDataType, u"Interferogram");
-  // Nobody calibrates it, so files need not keep these long tables.
+  // Interferograms are never calibrated, so files do not need these long tables.
   for (const char16_t* const table : {u"SAR_Calibration_CalibrationVectors", noiseVectorsKey, noiseTablesKey})
     for (const char16_t* const polarisation : {u"", u"_HH", u"_HV", u"_VH", u"_VV"})
       binding.ForgetKeyProperty(String(table) + polarisation);

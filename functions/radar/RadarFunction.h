@@ -1,5 +1,5 @@
-// What functions of radar images share. They work on an image's own pixels, whose columns and rows are those of the
-// product's keys, and hand its transform on to their output:
+// Helpers for functions of radar images. These functions work on an image's native pixels, because the product's keys
+// refer to their columns and rows, and pass its transform to the output:
 //
 //   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
 //   if (StepTaken(m_image, u"TerrainFlatten")) return binding.Refuse(nullptr, E_INVALIDARG, u"…");
@@ -7,8 +7,9 @@
 //   NamePowerUnit(binding);
 //   binding.DefineProcessingHistory(m_image, u"TerrainFlatten", MakePropertySet());
 //
-// Keys of the product pass to the output; a function that changes the grid defines those that it changes. In Read,
-// RadarUtil::AdjustTLC tells where in the image a block lies. RadarObject is for the function's FunctionEntry.
+// The output gets the keys of the product, and a function that changes the grid must redefine those that it changes. In
+// Read, RadarUtil::AdjustTLC returns where a block lies in the image. Register the function with RadarObject in its
+// FunctionEntry.
 #pragma once
 
 #include "platform/pelmora/binding/RasterFunction.h"
@@ -19,16 +20,16 @@ namespace tovi {
 
 class RadarFunction : public RasterFunction {
  public:
-  const Input& Image() const { return m_image; }  // whose product is also the output's
+  const Input& Image() const { return m_image; }  // the output belongs to the same product
 
  protected:
   Input m_image;
 };
 
-// The metadata of the image's product.
+// Returns the metadata of the image's product.
 HRESULT GetRadarPropertiesOf(const RadarFunction* bound, IRadarAdapter** out);
 
-// The object that a host holds of one of them.
+// The function object that hosts use.
 template <class Function>
 class RadarObject final : public FunctionObject<Function, IRadarRasterFunction> {
  public:
@@ -38,47 +39,47 @@ class RadarObject final : public FunctionObject<Function, IRadarRasterFunction> 
 
 // ---- for Bind
 
-// Binding::Describe for an output in the image's own pixels. It is never computed on a reader's grid, and its NoData is
-// that of radar rasters.
+// Binding::Describe for an output with the image's native pixels. It is never computed on a reader's grid, and has the
+// NoData value of radar rasters.
 HRESULT DescribeRadar(Binding& binding, Input& image, Output output);
 
-// After Describe, for an output whose pixels are not the image's: where `transform` places them.
+// Call this after Describe if the output's pixels are not the image's: `transform` places them on the map.
 HRESULT PlaceOnMap(Binding& binding, IGeodataXform& transform, const Grid& pixels);
 // Marks the output as an interferogram of two images, and records the step by the names of both products.
 HRESULT RecordInterferogram(Binding& binding, const Input& image, const Input& reference, ProcessingHistoryNames step,
                             const ComPtr<IPropertySet>& settings);
 
-// The types that kernels of complex images and their magnitudes take.
+// Returns whether functions for complex images and their magnitudes support this type.
 bool HasSamples(rstPixelType type);
-// Makes samples invalid that are infinite or no number.
+// Makes infinite and NaN samples invalid.
 void DropInfinite(PixelBlock& block);
-// In which the samples of a complex image are computed: pairs of F64 when it has such, else of F32.
+// Returns the type in which samples of a complex image are computed: rstComplexF64 if the image has it, else
+// rstComplexF32.
 rstPixelType TypeOfSamples(const Input& image);
-// For Read: calls compute(block) with a block of such pairs. It is `out` itself, or `out` gets the result in its own
-// type.
+// For Read: calls compute(block) with a block of this type, and converts the result to the type of `out` if necessary.
 HRESULT ComputeSamples(const Input& image, PixelBlock& out, FunctionRef<HRESULT(PixelBlock&)> compute);
 
-// An output of power: F32, or complex for a complex image, unless the host has asked for another type.
+// Describes an output of power: F32, or complex for a complex image, unless the host has asked for another type.
 Output PowerOf(const Input& image);
-// After Describe: "Complex" or "Intensity", as the output's type is.
+// Sets the unit to "Complex" or "Intensity", according to the output's type. Call this after Describe.
 void NamePowerUnit(Binding& binding);
 
 String SensorOf(const Input& image);
 String FileNameOf(const Raster& raster);  // for the history
-// The settings of a step in the image's history; null when it was not taken.
+// Returns the settings of a step in the image's processing history; null if it is not there.
 ComPtr<IPropertySet> StepTaken(const Input& image, const char16_t* step);
-std::int32_t CalibrationOf(const Input& image);  // a toviRadarCalibration, by the history
+std::int32_t CalibrationOf(const Input& image);  // a toviRadarCalibration, from the history
 
 // ---- steps that several functions take
 
-// Refuses an image whose columns and rows are not those that its product speaks of, and says what to do about it.
+// Refuses an image whose columns and rows are not those of its product's keys, and tells the user what to do.
 HRESULT RefuseCutImage(const Binding& binding, const Input& image, HRESULT code = E_FAIL);
-// E_INVALIDARG, with its message, for an image that is calibrated already.
+// Refuses an image that is already calibrated.
 HRESULT RefuseCalibrated(const Binding& binding, const Input& image);
-// When none is asked for; `result` says what the pixels do.
+// Warns that no calibration was requested. `result` says what happens to the pixels.
 void WarnOfNoCalibration(const Binding& binding, TextView result = u"stay as they are");
 void RecordCalibration(Binding& binding, const Input& image, std::int32_t type);
-// The same for an image without its noise, which its product may tell too.
+// Refuses an image whose noise was already removed, by an earlier step or by the producer.
 HRESULT RefuseDenoised(const Binding& binding, const Input& image);
 void RecordNoiseRemoval(Binding& binding, const Input& image);
 

@@ -1,4 +1,4 @@
-// Turns back the phase that the turning antenna gives to bursts, and restores it after the samples were moved.
+// Deramping: removes the phase that the rotating antenna beam adds to bursts, and restores it after resampling.
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -48,7 +48,7 @@ class RampAndModulateFunction final : public RadarFunction {
   HRESULT OpenMapping(const Binding& binding);
   HRESULT Restore(const Request& request, PixelBlock& samples) const;
 
-  Input m_secondary, m_mapping;  // none to turn phases back
+  Input m_secondary, m_mapping;  // only for restoring
   WKSPoint m_corner{};
   S1TOPSARDerampingDemodulationOperator m_operator;
 };
@@ -99,7 +99,8 @@ HRESULT RampAndModulateFunction::Read(const Request& request, PixelBlock& out) c
   });
 }
 
-// The bands of the mapping tell by how many columns a sample was further right, and by how many rows it was higher up.
+// The bands of the mapping contain how much further right, and how much further up, each sample was before it was
+// moved.
 HRESULT RampAndModulateFunction::Restore(const Request& request, PixelBlock& samples) const {
   const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(request, m_corner);
   ComPtr<PixelBlock> offsets;

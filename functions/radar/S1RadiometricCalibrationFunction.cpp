@@ -25,7 +25,7 @@ class S1RadiometricCalibrationFunction final : public RadarFunction {
     const std::int32_t type = Args::CalibrationType(binding);
     m_calibrates = type != toviNoCalibration;
     RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));
-    if (!m_calibrates) {  // samples that pass unchanged are still what they were
+    if (!m_calibrates) {  // unchanged samples keep their unit
       WarnOfNoCalibration(binding);
       return S_OK;
     }

@@ -1,5 +1,5 @@
-// Indices of the powers that a radar receives in its polarisations: of vegetation, of degraded forest, and of the
-// difference between the co-polarised two.
+// Radar indices from the powers in several polarisations: of vegetation, of forest degradation, and the normalised
+// difference of the co-polarised bands.
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
@@ -26,8 +26,8 @@ struct ISARIndicesFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<ISARIndicesFunctionArguments>;
 
-// The bands of an index: all four in this order, the co-polarised and the cross-polarised band, or HH and VV. None when
-// the raster lacks them.
+// Returns the bands of an index: HH, HV, VV and VH; the co-polarised and the cross-polarised band; or HH and VV. Empty
+// if the raster lacks them.
 std::vector<std::int32_t> FindPolarisations(const Raster& raster, std::int32_t index) {
   std::vector<String> names = GetBandNames(raster);
   if (names.empty()) names = OwnBandNames(raster);
@@ -113,7 +113,7 @@ class SARIndicesFunction final : public RadarFunction {
   bool m_holdsAmplitudes = false;
 };
 
-// An index is no radar image any more.
+// An index is not a radar image, so it has no radar properties.
 class SARIndicesObject final : public FunctionObject<SARIndicesFunction, IRadarRasterFunction> {
  public:
   using FunctionObject::FunctionObject;

@@ -37,7 +37,7 @@ SARMask::BurstLines LinesOf(const RadarUtil::S1Bursts& bursts) {
   return lines;
 }
 
-// Where the image lies in the reference of its elevation or, for features, in its own.
+// Builds the mask in the reference of the elevation or, for features, in that of the image.
 class MaskBuilder {
  public:
   explicit MaskBuilder(const SARMaskSources& sources) : m_sources(sources), m_reference(sources.ground) {
@@ -82,7 +82,7 @@ HRESULT MaskBuilder::PlaceImage() {
   BasicRasterDataset* const dataset = m_sources.image->view.Dataset();
   ComPtr<Raster> elevation;
   if (m_sources.elevation) {
-    // Cells much finer than the image's pixels would only be read, never seen.
+    // Coarsens elevation cells that are much finer than the image's pixels, because they would not improve the mask.
     elevation = m_sources.elevation->Copy();
     Grid& grid = elevation->view.grid;
     PointPair pixel, cell = CellOf(grid);
@@ -91,14 +91,14 @@ HRESULT MaskBuilder::PlaceImage() {
       cell = {std::max(cell.x, pixelsOfElevationCell * pixel.x), std::max(cell.y, pixelsOfElevationCell * pixel.y)};
     RETURN_IF_FAILED(CutIntoCells(grid.extent, cell, grid.reference, 0.5, grid));
   }
-  // Where the elevation has no data there is sea, at height 0. The product's own height, that of the ground in the
-  // middle of the image, would move a coast below mountains by a kilometre.
+  // Places without elevation are sea, at height 0. The product's own height, that of the ground at the image's centre,
+  // could move a coast below mountains by a kilometre.
   m_transform = RadarUtil::GetSARXform2(dataset, model, static_cast<IRaster*>(elevation), m_sources.correctsGeoid, 0);
   if (!m_transform) return ChainError(E_FAIL, {}, u"Raster", u"The product does not tell where its image lies.");
   return m_transform->put_SpatialReference(m_reference);
 }
 
-// What the image sees, and a little more.
+// Returns the outline of the image on the map, slightly enlarged.
 HRESULT MaskBuilder::FindFootprint(ComPtr<IGeometry>& out) const {
   constexpr double growth = 1.1, edgesOfBorder = 400;
   const ComPtr<IEnvelope> extent = MakeEnvelope(ImageGrid().extent);
@@ -142,7 +142,7 @@ HRESULT MaskBuilder::ToImage(const SARMask::BurstLines& lines, ComPtr<IGeometry>
 
 // ---- land in an elevation model
 
-// Cells of the elevation that cover the image, each about two pixels wide, but never finer than those of the model.
+// Covers the image with cells that are about two pixels wide, but never finer than those of the elevation.
 HRESULT MaskBuilder::LayCells(Grid& out) const {
   constexpr double pixelsOfCell = 2;
   const Grid& model = m_sources.elevation->view.grid;
@@ -163,7 +163,7 @@ HRESULT MaskBuilder::LayCells(Grid& out) const {
   const double columns = std::round((box.xmax - box.xmin) / width), rows = std::round((box.ymax - box.ymin) / height);
   if (!(columns >= 1 && rows >= 1))
     return ChainError(E_FAIL, {}, u"DEM", u"The elevation model does not reach the image.");
-  // Cells that would reach beyond the model, where there is no data, shrink.
+  // Shrinks the cells if they would reach beyond the elevation, where there is no data.
   box.xmax = std::min(box.xmin + columns * width, model.extent.xmax);
   box.ymax = std::min(box.ymin + rows * height, model.extent.ymax);
   out = {box, static_cast<std::int32_t>(columns), static_cast<std::int32_t>(rows), m_reference};
@@ -205,7 +205,8 @@ HRESULT MaskBuilder::Classify(const Raster& heights, std::int64_t column, std::i
   return S_OK;
 }
 
-// Outlines far from the image are of no use and, where the satellite never was, have no place in it.
+// Drops cells far from the image. They are not needed, and places that the satellite never saw have no image
+// coordinates.
 HRESULT MaskBuilder::ForgetCellsBesideImage(SARMask::Cells& cells) const {
   constexpr double margin = 3;  // cells
   ComPtr<IGeometry> footprint;
@@ -220,7 +221,7 @@ HRESULT MaskBuilder::ForgetCellsBesideImage(SARMask::Cells& cells) const {
   return S_OK;
 }
 
-// As many cells as make a patch that is large enough to count.
+// Finds how many cells make a patch that is large enough to keep.
 HRESULT MaskBuilder::FindFewestCells(const Raster& heights, std::int32_t& out) const {
   constexpr double smallestPatch = 50000;  // square metres
   constexpr double radians = std::numbers::pi / 180;
@@ -275,7 +276,7 @@ HRESULT MaskBuilder::OutlineLand(const SARMask::Cells& cells, ComPtr<IGeometry>&
 // ---- areas of a feature class
 
 HRESULT MaskBuilder::CollectFeatures(ComPtr<IGeometry>& out) const {
-  constexpr double growth = 1.02;  // projected sides bulge between the points that are carried over
+  constexpr double growth = 1.02;  // projected edges are curved, but only some of their points are projected
   ComPtr<IGeometry> footprint;
   ComPtr<IEnvelope> place;
   RETURN_IF_FAILED(FindFootprint(footprint));
@@ -380,8 +381,9 @@ void SARMask::SelectInBursts(const Request& request, BitMask& staying) const {
   }
 }
 
-// The cells are interpolated, so one that is unknown masks pixels from an eighth of a cell away. Those at the border
-// count for half a cell more, as whole cells may fall short of the image by that much. What lies beyond stays.
+// Interpolates between the cells. Towards an unknown cell, pixels are masked from an eighth of a cell on. Cells at the
+// border are extended by half a cell, because whole cells may end that much before the image does. Pixels beyond them
+// stay valid.
 HRESULT SARMask::SelectByCells(const Request& request, BitMask& staying) const {
   const Grid& grid = m_cells->grid;
   const MaskCells& values = m_cells->values;

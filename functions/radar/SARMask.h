@@ -1,5 +1,4 @@
-// Which pixels of a radar image stay when its sea is masked, or what lies outside or inside the areas of a feature
-// class.
+// Selects the pixels of a radar image that stay valid when the sea is masked, or the outside or inside of polygons.
 #pragma once
 
 #include "platform/host/geometry/PolygonRasterizer.h"
@@ -10,22 +9,22 @@
 
 namespace tovi {
 
-// What a mask is made of.
+// The inputs of a mask.
 struct SARMaskSources {
-  ComPtr<Raster> image;  // on its own pixels
+  ComPtr<Raster> image;  // with native pixels
   RadarUtil::S1Bursts bursts;
-  bool isGeocoded = false;           // its pixels lie on the map already
-  ComPtr<ISpatialReference> ground;  // of that map, or the one on which the image's transform places it
+  bool isGeocoded = false;           // its pixels are on the map
+  ComPtr<ISpatialReference> ground;  // of the image on the map
   ComPtr<Raster> elevation;          // or null
   bool correctsGeoid = false;        // its heights are above sea level, else above the ellipsoid
-  ComPtr<IFeatureClass> features;    // or null; areas in place of the land that the elevation shows
-  bool dropsInside = false;          // of these areas
+  ComPtr<IFeatureClass> features;    // or null; polygons that replace the land
+  bool dropsInside = false;          // masks the inside of the polygons
 };
 
 class SARMask {
  public:
   HRESULT Build(const SARMaskSources& sources);
-  // Makes those pixels of a block valid that stay.
+  // Makes the pixels of a block valid that are not masked, and all others invalid.
   HRESULT Select(const Request& request, BitMask& staying) const;
 
   // Land and sea in cells of the elevation's map.
@@ -33,11 +32,11 @@ class SARMask {
     Grid grid;
     SAROceanUtil::MaskCells values;
   };
-  // An image with bursts sees some ground twice. Areas lie in the lines of a continuous image, where the rows of each
-  // burst are so many further down than in the stack.
+  // An image with bursts shows some ground twice. The area is stored in lines of a continuous image; the offset of a
+  // burst leads from the stacked rows to these lines.
   struct BurstLines {
     std::int32_t linesPerBurst = 0;
-    std::vector<std::int64_t> offsets;  // none in a continuous image
+    std::vector<std::int64_t> offsets;  // empty for a continuous image
 
     std::size_t BurstOf(std::int64_t row) const;
   };
@@ -46,7 +45,7 @@ class SARMask {
   void SelectInBursts(const Request& request, BitMask& staying) const;
   HRESULT SelectByCells(const Request& request, BitMask& staying) const;
 
-  std::optional<Cells> m_cells;             // for a geocoded image, in place of the area
+  std::optional<Cells> m_cells;             // for a geocoded image, in place of m_area
   std::optional<PolygonRasterizer> m_area;  // in the image's own coordinates
   bool m_dropsInside = false;
   ComPtr<ISpatialReference> m_ground;

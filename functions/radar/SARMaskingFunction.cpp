@@ -1,4 +1,4 @@
-// Masks the sea in a radar image, or what lies outside or inside the areas of a feature class.
+// Masks the sea in a radar image, or the outside or inside of polygons.
 #include "functions/radar/RadarFunction.h"
 #include "functions/radar/SARMask.h"
 #include "module/ObjectMap.h"
@@ -28,13 +28,13 @@ struct ISARMaskingFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<ISARMaskingFunctionArguments>;
 
-// Puts the output's extent where its transform does, in longitudes and latitudes.
+// Describes the output's extent by its transform, in longitudes and latitudes.
 HRESULT PlaceInDegrees(Binding& binding, const Grid& image, ComPtr<ISpatialReference>& reference) {
   ComPtr<IGeodataXform> given, own;
   binding.info->get_GeodataXform(&given);
   reference = image.reference;
   if (IsRealTransform(given)) {
-    RETURN_IF_FAILED(CopyTransform(given, own));  // the given one places the input
+    RETURN_IF_FAILED(CopyTransform(given, own));  // the given one belongs to the input
     reference = MapReferenceOf(own);
   }
   if (!IsValidSpatialReference(reference) || (own && !IsGeographic(reference)))

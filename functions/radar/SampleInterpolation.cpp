@@ -21,7 +21,7 @@ FOR_WIDE_VECTORS void FindWeights(const double* ways, WeightsInRow& out) {
   }
 }
 
-// CubicConvolution6 without branches, of values that begin `step` after each other.
+// CubicConvolution6 without branches. The six values of a place are `step` apart.
 FOR_WIDE_VECTORS void Convolve(const WeightsInRow& weights, const double* values, std::size_t step,
                                double* __restrict out) {
   const double(&w)[6][placesAtOnce] = weights.six;
@@ -48,7 +48,7 @@ FOR_WIDE_VECTORS bool InterpolateSamples(const double* pixel, std::ptrdiff_t str
   for (std::ptrdiff_t row = 0; row < 6; ++row) {
     const double* const first = pixel + (row - 2) * stride - 2;
     Convolve(across, first, 1, rows[row]);
-    // The first and the last columns of all places are all that there are. NaN is not 0, however often it is taken.
+    // The first and the last column of each place together cover all columns. 0 × NaN is NaN.
     for (std::size_t i = 0; i < placesAtOnce; ++i) missing[i] += 0 * first[i] + 0 * first[i + 5];
   }
   Convolve(down, rows[0], placesAtOnce, out);

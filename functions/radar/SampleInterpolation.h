@@ -1,5 +1,6 @@
-// Values between the pixels of a radar image, by cubic convolution over 6 × 6 of them. What is missing is NaN. A cubic
-// that overshoots its two nearest values gives way to a shorter one, and that to a straight line.
+// Interpolates radar images by cubic convolution over 6 × 6 pixels. Missing pixels are NaN. If the result is not
+// between the two nearest values, cubic convolution over 4 values is used, and if that is not either, linear
+// interpolation.
 //
 // Keys, "Cubic Convolution Interpolation for Digital Image Processing", 1981.
 #pragma once
@@ -10,7 +11,8 @@
 
 namespace tovi {
 
-// How much each of six values in a row counts for a place that lies `way` after the third, towards the fourth.
+// The weights of six values in a row, for a place between the third and the fourth. `way` is its distance from the
+// third.
 struct CubicWeights {
   explicit CubicWeights(double t) : way(t) {
     const auto cubic = [](double a, double b, double c, double d, double x) { return ((a * x + b) * x + c) * x + d; };
@@ -38,7 +40,7 @@ namespace detail {
 
 inline bool IsBetween(double value, double a, double b) { return (value - a) * (value - b) < 0; }
 
-// One of the two when the other is missing.
+// Returns the other value if one is missing.
 inline double Mix(double a, double b, double way) {
   if (std::isnan(a)) return b;
   return std::isnan(b) ? a : a * (1 - way) + b * way;
@@ -46,7 +48,7 @@ inline double Mix(double a, double b, double way) {
 
 }  // namespace detail
 
-// Of the four in the middle. One that is missing at an end is extrapolated.
+// Interpolates between the middle ones of four values. A missing value at an end is extrapolated.
 inline double CubicConvolution4(const CubicWeights& weights, const double* s) {
   double first = s[0], last = s[3];
   if (std::isnan(first)) first = 3 * s[1] - 3 * s[2] + last;
@@ -63,8 +65,8 @@ inline double CubicConvolution6(const CubicWeights& weights, const double* s) {
   return detail::IsBetween(result, s[2], s[3]) ? result : CubicConvolution4(weights, s + 1);
 }
 
-// `pixel` is the one above and to the left of the place; two rows and columns before it and three after it exist. NaN
-// when none of the four around the place has a value.
+// `pixel` is above and to the left of the place. Two rows and columns before it and three after it must exist. NaN if
+// all four pixels around the place are missing.
 inline double InterpolateSample(const double* pixel, std::ptrdiff_t stride, const CubicWeights& across,
                                 const CubicWeights& down) {
   double rows[6];
@@ -75,13 +77,14 @@ inline double InterpolateSample(const double* pixel, std::ptrdiff_t stride, cons
   return detail::Mix(detail::Mix(pixel[0], below[0], down.way), detail::Mix(pixel[1], below[1], down.way), across.way);
 }
 
-// The same, to the last bit, for places side by side: each lies in the next column, by its own way across and down.
+// Places in consecutive columns, each with its own distance from the pixel above and to its left. The results are
+// exactly those of InterpolateSample.
 struct PlacesInRow {
   static constexpr std::size_t most = 16;
   double across[most], down[most];
 };
-// False, and `out` without meaning, when something is missing around them. Computes all `most` places, which must lie
-// among the samples, too.
+// Returns false, and undefined values in `out`, if pixels around the places are missing. All `most` places are
+// computed, so the samples must cover them.
 bool InterpolateSamples(const double* pixel, std::ptrdiff_t stride, const PlacesInRow& places, double* out);
 
 }  // namespace tovi

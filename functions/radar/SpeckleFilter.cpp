@@ -10,8 +10,8 @@ namespace {
 
 double Squared(double v) { return v * v; }
 
-// What a window has around its pixel z: the mean m and the standard deviation s, whose ratio is `scatter`. A smooth
-// surface scatters by 1 / sqrt(looks).
+// The filters get the mean m and the standard deviation s of the window around a pixel z. `scatter` is the coefficient
+// of variation s / m, which is 1 / sqrt(looks) for a homogeneous surface.
 
 // Lopes, Touzi and Nezry, "Adaptive speckle filters and scene heterogeneity" (1990).
 struct EnhancedLee {
@@ -33,7 +33,7 @@ struct EnhancedLee {
 struct Frost {
   double dampFactor;
   std::int32_t border;
-  std::vector<double> distances;             // that occur in the window, each once
+  std::vector<double> distances;             // all that occur in the window, each once
   std::vector<std::int32_t> distanceOfCell;  // row by row
 
   Frost(const SpeckleFilter& filter) : dampFactor(filter.dampFactor), border(filter.Border()) {
@@ -72,7 +72,7 @@ struct GammaMAP {
     if (scatter <= smooth) return m;
     if (scatter >= std::numbers::sqrt2 * smooth) return z;
     const double alpha = (1 + Squared(smooth)) / (Squared(scatter) - Squared(smooth)), b = (alpha - looks - 1) * m;
-    // Without its noise an image has powers below zero, for which there may be no root.
+    // After the removal of noise, powers may be negative, and there may be no root.
     return (b + std::sqrt(std::max(0.0, b * b + 4 * alpha * looks * m * z))) / (2 * alpha);
   }
 };
@@ -90,7 +90,7 @@ struct Kuan {
 };
 
 // Lee, "Digital image enhancement and noise filtering by use of local statistics" (1980). A sample is the signal times
-// one noise plus another.
+// multiplicative noise, plus additive noise.
 struct Lee {
   double factorMean = 1, factorVariance = 0, addedMean = 0, addedVariance = 0;
 
@@ -122,10 +122,10 @@ struct RefinedLee {
   RefinedLee(const SpeckleFilter& filter) : smoothSquared(1.0 / filter.looks) {}
 
   struct Side {
-    std::int32_t right, down;  // from the pixel towards its middle
+    std::int32_t right, down;  // from the pixel to the centre of this half
   };
 
-  // Of the 3 × 3 cells in that part of the window; NaN without a valid one.
+  // Returns the mean of the 3 × 3 cells in this part of the window; NaN if none is valid.
   static double MeanOfPart(const CellsAround<double>& cells, std::int32_t column, std::int32_t row) {
     double sum = 0, count = 0;
     for (std::int32_t down = 2 * row - 1; down <= 2 * row + 1; ++down)
@@ -138,7 +138,7 @@ struct RefinedLee {
   }
 
   static Side FindSide(const CellsAround<double>& cells) {
-    double means[3][3];  // of a part without a valid cell, that of the middle one: it makes no edge
+    double means[3][3];  // a part without valid cells gets the mean of the middle one, so that it makes no edge
     bool isKnown[3][3];
     const double middle = MeanOfPart(cells, 0, 0);
     for (std::int32_t row = -1; row <= 1; ++row)
@@ -148,13 +148,13 @@ struct RefinedLee {
         means[row + 1][column + 1] = mean == mean ? mean : middle;
       }
     const auto at = [&](Side side) { return means[side.down + 1][side.right + 1]; };
-    // Beyond an edge of the image or in a gap, nothing is like the pixel.
+    // A part without valid cells is never the more similar one.
     const auto differenceTo = [&](Side side) {
       return isKnown[side.down + 1][side.right + 1] ? std::abs(at(side) - middle)
                                                     : std::numeric_limits<double>::infinity();
     };
 
-    // Each side with its neighbours to the left and right of it, against the three on the other side.
+    // Each side and its two neighbours are compared with the three parts on the opposite side.
     struct Edge {
       Side side, left, right;
     };
@@ -181,7 +181,7 @@ struct RefinedLee {
     const double z = cells(0, 0);
     for (std::int32_t down = -3; down <= 3; ++down)
       for (std::int32_t right = -3; right <= 3; ++right) {
-        const double difference = cells(right, down) - z;  // which keeps small variances exact
+        const double difference = cells(right, down) - z;  // keeps small variances exact
         if (right * side.right + down * side.down < 0 || difference != difference) continue;
         sum += difference;
         squares += difference * difference;

@@ -1,4 +1,4 @@
-// Filters that calm the speckle of radar images and keep their edges.
+// Speckle filters for radar images, which keep edges.
 #pragma once
 
 #include "functions/radar/SpeckleFunctionArguments.h"
@@ -14,7 +14,7 @@ struct SpeckleFilter {
   double dampFactor;
 
   std::int32_t Border() const { return size / 2; }
-  // `in` has real samples, and the border on each side of the output. Its first pixel lies where the request begins.
+  // `in` has real samples, and is larger than `out` by Border() on each side. The request describes `out`.
   HRESULT Compute(const PixelBlock& in, const Request& request, PixelBlock& out) const;
 };
 

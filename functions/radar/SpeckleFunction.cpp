@@ -1,4 +1,4 @@
-// Calms the speckle of radar images. Of complex ones the power is filtered, and the phase stays.
+// Reduces the speckle of radar images. Complex images keep their phase, and only the power is filtered.
 #include "functions/radar/SpeckleFilter.h"
 #include "module/ObjectMap.h"
 #include "platform/sondrel/RadarPower.h"
@@ -38,7 +38,7 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
   if (model < toviSpeckleNoiseMultiplicative || model > toviSpeckleNoiseBoth)
     return binding.Refuse(Args::NoiseModel, E_INVALIDARG);
 
-  // What cannot be is the default.
+  // Replaces impossible values with the default.
   const auto orDefault = [&](const auto& argument, bool zeroCounts) {
     const auto value = argument(binding);
     return value > 0 || (zeroCounts && value == 0) ? value : static_cast<decltype(value)>(argument.fallback);
@@ -71,7 +71,7 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
 HRESULT SpeckleFunction::Read(const Request& request, PixelBlock& out) const {
   ComPtr<PixelBlock> samples;
   RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), samples, m_filter.Border()));
-  DropInfinite(*samples);  // like the logarithm of 0, which has no mean with the samples around it
+  DropInfinite(*samples);  // for example the logarithm of 0, which would spoil the means around it
   return IsReal(m_image.PixelType()) ? m_filter.Compute(*samples, request, out) : ReadPairs(request, *samples, out);
 }
 
@@ -99,7 +99,7 @@ constexpr FunctionClass about{
     .description = u"Reduces speckle noise from Synthetic Aperture Radar imagery.",
     .help = u"Reduces the speckle noise of radar images.",
     .documentVersion = 5,
-    .reads = Reads::WhatIsMeasured,  // noise is a share of the power
+    .reads = Reads::WhatIsMeasured,  // speckle is proportional to the power
 };
 
 const FunctionEntry<about, Args, SpeckleFunction> entry({.clsid = "E0A62507-3AB0-42E9-B3A0-A58CD1FF0D6E"_guid});

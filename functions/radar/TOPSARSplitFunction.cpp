@@ -1,4 +1,4 @@
-// Cuts some bursts out of an image that stacks them.
+// Extracts bursts from an image that stacks them.
 
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
@@ -19,9 +19,9 @@ struct ITOPSARSplitFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<ITOPSARSplitFunctionArguments>;
 
-// The transform of a whole image, fitted anew for the part of it that begins at `firstRow`. The ground follows the time
-// and not the rows, of which the last ones of a burst show again what the next burst does: between the control points
-// it is found in a continuous image. Null for a transform without such points.
+// Fits the transform of a whole image again, for the part that begins at `firstRow`. Places between the control points
+// are computed in a continuous image, because the last rows of a burst show the same ground as the next burst. Null if
+// the transform has no control points.
 ComPtr<IGeodataXform> FitToRows(IGeodataXform* whole, const RadarUtil::S1Bursts& bursts, const Grid& part,
                                 std::int64_t firstRow) {
   constexpr int steps = 10, order = 3;
@@ -53,7 +53,7 @@ class TOPSARSplitFunction final : public RadarFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
-    m_image.UseOwnSettings({.options = ReadNothing});  // its rows are not the reader's
+    m_image.UseOwnSettings({.options = ReadNothing});  // its rows are not those of the reader
     const std::int32_t first = Args::FirstBurstIndex(binding), last = Args::LastBurstIndex(binding);
     BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
     RadarUtil::S1Bursts bursts;
@@ -78,7 +78,7 @@ class TOPSARSplitFunction final : public RadarFunction {
   }
 
  private:
-  // The rows become an image of its own, which begins with row 0 when it has a transform.
+  // The rows become a new image. If it has a transform, its first row is 0.
   HRESULT DescribeRows(Binding& binding, const RadarUtil::S1Bursts& bursts, std::int64_t firstRow, std::int32_t rows) {
     m_firstRow = firstRow;
     ComPtr<IGeodataXform> transform;

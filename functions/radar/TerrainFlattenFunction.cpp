@@ -1,4 +1,4 @@
-// Takes the brightness of slopes out of Sentinel-1 images that are calibrated to beta nought.
+// Radiometric terrain flattening of Sentinel-1 images that are calibrated to beta nought.
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/HeightUnits.h"
@@ -8,7 +8,7 @@
 namespace tovi {
 namespace {
 
-// Not a toviRadarCalibration.
+// These are not values of toviRadarCalibration.
 constexpr std::int32_t flattenToGamma = 0, flattenToSigma = 2;  // any other number is sigma too
 constexpr Choice flattenedQuantities[] = {{u"GammaNought", flattenToGamma}, {u"SigmaNought", flattenToSigma}};
 

@@ -41,7 +41,7 @@ class S1ThermalNoiseRemovalFunction final : public NoiseRemoval {
     if (FindNoCase(SensorOf(m_image), u"SENTINEL-1") < 0) return binding.Refuse(Args::Raster, E_NOT_SENTINEL1);
     RETURN_IF_FAILED(RefuseDenoised(binding, m_image));
     RETURN_IF_FAILED(Describe(binding, std::make_unique<Sentinel1Calibrator>()));
-    // Samples are whole numbers. The first processors stated noise of 1e-9, in a scale that they tell nowhere.
+    // The noise of integer samples is not that low. Early processors stated about 1e-9, in an unknown scale.
     constexpr double leastNoise = 1e-3;
     if (MostNoise() >= leastNoise) return S_OK;
     return binding.Refuse(Args::Raster, E_FAIL,

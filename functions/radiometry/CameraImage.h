@@ -7,14 +7,14 @@ namespace tovi {
 
 struct CameraImage {
   Input input;
-  ComPtr<IPropertySet> properties;  // what the camera wrote into the file; null when that is nothing
+  ComPtr<IPropertySet> properties;  // metadata that the camera wrote into the file; null if there is none
   std::unique_ptr<RadiometricModel> model;
 
-  // Of a thermal picture it opens the sensor's counts.
+  // For a thermal JPEG file, opens the sensor's raw values.
   HRESULT Open(const Binding& binding, const char16_t* argument);
-  // Refuses an image on the map when the model's quantity depends on the place on the sensor.
+  // Refuses an image on the map if the model needs the place on the sensor.
   HRESULT CheckPlace(const Binding& binding) const;
-  // The output has the quantity that the model is set to; the host learns which ones there are.
+  // The output has the quantity that the model is set to. Also reports the supported quantities to the host.
   HRESULT Describe(Binding& binding);
   HRESULT Read(const Request& request, PixelBlock& out) const;
 };

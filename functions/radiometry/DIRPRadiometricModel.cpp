@@ -1,5 +1,5 @@
-// Thermal images that only their camera maker's library can read. It is not part of this project: it is looked for
-// beside the host's program, and gets the whole image file.
+// Thermal images that only the library of the camera's maker can read. The library is not part of this project. It is
+// loaded from the folder of the host's program, and gets the whole image file.
 #include <dlfcn.h>
 
 #include <filesystem>
@@ -18,7 +18,7 @@ struct Resolution {
   std::int32_t width, height;
 };
 
-// The library's exports. Each answers 0 for success.
+// The library's functions. Each returns 0 for success.
 struct ThermalLibrary {
   std::int32_t (*createFromJpeg)(const std::uint8_t* bytes, std::int32_t size, void** image) = nullptr;
   std::int32_t (*destroy)(void* image) = nullptr;
@@ -28,7 +28,7 @@ struct ThermalLibrary {
   std::int32_t (*setParameters)(void* image, const void* parameters) = nullptr;
   std::int32_t (*getParameters)(void* image, void* parameters) = nullptr;
 
-  // Null when the library, or one of its exports, is missing. Loaded once, and kept.
+  // Null if the library or one of its functions is missing. It is loaded only once.
   static const ThermalLibrary* Find() {
     static const std::optional<ThermalLibrary> library = Load();
     return library ? &*library : nullptr;
@@ -62,7 +62,7 @@ struct ThermalImage {
 };
 
 HRESULT ReadImage(const ThermalLibrary& library, const String& path, ThermalImage& out) {
-  constexpr std::int64_t mostPixels = 1 << 28;  // their temperatures have to be counted in 31 bits
+  constexpr std::int64_t mostPixels = 1 << 28;  // the size of their temperatures in bytes must fit into 31 bits
   std::vector<char> bytes;
   if (Failed(ReadFile(path, bytes))) return Fail(u"Failed to open the file: " + path);
   if (bytes.size() > static_cast<std::size_t>(std::numeric_limits<std::int32_t>::max()))
@@ -103,7 +103,7 @@ class DIRPRadiometricModel final : public RadiometricModel {
   }
   bool ReadsTheFileItself() const override { return true; }
 
-  // The picture's pixels stand for places in the thermal image, which may have another size.
+  // Finds the corresponding pixels of the thermal image, which may have another size.
   HRESULT Measure(const Request& request, const Run<double>& run) const override {
     const ThermalImage* image = nullptr;
     RETURN_IF_FAILED(m_image.Get(image, [&](ThermalImage& fresh) { return ReadImage(*m_library, m_path, fresh); }));

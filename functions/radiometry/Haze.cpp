@@ -8,7 +8,7 @@ namespace {
 constexpr std::int32_t colourCount = 3;
 constexpr double infinity = std::numeric_limits<double>::infinity();
 
-// The darkest colours of so many pixels, from this one on; infinity for those that are not valid.
+// Finds the lowest value of the three colours for `count` pixels from `first` on; infinity for invalid pixels.
 void FindDarkest(const PixelBlock& colours, std::int64_t first, std::int32_t count,
                  const std::array<double, colourCount>& factors, double* out) {
   const double *const red = colours.Pixels<double>(0) + first, *const green = colours.Pixels<double>(1) + first,
@@ -25,7 +25,7 @@ void TakeSmaller(double* row, const double* other, std::size_t count) {
   for (std::size_t i = 0; i < count; ++i) row[i] = std::min(row[i], other[i]);
 }
 
-// Makes each number that of the smallest of `window` numbers from it on. Windows of twice the size are made of two.
+// Replaces each number by the minimum of `window` numbers from it on. Each step doubles the size of the windows.
 void FindLeastOfWindows(std::vector<double>& row, std::size_t window) {
   std::size_t count = row.size(), held = 1;
   for (; 2 * held <= window; held *= 2) {
@@ -36,10 +36,10 @@ void FindLeastOfWindows(std::vector<double>& row, std::size_t window) {
   if (rest > 0) TakeSmaller(row.data(), row.data() + rest, count - rest);
 }
 
-// How many pixels of a tile may be faulty.
+// Returns how many pixels of a tile may be faulty.
 std::int64_t CountFaulty(std::int64_t pixels) {
   constexpr double share = 0.001;
-  constexpr std::int64_t fewest = 100;  // among which one may be
+  constexpr std::int64_t fewest = 100;  // tiles with fewer pixels have no faulty ones
   return pixels < fewest ? 0 : static_cast<std::int64_t>(std::ceil(static_cast<double>(pixels) * share));
 }
 
@@ -48,8 +48,7 @@ struct Candidate {
   std::int64_t pixel;
 };
 
-// The valid pixels whose surroundings are brightest even in their darkest colour: at least a hundred, or one in a
-// thousand.
+// Returns the valid pixels with the highest dark channel: one in a thousand, but at least a hundred.
 std::vector<Candidate> HaziestPixels(const PixelBlock& colours, const DarkChannel& dark) {
   constexpr double share = 0.001;
   constexpr std::size_t fewest = 100;
@@ -69,7 +68,7 @@ std::vector<Candidate> HaziestPixels(const PixelBlock& colours, const DarkChanne
   return all;
 }
 
-// The colour of the brightest of these pixels; false when none has all three colours.
+// Finds the colour of the brightest of these pixels. Returns false if one of its three values is 0.
 bool FindBrightest(const PixelBlock& colours, const std::vector<Candidate>& candidates,
                    std::array<double, colourCount>& out) {
   constexpr std::array weights{0.08, 0.9, 0.02};
@@ -89,7 +88,7 @@ bool FindBrightest(const PixelBlock& colours, const std::vector<Candidate>& cand
   return brightest > 0 && std::ranges::find(out, 0.0) == out.end();
 }
 
-// Tiles without pixels do not count. The mean of equal numbers is exactly these. 0 where nothing is known.
+// Returns the weighted mean, without NaN; 0 if all are NaN. The mean of equal numbers is exactly that number.
 double MeanOfKnown(const std::array<double, 4>& numbers, const std::array<double, 4>& weights) {
   const auto base = std::ranges::find_if(numbers, [](double number) { return number == number; });
   double sum = 0, weight = 0;
@@ -148,10 +147,10 @@ std::vector<double> DarkestOfTiles::Find() {
 
 void SubtractTiledHaze(PixelBlock& colours, const TiledHaze& haze, std::int64_t left, std::int64_t above,
                        bool wantsHaze) {
-  // Between the centres of which two tiles a pixel lies. The division is exact, so that all blocks see the same.
+  // The two tiles between whose centres a pixel lies. Integers make the result independent of the block.
   struct Place {
     std::size_t tile;
-    double share;  // of the second one
+    double share;  // weight of the second one
   };
   const auto placeOf = [&](std::int64_t pixel) {
     const std::int64_t halves = 2 * pixel + 1 - haze.tileSide, ofTile = 2 * std::int64_t{haze.tileSide};
@@ -200,9 +199,9 @@ void DarkChannel::Take(const PixelBlock& colours) {
   }
 }
 
-// The method of van Herk and of Gil and Werman: borders lie as far apart as a window is high, so that each window has
-// one. Its minimum is that of the rows above the border and that of the rows since then, and both are found row by row.
-// With the last border at the block's last row, no row below the block has to be kept.
+// The algorithm of van Herk and of Gil and Werman: borders are one window height apart, so that each window contains
+// exactly one. Its minimum follows from that of the rows above the border and that of the rows since then, and both are
+// updated row by row. The last border is at the block's last row, so that no row below the block must be kept.
 void DarkChannel::TakeCells(std::vector<double>& cells) {
   const std::int32_t row = m_row++, height = 2 * m_radius + 1;
   if (row >= m_rows + 2 * m_radius) return;

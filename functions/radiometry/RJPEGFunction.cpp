@@ -19,7 +19,7 @@ class RJPEGFunctionArguments final : public FunctionArguments<IRJPEGFunctionArgu
  public:
   using FunctionArguments::FunctionArguments;
 
-  // Also of a unit's name; E_FAIL for any other text.
+  // Also accepts the name of a unit. E_FAIL for any other text.
   HRESULT get_OutputUnit(TemperatureUnit* out) override {
     if (!out) return E_POINTER;
     return OutputUnit.Value(*this).vt == VT_BSTR ? E_FAIL : FunctionArguments::get_OutputUnit(out);

@@ -1,4 +1,4 @@
-// Turns the numbers of a camera's image into radiance, reflectance or temperature.
+// Converts the raw values of a camera's image to radiance, reflectance or temperature.
 #include "functions/radiometry/CameraImage.h"
 #include "module/ObjectMap.h"
 

@@ -11,7 +11,7 @@ namespace {
 constexpr const char16_t* source = u"RadiometricFunction";
 constexpr double zeroCelsius = 273.15;
 
-// The first number of a text like "20.0 C", too.
+// Returns the number in a property, also from a text like "20.0 C".
 std::optional<double> NumberIn(IPropertySet* properties, const char16_t* name) {
   const Variant value = PropertyOf(properties, name);
   double number = 0;
@@ -22,7 +22,7 @@ std::optional<double> NumberIn(IPropertySet* properties, const char16_t* name) {
   return IsNumeric(value) && To(value, number) ? std::optional(number) : std::nullopt;
 }
 
-// The numbers of a text; none when one of them is no number.
+// Returns the numbers in a text; empty if one of them is invalid.
 std::vector<double> ListIn(IPropertySet* properties, const char16_t* name) {
   const Variant value = PropertyOf(properties, name);
   std::vector<double> numbers;
@@ -32,7 +32,7 @@ std::vector<double> ListIn(IPropertySet* properties, const char16_t* name) {
   return numbers;
 }
 
-// ---- numbers as they are
+// ---- raw values
 
 class BasicRadiometricModel final : public RadiometricModel {
  public:
@@ -86,7 +86,7 @@ HRESULT RedEdgeRadiometricModel::Init(IPropertySet* properties) {
   std::copy_n(calibration.begin(), m_calibration.size(), m_calibration.begin());
   ReadVignetting(properties);
 
-  // A panel of known reflectance outranks the light that a sensor on top has measured.
+  // A panel of known reflectance is preferred to the irradiance that the camera's light sensor has measured.
   m_reflectanceFactor = NumberIn(properties, u"PanelReflectanceFactor");
   const std::optional<double> irradiance = NumberIn(properties, u"DLSSpectralIrradiance");
   if (!m_reflectanceFactor && irradiance && *irradiance > 0) m_reflectanceFactor = std::numbers::pi / *irradiance;
@@ -110,7 +110,7 @@ void RedEdgeRadiometricModel::ReadVignetting(IPropertySet* properties) {
   if (isWhole && m_width > 0 && m_height > 0) m_vignetting = Vignetting::TwoDimensional;
 }
 
-// How much of the light the lens lets through to a place on the sensor.
+// Returns the share of the light that reaches a place on the sensor (vignetting).
 double RedEdgeRadiometricModel::BrightnessAt(double x, double y) const {
   if (m_vignetting == Vignetting::None) return 1;
   double sum = 0;
@@ -131,7 +131,7 @@ HRESULT RedEdgeRadiometricModel::Measure(const Request& request, const Run<doubl
   for (std::int64_t i = 0; i < run.count; ++i) {
     const At at = run.PlaceOf(i);
     const double x = request.X(at.column + 0.5), y = -request.Y(at.row + 0.5);
-    // Rows are read one after the other, while the later ones still gather light.
+    // Rows are read one after another, so the later ones are exposed longer.
     const double ofRow = 1 / (1 + m_calibration[1] * y / m_exposureTime - m_calibration[2] * y);
     const double light = std::max(0.0, ofRow * (1 / BrightnessAt(x, y)) * (run.In(0)[i] - m_blackLevel));
     run.Out()[i] = light / (m_exposureTime * m_gain) * m_calibration[0] / highest * factor;
@@ -168,7 +168,7 @@ class AltumRadiometricModel final : public RedEdgeRadiometricModel {
 
 // ---- thermal cameras
 
-// A body's radiation by Planck's law, with constants that the camera was calibrated with.
+// Planck's law, with the constants of the camera's calibration.
 class RJPEGRadiometricModel final : public RadiometricModel {
  public:
   HRESULT Init(IPropertySet* properties) override {
@@ -186,7 +186,7 @@ class RJPEGRadiometricModel final : public RadiometricModel {
   }
 
   HRESULT Measure(const Request&, const Run<double>& run) const override {
-    // What the body does not emit it reflects from around it.
+    // A body also reflects radiation from its surroundings, the more, the less it emits.
     const double reflected = m_r1 / (m_r2 * (std::exp(m_b / (m_reflected + zeroCelsius)) - m_f)) - m_o;
     for (std::int64_t i = 0; i < run.count; ++i) {
       double count = run.In(0)[i];

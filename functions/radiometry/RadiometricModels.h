@@ -1,4 +1,4 @@
-// Radiometric models: how the numbers of a camera's image become radiance, reflectance or temperature.
+// Radiometric models, which convert the raw values of a camera's image to radiance, reflectance or temperature.
 #pragma once
 
 #include "platform/host/geometry/Units.h"
@@ -6,9 +6,9 @@
 
 namespace tovi {
 
-// Flags, of which a model supports some.
+// Flags; a model supports some of them.
 enum RadiometricQuantity : std::int32_t {
-  QuantityDigitalNumber = 0,  // the image's numbers as they are
+  QuantityDigitalNumber = 0,  // raw values
   QuantityRadiance = 1,
   QuantityReflectance = 2,
   QuantityTemperature = 4,
@@ -26,20 +26,20 @@ class RadiometricModel {
  public:
   virtual ~RadiometricModel() = default;
 
-  // From the camera's properties, which all but the plain model need. Chains what is missing.
+  // Reads the camera's properties, which all models except the basic one need. Reports a missing one.
   virtual HRESULT Init(IPropertySet* properties) = 0;
   const char16_t* GetName() const { return m_name; }
   std::int32_t GetSupportedQuantityTypes() const { return m_supported; }
   std::int32_t GetQuantityType() const { return m_quantity; }
-  HRESULT SetQuantityType(std::int32_t quantity);  // E_RADIOMETRIC_QUANTITY for one that the model cannot give
+  HRESULT SetQuantityType(std::int32_t quantity);  // E_RADIOMETRIC_QUANTITY if the model does not support it
   TemperatureUnit GetTemperatureUnits() const { return m_unit; }
   HRESULT SetTemperatureUnits(std::int32_t unit);
   rstPixelType GetOutputPixelType() const { return m_quantity == QuantityDigitalNumber ? m_numberType : rstF32; }
   virtual bool ReadsTheFileItself() const { return false; }
-  // Whether the chosen quantity depends on where on the sensor a pixel lies.
+  // Returns whether the chosen quantity depends on a pixel's position on the sensor.
   virtual bool NeedsPlaceOnSensor() const { return ReadsTheFileItself(); }
 
-  // The chosen quantity for a run of one band of the image. Pixels are counted from the image's first one.
+  // Computes the chosen quantity for a run of pixels in one band. Positions are relative to the image's first pixel.
   HRESULT Calibrate(const Request& request, const Run<double>& run) const {
     if (m_quantity != QuantityDigitalNumber || ReadsTheFileItself()) return Measure(request, run);
     std::copy_n(run.In(0), run.count, run.Out());
@@ -56,13 +56,13 @@ class RadiometricModel {
   rstPixelType m_numberType = rstU16;
 };
 
-// The model that the property "Model" names; without one, or for a name that is not known, one that hands on numbers.
+// Creates the model that the property "Model" names. If it is missing or unknown, the model returns raw values.
 HRESULT CreateRadiometricModel(IPropertySet* properties, std::unique_ptr<RadiometricModel>& out);
 
-// One that works through the library of a thermal camera's maker.
+// Creates the model that uses the library of a thermal camera's maker.
 std::unique_ptr<RadiometricModel> MakeDIRPRadiometricModel();
 
-// E_FAIL or another code with the name of a property that is missing or makes no sense.
+// Reports a property that is missing or invalid, and returns the code.
 HRESULT RefuseProperty(const char16_t* name, HRESULT code = E_FAIL);
 double InUnit(double celsius, TemperatureUnit unit);
 

@@ -1,5 +1,5 @@
-// Arguments of the apparent reflectance function. What is missing here, the image's own metadata tell; Bind completes
-// them with what it has used, so that saved arguments hold everything.
+// Arguments of the apparent reflectance function. If one is missing, the image's metadata are used. Bind writes the
+// values that it has used into the arguments, so that these are complete when they are saved.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -64,7 +64,8 @@ class ReflectanceFunctionArguments final
     GetValue(argument.name, &given);
     if (Succeeded(PutValue(argument.name, value))) m_completions.push_back({argument.name, std::move(given), value});
   }
-  // The next image has metadata of its own: what was given stands again, but for arguments that were changed since.
+  // Restores the given arguments, because the next image has its own metadata. Arguments that were changed since Bind
+  // keep their new value.
   void TakeBackCompletions() {
     for (const auto& [name, given, completed] : std::exchange(m_completions, {})) {
       Variant value;

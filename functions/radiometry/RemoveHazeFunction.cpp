@@ -1,4 +1,4 @@
-// Takes haze out of the red, green and blue bands of an image.
+// Removes haze from the red, green and blue bands of an image.
 #include <cstdio>
 
 #include "dataset/ComputedTiles.h"
@@ -15,7 +15,7 @@ namespace {
 enum toviHazeMethod : std::int32_t {
   toviHazeTileMinimum = 0,  // the darkest colour of each tile is the haze at its centre
   toviHazeLayer = 1,        // the darkest colour around each pixel is haze
-  toviHazeDarkChannel = 2,  // haze hides a part of the scene that grows with its brightness
+  toviHazeDarkChannel = 2,  // the dark channel prior
 };
 constexpr Choice hazeMethods[] = {
     {u"TileMinimum", toviHazeTileMinimum}, {u"HazeLayer", toviHazeLayer}, {u"DarkChannel", toviHazeDarkChannel}};
@@ -38,13 +38,12 @@ struct IRemoveHazeFunctionArguments : ArgumentsInterface {
 using Args = FunctionArguments<IRemoveHazeFunctionArguments>;
 constexpr std::int32_t colourCount = 3;
 
-// Where nobody says how large windows are. Tiles need room for something dark; the paper on the dark channel looks at
-// 15 × 15 pixels.
+// Default sizes of windows. Tiles must be large enough to contain something dark. The paper on the dark channel uses 15
+// × 15 pixels.
 constexpr std::int32_t usualTile = 1000, usualWindow = 15;
 
-// Bands that are marked as colours, all three of them, or that see these, or else the order that images with so many
-// bands mostly have. Of three bands each is a colour, whatever their order.
-// Hosts look for the line that tells which order was assumed.
+// Finds the red, green and blue bands by their marks, if all three have one, else by name or wavelength. Otherwise
+// assumes the usual order for this number of bands, and prints it, because hosts read this line.
 HRESULT FindColours(const Binding& binding, const Input& image, std::vector<std::int32_t>& colours) {
   constexpr const char16_t* marks[] = {u"RedBandIndex", u"GreenBandIndex", u"BlueBandIndex"};
   const Raster& raster = *image.raster;
@@ -64,7 +63,7 @@ HRESULT FindColours(const Binding& binding, const Input& image, std::vector<std:
   return FindLight(binding, image, {light, usual, u"The function ExtractBand can put others first."}, colours);
 }
 
-// Red, green and blue, and then the other bands.
+// Moves red, green and blue before the other bands.
 HRESULT PutColoursFirst(const Binding& binding, Input& image) {
   std::vector<std::int32_t> bands;
   RETURN_IF_FAILED(FindColours(binding, image, bands));
@@ -74,8 +73,8 @@ HRESULT PutColoursFirst(const Binding& binding, Input& image) {
   return S_OK;
 }
 
-// Gives all bands the pixels that are valid in every one. Where whole numbers of more than a byte are 0 in all bands,
-// the image has no pixel.
+// Gives all bands the same mask, with the pixels that are valid in each of them. In integer images of more than 8 bits,
+// pixels that are 0 in all bands are invalid, too.
 void KeepCommonPixels(PixelBlock& block) {
   BitMask common = block.Mask(0);
   for (std::int32_t band = 1; band < block.Bands(); ++band) common.Intersect(block.Mask(band));
@@ -92,7 +91,7 @@ void KeepCommonPixels(PixelBlock& block) {
   for (std::int32_t band = 1; band < block.Bands(); ++band) block.Mask(band).Intersect(common);
 }
 
-// The first three bands, as numbers to compute with, above that of darkness.
+// Returns the first three bands as doubles, minus `darkness`.
 ComPtr<PixelBlock> TakeColours(PixelBlock& image, double darkness = 0) {
   KeepCommonPixels(image);
   const ComPtr<PixelBlock> colours = PixelBlock::Create(image.Width(), image.Height(), colourCount, rstF64);
@@ -125,7 +124,7 @@ class RemoveHazeFunction final : public RasterFunction {
   Input m_input;
   toviHazeMethod m_method = toviHazeTileMinimum;
   std::int32_t m_windowSize = 1;
-  double m_darkness = 0;  // a veil hides a part of what is above this number
+  double m_darkness = 0;  // the value of black, which the dark channel method subtracts
   LazyBySlice<Airlight> m_lights;
   LazyBySlice<std::vector<double>> m_darkest;  // of tiles
 };
@@ -140,7 +139,7 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   if (m_input.BandCount() < colourCount)
     return binding.Refuse(Args::Raster, E_TOO_FEW_BANDS,
                           u"The raster needs at least three bands: red, green and blue.");
-  // Nothing lies beyond the image. One tile covers it, and a window around any of its pixels.
+  // Limits the size: one tile covers the whole image, and so does a window around any of its pixels.
   const Grid& grid = m_input.raster->view.grid;
   const std::int32_t side = std::max(grid.columns, grid.rows);
   m_windowSize = std::min(m_windowSize, m_method == toviHazeTileMinimum ? side : 2 * side + 1);
@@ -152,7 +151,7 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   return binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = Only(m_input.PixelType())});
 }
 
-// In large images, the haze layer is found on cells of two by two pixels.
+// Returns the side of the dark channel's cells. They have 2 × 2 pixels for the haze layer of large images.
 std::int32_t RemoveHazeFunction::CellSide(const Grid& grid) const {
   constexpr std::int32_t smallSide = 64, coarse = 2;
   const std::int32_t radius = m_windowSize / 2;
@@ -160,7 +159,7 @@ std::int32_t RemoveHazeFunction::CellSide(const Grid& grid) const {
   return m_method == toviHazeLayer && radius > 1 && isLarge ? coarse : 1;
 }
 
-// A block and its dark channel, for which the pixels around the block are read in strips.
+// Reads a block and finds its dark channel. The pixels around the block are read in strips.
 HRESULT ReadWithSurroundings(const Input& input, const Request& request, const Border& border, std::int32_t cellSide,
                              PixelBlock& image, DarkChannel& dark, double darkness) {
   constexpr std::int64_t pixelsAtOnce = 1 << 19;
@@ -180,7 +179,7 @@ HRESULT ReadWithSurroundings(const Input& input, const Request& request, const B
   return S_OK;
 }
 
-// One light shines on the whole image. A large one is seen in a sample that is spread over all of it.
+// Finds the colour of the haze, which is the same in the whole image. Uses a sample of large images.
 HRESULT RemoveHazeFunction::LearnLight(const Input& slice, Airlight& out) const {
   constexpr std::int32_t sampleSide = 1000, smallestWindow = 3;
   Input sample = slice;
@@ -200,7 +199,7 @@ HRESULT RemoveHazeFunction::LearnLight(const Input& slice, Airlight& out) const 
   return FindAirlight(*TakeColours(*image, m_darkness), dark, out);
 }
 
-// Of so many tiles side by side, from this pixel on. They are learnt once, whoever reads blocks of them.
+// Finds the darkest colours of `tiles` × `tiles` tiles, from this pixel on. They are cached for all blocks.
 HRESULT RemoveHazeFunction::FindDarkestOfTiles(const Raster& image, std::int64_t column, std::int64_t row,
                                                std::int32_t tiles,
                                                std::shared_ptr<const std::vector<double>>& out) const {
@@ -224,7 +223,8 @@ HRESULT RemoveHazeFunction::FindDarkestOfTiles(const Raster& image, std::int64_t
   });
 }
 
-// By the tiles whose centres lie around the block. They are counted from the image's corner, whatever part is read.
+// Uses the tiles whose centres are around the block. Tiles are aligned to the image's corner, so that they do not
+// depend on the block.
 HRESULT RemoveHazeFunction::SubtractHazeOfTiles(const Request& request, PixelBlock& colours, bool wantsHaze) const {
   constexpr std::int32_t fewestPixels = 512;  // that are read at once, on each side
   const std::int32_t together = std::max(fewestPixels / m_windowSize, 1);
@@ -233,7 +233,7 @@ HRESULT RemoveHazeFunction::SubtractHazeOfTiles(const Request& request, PixelBlo
   CellOffset offset{0, 0};
   grid = CellsOver(grid.extent, grid.reference, request.grid, offset);
   const std::int64_t column = request.column + offset.column, row = request.row + offset.row, side = m_windowSize;
-  // The last tile whose centre is not beyond that of the pixel.
+  // Returns the last tile whose centre is not beyond that of the pixel.
   const auto tileBefore = [side](std::int64_t pixel) { return FloorOfQuotient(2 * pixel + 1 - side, 2 * side); };
   const std::int64_t left = tileBefore(column), right = tileBefore(column + colours.Width() - 1) + 1;
   const std::int64_t top = tileBefore(row), bottom = tileBefore(row + colours.Height() - 1) + 1;
@@ -253,8 +253,8 @@ HRESULT RemoveHazeFunction::SubtractHazeOfTiles(const Request& request, PixelBlo
   return S_OK;
 }
 
-// The pixels around a block that a method looks at: half a window, up to the borders of cells that are counted from the
-// image's corner.
+// Returns the border that a method needs around a block: half a window, extended to whole cells, which are aligned to
+// the image's corner.
 Border Surroundings(const Request& request, const PixelBlock& block, std::int32_t radius, std::int32_t cellSide) {
   const auto upToCell = [=](std::int64_t place) {
     return static_cast<std::int32_t>(radius + (place % cellSide + cellSide) % cellSide);
@@ -263,7 +263,7 @@ Border Surroundings(const Request& request, const PixelBlock& block, std::int32_
           upToCell(-request.column - block.Width() - radius), upToCell(-request.row - block.Height() - radius)};
 }
 
-// The image around the block's place, and its colours without haze.
+// Reads the block, and computes its colours without haze.
 HRESULT RemoveHazeFunction::RemoveHaze(const Request& request, PixelBlock& image, bool wantsHaze,
                                        ComPtr<PixelBlock>& colours) const {
   if (m_method == toviHazeTileMinimum) {
@@ -288,7 +288,7 @@ HRESULT RemoveHazeFunction::RemoveHaze(const Request& request, PixelBlock& image
   return S_OK;
 }
 
-// A block of one band gets the haze itself.
+// If the block has one band, it gets the haze itself.
 HRESULT RemoveHazeFunction::Read(const Request& request, PixelBlock& out) const {
   const bool wantsHaze = out.Bands() == 1;
   if (!wantsHaze && out.Bands() != m_input.BandCount()) return E_FAIL;

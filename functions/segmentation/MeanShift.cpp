@@ -33,7 +33,7 @@ Colour<3> ColourOf(const std::array<double, 3>& rgb) {
           static_cast<float>((9 * y / sum - whiteV) * scale)};
 }
 
-// 0 stands for NoData.
+// Never returns 0, which is NoData.
 std::uint8_t ByteOf(double value) { return static_cast<std::uint8_t>(std::clamp(value + 0.5, 1.0, 255.0)); }
 
 std::array<std::uint8_t, 1> BytesOf(const Colour<1>& grey) { return {ByteOf(grey[0])}; }
@@ -50,7 +50,8 @@ std::array<std::uint8_t, 3> BytesOf(const Colour<3>& luv) {
 
 // ---- The image as points in a space of columns, rows and values, in which both radii are 1
 
-// Points that one step of the search looks at. They are added up in the same order on every processor.
+// Points that are processed in parallel. The number is the same on every CPU, so that sums are always computed in the
+// same order.
 constexpr std::int32_t lanes = 4;
 typedef double Numbers __attribute__((vector_size(lanes * sizeof(double))));
 typedef std::int64_t Flags __attribute__((vector_size(lanes * sizeof(std::int64_t))));
@@ -69,14 +70,14 @@ struct Points {
     return place;
   }
   bool IsGap(std::int64_t point) const { return std::isnan(values[0][static_cast<std::size_t>(point)]); }
-  // The point nearest to a place, by column and row alone.
+  // Returns the point nearest to a place, by column and row only.
   std::int32_t PointAt(const Place<bands>& place) const {
     return static_cast<std::int32_t>(place[1] * spatialRadius + 0.5) * width +
            static_cast<std::int32_t>(place[0] * spatialRadius + 0.5);
   }
 
   const double spatialRadius, spectralRadius;
-  const std::int32_t width, height;   // with columns of gaps on the right, where a step may reach beyond the image
+  const std::int32_t width, height;   // with empty columns on the right, because `lanes` points are read at once
   std::vector<double> columns, rows;  // rounded to single precision
   std::array<std::vector<float>, bands> values;  // NaN in gaps
 };
@@ -111,11 +112,11 @@ Points<bands>::Points(const PixelBlock& image, BitMask mask, const MeanShiftSett
   });
 }
 
-// Moves a place to the mean of all points less than 1 away by column and row, and less than 1 by values. Returns the
-// square of the way, in pixels and in units of the values.
+// One step of mean shift: moves a place to the mean of all points that are less than 1 away, both by column and row and
+// by values. Returns the squared distance, in pixels and in units of the values.
 template <int bands>
 [[gnu::flatten]] FOR_WIDE_VECTORS double Shift(const Points<bands>& points, Place<bands>& place) {
-  constexpr double slack = 0.1;  // as columns and rows are rounded
+  constexpr double slack = 0.1;  // because columns and rows are rounded
   const double radius = points.spatialRadius, column = place[0] * radius, row = place[1] * radius;
   const double weight = place[2] > lightAbove / points.spectralRadius ? 2 : 1;
   const auto pixel = [](double at, std::int32_t last) {
@@ -128,7 +129,7 @@ template <int bands>
   const std::int32_t endColumn = pixel(column + radius + slack, lastColumn);
   Numbers sums[bands + 2] = {};
   Flags counts = {};
-  // A few columns at a time, and of these the rows that are near enough to the nearest column.
+  // Processes a few columns at a time, and of these only the rows that are near enough to the nearest column.
   for (std::int32_t x = pixel(column - radius, lastColumn); x <= endColumn; x += lanes) {
     const double* const columns = points.columns.data() + x;
     const double aside = std::clamp(place[0], columns[0], columns[lanes - 1]) - place[0];
@@ -166,9 +167,10 @@ template <int bands>
 
 // ---- The filter: every point gets the colour of the place where its climb ends
 
-// A climb also decides for the points that it passes closely, and ends at one that is settled. So the order of climbs
-// matters: it is that of the points. Threads only try the next climbs in advance, and guess which points will be
-// settled by then. What they found is then checked one after the other, and corrected where a guess was wrong.
+// A climb also determines the colour of points that it passes closely, and ends at a point that is settled already. So
+// its result depends on the climbs before it, which follow the order of the points. Threads try the next climbs in
+// advance, and guess which points will be settled by then. Then one thread checks the results in order, and corrects
+// them if a guess was wrong.
 template <int bands>
 class Filter {
  public:
@@ -216,7 +218,7 @@ bool Filter<bands>::IsClose(std::int32_t point, const Place<bands>& place) const
   return distance < 0.5;
 }
 
-// Climbs on until it has arrived or passes a point with at least this state.
+// Continues until the climb has arrived, or passes a point with at least this state.
 template <int bands>
 void Filter<bands>::Continue(Climb& climb, State wanted) const {
   constexpr double leastWay = 0.01;
@@ -275,7 +277,8 @@ void Filter<bands>::Settle(Climb& climb) {
 
 template <int bands>
 HRESULT Filter<bands>::Run() {
-  // After each batch one thread works alone. Threads that are kept would keep their processors busy meanwhile.
+  // After each batch, one thread works alone. Idle threads would keep their CPUs busy meanwhile, so each batch starts
+  // new ones.
   constexpr std::int64_t batch = 1 << 13;
   const auto count = static_cast<std::int64_t>(m_states.size());
   std::vector<Climb> climbs(static_cast<std::size_t>(std::min(batch, count)));
@@ -299,7 +302,7 @@ class Regions {
   Regions(const Points<bands>& points, const std::vector<Colour<bands>>& colours);
 
   void MergeAlike(float spectralRadius);
-  bool MergeSmall(float spectralRadius, std::int64_t leastPixels);  // false when there was nothing to merge
+  bool MergeSmall(float spectralRadius, std::int64_t leastPixels);  // false if there was nothing to merge
   const Colour<bands>& ColourAt(std::size_t point) const { return ColourOfRegion(m_labels[point]); }
 
  private:
@@ -310,7 +313,7 @@ class Regions {
   void Merge(detail::LabelForest& joined);
 
   const std::int32_t m_width;
-  std::vector<std::int32_t> m_labels;  // 0 in gaps, also in a row below the image
+  std::vector<std::int32_t> m_labels;  // 0 in gaps, and in an additional row below the image
   std::vector<std::int64_t> m_sizes;   // in pixels
   std::vector<Colour<bands>> m_colours;
 };
@@ -334,7 +337,7 @@ Regions<bands>::Regions(const Points<bands>& points, const std::vector<Colour<ba
   }
 }
 
-// Calls visit(a, b) for each two pixels of different regions that share a side.
+// Calls visit(a, b) for each pair of adjacent pixels in different regions.
 template <int bands>
 template <class Visit>
 void Regions<bands>::ForEachBorder(const Visit& visit) const {
@@ -347,7 +350,7 @@ void Regions<bands>::ForEachBorder(const Visit& visit) const {
   }
 }
 
-// Joined regions become one, with their mean colour.
+// Replaces joined regions by one region with their mean colour.
 template <int bands>
 void Regions<bands>::Merge(detail::LabelForest& joined) {
   const auto count = static_cast<std::size_t>(joined.Number()) + 1;
@@ -373,7 +376,7 @@ detail::LabelForest Regions<bands>::Separate() const {
   return forest;
 }
 
-// Whether two colours are less than half a radius apart, seen from the first.
+// Returns whether two colours are less than half a radius apart. The lightness counts double if the first one is light.
 template <int bands>
 bool AreClose(const Colour<bands>& a, const Colour<bands>& b, float radius) {
   double distance = 0;
@@ -394,7 +397,7 @@ void Regions<bands>::MergeAlike(float spectralRadius) {
   Merge(joined);
 }
 
-// Joins each small region with the neighbour of the most similar colour; of several with the first.
+// Merges each small region with the neighbour of the most similar colour, the first of several.
 template <int bands>
 bool Regions<bands>::MergeSmall(float spectralRadius, std::int64_t leastPixels) {
   struct Neighbour {

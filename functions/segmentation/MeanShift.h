@@ -1,5 +1,5 @@
-// Segments an image by mean shift. Each pixel climbs to where pixels like it are densest around it: Comaniciu and Meer,
-// "Mean shift: a robust approach toward feature space analysis" (2002).
+// Mean shift segmentation: each pixel moves to where similar pixels around it are densest. Comaniciu and Meer, "Mean
+// shift: a robust approach toward feature space analysis" (2002).
 #pragma once
 
 #include "platform/host/pixels/PixelBlock.h"
@@ -9,12 +9,13 @@ namespace tovi {
 struct MeanShiftSettings {
   std::int32_t spatialRadius = 7;  // in pixels
   float spectralRadius = 6.5f;     // between grey values, or between colours in CIE L*u*v*
-  std::int32_t leastPixels = 20;   // smaller segments join their most similar neighbour; with 1 or less nothing joins
+  // Smaller segments are merged with their most similar neighbour. 1 or less merges none.
+  std::int32_t leastPixels = 20;
 };
 
-// Gives the pixels of `segments` the colours of their segments, none of them 0. Both blocks are bytes of one size, with
-// one band of grey or with red, green and blue. Pixels that are invalid in any band take no part; S_FALSE when all are.
-// The result is the same for any number of threads.
+// Gives each pixel of `segments` the colour of its segment, which is never 0. Both blocks have the type U8, the same
+// size, and one grey band or red, green and blue. Ignores pixels that are invalid in any band; returns S_FALSE if all
+// are. The result does not depend on the number of threads.
 HRESULT SegmentByMeanShift(const PixelBlock& image, const MeanShiftSettings& settings, PixelBlock& segments);
 
 }  // namespace tovi

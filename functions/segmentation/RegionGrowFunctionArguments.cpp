@@ -10,8 +10,8 @@ namespace tovi {
 
 constexpr const char16_t* seedPoints = u"SeedPoints";
 
-// A table of points in the reference of the first one, with a field for each name. A seed may lack only its last
-// number.
+// Creates a table of points in the reference of the first one, with a field for each name. Only the last value of a
+// seed may be missing.
 static HRESULT BuildSeedRecordSet(IJSONArray* seeds, std::span<const String> names, ComPtr<IRecordSet>& out) {
   ComPtr<BasicTable> table;
   ComPtr<ISpatialReference> reference;

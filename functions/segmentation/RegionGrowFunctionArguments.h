@@ -40,9 +40,9 @@ class RegionGrowFunctionArguments final
   using TableArguments::TableArguments;
 
   HRESULT get_PointFeatureClass(IUnknown** out) override { return GetTableOrObject(*this, PointFeatureClass, out); }
-  // The seeds are a table as "PointFeatureClass", or else a list as "SeedPoints":
+  // The seeds are a table in "PointFeatureClass", or else a list in "SeedPoints":
   //   [{"geometry": {"x": 3, "y": 4}, "MaxGrowthRadius": 50, "SimilarityThreshold": 20, "FillValue": 1}, …]
-  // with the names of the fields, where they are given, in place of these three.
+  // The last three members are named like the fields, if the arguments name these.
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 
  protected:

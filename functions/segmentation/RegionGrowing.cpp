@@ -8,7 +8,7 @@
 namespace tovi {
 namespace {
 
-// A region reaches over squares of cells, of which only those that it comes to are looked at.
+// Regions grow over squares of cells. Only squares that a region reaches are read.
 constexpr std::int64_t squareSide = 512;
 
 CellRange Intersection(const CellRange& a, const CellRange& b) {
@@ -20,10 +20,10 @@ CellRange BoxOf(const RegionGrowSeed& seed) {
   return {seed.column - seed.radius + 1, seed.row - seed.radius + 1, seed.column + seed.radius, seed.row + seed.radius};
 }
 
-// What a region has of one square.
+// The part of a region in one square.
 struct RegionPart {
   CellRange cells;
-  std::vector<std::uint8_t> bits;  // of a mask over these cells; none where the region has them all
+  std::vector<std::uint8_t> bits;  // a mask over these cells; empty if the region has all of them
 
   BitMask Mask() const {
     return {const_cast<std::uint8_t*>(bits.data()), static_cast<std::int32_t>(cells.Width()),
@@ -52,7 +52,7 @@ class RegionGrower {
   HRESULT Grow(const PixelBlock& like, GrownRegion& out);
 
  private:
-  enum Cell : std::uint8_t { Outside, Free, Taken };  // free: like the seed, but not reached yet
+  enum Cell : std::uint8_t { Outside, Free, Taken };  // free: similar to the seed, but not reached yet
   struct Square {
     CellRange cells;
     std::vector<std::uint8_t> states;  // of its cells, row by row
@@ -73,10 +73,10 @@ class RegionGrower {
   const ReadCells m_read;
   std::vector<double> m_colour;
   std::map<std::pair<std::int64_t, std::int64_t>, Square> m_squares;
-  std::vector<Run> m_front;  // cells to look at
+  std::vector<Run> m_front;  // cells to check next
 };
 
-// Finds the cells of a square that are like the seed and near it.
+// Finds the cells of a square that are similar to the seed and near it.
 HRESULT RegionGrower::Open(const PixelBlock& like, Square& square) const {
   const CellRange& cells = square.cells;
   const auto width = static_cast<std::int32_t>(cells.Width()), height = static_cast<std::int32_t>(cells.Height());
@@ -117,7 +117,7 @@ HRESULT RegionGrower::Open(const PixelBlock& like, Square& square) const {
   return S_OK;
 }
 
-// Takes the free cells of a run in a square, with those beside them in the row, and goes on around them.
+// Takes the free cells of a run, with those connected in the same row, and adds the cells around them to m_front.
 void RegionGrower::Take(Square& square, const Run& run) {
   const CellRange& cells = square.cells;
   std::uint8_t* const states = square.Row(run.row);
@@ -178,7 +178,7 @@ HRESULT RegionGrower::Grow(const PixelBlock& like, GrownRegion& out) {
   return S_OK;
 }
 
-// Paints what a block, whose first pixel is at (column, row), shows of a region.
+// Writes a region into a block, whose first pixel is at (column, row).
 template <class T>
 void Paint(const GrownRegion& region, double fillValue, std::int64_t column, std::int64_t row, PixelBlock& out) {
   const CellRange block{column, row, column + out.Width(), row + out.Height()};
@@ -201,8 +201,7 @@ void Paint(const GrownRegion& region, double fillValue, std::int64_t column, std
   }
 }
 
-// Makes the pixels invalid that have the value in all bands. With other than one or three bands it means no colour, and
-// they stay valid.
+// Makes pixels invalid that have the NoData value in all bands, if there are one or three bands.
 template <class T>
 void MaskNoData(double noData, PixelBlock& block) {
   if (block.Bands() != 1 && block.Bands() != 3) return;
@@ -231,7 +230,7 @@ HRESULT RegionGrowing::Read(std::int64_t column, std::int64_t row, PixelBlock& o
     });
   };
   std::shared_ptr<const GrownRegion> region;
-  for (const std::size_t i : near)  // those first that no other reader is growing
+  for (const std::size_t i : near)  // begins with regions that no other thread is growing
     if (grown.Take(i)) RETURN_IF_FAILED(regionOf(i, region));
 
   RETURN_IF_FAILED(read(column, row, out));

@@ -1,4 +1,4 @@
-// Regions around seeds: the pixels that are connected with a seed, near it, and like its pixel.
+// Regions around seeds: the pixels that are connected with a seed, near it, and similar to its pixel.
 #pragma once
 
 #include "platform/host/pixels/PixelBlock.h"
@@ -9,11 +9,12 @@ namespace tovi {
 inline constexpr double noFillValue = -1;    // a region takes the values of its seed's pixel
 inline constexpr double noNoDataValue = -1;  // pixels outside all regions keep theirs
 
-// A seed on the grid in whose cells its region grows.
+// A seed on the grid on which its region grows.
 struct RegionGrowSeed {
   std::int64_t column, row;
-  std::int64_t radius;         // in cells; the region ends before it, so a radius of 1 has the seed's pixel alone
-  double similarityThreshold;  // pixels belong to the region whose distance from the seed's pixel is smaller
+  std::int64_t radius;  // in cells; the region ends before it, so a radius of 1 has the seed's pixel alone
+  // A pixel belongs to the region if its distance from the seed's pixel, over all bands, is smaller.
+  double similarityThreshold;
   double fillValue;
 };
 
@@ -33,11 +34,11 @@ struct CellRange {
 using ReadCells = FunctionRef<HRESULT(std::int64_t column, std::int64_t row, PixelBlock& block)>;
 
 struct RegionGrowing {
-  std::span<const RegionGrowSeed> seeds;  // where regions overlap, the last seed's shows
-  double noData;                          // takes the place of all pixels outside the regions
+  std::span<const RegionGrowSeed> seeds;  // if regions overlap, the last seed counts
+  double noData;                          // value of all pixels outside the regions
   CellRange cells;                        // of the raster; beyond them nothing grows
   ReadCells read;                         // all bands of the raster, in its own type
-  // The regions, by their seeds. Each grows when the first block needs it.
+  // A cache of the regions, by seed. Each region grows when a block first needs it.
   const KeptParts& grown;
 
   // Fills a block of the raster's type, from (column, row) on, with all bands.

@@ -75,8 +75,9 @@ HRESULT RegionPixelCountFunction::Bind(Binding& binding) {
   return binding.info->put_NoData(Variant(std::int32_t{0}));
 }
 
-// Widens the window on each side that a region of the block reaches, if the region may still be small enough to count.
-// False when there is none. A region that reaches a border of m_mostPixels is always too large.
+// Widens the window on each side that is reached by a region of the block, if this region may still be small enough to
+// be counted. Returns false if there is no such region. A region that reaches a border of m_mostPixels is always too
+// large.
 bool RegionPixelCountFunction::Widen(const Regions& regions, const PixelBlock& block, Borders& borders) const {
   std::vector<bool> isOpen(regions.all.size());
   for (std::int64_t row = 0; row < block.Height(); ++row)
@@ -113,7 +114,8 @@ HRESULT RegionPixelCountFunction::Read(const Request& request, PixelBlock& out) 
     return ChainError(E_INVALIDARG, {}, Args::MaxRegionSize, u"Pixel type too small to hold maximum region size");
   if (!IsInteger(out.Type()) || out.SeriesLength() > 1) return E_NOTIMPL;
 
-  // Few regions that are counted are longer than two squares with as many pixels. For others all is labelled anew.
+  // Few counted regions are longer than two squares with as many pixels. For longer ones, a wider window is labelled
+  // again.
   const auto border = std::min(m_mostPixels, static_cast<std::int32_t>(2 * std::sqrt(m_mostPixels)));
   Borders borders{border, border, border, border};
   ComPtr<PixelBlock> pixels;

@@ -6,7 +6,7 @@
 namespace tovi {
 
 enum toviPixelNeighborhood : std::int32_t {
-  toviFourNeighbors = 0,   // pixels that share a side are connected; so it is for any number but 1
+  toviFourNeighbors = 0,   // pixels that share a side are connected; also for all numbers except 1
   toviEightNeighbors = 1,  // or a corner
 };
 inline constexpr Choice pixelNeighborhoods[] = {{u"Four", toviFourNeighbors}, {u"Eight", toviEightNeighbors}};

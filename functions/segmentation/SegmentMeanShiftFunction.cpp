@@ -12,8 +12,8 @@ namespace {
 
 using Args = FunctionArguments<ISegmentMeanShiftFunctionArguments2>;
 
-// Cuts segments of more than `most` pixels along a grid of squares of that size. Each piece gets the mean colour that
-// the image has there, which shows a frame around the segments.
+// Cuts segments of more than `most` pixels along a grid of squares of that size. Each piece gets its mean colour in the
+// image, which has a frame around the segments.
 HRESULT SplitLargeSegments(double most, const PixelBlock& image, const Border& frame, PixelBlock& segments) {
   struct Piece {
     std::int64_t pixels = 0;
@@ -33,7 +33,7 @@ HRESULT SplitLargeSegments(double most, const PixelBlock& image, const Border& f
   std::vector<Piece> pieces(sizes.size());
   for (std::int32_t firstRow = 0; firstRow < height; firstRow += side)
     for (std::int32_t firstColumn = 0; firstColumn < width; firstColumn += side) {
-      // Calls visit(piece, pixel of the segments, pixel of the image) for what belongs to a large segment.
+      // Calls visit(piece, pixel of the segments, pixel of the image) for each pixel of a large segment in the square.
       const auto forEachPixel = [&](const auto& visit) {
         for (std::int32_t row = firstRow; row < std::min(firstRow + side, height); ++row)
           for (std::int32_t column = firstColumn; column < std::min(firstColumn + side, width); ++column) {
@@ -58,7 +58,7 @@ HRESULT SplitLargeSegments(double most, const PixelBlock& image, const Border& f
   return S_OK;
 }
 
-// Leaves only pixels, all of them 1, that differ from their left or upper neighbour. The outermost ones never count.
+// Keeps only pixels that differ from their left or upper neighbour, and makes them 1. Pixels at the edges are dropped.
 void KeepBoundaries(PixelBlock& segments) {
   const std::int32_t width = segments.Width(), height = segments.Height(), bands = segments.Bands();
   const auto boundaries = PixelBlock::Create(width, height, bands, rstU8);
@@ -86,8 +86,8 @@ class SegmentMeanShiftFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
   HRESULT Read(const Request& request, PixelBlock& out) const override;
-  // Where tiles meet, the colours of large segments differ. A raster of no more cells than four tiles, which would be
-  // computed at once and need as much memory, is a single one.
+  // Large segments have different colours in different tiles. So a raster with no more cells than four tiles is a
+  // single one: four tiles would be computed at the same time, and need as much memory.
   PointPair OwnTiles() const override {
     const double columns = std::max(tileSide, m_cells.columns), rows = std::max(tileSide, m_cells.rows);
     return columns * rows <= 4.0 * tileSide * tileSide ? PointPair{columns, rows} : PointPair{tileSide, tileSide};
@@ -125,7 +125,7 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
     m_settings.spatialRadius = mostDetail + 2 - detail;
   }
   if (!(spectralRadius > 0)) return binding.Refuse(Args::SpectralRadius, E_INVALIDARG);
-  // With less all colours are apart, and with more all are alike.
+  // Below this range all colours are different, and above it all are similar.
   m_settings.spectralRadius = static_cast<float>(std::clamp(spectralRadius, 1e-6, 1e6));
   if (m_settings.spatialRadius < 1) return binding.Refuse(Args::SpatialRadius, E_INVALIDARG);
 
@@ -146,7 +146,7 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
   return binding.info->put_NoData(Variant(std::uint8_t{0}));
 }
 
-// The frame around a block, as far as the input reaches.
+// Returns the frame around a block, as far as the input reaches.
 Border SegmentMeanShiftFunction::FrameAround(const Request& request, const PixelBlock& out) const {
   const Grid& grid = request.grid;
   const bool isElsewhere = DifferInPlace(grid.reference, m_cells.reference);
@@ -166,7 +166,7 @@ HRESULT SegmentMeanShiftFunction::Read(const Request& request, PixelBlock& out) 
     return S_FALSE;
   }
   const ThreadLimit limit(m_threads < 1 ? GetDefaultThreadCount() : m_threads);
-  // The sizes of segments are counted in the input's pixels, of which a coarser one covers several.
+  // Sizes of segments are in pixels of the input, of which a coarser pixel covers several.
   double covered = 0;
   RETURN_IF_FAILED(CompareCells(request.grid, m_cells, covered));
   covered = std::max(covered, 1.0);

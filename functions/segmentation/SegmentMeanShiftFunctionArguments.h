@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// Each radius can also be given as a detail from 1 to 20, which then counts: more detail is a smaller radius.
+// Each radius can also be given as a detail from 1 to 20, which replaces it: more detail is a smaller radius.
 struct ISegmentMeanShiftFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "4E91D1ED-E61C-4BF9-AAD9-0352A8FEA4BD"_guid;
   ARGUMENT(IUnknown*, Raster, .widest = rstU8,

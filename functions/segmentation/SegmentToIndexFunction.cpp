@@ -1,5 +1,5 @@
-// Numbers the segments of a segmented raster. A segment has the number of its first cell, counted row by row from 1, so
-// no other one in the raster has it, wherever the blocks end in which segments are looked for.
+// Numbers the segments of a segmented raster. A segment gets the number of its first cell, counted row by row from 1.
+// So numbers are unique in the raster, and do not depend on the blocks.
 #include "functions/segmentation/SegmentToIndexFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -22,7 +22,7 @@ class SegmentToIndexFunction final : public RasterFunction {
     if (m_frame < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
     const Grid& grid = m_input.raster->view.grid;
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes, .pixelType = Only(rstS32)}));
-    // The NoData number stays unless it may be a segment's.
+    // Keeps the NoData value, unless it may be the number of a segment.
     const Variant& noData = m_input.raster->view.noData;
     const bool mayBeNegative = std::int64_t{grid.columns} * grid.rows > std::numeric_limits<std::int32_t>::max();
     double number = 0;
@@ -30,7 +30,7 @@ class SegmentToIndexFunction final : public RasterFunction {
     return isFree ? binding.info->put_NoData(noData) : S_OK;
   }
 
-  // The numbers are in the first band. Others are 0 where there is a segment, as files have one mask for all bands.
+  // The first band contains the numbers. Other bands are 0 in segments, because files have one mask for all bands.
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
     const Border frame = request.FrameOf(out, m_frame);
@@ -65,7 +65,8 @@ class SegmentToIndexFunction final : public RasterFunction {
   std::int32_t m_frame = 0;
 };
 
-// By their indexes in a block of this width. Beyond the largest number, the negative ones go on.
+// Finds the numbers of the segments in a block of this width. After the largest integer, numbers continue from the
+// lowest negative one.
 HRESULT SegmentToIndexFunction::NumberSegments(const SegmentIndexes& segments, const Request& request,
                                                std::int32_t width, std::vector<std::int32_t>& out) {
   const std::int64_t columns = request.grid.columns, rows = request.grid.rows;

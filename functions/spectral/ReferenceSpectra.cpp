@@ -16,7 +16,8 @@ static HRESULT LearnFromPolygons(const Input& input, ITable* polygons, Reference
   return Failed(result) ? E_TRAINING_MEANS : S_OK;
 }
 
-// Of a cube only the names are the same in all slices. `reason` says more than the code, as in the next routines.
+// In a multidimensional raster, only the names are the same for all slices. `reason` explains the returned code, also
+// in the next functions.
 static HRESULT ReadPolygons(Binding& binding, const ComPtr<ITable>& polygons, Input& input, ReferenceSpectra& out,
                             String& reason) {
   toviGeometryType shape = toviGeometryNull;
@@ -39,7 +40,7 @@ static HRESULT ReadPolygons(Binding& binding, const ComPtr<ITable>& polygons, In
   return S_OK;
 }
 
-// A definition has values for all bands of the image, or for those that are not left out.
+// A definition has values for all bands of the image, or for all except the bad ones.
 static bool FitBands(std::int32_t bands, const std::vector<bool>& stays) {
   return bands == std::ssize(stays) || bands == std::ranges::count(stays, true);
 }
@@ -79,7 +80,7 @@ static HRESULT ReadClasses(IJSONObject* definition, const std::vector<bool>& sta
   return FitBands(bands, stays) ? S_OK : E_ENDMEMBER_BANDS;
 }
 
-// By how much a library's reflectances are to be multiplied to lie in the range of the raster's numbers.
+// Returns the factor that scales a library's reflectances to the raster's values.
 static double RangeOf(const Binding& binding, const Raster& raster) {
   if (IsFloating(raster.view.pixelType)) return 1;
   if (raster.view.pixelType == rstU8) return 255;
@@ -134,7 +135,7 @@ static HRESULT ReadLibrary(Binding& binding, IJSONObject* definition, bool remov
     }
     for (const double value : measured) {
       const double reflectance = value * scale;
-      out.values.push_back(reflectance >= 0 ? reflectance * range : 0);  // NaN too: nobody has measured there
+      out.values.push_back(reflectance >= 0 ? reflectance * range : 0);  // also 0 for NaN, which was not measured
     }
   }
   if (!removesContinuum) return S_OK;

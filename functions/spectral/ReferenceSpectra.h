@@ -11,14 +11,14 @@ struct ReferenceSpectra {
   std::vector<String> names;
   std::vector<double> values;  // one for each band of the raster, spectrum after spectrum
   bool areOfLibrary = false;
-  ComPtr<ITable> polygons;  // null: the values hold for all slices; else they are to be learnt from each
+  ComPtr<ITable> polygons;  // if not null, Learn must compute the values for each slice
 
-  // Takes the values from the polygons on the slice, if there are any: NaN for what the slice does not show.
+  // Computes the values from the polygons, if there are any. NaN for classes that the slice does not show.
   HRESULT Learn(const Input& slice);
   std::int32_t Count() const { return static_cast<std::int32_t>(names.size()); }
 };
 
-// Which arguments hold them.
+// The arguments that contain the spectra.
 struct SpectraArguments {
   const Argument<ITable*>& polygons;
   const ArgumentRow &file, &definition;
@@ -27,12 +27,12 @@ struct SpectraArguments {
 enum class SpectralLibraries {
   Refused,
   Accepted,
-  WithoutContinuum,  // of the spectra and of the image: the input becomes its continuum-removed form
+  WithoutContinuum,  // removes the continuum of the spectra and of the input
 };
 
-// One value a band of the input for each spectrum, at least one spectrum, and no more than bands. Failures are filed
-// under the arguments. An input that is compared with a library becomes reflectance where something leads there. Bands
-// that are marked as bad are left out of the input and of the spectra.
+// Reads at least one spectrum, and at most as many as there are bands, with a value for each band. Errors are reported
+// for the arguments. If the spectra come from a library, the input is converted to reflectance if possible. Bad bands
+// are removed from the input and from the spectra.
 HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments, SpectralLibraries libraries,
                              Input& input, ReferenceSpectra& out);
 

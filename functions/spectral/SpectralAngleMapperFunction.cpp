@@ -1,5 +1,5 @@
-// Measures the angle between a pixel's spectrum and that of each class (Kruse and others 1993): small angles mean the
-// same material, however bright it is.
+// Spectral angle mapper (Kruse and others 1993): the angle between the spectrum of a pixel and that of each class. A
+// small angle means the same material, however bright it is.
 #include <numeric>
 
 #include "functions/spectral/ReferenceSpectra.h"
@@ -53,7 +53,7 @@ class SpectralAngleMapperFunction final : public RasterFunction {
   LazyBySlice<ReferenceSpectra> m_classesOfSlices;
 };
 
-// Of a spectrum as a vector.
+// Returns the length of a spectrum as a vector.
 double LengthOf(std::span<const double> spectrum) {
   return std::sqrt(std::inner_product(spectrum.begin(), spectrum.end(), spectrum.begin(), 0.0));
 }
@@ -73,9 +73,10 @@ HRESULT SpectralAngleMapperFunction::Bind(Binding& binding) {
   return binding.info->put_BandCount(m_classes.Count());
 }
 
-// A pixel that is 0 in all bands has no direction, and nothing is like a class that a slice does not show.
+// A pixel that is 0 in all bands has no direction and becomes invalid. So do all pixels for a class that the slice does
+// not show.
 void SpectralAngleMapperFunction::MeasureAngles(const ReferenceSpectra& classes, const Run<double>& run) const {
-  const bool isSingle = m_input.PixelType() == rstF32;  // whose squares are rounded as such
+  const bool isSingle = m_input.PixelType() == rstF32;  // squares are rounded to single precision, too
   double lengths[runLength] = {};
   for (std::int32_t band = 0; band < run.inputs; ++band) {
     const double* const values = run.In(band);

@@ -1,4 +1,4 @@
-// What the arguments of functions that know reference spectra have in common.
+// The common base of arguments that contain reference spectra.
 #pragma once
 
 #include "platform/pelmora/arguments/Definitions.h"
@@ -9,7 +9,7 @@ inline constexpr const char16_t* formOfSpectra =
     uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfEndmembers": 1, "NumberOfBands": 3, )"
     uR"("Endmembers": [{"Name": "Water", "SpectralProfile": [20, 10, 5]}]})";
 
-// The arguments keep a definition that is given as an object as its text.
+// A definition that is given as an object is stored as text.
 template <const auto& file, const auto& definition, class... Interfaces>
 class SpectralProfileArguments : public DefinitionArguments<file, definition, Interfaces...> {
   using Base = DefinitionArguments<file, definition, Interfaces...>;
@@ -26,7 +26,7 @@ class SpectralProfileArguments : public DefinitionArguments<file, definition, In
       return Base::PutValue(name, Variant(text));
     });
   }
-  // S_FALSE and null for a text that is no definition.
+  // S_FALSE and null if the text is not a definition.
   HRESULT get_SpectralProfileDefinition(IJSONObject** out) override {
     return GuardOut(out, [&]() -> HRESULT {
       const ComPtr<IJSONObject> json = ParseJSONObject(definition(*this));

@@ -1,4 +1,4 @@
-// Tells which part each of several known materials has in a pixel.
+// Spectral unmixing: the share of each of several known materials in a pixel.
 #include "functions/spectral/ReferenceSpectra.h"
 #include "functions/spectral/SpectralProfileArguments.h"
 #include "functions/spectral/Unmixing.h"
@@ -54,7 +54,7 @@ class SpectralUnmixingFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  // Neither when the slice does not show all materials: then nobody can tell the fractions.
+  // Both are empty if the slice does not show all materials, because the fractions are unknown then.
   struct Model {
     std::optional<LinearUnmixing> linear;
     std::optional<NonNegativeUnmixing> nonNegative;
@@ -96,7 +96,7 @@ HRESULT SpectralUnmixingFunction::Prepare(const Input& slice, Model& out) const 
   return S_OK;
 }
 
-// What remains is counted from the fractions as they are stored. An infinite pixel has none.
+// The last fraction is 1 minus the stored values of the others. Pixels with infinite fractions become invalid.
 void SpectralUnmixingFunction::UnmixLinearly(const LinearUnmixing& linear, const Run<double>& run,
                                              PixelRange range) const {
   double rest[runLength], isFinite[runLength];
@@ -121,7 +121,7 @@ void SpectralUnmixingFunction::UnmixLinearly(const LinearUnmixing& linear, const
   if (m_sumsToOne) std::copy_n(rest, run.count, run.Out(m_count - 1));
 }
 
-// A spectrum with a gap has no fractions.
+// A spectrum with a missing value has no fractions.
 void Unmix(NonNegativeUnmixing solver, const Run<double>& run) {
   solver.Project(run.In(0), run.stride, run.count, run.Out());
   std::vector<char> isSolved;

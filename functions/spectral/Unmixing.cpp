@@ -6,10 +6,10 @@
 
 namespace tovi {
 
-// Products below this share of what they are made of are rounding noise.
+// A smaller result, relative to the terms that it is computed from, is a rounding error.
 constexpr double noise = 1e-12;
 
-// Several sums side by side, which need not wait for each other.
+// Uses several independent sums, which the CPU can compute in parallel.
 static double Product(const double* a, const double* b, std::size_t count) {
   constexpr std::size_t lanes = 8;
   double sums[lanes] = {}, sum = 0;
@@ -31,7 +31,7 @@ LinearUnmixing PrepareUnmixing(std::span<const double> spectra, std::size_t band
   if (sumsToOne) origin = given.col(count);
   const Eigen::MatrixXd matrix = given.leftCols(count).colwise() - origin;
   Eigen::CompleteOrthogonalDecomposition<Eigen::MatrixXd> parts(matrix.rows(), matrix.cols());
-  // Differences of spectra are as precise as the spectra, however small they are themselves.
+  // Rounding errors of differences depend on the size of the spectra, not on that of the differences.
   const double longest = given.colwise().norm().maxCoeff(), longestDifference = matrix.colwise().norm().maxCoeff();
   if (longestDifference > 0)
     parts.setThreshold(std::min(1.0, std::numeric_limits<double>::epsilon() * static_cast<double>(rows + all) *
@@ -72,8 +72,8 @@ NonNegativeUnmixing::NonNegativeUnmixing(std::span<const double> spectra, std::s
       m_products[i * m_count + j] = Product(&m_spectra[i * bands], &m_spectra[j * bands], bands);
     squares += m_products[i * m_count + i];
   }
-  // Less their mean, the spectra depend on each other. One more band in which all of them are alike mends that, and
-  // adds the same to the error of all fractions that sum to 1.
+  // Minus their mean, the spectra are linearly dependent. An additional band with the same value in all of them avoids
+  // that, and adds the same error to all fractions that sum to 1.
   if (sumsToOne)
     for (double& product : m_products) product += squares > 0 ? squares / static_cast<double>(m_count) : 1;
   for (std::size_t i = 0; i < m_count; ++i) m_lengths.push_back(std::sqrt(m_products[i * m_count + i]));
@@ -145,7 +145,8 @@ bool NonNegativeUnmixing::Solve(double* pixel, std::int64_t stride) {
   return true;
 }
 
-// Least squares with the passive spectra alone. False when one of them depends on those before it.
+// Solves the least squares with the passive spectra only. Returns false if one of them is linearly dependent on those
+// before it.
 bool NonNegativeUnmixing::SolvePassive() {
   const std::size_t size = m_passive.size();
   for (; m_factored < size; ++m_factored) {
@@ -186,8 +187,7 @@ void NonNegativeUnmixing::Leave(std::size_t position) {
   m_factored = std::min(m_factored, position);
 }
 
-// Without a condition on the sum nothing has a part at first, and with one the spectrum that is nearest to the pixel
-// has all.
+// Begins with fractions of 0 or, if they must sum to 1, with a fraction of 1 for the spectrum nearest to the pixel.
 void NonNegativeUnmixing::Start() {
   std::ranges::fill(m_fractions, 0.0);
   std::ranges::fill(m_isPassive, 0);
@@ -208,7 +208,7 @@ void NonNegativeUnmixing::Start() {
   SolvePassive();
 }
 
-// The spectrum that would lower the error most; m_count when none would.
+// Returns the spectrum that would reduce the error most; m_count if none would.
 FOR_WIDE_VECTORS std::size_t NonNegativeUnmixing::FindEntering() {
   double* __restrict const gradients = m_gradients.data();
   for (std::size_t j = 0; j < m_count; ++j) gradients[j] = m_targets[j] - m_multiplier;
@@ -216,7 +216,7 @@ FOR_WIDE_VECTORS std::size_t NonNegativeUnmixing::FindEntering() {
   double length = 0;  // of the mixture, at most
   for (const std::size_t k : m_passive) length += m_fractions[k] * m_lengths[k];
   std::size_t i = 0;
-  for (; i + 4 <= size; i += 4) {  // at once, since reading and writing the gradients takes longest
+  for (; i + 4 <= size; i += 4) {  // four at once, because reading and writing the gradients takes most of the time
     const std::size_t* const k = &m_passive[i];
     const double* __restrict const a = &m_products[k[0] * m_count];
     const double* __restrict const b = &m_products[k[1] * m_count];

@@ -1,5 +1,5 @@
-// Keeps the pixels whose values are selected, by a list or by rows of the raster's attribute table. It can also show
-// which cells of another raster are selected: those of the table source, which may lie in another reference.
+// Selects pixels by their values, from a list or from rows of the raster's attribute table. It can also show selected
+// cells of another raster, the table source, which may have another spatial reference.
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/FieldNames.h"
@@ -49,7 +49,7 @@ class SelectionFunctionArguments final : public FunctionArguments<ISelectionFunc
 
 using Args = SelectionFunctionArguments;
 
-// The selected values, asked for once a pixel.
+// The selected values. The lookup is fast, because it runs for each pixel.
 class ValueSelection {
  public:
   ValueSelection() = default;
@@ -74,12 +74,12 @@ class ValueSelection {
 
  private:
   static constexpr double longestTable = 1 << 20;
-  bool m_whole = true;  // a pixel counts without its fraction
+  bool m_whole = true;  // ignores the fraction of a pixel's value
   std::vector<double> m_values;
-  std::vector<std::uint8_t> m_table;  // of whole values that lie close together: 1 for the selected ones
+  std::vector<std::uint8_t> m_table;  // for integers in a small range: 1 for the selected ones
 };
 
-// Whether a list holds integers, by its first element.
+// Returns whether a list contains integers, judging by its first element.
 bool HoldsIntegers(const VARIANT& list) {
   if (ObjectOf<ILongArray>(list)) return true;
   if (const auto values = ObjectOf<IVariantArray>(list)) {
@@ -130,7 +130,7 @@ HRESULT SelectionFunction::Bind(Binding& binding) {
       m_input, {.numbers = numbers, .cells = Cells::OfReaderOnAnyMap, .pixelType = Forced(rstU8), .bands = 1});
 }
 
-// The values of the rows that the filter selects; their pixels keep them.
+// Selects the values of the rows that match the filter. Their pixels keep these values.
 HRESULT SelectionFunction::SelectByTable(const Binding& binding) {
   const auto filter = Args::QueryFilter(binding);
   BasicRasterDataset* dataset = m_input.raster->view.Dataset();
@@ -160,11 +160,11 @@ HRESULT SelectionFunction::SelectByTable(const Binding& binding) {
 
 HRESULT SelectionFunction::Read(const Request& request, PixelBlock& out) const {
   if (m_tableSource.grid.columns > 0) return ReadTableSource(request, out);
-  // Values are compared as the input has them, whatever type the reader wants.
+  // Compares values in the input's type, whatever type the reader wants.
   ComPtr<PixelBlock> input;
   RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), m_input.PixelType(), input));
   if (IsReal(input->Type())) {
-    // A pixel is selected when it is in any band.
+    // A pixel is selected if it is selected in any band.
     OwnMask selected(out.Width(), out.Height());
     for (std::int32_t band = 0; band < out.Bands(); ++band)
       VisitPixelType(input->Type(), [&](auto type) { SelectPixels<decltype(type)>(*input, band, selected); });
@@ -176,7 +176,7 @@ HRESULT SelectionFunction::Read(const Request& request, PixelBlock& out) const {
 template <class T>
 void SelectionFunction::SelectPixels(PixelBlock& block, std::int32_t band, BitMask selected) const {
   T* pixels = block.Pixels<T>(band);
-  const BitMask mask = block.Mask(band);  // what an invalid pixel happens to hold selects nothing in other bands
+  const BitMask mask = block.Mask(band);  // the value of an invalid pixel must not select the pixel in other bands
   for (std::int64_t i = 0; i < block.Count(); ++i) {
     if (!mask.IsValid(i) || !m_selection.Has(m_precision(static_cast<double>(pixels[i])))) continue;
     selected.SetValid(i);
@@ -212,7 +212,7 @@ HRESULT SelectionFunction::ReadTableSource(const Request& request, PixelBlock& o
   return S_OK;
 }
 
-// What is true for the whole raster need not be for its selected pixels.
+// These properties of the whole raster may be wrong for the selected pixels.
 constexpr const char16_t* withheld[] = {c_name_DataType,       c_name_ParentRasterType, c_name_BandName,
                                         c_name_BandProperties, c_name_WavelengthMin,    c_name_WavelengthMax,
                                         c_name_DatasetTag};

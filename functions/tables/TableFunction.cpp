@@ -10,7 +10,7 @@ namespace {
 
 constexpr const char16_t *valueList = u"Values", *nameList = u"ClassNames", *colourList = u"RGBAColors";
 
-// The table that people write as lists: a value and a name for each class, and four numbers for its colour.
+// Creates the table from lists: a value and a name for each class, and four numbers for its colour.
 HRESULT MakeClassTable(std::span<const double> values, std::span<const String> names, std::span<const double> colours,
                        ComPtr<IRecordSet>& out) {
   const auto number = [](const char16_t* name) { return Field{.name = name, .type = toviFieldInteger, .length = 32}; };
@@ -70,7 +70,7 @@ class TableFunctionArguments final
   }
 
  protected:
-  // "Values", "ClassNames" and "RGBAColors".
+  // Reads "Values", "ClassNames" and "RGBAColors".
   HRESULT ReadRows(IJSONObject* json) override {
     return Guard([&]() -> HRESULT {
       Variant values, names, colours;
@@ -78,12 +78,12 @@ class TableFunctionArguments final
       TryGet(json, valueList, values);
       TryGet(json, nameList, names);
       TryGet(json, colourList, colours);
-      for (const char16_t* list : {valueList, nameList, colourList}) Remove(list);  // no arguments
+      for (const char16_t* list : {valueList, nameList, colourList}) Remove(list);  // these are not arguments
       const auto list = [](const Variant& value) {
         return ElementsOf(ToDoubleArray(ObjectOf<IJSONArray>(value)).Get());
       };
       const std::vector<double> codes = list(values), parts = list(colours);
-      // A class may be without a name.
+      // Names may be empty.
       const std::vector<String> texts = ElementsOf(ToStringArrayWithEmptyValues(ObjectOf<IJSONArray>(names)).Get());
       if (codes.empty()) return S_FALSE;
       if (texts.size() != codes.size())
@@ -107,7 +107,7 @@ class TableFunction final : public RasterFunction {
     if (!IsInteger(m_input.PixelType()))
       return binding.Refuse(Args::Raster, E_PIXEL_TYPE,
                             u"Classes are whole numbers: write the raster with --type S32 first.");
-    // A raster may well have no table. One that is out of reach may have left its rows in the document.
+    // The table is optional. If it cannot be opened, the document may contain its rows.
     ComPtr<ITable> table;
     RETURN_IF_FAILED(binding.Check(Args::AttributeTable, OpenTableOrRows(binding, Args::AttributeTable, table)));
     std::int32_t valueField = 0;

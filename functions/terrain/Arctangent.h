@@ -1,5 +1,5 @@
-// Arctangents that the compiler vectorises, to one and a half units in the last place; the library's are exact but take
-// most of a slope's time.
+// Arctangents that the compiler can vectorise, accurate to 1.5 units in the last place. Those of the standard library
+// are exact, but would take most of a slope function's time.
 #pragma once
 
 #include <cmath>
@@ -8,17 +8,18 @@
 
 namespace tovi {
 
-// The angle of the point (x, y) in the first quadrant; 0 for the origin.
+// Returns the angle of the point (x, y) in the first quadrant; 0 for the origin.
 inline double AngleOf(double y, double x) {
-  constexpr double quarter = 1.5707963267948966, quarterRest = 6.123233995736766e-17;  // its digits beyond a double
+  // `quarterRest` has the digits of pi / 2 that do not fit into a double.
+  constexpr double quarter = 1.5707963267948966, quarterRest = 6.123233995736766e-17;
   constexpr double limit = 0.6;
-  // Steep angles are counted from the vertical, those in the middle from the diagonal: then the tangent is below 0.6.
+  // Measures steep angles from the vertical and medium ones from the diagonal, which keeps the tangent below 0.6.
   const bool steep = y * limit > x, middle = y > limit * x;
   const double over = steep ? -x : middle ? y - x : y;
   const double under = steep ? y : middle ? y + x : x;
   const double turns = steep ? 1 : middle ? 0.5 : 0;
   const double t = over / (under == 0 ? 1 : under), z = t * t;
-  // (1 - atan(t) / t) / t², interpolated at Chebyshev's points
+  // (1 - atan(t) / t) / t², interpolated at the Chebyshev nodes
   constexpr double series[] = {0.3333333333333333,   -0.19999999999998042, 0.14285714285359047,  -0.11111111085648334,
                                0.09090908134710703,  -0.07692286079557459, 0.06666348255849319,  -0.058791426453816326,
                                0.052403368923188545, -0.04645586875371673, 0.039197524928630406, -0.028626737677711442,
@@ -28,10 +29,10 @@ inline double AngleOf(double y, double x) {
   return turns * quarter + (t - (t * z * sum - turns * quarterRest));
 }
 
-// std::atan for numbers from 0 on.
+// Like std::atan, for x >= 0.
 inline double Arctangent(double x) { return AngleOf(x, 1); }
 
-// std::atan2 for finite numbers.
+// Like std::atan2, for finite numbers.
 inline double Arctangent(double y, double x) {
   constexpr double half = 3.141592653589793;
   const double angle = AngleOf(std::fabs(y), std::fabs(x));

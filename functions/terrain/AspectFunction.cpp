@@ -1,4 +1,4 @@
-// The compass direction in which a surface falls, in degrees clockwise from north.
+// Aspect: the compass direction in which a surface slopes down, in degrees clockwise from north.
 #include "functions/terrain/Arctangent.h"
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/SlopeFunctionArguments.h"
@@ -31,15 +31,15 @@ class AspectFunction final : public RasterFunction {
       if (binding.arguments.Has(earlier)) name = earlier;
     RETURN_IF_FAILED(OpenElevation(binding, binding.arguments.Value(name), Args::Raster, rstBilinear, m_input));
     if (!HasCells(m_input)) return binding.Refuse(Args::Raster, E_INVALIDARG);
-    // The processor serves all three devices that can be asked for.
+    // All three devices are accepted, but the CPU always computes.
     const Variant device = Args::AnalysisTargetDevice.Value(binding);
     if (device.vt == VT_I4 && (device.lVal < toviTargetAny || device.lVal > toviTargetComputeDevice))
       return binding.Refuse(Args::AnalysisTargetDevice, E_FAIL);
     m_isRounded = IsInteger(binding.AskedType());
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes,  // between 1 and 359 degrees is no south
-                                                .cells = CellsOfSlopes(binding, m_input),
-                                                .pixelType = rstS16}));
+    // Aspects must not be averaged, because the mean of 1 and 359 degrees is not south.
+    RETURN_IF_FAILED(binding.Describe(
+        m_input, {.numbers = Numbers::Codes, .cells = CellsOfSlopes(binding, m_input), .pixelType = rstS16}));
     binding.StateUnit(u"degree");
     return S_OK;
   }
@@ -54,7 +54,7 @@ class AspectFunction final : public RasterFunction {
       if (dx == 0 && dy == 0) return flat;
       double aspect = 90 - Arctangent(dy, -dx) * degreesPerRadian;
       if (aspect < 0) aspect += 360;
-      // A hair to the west of north is north once it is rounded to the pixel's type.
+      // An aspect just below 360 may become 360 when it is stored in the pixel's type. That is north, 0.
       const double stored = type == rstF64   ? aspect
                             : type == rstF32 ? static_cast<double>(static_cast<float>(aspect))
                                              : std::floor(aspect + 0.5);
@@ -64,7 +64,7 @@ class AspectFunction final : public RasterFunction {
 
  private:
   Input m_input;
-  bool m_isRounded = false;  // to whole numbers, whatever type the function computes in
+  bool m_isRounded = false;  // results are rounded to integers, even if the block's type is floating
 };
 
 constexpr FunctionClass about{

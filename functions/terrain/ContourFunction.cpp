@@ -30,7 +30,7 @@ class ContourFunction final : public RasterFunction {
   std::int32_t m_count = 0;
   ContourLevels m_levels;
   double m_zFactor = 1;
-  std::vector<double> m_weights;     // of the smoothing
+  std::vector<double> m_weights;     // of the Gaussian
   LazyBySlice<PixelRange> m_ranges;  // of the smoothed surface
 };
 
@@ -55,24 +55,24 @@ HRESULT ContourFunction::Bind(Binding& binding) {
     case toviContourSmoothSurface: type = rstF32; break;
     default: return binding.Refuse(Args::ContourType, E_NOTIMPL);
   }
-  const bool isSurface = m_type == toviContourSmoothSurface;  // lines are drawn as fine as they are looked at
+  const bool isSurface = m_type == toviContourSmoothSurface;  // lines and zones are drawn at the reader's resolution
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured,
                                               .cells = isSurface ? Cells::OfDistantReader : Cells::OfReaderOnAnyMap,
                                               .pixelType = Forced(type)}));
   if (isSurface && m_zFactor == 1) KeepUnit(binding, UnitOf::Choices, {&m_input});
-  // As on a map, lines are dark on whatever is below them.
+  // The range is reversed, so that pictures show dark lines, as on a map.
   if (m_type == toviContourLines) binding.DefineShades({m_levels.nthInBold > 0 ? 2.0 : 1.0, 0});
   return S_OK;
 }
 
-// low > high when no pixel is valid.
+// Returns low > high if no pixel is valid.
 PixelRange RangeOf(const PixelBlock& surface) {
   Tally heights;
   heights.Add(surface, 0, surface.Mask(0));
   return heights.Range();
 }
 
-// Makes the surface of a block that the request asks for, and of a border that the surface has around it.
+// Smooths the heights of the requested block. `surface` is larger than the block by `border` pixels on each side.
 HRESULT ContourFunction::Smooth(const Input& input, const Request& request, PixelBlock& surface,
                                 std::int32_t border) const {
   const auto reach = static_cast<std::int32_t>(m_weights.size() / 2);
@@ -82,8 +82,8 @@ HRESULT ContourFunction::Smooth(const Input& input, const Request& request, Pixe
   return S_OK;
 }
 
-// Of the whole slice: levels that followed from each block would not meet at its edges. That of a large raster comes
-// from its statistics or a sample of its heights.
+// Finds the range of heights in the whole slice, because levels chosen for each block would not match at its edges. The
+// range of a large raster comes from its statistics or a sample.
 HRESULT ContourFunction::FindRange(const Input& slice, PixelRange& out) const {
   const Grid& grid = slice.raster->view.grid;
   if (CountsWhole(*slice.raster)) {
@@ -93,7 +93,7 @@ HRESULT ContourFunction::FindRange(const Input& slice, PixelRange& out) const {
     return S_OK;
   }
   BandStatistics heights;
-  const bool counted = GetCountedStatistics(*slice.raster, 0, heights);  // perhaps with what marks missing cells
+  const bool counted = GetCountedStatistics(*slice.raster, 0, heights);  // may include undeclared NoData values
   if (!counted || heights.minimum <= -beyondMeasure || heights.maximum >= beyondMeasure) {
     std::vector<BandSummary> sampled;
     RETURN_IF_FAILED(SummarizeSample(slice, {}, sampled));
@@ -104,7 +104,8 @@ HRESULT ContourFunction::FindRange(const Input& slice, PixelRange& out) const {
   return S_OK;
 }
 
-// A small slice that a block shows whole is smoothed once: the block's surface tells its range.
+// Returns whether the block shows all of a small slice. Then the block's surface gives the range, and the slice is not
+// smoothed again.
 bool ShowsWholeSlice(const Request& request, const PixelBlock& block, const Input& slice) {
   const Grid& grid = slice.raster->view.grid;
   return CountsWhole(*slice.raster) && request.column == 0 && request.row == 0 && block.Width() == grid.columns &&

@@ -8,7 +8,7 @@ namespace {
 constexpr std::int32_t noZone = std::numeric_limits<std::int32_t>::min();
 constexpr std::int16_t noValue = -1;
 
-// The zone of every pixel of the surface; noZone where there is no height.
+// Returns the zone of each pixel of the surface; noZone if the pixel is invalid.
 std::vector<std::int32_t> FindZones(const PixelBlock& surface, const ContourLevels& levels) {
   std::vector<std::int32_t> zones(static_cast<std::size_t>(surface.Count()));
   const BitMask mask = surface.Mask(0);
@@ -37,12 +37,12 @@ void Write(const std::vector<std::int16_t>& values, PixelBlock& out) {
   });
 }
 
-// What the contour between a pixel and its neighbours to the right and below leaves on the three.
+// The values that the contour between a pixel and its right and lower neighbours gives to these three pixels.
 struct Marks {
   std::int16_t here = noValue, right = noValue, below = noValue;
 };
 
-// The lowest and the highest zone among those of a pixel and of its neighbours to the right and below.
+// Returns the lowest and the highest zone of a pixel and its right and lower neighbours.
 std::pair<std::int32_t, std::int32_t> ZonesAround(const std::int32_t* zone, std::ptrdiff_t below) {
   const auto at = [&](std::ptrdiff_t neighbour) { return zone[neighbour] == noZone ? *zone : zone[neighbour]; };
   return std::minmax({*zone, at(1), at(below)});
@@ -53,12 +53,12 @@ Marks Trace(const ContourLevels& levels, const double* height, const std::int32_
   const auto [low, high] = ZonesAround(zone, below);
   if (*zone == noZone || low == high) return marks;
 
-  // Of several levels between the lowest and the highest zone, the one nearest to the pixel shows.
+  // If several levels lie between these zones, the one nearest to the pixel's height is drawn.
   std::int32_t k = high;
   if (low < high - 1) {
     k = std::min(*zone, high - 1);
     const double down = std::fabs(*height - levels.Height(k)), up = std::fabs(*height - levels.Height(k + 1));
-    // The level at the bottom of the lowest zone passes below all three, unless the pixel lies on it.
+    // Level `low` is below all three heights, unless the pixel lies exactly on it.
     if (down > up || (k == low && down > 0)) ++k;
   }
   const double level = levels.Height(k), distance = std::fabs(*height - level);
@@ -87,7 +87,7 @@ double ContourLevels::ChooseInterval(PixelRange range, std::int32_t count) {
 }
 
 double ContourLevels::ZoneOf(double height) const {
-  const double k = std::floor((height - base) / interval);  // rounding may put it beside the right one
+  const double k = std::floor((height - base) / interval);  // rounding may make it off by one
   return Height(k) > height ? k - 1 : Height(k + 1) <= height ? k + 1 : k;
 }
 
@@ -107,7 +107,7 @@ void DrawContourLines(const PixelBlock& surface, const ContourLevels& levels, Pi
   const std::ptrdiff_t width = surface.Width();
   const std::int32_t columns = out.Width();
   ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
-    // The pixels above the block and to its left take part, else lines would have gaps where blocks meet.
+    // Includes the pixels above the block and to its left, because lines would otherwise have gaps between blocks.
     std::vector<Marks> above(static_cast<std::size_t>(columns) + 1), marks(above.size());
     const auto trace = [&](std::int32_t surfaceRow) {
       std::ptrdiff_t at = surfaceRow * width;
@@ -144,7 +144,7 @@ void FillContours(const PixelBlock& surface, const ContourLevels& levels, double
         *value = noValue;
         if (*zone == noZone) continue;
         const auto [low, high] = ZonesAround(zone, width);
-        // On the way to the next zone a pixel still belongs to the lower one.
+        // A pixel at the border of two adjacent zones belongs to the lower one.
         const std::int64_t own = std::int64_t{low >= high - 1 ? low : *zone} - lowest;
         *value = static_cast<std::int16_t>(own < 0 ? 0 : own % numberedZones + 1);
       }

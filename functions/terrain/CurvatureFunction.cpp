@@ -1,5 +1,5 @@
-// How a surface bends, after Zevenbergen and Thorne: in all, along the slope or across it. The unit is a hundredth of
-// the inverse of the cell size's.
+// Curvature of a surface (Zevenbergen-Thorne): total, along the slope or across it. The unit is 1/100 of the inverse of
+// the cell size's unit.
 #include "functions/terrain/Elevation.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/HeightUnits.h"
@@ -11,7 +11,7 @@ namespace {
 enum toviCurvatureType : std::int32_t {
   toviCurvatureStandard = 0,
   toviCurvatureProfile = 1,   // along the slope
-  toviCurvaturePlanform = 2,  // across it; other values too
+  toviCurvaturePlanform = 2,  // across it; also for all other values
 };
 constexpr Choice curvatureTypes[] = {
     {u"Standard", toviCurvatureStandard}, {u"Profile", toviCurvatureProfile}, {u"Planform", toviCurvaturePlanform}};

@@ -9,7 +9,7 @@ namespace tovi {
 void LeaveOutMissingHeights(Input& input) {
   RasterView& view = input.raster->view;
   if (!IsFloating(view.pixelType) || view.bands.empty()) return;
-  // What the dataset itself calls NoData is invalid anyhow, but a number that a host has put has to stay.
+  // The dataset's own NoData value is invalid anyway, but one that a host has set must be kept.
   const BandOf& band = view.bands.front();
   if (IsEqual(NoDataElement(view.noData, 0), NoDataElement(band.dataset->About().noData, band.index)))
     view.noData = Variant(-std::numeric_limits<double>::infinity());
@@ -26,7 +26,7 @@ HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* ar
   return S_OK;
 }
 
-// Degrees are no measure of the ground.
+// Warns if cells are measured in degrees, because slopes need the same unit for cells and heights.
 static void WarnOfDegrees(const Binding& binding, const Input& input) {
   const Grid& grid = input.raster->view.grid;
   if (IsGeographic(grid.reference))

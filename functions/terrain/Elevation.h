@@ -6,23 +6,24 @@
 
 namespace tovi {
 
-// Numbers like the lowest float mark missing cells in many elevation models, also where nothing says so.
+// Makes numbers like the lowest float invalid. Many elevation models mark missing cells with them, but do not declare
+// it.
 void LeaveOutMissingHeights(Input& input);
 
-// Opens an argument as elevations: its first band, with the resampling that serves a reader on another grid.
+// Opens the first band of an argument as elevations. `resampling` applies to readers on another grid.
 HRESULT OpenElevation(Binding& binding, const char16_t* argument, rstResamplingTypes resampling, Input& out);
-// The same for a value that stands elsewhere; a failure is filed under `argument`.
+// The same for a value from elsewhere. Errors are reported for `argument`.
 HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* argument, rstResamplingTypes resampling,
                       Input& out);
 
-// Depths are as steep as heights, but face the other way.
+// Slopes of depths are as steep as those of heights, but face the opposite way. `Turned` gives a warning, `Serve` none.
 enum class Depths { Turned, Serve };
 
-// Where slopes over the input are computed; warns of degrees and depths. The native cells of a rotated image, or of one
-// that control points place, have no size on the ground: then it is the grid of the map.
+// Returns the cells on which slopes of the input are computed, and warns of degrees and depths. The native cells of
+// images that are rotated or placed by control points have no size on the ground, so these use the grid of the map.
 Cells CellsOfSlopes(const Binding& binding, const Input& input, Depths depths = Depths::Turned);
 
-// Whether a raster lies on the map at all: a new one has no cells yet.
+// Returns whether the raster has a cell size. A new raster has none yet.
 bool HasCells(const Input& input);
 
 }  // namespace tovi

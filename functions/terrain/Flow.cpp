@@ -7,7 +7,7 @@
 namespace tovi {
 namespace {
 
-// A positive number with 19 bits of mantissa and 5 of exponent.
+// Packs a positive number into 19 bits of mantissa and 5 of exponent.
 std::uint32_t PackFloat24(float value) {
   if (!(value > 0)) return 0;
   const auto bits = std::bit_cast<std::uint32_t>(value);

@@ -1,5 +1,5 @@
-// Flow from a cell to its eight neighbours, and the records that keep more of it than one number. Neighbour k lies
-// k · 45 degrees clockwise from east; in sets of neighbours it is bit k.
+// Flow from a cell to its eight neighbours, and the records that store more of it than one number. Neighbour k lies k ·
+// 45 degrees clockwise from east; in sets of neighbours it is bit k.
 #pragma once
 
 #include <cmath>
@@ -13,7 +13,8 @@ struct Flow {
   explicit Flow(const Slopes& from);
 
   bool IsFlat() const { return steepest == 0; }
-  // The neighbour that the water takes, the first of equally steep ones. A flat cell has all neighbours on its level.
+  // Returns the steepest neighbour, or the first of equally steep ones. For a flat cell, returns all neighbours at its
+  // height.
   std::uint8_t Direction() const {
     return IsFlat() ? steepestSet : static_cast<std::uint8_t>(steepestSet & -steepestSet);
   }
@@ -23,11 +24,11 @@ struct Flow {
   std::uint8_t steepestSet = 0;
 };
 
-// A distance of one square cell divided by the distance to neighbour k; records count in these.
+// The cell size divided by the distance to neighbour k, for square cells. Records are based on it.
 constexpr double InverseDistance(int k) { return k & 1 ? 0.7071067811865476 : 1; }
 
-// The mean side of a cell divided by the distance to each neighbour. Cells count as square where their sides differ by
-// rounding only, so that equal drops stay equally steep.
+// The mean side of a cell divided by the distance to each neighbour. Cells whose sides differ only by rounding are
+// treated as square, so that equal drops stay equally steep.
 class InverseDistances {
  public:
   InverseDistances(double width, double height) {
@@ -44,18 +45,19 @@ class InverseDistances {
   double m_across, m_down, m_diagonal;
 };
 
-// How much of the water a slope takes, from 0 to 255.
+// Returns the weight of a slope in the distribution of the water, from 0 to 255.
 double WeightOf(double slope);
 
 // Eight bytes: the weights of the neighbours.
 void WriteWeights(const Flow& flow, std::uint8_t* record);
 void ReadWeights(const std::uint8_t* record, Flow::Slopes& slopes);
-// Ten bytes: each neighbour's share of the weights, 255 being all, then the direction, then that of a flat cell.
+// Ten bytes: each neighbour's share of the weights (255 is all of them), the direction, and the direction if the cell
+// is flat.
 void WritePartition(const Flow& flow, const Flow::Slopes& weights, std::uint8_t* record);
 void ReadPartition(const std::uint8_t* record, Flow::Slopes& slopes);  // the direction only
 // Eight bytes: rise and run to the steepest neighbour as 24-bit numbers, and the direction.
 void WritePattern(const Flow& flow, std::uint8_t* record);
-// 36 bytes: rise and run to each neighbour, the direction, and that of a flat cell.
+// 36 bytes: rise and run to each neighbour, the direction, and the direction if the cell is flat.
 void WriteAllPatterns(const Flow& flow, std::uint8_t* record);
 void ReadAllPatterns(const std::uint8_t* record, Flow::Slopes& slopes);
 

@@ -1,5 +1,5 @@
-// Where water flows: the steepest of the eight directions around each cell of an elevation model, in several forms. A
-// raster of records that this function made serves as input too, for the simpler forms.
+// Flow direction: the steepest of the eight directions around each cell of an elevation model (D8), in several forms.
+// The input can also be a raster of records that this function made, for the simpler forms.
 #include <bit>
 
 #include "functions/terrain/Elevation.h"
@@ -67,11 +67,11 @@ constexpr Form forms[] = {
     {rstRecord22, c_value_Flow_Pattern},
 };
 
-// Elevations, and the records that other forms can be computed from.
+// Returns whether the raster holds elevations, or records from which other forms can be computed.
 bool CanRead(const RasterView& view) {
   if (view.pixelType != rstRecord15)
     return IsReal(view.pixelType) || view.pixelType == rstRecord16 || view.pixelType == rstRecord22;
-  Variant content;  // weights and patterns have this type, and only weights lead anywhere
+  Variant content;  // weights and patterns share this type, but only weights can be converted
   if (BasicRasterDataset* dataset = view.Dataset()) dataset->GetProperty(c_name_DataType, &content);
   return !IsEqual(content, Variant(c_value_Flow_Pattern));
 }
@@ -79,7 +79,7 @@ bool CanRead(const RasterView& view) {
 // Neighbour k of a cell.
 constexpr std::int32_t columnOf[] = {1, 1, 0, -1, -1, -1, 0, 1}, rowOf[] = {0, 1, 1, 1, 0, -1, -1, -1};
 
-// Heights as doubles. A pit of a single cell is raised to its lowest neighbour, so that the water leaves it.
+// Returns the heights as doubles. A pit of a single cell is raised to its lowest neighbour, so that water can leave it.
 std::vector<double> FillPits(const PixelBlock& elevations) {
   const std::int32_t width = elevations.Width();
   std::vector<double> heights(static_cast<std::size_t>(elevations.Count()));
@@ -114,7 +114,7 @@ class FlowDirectionFunction final : public RasterFunction {
   bool CanCompute(std::int32_t form) const;
   HRESULT FromElevations(const Request& request, PixelBlock& out) const;
   HRESULT FromRecords(const Request& request, PixelBlock& out) const;
-  // slopesAt(column, row, slopes) gives the slopes of a cell; `unit` stands for a slope of 1.
+  // slopesAt(column, row, slopes) computes the slopes of a cell, in which `unit` is a slope of 1.
   template <class SlopesAt>
   void Compute(const Grid& grid, PixelBlock& out, double unit, SlopesAt&& slopesAt) const;
   void WriteRecord(const Flow& flow, std::uint8_t* record) const;
@@ -125,7 +125,7 @@ class FlowDirectionFunction final : public RasterFunction {
   double m_zFactor = 1;
 };
 
-// An input of flow records holds less than the elevations from which it was made, so it gives only some forms.
+// Flow records contain less than elevations, so only some forms can be computed from them.
 bool FlowDirectionFunction::CanCompute(std::int32_t form) const {
   switch (m_input.PixelType()) {
     case rstRecord15: return form <= toviFlowDirectionWeights || form == toviFlowDirectionPartition;
@@ -147,7 +147,7 @@ HRESULT FlowDirectionFunction::Bind(Binding& binding) {
   m_form = Args::FlowDirectionType(binding);
   if (m_form < toviFlowDirectionD8 || m_form > toviFlowDirectionAllPatterns || !CanCompute(m_form))
     return binding.Refuse(Args::FlowDirectionType, E_INVALIDARG);
-  if (m_form == toviFlowDirectionDrop || m_form == toviFlowDirectionVector)  // others do not tell how steep it is
+  if (m_form == toviFlowDirectionDrop || m_form == toviFlowDirectionVector)  // the other forms do not use the ZFactor
     RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
 
   const Form& form = forms[m_form - 1];
@@ -169,7 +169,7 @@ HRESULT FlowDirectionFunction::Read(const Request& request, PixelBlock& out) con
 }
 
 HRESULT FlowDirectionFunction::FromElevations(const Request& request, PixelBlock& out) const {
-  // The neighbours count as they are after their own pits were filled.
+  // One cell for the neighbours, and another one to fill the pits among these.
   constexpr std::int32_t border = 2;
   ComPtr<PixelBlock> in;
   RETURN_IF_FAILED(m_input.Read(request, out, 1, m_input.TypeWithFractions(request), in, border));
@@ -236,7 +236,7 @@ void FlowDirectionFunction::Compute(const Grid& grid, PixelBlock& out, double un
         } else if (std::has_single_bit(flow.steepestSet)) {
           value = (std::countr_zero(flow.steepestSet) + 2) * 45 % 360;  // clockwise from north
           percent = std::floor(std::min(percent, 65535.0) + 0.5);
-        } else {  // no vector leads several ways
+        } else {  // several directions are equally steep
           value = percent = 0;
         }
       }
@@ -254,7 +254,7 @@ void FlowDirectionFunction::WriteRecord(const Flow& flow, std::uint8_t* record) 
     case toviFlowDirectionAllPatterns: return WriteAllPatterns(flow, record);
     default: break;
   }
-  Flow::Slopes weights;  // those of records are used as they are
+  Flow::Slopes weights;  // records contain weights already
   for (int k = 0; k < 8; ++k) weights[k] = ReadsElevations() ? WeightOf(flow.slopes[k]) : flow.slopes[k];
   WritePartition(flow, weights, record);
 }

@@ -1,4 +1,4 @@
-// How strongly a terrain faces the light: 255 upright to it, 0 in its own shade.
+// Hillshade: 255 if the ground faces the light, 0 if it is turned away from it.
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/HillshadeFunctionArguments.h"
 #include "module/ObjectMap.h"
@@ -14,7 +14,7 @@ using Args =
 
 constexpr double metersPerDegree = 111000;
 
-// The direction towards a light, as factors of what it is multiplied with.
+// The unit vector towards a light, and the light's share of the brightness.
 struct Light {
   double south, east, up, weight;
 
@@ -71,11 +71,12 @@ class HillshadeFunction final : public RasterFunction {
       }
       return sum;
     });
-    // A block without elevations is as good as any other.
+    // Returns S_OK for blocks without elevations, too.
     return result == S_FALSE && out.Bands() == 1 ? S_OK : result;
   }
 
-  // Many lights flatten the relief, so they see it twice as high. `degree` is one in metres, or 0 for cells in lengths.
+  // Heights count twice for several lights, because these flatten the relief. `degree` is the length of a degree in
+  // metres, or 0 if the cells are not in degrees.
   double Factor(double cellSize, double degree) const {
     const double z = m_type == toviHillshadeMultidirectional ? 2 * m_scaling->zFactor : m_scaling->zFactor;
     if (m_scaling->type == toviSlopeScaled) return m_scaling->Scaled(degree > 0 ? cellSize * degree : cellSize, z);

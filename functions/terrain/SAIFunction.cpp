@@ -1,5 +1,5 @@
-// The slope aspect index: steepness and direction of a surface in one number, 0xFF00AASS. SS runs from flat to upright,
-// AA around the compass.
+// The slope aspect index: slope and aspect of a surface in one number, 0xFF00AASS. SS is 0 for flat and 255 for
+// vertical ground; AA is 0 for north and counts clockwise.
 #include "functions/terrain/Arctangent.h"
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/SlopeScaling.h"
@@ -33,7 +33,7 @@ class SAIFunction final : public RasterFunction {
     RETURN_IF_FAILED(OpenElevation(binding, Args::DEM, rstBilinear, m_input));
     if (!HasCells(m_input)) return binding.Refuse(Args::DEM, E_INVALIDARG);
     RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes,  // two numbers in one have no mean
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes,  // a mean of packed numbers has no meaning
                                                 .cells = CellsOfSlopes(binding, m_input),
                                                 .pixelType = rstU32}));
     m_zFactor = Args::ZFactor(binding);

@@ -1,5 +1,5 @@
-// A terrain in colour: hue and saturation tell the height, or come from a picture, and the brightness is the hillshade.
-// Other functions compute all of it.
+// Shaded relief: hue and saturation show the height, or come from an RGB raster, and the brightness is the hillshade.
+// All of it is computed by other functions.
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/ShadedReliefFunctionArguments.h"
 #include "module/ObjectMap.h"
@@ -10,10 +10,10 @@ namespace {
 
 using Args = ShadedReliefFunctionArguments;
 
-// Choices of the display functions.
+// Values of ConversionType in ColorspaceConversionFunction.
 constexpr std::int32_t rgbToHsv = 0, hsvToRgb = 1;
 
-// A number that the hillshade's own arguments would refuse is left out, so that its default serves.
+// Leaves out numbers that the hillshade function would refuse, so that it uses its defaults.
 NamedArgument PassedOn(const Argument<double>& argument, const BasicFunctionArguments& arguments) {
   const double number = argument(arguments);
   return {argument.name, number < argument.low || number > argument.high ? Variant() : Variant(number)};
@@ -46,7 +46,7 @@ HRESULT ChooseColormap(const Binding& binding, ComPtr<IRasterColormap>& out) {
 
 constexpr std::int32_t heightSteps = 256;
 
-// The colormap spans the heights from the lowest to the highest.
+// Stretches the colormap from the lowest to the highest height.
 HRESULT OpenColoursOfHeights(const Binding& binding, const Input& elevation, Input& out) {
   ComPtr<IRasterColormap> colormap;
   RETURN_IF_FAILED(ChooseColormap(binding, colormap));

@@ -16,7 +16,7 @@ HRESULT ShadedReliefFunctionArguments::ReplaceColours(const char16_t* name, cons
   return PutValue(name, value);
 }
 
-// An item whose file cannot be read keeps the colours that the arguments have.
+// Keeps the colours of the arguments if the file that the catalog row names cannot be read.
 HRESULT ShadedReliefFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
   RETURN_IF_FAILED(FunctionArguments::Resolve(row, properties));
   return Guard([&]() -> HRESULT {
@@ -28,7 +28,7 @@ HRESULT ShadedReliefFunctionArguments::Resolve(IRow* row, IPropertySet* properti
   });
 }
 
-// The colormap comes last, and so replaces a ramp beside it.
+// Reads the colormap last, so that it replaces a ramp.
 HRESULT ShadedReliefFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
   if (!json) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
@@ -41,7 +41,7 @@ HRESULT ShadedReliefFunctionArguments::FromJSON(IJSONObject* json, IRasterFuncti
   });
 }
 
-// A text holds the JSON of a ramp, or the name of one.
+// A string contains the JSON of a ramp, or its name.
 HRESULT ShadedReliefFunctionArguments::ReadColorRamp(IJSONObject* json) {
   String text;
   if (!TryGet(json, ColorRamp, text) || text.empty() || text.starts_with(u'$'))

@@ -26,7 +26,7 @@ struct IShadedReliefFunctionArguments : ArgumentsInterface {
            .onlyWith = {u"HillshadeType", {toviHillshadeTraditional}}, .help = helpOfAltitude)
   ARGUMENT_ROW(String, ColormapName, .texts = colormapNames, .resolves = false, .need = Need::Depends,
                .onlyWithout = u"ColorRamp", .help = u"Name of a built-in colormap, for when there is no Colormap.")
-  // Read when it refers to a catalog's field.
+  // Used only if it refers to a field of a catalog.
   ARGUMENT_ROW(String, ColormapFile, .resolves = false,
                .help = u"File with the colours, for when the rows of a catalog name one.")
   ARGUMENT_ROW(String, ColorRampName, .texts = colorRampNames, .resolves = false, .need = Need::Depends,
@@ -39,16 +39,16 @@ class ShadedReliefFunctionArguments final
  public:
   using FunctionArguments::FunctionArguments;
 
-  // Null and S_FALSE when none is given.
+  // Null and S_FALSE if none is given.
   HRESULT get_Colormap(IRasterColormap** out) override;
   HRESULT get_ColorRamp(IColorRamp** out) override { return GetColorRamp(*this, out); }
-  // Each replaces "Colormap", "ColorRamp" and "ColormapFile"; the two names stay.
+  // Each replaces "Colormap", "ColorRamp" and "ColormapFile", but neither "ColormapName" nor "ColorRampName".
   HRESULT put_Colormap(IRasterColormap* colormap) override { return ReplaceColours(Colormap, Variant(colormap)); }
   HRESULT put_ColorRamp(IUnknown* ramp) override { return ReplaceColours(ColorRamp, Variant(ramp)); }
 
   HRESULT Resolve(IRow* row, IPropertySet* properties) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
-  // Hosts know the function as the source of these errors.
+  // Hosts expect this name as the source of errors.
   const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.ShadedReliefFunction\""; }
 
  private:

@@ -1,4 +1,4 @@
-// The steepness of a surface, from the elevations around each pixel.
+// The slope of a surface, from the elevations around each pixel (Horn's method).
 #include "functions/terrain/Arctangent.h"
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/SlopeFunctionArguments.h"
@@ -26,7 +26,7 @@ class SlopeFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured,
                                                 .cells = CellsOfSlopes(binding, m_input, Depths::Serve),
                                                 .pixelType = Remembered(rstF32)}));
-    // Files whose reference has heights give their unit to numbers that state none.
+    // Without a unit, the values would get that of the vertical reference when files are written.
     binding.StateUnit(m_scaling->type == toviSlopePercentRise ? u"%" : u"degree");
     return S_OK;
   }
@@ -46,7 +46,7 @@ class SlopeFunction final : public RasterFunction {
   }
 
  private:
-  // Degrees of longitude become metres only while nobody has chosen a vertical scale.
+  // Converts degrees to metres only if the ZFactor is 1.
   double Factor(double cellSize, const Grid& grid) const {
     const double z = m_scaling->zFactor;
     if (m_scaling->type == toviSlopeScaled) return m_scaling->Scaled(cellSize, z);

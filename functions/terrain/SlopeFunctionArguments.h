@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// Where a host would like blocks computed. The processor serves all three.
+// Where a host wants blocks to be computed. The CPU computes them in all three cases.
 enum toviTargetDevice : std::int32_t { toviTargetAny = 1, toviTargetProcessor = 2, toviTargetComputeDevice = 3 };
 inline constexpr Choice targetDevices[] = {
     {u"Any", toviTargetAny}, {u"Processor", toviTargetProcessor}, {u"ComputeDevice", toviTargetComputeDevice}};

@@ -1,5 +1,5 @@
-// Settings that slope, hillshade and their relatives share: what the slope is measured in, and a vertical scale that
-// grows with the cells, so that coarse views of a terrain keep their relief.
+// Settings that slope, hillshade and similar functions share: the unit of slopes, and a vertical exaggeration that
+// grows with the cell size, so that coarse views of a terrain keep their relief.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -36,7 +36,7 @@ struct ISlopeScalingArguments : ArgumentsInterface {
            .help = u"Resamples heights by a cubic spline instead of bilinearly, for readers on other cells.")
 };
 
-// The settings as a function reads them.
+// The values of these settings.
 struct SlopeScaling {
   SlopeScaling(const BasicFunctionArguments& arguments, double z)
       : type(ISlopeScalingArguments::SlopeType(arguments)),
@@ -44,7 +44,7 @@ struct SlopeScaling {
         psZFactor(ISlopeScalingArguments::PSZFactor(arguments)),
         psPower(ISlopeScalingArguments::PSPower(arguments)) {}
 
-  // Turns Horn's sum over 8 cells into a slope, for toviSlopeScaled.
+  // Returns the factor that turns Horn's sum over 8 cells into a slope, for toviSlopeScaled.
   double Scaled(double cellSize, double z) const {
     return (std::pow(cellSize, psPower) * psZFactor + z) / (8 * cellSize);
   }

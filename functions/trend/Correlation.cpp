@@ -20,7 +20,7 @@ double Mean(std::span<const double> values) {
 }
 
 double Pearson(const SeriesPairs& pairs) {
-  // Rounded, the mean of equal values may differ from them, and its noise would correlate.
+  // The mean of equal values may differ from them by rounding errors, which would correlate.
   if (HasOneValue(pairs.x) || HasOneValue(pairs.y)) return undefined;
   const double meanX = Mean(pairs.x), meanY = Mean(pairs.y);
   double together = 0, ofX = 0, ofY = 0;
@@ -44,7 +44,7 @@ struct Ties {
   }
 };
 
-// How many pairs and triples of sorted values are equal.
+// Counts the pairs and triples of equal values.
 template <class Points, class Equal>
 Ties CountTies(const Points& sorted, const Equal& isEqual) {
   Ties ties;
@@ -56,8 +56,8 @@ Ties CountTies(const Points& sorted, const Equal& isEqual) {
   return ties;
 }
 
-// Of the pairs that rise less those that fall, where the series have nothing to do with each other: M. G. Kendall,
-// "Rank Correlation Methods", 1970. `all` is what a series would have that has one value throughout.
+// Returns the variance of Kendall's score (rising pairs minus falling ones) if the series are independent: M. G.
+// Kendall, "Rank Correlation Methods", 1970. `all` are the ties of a constant series.
 double VarianceOfScore(const Ties& all, const Ties& x, const Ties& y) {
   const auto pairs = static_cast<double>(all.pairs);
   const double ofPairs = static_cast<double>(all.pairs - x.pairs) * static_cast<double>(all.pairs - y.pairs) / pairs;
@@ -95,8 +95,7 @@ Correlation Correlator::Correlate(const SeriesPairs& pairs) {
   return {.coefficient = m_method == toviPearson ? Pearson(pairs) : Spearman(pairs), .pairs = pairs.Count()};
 }
 
-// Kendall's tau-a: pairs of points that rise together, less those where one rises and the other falls, as a share of
-// all.
+// Kendall's tau-a: the concordant pairs minus the discordant ones, as a share of all.
 Correlation Correlator::Kendall(const SeriesPairs& pairs) {
   m_points.resize(pairs.Count());
   for (std::size_t i = 0; i < pairs.Count(); ++i) m_points[i] = {pairs.x[i], pairs.y[i]};
@@ -114,7 +113,7 @@ Correlation Correlator::Kendall(const SeriesPairs& pairs) {
           .deviations = score == 0 ? 0 : score / std::sqrt(VarianceOfScore(all, ofX, ofY))};
 }
 
-// Equal values share the mean of their ranks.
+// Equal values get the mean of their ranks.
 double Correlator::Spearman(const SeriesPairs& pairs) {
   Rank(pairs.x, m_ranksOfX);
   Rank(pairs.y, m_ranksOfY);

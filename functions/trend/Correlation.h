@@ -1,4 +1,4 @@
-// How strongly two series of values go together.
+// Correlation of two series of values.
 #pragma once
 
 #include <cstdint>
@@ -16,29 +16,28 @@ struct SeriesPairs {
 
   std::size_t Count() const { return x.size(); }
 };
-// Each value of the first series with the one that comes `lag` places later in the second; those without one are left
-// out.
+// Pairs each value of the first series with the value `lag` positions later in the second. Leaves out values without a
+// partner.
 SeriesPairs PairsAtLag(std::span<const double> first, std::span<const double> second, std::int32_t lag);
 
 struct Correlation {
-  // From -1 to 1. NaN where there is none: when a series has one value throughout, unless by Kendall.
+  // From -1 to 1. NaN if there is none, or if a series is constant, except for Kendall's method.
   double coefficient = std::numeric_limits<double>::quiet_NaN();
   std::size_t pairs = 0;
-  double deviations =
-      0;  // by Kendall: how many standard deviations it is from 0, where equal values make these smaller
+  double deviations = 0;  // for Kendall: distance from 0 in standard deviations, which are smaller if values are equal
 };
 
-// Keeps the room that it works in, so each thread has its own.
+// Contains working memory, so each thread needs its own.
 class Correlator {
  public:
   explicit Correlator(toviCorrelationMethod method) : m_method(method) {}
 
-  // Those of which both values are there. They live until the next call.
+  // Returns the pairs without NaN. They are valid until the next call.
   SeriesPairs WithoutGaps(const SeriesPairs& pairs);
-  // Of pairs without NaN.
+  // The pairs must not contain NaN.
   Correlation Correlate(const SeriesPairs& pairs);
-  // How probable a coefficient at least that far from 0 is among so many pairs that have nothing to do with each other.
-  // NaN for none.
+  // Returns the p-value: how probable a coefficient at least that far from 0 is if the series are independent. NaN if
+  // there is no coefficient.
   double Probability(const Correlation& correlation) const;
 
  private:

@@ -9,8 +9,8 @@
 
 namespace tovi {
 
-// Sorts by merging. `pass` is told of each element that goes to the front of others, with those that it passes. `room`
-// is to work in.
+// Merge sort. Calls pass(others, element) if an element moves before others, and returns how many pairs were swapped.
+// `room` is working memory.
 template <class T, class Less, class Pass>
 std::int64_t SortCounting(std::span<T> values, std::vector<T>& room, const Less& isLess, const Pass& pass) {
   const std::size_t count = values.size();

@@ -10,7 +10,7 @@ namespace {
 
 constexpr double steepest = std::numeric_limits<double>::infinity();
 
-// n (n - 1) (2 n + 5) / 18: the variance of the score of n different values, and what n equal ones take away from it.
+// n (n - 1) (2 n + 5) / 18: the variance of the score of n different values, and the reduction for n equal ones.
 double VarianceOf(double n) { return n * (n - 1) * (2 * n + 5) / 18.0; }
 
 std::int64_t PairsOf(std::int64_t n) { return n * (n - 1) / 2; }
@@ -28,7 +28,7 @@ FOR_WIDE_VECTORS double* ComputeSlopes(std::span<const Point> points, double* ou
   return out;
 }
 
-// Slopes this near may be the same one, rounded.
+// Moves a slope past those that may be equal except for rounding errors.
 double Beside(double slope, double side) {
   constexpr double roundings = 8 * std::numeric_limits<double>::epsilon();
   return slope + side * (std::fabs(slope) * roundings + std::numeric_limits<double>::min());
@@ -47,14 +47,14 @@ FOR_WIDE_VECTORS Counts CountAround(std::span<const double> values, double low, 
   return {below, between};
 }
 
-// A sample tells between which two values an element very probably lies. One pass counts what is outside, and one moves
-// what is between, which is little, to the front (Floyd and Rivest 1975). False when that does not help.
+// Floyd-Rivest selection (1975): a sample gives two values between which the wanted one very probably lies. One pass
+// counts the values outside, and another moves the few between them to the front. Returns false if that does not help.
 bool Narrow(std::span<double>& values, std::size_t& rank, bool isEven) {
   constexpr std::size_t sampleSize = 512, reach = 40, fewest = 4 * sampleSize;
   const std::size_t count = values.size();
   if (count < fewest) return false;
   std::array<double, sampleSize> sample;
-  std::uint64_t random = 1;  // regular steps would fall into step with the order of the slopes
+  std::uint64_t random = 1;  // regular steps could match a pattern in the slopes
   for (double& value : sample) {
     random = random * 6364136223846793005U + 1442695040888963407U;
     value = values[(random >> 33) % count];
@@ -65,7 +65,7 @@ bool Narrow(std::span<double>& values, std::size_t& rank, bool isEven) {
   std::nth_element(lower + 1, upper, sample.end());
   const double low = *lower, high = *upper;
   const auto [below, between] = CountAround(values, low, high);
-  // Many equal values leave little to gain, and a rare sample misses the element.
+  // Gives up if many values are equal, or if the sample has missed the wanted one.
   if (rank < below + isEven || rank >= below + between || between > count / 2) return false;
   std::size_t kept = 0;
   for (const double value : values) {
@@ -77,7 +77,7 @@ bool Narrow(std::span<double>& values, std::size_t& rank, bool isEven) {
   return true;
 }
 
-// The value of a rank, or the mean of it and the one before. Changes the order.
+// Returns the value with this rank or, with `isEven`, the mean of it and the one before. Reorders the values.
 double MiddleOf(std::span<double> values, std::size_t rank, bool isEven) {
   while (Narrow(values, rank, isEven)) continue;
   const auto middle = values.begin() + static_cast<std::ptrdiff_t>(rank);
@@ -124,15 +124,15 @@ void MannKendallTest::Take(std::span<const double> series) {
   m_score.score += static_cast<double>(PairsOf(count) - ties - 2 * falls);
 }
 
-// Of slopes among which the median still has to be found.
+// A range of slopes that contains the median.
 struct MannKendallTest::Range {
-  double start = -steepest, end = steepest;  // m_points are in the order of the start
+  double start = -steepest, end = steepest;  // m_points are sorted for the slope `start`
   std::int64_t count;                        // of the slopes
-  std::int64_t lower, upper;                 // the ranks among them of the middle two, or twice of the middle one
+  std::int64_t lower, upper;  // ranks of the middle two in this range, which are the same for an odd number
 };
 
-// Puts points into the order that they have on lines of this slope, which is at least that of their present order.
-// Answers how many pairs have a slope in between.
+// Sorts points for a slope that is not below that of their current order. Returns how many pairs have a slope between
+// the two.
 template <class Pass>
 std::int64_t MannKendallTest::Turn(Order& order, double slope, const Pass& pass) {
   const auto isBelow = [slope](const Point& a, const Point& b) {
@@ -150,12 +150,12 @@ std::int64_t MannKendallTest::Turn(Order& order, double slope) {
   return Turn(order, slope, [](std::span<const Point>, const Point&) {});
 }
 
-// The slopes of a range; or, evenly spread, as many as wanted.
+// Lists the slopes of a range, or about `wanted` of them, evenly spread.
 void MannKendallTest::ListSlopes(const Range& range, std::int64_t wanted) {
   m_slopes.clear();
   m_turned = m_points;
   const double step = static_cast<double>(range.count) / static_cast<double>(wanted);
-  std::uint64_t random = 1;  // regular steps would fall into step with the order of the slopes
+  std::uint64_t random = 1;  // regular steps could match a pattern in the slopes
   const auto choose = [&] {
     random = random * 6364136223846793005U + 1442695040888963407U;
     const double within = static_cast<double>(random >> 33) * 0x1p-31;
@@ -170,8 +170,8 @@ void MannKendallTest::ListSlopes(const Range& range, std::int64_t wanted) {
   });
 }
 
-// Leaves the part of the range that holds the median, below the slope or above it. True when the slope parts the middle
-// two, which are then known.
+// Reduces the range to the part below or above the slope that contains the median. Returns true if the slope is between
+// the middle two; then `median` is known.
 bool MannKendallTest::Split(double slope, Range& range, double& median) {
   if (slope <= range.start || slope >= range.end) return false;
   m_turned = m_points;
@@ -200,11 +200,11 @@ bool MannKendallTest::Split(double slope, Range& range, double& median) {
   return true;
 }
 
-// A sample of the slopes tells between which two the median very probably lies. What is outside is only counted, until
-// few enough are left to be listed (after J. Matousek, "Randomized Optimal Algorithm for Slope Selection", 1991).
+// A sample gives two slopes between which the median very probably lies. Slopes outside are only counted, until few
+// enough are left to be listed (after J. Matousek, "Randomized Optimal Algorithm for Slope Selection", 1991).
 double MannKendallTest::MedianSlope() {
   constexpr std::int64_t mostListed = 1 << 18, sampleSize = 1 << 13, reach = 180;  // 4 standard deviations
-  constexpr int mostRounds = 100;  // values that have no order, as infinite ones, would never end
+  constexpr int mostRounds = 100;  // infinite values have no order, and would never end
   Range range{.count = m_pairs, .lower = (m_pairs - 1) / 2, .upper = m_pairs / 2};
   if (m_pairs <= mostListed) {
     m_slopes.resize(static_cast<std::size_t>(m_pairs));

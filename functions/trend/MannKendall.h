@@ -1,4 +1,4 @@
-// Whether the values of a series tend to rise or fall, whatever the shape of the trend, and by how much.
+// The Mann-Kendall test for a trend of any shape in a series, and Sen's slope.
 #pragma once
 
 #include <cstdint>
@@ -7,16 +7,16 @@
 
 namespace tovi {
 
-// The score is the number of pairs that rise less the number that fall (Mann 1945, Kendall 1975). Scores and variances
-// of independent series add up (Hirsch, Slack and Smith 1982).
+// The score is the number of rising pairs minus that of falling ones (Mann 1945, Kendall 1975). Scores and variances of
+// independent series add up (Hirsch, Slack and Smith 1982).
 struct MannKendallScore {
   double score = 0, variance = 0;
 
   double Z() const;  // standardised, with the correction for continuity
 };
 
-// Takes series whose values are compared among themselves only, such as the Januaries and the Februaries. Time grows
-// with n log n, and memory with n. Keeps the room that it works in, so each thread has its own.
+// Tests one or several series, such as all Januaries and all Februaries, whose values are compared only within their
+// series. Takes O(n log n) time and O(n) memory. Contains working memory, so each thread needs its own.
 class MannKendallTest {
  public:
   void Start();
@@ -24,15 +24,15 @@ class MannKendallTest {
 
   bool HasPairs() const { return m_pairs > 0; }
   const MannKendallScore& Score() const { return m_score; }
-  // The median of the slopes between all pairs, by their positions (Sen 1968). There is at least one pair.
+  // Returns the median of the slopes between all pairs (Sen 1968). There must be at least one pair.
   double MedianSlope();
 
  private:
   struct Point {
     double position, value;
   };
-  // Points of all series, in the order that they have on lines of one slope. Pairs that change places when the slope
-  // grows are those whose own slope lies between the old and the new one.
+  // Points of all series, sorted by where a line of a given slope through them meets the axis. If that slope grows,
+  // those pairs change their order whose own slope is between the old and the new one.
   using Order = std::vector<Point>;
   struct Range;
 

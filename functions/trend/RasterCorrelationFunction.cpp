@@ -29,7 +29,7 @@ class RasterCorrelationFunction final : public RasterFunction {
   std::vector<SeriesAxis> m_series;  // of both; their values make pairs
   toviCorrelationMethod m_method = toviPearson;
   Lags m_lags = Lags::One;
-  std::int32_t m_lag = 0;  // of several the last; the first is -m_lag
+  std::int32_t m_lag = 0;  // the only lag, or the last one, beginning with -m_lag
   bool m_givesProbability = false;
   std::int32_t m_bands = 0;
 };
@@ -41,7 +41,7 @@ HRESULT RasterCorrelationFunction::OpenSeries(const Binding& binding, const char
   return isSeries ? S_OK : binding.Refuse(name, E_INVALIDARG, u"The raster has no series of slices.");
 }
 
-// By date and name, wherever they stand in their files.
+// Pairs slices by date and variable, independent of their order in the files.
 HRESULT RasterCorrelationFunction::PairSeries(Binding& binding) {
   RETURN_IF_FAILED(binding.ShareSlices({&m_first, &m_second}));
   MergeRules rules = binding.RulesOfSlices();
@@ -78,7 +78,7 @@ HRESULT RasterCorrelationFunction::Bind(Binding& binding) {
                           {.numbers = Numbers::Measured, .pixelType = rstF64, .bands = m_bands, .slices = nullptr});
 }
 
-// A lone coefficient has no name.
+// A single coefficient has no name.
 std::vector<String> RasterCorrelationFunction::BandNames() const {
   std::vector<String> names;
   if (m_lags == Lags::Each) {
@@ -117,7 +117,7 @@ bool RasterCorrelationFunction::Correlate(Correlator& correlator, std::span<cons
   return true;
 }
 
-// Of equal ones the earliest.
+// Returns the first lag if several have the same correlation.
 bool RasterCorrelationFunction::FindLargest(Correlator& correlator, std::span<const double> first,
                                             std::span<const double> second, std::span<double> results) const {
   constexpr double none = -std::numeric_limits<double>::infinity();

@@ -1,11 +1,11 @@
-// How functions of trends store their results.
+// Rule by which trend functions store their results.
 #pragma once
 
 #include "platform/host/pixels/Store.h"
 
 namespace tovi {
 
-// Results end where the pixel type does. Pixels of less than 8 bits lie in whole bytes, and have all of them.
+// Clamps results to the pixel type. Types of less than 8 bits are stored in whole bytes, and get the range of these.
 inline Store RoundWithin(rstPixelType type) {
   return Store::RoundClamp.Within(QueryMinMax(type < rstU8 ? rstU8 : type));
 }

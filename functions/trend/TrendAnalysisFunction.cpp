@@ -1,4 +1,4 @@
-// Fits a trend to the values that each pixel has along a dimension, or tests whether they have one.
+// Fits a trend to the series of each pixel along a dimension, or tests whether there is one.
 #include "functions/trend/MannKendall.h"
 #include "functions/trend/StoreTrend.h"
 #include "functions/trend/TrendAnalysisFunctionArguments.h"
@@ -25,7 +25,7 @@ bool IsWhole(std::span<const double> series) {
   return std::ranges::none_of(series, [](double value) { return std::isnan(value); });
 }
 
-// As where a file states no values for its slices.
+// Returns whether the values are only 0, 1, 2 and so on, as if the file states none for its slices.
 bool AreOnlyNumbered(const CubeDimension& dimension) {
   double next = 0;
   return !dimension.IsTime() && dimension.properties.Text(c_name_MdInfo_Dimension_Unit).empty() &&
@@ -91,7 +91,8 @@ HRESULT TrendAnalysisFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-// Of the coefficients and of the error, where all variables are in one. Along time a fitted slope is per day.
+// States the units of the coefficients and of the error, if all variables have the same unit. Along time, a fitted
+// slope is per day.
 void TrendAnalysisFunction::StateUnits(Binding& binding, const CubeInfo& cube) const {
   const auto unitOf = [](const CubeVariable& variable) {
     return variable.properties.Text(c_name_MdInfo_Variable_Unit);
@@ -101,11 +102,11 @@ void TrendAnalysisFunction::StateUnits(Binding& binding, const CubeInfo& cube) c
   if (unit.empty() || std::ranges::count(cube.variables, unit, unitOf) != std::ssize(cube.variables)) return;
   const bool isFit = HasModel(m_parameters.regressionType), isAlongTime = first.Find(m_parameters.dimension)->IsTime();
   const std::int32_t bands = isFit ? m_parameters.CoefficientCount() + (m_options.givesRMSE ? 1 : 0) : 1;
-  std::int32_t constant = isFit ? 1 : 0;  // the band behind those of the powers
+  std::int32_t constant = isFit ? 1 : 0;  // the band of the constant term
   if (m_parameters.regressionType == toviTrendPolynomial) constant = m_parameters.order;
   for (std::int32_t band = 0; band < bands; ++band) {
     const std::int32_t power = std::max(constant - band, 0);
-    const bool isDifference = power == 0 && !(isFit && band == constant);  // which has another zero than temperatures
+    const bool isDifference = power == 0 && !(isFit && band == constant);  // must not be converted like a temperature
     if ((power > 0 && !isAlongTime) || (isDifference && IsTemperature(ReadUnit(unit).code))) continue;
     binding.State(band, &BandFacts::unit, power > 0 ? unit + FormatString(u" d-%d", power) : unit);
   }
@@ -128,7 +129,7 @@ HRESULT TrendAnalysisFunction::ReadModel(const Binding& binding) {
   return S_OK;
 }
 
-// Every variable must have the dimension.
+// Chooses the dimension, which every variable must have.
 HRESULT TrendAnalysisFunction::ChooseDimension(const Binding& binding, const CubeInfo& cube) {
   String& name = m_parameters.dimension;
   name = Args::DimensionName(binding);
@@ -145,13 +146,13 @@ HRESULT TrendAnalysisFunction::ChooseDimension(const Binding& binding, const Cub
       return binding.Refuse(Args::Raster, E_TOO_FEW_SLICES);
   }
   const CubeDimension& chosen = *cube.variables.front().Find(name);
-  name = chosen.name;  // as those who read the trend must spell it
+  name = chosen.name;  // readers of the trend must use this spelling
   if (AreOnlyNumbered(chosen))
     binding.Warn(FormatString(u"The dimension %s has no values; the trend is per slice.", name));
   return S_OK;
 }
 
-// The cycle's length becomes one in the unit of the dimension.
+// Converts the cycle's length to the unit of the dimension.
 HRESULT TrendAnalysisFunction::ReadCycle(const Binding& binding, const CubeInfo& cube) {
   if (m_parameters.regressionType != toviTrendHarmonic) return S_OK;
   double length = Args::CycleLength(binding);
@@ -169,7 +170,7 @@ HRESULT TrendAnalysisFunction::ReadCycle(const Binding& binding, const CubeInfo&
   return S_OK;
 }
 
-// Waves are alike, or constant, at dates that are whole cycles apart. No pixel would have a trend.
+// Checks that the slices determine the trend. For example, a wave is constant at dates that are whole cycles apart.
 HRESULT TrendAnalysisFunction::CheckModel(const Binding& binding, const CubeInfo& cube) const {
   if (!HasModel(m_parameters.regressionType)) return S_OK;
   for (const CubeVariable& variable : cube.variables) {
@@ -209,7 +210,7 @@ HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeI
   return S_OK;
 }
 
-// The places in the series that belong to each season of the year; without seasons all are one.
+// Returns the positions in the series that belong to each season of the year. Without seasons, there is a single one.
 TrendAnalysisFunction::Seasons TrendAnalysisFunction::SeasonsOf(std::span<const double> positions) const {
   const double kind = RecurringValue(m_season, 1, 0).start;
   Seasons seasons;
@@ -252,7 +253,7 @@ HRESULT TrendAnalysisFunction::Read(const Request& request, PixelBlock& out) con
                        [&](const SeriesRun& run) { model.Fit(run, options); });
 }
 
-// Values are compared with those of the same season only. A season with a gap that counts is left out.
+// Compares values only with those of the same season. Leaves out seasons with a gap, unless gaps are ignored.
 HRESULT TrendAnalysisFunction::TestSeries(const SeriesAxis& axis, const Request& request, PixelBlock& out,
                                           const Store& rule) const {
   const Seasons seasons = SeasonsOf(axis.positions);

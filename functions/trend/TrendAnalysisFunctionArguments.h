@@ -66,7 +66,7 @@ class TrendAnalysisFunctionArguments final : public FunctionArguments<ITrendAnal
   HRESULT put_CycleLength(double value) override {
     return value <= 0 ? E_INVALIDARG : FunctionArguments::put_CycleLength(value);
   }
-  // Hosts see false where nothing is given, whatever the function then takes.
+  // Hosts get false if nothing is given, although the function uses its default.
   HRESULT get_IgnoreNoData(VARIANT_BOOL* out) override {
     return IsGiven(IgnoreNoData) ? FunctionArguments::get_IgnoreNoData(out) : Answer(VARIANT_FALSE, out, S_FALSE);
   }

@@ -72,10 +72,11 @@ double AddCurve(double pixel, const double* c, double column, double columns) {
   return std::isnan(corrected) ? pixel : corrected;  // right of the centre a fractional exponent has no value
 }
 
-// Where the cells of a reader lie along an axis of the image, in cells of the image; whole numbers are their centres.
-// The reader's grid begins at `start`, and its cells are as long as `cell`.
+// Returns where the cells of a reader lie along an axis of the image, in cells of the image, whose centres are
+// integers. The reader's grid begins at `start`, and its cells have the length `cell`.
 std::vector<double> PlacesOf(std::int64_t first, std::int32_t count, double start, double cell) {
-  constexpr double parts = 1 << 20;  // of a cell: finer differences are noise, which must not decide how halves round
+  // Parts of a cell. Finer differences are rounding errors, which must not affect how halves are rounded.
+  constexpr double parts = 1 << 20;
   std::vector<double> places;
   for (std::int64_t i = first; i < first + count; ++i)
     places.push_back(std::round((start + (static_cast<double>(i) + 0.5) * cell - 0.5) * parts) / parts);
@@ -85,10 +86,10 @@ std::vector<double> PlacesOf(std::int64_t first, std::int32_t count, double star
 // The angle by which the first harmonic advances in one unit of the dimension.
 double AngularFrequency(const TrendParameters& trend) {
   if (trend.cycleLength) return 2 * std::numbers::pi / *trend.cycleLength;
-  return 2 * 3.14159265 / 365.25;  // raster of trends without a cycle length have years of days, and this pi
+  return 2 * 3.14159265 / 365.25;  // without a cycle length, a cycle is a year in days, and this pi is used
 }
 
-// A model's value at one place of the dimension is the sum of its coefficients, each times a weight.
+// Returns the weights of a model's coefficients at a position. The prediction is the weighted sum.
 std::vector<double> WeightsAt(double t, const TrendParameters& trend) {
   std::vector<double> weights;
   if (trend.regressionType == toviTrendPolynomial) {
@@ -119,8 +120,8 @@ class TrendFunction final : public RasterFunction {
   HRESULT ReadCoefficients(const Slice& slice, const Request& request, PixelBlock& out) const;
 
   Input m_input;
-  // A plane or a curve that is added to an image, so that one side is no longer brighter than the other: its
-  // coefficients for one band after the other. None where the input holds trends.
+  // Coefficients of a plane or a curve that is added to an image to correct uneven brightness, band by band. Empty if
+  // the input contains trends.
   std::vector<double> m_surface;
   bool m_isPlane = false;
   TrendParameters m_trend;
@@ -152,7 +153,7 @@ HRESULT TrendFunction::BindSurface(Binding& binding) {
   return S_OK;
 }
 
-// By the places of pixels among the image's own columns and rows.
+// The correction depends on the position of a pixel in the image's own columns and rows.
 HRESULT TrendFunction::AddSurface(const Request& request, PixelBlock& out) const {
   const Grid &own = m_input.raster->view.grid, &cells = request.grid;
   const double width = own.CellWidth(), height = own.CellHeight();
@@ -179,7 +180,7 @@ HRESULT TrendFunction::BindPrediction(Binding& binding) {
   const CubeDimension* own = nullptr;
   for (const CubeVariable& variable : slices->cube.variables)
     if (!own) own = variable.Find(m_trend.dimension);
-  // Readers of slices ask for the dimension by the trend's name for it.
+  // Refuses another spelling, because readers request slices by the name in the trend's parameters.
   if (own && EqualNoCase(own->name, m_trend.dimension) && own->name != m_trend.dimension)
     return binding.Refuse(Args::Raster, E_TREND_DIMENSION);
   CubeDimension wanted{m_trend.dimension};
@@ -200,9 +201,9 @@ HRESULT TrendFunction::BindPrediction(Binding& binding) {
   return S_OK;
 }
 
-// The dimension with the values at which the trend is wanted. `own` is that of the trend's raster, or null.
+// Reads the values of the dimension for which the trend is predicted. `own` is the input's dimension, or null.
 HRESULT TrendFunction::ReadDimension(const Binding& binding, const CubeDimension* own, CubeDimension& wanted) const {
-  CubeDimension known{m_trend.dimension};  // its unit, and whether it recurs, tell how texts are read
+  CubeDimension known{m_trend.dimension};  // its unit, and whether it recurs, determine how texts are parsed
   bool recurs = false;
   if (own) GetBoolProperty(own->properties.Set(), c_name_MdInfo_Dimension_Recurring, recurs);
   known.properties.Put(c_name_MdInfo_Dimension_Recurring, recurs);
@@ -251,7 +252,7 @@ HRESULT TrendFunction::Read(const Request& request, PixelBlock& out) const {
   return m_surface.empty() ? Predict(request, out) : AddSurface(request, out);
 }
 
-// The coefficients belong to the variable, at the slice's place on all dimensions but that of the trend.
+// Reads the coefficients of the slice's variable, at its position on all dimensions except that of the trend.
 HRESULT TrendFunction::ReadCoefficients(const Slice& slice, const Request& request, PixelBlock& out) const {
   SliceDefinition place = m_output.DefinitionOf(slice);
   place.index = SliceDefinition::noIndex;
@@ -265,7 +266,7 @@ HRESULT TrendFunction::ReadCoefficients(const Slice& slice, const Request& reque
   RETURN_IF_FAILED(trend.raster->get_RasterCount(&rasters));
   if (rasters != 1) return ChainError(E_INVALIDARG, {}, m_input.argument, u"The trend has several slices.");
   if (!request.output) return trend.Read(request, out);
-  // All predicted slices share the coefficients, which may be costly: a chain fits them anew for each read.
+  // Caches the coefficients for all predicted slices, because a function chain would compute them again for each read.
   const ComPtr<Raster> reader = request.output->Copy();
   reader->view.slices = std::move(place);
   const Request ofTrend{request.column, request.row, reader, request.grid};
@@ -276,7 +277,7 @@ HRESULT TrendFunction::Predict(const Request& request, PixelBlock& out) const {
   const std::int64_t count = m_trend.CoefficientCount();
   if (count < 1 || count > m_input.BandCount())
     return ChainError(E_INVALIDARG, {}, m_input.argument, u"The raster lacks bands of its trend.");
-  // A reader that names no slice gets the first.
+  // A reader that requests no slice gets the first one.
   const SliceDefinition asked = request.output ? request.output->view.slices : SliceDefinition();
   const std::vector<Slice> slices = MatchSlices(m_output, asked).Slices(asked.entries.empty() ? 1 : 2);
   if (slices.size() != 1) return E_INVALIDARG;
@@ -287,7 +288,7 @@ HRESULT TrendFunction::Predict(const Request& request, PixelBlock& out) const {
       PixelBlock::Create(out.Width(), out.Height(), static_cast<std::int32_t>(count), m_input.PixelType());
   RETURN_IF_FAILED(ReadCoefficients(slices[0], request, *coefficients));
   const std::vector<double> weights = WeightsAt(t, m_trend);
-  // Slope and intercept, and each sine and its cosine, are summed first.
+  // Pairs are summed first: slope and intercept, and each sine and its cosine.
   const std::int32_t together = m_trend.regressionType == toviTrendPolynomial ? 1 : 2;
   const auto predict = [&](const Run<double>& run) {
     double* const results = run.Out();

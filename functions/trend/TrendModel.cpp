@@ -11,15 +11,16 @@ namespace {
 using Eigen::Index;
 using Eigen::MatrixXd;
 using Eigen::VectorXd;
-// The factorisation is made once for many pixels, so it can afford more digits than they have.
+// The factorisation is computed only once for many pixels, so it can use more precision.
 using PreciseMatrix = Eigen::Matrix<long double, Eigen::Dynamic, Eigen::Dynamic>;
 
-// What is left of a term beside those before it, in units of its size, must be more than rounding errors.
+// The part of a term that is linearly independent of those before it, relative to its size, must exceed rounding
+// errors.
 constexpr double leastOwnShare = 1e-10;
 constexpr double mostRoundingShare = 0.02;  // at worst; most errors are a hundredth of it
 constexpr double rounding = 32 * std::numeric_limits<double>::epsilon();
 
-// Places as numbers from -1 to 1.
+// Scales positions to -1 to 1.
 struct Scale {
   double middle = 0, half = 1;
 
@@ -34,7 +35,7 @@ struct Scale {
   }
 };
 
-// Sine and cosine of the k-th harmonic.
+// Returns the angle of the k-th harmonic.
 double AngleAt(double position, double cycleLength, Index k) {
   return 2 * std::numbers::pi / cycleLength * static_cast<double>(k) * position;
 }
@@ -58,7 +59,8 @@ PreciseMatrix ScaledTerms(const TrendParameters& parameters, std::span<const dou
   return all;
 }
 
-// From coefficients of the scaled terms to those of the model: the powers of (t - middle) / half are multiplied out.
+// Returns the conversion from coefficients of the scaled terms to those of the model, by expanding the powers of (t -
+// middle) / half.
 PreciseMatrix Unscaled(const TrendParameters& parameters, const Scale& scale) {
   const auto terms = static_cast<Index>(parameters.CoefficientCount());
   const Index powers = parameters.regressionType == toviTrendPolynomial ? terms : 2;
@@ -93,7 +95,7 @@ TrendModel::TrendModel(const TrendParameters& parameters, std::span<const double
   m_holdsValues = parameters.regressionType != toviTrendPolynomial || RoundingShare() < mostRoundingShare;
 }
 
-// How large the rounding errors of a polynomial's terms are, in units of the values that it is fitted to.
+// Returns the rounding errors of a polynomial's terms, relative to the values that it is fitted to.
 double TrendModel::RoundingShare() const {
   double farthest = 0, sum = 0;
   for (const double position : m_positions) farthest = std::max(farthest, std::fabs(position));
@@ -115,7 +117,7 @@ double TrendModel::At(double position, const VectorXd& coefficients) const {
   return value;
 }
 
-// So many pixels at a time that their series stay in the processor's cache. Each column belongs to a pixel.
+// Fits a group of pixels, whose series fit into the CPU's cache. Each column of the matrices belongs to a pixel.
 class TrendModel::Batch {
  public:
   Batch(const TrendModel& model, const SeriesRun& run, const TrendFitOptions& options)
@@ -158,7 +160,7 @@ class TrendModel::Batch {
     m_counts[i] = 0;
   }
 
-  // Differences from the first value, so that a constant series has a slope of exactly 0. Gaps count nothing.
+  // Loads differences from the first value, so that a constant series has a slope of exactly 0. Gaps become 0.
   template <class T>
   void Load(const T* series, Index i) {
     const Index length = m_values.rows();
@@ -180,7 +182,7 @@ class TrendModel::Batch {
 
   bool HasGaps(Index i) const { return m_counts[i] < m_values.rows(); }
 
-  // With gaps the basis is no longer orthonormal, but nearly so, and its normal equations keep nearly all digits.
+  // With gaps, the basis is not exactly orthonormal, but nearly, so the normal equations keep almost all digits.
   void Factorise() {
     const MatrixXd& basis = m_model.m_basis;
     const Index terms = basis.cols();
@@ -216,7 +218,7 @@ class TrendModel::Batch {
     m_weights = Project(m_values);
     m_residuals.noalias() = m_values - m_model.m_basis * m_weights;
     if (m_hasGaps) m_residuals.array() *= m_presence.array();
-    m_weights += Project(m_residuals);  // the digits that the first pass lost
+    m_weights += Project(m_residuals);  // recovers digits that the first pass has lost
   }
 
   bool Finish(Index i, std::span<double> results) const;
@@ -233,7 +235,7 @@ class TrendModel::Batch {
   MatrixXd m_products, m_weights, m_residuals;
   std::vector<Eigen::LLT<MatrixXd>> m_factors;  // of pixels with gaps
   double m_references[size] = {};
-  Index m_counts[size] = {};  // 0 for pixels that are passed over
+  Index m_counts[size] = {};  // 0 for skipped pixels
   bool m_hasGaps = false;
 };
 
@@ -264,7 +266,7 @@ bool TrendModel::Batch::Finish(Index i, std::span<double> results) const {
     VectorXd ofFirst = m_model.m_toCoefficients.row(0);
     if (HasGaps(i)) m_factors[static_cast<std::size_t>(i)].matrixL().solveInPlace(ofFirst);
     const double freedom = count - static_cast<double>(terms);
-    // A series that the model meets exactly still has rounding errors, which are no trend.
+    // Even a perfect fit has rounding errors, which must not look like a trend.
     const double error = std::sqrt(ofFirst.squaredNorm() * std::max(squares, roundingSquares) / freedom);
     const double ofSeriesOfZeros = 1, none = std::numeric_limits<double>::quiet_NaN();
     *next++ = !(freedom > 0) ? none : error > 0 ? BothTailsOfStudent(limited[0] / error, freedom) : ofSeriesOfZeros;
@@ -272,7 +274,7 @@ bool TrendModel::Batch::Finish(Index i, std::span<double> results) const {
   return true;
 }
 
-// The squares of what the model misses once its coefficients were limited.
+// Returns the sum of squared errors after the coefficients were clamped.
 double TrendModel::Batch::LimitedSquares(Index i, const VectorXd& coefficients) const {
   double sum = 0;
   for (Index k = 0; k < m_values.rows(); ++k) {
@@ -284,7 +286,7 @@ double TrendModel::Batch::LimitedSquares(Index i, const VectorXd& coefficients) 
   return sum;
 }
 
-// A pixel whose few values lie close together has a factorisation of its own.
+// Fits a pixel with its own factorisation, because its few values are close together.
 bool TrendModel::Batch::FitAlone(Index i, std::span<double> results) const {
   std::vector<double> positions, values;
   for (Index k = 0; k < m_values.rows(); ++k) {

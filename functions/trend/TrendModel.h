@@ -11,25 +11,26 @@ namespace tovi {
 struct TrendFitOptions {
   bool givesRMSE = true, givesR2 = false, givesPValue = false;  // in this order, after the coefficients
   bool ignoresGaps = true;                                      // else one gap makes a pixel invalid
-  PixelRange range = {-Store::infinity, Store::infinity};       // of coefficients, before statistics are formed
+  // Coefficients are clamped to this range before the statistics are computed.
+  PixelRange range = {-Store::infinity, Store::infinity};
 };
 
-// A model at the places of a series. All pixels share its one factorisation.
+// A model for the positions of a series. All pixels share its factorisation.
 //
-// Powers of times that are far from 0, like 40000 days, are nearly the same as each other. So the model is fitted on
-// places from -1 to 1, by a basis of orthonormal columns, and its coefficients are converted back at the end.
+// Powers of times that are far from 0, like 40000 days, are almost linearly dependent. So the model is fitted to
+// positions scaled to -1 to 1, with an orthonormal basis, and its coefficients are converted back at the end.
 class TrendModel {
  public:
   TrendModel(const TrendParameters& parameters, std::span<const double> positions);
 
-  // False when the places do not tell the terms of the model apart.
+  // False if the positions do not determine all terms of the model.
   bool IsSolvable() const { return m_isSolvable; }
-  // False when all places together tell less about a wave than one value could: it then consists of errors.
+  // False if the positions hardly determine a wave, which would then consist of errors.
   bool TellsWaves() const { return m_tellsWaves; }
-  // False when the terms of a polynomial are so much larger than their sum that doubles hold too little of it.
+  // False if the terms of a polynomial are so much larger than their sum that doubles lose too many of its digits.
   bool HoldsValues() const { return m_holdsValues; }
-  // A pixel is invalid when it has fewer values than the model has coefficients, or values at places that do not tell
-  // the terms of the model apart. With as many values as coefficients it has no probability, which is then NaN.
+  // A pixel becomes invalid if it has fewer values than the model has coefficients, or if its values do not determine
+  // all terms. The p-value is NaN if there are as many values as coefficients.
   void Fit(const SeriesRun& run, const TrendFitOptions& options) const;
 
  private:
@@ -41,8 +42,8 @@ class TrendModel {
 
   TrendParameters m_parameters;
   std::vector<double> m_positions;
-  Eigen::MatrixXd m_basis;           // a row for each place
-  Eigen::MatrixXd m_toCoefficients;  // from the basis's weights
+  Eigen::MatrixXd m_basis;           // a row for each position
+  Eigen::MatrixXd m_toCoefficients;  // from the weights of the basis
   bool m_isSolvable = false, m_tellsWaves = false, m_holdsValues = false;
 };
 

@@ -1,5 +1,5 @@
-// What a raster of trends says about itself: which model was fitted to each pixel, and along which dimension. The
-// function that fits trends writes it as the key property "TrendParameters"; those that predict or show trends read it.
+// Describes a raster of trends: which model was fitted to each pixel, and along which dimension. The function that fits
+// trends stores this as the key property "TrendParameters", and functions that predict or show trends read it.
 //
 //   binding.DefineKeyProperty(c_name_TrendParameters, parameters.ToProperty());
 //
@@ -18,10 +18,10 @@ enum TrendRegressionType : std::int32_t {
   toviTrendMannKendall = 3,
   toviTrendSeasonalMannKendall = 4,
 };
-// Whether bands hold the coefficients of a model, as opposed to the results of a test.
+// Returns whether the bands contain the coefficients of a model, and not the results of a test.
 constexpr bool HasModel(std::int32_t type) { return type >= toviTrendLinear && type <= toviTrendPolynomial; }
 
-// The attribute of a variable that tells the unit of the series to which trends were fitted. Predictions are in it.
+// A variable's attribute with the unit of the series to which trends were fitted. Predictions have this unit.
 inline constexpr const char16_t* c_name_SeriesUnits = u"series_units";
 
 struct TrendParameters {
@@ -29,20 +29,20 @@ struct TrendParameters {
   std::int32_t frequency = -1;       // of harmonic trends: how many pairs of a sine and a cosine
   std::int32_t order = -1;           // of polynomial trends
   String dimension = {};
-  // Of the first harmonic, in the dimension's unit. Rasters from elsewhere do not state it.
+  // Length of the first harmonic, in the dimension's unit. Rasters from other programs do not state it.
   std::optional<double> cycleLength = {};
 
-  // The coefficients come first among the bands: slope, intercept, then the pairs; or from the highest power down.
-  // 0 for tests, and when frequency or order is missing.
+  // Returns the number of coefficients, which are in the first bands: slope, intercept, then the pairs; or from the
+  // highest power down. 0 for tests, and if frequency or order is missing.
   std::int64_t CoefficientCount() const;
   Variant ToProperty() const;
 };
 
-// S_FALSE when the raster has no such property; E_INVALIDARG when it is an object without properties.
+// S_FALSE if the raster has no such property; E_INVALIDARG if it is an object without properties.
 HRESULT ReadTrendParameters(const Raster& raster, TrendParameters& out);
 
-// A whole number of a property set, also given as text. What is missing or no number leaves `out`; a text that is no
-// whole number is a failure.
+// Reads an integer from a property set, also from a text. `out` is unchanged if the property is missing or not a
+// number; a text that is not an integer is an error.
 HRESULT ReadWholeNumber(IPropertySet* set, const char16_t* name, std::int32_t& out);
 
 }  // namespace tovi

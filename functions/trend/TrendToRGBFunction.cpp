@@ -32,7 +32,7 @@ constexpr double degreesOfRadian = 57.29577951308232, fullSaturation = 255, full
 
 // Bands of harmonic trends.
 constexpr std::int32_t slopeBand = 0, sineBand = 2, cosineBand = 3;
-constexpr std::int32_t waveBands[] = {sineBand, cosineBand, slopeBand};  // the slope's gaps count too
+constexpr std::int32_t waveBands[] = {sineBand, cosineBand, slopeBand};  // gaps in the slope also make pixels invalid
 
 double MagnitudeOf(double sine, double cosine) { return std::sqrt(sine * sine + cosine * cosine); }
 
@@ -56,13 +56,13 @@ class TrendToRGBFunction final : public RasterFunction {
   Input m_input;
   bool m_isChangeAnalysis = false;
 
-  // Of the picture of rise and fall.
+  // For Picture::RiseAndFall.
   std::int32_t m_bands = 0, m_fallBand = 0;
-  std::int32_t m_valueBand = -1;  // that of the fitted value; -1 when the trend has none
+  std::int32_t m_valueBand = -1;  // band of the fitted value; -1 if the trend has none
   String m_dimension;             // of the trend
-  double m_place = 0;             // on it, of the fitted value; slices of a change analysis have their own
+  double m_place = 0;             // position of the fitted value on it; slices of a change analysis have their own
 
-  LazyBySlice<double> m_strongestWave;  // has full saturation in the picture of waves
+  LazyBySlice<double> m_strongestWave;  // is shown with full saturation
 };
 
 HRESULT TrendToRGBFunction::Bind(Binding& binding) {
@@ -133,8 +133,8 @@ HRESULT TrendToRGBFunction::BindRiseAndFall(Binding& binding, const TrendParamet
   m_dimension = dimension->name;
   m_place = dimension->values.front().start;
 
-  // Each band of the output with the band of the input from which it is made. The slope goes into two, or three with
-  // the fitted value.
+  // The band of the input from which each band of the output is computed. The slope is used for two bands, or three
+  // with the fitted value.
   std::vector<std::int32_t> sources{slopeBand, slopeBand};
   std::vector<String> names{u"Increase_Trend", u"Decrease_Trend"};
   if (hasValue) {

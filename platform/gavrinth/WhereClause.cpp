@@ -3,7 +3,7 @@
 namespace tovi {
 namespace {
 
-// Levels of parentheses, so that a crafted clause cannot exhaust the stack.
+// The maximum depth of parentheses, so that a malicious clause cannot overflow the stack.
 constexpr int deepest = 200;
 
 bool IsBlank(char16_t c) { return c == u' ' || (c >= u'\t' && c <= u'\r'); }
@@ -14,7 +14,7 @@ bool IsReserved(TextView word) {
   return std::any_of(std::begin(reserved), std::end(reserved), [&](TextView r) { return EqualNoCase(r, word); });
 }
 
-// Each function reads one rule of the grammar and answers false where the text does not follow it.
+// Each function parses one rule of the grammar, and returns false if the text does not match it.
 class Parser {
  public:
   explicit Parser(TextView text) : m_text(text) { Next(); }
@@ -24,7 +24,7 @@ class Parser {
  private:
   struct Token {
     enum Kind { End, Word, QuotedName, Text, Number, Symbol, Bad } kind = End;
-    TextView raw;  // without quotes; those inside are still doubled
+    TextView raw;  // without the outer quotes; inner ones are still doubled
   };
 
   void Next() {
@@ -69,7 +69,7 @@ class Parser {
       if (m_at + 1 + sign < m_text.size() && IsDigit(m_text[m_at + 1 + sign])) m_at += 1 + sign;
       skipDigits();
     }
-    SkipName();  // "12abc" is one token, and no number
+    SkipName();  // "12abc" is one token, and not a number
   }
   Token Quoted(char16_t quote) {
     const std::size_t start = ++m_at;
@@ -99,7 +99,7 @@ class Parser {
   bool TakeWord(TextView word) { return Take(IsWord(word)); }
   bool TakeSymbol(TextView symbol) { return Take(IsSymbol(symbol)); }
 
-  // One or more of `part` with `word` between them.
+  // Parses one or more of `part`, separated by `word`.
   bool List(Sql kind, TextView word, bool (Parser::*part)(SqlNode&), SqlNode& out) {
     SqlNode first;
     if (!(this->*part)(first)) return false;
@@ -188,7 +188,7 @@ class Parser {
       return Value(out.parts[0]);
     }
     if (token.kind != Token::Word) return false;
-    // A word like DATE or TIMESTAMP is a column's name, unless what follows makes it a keyword.
+    // Words like DATE and TIMESTAMP are column names, unless the next token makes them keywords.
     Next();
     if (m_token.kind == Token::Text && (EqualNoCase(token.raw, u"DATE") || EqualNoCase(token.raw, u"TIMESTAMP"))) {
       out = {Sql::Date, {}, String(m_token.raw)};
@@ -260,7 +260,7 @@ bool IsPlainName(TextView name) {
 
 bool HasOwnNot(const SqlNode& test) { return test.kind >= Sql::Like && test.kind <= Sql::IsNull; }
 
-// A part of a list or of a NOT, in parentheses where it would else be read as something different.
+// Returns the text of a part of AND, OR or NOT, in parentheses if it would be read differently without them.
 String PartOf(Sql parent, const SqlNode& part) {
   const bool binds = part.kind == Sql::Not   ? parent != Sql::Not || HasOwnNot(part.parts[0])
                      : part.kind == Sql::And ? parent == Sql::Or
@@ -268,7 +268,7 @@ String PartOf(Sql parent, const SqlNode& part) {
   return binds ? ToText(part) : u"(" + ToText(part) + u")";
 }
 
-// The parts from `first` on as text, each in brackets where the parent binds more tightly.
+// Joins the texts of the parts from `first` on.
 String TextOfParts(Sql parent, const std::vector<SqlNode>& parts, std::size_t first, TextView between) {
   String text;
   for (std::size_t i = first; i < parts.size(); ++i) {
@@ -319,7 +319,7 @@ std::vector<String> ColumnNames(SqlNode& clause) {
 String ToText(const SqlNode& node) {
   const auto part = [&](std::size_t i) { return ToText(node.parts[i]); };
   const auto compare = [&](TextView symbol) { return part(0) + u" " + String(symbol) + u" " + part(1); };
-  // The tests that have a "NOT" of their own.
+  // Writes the tests that have their own form of NOT, like IS NOT NULL.
   const auto test = [&](const SqlNode& t, TextView no) -> String {
     const String value = ToText(t.parts[0]);
     switch (t.kind) {

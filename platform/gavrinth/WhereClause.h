@@ -1,4 +1,4 @@
-// Where clauses of table queries: read into a tree, which can be rewritten and written again.
+// Parses the where clauses of table queries into a tree, which can be modified and converted back to text.
 //
 //   clause := and { OR and }          and := not { AND not }          not := [NOT] test
 //   test   := value (= | <> | != | < | <= | > | >=) value | value [NOT] IN ( value {, value} )
@@ -13,7 +13,7 @@ namespace tovi {
 
 enum class Sql {
   // values
-  Null,  // what a SELECT without rows gives; has no text of its own in a clause
+  Null,  // the result of a SELECT without rows; not valid in a clause
   Number,
   Text,
   Date,
@@ -36,30 +36,31 @@ enum class Sql {
   Between,  // a value and the bounds
   IsNull,
   Not,
-  And,  // of any number of tests; without one it is true
+  And,  // any number of tests; true if there are none
   Or,
 };
 
 struct SqlNode {
   Sql kind = Sql::And;
   std::vector<SqlNode> parts = {};
-  String text = {};        // a number as it was written, a text, a name without its quotes, how a LIKE sees dates
-  double number = 0;       // of numbers and dates
-  double last = number;    // of a date that stands for a day, a month or a year: its last moment
-  std::size_t column = 0;  // the column's place in ColumnNames
+  String text = {};        // a number as written, a text, a name without quotes, or the date format for LIKE
+  double number = 0;       // the value of a number or a date
+  double last = number;    // for a date that means a whole day, month or year: its last moment
+  std::size_t column = 0;  // the index in ColumnNames
 };
 
 SqlNode SqlColumn(TextView name);
 SqlNode SqlNumber(std::int64_t number);
-SqlNode SqlLiteral(const VARIANT& value);  // of a number, a text or a date; Null for all others
+SqlNode SqlLiteral(const VARIANT& value);  // a number, a text or a date; Null for all others
 
-// Nothing when the text is no clause. A blank one selects all.
+// Returns nothing if the text is not a valid clause. An empty clause selects all rows.
 std::optional<SqlNode> ParseWhereClause(TextView clause);
-// The columns that a row must have, each once, as first written and in that order; numbers the column nodes.
+// Returns the columns that the clause uses, each once, in order of appearance and as first written. Sets `column` in
+// all column nodes.
 std::vector<String> ColumnNames(SqlNode& clause);
 String ToText(const SqlNode& clause);
 
-// "( a ) AND ( b )"; an empty clause leaves the other as it is.
+// Returns "( a ) AND ( b )"; if one clause is empty, the other one.
 String CombineQueryExpression(TextView a, TextView b);
 
 }  // namespace tovi

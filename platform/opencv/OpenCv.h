@@ -1,4 +1,5 @@
-// What functions have OpenCV compute. It lies in a shared object of its own, which is loaded for the first of them.
+// Computations that OpenCV does. They are in a separate shared library, which is loaded when the first function needs
+// it.
 #pragma once
 
 #include <memory>
@@ -11,23 +12,24 @@ namespace tovi {
 class RandomTrees {
  public:
   virtual ~RandomTrees() = default;
-  // What the trees can answer; none for a regression, and when variables are categories.
+  // The labels that the trees can return. Empty for a regression, and if variables are categorical.
   virtual std::span<const float> Labels() const = 0;
-  // Variable v of sample i is at values[v * stride + i]. The result is the label that most trees vote for, the first of
-  // several; for a regression it is the mean of the trees. It is NaN for a category that the trees have not learnt.
+  // Variable v of sample i is at values[v * stride + i]. The result is the label with most votes, or the first of
+  // several. For a regression, it is the mean of the trees. NaN if a sample has a category that was not in the
+  // training.
   virtual void Predict(const float* values, std::int64_t stride, std::int64_t count, float* results) const = 0;
 };
 
-// From a model as OpenCV saves it, plain or packed with gzip. E_FAIL for anything else, and for a model that wants
-// another number of variables; the message says that it came from the source.
+// Loads a model that OpenCV has saved, plain or compressed with gzip. Returns E_FAIL for anything else, and if the
+// model needs another number of variables. The error message names `source`.
 HRESULT LoadTrees(std::span<const std::uint8_t> bytes, std::int32_t variables, TextView source,
                   std::unique_ptr<const RandomTrees>& out);
 
 struct OpenCv {
   decltype(&LoadTrees) loadTrees;
-  // Matrices are square, and their numbers lie row after row. The inverse of a singular one is all zeros.
+  // Inverts a square matrix, stored row by row. The inverse of a singular matrix is all zeros.
   void (*invert)(std::int32_t size, const float* matrix, float* inverse);
-  // Of a symmetric matrix, as rows, the one with the largest eigenvalue first.
+  // Computes the eigenvectors of a symmetric matrix, as rows. The one with the largest eigenvalue is first.
   void (*findEigenvectors)(std::int32_t size, const double* matrix, double* vectors);
 
   static HRESULT Load(const OpenCv*& out);

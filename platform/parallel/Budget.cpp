@@ -7,14 +7,14 @@
 namespace tovi {
 
 HRESULT Budget::Take(std::int64_t bytes, Share& out) {
-  constexpr auto patience = std::chrono::milliseconds(20);  // between two questions whether to go on waiting
+  constexpr auto patience = std::chrono::milliseconds(20);  // between checks for cancellation
   std::unique_lock lock(m_mutex);
   const auto place = m_waiting.insert(m_waiting.end(), &out);
   const auto isFree = [&] { return m_waiting.front() == &out && (m_taken == 0 || m_taken + bytes <= m_bytes); };
   bool isCancelled = false;
   while (!isCancelled && !m_changed.wait_for(lock, patience, isFree)) isCancelled = IsCancelled();
   m_waiting.erase(place);
-  m_changed.notify_all();  // the next one may find room, too
+  m_changed.notify_all();  // there may be enough left for the next one
   if (isCancelled) return E_CANCELLED;
   m_taken += bytes;
   out.m_budget = this;

@@ -1,4 +1,4 @@
-// Memory that many threads want at once, where each can wait until others have given back theirs.
+// Limits the memory that many threads use at once: each waits until the others have released enough.
 #pragma once
 
 #include <condition_variable>
@@ -14,8 +14,8 @@ class Budget {
  public:
   explicit Budget(std::int64_t bytes) : m_bytes(bytes) {}
 
-  // What a thread has of a budget, until this object ends. Who has a share must not wait for a thread that may want
-  // one.
+  // A thread's share of a budget, released by the destructor. A thread that has a share must not wait for another
+  // thread that may want one.
   class Share : NotCopied {
    public:
     ~Share();
@@ -25,14 +25,14 @@ class Budget {
     Budget* m_budget = nullptr;
     std::int64_t m_bytes = 0;
   };
-  // Waits until so much is free, in the order of those who ask, unless the work is cancelled. A share larger than the
-  // whole budget comes when nobody else has any.
+  // Waits until this many bytes are free, first come, first served, unless the work is cancelled. A share larger than
+  // the whole budget is granted when no other share is in use.
   HRESULT Take(std::int64_t bytes, Share& out);
 
  private:
   const std::int64_t m_bytes;
   std::int64_t m_taken = 0;
-  std::list<const Share*> m_waiting;  // the first one comes next
+  std::list<const Share*> m_waiting;  // the first one is served next
   std::mutex m_mutex;
   std::condition_variable m_changed;
 };

@@ -1,35 +1,35 @@
-// Many threads read pixels while one changes what these are computed from.
+// A readers-writer lock: many threads read pixels, while one edits the functions or data that these are computed from.
 #pragma once
 
 #include "platform/runtime/NotCopied.h"
 
 namespace tovi {
 
-// Lives while a thread reads pixels, or takes a raster of a dataset. Until then everything stays as it is.
+// Put this around reading pixels or getting a raster of a dataset. Edits wait until it is destroyed.
 class ReadHold : NotCopied {
  public:
   ReadHold() noexcept;
   ~ReadHold();
 };
 
-// The answer of `ask`, during which everything stays as it is.
+// Returns the result of `ask`, with a ReadHold around it.
 template <class Ask>
 auto AskHeld(const Ask& ask) {
   const ReadHold hold;
   return ask();
 }
 
-// Lives while a thread binds something. Where others may be reading that, it waits until their reads have ended, and
-// new ones wait for it: each sees all of the change or nothing. What is not in use yet only reads others. Inside a read
-// or another edit it does nothing more.
+// Put this around binding. If the object is in use, waits until all current reads have ended, and new ones wait for the
+// edit: each read sees all of the change or nothing. An object that is not in use yet only reads others, so a ReadHold
+// is enough. Does nothing inside a read or another edit.
 class EditScope : NotCopied {
  public:
   explicit EditScope(bool isInUse = true) noexcept;
   ~EditScope();
 };
 
-// Whether this thread is inside one of both. Threads that work for it belong to the same read or edit, and must not
-// wait for it: each has a HelperScope with this thread's answer.
+// Returns whether this thread is inside a read or an edit. Helper threads belong to the same read or edit, and must not
+// wait for it: each of them has a HelperScope with this result.
 bool IsHolding() noexcept;
 class HelperScope : NotCopied {
  public:

@@ -1,4 +1,4 @@
-// A lambda as a parameter of a function that is no template.
+// Passes a lambda to a function that is not a template.
 #pragma once
 
 #include <type_traits>
@@ -9,7 +9,7 @@ namespace tovi {
 template <class Signature>
 class FunctionRef;
 
-// Refers to the callable and must not outlive it. Unlike std::function it never allocates and costs little to compile.
+// Refers to the callable, and must not outlive it. Unlike std::function, never allocates memory, and compiles fast.
 template <class Result, class... Parameters>
 class FunctionRef<Result(Parameters...)> {
  public:

@@ -1,4 +1,4 @@
-// Locks of what reads and edits need too.
+// Combines a mutex with a ReadHold, for data that both reads and edits need.
 #pragma once
 
 #include <mutex>
@@ -7,8 +7,8 @@
 
 namespace tovi {
 
-// An edit may wait for such a lock while it keeps everybody from reading, so that nobody may wait for his turn to read
-// with the lock in hand: reading begins first.
+// Takes the ReadHold before the mutex. In the other order, there would be a deadlock: an edit that blocks new reads may
+// wait for the mutex, while its owner waits to read.
 template <class Mutex>
 struct HeldLock {
   explicit HeldLock(Mutex& mutex) : lock(mutex) {}

@@ -15,7 +15,7 @@ struct KeptParts::Pool {
   };
 
   std::mutex mutex;
-  std::list<Entry> entries;  // the last used first
+  std::list<Entry> entries;  // most recently used first
   std::map<Key, std::list<Entry>::iterator> places;
   std::size_t bytes = 0;
 
@@ -58,7 +58,7 @@ bool KeptParts::Take(std::size_t number) const {
 }
 
 void KeptParts::Count(Part& part, std::size_t bytes) const {
-  constexpr std::size_t partsAtOnce = 16;  // who reads across large ones needs as many, or unpacks each of them again
+  constexpr std::size_t partsAtOnce = 16;  // else reading across large parts would unpack them repeatedly
   const std::size_t needed = MemoryUpTo(partsAtOnce * bytes);
   const std::lock_guard lock(m_pool->mutex);
   m_pool->mostBytes = std::max(m_pool->mostBytes, needed);

@@ -1,4 +1,4 @@
-// What was read from large files, part by part, for as long as memory allows.
+// Caches parts of large files, as long as memory allows.
 #pragma once
 
 #include <algorithm>
@@ -10,17 +10,18 @@
 
 namespace tovi {
 
-// A member of whatever reads the parts, which are numbered. Those that all objects keep share one budget of memory: the
-// ones that were not used for the longest time go first, and are built anew when somebody wants them again.
+// A cache of numbered parts, for use as a member of the object that reads them. All caches share one memory limit: the
+// least recently used parts are dropped first, and rebuilt on demand.
 class KeptParts : NotCopied {
  public:
   KeptParts();
   ~KeptParts();
 
-  // Whether nobody else is building the part: it is there, or left to the caller. Readers that want the same parts ask
-  // for such ones first, and so share the work.
+  // Returns true if the part is available, or if no other thread is building it, so that the caller should. Readers
+  // that need the same parts get these first, and thereby share the work.
   bool Take(std::size_t number) const;
-  // `build` fills a new part and tells its bytes. Readers that want the same one wait for the first.
+  // Returns a part. If it is missing, `build` fills it and returns its size in bytes. Other readers of the part wait
+  // meanwhile.
   template <class T>
   HRESULT Get(std::size_t number, std::shared_ptr<const T>& out,
               FunctionRef<HRESULT(T& fresh, std::size_t& bytes)> build) const {
@@ -49,10 +50,10 @@ class KeptParts : NotCopied {
   std::shared_ptr<Part> Find(std::size_t number) const;
   void Count(Part& part, std::size_t bytes) const;
 
-  const std::shared_ptr<Pool> m_pool;  // lives until its last user has gone
+  const std::shared_ptr<Pool> m_pool;  // shared, so that it exists as long as any cache
 };
 
-// The parts for each of the keys that were used last, like the views of those who read.
+// One cache for each of the most recently used keys, e.g. for each reader's view.
 template <class Key>
 class KeptPartsByKey {
  public:
@@ -71,7 +72,7 @@ class KeptPartsByKey {
 
  private:
   mutable std::mutex m_mutex;
-  mutable std::list<std::pair<Key, std::shared_ptr<const KeptParts>>> m_kept;  // the last used first
+  mutable std::list<std::pair<Key, std::shared_ptr<const KeptParts>>> m_kept;  // most recently used first
 };
 
 }  // namespace tovi

@@ -1,5 +1,5 @@
-// The things that were used last, by key. So many are kept that whoever goes over long lists again and again, like the
-// readers of a series for each block, finds them all.
+// A cache of the most recently used objects, by key. It is large enough for long lists that are used repeatedly, like
+// the rasters of a series, which are read for each block.
 #pragma once
 
 #include <algorithm>
@@ -13,10 +13,10 @@ namespace tovi {
 template <class Key, class T, class Hash = std::hash<Key>>
 class LastUsed {
  public:
-  // An opened raster takes a few kilobytes; its file need not stay open.
+  // The default is for opened rasters: each takes a few kilobytes, and its file need not stay open.
   explicit LastUsed(std::size_t most = 10000) : m_most(most) {}
 
-  // Null when it is not there. The place holds until the next Put.
+  // Returns null if there is no such object. The pointer is valid until the next Put.
   T* Find(const Key& key) {
     const auto found = m_kept.find(key);
     if (found == m_kept.end()) return nullptr;
@@ -40,7 +40,7 @@ class LastUsed {
     T value;
     std::uint64_t lastUse = 0;
   };
-  // All at once, so that each Put costs little.
+  // Drops many objects at once, which makes Put fast on average.
   void DropHalf() {
     std::vector<std::uint64_t> uses;
     for (const auto& [key, kept] : m_kept) uses.push_back(kept.lastUse);

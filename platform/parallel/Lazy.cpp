@@ -9,8 +9,8 @@ namespace tovi {
 
 HRESULT Once::Run(FunctionRef<HRESULT()> work) {
   if (m_isDone) return S_OK;
-  const ReadHold hold;  // an edit may need the value, and must not wait for work that waits for its end
-  constexpr auto patience = std::chrono::milliseconds(20);  // between two questions whether to go on waiting
+  const ReadHold hold;  // avoids a deadlock: an edit may need the value, while the work waits for the edit
+  constexpr auto patience = std::chrono::milliseconds(20);  // between checks for cancellation
   std::unique_lock lock(m_mutex);
   while (!m_ended.wait_for(lock, patience, [&] { return !m_isRunning; }))
     if (IsCancelled()) return E_CANCELLED;

@@ -1,4 +1,4 @@
-// What a function computes once, when the first read needs it.
+// Values that are computed only once, when the first read needs them.
 #pragma once
 
 #include <atomic>
@@ -11,7 +11,7 @@
 
 namespace tovi {
 
-// Runs work until it has succeeded once. One thread works at a time; the others wait for it, unless they are cancelled.
+// Runs work until it succeeds once. One thread works at a time, and the others wait for it, unless they are cancelled.
 class Once {
  public:
   HRESULT Run(FunctionRef<HRESULT()> work);
@@ -24,14 +24,14 @@ class Once {
   std::condition_variable m_ended;
 };
 
-// A value that readers share. Only success is remembered: a reader that was cancelled or ran out of memory spoils
-// nothing for the next, which builds the value anew.
+// A value that readers share, built on demand. Only success is remembered: if a reader is cancelled or runs out of
+// memory, the next one builds the value again.
 //   const Table* table = nullptr;
 //   RETURN_IF_FAILED(m_table.Get(table, [&](Table& fresh) { return BuildTable(fresh); }));
 template <class T>
 class Lazy {
  public:
-  // The value stays where it is, and as it is, for as long as this object lives.
+  // The pointer stays valid, and the value unchanged, as long as this object exists.
   HRESULT Get(const T*& out, FunctionRef<HRESULT(T&)> build) const {
     RETURN_IF_FAILED(m_once.Run([&] {
       m_value.reset();
@@ -40,7 +40,7 @@ class Lazy {
     out = &*m_value;
     return S_OK;
   }
-  // Null until somebody has built it.
+  // Null until the value is built.
   const T* IfBuilt() const { return m_once.IsDone() ? &*m_value : nullptr; }
 
  private:

@@ -16,20 +16,21 @@ namespace {
 
 void (*threadStart)() = [] {};
 
-// Work that one thread shares with others, on its stack.
+// Work that a thread shares with helpers. It lives on that thread's stack.
 struct SharedWork {
   const std::int64_t parts;
   const FunctionRef<void(std::int64_t)> take;
-  std::int32_t wanted;  // helpers, beside those that came
+  std::int32_t wanted;  // further helpers, in addition to those at work
   std::atomic<std::int64_t> next{0};
-  std::atomic<std::int32_t> helpers{0};  // that are at it
+  std::atomic<std::int32_t> helpers{0};  // now at work
 
   void Run() {
     for (std::int64_t part; (part = next++) < parts;) take(part);
   }
 };
 
-// Whether it happens in the time that waking a thread takes. Meanwhile whoever else needs the processor gets it.
+// Returns whether the condition becomes true within the time that waking a thread takes. Yields to other threads
+// meanwhile.
 bool HappensSoon(FunctionRef<bool()> hasHappened) {
   using Clock = std::chrono::steady_clock;
   const Clock::time_point end = Clock::now() + std::chrono::microseconds(100);
@@ -64,7 +65,8 @@ class ThreadPool {
   }
 
  private:
-  // There are no more than the processors can serve, unless somebody wants them for work that waits, as for a network.
+  // Starts at most one thread per processor, unless the caller wants more, for work that mostly waits, e.g. for a
+  // network.
   void StartThreads(std::int32_t wanted) {
     static const std::int32_t usual = GetProcessorCount() - 1;
     try {
@@ -74,7 +76,7 @@ class ThreadPool {
           readyThread();
           Serve();
         }).detach();
-    } catch (const std::system_error&) {  // the system has no more: those that there are do the work
+    } catch (const std::system_error&) {  // the system allows no more threads, so the existing ones do the work
     }
   }
 
@@ -106,7 +108,7 @@ class ThreadPool {
     work.Run();
     lock.lock();
     ++m_idle;
-    if (--work.helpers == 0) m_ended.notify_all();  // the work may be gone now
+    if (--work.helpers == 0) m_ended.notify_all();  // `work` may be destroyed from here on
   }
 
   std::mutex m_mutex;
@@ -116,7 +118,8 @@ class ThreadPool {
   std::int32_t m_threads = 0, m_idle = 0, m_asleep = 0;
 };
 
-// Its threads wait until the process has ended. A forked process has none of them, and starts its own.
+// Never destroyed, because its threads run until the process ends. A forked process has none of them, and starts its
+// own.
 ThreadPool* pool = new ThreadPool;
 const int renewsPoolAfterFork = pthread_atfork(nullptr, nullptr, [] { pool = new ThreadPool; });
 

@@ -1,4 +1,4 @@
-// The threads that help those with much to do, one set for the whole process.
+// The helper threads of the process, shared by all work that is split into parts.
 #pragma once
 
 #include <cstdint>
@@ -8,17 +8,17 @@
 
 namespace tovi {
 
-// Calls take(part) for each of 0 … parts, on this thread and at most threads - 1 others, and returns when all calls
-// have. This thread waits for no helper that has not begun, so calls may come from many threads at once, and from
-// inside each other. `take` must not throw.
+// Calls take(part) for all parts from 0 to parts - 1, on this thread and at most threads - 1 others, and returns after
+// all calls. It never waits for a helper that has not started, so many threads may call it at once, and calls may be
+// nested. `take` must not throw.
 void ShareOut(std::int64_t parts, std::int32_t threads, FunctionRef<void(std::int64_t part)> take);
 
-// All work answers E_CANCELLED from now on, as the process ends.
+// From now on, all work returns E_CANCELLED. For the end of the process.
 void CancelAll() noexcept;
 
-// What each of the threads does first. To be set before any work is shared out.
+// Sets a function that each helper thread calls when it starts. Call this before the first ShareOut.
 void SetThreadStart(void (*start)());
-// The same, of what the library itself needs on them.
-extern Provided<void()> readyThread;  // for GDAL
+// Another one, which the library itself needs.
+extern Provided<void()> readyThread;  // prepares the thread for GDAL
 
 }  // namespace tovi

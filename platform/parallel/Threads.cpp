@@ -12,22 +12,23 @@
 namespace tovi {
 namespace {
 
-// What a thread knows of the work that it does. Who helps another one does so under the same terms.
+// The settings of a thread for its work. Helper threads take them over from the thread that they help.
 struct Terms {
   CancelCallback isCancelled = nullptr;
-  void* context = nullptr;  // of that question
+  void* context = nullptr;  // for isCancelled
   std::int32_t readDepth = 0;
   std::int32_t threadLimit = std::numeric_limits<std::int32_t>::max();
 };
 thread_local Terms terms;
 std::atomic<bool> isAllCancelled{false};
 
-// A host's threads also write what they read, and may then leave a single reader for a moment. Threads that help it
-// would only take the processors from the others.
+// The threads of a host that reads in parallel also write their results, so for a moment only one may be reading.
+// Helpers for that one would only take processors from the others. So a thread only gets helpers after it has been the
+// only reader for some time.
 using Clock = std::chrono::steady_clock;
 constexpr auto moment = std::chrono::seconds(1);
 std::atomic<std::int32_t> readers{0};
-std::atomic<Clock::time_point> lastCompany{Clock::time_point::min()};  // when two threads last read at once
+std::atomic<Clock::time_point> lastCompany{Clock::time_point::min()};  // when two threads were last reading at once
 
 // A forked process has none of the other readers.
 const int forgetsReadersAfterFork = pthread_atfork(nullptr, nullptr, [] {
@@ -37,7 +38,7 @@ const int forgetsReadersAfterFork = pthread_atfork(nullptr, nullptr, [] {
 
 bool IsOnlyReader() { return readers <= 1 && Clock::now() > lastCompany.load() + moment; }
 
-// How a part ended, carried from the thread that ran it to the one that asked.
+// The result of a part, passed from the thread that ran it to the caller.
 struct Outcome {
   HRESULT result = S_OK;
   ComPtr<IErrorInfo> error;
@@ -60,7 +61,8 @@ Outcome RunPart(FunctionRef<HRESULT()> part, const Terms& shared, bool isHolding
 
 using PartBody = FunctionRef<HRESULT(std::int64_t first, std::int64_t end)>;
 
-// At most so many threads take at most so many parts, one after the other. Each may have so many threads for its own.
+// Splits the range into at most `mostParts` parts, which at most `mostThreads` threads take one after the other. Each
+// part may use `threadsOfEach` threads itself.
 HRESULT Share(std::int64_t count, std::int64_t step, std::int64_t mostThreads, std::int64_t mostParts, PartBody body,
               std::int32_t threadsOfEach = 1) {
   if (count <= 0) return S_OK;
@@ -68,7 +70,7 @@ HRESULT Share(std::int64_t count, std::int64_t step, std::int64_t mostThreads, s
   const std::int64_t steps = (count + step - 1) / step, parts = std::min(mostParts, steps);
   const std::int32_t threads = AllowedThreads(static_cast<std::int32_t>(std::min(mostThreads, parts)));
   if (threads <= 1) return body(0, count);
-  const ReadScope scope;  // what the helpers read is read by this thread
+  const ReadScope scope;  // reads of the helpers count as reads of this thread
   const Terms shared{terms.isCancelled, terms.context, terms.readDepth, threadsOfEach};
   const bool isHolding = IsHolding();
   std::vector<Outcome> outcomes(static_cast<std::size_t>(parts));

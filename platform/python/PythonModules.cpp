@@ -45,7 +45,7 @@ String Absolute(TextView path, const String& base) {
   return NormalizePath(FullPath(IsFullPath(path) || base.empty() ? String(path) : JoinPath(base, path)));
 }
 
-// The symbols of Python must be seen by all: numpy's own libraries look for them.
+// Python's symbols must be visible to all libraries, because those of numpy need them.
 Unknown* CreatePyModule() {
   const auto create = FindLate<Unknown*()>(u"libquarnelpython.so", "CreatePyModule", Symbols::Shared);
   if (!create) throw ResultError(REGDB_E_CLASSNOTREG);

@@ -1,31 +1,35 @@
-// Which Python modules may run, and how their paths are written.
+// Decides which Python modules may run, and converts their paths.
 #pragma once
 
 #include "platform/pelmora/arguments/Arguments.h"
 
 namespace tovi {
 
-// Modules in this folder may run, and those in its folders. For the host's own decisions only: nothing that comes from
-// an argument, a document or a model may lead here. E_INVALIDARG when there is no such folder.
+// Allows modules in this folder and its subfolders to run. Only for decisions of the host: never call this with a path
+// from an argument, a document or a model. Returns E_INVALIDARG if there is no such folder.
 HRESULT TrustPythonFolder(TextView path);
-// The file itself, without links on the way, when it lies in a trusted folder or in the modules' home. Else empty.
+// Returns the path of the file without links, if it is in a trusted folder or in the home folder of modules. Otherwise
+// empty.
 String TrustedModule(TextView path);
 
-// The folder "modules" of the installation, whose modules are always trusted. In a path "$modules/" stands for it.
+// Returns the home folder "modules" of the installation, whose modules are always trusted. "$modules/" in a path stands
+// for it.
 String ModulesHome();
 
-// While it lives, this thread uses modules of the home only, as if all arguments said so.
+// While this object exists, this thread only uses modules of the home folder, as if all arguments had
+// "BlockUntrustedModules".
 class HomeModulesOnly : NotCopied {
  public:
   HomeModulesOnly();
   ~HomeModulesOnly();
 };
 
-// The argument "PythonModule" from the root on; relative ones begin at the arguments' base path. Empty when there is
-// none. E_ACCESSDENIED for one outside the home when the arguments say "BlockUntrustedModules".
+// Returns the full path of the argument "PythonModule". Relative paths begin at the arguments' base path. Empty if
+// there is none. Returns E_ACCESSDENIED if the module is outside the home folder and the arguments have
+// "BlockUntrustedModules".
 HRESULT GetAbsoluteModulePath(const BasicFunctionArguments& arguments, String& out);
 HRESULT GetAbsoluteModulePath(TextView path, bool localAllowed, String& out);
-// The way back: below the home or the base path a short form, else the path itself.
+// Returns a short path if the module is below the home folder or the base path, and otherwise the path itself.
 HRESULT GetRelativeModulePath(const BasicFunctionArguments& arguments, String& out);
 
 }  // namespace tovi

@@ -27,11 +27,11 @@ Libraries& TheLibraries() {
 
 String ClassKey(const GUID& clsid) { return u"CLSID\\" + StringFromGUID(clsid); }
 
-// Filled while the layer is loaded, and only read from then on.
+// Written only while the layer is loaded, and read-only afterwards.
 struct LayerClasses {
   std::unordered_map<GUID, const Class*> byIdentifier;
   std::unordered_map<TextView, const Class*> byName;
-  const Class* twins[2] = {};  // the last two that were found to have the same identifier or name
+  const Class* twins[2] = {};  // the last two classes found with the same identifier or name
 };
 LayerClasses& TheLayerClasses() {
   static LayerClasses classes;
@@ -44,7 +44,7 @@ const Class* FindLayerClass(const GUID& clsid) {
   return found == classes.end() ? nullptr : found->second;
 }
 
-// The factory of a library's class. Each thread remembers those it asked for until the registry changes.
+// Finds the factory of a library's class. Each thread caches the factories until the registry changes.
 HRESULT FindFactory(const GUID& clsid, ComPtr<IClassFactory>& out) {
   struct Known {
     std::uint64_t generation = ~std::uint64_t{0};
@@ -151,7 +151,7 @@ HRESULT CLSIDFromProgID(TextView text, GUID* out) {
 HRESULT LoadClassLibrary(const std::string& path) {
   ClearErrors();
   if (const auto [one, other] = TheLayerClasses().twins; one) return RefuseTwins(*one, other->clsid, other->name);
-  // By its full path, under which the library registers itself.
+  // The library registers itself under its full path.
   void* library = dlopen(ToNative(FullPath(FromUtf8(path))).c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) {
     const char* reason = dlerror();
@@ -181,7 +181,7 @@ std::vector<GUID> ClassesOfCategory(const GUID& category) {
   return classes;
 }
 
-// Without a format, since each start of a process registers all classes by it.
+// Does not use FormatString, because each process formats the identifiers of all classes when it starts.
 String StringFromGUID(const GUID& g) {
   std::uint64_t halves[2] = {std::uint64_t{g.Data1} << 32 | std::uint64_t{g.Data2} << 16 | g.Data3, 0};
   for (const std::uint8_t byte : g.Data4) halves[1] = halves[1] << 8 | byte;

@@ -1,12 +1,12 @@
-// Identifiers that follow from names, and what makes sure that each belongs to one class.
+// Derives class identifiers from names, and checks that each identifier and each name belongs to one class.
 #pragma once
 
 #include "platform/runtime/Class.h"
 
 namespace tovi {
 
-// The name's FNV-1a hash of 128 bits, marked as an identifier of version 8. For classes and interfaces that were given
-// no identifier.
+// Returns the 128-bit FNV-1a hash of the name as a version 8 UUID. Used for classes and interfaces that have no given
+// identifier.
 constexpr GUID GuidOfName(TextView name) {
   constexpr auto prime = static_cast<unsigned __int128>(0x1000000) << 64 | 0x13B;
   auto hash = static_cast<unsigned __int128>(0x6C62272E07BB0142) << 64 | 0x62B821756295C58D;
@@ -21,9 +21,9 @@ constexpr GUID GuidOfName(TextView name) {
   return guid;
 }
 
-// The layer's class that has the identifier or the name of this one; null when there is none.
+// Returns the layer's class with the same identifier or the same name; null if there is none.
 const Class* LayerTwinOf(const Class& row);
-// Fails with a message that names both: two classes have the same identifier or name, so only one could be created.
+// Fails with a message that names both classes: with the same identifier or name, only one of them could be created.
 HRESULT RefuseTwins(const Class& one, const GUID& clsidOfOther, TextView nameOfOther);
 
 }  // namespace tovi

@@ -26,10 +26,10 @@ class ConnectionPoints::Point final : public Object<IConnectionPoint> {
   struct Sink {
     ComPtr<IUnknown> object;
     std::uint32_t cookie;
-    bool isLeaving = false;  // while somebody walks the list, its places must not move
+    bool isLeaving = false;  // removed later, because an iteration in progress needs stable indices
   };
 
-  // Takes a sink that has left out of the list, unless somebody walks that.
+  // Removes one disconnected sink from the list and returns it, unless an iteration is in progress.
   std::optional<Sink> TakeLeaving() {
     const std::lock_guard lock(m_mutex);
     const auto leaving = std::ranges::find_if(m_sinks, &Sink::isLeaving);
@@ -38,14 +38,14 @@ class ConnectionPoints::Point final : public Object<IConnectionPoint> {
     m_sinks.erase(leaving);
     return left;
   }
-  // Sinks are released outside the lock: one that dies may connect or disconnect others.
+  // Releases the sinks outside the lock, because a sink's destructor may connect or disconnect other sinks.
   void ReleaseLeaving() {
     while (TakeLeaving()) continue;
   }
 
-  IConnectionPointContainer* m_container;  // which owns this object
+  IConnectionPointContainer* m_container;  // owns this object
   GUID m_interface;
-  std::mutex m_mutex;  // of the following: threads share some sources, like the workspace of a folder
+  std::mutex m_mutex;  // guards the members below, since threads share some sources, like the workspace of a folder
   std::vector<Sink> m_sinks;
   std::uint32_t m_nextCookie = 100;
   std::int32_t m_walks = 0;
@@ -87,7 +87,7 @@ class ConnectionPoints::Point::Walk final : public Object<IEnumConnections> {
   }
 
  private:
-  // Goes to the next sink that stays; false at the end.
+  // Moves to the next connected sink; returns false at the end.
   bool Find() {
     const auto& sinks = m_point->m_sinks;
     while (m_at < sinks.size() && sinks[m_at].isLeaving) ++m_at;
@@ -128,7 +128,7 @@ HRESULT ConnectionPoints::Point::EnumConnections(IEnumConnections** out) {
   return Guard([&] { return HandOut(Make<Walk>(this), out); });
 }
 
-// ---- the points of one object
+// ---- the connection points of one object
 
 namespace {
 

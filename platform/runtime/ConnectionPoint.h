@@ -1,4 +1,4 @@
-// Events. An object that raises some has a connection point for each interface that it calls; listeners, called sinks,
+// Events. An object that raises events has one connection point for each event interface. Listeners, called sinks,
 // connect there. Any thread may connect and disconnect; sinks are called on the thread that raises the event.
 #pragma once
 
@@ -9,11 +9,11 @@
 namespace tovi {
 
 struct ConnectData {
-  IUnknown* sink;  // as the interface that the point calls, with a reference
+  IUnknown* sink;  // points to the event interface, and owns a reference
   std::uint32_t cookie;
 };
 
-// Walks the sinks as they are at each step: one that leaves meanwhile is passed over.
+// Iterates over the current sinks: a sink that disconnects during the iteration is skipped.
 struct IEnumConnections : Interface<> {
   static constexpr GUID iid = "B196B287-BAB4-101A-B69C-00AA00341D07"_guid;
   virtual HRESULT Next(std::uint32_t count, ConnectData* out, std::uint32_t* fetched) = 0;
@@ -30,7 +30,7 @@ struct IConnectionPoint : Interface<> {
   virtual HRESULT GetConnectionPointContainer(IConnectionPointContainer** out) = 0;
   virtual HRESULT Advise(IUnknown* sink, std::uint32_t* cookie) = 0;
   virtual HRESULT Unadvise(std::uint32_t cookie) = 0;
-  virtual HRESULT EnumConnections(IEnumConnections** out) = 0;  // null and E_NO_CONNECTIONS without sinks
+  virtual HRESULT EnumConnections(IEnumConnections** out) = 0;  // null and E_NO_CONNECTIONS if there are no sinks
 };
 
 struct IEnumConnectionPoints : Interface<> {
@@ -50,15 +50,15 @@ struct IConnectionPointContainer : Interface<> {
 // The connection points of one object.
 class ConnectionPoints {
  public:
-  // The object outlives this list.
+  // The container must outlive this list.
   ConnectionPoints(IConnectionPointContainer& container, std::initializer_list<GUID> events);
   ~ConnectionPoints();
 
   HRESULT Enumerate(IEnumConnectionPoints** out) const;
   HRESULT Find(const GUID& events, IConnectionPoint** out) const;
 
-  // Calls `raise(sink)` for the sinks of an event interface, in the order in which they connected. What they answer
-  // counts for nothing.
+  // Calls `raise(sink)` for all sinks of an event interface, in the order in which they connected. Ignores their
+  // results.
   template <class Events, class Raise>
   void Fire(Raise&& raise) const {
     ComPtr<IConnectionPoint> point;
@@ -74,7 +74,7 @@ class ConnectionPoints {
   std::vector<ComPtr<Point>> m_points;
 };
 
-// An object class that raises events.
+// Base of a class that raises events.
 template <class Parent>
 class EventSource : public Extended<Parent, IConnectionPointContainer> {
  public:

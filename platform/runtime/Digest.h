@@ -1,11 +1,11 @@
-// A short text that stands for some bytes: the same on every machine, and a valid name for a file.
+// Hashes bytes into a short text that is the same on every machine and a valid file name.
 #pragma once
 
 #include "platform/runtime/Stream.h"
 
 namespace tovi {
 
-String GetDigest(std::span<const char> bytes);  // SHA-1 as 40 hexadecimal digits
-String GetDigest(IStream* memory);              // of the whole content
+String GetDigest(std::span<const char> bytes);  // SHA-1, as 40 hexadecimal digits
+String GetDigest(IStream* memory);              // hashes the whole content
 
 }  // namespace tovi

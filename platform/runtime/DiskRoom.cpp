@@ -12,7 +12,7 @@
 
 namespace tovi {
 
-// 0, or the reason.
+// Returns 0, or the error number.
 static int TryToTakeRoom(int file, std::uint64_t bytes) {
   rlimit limit{};
   if (getrlimit(RLIMIT_FSIZE, &limit) == 0 && bytes > limit.rlim_cur) return EFBIG;
@@ -20,13 +20,13 @@ static int TryToTakeRoom(int file, std::uint64_t bytes) {
   do reason = fallocate(file, FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(bytes)) == 0 ? 0 : errno;
   while (reason == EINTR);
   if (reason != EOPNOTSUPP && reason != ENOSYS) return reason;
-  // Network file systems only tell what is free.
+  // Network file systems cannot reserve space, but they report how much is free.
   struct statvfs disk {};
   const bool isKnown = fstatvfs(file, &disk) == 0 && disk.f_blocks > 0;
   return isKnown && bytes / disk.f_frsize >= disk.f_bavail ? ENOSPC : 0;
 }
 
-// "1.5 GB", in powers of 1000 like disks.
+// Returns e.g. "1.5 GB", in powers of 1000 like disk manufacturers.
 static String SizeText(std::uint64_t bytes) {
   constexpr const char16_t* units[] = {u"bytes", u"kB", u"MB", u"GB", u"TB", u"PB", u"EB"};
   double size = static_cast<double>(bytes);
@@ -39,7 +39,7 @@ HRESULT CheckDiskRoom(const std::string& file, std::uint64_t bytes) {
   rlimit limit{};
   struct statvfs disk {};
   const std::filesystem::path path = std::filesystem::absolute(file);
-  if (statvfs(path.parent_path().c_str(), &disk) != 0 || disk.f_blocks == 0) return S_OK;  // whoever writes will see
+  if (statvfs(path.parent_path().c_str(), &disk) != 0 || disk.f_blocks == 0) return S_OK;  // the write will fail
   const std::uint64_t free = std::uint64_t{disk.f_bavail} * disk.f_frsize;
   const bool isLimited = getrlimit(RLIMIT_FSIZE, &limit) == 0 && limit.rlim_cur < free;
   const std::uint64_t room = isLimited ? limit.rlim_cur : free;

@@ -1,4 +1,4 @@
-// Room on the disk for large files.
+// Checks and reserves disk space for large files.
 #pragma once
 
 #include <string>
@@ -7,14 +7,15 @@
 
 namespace tovi {
 
-// Refuses a file of so many bytes that is not begun yet, where there is no room for it, and names its size.
+// Fails, with a message that names the size, if the disk has no space for a new file of this size.
 HRESULT CheckDiskRoom(const std::string& file, std::uint64_t bytes);
 
-// For files that are written by a library which breaks when a write fails:
+// For files written by a library that crashes if a write fails:
 //
-// Takes room for a file of so many bytes, and throws a filesystem_error where there is none or the file may not grow so
-// large. The file is created if need be, and its size stays. Whoever empties it loses the room.
+// Reserves disk space for a file of this size. Throws a filesystem_error if there is not enough space, or if the file
+// may not grow so large. Creates the file if necessary, and does not change its size. Truncating the file releases the
+// space.
 void TakeDiskRoom(const std::string& file, std::uint64_t bytes);
-void ReturnDiskRoom(const std::string& file);  // what the file did not need
+void ReturnDiskRoom(const std::string& file);  // releases the space that the file did not need
 
 }  // namespace tovi

@@ -14,7 +14,7 @@ class ErrorObject final : public Object<ICreateErrorInfo, IErrorInfo, IErrorStep
  public:
   GUID guid;
   String source, helpFile;
-  std::vector<ErrorStep> steps;  // newest first; a description that was set is one
+  std::vector<ErrorStep> steps;  // newest first; SetDescription replaces them by one
   std::uint32_t helpContext = 0;
 
   const std::vector<ErrorStep>& Steps() const noexcept override { return steps; }
@@ -58,7 +58,7 @@ String ErrorStep::Place() const { return Join({context, argument, file}, u": ");
 
 String ErrorStep::Text() const {
   TextView meaning = message.empty() ? View(RasterErrorMessage(code)) : TextView(message);
-  // Some meanings end with places for names that nobody has filled in.
+  // Some messages end with placeholders that are not filled in here.
   if (message.empty()) meaning = meaning.substr(0, meaning.find(u": [%"));
   return Join({Place(), meaning}, u": ");
 }
@@ -68,13 +68,13 @@ HRESULT ChainError(const ErrorStep& step) {
     auto error = Make<ErrorObject>();
     error->steps.push_back(step);
     ErrorStep& added = error->steps.back();
-    constexpr std::size_t longest = 16000;  // a message may quote a whole document
+    constexpr std::size_t longest = 16000;  // characters; a message may quote a whole document
     for (String* part : {&added.context, &added.argument, &added.file, &added.message}) {
-      // Addresses may carry signatures and passwords, also in what GDAL says about them.
+      // URLs may contain signatures and passwords, also within GDAL's messages.
       if (part->find(u"://") != String::npos || part->find(u"/vsi") != String::npos) *part = GetSecurePath(*part);
       if (part->size() > longest) part->resize(longest);
     }
-    constexpr std::size_t most = 300;  // where nobody clears the errors, the oldest go
+    constexpr std::size_t most = 300;  // if the errors are never cleared, the oldest are dropped
     std::vector<ErrorStep> earlier = ErrorSteps();
     if (earlier.size() >= most) earlier.resize(most - 1);
     std::ranges::move(earlier, std::back_inserter(error->steps));
@@ -94,7 +94,7 @@ void ClearErrors() { threadError = nullptr; }
 
 std::vector<ErrorStep> ErrorSteps() {
   if (const auto own = threadError.Query<IErrorSteps>()) return own->Steps();
-  const String text = ErrorText();  // of an object that a host has made
+  const String text = ErrorText();  // from an error object that the host created
   return text.empty() ? std::vector<ErrorStep>() : std::vector<ErrorStep>{{.message = text}};
 }
 

@@ -1,5 +1,5 @@
-// What a caller learns about a failure: one error object for each thread. Failures are recorded where they are found
-// and on their way up, the newest step in front.
+// Error information for callers: one error object per thread. Each function that detects a failure or passes it on adds
+// a step, the newest first.
 #pragma once
 
 #include "platform/runtime/Text.h"
@@ -27,27 +27,27 @@ struct ICreateErrorInfo : Interface<> {
 
 HRESULT CreateErrorInfo(ICreateErrorInfo** out);
 HRESULT SetErrorInfo(IErrorInfo* info);  // replaces the thread's object; null clears it
-HRESULT GetErrorInfo(IErrorInfo** out);  // hands it over and clears it; S_FALSE when there is none
+HRESULT GetErrorInfo(IErrorInfo** out);  // returns the object and clears it; S_FALSE if there is none
 
-// What one step on the way up says of a failure. Parts that it knows nothing of are empty.
+// One step of the error chain. Unknown parts are empty.
 struct ErrorStep {
   HRESULT code = E_FAIL;
   String context = {};   // a function, a class or a file
-  String argument = {};  // of the context
-  String file = {};      // that the argument names
-  String message = {};   // without one the code says what is wrong
+  String argument = {};  // an argument of the context
+  String file = {};      // the file that the argument names
+  String message = {};   // if empty, the message of the code is used
 
   String Place() const;  // "<context>: <argument>: <file>"
   String Text() const;   // "<place>: <message>"
 };
 
-// Adds a step to the thread's error and returns its code, so that callers write `return ChainError(…)`.
+// Adds a step to the thread's error and returns its code, so that callers can write `return ChainError(…)`.
 HRESULT ChainError(const ErrorStep& step);
 HRESULT ChainError(HRESULT code, TextView context, TextView argument, TextView message = {});
 void ClearErrors();
-// The steps so far, newest first; the thread's object stays.
+// Returns the steps so far, newest first, without clearing them.
 std::vector<ErrorStep> ErrorSteps();
-// Their texts, a line for each.
+// Returns the texts of the steps, one per line.
 String ErrorText();
 
 }  // namespace tovi

@@ -26,7 +26,7 @@ std::string BehindLinks(std::string path) {
   std::error_code none;
   for (int i = 0; i < mostLinks && fs::is_symlink(path, none); ++i) {
     const fs::path next = fs::read_symlink(path, none);
-    // The system goes up from where a folder really is, not from a link to it.
+    // The system resolves ".." from the real folder, not from a link to it.
     const fs::path folder = fs::canonical((fs::absolute(path).parent_path() / next).parent_path(), none);
     if (next.empty() || folder.empty()) break;
     path = folder / next.filename();
@@ -42,7 +42,7 @@ int ReasonToSpare(const std::string& path) {
 
 bool IsPipe(const std::string& path) {
   if (ReasonToSpare(path) == ENXIO) return true;
-  // GDAL's names for packed files and parts of files hold the path of a file: "/vsigzip/a.tif", "GTIFF_DIR:2:a.tif".
+  // GDAL's names for compressed files and parts of files contain a path: "/vsigzip/a.tif", "GTIFF_DIR:2:a.tif".
   for (std::size_t first = 0, end = EntryExists(path) ? path.npos : 0; end != path.npos; first = end + 1) {
     end = path.find_first_of(":,\"", first);
     std::string part = path.substr(first, end - first);
@@ -52,8 +52,9 @@ bool IsPipe(const std::string& path) {
   return false;
 }
 
-// The file itself, or the first pipe that a virtual one leads to; empty when there is none. Long lists come from
-// programs that have opened each source, and to look at all of them again would take as long as opening the list.
+// Returns the path itself if it is a pipe, or the first pipe that a VRT file refers to; empty if there is none. Skips
+// large VRT files: the programs that write them have opened each source, and checking all of them again would take as
+// long as opening the VRT.
 static std::string FindPipe(const std::string& path, std::set<std::string>& seen) {
   constexpr std::uintmax_t longest = 256 << 10;
   std::error_code none;

@@ -1,30 +1,30 @@
-// Entries of folders as they stand, links among them.
+// Directory entries, including symbolic links.
 #pragma once
 
 #include "platform/runtime/Text.h"
 
 namespace tovi {
 
-bool EntryExists(const std::string& path);  // also for a link that leads nowhere
-// Where a file goes that is written to this path, so that links stay. It need not exist.
+bool EntryExists(const std::string& path);  // true also for a broken link
+// Returns the file that a write to this path creates or replaces: follows symbolic links, so that the links are kept.
 std::string BehindLinks(std::string path);
 
-// Why no file may take this place, as a number of the system's: a pipe or a device stands there. 0 for a file, a folder
-// or a free place.
+// Returns the error number why no file can be written to this path, e.g. ENXIO for a pipe or a device. 0 if there is a
+// file, a folder or nothing.
 int ReasonToSpare(const std::string& path);
 
-// Whether a pipe or a device stands there, or where the name of a part of a file leads to. Whoever opens one to read
-// may wait for ever.
+// Returns whether the path is a pipe or a device, or a GDAL name that contains the path of one. Opening it for reading
+// might block forever.
 bool IsPipe(const std::string& path);
-// Also one that a virtual raster or table reads.
+// Fails if the path is a pipe, or a virtual raster or table that reads one.
 HRESULT RefusePipe(TextView path);
 
-// Fails with the system's reason for not letting the file be read.
+// Fails with the system's error if the file cannot be read.
 HRESULT TryReading(const std::string& path);
 
 struct FileState {
-  std::uint64_t number = 0;                             // another one once the file has been replaced; 0 for none
-  std::int64_t size = 0, seconds = 0, nanoseconds = 0;  // and when it was written last; nothing of folders
+  std::uint64_t number = 0;  // inode, which changes if the file is replaced; 0 if there is no file
+  std::int64_t size = 0, seconds = 0, nanoseconds = 0;  // size and time of the last change; 0 for folders
   bool operator==(const FileState&) const = default;
 };
 FileState StateOfFile(const std::string& path);

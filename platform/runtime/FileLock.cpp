@@ -9,7 +9,7 @@
 
 namespace tovi {
 
-// Removes a lock's file whose holder is gone. False while there is one.
+// Removes the lock file if its holder is gone. Returns false if the lock is still held.
 static bool RemoveStale(const std::string& path) {
   const int file = open(path.c_str(), O_RDWR | O_CLOEXEC);
   if (file < 0) return errno == ENOENT;
@@ -27,14 +27,14 @@ HRESULT FileLock::TryAcquire(TextView path) {
   if (m_file >= 0) return S_OK;
   const auto moving = UnfinishedFiles::Move();
   m_path = ToNative(path);
-  // The file is locked before it gets its name, so that nobody takes it for a stale one.
+  // The file is locked before it gets its final name, so that no other process considers it stale.
   const String draft = GenerateFileName(FolderOf(path), u".lock-", {});
   const std::string native = ToNative(draft);
   const int file = open(native.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
   if (file < 0) return ResultFromErrno(errno);
   char machine[256] = {};
   gethostname(machine, sizeof machine - 1);
-  const std::string holder = std::string(machine) + " " + std::to_string(getpid()) + "\n";  // for people
+  const std::string holder = std::string(machine) + " " + std::to_string(getpid()) + "\n";  // for users
   HRESULT result = S_OK;
   if (flock(file, LOCK_EX | LOCK_NB) != 0 || write(file, holder.data(), holder.size()) < 0)
     result = ResultFromErrno(errno);

@@ -1,4 +1,4 @@
-// Locks between processes, and between threads, that make the same stored thing.
+// Locks between processes and between threads that create the same stored file.
 #pragma once
 
 #include "platform/runtime/Files.h"
@@ -6,13 +6,13 @@
 
 namespace tovi {
 
-// A file that stands for as long as somebody holds the lock. A process that dies leaves it behind, but not the lock on
-// it: then it counts for nothing, and the next one removes it.
+// A lock file, which exists while the lock is held. If a process dies, its file remains, but the system releases the
+// flock on it: the file is then stale, and the next process removes it.
 class FileLock : NotCopied {
  public:
   ~FileLock() { Release(); }
 
-  HRESULT TryAcquire(TextView path);  // S_FALSE when another one holds it
+  HRESULT TryAcquire(TextView path);  // S_FALSE if somebody else holds it
   void Release();
 
  private:

@@ -4,7 +4,7 @@ namespace tovi {
 
 constexpr char16_t escapeBase = 0xDC00;
 
-// The bytes of the character that begins with this one, if it is one.
+// Returns the length of the UTF-8 sequence that starts with this byte.
 static std::size_t SequenceLength(unsigned char lead) {
   return lead < 0xC0 ? 1 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
 }
@@ -33,7 +33,7 @@ bool ComesBefore(TextView name, TextView other) {
   const auto isDigit = [](TextView text, std::size_t at) {
     return at < text.size() && text[at] >= u'0' && text[at] <= u'9';
   };
-  // The number that begins there, without zeros in front.
+  // Returns the number at this position, without leading zeros.
   const auto numberAt = [&](TextView text, std::size_t& at) {
     while (isDigit(text, at) && text[at] == u'0') ++at;
     const std::size_t start = at;

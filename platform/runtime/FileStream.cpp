@@ -5,7 +5,7 @@
 namespace tovi {
 namespace {
 
-// Hands every operation to another stream.
+// Forwards all calls to another stream.
 template <class I>
 class ForwardingStream : public Object<I> {
  public:

@@ -1,17 +1,16 @@
-// Streams over files, and streams that know the version of the document they belong to.
+// Streams over files, and streams that know the version of their document.
 #pragma once
 
 #include "platform/runtime/Stream.h"
 
 namespace tovi {
 
-// The content of an existing file.
+// Opens a stream with the content of an existing file.
 HRESULT OpenFileStream(TextView path, ComPtr<IStream>& out);
-// What is written goes to the file when `Commit` is called, and then replaces it at once. Without that call the file
-// stays as it was.
+// Creates a stream that `Commit` writes to the file, replacing it atomically. Without `Commit`, the file is unchanged.
 ComPtr<IStream> CreateFileStream(TextView path);
 
-// Adds no bytes of its own; `Commit` passes on.
+// Wraps a stream to give it a document version. Adds no bytes of its own; `Commit` is passed on.
 ComPtr<IObjectStream> CreateObjectStream(IStream* stream, std::int32_t documentVersion = newestDocumentVersion);
 
 }  // namespace tovi

@@ -35,8 +35,8 @@ class Descriptor : NotCopied {
   int m_number;
 };
 
-// A new file beside a target, which disappears unless it is moved into the target's place. It is locked as long as
-// somebody works on it: what a process that died has left can be told by that.
+// A new file next to a target, deleted unless it is moved to the target's place. It stays locked while it is being
+// written, which distinguishes it from files that a dead process has left.
 class FileBeside {
  public:
   explicit FileBeside(TextView target) : m_target(BehindLinks(ToNative(target))), file(Create()) {}
@@ -48,14 +48,15 @@ class FileBeside {
     if (result != 0) return ResultFromErrno(errno);
     m_moved = true;
     if (!outlastsPowerFailure) return S_OK;
-    // The new entry outlasts a power failure once the folder is written too.
+    // The new directory entry survives a power failure only after the folder is flushed too.
     const fs::path parent = fs::path(m_target).parent_path();
     const Descriptor folder(open(parent.empty() ? "." : parent.c_str(), O_RDONLY | O_DIRECTORY));
     if (folder >= 0) fsync(folder);
     return S_OK;
   }
 
-  // rename() replaces silently; this one fails. Where the file system does not know it, a second link does the same.
+  // Fails if the target exists, while rename() would replace it. On file systems without RENAME_NOREPLACE, uses link()
+  // and unlink() instead.
   static int RenameIfFree(const std::string& from, const std::string& to) {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
     if (errno != EINVAL) return -1;
@@ -78,7 +79,7 @@ class FileBeside {
       if (created < 0) return created;
       const bool isTaken = flock(created, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
       if (!isTaken && access(path.c_str(), F_OK) == 0) return created;
-      close(created);  // somebody took it for a left one just before it was locked
+      close(created);  // a cleanup mistook it for an abandoned file before it was locked
     }
   }
 
@@ -87,7 +88,7 @@ class FileBeside {
 
  public:
   std::string path;
-  const Descriptor file;  // negative, with `errno`, when there is none
+  const Descriptor file;  // if negative, `errno` has the reason
 
  private:
   const UnfinishedFiles m_unfinished{[this] { Discard(); }};
@@ -104,7 +105,8 @@ HRESULT WriteAll(int file, const char* data, std::size_t bytes) {
   return S_OK;
 }
 
-// Where the entry itself is, should it be a link. Empty when there is no such folder.
+// Returns the real path of the entry, without following the entry itself if it is a link. Empty if its folder does not
+// exist.
 fs::path PlaceOf(TextView path) {
   fs::path entry = fs::absolute(ToNative(path));
   std::error_code none;
@@ -122,7 +124,7 @@ std::string ToNative(TextView path) {
   return text;
 }
 
-// The name of an item in a file stays as it is.
+// Keeps the name of an item in a file unchanged.
 String FullPath(TextView path) {
   if (IsFullPath(path)) return String(path);
   std::error_code none;
@@ -140,17 +142,17 @@ TextView ContainerOf(TextView path) {
   const TextView container = path.substr(0, item);
   const bool keepsItemsInFolders = FileExists(JoinPath(container, u".zgroup"));
   if (FileExists(path) && !keepsItemsInFolders) return path;
-  // From the root on, files of this system have no other "\\"; the file itself may have moved.
+  // In an absolute path, "\\" only separates items from their file, even if the file does not exist any more.
   return path.front() == u'/' || FileExists(container) ? container : path;
 }
 
-// What stands before the path in the name of data.
+// Returns the length of the prefix before the path in a data source name.
 static std::size_t PrefixOf(TextView name) {
   if (name.starts_with(u"/vsi")) {
     const std::size_t start = name.find(u'/', 1) + 1;
     return start > 0 && start < name.size() && name[start] == u'{' ? start + 1 : start;
   }
-  // Drivers, also with numbers, as in NETCDF:a.nc:rain and GTIFF_DIR:2:a.tif.
+  // Names of GDAL drivers, also with numbers, as in NETCDF:a.nc:rain and GTIFF_DIR:2:a.tif.
   const std::size_t end = name.find_first_not_of(u"ABCDEFGHIJKLMNOPQRSTUVWXYZ_0123456789");
   if (end > 0 && end < name.size() && name[end] == u':' && !name.substr(end).starts_with(u"://"))
     return end + 1 + PrefixOf(name.substr(end + 1));
@@ -158,8 +160,8 @@ static std::size_t PrefixOf(TextView name) {
   return colon == TextView::npos || colon > name.find(u'/') || name.substr(colon).starts_with(u"://") ? 0 : colon + 1;
 }
 
-// The first path in the name that fits: all of it, or what ends before one of its elements. Empty for none. It may be a
-// folder, like a product, only as a whole or before the name of an item.
+// Returns the first path in the name that fits: all of it, or the part before one of its separators. Empty if none
+// fits. A folder, like a product, fits only as the whole path or before the name of an item.
 template <class Fits>
 static TextView FindPath(TextView name, Fits fits) {
   const std::size_t open = name.find(u'"'), close = name.rfind(u'"');
@@ -211,7 +213,7 @@ HRESULT SaveFolderFromPowerFailure(TextView path) {
 }
 
 HRESULT ReadFile(TextView path, std::vector<char>& out) {
-  const Descriptor file(open(ToNative(path).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));  // a pipe is not waited for
+  const Descriptor file(open(ToNative(path).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));  // does not block on a pipe
   struct stat status {};
   if (file < 0 || fstat(file, &status) != 0) return ResultFromErrno(errno);
   if (!S_ISREG(status.st_mode)) return E_FAIL;
@@ -228,7 +230,7 @@ HRESULT ReadFile(TextView path, std::vector<char>& out) {
   return S_OK;
 }
 
-// Without a byte order mark, a text that begins with a plain character still tells its order.
+// Detects UTF-16 without a byte order mark, if the text begins with an ASCII character.
 static String TextOfBytes(std::string_view bytes) {
   const auto byte = [&](std::size_t i) { return i < bytes.size() ? static_cast<std::uint8_t>(bytes[i]) : 1u; };
   const bool isLittle = (byte(0) == 0xFF && byte(1) == 0xFE) || (byte(0) != 0 && byte(1) == 0);
@@ -303,7 +305,7 @@ HRESULT GetFileVersion(TextView path, String& out) {
   struct stat status {};
   if (stat(ToNative(path).c_str(), &status) != 0) return ResultFromErrno(errno);
   out.clear();
-  // The last time is the system's own, which nobody sets back.
+  // Includes the status change time (ctime), which users cannot set.
   for (const std::int64_t part :
        {status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec, status.st_ctim.tv_sec, status.st_ctim.tv_nsec})
     out += NumberToText(part) + u' ';
@@ -323,7 +325,7 @@ HRESULT DeleteFolder(TextView path) {
   if (!fs::is_directory(folder, error)) return error ? ResultFromErrno(error.value()) : E_INVALIDARG;
   for (const String& kept : {String(u"/"), String(FolderOf(DocumentsFolder())), TempFolder()})
     if (std::error_code none; fs::equivalent(folder, ToNative(kept), none)) return E_ACCESSDENIED;
-  // Others, who may be using it, find it whole or not at all.
+  // Renames the folder first, so that other processes see either all of it or nothing.
   const fs::path doomed = ToNative(GenerateFileName(FolderOf(path), u"deleted-", {}));
   fs::rename(folder, doomed, error);
   fs::remove_all(error ? folder : doomed, error);
@@ -361,7 +363,7 @@ String GenerateFileName(TextView folder, TextView prefix, TextView extension) {
 
 String GetUniqueName() {
   const String text = StringFromGUID(CreateGuid());
-  return text.substr(1, text.size() - 2);  // without the braces
+  return text.substr(1, text.size() - 2);  // removes the braces
 }
 
 String GetFormattedTime() {

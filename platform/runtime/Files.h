@@ -1,4 +1,4 @@
-// Files and folders. Whoever writes a file leaves the earlier one whole until the new one is complete.
+// Files and folders. Writing a file keeps the previous one intact until the new one is complete.
 #pragma once
 
 #include <memory>
@@ -8,37 +8,38 @@
 
 namespace tovi {
 
-std::string ToNative(TextView path);  // as the disk wants it: with "/", whatever separated before
+std::string ToNative(TextView path);  // as a file name of the system, with "/" as separator
 
-String FullPath(TextView path);  // from the root on; a relative path begins in the process's folder
+String FullPath(TextView path);  // an absolute path; a relative path starts in the working directory
 
-bool FileExists(TextView path);  // a file or a folder
-// The file that a path like "/data/scene.nc\\wind" leads into; any other path itself.
+bool FileExists(TextView path);  // true for a file or a folder
+// Returns the file of a path to an item in it, like "/data/scene.nc\\wind"; any other path unchanged.
 TextView ContainerOf(TextView path);
-// Where the name of data has the path of a file: "a.nc" in `NETCDF:"a.nc":wind`, "a.zip" in "/vsizip/a.zip/b.tif",
-// "a.gpkg" in "a.gpkg/points". The file is there, or its own name is given. Any other name is ContainerOf.
+// Returns the file path within a data source name: "a.nc" in `NETCDF:"a.nc":wind`, "a.zip" in "/vsizip/a.zip/b.tif",
+// "a.gpkg" in "a.gpkg/points". The file must exist, or be called `ownName` if that is given. Otherwise returns
+// ContainerOf(name).
 TextView FilePathIn(TextView name, TextView ownName = {});
-// The name of data with another path for its file: what `find` answers for the relative path in it, when that is there.
+// Replaces the relative file path within a data source name by what `find` returns for it, if that exists.
 String PlaceFile(TextView name, const std::function<String(const String&)>& find);
 bool IsFolder(TextView path);
-HRESULT MakeFolder(TextView path);                  // with its parents; an existing one is fine
-HRESULT SaveFolderFromPowerFailure(TextView path);  // with all that is in it
+HRESULT MakeFolder(TextView path);                  // creates its parents too; succeeds if it exists
+HRESULT SaveFolderFromPowerFailure(TextView path);  // flushes its file system to disk
 
 HRESULT ReadFile(TextView path, std::vector<char>& out);
 HRESULT ReadFile(TextView path, String& out);  // a text in UTF-8 or UTF-16
-// Written beside the target and moved into its place. After a failure, or when the process dies, the target is what it
-// was.
+// Writes a temporary file next to the target and renames it. After a failure, or if the process dies, the target is
+// unchanged.
 HRESULT WriteFile(TextView path, std::span<const char> bytes);
-bool IsSameContent(TextView file, TextView other);  // false when one cannot be read
-// The same for what comes in pieces.
+bool IsSameContent(TextView file, TextView other);  // false if one of them cannot be read
+// Like WriteFile, for content that is written in pieces.
 class NewFile : NotCopied {
  public:
   explicit NewFile(TextView target);
-  ~NewFile();  // without Deliver nothing has happened
+  ~NewFile();  // discards the file unless Deliver was called
 
   HRESULT Write(std::span<const char> bytes);
-  // The first failure, should there have been one. Thousands of files take long to outlast a power failure one by one:
-  // SaveFolderFromPowerFailure does it once for all.
+  // Moves the file to its place. Returns the first failure, if there was one. Flushing thousands of files to disk one
+  // by one is slow: pass false, and call SaveFolderFromPowerFailure once for all.
   HRESULT Deliver(bool outlastsPowerFailure = true);
 
  private:
@@ -46,24 +47,24 @@ class NewFile : NotCopied {
   std::unique_ptr<Parts> m_parts;
 };
 HRESULT CopyFile(TextView from, TextView to, bool failIfExists = false);
-HRESULT MoveFile(TextView from, TextView to);  // E_FILE_EXISTS when there is something already
+HRESULT MoveFile(TextView from, TextView to);  // E_FILE_EXISTS if the target exists
 HRESULT DeleteFile(TextView path);
-HRESULT GetTimeStamp(TextView path, double& date);  // of the last change, as a date in UTC
+HRESULT GetTimeStamp(TextView path, double& date);  // time of the last change, as a date in UTC
 HRESULT SetTimeStamp(TextView path, double date);
-// Another text whenever the file was changed or replaced, also by one of the same date.
+// Returns a text that changes whenever the file is modified or replaced, even if the modification date stays the same.
 HRESULT GetFileVersion(TextView path, String& out);
-// With all that is in it; links are removed and not followed. E_ACCESSDENIED for a root, the home and the temporary
-// folder.
+// Deletes a folder with its contents. Links are removed, not followed. E_ACCESSDENIED for the root, the home and the
+// temporary folder.
 HRESULT DeleteFolder(TextView path);
 
 String TempFolder();
-String DocumentsFolder();  // the user's; empty when there is no home
-String InstallFolder();    // that holds the layer
+String DocumentsFolder();  // the user's; empty if there is no home folder
+String InstallFolder();    // the folder of this library
 String GenerateFileName(TextView folder, TextView prefix, TextView extension);  // a path that does not exist yet
-String GetUniqueName();                                                         // never used before
-String GetFormattedTime();  // now in UTC, as 17 digits that names of files and tables can hold
+String GetUniqueName();                                                         // a random identifier
+String GetFormattedTime();  // now in UTC, as 17 digits, valid in names of files and tables
 
-// A file or folder below the temporary folder, which goes when the object goes. Paths elsewhere stay.
+// Deletes a file or folder in its destructor. Only works below the temporary folder; other paths are kept.
 class ScratchFileHelper : NotCopied {
  public:
   explicit ScratchFileHelper(TextView path) : m_path(path) {}

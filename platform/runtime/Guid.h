@@ -1,4 +1,4 @@
-// Identifiers of classes and interfaces.
+// Identifiers of classes and interfaces (UUIDs).
 #pragma once
 
 #include <cstddef>
@@ -19,7 +19,7 @@ struct GUID {
 };
 static_assert(sizeof(GUID) == 16);
 
-// Reads 32 hexadecimal digits, with or without "-" between and "{}" around; false for anything else.
+// Reads 32 hexadecimal digits, ignoring "-", "{" and "}"; false for anything else.
 template <class Char>
 constexpr bool ParseGuid(std::basic_string_view<Char> text, GUID& out) {
   std::uint8_t bytes[16] = {};
@@ -50,11 +50,11 @@ consteval GUID operator""_guid(const char* text, std::size_t length) {
   return guid;
 }
 
-// "{XXXXXXXX-XXXX-XXXX-XXXX-XXXXXXXXXXXX}", upper case, 38 characters.
+// Returns "{XXXXXXXX-XXXX-XXXX-XXXX-XXXXXXXXXXXX}", in upper case.
 std::u16string StringFromGUID(const GUID& guid);
 inline bool GUIDFromString(std::u16string_view text, GUID& out) { return ParseGuid(text, out); }
 
-// A new random identifier.
+// Returns a random identifier (UUID version 4).
 GUID CreateGuid();
 
 }  // namespace tovi

@@ -1,3 +1,3 @@
-// Threads may still read while the process ends, and would meet static objects that are gone. So this library registers
-// no destructors for them: the compiler does that with the function of this name, and finds this one instead.
+// Replaces the compiler's __cxa_atexit within this library, so that no static object is ever destroyed: threads may
+// still be reading while the process ends.
 extern "C" [[gnu::visibility("hidden")]] int __cxa_atexit(void (*)(void*), void*, void*) noexcept { return 0; }

@@ -13,7 +13,7 @@ void* FindLate(TextView library, const char* symbol, Symbols symbols) {
                               RTLD_NOW | (symbols == Symbols::Shared ? RTLD_GLOBAL : RTLD_LOCAL));
   void* const found = loaded ? dlsym(loaded, symbol) : nullptr;
   if (!found) {
-    const char* const reason = dlerror();  // NOLINT(concurrency-mt-unsafe): of this thread
+    const char* const reason = dlerror();  // NOLINT(concurrency-mt-unsafe): thread-local in glibc
     ChainError(E_FAIL, {}, {}, FromUtf8(reason ? reason : "A library is not whole."));
   }
   return found;

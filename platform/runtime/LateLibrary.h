@@ -1,15 +1,16 @@
-// Few functions need Python, OpenCV or networks, and loading these takes as long as many a command. So what stands on
-// them lies in shared objects of its own, beside the layer. Each is loaded for the first who asks for something in it,
-// and stays until the process ends.
+// Loads shared objects on demand. Few functions need Python, OpenCV or neural networks, and loading these takes as long
+// as a typical command. So the code that uses them is in separate shared objects, in the same folder as this library.
+// Each is loaded at first use and stays until the process ends.
 #pragma once
 
 #include "platform/runtime/Text.h"
 
 namespace tovi {
 
-enum class Symbols { Own, Shared };  // whether libraries that are loaded later see the library's symbols
+enum class Symbols { Own, Shared };  // whether libraries that are loaded later can use the library's symbols
 
-// Null, with the reason in the error chain, when the library cannot be loaded or has no such symbol.
+// Returns the address of a symbol. Null, with the reason in the error chain, if the library cannot be loaded or lacks
+// the symbol.
 void* FindLate(TextView library, const char* symbol, Symbols symbols = Symbols::Own);
 template <class T>
 T* FindLate(TextView library, const char* symbol, Symbols symbols = Symbols::Own) {

@@ -1,4 +1,4 @@
-// Lists that are made of others.
+// Creates lists from other lists.
 #pragma once
 
 #include <cstdint>
@@ -8,14 +8,14 @@
 
 namespace tovi {
 
-// What `make` gives for each item, in their order. It may be a member: ListOf(inputs, &Input::raster).
+// Returns the results of `make` for all items, in order. `make` may be a member: ListOf(inputs, &Input::raster).
 template <class Items, class Make>
 auto ListOf(const Items& items, const Make& make) {
   std::vector<std::decay_t<std::invoke_result_t<const Make&, decltype(*std::begin(items))>>> list;
   for (const auto& item : items) list.push_back(std::invoke(make, item));
   return list;
 }
-// What it gives for 0, 1, … up to before `count`.
+// Returns the results of `make` for 0, 1, …, count - 1.
 template <class Make>
 auto ListOf(std::int32_t count, const Make& make) {
   std::vector<std::decay_t<std::invoke_result_t<const Make&, std::int32_t>>> list;

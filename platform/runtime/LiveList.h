@@ -1,4 +1,4 @@
-// Named objects that are listed without being held.
+// A list of named objects that does not own them.
 #pragma once
 
 #include <list>
@@ -19,14 +19,14 @@ class LiveList {
     const std::lock_guard lock(m_mutex);
     m_places.emplace(object, m_entries.insert(m_entries.end(), {String(name), object}));
   }
-  // True when it was there. An object does this first of all when it dies.
+  // Returns whether the object was in the list. An object must call this at the start of its destructor.
   bool Remove(const T* object) {
     const std::lock_guard lock(m_mutex);
     const auto [first, end] = m_places.equal_range(object);
     for (auto place = first; place != end; ++place) m_entries.erase(place->second);
     return m_places.erase(object) > 0;
   }
-  // The newest of that name that still lives.
+  // Returns the newest living object with this name.
   ComPtr<T> Find(TextView name) {
     const std::lock_guard lock(m_mutex);
     for (auto entry = m_entries.rbegin(); entry != m_entries.rend(); ++entry) {
@@ -43,7 +43,7 @@ class LiveList {
   };
   std::mutex m_mutex;
   std::list<Entry> m_entries;
-  // Chains of a long series have many thousands of datasets, and none should search the list when it dies.
+  // Makes Remove fast: chains of a long series have many thousands of datasets.
   std::unordered_multimap<const T*, typename std::list<Entry>::iterator> m_places;
 };
 

@@ -5,7 +5,7 @@ namespace {
 
 using std::chrono::milliseconds;
 
-// Walks over a text of numbers and separators.
+// Parses a text of numbers and separators.
 class Scanner {
  public:
   explicit Scanner(TextView text) : m_rest(text) {}
@@ -15,7 +15,7 @@ class Scanner {
     m_rest.remove_prefix(1);
     return true;
   }
-  // Between `fewest` and `most` digits, and no more.
+  // Reads a number with `fewest` to `most` digits; false if there are fewer or more.
   bool Number(std::size_t fewest, std::size_t most, int& out) {
     std::size_t count = 0;
     int value = 0;
@@ -28,7 +28,7 @@ class Scanner {
     out = value;
     return true;
   }
-  // The digits after a decimal point, cut to milliseconds.
+  // Reads the digits after a decimal point, truncated to milliseconds.
   bool Milliseconds(int& out) {
     int value = 0;
     std::size_t count = 0;
@@ -44,7 +44,7 @@ class Scanner {
   TextView m_rest;
 };
 
-// "T12:30:15.5+01:00" or "T12" behind a date; nothing is midnight.
+// Reads "T12:30:15.5+01:00" or "T12" after a date; an empty text means midnight.
 bool ScanClock(Scanner& text, milliseconds& out) {
   out = {};
   if (text.IsAtEnd()) return true;
@@ -76,7 +76,7 @@ bool ReadNamedTime(TextView text, NamedTime& out) {
   int year = 0, month = 1, day = 1;
   NamedTime time{.span = NamedTime::Year};
   if (!scanner.Number(1, 4, year) || year < 1) return false;
-  if (scanner.IsAtEnd() && text.size() != 4) return false;  // a year alone has four digits, or any number would be one
+  if (scanner.IsAtEnd() && text.size() != 4) return false;  // a number with fewer digits is not a year
   if (!scanner.IsAtEnd()) {
     if (!scanner.Take(u"-/") || !scanner.Number(1, 2, month)) return false;
     time.span = NamedTime::Month;

@@ -1,4 +1,4 @@
-// Dates and times as texts name them, whatever calendar they belong to.
+// Parses dates and times in texts, in any calendar.
 #pragma once
 
 #include <chrono>
@@ -10,12 +10,12 @@ namespace tovi {
 struct NamedTime {
   int year = 1;
   unsigned month = 1, day = 1;
-  std::chrono::milliseconds clock = {};  // since midnight UTC; before or beyond the day for some time zones
-  enum Span { Moment, Day, Month, Year } span = Moment;  // what the text names: a day without a time is all of it
+  std::chrono::milliseconds clock = {};  // since midnight UTC; negative or above 24 hours for some time zones
+  enum Span { Moment, Day, Month, Year } span = Moment;  // precision; a date without a time is a whole day
 };
 
-// The forms that StringToTime reads. Whether the calendar has the day is for the caller to see.
+// Accepts the same formats as StringToTime. The caller checks whether the day exists in its calendar.
 bool ReadNamedTime(TextView text, NamedTime& out);
-String ToText(const NamedTime& time);  // "2020-01-31T12:30:15", with ".250" when there are milliseconds
+String ToText(const NamedTime& time);  // "2020-01-31T12:30:15", with ".250" if there are milliseconds
 
 }  // namespace tovi

@@ -1,4 +1,4 @@
-// Calls inside each other, for walks over objects that may hold themselves.
+// Guards for nested calls, and for recursion over objects that may contain themselves.
 #pragma once
 
 #include <algorithm>
@@ -8,7 +8,7 @@
 
 namespace tovi {
 
-// Counts them.
+// Counts the depth of nested calls.
 class Nesting : NotCopied {
  public:
   explicit Nesting(int& depth) noexcept : m_depth(++depth) {}
@@ -18,7 +18,7 @@ class Nesting : NotCopied {
   int& m_depth;
 };
 
-// Remembers what this thread opens or binds, each for the one before it. Each use has a type of key to itself.
+// Detects cycles in what this thread opens or binds recursively. Each use needs its own type of key.
 template <class Key>
 class Descent : NotCopied {
  public:

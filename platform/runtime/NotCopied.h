@@ -1,4 +1,4 @@
-// The base of guards and owners, which are neither copied nor moved.
+// Base of classes that can be neither copied nor moved.
 #pragma once
 
 namespace tovi {

@@ -1,24 +1,24 @@
-// Objects in streams: where the record of one ends, and streams that share what cannot persist.
+// Persisting objects: where an object's record ends, and streams that share objects that cannot be persisted.
 #pragma once
 
 #include "platform/runtime/Stream.h"
 
 namespace tovi {
 
-// Answered by objects that lead to much else, like templates. A document that holds one in several places has its
-// record once, and in the other places the way back to that.
+// Implemented by objects that refer to many others, like templates. If a document contains such an object several
+// times, it is written once, and the other places refer to its record.
 struct ISharedRecord : Interface<> {
   static constexpr GUID iid = "C1D9A7E4-2B60-4F85-8E3D-6A94B7C20F13"_guid;
 };
 
-// Bytes from here to the end of the record that is being loaded, or of the stream when an object is loaded without one.
-// By this a class tells whether an earlier build wrote its last fields.
+// Returns the bytes left in the record that is being loaded, or in the stream if an object is loaded without a record.
+// Classes use this to detect whether an earlier version wrote the record without their newest fields.
 std::uint64_t BytesLeftOfRecord(IStream* stream);
 
-// A stream that never leaves the process. What cannot persist, like pixels in memory, is held by the stream itself, and
-// loading gives the very same object.
+// Creates a stream that is used only within this process. Objects that cannot be persisted, like pixels in memory, are
+// kept by reference, and loading returns the same object.
 ComPtr<IStream> CreateSharingStream();
-// CloneThroughStream with such a stream: the copy shares what cannot persist.
+// Like CloneThroughStream, but the copy shares the objects that cannot be persisted.
 HRESULT CloneSharing(IUnknown* source, ComPtr<IUnknown>& out);
 
 }  // namespace tovi

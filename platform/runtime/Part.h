@@ -1,20 +1,21 @@
-// Objects with many interfaces are made of parts.
+// Composes objects with many interfaces from parts.
 #pragma once
 
 #include "platform/runtime/Unknown.h"
 
 namespace tovi {
 
-// A piece of an object that has interfaces and state of its own. It is a member of the object, which answers for it.
+// A part of an object, with its own interfaces and state. It is a member of the object, which handles its
+// QueryInterface and reference count.
 template <class... Interfaces>
 class Part : public Object<Interfaces...> {
  public:
   explicit Part(IUnknown* whole) noexcept { this->JoinAggregate(whole); }
-  // Its pointer for an interface that it offers at the moment, without a new reference; null for all others.
+  // Returns the pointer for an interface that the part currently supports, without adding a reference; null otherwise.
   void* Offer(const GUID& wanted) noexcept { return this->Find(wanted); }
 };
 
-// What the first of the parts offers that has the interface.
+// Returns the interface of the first part that supports it.
 template <class... Parts>
 void* FindInParts(const GUID& wanted, Parts&... parts) noexcept {
   void* found = nullptr;

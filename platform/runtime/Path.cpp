@@ -11,7 +11,7 @@ bool HasDrive(TextView path) {
   return letter >= u'A' && letter <= u'Z';
 }
 
-// A drive, a server, or nothing, and the separator behind it.
+// The drive or the server of a path, if any, and the separators after it.
 struct Root {
   TextView name;
   bool isAbsolute = false;
@@ -140,7 +140,7 @@ String RelativePath(TextView path, TextView folder) {
   std::vector<TextView> way;
   for (auto element = a; element != start.end(); ++element) {
     if (*element != u"..") way.push_back(u"..");
-    else if (way.empty()) return {};  // nobody knows what the folder's ".." leaves
+    else if (way.empty()) return {};  // the folder that ".." leaves is unknown
     else way.pop_back();
   }
   way.insert(way.end(), b, end.end());

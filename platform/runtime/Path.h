@@ -1,5 +1,5 @@
-// Paths as texts: nothing here looks at the disk. "/" and "\" both separate, and drives and servers are understood, so
-// that documents keep their sense wherever they were written.
+// Paths as texts, without access to the disk. Both "/" and "\" are separators, and drive letters and server names are
+// understood, so that documents from other systems can be read.
 #pragma once
 
 #include "platform/runtime/Text.h"
@@ -7,25 +7,25 @@
 namespace tovi {
 
 bool IsFullPath(TextView path);  // begins with "/", "\\" or a drive letter and ":"
-// One component of a path: what names that come from data must be before they become part of one.
+// Returns whether a name is a single path component. Check names that come from data before using them in a path.
 bool IsPlainName(TextView name);
 
-TextView FolderOf(TextView path);     // all before the last element, without its separator; a root stays
+TextView FolderOf(TextView path);     // everything before the last element, without the separator; a root is kept
 TextView FileOf(TextView path);       // the last element
 TextView BaseNameOf(TextView path);   // the last element without its extension
-TextView ExtensionOf(TextView path);  // without the point; a leading point begins no extension
+TextView ExtensionOf(TextView path);  // without the dot; a leading dot does not start an extension
 bool HasExtension(TextView path, TextView extension);
 String WithExtension(TextView path, TextView extension);
 String JoinPath(TextView folder, TextView name);
 
-// Without ".", "..", doubled and trailing separators, as far as the text tells.
+// Removes ".", "..", and doubled and trailing separators, without following links.
 String NormalizePath(TextView path);
-// A path or URL as others may see it: without the user before "@", the query of a URL, and the values of words like
-// "password" and "token".
+// Returns a path or URL without its secrets: the user before "@", the query of a URL, and the values after words like
+// "password=" and "token=".
 String GetSecurePath(TextView path);
 
-// The way from the folder to the path, like "../data/a.tif"; empty when the two have no common root. Letter case
-// counts.
+// Returns the relative path from the folder to the path, like "../data/a.tif"; empty if they have no common root.
+// Case-sensitive.
 String RelativePath(TextView path, TextView folder);
 
 }  // namespace tovi

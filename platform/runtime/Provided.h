@@ -1,5 +1,5 @@
-// Routines that a file calls though they belong further up: names lead to rasters, but come before them. The lower file
-// declares what it needs, and the higher one, which has it, provides it with a constant of its own.
+// Lets a file call a function that a higher-level file defines, without including that file. The lower-level file
+// declares the function, and the higher-level one provides it with a constant:
 //
 //   extern Provided<HRESULT(const String& path, ComPtr<IUnknown>& out)> openTableAt;         // Names.h
 //   const Provider tablesAt(openTableAt, [](const String& path, ComPtr<IUnknown>& out) {…});  // TableFile.cpp
@@ -13,7 +13,7 @@ namespace tovi {
 template <class Signature>
 class Provided;
 
-// Filled while the layer is loaded, and only called from then on.
+// Assigned while the layer is loaded, and not called before.
 template <class Result, class... Parameters>
 class Provided<Result(Parameters...)> {
  public:

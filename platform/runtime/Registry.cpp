@@ -10,7 +10,7 @@ namespace {
 struct Key {
   std::map<String, Key, StringLess> keys;
   std::map<String, String, StringLess> texts;
-  Describe describe = nullptr;  // what is not written yet
+  Describe describe = nullptr;  // returns the texts that are not stored yet
   const void* subject = nullptr;
 };
 
@@ -21,11 +21,11 @@ struct Tree {
 };
 
 Tree& TheTree() {
-  static Tree& tree = *new Tree;  // for good: taking it apart would only keep the process from its end
+  static Tree& tree = *new Tree;  // never destroyed, which would only delay the end of the process
   return tree;
 }
 
-// Takes the first name off a path.
+// Removes the first name from a path, and returns it.
 TextView NextName(TextView& path) {
   const std::size_t end = std::min(path.find(u'\\'), path.size());
   const TextView name = path.substr(0, end);
@@ -35,7 +35,7 @@ TextView NextName(TextView& path) {
 
 Key& MakeKey(Key& root, TextView path);
 
-// The key with all that it holds. Where memory runs out, the next one to look writes it again.
+// Returns the key after storing the texts that PutLater postponed. If memory runs out, the next call tries again.
 Key& Whole(Key& key) {
   const Describe describe = std::exchange(key.describe, nullptr);
   if (!describe) return key;

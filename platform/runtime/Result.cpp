@@ -5,7 +5,7 @@
 namespace tovi {
 namespace {
 
-// What the system says of files and has no name in Result.h.
+// File errors of the system whose codes are not in Result.h.
 struct SystemError {
   int number;
   HRESULT code;

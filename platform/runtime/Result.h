@@ -1,4 +1,4 @@
-// Result codes: a signed 32-bit integer, negative for a failure.
+// Result codes: signed 32-bit integers, negative for failures.
 #pragma once
 
 #include <cstdint>
@@ -16,7 +16,7 @@ constexpr bool Failed(HRESULT result) { return result < 0; }
 constexpr bool Succeeded(HRESULT result) { return result >= 0; }
 
 inline constexpr HRESULT S_OK = 0;
-inline constexpr HRESULT S_FALSE = 1;  // done, with nothing to give
+inline constexpr HRESULT S_FALSE = 1;  // succeeded, without a result
 inline constexpr HRESULT E_PENDING = ResultCode(0x8000000A);
 inline constexpr HRESULT E_ILLEGAL_METHOD_CALL = ResultCode(0x8000000E);
 inline constexpr HRESULT E_UNEXPECTED = ResultCode(0x8000FFFF);
@@ -52,13 +52,13 @@ inline constexpr HRESULT E_PYTHON = ResultCode(0x80041217);
 #include "platform/runtime/RasterCodes.inc"
 #undef RASTER_CODE
 
-// The message of a raster code, or the meaning of a general one; null for an unknown code.
+// Returns the message of a result code; null if it has none.
 const char16_t* RasterErrorMessage(HRESULT code) noexcept;
 
-// The code of a system error number (`errno`).
+// Converts a system error number (`errno`) to a result code.
 HRESULT ResultFromErrno(int error) noexcept;
 
-// Carries a result code through code that cannot return one.
+// Carries a result code through functions that cannot return one.
 class ResultError : public std::exception {
  public:
   explicit ResultError(HRESULT code) noexcept : m_code(code) {}
@@ -69,8 +69,8 @@ class ResultError : public std::exception {
   HRESULT m_code;
 };
 
-// Exceptions stop at an interface: runs `body` and turns what it throws into a result code. One that returns nothing
-// succeeds.
+// Runs `body` and converts exceptions to result codes, since exceptions must not cross interfaces. Returns S_OK if
+// `body` returns nothing.
 template <class Body>
 HRESULT Guard(Body&& body) noexcept {
   try {

@@ -1,4 +1,4 @@
-// Tells whoever runs the host of trouble that does not stop the work, and so reaches no caller as a failure.
+// Logs problems that do not stop the work, and thus reach no caller as a failure, for the operator of the host.
 #pragma once
 
 #include "platform/runtime/Text.h"
@@ -7,8 +7,8 @@ namespace tovi::ServerLogger {
 
 inline constexpr std::int32_t levelError = 2, levelDetail = 5;
 
-// Takes lines "level source code text", from any thread. Without a sink they go to standard error. Of messages above
-// the level none are made.
+// Receives lines "level source code text", from any thread. Without a sink, they go to standard error. Messages above
+// `mostLevel` are not even formatted.
 using Sink = void (*)(TextView line);
 void SetSink(Sink sink, std::int32_t mostLevel = levelError) noexcept;
 

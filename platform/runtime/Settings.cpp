@@ -7,7 +7,7 @@ struct Setting {
   String name;
   Variant value;
 };
-thread_local std::vector<Setting> settings;  // the innermost last
+thread_local std::vector<Setting> settings;  // innermost last
 
 class EnvironmentSettings final : public Object<IEnvironmentSettings> {
  public:

@@ -4,7 +4,8 @@
 
 namespace tovi {
 
-// How many letters were forgotten, added, replaced or swapped with their neighbour.
+// Returns the number of letters that were omitted, added, replaced or swapped with their neighbour (optimal string
+// alignment distance).
 static std::size_t MistakesBetween(TextView a, TextView b) {
   std::vector<std::size_t> beforeLast, last(b.size() + 1), row(b.size() + 1);
   std::iota(last.begin(), last.end(), 0);

@@ -1,11 +1,11 @@
-// Which name somebody may have meant who wrote another one.
+// Suggests a name for a misspelled one.
 #pragma once
 
 #include "platform/runtime/Text.h"
 
 namespace tovi {
 
-// The first of the most similar names, whatever the case of letters; empty when none is similar enough to be meant.
+// Returns the most similar name, ignoring letter case, and the first of several; empty if none is similar enough.
 String MostSimilar(TextView written, const std::vector<String>& names);
 
 }  // namespace tovi

@@ -77,8 +77,8 @@ std::uint64_t Position(IStream* stream) {
   return position;
 }
 
-// Counts records inside each other, so that neither a crafted stream nor an object that holds itself exhausts the
-// stack.
+// The depth of nested records. It is limited, so that neither a malicious stream nor an object that contains itself
+// overflows the stack.
 thread_local int recordDepth = 0;
 constexpr int deepestRecord = 1000;
 
@@ -87,8 +87,8 @@ HRESULT RefuseDepth() {
                     FormatString(u"Objects lie more than %d levels deep inside each other.", deepestRecord));
 }
 
-// The records of a stream that later ones may refer to, as long as the thread writes or reads the outermost of them.
-// Objects stay alive meanwhile, so no other one can have the address of one that was written.
+// The records of a stream that later records may refer to, kept while the thread writes or reads the outermost record.
+// Keeps the objects alive, so that no new object can get the address of one that was written.
 class SharedRecords : NotCopied {
  public:
   explicit SharedRecords(IStream* stream) : m_stream(stream), m_outer(innermost) {
@@ -119,10 +119,10 @@ class SharedRecords : NotCopied {
   std::map<std::uint64_t, ComPtr<IUnknown>> m_read;
 };
 
-// The class of a record that holds nothing but the distance back to that of the same object.
+// The class identifier of a record that only contains the distance back to the record of the same object.
 constexpr GUID referenceRecord = "7B0F2D1A-54C8-4E36-9A1B-C3E6D80F7295"_guid;
 
-// The innermost record that this thread loads.
+// The innermost record that this thread is loading.
 class OpenRecord : NotCopied {
  public:
   OpenRecord(IStream* from, std::uint64_t until) : stream(from), end(until), m_outer(std::exchange(innermost, this)) {}
@@ -136,7 +136,8 @@ class OpenRecord : NotCopied {
   const OpenRecord* const m_outer;
 };
 
-// A shared object's record has this stream's identifier for a class, and the object's place in the list for a length.
+// Stores a shared object as a record with this stream's identifier as the class, and the object's index in the list as
+// the length.
 class SharingStream final : public MemoryStream {
  public:
   static constexpr GUID iid = "3E7B1C52-9A44-4F1D-8C06-5D2F7A91B3E8"_guid;
@@ -197,7 +198,7 @@ HRESULT ReadArray(IStream* stream, VARTYPE kind, Variant& out) {
   std::uint32_t count = 0;
   RETURN_IF_FAILED(Read(stream, count));
   const std::size_t size = ElementSize(kind);
-  // The smallest record of an element: the kind of a value, the length of a text, the header of an object.
+  // The minimum size of an element's record: the type of a value, the length of a text, the header of an object.
   const std::size_t record = kind == VT_VARIANT ? 2 : kind == VT_BSTR ? 4 : kind == VT_UNKNOWN ? 20 : size;
   if (size == 0 || count > BytesLeft(stream) / record) return E_FAIL;
   Variant array = MakeArray(kind, count);
@@ -348,8 +349,8 @@ HRESULT SaveObject(IUnknown* object, IStream* stream, bool clearDirty) {
   return sharing ? sharing->Share(object, start) : result;
 }
 
-// The object whose record lies so far before `start`. It is read once more when nobody has kept it, as when the host
-// reads a document in parts.
+// Returns the object whose record is at a stored distance before `start`. Loads it again if it is not known, e.g.
+// because the host reads the document in parts.
 static HRESULT LoadReferred(IStream* stream, std::uint64_t start, ComPtr<IUnknown>& out) {
   std::uint64_t distance = 0;
   RETURN_IF_FAILED(Read(stream, distance));
@@ -384,7 +385,7 @@ HRESULT LoadObject(const GUID& iid, void** out, IStream* stream) {
   const OpenRecord record(stream, Position(stream) + length);
   const ComPtr<IPersistStream> object = Create<IPersistStream>(clsid);
   if (!object) {
-    BString name;  // of a class whose library is registered, but not loaded
+    BString name;  // known if the library of the class is registered, but not loaded
     ChainError({.code = REGDB_E_CLASSNOTREG,
                 .context = Succeeded(ProgIDFromCLSID(clsid, &name)) ? String(name.Text()) : StringFromGUID(clsid)});
     return E_FAIL;

@@ -1,5 +1,5 @@
-// Byte streams, and the records that persisted objects, values and texts make in them. Numbers are little-endian. Every
-// count is compared with what is left of the stream before memory is taken for it.
+// Byte streams, and the format in which objects, values and texts are persisted in them. Numbers are little-endian.
+// Each stored count is checked against the rest of the stream before memory is allocated for it.
 #pragma once
 
 #include "platform/runtime/Variant.h"
@@ -14,7 +14,7 @@ struct StreamStatus {
 
 struct ISequentialStream : Interface<> {
   static constexpr GUID iid = "0C733A30-2A1C-11CE-ADE5-00AA0044773D"_guid;
-  // At the end S_FALSE and a smaller count.
+  // Returns S_FALSE and a smaller count at the end of the stream.
   virtual HRESULT Read(void* data, std::uint32_t bytes, std::uint32_t* read) = 0;
   virtual HRESULT Write(const void* data, std::uint32_t bytes, std::uint32_t* written) = 0;
 };
@@ -32,14 +32,14 @@ struct IStream : Interface<ISequentialStream> {
   virtual HRESULT Clone(IStream** out) = 0;
 };
 
-// Grows as it is written.
+// Creates an empty stream in memory that grows when written to.
 ComPtr<IStream> CreateMemoryStream();
 
 HRESULT Rewind(IStream* stream);
-// Bytes from here to the end.
+// Returns the number of bytes from the current position to the end.
 std::uint64_t BytesLeft(IStream* stream);
 
-// All bytes or a failure; a failed read leaves the value untouched.
+// These transfer all bytes or fail; a failed read leaves the value unchanged.
 HRESULT WriteRaw(IStream* stream, const void* value, std::size_t bytes);
 HRESULT ReadRaw(IStream* stream, void* value, std::size_t bytes);
 template <class T>
@@ -68,7 +68,7 @@ struct IPersistStream : Interface<IPersist> {
   virtual HRESULT GetSizeMax(std::uint64_t*) { return E_NOTIMPL; }
 };
 
-// A byte stream that knows the version of the document it belongs to.
+// A byte stream that knows the version of its document.
 struct IObjectStream : Interface<IStream> {
   static constexpr GUID iid = "18A45BA7-1266-11D1-86AD-0000F8751720"_guid;
   virtual HRESULT Attach(IStream* stream) = 0;
@@ -76,10 +76,11 @@ struct IObjectStream : Interface<IStream> {
   virtual HRESULT put_DocumentVersion(std::int32_t version) = 0;
 };
 
-// Class identifier, length of the data, and the data that the object saves; null is a record too. An object without
-// IPersistStream answers E_NOINTERFACE, and nothing is written.
+// Writes the class identifier, the length of the data, and the data that the object saves. Null has a record too. If
+// the object has no IPersistStream, writes nothing and returns E_NOINTERFACE.
 HRESULT SaveObject(IUnknown* object, IStream* stream, bool clearDirty = false);
-// Makes the object anew and stands behind its record, however much of it the object read. Only known classes are made.
+// Creates an object from its record, and moves to the end of the record, even if the object did not read all of it.
+// Only registered classes are created.
 HRESULT LoadObject(const GUID& iid, void** out, IStream* stream);
 template <class T>
 HRESULT LoadObject(ComPtr<T>& out, IStream* stream) {
@@ -89,19 +90,19 @@ HRESULT LoadObject(ComPtr<T>& out, IStream* stream) {
   return result;
 }
 
-// A new object loaded from what `source` saves.
+// Copies an object by saving and loading it.
 HRESULT CloneThroughStream(IUnknown* source, ComPtr<IUnknown>& out);
 
-// IClone for classes that persist: copies, content and comparison by what the objects save.
+// Implement IClone for classes that persist. Objects are copied and compared by the data that they save.
 HRESULT CloneByStream(Unknown& object, IClone** out);
-HRESULT AssignByStream(Unknown& object, IClone* source);  // E_FAIL and unchanged for another class
+HRESULT AssignByStream(Unknown& object, IClone* source);  // E_FAIL if the class differs, leaving the object unchanged
 HRESULT IsEqualByStream(Unknown& object, IClone* other, VARIANT_BOOL* out);
 
-// The version of the document that a stream belongs to: the newest when it states none.
+// Returns the version of the document that a stream belongs to; the newest if the stream has none.
 inline constexpr std::int32_t newestDocumentVersion = 370;
 std::int32_t GetDocumentVersion(IStream* stream);
-// The version that a class writes into a document: the table's entry, its last one for newer documents; below 1 the
-// class cannot be stored there.
+// Returns the version in which a class is stored in a document: the table's entry for the document version, or its last
+// entry for newer documents. Below 1, the class cannot be stored in that document.
 std::int16_t GetClassVersion(std::int32_t documentVersion, std::span<const std::int16_t> table);
 
 }  // namespace tovi

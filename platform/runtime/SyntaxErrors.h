@@ -1,12 +1,12 @@
-// Formulas that people write, and messages that show where one is wrong.
+// For formulas typed by users: error messages that show the position, and typographic signs.
 #pragma once
 
 #include "platform/runtime/Text.h"
 
 namespace tovi {
 
-// "A number is missing, at character 5: * 3", with what stands from there on. `what` is a sentence without its full
-// stop.
+// Returns an error message with the position and the rest of the text:
+// "A number is missing, at character 5: * 3". `what` is a sentence without its full stop.
 inline String PointAt(TextView text, std::size_t at, TextView what) {
   if (at >= text.size()) return FormatString(u"%s at the end.", what);
   constexpr std::size_t mostShown = 60;
@@ -15,7 +15,8 @@ inline String PointAt(TextView text, std::size_t at, TextView what) {
                       rest.size() > mostShown ? u"…" : u"");
 }
 
-// A formula with the signs of a keyboard in place of those that books and office programs print, each at its place.
+// Replaces the minus, multiplication and division signs and the non-breaking spaces of books and office programs by
+// those of a keyboard. The length stays the same.
 inline String WithPlainSigns(String formula) {
   for (char16_t& c : formula) {
     if (c == u'\u2212' || c == u'\u2013') c = u'-';

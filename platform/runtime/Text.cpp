@@ -284,7 +284,7 @@ struct Directive {
   char16_t conversion = 0;
 };
 
-// Reads the directive behind a '%' at `at` and moves behind it.
+// Reads the directive after a '%' and moves `at` behind it.
 Directive ReadDirective(TextView format, std::size_t& at) {
   Directive directive;
   const auto next = [&] { return at < format.size() ? format[at] : char16_t{0}; };

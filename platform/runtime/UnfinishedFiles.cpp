@@ -5,7 +5,7 @@
 namespace tovi {
 namespace {
 
-// Never destroyed: other threads may still write while the process ends.
+// Never destroyed, because other threads may still write while the process ends.
 struct Known {
   std::recursive_mutex mutex;
   std::list<std::function<void()>> discards;
@@ -30,7 +30,7 @@ UnfinishedFiles::~UnfinishedFiles() {
 }
 
 void UnfinishedFiles::DiscardAll() {
-  Move().release();  // for ever
+  Move().release();  // stays locked until the process ends
   for (const std::function<void()>& discard : All().discards) discard();
 }
 

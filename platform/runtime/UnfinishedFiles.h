@@ -1,5 +1,5 @@
-// Files that are made beside their place and not yet delivered. A process that is told to end while a library is busy
-// removes them all at once.
+// Temporary files that are not yet moved to their final place. A process that must end while a library is busy deletes
+// them all at once.
 #pragma once
 
 #include <functional>
@@ -13,12 +13,13 @@ namespace tovi {
 class UnfinishedFiles : NotCopied {
  public:
   explicit UnfinishedFiles(std::function<void()> discard);
-  ~UnfinishedFiles();  // they are delivered, or removed by their owner
+  ~UnfinishedFiles();  // destroy this after the files were moved or deleted
 
-  // Held while files take their places, so that they do so either all or not at all.
+  // Hold this lock while moving files, so that either all of them or none get their final names.
   using Moving = std::unique_lock<std::recursive_mutex>;
   static Moving Move();
-  // The last that a process does: from now on no file takes its place, and whoever tries waits for the end.
+  // Call this last before the process ends: it deletes the files, and from then on blocks every thread that tries to
+  // move one.
   static void DiscardAll();
 
  private:

@@ -7,8 +7,8 @@ namespace {
 
 std::atomic<std::int32_t> liveCount{0};
 
-// The small object behind an interface that is made anew on each request. It counts for itself, holds its owner, and
-// answers the owner's interfaces.
+// A tear-off: a small object that implements an interface and is created on each request. It has its own reference
+// count, keeps its owner alive, and forwards QueryInterface to it.
 template <class I>
 class TearOff : public I {
  public:

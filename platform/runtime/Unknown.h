@@ -1,5 +1,5 @@
-// The object model: interfaces are structs of pure virtual functions, objects count their references and answer the
-// interfaces that their class lists.
+// The object model: interfaces are structs of pure virtual functions. Objects count their references, and
+// QueryInterface returns the interfaces that their class lists.
 #pragma once
 
 #include <atomic>
@@ -21,7 +21,7 @@ struct IUnknown {
   ~IUnknown() = default;
 };
 
-// Every interface derives from Interface<Parent>; whoever answers it answers its parents too.
+// Every interface derives from Interface<Parent>. An object that supports an interface also supports its parents.
 template <class Parent = IUnknown>
 struct Interface : Parent {
   using Base = Parent;
@@ -30,7 +30,7 @@ struct Interface : Parent {
   ~Interface() = default;
 };
 
-// Owns one reference.
+// Owns one reference to an object.
 template <class T>
 class ComPtr {
  public:
@@ -52,7 +52,7 @@ class ComPtr {
     return *this;
   }
 
-  // Takes over a reference that the caller owns.
+  // Takes ownership of the caller's reference.
   static ComPtr Attach(T* object) noexcept {
     ComPtr pointer;
     pointer.m_object = object;
@@ -65,13 +65,13 @@ class ComPtr {
   T& operator*() const noexcept { return *m_object; }
   operator T*() const noexcept { return m_object; }
 
-  // Lets go of the object and gives the address to fill.
+  // Releases the object and returns the address to fill.
   T** operator&() noexcept {
     *this = nullptr;
     return &m_object;
   }
 
-  // The object as another interface; empty when it does not answer it.
+  // Returns the object as another interface; null if it does not support it.
   template <class U>
   ComPtr<U> Query() const noexcept;
 
@@ -79,7 +79,7 @@ class ComPtr {
   T* m_object = nullptr;
 };
 
-// The object as interface U; empty for null and when the object does not answer it.
+// Returns the object as interface U; null if the object is null or does not support it.
 template <class U, class T>
 ComPtr<U> Query(T* object) noexcept {
   void* answer = nullptr;
@@ -92,8 +92,7 @@ ComPtr<U> ComPtr<T>::Query() const noexcept {
   return tovi::Query<U>(m_object);
 }
 
-// Hands an object out through an out-pointer, with a reference of its own. Null objects are fine, null out-pointers
-// not.
+// Returns an object through an out-pointer, with a new reference. The object may be null, the out-pointer may not.
 template <class T>
 HRESULT HandOut(T* object, std::type_identity_t<T>** out) noexcept {
   if (!out) return E_POINTER;
@@ -106,7 +105,7 @@ HRESULT HandOut(const ComPtr<T>& object, U** out) noexcept {
   return HandOut(static_cast<U*>(object.Get()), out);
 }
 
-// Hands out a plain value, or a null pointer for no object, and returns `result`, which may say more than S_OK.
+// Returns a plain value or null through an out-pointer. `result` may be more specific than S_OK.
 template <class T>
 HRESULT Answer(std::type_identity_t<T> value, T* out, HRESULT result = S_OK) noexcept {
   if (!out) return E_POINTER;
@@ -114,14 +113,14 @@ HRESULT Answer(std::type_identity_t<T> value, T* out, HRESULT result = S_OK) noe
   return result;
 }
 
-// What a plain put_ does: the member takes the value.
+// Implements a simple put_ method: assigns the value to the member.
 template <class T, class Value = T>
 HRESULT Keep(T& member, const Value& value) {
   member = value;
   return S_OK;
 }
 
-// Guard for what hands out an object or a text: null, unless `work` fills it.
+// Guard for methods that return an object or a text: sets it to null unless `work` fills it.
 template <class T, class Work>
 HRESULT GuardOut(T** out, const Work& work) {
   if (!out) return E_POINTER;
@@ -129,38 +128,38 @@ HRESULT GuardOut(T** out, const Work& work) {
   return Guard(work);
 }
 
-// Two pointers are one object when their IUnknown pointers are equal.
+// Returns whether two pointers refer to the same object, by comparing their IUnknown pointers.
 template <class T, class U>
 bool IsSameObject(T* a, U* b) noexcept {
   return Query<IUnknown>(a).Get() == Query<IUnknown>(b).Get();
 }
 
-// The base of every object: reference count, interface lookup, aggregation, identity.
+// Base of all objects: reference count, interface lookup, aggregation, identity.
 class Unknown : NotCopied {
  public:
   virtual ~Unknown();
 
-  // The object's own unknown. It counts the object itself, also while an outer object answers for it.
+  // The object's own IUnknown. It counts references to the object itself, even if the object is aggregated.
   IUnknown* Identity() noexcept { return &m_self; }
-  // A new reference unless the last one is gone already; for lists that hold objects without counting.
+  // Adds a reference unless the last one was released. For lists that do not own their objects.
   bool AddRefIfAlive() noexcept;
-  // Makes the object a part of `outer`, which holds Identity() and answers all other interfaces' IUnknown calls.
+  // Aggregates the object into `outer`, which owns Identity() and handles the IUnknown calls of all other interfaces.
   void JoinAggregate(IUnknown* outer) noexcept { m_controlling = outer; }
 
-  // Writes the class identifier; a class without one writes nothing.
+  // Returns the class identifier; leaves `out` unchanged if the class has none.
   virtual HRESULT GetClassID(GUID* out);
-  // Source and help file of error information; a class with a source answers ISupportErrorInfo.
+  // Source and help file for error information. A class with a source supports ISupportErrorInfo.
   virtual const char16_t* ErrorSource() const noexcept { return nullptr; }
   virtual const char16_t* ErrorHelpFile() const noexcept { return nullptr; }
 
-  // Objects alive in the process, of the layer and of all libraries.
+  // Returns the number of living objects in the process, including those of all libraries.
   static std::int32_t LiveCount() noexcept;
   static void CountServerLock(bool lock) noexcept;
 
  protected:
   Unknown() noexcept;
   IUnknown* Controlling() const noexcept { return m_controlling; }
-  // The object's pointer for an interface, without a new reference; null when the class does not list it.
+  // Returns the object's pointer for an interface, without adding a reference; null if the class does not list it.
   virtual void* Find(const GUID& iid) noexcept = 0;
 
  private:
@@ -193,7 +192,7 @@ void* FindAmong(T* object, const GUID& iid) noexcept {
 
 }  // namespace detail
 
-// An object that answers the listed interfaces, compared in this order.
+// An object with the listed interfaces, which are searched in this order.
 template <class... Interfaces>
 class Object : public Unknown, public Interfaces... {
  public:
@@ -207,7 +206,7 @@ class Object : public Unknown, public Interfaces... {
   void* Find(const GUID& wanted) noexcept override { return detail::FindAmong<Interfaces...>(this, wanted); }
 };
 
-// An object class with more interfaces than its base class; the new ones are compared first.
+// Adds interfaces to an object class; they are searched first.
 template <class Parent, class... More>
 class Extended : public Parent, public More... {
  public:
@@ -225,7 +224,7 @@ class Extended : public Parent, public More... {
   }
 };
 
-// A new object, held by the reference that it was born with.
+// Creates an object and takes ownership of its initial reference.
 template <class T, class... Arguments>
 ComPtr<T> Make(Arguments&&... arguments) {
   return ComPtr<T>::Attach(new T(std::forward<Arguments>(arguments)...));
@@ -247,7 +246,7 @@ struct IClone : Interface<> {
   virtual HRESULT Clone(IClone** out) = 0;
   virtual HRESULT Assign(IClone* source) = 0;
   virtual HRESULT IsEqual(IClone* other, std::int16_t* out) = 0;
-  // Whether both are one object; S_FALSE when they are not.
+  // Returns whether both are the same object; S_FALSE if not.
   virtual HRESULT IsIdentical(IClone* other, std::int16_t* out) {
     if (!out || !other) return E_POINTER;
     const bool same = IsSameObject(this, other);
@@ -256,7 +255,7 @@ struct IClone : Interface<> {
   }
 };
 
-// What a Clone does by Assign. The arguments make the new object.
+// Implements Clone by Assign. The arguments are passed to the constructor of the copy.
 template <class T, class... Arguments>
 HRESULT CloneByAssign(T& source, IClone** out, const Arguments&... arguments) {
   return GuardOut(out, [&]() -> HRESULT {
@@ -266,7 +265,7 @@ HRESULT CloneByAssign(T& source, IClone** out, const Arguments&... arguments) {
   });
 }
 
-// A copy of `source` as interface T: null for null, E_NOINTERFACE when it cannot be cloned.
+// Copies `source` and returns interface T: null if `source` is null, E_NOINTERFACE if it cannot be cloned.
 template <class T, class S>
 HRESULT CloneAs(S* source, T** out) {
   *out = nullptr;

@@ -12,7 +12,7 @@ namespace tovi {
 
 constexpr std::int64_t unlimited = std::numeric_limits<std::int64_t>::max();
 
-// Groups without a limit say "max" or a number that no machine reaches.
+// Groups without a limit contain "max" or a huge number.
 static std::int64_t LimitIn(const std::filesystem::path& file) {
   std::int64_t bytes = 0;
   return std::ifstream(file) >> bytes && bytes > 0 ? bytes : unlimited;
@@ -27,7 +27,7 @@ static std::int64_t MemoryOfMachine() {
 
 std::int64_t MemoryOfGroups(const std::filesystem::path& mounted, std::string_view own) {
   std::int64_t least = unlimited;
-  while (!own.empty()) {  // lines like "4:memory:/a/b", or "0::/a/b" in the second version
+  while (!own.empty()) {  // lines like "4:memory:/a/b", or "0::/a/b" in cgroups v2
     const std::string_view line = own.substr(0, own.find('\n'));
     own.remove_prefix(std::min(line.size() + 1, own.size()));
     const std::size_t kinds = line.find(':') + 1, path = line.find(':', kinds) + 1;
@@ -36,7 +36,7 @@ std::int64_t MemoryOfGroups(const std::filesystem::path& mounted, std::string_vi
     if (!kind.empty() && kind != "memory") continue;
     const std::filesystem::path root = kind.empty() ? mounted : mounted / kind;
     const char* const limit = kind.empty() ? "memory.max" : "memory.limit_in_bytes";
-    // A container may show its own group as the root, and yet name it as the machine does.
+    // A container may see its own group as the root, although /proc/self/cgroup contains the full path on the host.
     std::filesystem::path group = std::filesystem::path(line.substr(path)).relative_path();
     for (; !group.empty(); group = group.parent_path()) least = std::min(least, LimitIn(root / group / limit));
     least = std::min(least, LimitIn(root / limit));

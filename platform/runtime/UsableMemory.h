@@ -1,4 +1,4 @@
-// How much memory the process may use, for all who would otherwise take as much as a large machine has.
+// How much memory the process may use. Without this, caches would be sized for the whole machine.
 #pragma once
 
 #include <algorithm>
@@ -8,16 +8,16 @@
 
 namespace tovi {
 
-// What the machine has, or less where a container or `ulimit` allows less.
+// Returns the machine's memory, or less if a container or `ulimit` allows less.
 std::int64_t UsableMemory();
-// What one of several caches or budgets may take: so many bytes, on a small machine a quarter of all.
+// Returns the size for one of several caches or budgets: this many bytes, but at most a quarter of the usable memory.
 template <class Number>
 Number MemoryUpTo(Number bytes) {
   return static_cast<Number>(std::min(static_cast<std::int64_t>(bytes), UsableMemory() / 4));
 }
 
-// The least that the control groups of a process allow, its own and those around it. `mounted` is the folder where the
-// system shows them, `own` what /proc/self/cgroup says.
+// Returns the lowest memory limit of the process's control groups and their parents. `mounted` is the folder where
+// cgroups are mounted, `own` the content of /proc/self/cgroup.
 std::int64_t MemoryOfGroups(const std::filesystem::path& mounted, std::string_view own);
 
 }  // namespace tovi

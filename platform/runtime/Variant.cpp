@@ -7,7 +7,7 @@
 namespace tovi {
 static bool IsArray(const VARIANT& value) { return value.vt & VT_ARRAY; }
 
-// Calls `use` with the number that a value of a numeric kind holds; false for other kinds.
+// Calls `use` with the number in a value; returns false if its type is not numeric.
 template <class Use>
 static bool VisitNumber(const VARIANT& value, Use&& use) {
   switch (value.vt) {
@@ -29,7 +29,7 @@ static bool VisitNumber(const VARIANT& value, Use&& use) {
   }
 }
 
-// The nearest integer of type T, halves to even.
+// Returns the nearest integer of type T; halves are rounded to even.
 template <class T, class N>
 static HRESULT ToInteger(N number, T& out) {
   if constexpr (std::is_floating_point_v<N>) {
@@ -89,7 +89,7 @@ static HRESULT ToText(const VARIANT& from, String& out) {
   return number && !out.empty() ? S_OK : DISP_E_TYPEMISMATCH;
 }
 
-// A whole number in digits. Through a real number, those above 2^53 would change.
+// Parses an integer. A conversion through double would change numbers above 2^53.
 template <class T>
 static bool ParseWhole(TextView text, T& out) {
   char digits[24];
@@ -372,7 +372,7 @@ Variant ArrayElement(const VARIANT& array, std::size_t index) {
 
 constexpr std::int64_t dayZero = -25569;  // 1899-12-30 in days of std::chrono
 
-// Days since day zero and seconds since midnight, to the nearest second.
+// Returns days since 1899-12-30, and seconds since midnight, rounded.
 static void SplitDate(double date, std::int64_t& day, std::int64_t& second) {
   const double whole = std::trunc(date);
   day = static_cast<std::int64_t>(whole);
@@ -440,7 +440,7 @@ bool ParseDate(TextView text, double& out) noexcept {
   if ((!hasPoints && !skip(u"-/")) || !number(2, month) || !skip(hasPoints ? u"." : u"-/")) return false;
   if (!number(hasPoints ? 4 : 2, day)) return false;
   if (hasPoints && day > 31) std::swap(day, year);
-  if (hasPoints && year < 1000) return false;  // "1.2.3" counts chapters
+  if (hasPoints && year < 1000) return false;  // "1.2.3" is a chapter number
   const std::chrono::year_month_day civil{std::chrono::year(year), std::chrono::month(static_cast<unsigned>(month)),
                                           std::chrono::day(static_cast<unsigned>(day))};
   if (!civil.ok()) return false;

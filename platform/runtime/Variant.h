@@ -1,4 +1,4 @@
-// VARIANT: a value of any kind, as arguments, properties and fields hold it. Variant owns one.
+// VARIANT: a value of any type, as in arguments, properties and fields. The class Variant owns its value.
 #pragma once
 
 #include "platform/runtime/Text.h"
@@ -62,9 +62,9 @@ struct VARIANT {
 static_assert(sizeof(VARIANT) == 24);
 
 HRESULT VariantClear(VARIANT* value) noexcept;
-HRESULT VariantCopy(VARIANT* to, const VARIANT& from) noexcept;  // deep for texts and arrays, a reference to objects
-// Converts to another kind; `to` may be `from` and keeps its value on failure. Texts hold numbers with a point and ISO
-// dates, whatever the machine's locale.
+HRESULT VariantCopy(VARIANT* to, const VARIANT& from) noexcept;  // copies texts and arrays, but shares objects
+// Converts to another type. `to` may be `from`, and is unchanged after a failure. In texts, numbers have a decimal
+// point and dates are in ISO format, whatever the locale.
 HRESULT VariantChangeType(VARIANT* to, const VARIANT& from, VARTYPE kind) noexcept;
 
 class Variant : public VARIANT {
@@ -94,7 +94,7 @@ class Variant : public VARIANT {
     fltVal = value;
   }
   template <class T>
-  requires std::is_same_v<T, bool>  // no pointer becomes a boolean
+  requires std::is_same_v<T, bool>  // prevents conversions from pointers
   Variant(T value)
   noexcept {
     vt = VT_BOOL;
@@ -121,7 +121,7 @@ class Variant : public VARIANT {
     value.vt = VT_DATE;
     return value;
   }
-  // Frees the value and gives the address to fill.
+  // Frees the value and returns the address to fill.
   VARIANT* operator&() noexcept {
     VariantClear(this);
     return this;
@@ -130,14 +130,14 @@ class Variant : public VARIANT {
 
   HRESULT ChangeType(VARTYPE kind) noexcept { return VariantChangeType(this, *this, kind); }
 
-  friend bool operator==(const Variant& a, const Variant& b) noexcept;  // as IsEqual, with regard to case
+  friend bool operator==(const Variant& a, const Variant& b) noexcept;  // like IsEqual, case-sensitive
 };
 
 inline bool IsEmpty(const VARIANT& value) noexcept { return value.vt == VT_EMPTY; }
-bool IsNumeric(const VARIANT& value) noexcept;  // numbers and booleans; no texts, dates or null
-bool IsInteger(const VARIANT& value) noexcept;  // numbers without fraction; no booleans
+bool IsNumeric(const VARIANT& value) noexcept;  // true for numbers and booleans, not for texts and dates
+bool IsInteger(const VARIANT& value) noexcept;  // true for integers, not for booleans
 
-// The value converted to T (bool, integers, double, String), or false and `out` untouched.
+// Converts the value to T (bool, integers, double, String). Returns false, leaving `out` unchanged, if that fails.
 template <class T>
 bool To(const VARIANT& value, T& out);
 template <class T>
@@ -146,12 +146,12 @@ T To(const VARIANT& value) {
   To(value, out);
   return out;
 }
-// The object that a value holds as interface T; empty for all other kinds.
+// Returns the object in a value as interface T; null for other types.
 template <class T>
 ComPtr<T> ObjectOf(const VARIANT& value) noexcept {
   return value.vt == VT_UNKNOWN ? Query<T>(value.punkVal) : ComPtr<T>();
 }
-// Numbers by value, texts exactly, objects by identity.
+// Compares numbers by value, texts exactly, and objects by identity.
 bool IsEqual(const VARIANT& a, const VARIANT& b, bool ignoreCase = false) noexcept;
 
 // ---- arrays
@@ -163,21 +163,22 @@ struct SAFEARRAYBOUND {
 
 struct SAFEARRAY {
   VARTYPE kind;
-  bool owned;  // false: the memory is somebody else's
+  bool owned;  // false if the memory belongs to somebody else
   std::vector<SAFEARRAYBOUND> bounds;
   void* data;
 
   std::size_t Count() const noexcept;
 };
 
-std::size_t ElementSize(VARTYPE kind) noexcept;  // 0 for a kind that arrays do not hold
-SAFEARRAY* SafeArrayCreate(VARTYPE kind, std::span<const SAFEARRAYBOUND> bounds) noexcept;  // zeroed
+std::size_t ElementSize(VARTYPE kind) noexcept;  // 0 if arrays cannot contain the type
+SAFEARRAY* SafeArrayCreate(VARTYPE kind, std::span<const SAFEARRAYBOUND> bounds) noexcept;  // all zero
 SAFEARRAY* SafeArrayCreateVector(VARTYPE kind, std::int32_t lower, std::size_t count) noexcept;
 SAFEARRAY* SafeArrayBorrow(VARTYPE kind, std::size_t count, void* data) noexcept;
 SAFEARRAY* SafeArrayCopy(const SAFEARRAY* array) noexcept;
 void SafeArrayDestroy(SAFEARRAY* array) noexcept;
 
-// What a getter answers, in an owner where there is something to own. Empty or 0 without an object, and where it fails.
+// Returns the result of a getter, and takes ownership of objects, texts and variants. Empty or 0 if the object is null
+// or the getter fails.
 template <class I, class T>
 auto Ask(std::type_identity_t<I>* object, HRESULT (I::*get)(T* out)) {
   using Object = std::conditional_t<std::is_pointer_v<T>, ComPtr<std::remove_pointer_t<T>>, T>;
@@ -187,8 +188,8 @@ auto Ask(std::type_identity_t<I>* object, HRESULT (I::*get)(T* out)) {
   return answer;
 }
 
-// A value that owns a new array of `count` zeroed elements, and the elements of an array value (empty when it holds
-// elements of another kind).
+// MakeArray returns a value with a new array of `count` zero elements. ArrayElements returns the elements of an array;
+// none if they have another type.
 Variant MakeArray(VARTYPE kind, std::size_t count);
 Variant MakeArray(std::span<const double> values);
 template <class T>
@@ -196,12 +197,12 @@ std::span<T> ArrayElements(const VARIANT& value, VARTYPE kind) noexcept {
   if (!(value.vt & VT_ARRAY) || !value.parray || value.parray->kind != kind) return {};
   return {static_cast<T*>(value.parray->data), value.parray->Count()};
 }
-// One number, or those of an array; nothing else gives any.
+// Returns a number, or the numbers in an array; none for other values.
 std::vector<double> PlainNumbers(const VARIANT& value);
-// Element i as a value of its own; empty outside the array.
+// Returns a copy of an element; empty outside the array.
 Variant ArrayElement(const VARIANT& array, std::size_t index);
 
-// ---- dates: days since 1899-12-30; before day 0 the fraction still runs forward from midnight
+// ---- dates: days since 1899-12-30. In negative dates, the fraction still counts forward from midnight: -1.25 is 6:00.
 
 struct DateFields {
   int year, month, dayOfWeek, day, hour, minute, second;
@@ -209,7 +210,7 @@ struct DateFields {
 inline constexpr double earliestDate = -657435.0, latestDate = 2958466.0;  // both excluded: years 100 to 9999
 bool DateToFields(double date, DateFields& out) noexcept;
 double FieldsToDate(const DateFields& fields) noexcept;
-String DateToText(double date);  // "2024-01-01", and at any time but midnight a blank and "12:00:00"
+String DateToText(double date);  // "2024-01-01", followed by " 12:00:00" unless it is midnight
 bool ParseDate(TextView text, double& out) noexcept;
 double NowUtc() noexcept;
 inline double DateFromMilliseconds(double sinceUnixEpoch) { return 25569 + sinceUnixEpoch / 86400000; }

@@ -8,7 +8,7 @@
 namespace tovi {
 namespace {
 
-// Whether the second orbit is the first one at other times.
+// Returns whether the second orbit is a copy of the first one with other times.
 bool IsSameOrbitShifted(const SARGeometry& a, const SARGeometry& b, double shift) {
   constexpr double samePlace = 1e-3, sameTime = 1e-5;  // metres and seconds
   const double last = b.Image().rows * b.Image().lineInterval;
@@ -22,7 +22,7 @@ bool IsSameOrbitShifted(const SARGeometry& a, const SARGeometry& b, double shift
   return true;
 }
 
-// Where the lines of sight of an image meet the terrain.
+// Sensor model of a radar image, with which FindGround intersects the lines of sight with the terrain.
 class ImageModel final : public SensorModel {
  public:
   explicit ImageModel(const SARGeometry& geometry) : m_geometry(geometry) {}
@@ -38,7 +38,6 @@ class ImageModel final : public SensorModel {
   const SARGeometry& m_geometry;
 };
 
-// Turns complex samples back by a phase for each. Where that is not known they become invalid.
 template <class T>
 void TurnBack(PixelBlock& block, std::int64_t first, std::span<const double> phases) {
   for (std::int32_t band = 0; band < block.Bands(); ++band) {
@@ -88,7 +87,8 @@ double InterferogramDelays::At(const SARGeometry::Sight& sight, double height) c
   return m_secondary.SightOf(ground).range - sight.range;
 }
 
-// Delays change so smoothly along a row that a cubic through exact ones, 256 columns apart, is as good as they are.
+// Interpolates with a cubic through exact values, 256 columns apart. This is as good as computing each value, because
+// they change smoothly along a row.
 void InterferogramDelays::AtSeaLevel(std::int64_t column, std::int64_t row, std::span<double> out) const {
   constexpr double step = 256;
   double first = noCoordinate;
@@ -132,7 +132,7 @@ HRESULT InterferogramTerrainPhaseGenOperator::ProcessBlock(RadarUtil::ImagePlace
   const SARGeometry& image = m_delays.Reference();
   const auto width = static_cast<std::size_t>(main.Width());
   return ParallelRows(main, [&](std::int32_t begin, std::int32_t end) -> HRESULT {
-    // The height of the ground in each pixel, for some rows at once since they lie on the same part of the terrain.
+    // Finds the ground in each pixel, for several rows at once because they lie on the same part of the terrain.
     constexpr std::int32_t rowsAtOnce = 64;
     std::vector<double> phases(width);
     for (std::int32_t row = begin; row < end;) {

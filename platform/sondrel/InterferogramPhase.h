@@ -1,6 +1,6 @@
-// The phase of an interferogram, reference × conjugate of the secondary image, grows with the way that the secondary
-// echo was longer. These operators turn back the part of it that comes from the orbits and from the terrain, so that
-// what moved remains.
+// The phase of an interferogram, reference × conjugate of the secondary image, grows with the additional distance of
+// the secondary image's satellite. These operators remove the part that comes from the orbits and the terrain, so that
+// the part of movements remains.
 //
 //   RETURN_IF_FAILED(m_operator.Create(*m_reference.raster, *m_image.raster));
 //   m_operator.ProcessBlock(RadarUtil::AdjustTLC(request, m_corner), out)
@@ -12,22 +12,23 @@
 
 namespace tovi {
 
-// Turns complex samples back by a phase for each, from pixel `first` on. Where that is NaN they become invalid.
+// Rotates complex samples back by one phase each, from pixel `first` on. Samples whose phase is NaN become NoData.
 HRESULT TurnBack(PixelBlock& block, std::int64_t first, std::span<const double> phases);
 
-// How much further away the ground was from the satellite of the secondary image. Columns and rows are the reference's.
+// Distance of the ground from the satellite of the secondary image, minus that from the satellite of the reference.
+// Columns and rows are those of the reference.
 class InterferogramDelays {
  public:
-  // E_FAIL when a product lacks what its geometry needs, and when the secondary image only carries the orbit of the
-  // reference, as a file does that was saved after the images were brought together.
+  // Returns E_FAIL if a product lacks metadata of its geometry, or if the secondary image has a copy of the reference's
+  // orbit, like in files that were saved after the coregistration.
   HRESULT Create(const Raster& reference, const Raster& secondary);
 
   const SARGeometry& Reference() const { return m_reference; }
   double PhaseOf(double delay) const { return m_phaseOfMetre * delay; }
 
-  // In metres; NaN where nothing is seen.
+  // Returns the difference in metres, or NaN if the line of sight does not meet the ground.
   double At(const SARGeometry::Sight& sight, double height) const;
-  // Of a part of a row, on the ellipsoid.
+  // Computes the differences for a part of a row, on the ellipsoid.
   void AtSeaLevel(std::int64_t column, std::int64_t row, std::span<double> out) const;
 
  private:
@@ -35,21 +36,21 @@ class InterferogramDelays {
   double m_phaseOfMetre = 0;
 };
 
-// Removes what the ellipsoid makes.
+// Removes the phase of the ellipsoid.
 class InterferogramFlatEarthPhaseGenOperator {
  public:
   HRESULT Create(const Raster& reference, const Raster& main) { return m_delays.Create(reference, main); }
-  // The block's first pixel is at that place in the whole image.
+  // `place` is the position of the block's first pixel in the whole image.
   HRESULT ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& main) const;
 
  private:
   InterferogramDelays m_delays;
 };
 
-// Removes what the heights of the terrain add to it.
+// Removes the phase that the heights of the terrain add to that of the ellipsoid.
 class InterferogramTerrainPhaseGenOperator {
  public:
-  // Ground that the elevation raster does not know counts as level, at 0.
+  // Missing elevations count as 0.
   HRESULT Create(const Raster& reference, const Raster& main, ComPtr<Raster> elevation, bool correctsGeoid);
   HRESULT ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& main) const;
 

@@ -14,18 +14,19 @@ namespace {
 
 constexpr double degrees = 180 / std::numbers::pi;
 
-// Streaks are sought in this many cells on each side of one. The differences between cells take one more.
+// Streaks are searched within this many cells on each side of a cell. The differences between neighbours need one more.
 constexpr std::int32_t reach = 16, side = 2 * reach + 1, margin = reach + 1;
 
-// The sides of cells lie on the nearest sides of pixels.
+// Returns the first pixel of a cell. Edges of cells are at the nearest edges of pixels.
 std::int64_t FirstPixelOf(std::int64_t cell, std::int64_t cells, std::int64_t pixels) {
   return (cell * pixels + cells / 2) / cells;
 }
 
 // ---- on the ground, where x is east and y is north
 
-// A cell, and the ways to the right and down across the area of its streaks, in the same unit of length. The cell alone
-// is too small for that: a product may place a line and the next one by different conversions, some metres apart.
+// The centre of a cell, and the vectors to the right and down across the area of its streaks, in the same unit of
+// length. Vectors across the cell alone would be too short: neighbouring lines of a product may be georeferenced by
+// different conversions, some metres apart.
 struct Place {
   WKSPoint middle;  // in degrees
   PointPair right, down;
@@ -42,14 +43,14 @@ Place PlaceOf(const WKSPoint& upperLeft, const WKSPoint& upperRight, const WKSPo
   const PointPair down = meanWay(upperLeft, lowerLeft, upperRight, lowerRight);
   const WKSPoint middle{upperLeft.x + (right.x + down.x) / 2, upperLeft.y + (right.y + down.y) / 2};
 
-  // A degree to the north has another length than one to the east at the equator.
+  // Converts degrees to the same unit of length, because degrees of latitude and longitude differ on the ellipsoid.
   const double cosine = std::cos(middle.y / degrees), sine = std::sin(middle.y / degrees);
   const double northern =
       (1 - SARUtilCoordSys::squaredEccentricity) / (1 - SARUtilCoordSys::squaredEccentricity * sine * sine);
   return {middle, {right.x * cosine, right.y * northern}, {down.x * cosine, down.y * northern}};
 }
 
-// How a place was seen.
+// The geometry of the line of sight to a point.
 struct Sight {
   double cosine = noCoordinate;  // of the incidence angle
   PointPair toSatellite;         // of length 1
@@ -72,8 +73,7 @@ Sight SightOf(const WKSPoint& place, const SARGeometry& geometry) {
 
 // ---- streaks
 
-// Products of the differences between neighbouring cells. In their sums over an area, differences in opposite
-// directions do not cancel each other.
+// Sobel gradients with doubled angles, so that opposite gradients do not cancel each other in the sum over an area.
 struct Differences {
   SAROceanUtil::TwoDimStorage<double> cosines, sines;
 
@@ -93,7 +93,7 @@ struct Differences {
   }
 };
 
-// The sums around the cells of a row of the block.
+// Sums the products around each cell in a row of the block.
 void SumAround(const SAROceanUtil::TwoDimStorage<double>& products, std::int64_t row, std::span<double> out) {
   std::vector<double> columns(static_cast<std::size_t>(products.width));
   for (std::int64_t line = row; line < row + side; ++line) {
@@ -105,10 +105,11 @@ void SumAround(const SAROceanUtil::TwoDimStorage<double>& products, std::int64_t
     for (std::size_t i = 0; i < out.size(); ++i) out[i] += columns[column + i];
 }
 
-// The direction across the strongest differences, of length 1, eastwards or else to the north. NaN without any.
+// Returns the direction across the strongest gradients, as a vector of length 1. Of the two opposite directions, it
+// takes the eastward one or, if both are on the meridian, north. NaN if there are no gradients.
 PointPair DirectionOf(double cosines, double sines, const Place& place) {
   if (cosines == 0 && sines == 0) return {noCoordinate, noCoordinate};
-  const double steepest = std::atan2(sines, cosines) / 2;  // from the right downwards
+  const double steepest = std::atan2(sines, cosines) / 2;  // angle from the right, downwards
   const double right = -std::sin(steepest), down = std::cos(steepest);
   const double east = right * place.right.x + down * place.down.x, north = right * place.right.y + down * place.down.y;
   const bool isOpposite = east < 0 || (east == 0 && north < 0);
@@ -153,7 +154,7 @@ HRESULT OceanWindExtractionOperator::Create(Settings settings) {
   if (!m_geometry.Image().bursts.empty()) return refuse(u"The bursts of the image have to be joined first.");
   if (!isPlaced) m_settings.cells.extent = {-0.5, 0.5 - pixels.rows, pixels.columns - 0.5, 0.5};
 
-  constexpr double lowest = 4e9, highest = 8e9;  // hertz, of C band
+  constexpr double lowest = 4e9, highest = 8e9;  // C band, in hertz
   const double frequency = keys.Number(u"SAR_Product_RadarFrequency").value_or(lowest);
   if (frequency < lowest || frequency > highest) return refuse(u"Only images in C band tell the wind.");
 
@@ -175,7 +176,8 @@ HRESULT OceanWindExtractionOperator::ReadPower(const Raster* reader, std::int64_
   return MapPower(*samples, m_holdsPowers, power, Store::RoundClamp, [](const PowerRun&) { return S_OK; });
 }
 
-// The mean power of each cell that has half of its pixels. The first of `means` is that at `place`; rows count from it.
+// Computes the mean power of each cell that has at least half of its pixels. `means` begins with the cell at `place`,
+// from which rows are counted.
 HRESULT OceanWindExtractionOperator::ReadMeans(const Raster* reader, RadarUtil::ImagePlace place, std::int32_t firstRow,
                                                std::int32_t endRow, Cells& means) const {
   const Grid& cells = m_settings.cells;
@@ -218,7 +220,7 @@ HRESULT OceanWindExtractionOperator::ReadMeans(const Raster* reader, RadarUtil::
   return S_OK;
 }
 
-// The upper left corners of cells, from the one at `place` on, in longitudes and latitudes.
+// Computes the upper left corners of cells as longitudes and latitudes, beginning with the cell at `place`.
 HRESULT OceanWindExtractionOperator::FindCorners(RadarUtil::ImagePlace place, Corners& corners) const {
   static const ComPtr<ISpatialReference> world = MakeSpatialReference("EPSG:4326");
   const Grid& cells = m_settings.cells;
@@ -242,13 +244,13 @@ HRESULT OceanWindExtractionOperator::FindCorners(RadarUtil::ImagePlace place, Co
   });
 }
 
-// NaN when the model knows none.
+// Returns NaN if the wind model has no speed for this power.
 double OceanWindExtractionOperator::SpeedOf(double power, PointPair direction, const WKSPoint& place) const {
   const Sight view = SightOf(place, m_geometry);
   const double squaredSine = 1 - view.cosine * view.cosine;
   if (m_calibration == toviBetaNought) power *= std::sqrt(squaredSine);
   if (m_calibration == toviGammaNought) power *= view.cosine;
-  if (m_settings.isHorizontal) {  // HH is weaker than VV, for which the model holds
+  if (m_settings.isHorizontal) {  // HH is weaker than VV, for which the model holds: ratio by Thompson et al. 1998
     const double squaredTangent = squaredSine / (view.cosine * view.cosine);
     const double ratio = (1 + 0.6 * squaredTangent) / (1 + 2 * squaredTangent);
     power /= ratio * ratio;

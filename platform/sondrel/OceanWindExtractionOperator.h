@@ -1,5 +1,6 @@
-// The wind over the sea, from a radar image. Its speed follows from how brightly the rough water shines. It blows along
-// the streaks that it draws on the water; they do not tell from which end, so it is taken to blow eastwards.
+// Computes the wind over the sea from a radar image: the speed from the backscatter, which grows with the roughness of
+// the water, and the direction from streaks along the wind. Streaks do not show which way the wind blows, so it is
+// assumed to blow eastwards.
 #pragma once
 
 #include "platform/sondrel/RadarCalibrator.h"
@@ -10,22 +11,23 @@ namespace tovi {
 
 class OceanWindExtractionOperator {
  public:
-  // U is the part of the wind towards the east, V towards the north, in metres a second. The direction is that in which
-  // it blows, in degrees from north over east: from 0 up to 180.
+  // U is the eastward and V the northward component of the wind, in metres per second. Direction is where the wind
+  // blows to, in degrees clockwise from north: from 0 up to 180.
   enum OutputChannel : std::int32_t { Magnitude = 0, U = 1, V = 2, Direction = 7 };
   static const char16_t* ChannelName(OutputChannel channel);
 
   struct Settings {
     ComPtr<Raster> image;  // one band, in VV or HH
     bool isHorizontal = false;
-    Grid cells;                       // of the output; they cover the image
-    ComPtr<IGeodataXform> transform;  // places the cells; null on the map, and for images that only their keys place
+    Grid cells;  // of the output; they cover the image
+    // Georeferences the cells. Null on a map, and for images that only have key properties.
+    ComPtr<IGeodataXform> transform;
     std::vector<OutputChannel> bands;
   };
-  // Fails, with the reason in the error chain, when the product does not suffice.
+  // Fails if the product lacks metadata. The error chain has the reason.
   HRESULT Create(Settings settings);
 
-  // The block's first pixel is that cell. `reader` tells which of the image's slices is meant; null: the first.
+  // `place` is the cell of the block's first pixel. `reader` selects the slice of the image; null means the first one.
   HRESULT Read(RadarUtil::ImagePlace place, const Raster* reader, PixelBlock& out) const;
 
  private:
@@ -41,7 +43,7 @@ class OceanWindExtractionOperator {
   Settings m_settings;
   SARGeometry m_geometry;
   std::int32_t m_calibration = toviNoCalibration;  // of the image
-  Sentinel1Calibrator m_calibrator;                // when it has none
+  Sentinel1Calibrator m_calibrator;                // used if the image has none
   bool m_holdsPowers = false;
 };
 

@@ -5,18 +5,19 @@
 namespace tovi {
 namespace {
 
-constexpr double lengthOfStretch = 2;  // seconds: four powers are exact to a billionth of a metre
+constexpr double lengthOfStretch = 2;  // in seconds; so short that four powers are exact to a billionth of a metre
 constexpr double longestTable = 2 * 86400;
 constexpr double none = std::numeric_limits<double>::quiet_NaN();
 
-// The path between two neighbours of the table: powers of the time from the arc's middle, in units of `scale`.
+// The path between two neighbouring vectors of the table: a polynomial of the time from the arc's middle, in units of
+// `scale`.
 struct Arc {
   double middle, scale;
   std::array<Vector3, 8> coefficients;
 };
 
-// Hermite's polynomial in Newton's form: each vector counts twice, and where two equal times meet, the velocity stands
-// for their divided difference.
+// Hermite interpolation in Newton's form: each vector is used twice and, between its two equal times, the velocity
+// replaces the divided difference.
 Arc Interpolate(const StateVector* first, std::size_t count, double middle, double scale) {
   std::array<double, 8> times{};
   std::array<Vector3, 8> differences{};
@@ -32,7 +33,7 @@ Arc Interpolate(const StateVector* first, std::size_t count, double middle, doub
                                     : 1 / (times[i] - times[i - order]) * (differences[i] - differences[i - 1]);
     }
 
-  // Multiplied out from the innermost bracket.
+  // Expands the nested form to powers, from the innermost bracket.
   Arc arc{middle, scale, {}};
   for (std::size_t i = size; i-- > 0;) {
     for (std::size_t power = size - 1; power > 0; --power)
@@ -53,7 +54,7 @@ std::vector<Arc> ArcsOf(const std::vector<StateVector>& table) {
   return arcs;
 }
 
-// By powers of the seconds from a time on.
+// Returns the coefficients for powers of the seconds from `time`.
 std::array<Vector3, 5> Expand(const Arc& arc, double time) {
   const double t = (time - arc.middle) / arc.scale;
   std::array<Vector3, 8> shifted = arc.coefficients;
@@ -114,8 +115,8 @@ inline double Orbit::Stretch::Estimate(double x, double y, double z) const {
   return time - Dot(sight, velocity[0]) / (Dot(sight, velocity[1]) - along[0]);
 }
 
-// The part of the sight along the path is a polynomial of the time. Newton's method finds where it is 0; the square of
-// the distance is its integral.
+// The component of the line of sight along the path is a polynomial of the time. Newton's method finds its zero, and
+// its integral gives the squared distance.
 inline Orbit::Passing Orbit::Stretch::Pass(double x, double y, double z) const {
   const Vector3 sight = Vector3{x, y, z} - position;
   const double c0 = Dot(sight, velocity[0]), c1 = Dot(sight, velocity[1]) - along[0],
@@ -126,7 +127,7 @@ inline Orbit::Passing Orbit::Stretch::Pass(double x, double y, double z) const {
   return {time + s, std::sqrt(Dot(sight, sight) - 2 * change), Dot(sight, right)};
 }
 
-// The result depends on the point alone, however many are asked for at once: a rough time chooses the stretch.
+// An estimate of the time chooses the stretch, so that a single point gets the same result as one in a group.
 Orbit::Passing Orbit::FindPassing(const Vector3& point, double from) const {
   constexpr int mostSteps = 20;
   const Stretch* stretch = StretchAt(from);

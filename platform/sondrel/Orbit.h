@@ -1,5 +1,5 @@
-// The path of a satellite in earth-fixed metres. Times are seconds from a moment nearby, since a double that counts
-// them over centuries holds no more than whole microseconds.
+// The path of a satellite in earth-fixed coordinates, in metres. Times are seconds from a nearby moment, because a
+// double that counts seconds over centuries is only exact to microseconds.
 #pragma once
 
 #include <array>
@@ -31,22 +31,24 @@ struct StateVector {
 class Orbit {
  public:
   Orbit() = default;
-  // In any order. A table of fewer than two different times, or of more than two days, says nothing.
+  // The vectors may be in any order. The orbit is empty if they have fewer than two different times, or span more than
+  // two days.
   explicit Orbit(std::vector<StateVector> table);
   bool IsEmpty() const { return m_stretches.empty(); }
 
-  // False more than one step of the table before its first or after its last vector.
+  // Returns false if the time is more than one step of the table before its first or after its last vector.
   bool At(double time, StateVector& out) const;
 
-  // When the satellite passed a point, which is when that lay square to its path, and how far away. `aside` is positive
-  // when the point lay to the right. All are NaN when it did not pass.
+  // When the satellite passed a point (zero Doppler: the line of sight is perpendicular to the path), and the distance.
+  // `aside` is positive if the point was to the right. All are NaN if the satellite did not pass the point.
   struct Passing {
     double time, range, aside;
   };
-  // `from` is a time to begin with.
+  // `from` is a first guess of the time.
   Passing FindPassing(const Vector3& point, double from) const;
 
-  // The same for many points at once, and with the same bits. It is three times as fast when they lie near each other.
+  // Does the same for many points at once, with identical results. Three times as fast if the points are near each
+  // other.
   static constexpr std::size_t groupSize = 64;
   struct Group {
     std::array<double, groupSize> x{}, y{}, z{}, time{}, range{}, aside{};
@@ -54,12 +56,12 @@ class Orbit {
   void FindPassings(Group& group, double from) const;
 
  private:
-  // The path around a time, by powers of the seconds from then.
+  // A piece of the path around a time, as a polynomial of the seconds from then.
   struct Stretch {
     double time;
     Vector3 position, right;
     std::array<Vector3, 4> velocity;
-    std::array<double, 4> along;  // the velocity times the way from `position`, from the first power on
+    std::array<double, 4> along;  // dot product of the velocity and the path from `position`, from the first power on
 
     Passing Pass(double x, double y, double z) const;
     double Estimate(double x, double y, double z) const;

@@ -1,4 +1,4 @@
-// Hands out the metadata of a radar product.
+// Provides the metadata of a radar product.
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/sondrel/SARProperties.h"
 
@@ -49,7 +49,7 @@ class RadarAdapter final : public Object<IRadarAdapter, IRadarAdapter2> {
     return ElementsOf(names);
   }
 
-  // Most products have one of these. Only for others are all names looked through, which costs reading all values.
+  // Most products have one of these keys. Only others need a search through all names, which reads all values.
   bool HasProduct() {
     for (const char16_t* usual : {u"SAR_Product_Rows", u"SAR_Product_ProductType", u"SAR_Product_FirstLineUtcTime"})
       if (Variant value; Succeeded(GetProperty(usual, &value))) return true;

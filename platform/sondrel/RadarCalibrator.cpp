@@ -5,7 +5,7 @@ namespace {
 
 constexpr const char16_t* noiseOfSamples = u"noiseLut";
 
-// The numbers of the tables under a run of pixels; null where a table takes no part.
+// Values of the tables for a run of pixels. Null if a table is not used.
 struct TermsOfRun {
   const double *offset, *gain, *noise, *gainOfNoise;
 };
@@ -88,7 +88,7 @@ HRESULT RadarCalibrator::Init(const Raster& raster) {
   return ReadTables();
 }
 
-// Those that the settings so far call for. Offsets may be missing, and count as 0.
+// Reads the tables that the current settings need. Offsets may be missing, and then count as 0.
 HRESULT RadarCalibrator::ReadTables() {
   m_isComplete = false;
   if (!m_keys) return S_OK;
@@ -126,7 +126,7 @@ double RadarCalibrator::MostNoise() const {
 
 // ---- pixels
 
-// The tables of one band under a block.
+// The tables of one band, for a block.
 struct RadarCalibrator::Terms {
   std::optional<SARVectorBlock> gain, offset, noise, gainOfNoise;
 };

@@ -1,5 +1,5 @@
-// Calibrators turn the samples of a radar image into backscatter, or remove its thermal noise, by the tables of its
-// product. What they make is power, or complex pairs with that power.
+// Convert the samples of a radar image to backscatter, or remove its thermal noise, with the tables of its product. The
+// results are powers, or complex numbers with that power.
 //
 //   Sentinel1Calibrator calibrator;
 //   RETURN_IF_FAILED(calibrator.Init(*m_input.raster));
@@ -13,33 +13,34 @@
 
 namespace tovi {
 
-// The calls that set it up come in any order. Afterwards it serves reads from many threads.
+// Call the setters in any order. After that, reading is thread-safe.
 class RadarCalibrator {
  public:
   virtual ~RadarCalibrator() = default;
 
-  // 1: noise is removed, and nothing calibrated.
+  // 1 removes noise without calibrating.
   HRESULT PutNoiseRemoval(std::int32_t removesNoise);
-  // A toviRadarCalibration, but not none: what is wanted, or what the samples are whose noise is removed.
+  // Takes any toviRadarCalibration except none: the wanted calibration or, if noise is removed, that of the samples.
   HRESULT PutRadiometricCalibType(std::int32_t type);
-  // E_FAIL when the product lacks a table, or when its tables are for another grid of pixels.
+  // Returns E_FAIL if the product lacks a table, or if its tables are for another grid of pixels.
   HRESULT Init(const Raster& raster);
 
-  // The largest number in the tables of noise of the band that has the least; 0 when no noise is removed.
+  // Returns the maximum of the noise tables, for the band in which it is lowest. 0 if no noise is removed.
   double MostNoise() const;
 
   HRESULT Read(const Input& image, const Request& request, PixelBlock& out) const;
-  // The samples of the block that is asked for. The output is valid where they are, and has the radar NoData elsewhere.
+  // `samples` are those of the requested block. If a sample is invalid, the output gets the NoData value of radar
+  // images.
   HRESULT ProcessBlock(const Request& request, const PixelBlock& samples, PixelBlock& out) const;
 
  protected:
   struct Settings {
     bool removesNoise = false;
     std::int32_t type = toviNoCalibration;
-    std::int32_t doneType = toviNoCalibration;  // by the image's history
+    std::int32_t doneType = toviNoCalibration;  // according to the image's history
     bool isComplex = false;
   };
-  // new power = (power + offset) / gain - noise / gain of noise. Tables without a name do not take part.
+  // new power = (power + offset) / gain - noise / gain of noise. Tables with an empty name are not used.
   struct Formula {
     String gain, offset, noise, gainOfNoise;
     bool squaresGain = true;
@@ -59,10 +60,10 @@ class RadarCalibrator {
   bool m_isComplete = false, m_holdsPowers = false;
   SARLineTimes m_times;
   std::vector<Tables> m_bands;
-  WKSPoint m_corner{};  // the image's upper left one
+  WKSPoint m_corner{};  // upper left corner of the image
 };
 
-// Of uncalibrated images too, the noise can be removed.
+// Sentinel-1. Can also remove the noise of uncalibrated images.
 class Sentinel1Calibrator final : public RadarCalibrator {
  protected:
   Formula FormulaFor(const Settings& settings) const override;
@@ -74,13 +75,14 @@ class RCMCalibrator final : public RadarCalibrator {
   Formula FormulaFor(const Settings& settings) const override;
 };
 
-// Only removes noise, before calibration.
+// PAZ. Only removes noise, before calibration.
 class PAZCalibrator final : public RadarCalibrator {
  protected:
   Formula FormulaFor(const Settings& settings) const override;
 };
 
-// The names in tables of calibration and noise: "betaNought", "sigmaNought", "gamma"; empty for none.
+// Returns the name in tables of calibration and noise: "betaNought", "sigmaNought" or "gamma". Empty for no
+// calibration.
 const char16_t* SARQuantityName(std::int32_t calibration);
 
 }  // namespace tovi

@@ -13,7 +13,7 @@ bool HasNumbers(const PixelBlock& block) {
   return (IsReal(block.Type()) || IsComplex(block.Type())) && block.SeriesLength() == 1;
 }
 
-// Room for one run: the samples that have a phase, and the powers before and after the formula.
+// Buffers for one run: the complex samples, and the powers before and after the formula.
 struct Room {
   double real[runLength], imaginary[runLength], before[runLength], after[runLength];
 };
@@ -39,7 +39,7 @@ void LoadPowers(const PixelBlock& samples, std::int32_t band, std::int64_t first
   });
 }
 
-// A real sample has no phase, and becomes the amplitude of its power.
+// Real samples have no phase, so they become the square root of the power.
 void StorePairs(const Room& room, bool hasPhase, PixelBlock& out, std::int32_t band, std::int64_t first,
                 std::int64_t count, const Store& rule) {
   VisitPixelType(RealPixelType(out.Type()), [&]<class T>(T) {
@@ -63,8 +63,8 @@ bool StatesUnit(const Raster& raster, TextView word) {
   return false;
 }
 
-// Whether it holds what no powers are. Where noise was taken off, a few of these are below 0, too. What functions make
-// of radar images states what it is, and may take long to read.
+// Returns whether most values are negative, so that they cannot be powers. A few negative powers are normal after noise
+// removal. Results of radar functions are not read, because they state a unit and may take long.
 static bool HoldsNoPowers(const Raster& raster) {
   return !StatesUnit(raster, u"Intensity") && !StatesUnit(raster, u"Amplitude") && IsMostlyNegative(raster);
 }

@@ -1,5 +1,5 @@
-// Formulas for the power of radar samples. A raster's samples are powers, amplitudes or complex pairs; its key "Unit"
-// tells which.
+// Formulas for the power of radar samples. The samples of a raster are powers, amplitudes or complex numbers, according
+// to its key "Unit".
 //
 //   MapPower(*samples, powers, out, Store::RoundClamp, [&](const PowerRun& run) {
 //     for (double& power : run.power) power *= factor;
@@ -13,7 +13,7 @@
 
 namespace tovi {
 
-// Consecutive pixels of one row, with the powers that the formula changes. Those of invalid pixels are dropped.
+// Consecutive pixels of a row, with the powers that the formula changes. Results of invalid pixels are ignored.
 struct PowerRun {
   std::int32_t band, column, row;  // of the block
   std::span<double> power;
@@ -24,18 +24,18 @@ struct PowerRun {
   }
 };
 
-// Whether the real samples of a raster are powers; all others are amplitudes. Complex samples are pairs in any case.
+// Returns whether the real samples of a raster are powers. All others are amplitudes. Complex samples do not need this.
 bool HoldsPowers(const Raster& raster);
-// Whether the image as a whole, or one of its bands, states a unit with that word, like "Amplitude" in "Amplitude DB".
+// Returns whether the image or one of its bands states a unit with this word, like "Amplitude" in "Amplitude DB".
 bool StatesUnit(const Raster& raster, TextView word);
-bool HoldsDecibels(const Raster& raster);  // also when nobody states them
+bool HoldsDecibels(const Raster& raster);  // also if no unit is stated, but the values look like it
 
-// Real pixels of the output get the new power, by the rule, and complex ones the sample with that power and its own
-// phase. The output is valid where the samples are.
+// Applies a formula to the power of each sample. Real pixels of the output get the new power, stored by `rule`, and
+// complex ones the sample with this power and its own phase. The output is valid if the samples are.
 HRESULT MapPower(const PixelBlock& samples, bool arePowers, PixelBlock& out, const Store& rule,
                  FunctionRef<HRESULT(const PowerRun&)> formula);
 
-// Puts the NoData of radar rasters where the block is invalid, for readers that look at values only.
+// Stores the NoData value of radar rasters in invalid pixels, for readers that ignore the mask.
 void WriteRadarNoData(PixelBlock& block);
 
 }  // namespace tovi

@@ -7,7 +7,8 @@ namespace tovi {
 
 constexpr double negativeNoData = -9999;
 
-// The dataset behind a function that reads a radar image; null when it is none or its input is out of reach.
+// Returns the input of a function that reads a radar image. Null if the dataset is no such function, or if its input
+// cannot be found.
 static ComPtr<BasicRasterDataset> InputOf(BasicRasterDataset& dataset) {
   FunctionParts chain;
   if (!GetFunctionParts(dataset.Identity(), chain)) return nullptr;
@@ -78,7 +79,8 @@ SARProperties RadarUtil::GetAcquisitionProperties(BasicRasterDataset& dataset) {
   while (source && source->About().isComputed) source = InputOf(*source);
   if (!source) return {};
   const SARProperties own(*source);
-  const ComPtr<IJSONObject> kept = own.Object(acquisitionKey);  // of a file that was written since
+  // Files that were saved from a function chain have the keys of the acquisition here.
+  const ComPtr<IJSONObject> kept = own.Object(acquisitionKey);
   if (!kept) return own;
   const ComPtr<IPropertySet> keys = MakePropertySet();
   for (const auto& [name, value] : MembersOf(kept)) keys->SetProperty(name.c_str(), value);

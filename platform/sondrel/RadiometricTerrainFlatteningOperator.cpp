@@ -14,7 +14,7 @@ static ISpatialReference* Wgs84() {
 
 static Vector3 Normalised(const Vector3& a) { return 1 / Length(a) * a; }
 
-// The mean of a ramp that rises from 0 at 0 to 1 at 1, between two places.
+// Returns the mean, between two positions, of a ramp that is 0 below 0, x from 0 to 1, and 1 above.
 static double MeanOfRamp(double from, double to) {
   constexpr double narrow = 1e-6;
   const auto integral = [](double x) { return x <= 0 ? 0 : x < 1 ? x * x / 2 : x - 0.5; };
@@ -22,12 +22,12 @@ static double MeanOfRamp(double from, double to) {
   return (integral(to) - integral(from)) / (to - from);
 }
 
-// A part of the image inside one burst, and the areas that are seen in its pixels.
+// A part of the image inside one burst, and the areas of ground in its pixels.
 struct RadiometricTerrainFlatteningOperator::Tile {
   std::int64_t column, row;  // in the image
   std::int32_t columns, rows;
   double firstTime;     // of its first row
-  double* areas;        // in those of level pixels
+  double* areas;        // relative to the area of a level pixel
   std::int64_t stride;  // from one row to the next
 
   void Add(const WKSPoint (&corners)[3], double area) const;
@@ -46,7 +46,7 @@ struct RadiometricTerrainFlatteningOperator::Vertex {
   double time = noCoordinate, range = noCoordinate, column = noCoordinate;
   Vector3 toSensor;
   double pixelArea = 0;  // of a pixel there, in the plane of the satellite's path and the line of sight
-  bool isKnown = false;  // else its height is only that of its neighbours
+  bool isKnown = false;  // false if the height is missing and only estimated from its neighbours
 };
 
 HRESULT RadiometricTerrainFlatteningOperator::Create(const SARProperties& keys, Parameters parameters) {
@@ -59,7 +59,7 @@ HRESULT RadiometricTerrainFlatteningOperator::Create(const SARProperties& keys, 
   return CoarsenElevation();
 }
 
-// Cells that are smaller than the image's pixels would only take time.
+// Enlarges cells that are smaller than the image's pixels, because they would only take time.
 HRESULT RadiometricTerrainFlatteningOperator::CoarsenElevation() {
   const SARImage& image = m_geometry.Image();
   const double column = std::floor(image.columns / 2.0), row = -std::floor(image.rows / 2.0);
@@ -81,13 +81,14 @@ HRESULT RadiometricTerrainFlatteningOperator::CoarsenElevation() {
 
 // ---- the area of the ground in each pixel
 
-// Each pixel gets the part of the triangle's area that lies in it. Places are counted from the triangle, so that the
-// same numbers come out whatever the tile.
+// Distributes the area of a triangle over the pixels that it covers. Positions are relative to the triangle, so that
+// the results do not depend on the tile.
 void RadiometricTerrainFlatteningOperator::Tile::Add(const WKSPoint (&corners)[3], double area) const {
   constexpr double thinnest = 1e-5, leastPart = 1e-9;
   const auto [left, right] = std::minmax({corners[0].x, corners[1].x, corners[2].x});
   const auto [top, bottom] = std::minmax({corners[0].y, corners[1].y, corners[2].y});
-  const double firstColumn = std::floor(left + 0.5), firstRow = std::floor(top + 0.5);  // centres are whole numbers
+  // Pixel centres are whole numbers.
+  const double firstColumn = std::floor(left + 0.5), firstRow = std::floor(top + 0.5);
   const double ownColumn = firstColumn - static_cast<double>(column), ownRow = firstRow - static_cast<double>(row);
   const double lastColumn = std::floor(right + 0.5) - static_cast<double>(column);
   const double lastRow = std::floor(bottom + 0.5) - static_cast<double>(row);
@@ -101,7 +102,7 @@ void RadiometricTerrainFlatteningOperator::Tile::Add(const WKSPoint (&corners)[3
              beginRow = static_cast<std::int32_t>(std::max(ownRow, 0.0)),
              endColumn = static_cast<std::int32_t>(std::min(lastColumn + 1, static_cast<double>(columns))),
              endRow = static_cast<std::int32_t>(std::min(lastRow + 1, static_cast<double>(rows)));
-  if (std::fabs(size) < thinnest) {  // a slope whose echoes come all at once
+  if (std::fabs(size) < thinnest) {  // a slope whose echoes all arrive at the same moment
     const double middleColumn = std::floor((own[0].x + own[1].x + own[2].x) / 3) + ownColumn;
     const double middleRow = std::floor((own[0].y + own[1].y + own[2].y) / 3) + ownRow;
     if (middleColumn >= 0 && middleRow >= 0 && middleColumn < columns && middleRow < rows)
@@ -131,7 +132,7 @@ void RadiometricTerrainFlatteningOperator::Tile::Add(const WKSPoint (&corners)[3
   }
 }
 
-// The cells that may be seen in the tile when its ground lies between two heights above the ellipsoid.
+// Finds the cells that may be visible in the tile, if its ground lies between two heights above the ellipsoid.
 HRESULT RadiometricTerrainFlatteningOperator::FindCells(const Tile& tile, double lowest, double highest,
                                                         Cells& out) const {
   constexpr int steps = 4;
@@ -163,7 +164,7 @@ HRESULT RadiometricTerrainFlatteningOperator::FindCells(const Tile& tile, double
     box.xmin -= turns;
     box.xmax -= turns;
   }
-  // One more on each side, also beyond the raster: there begins what is not known.
+  // One more cell on each side, even outside the raster, where elevations are missing.
   const auto limit = [](double cell, std::int32_t count) {
     return static_cast<std::int64_t>(std::clamp(std::floor(cell), -1.0, count + 1.0));
   };
@@ -176,8 +177,8 @@ HRESULT RadiometricTerrainFlatteningOperator::FindCells(const Tile& tile, double
   return S_OK;
 }
 
-// In an image on the ground, columns jump a little from one conversion of ranges to the next. That would tear or fold
-// the terrain, so they change gradually here.
+// In an image in ground range, columns jump a little from one conversion of ranges to the next. This would tear or fold
+// the terrain, so the conversions are interpolated.
 double RadiometricTerrainFlatteningOperator::ColumnOf(const SARGeometry::Sight& sight) const {
   const std::vector<SARImage::RangeConversion>& conversions = m_geometry.Image().conversions;
   const auto after = std::ranges::lower_bound(conversions, sight.time, {}, &SARImage::RangeConversion::time);
@@ -186,7 +187,7 @@ double RadiometricTerrainFlatteningOperator::ColumnOf(const SARGeometry::Sight& 
   return (1 - part) * m_geometry.PixelOf({from, sight.range}).x + part * m_geometry.PixelOf({to, sight.range}).x;
 }
 
-// How the radar sees the ground there.
+// Computes how the radar sees the ground at this vertex.
 void RadiometricTerrainFlatteningOperator::See(Vertex& vertex) const {
   const Orbit& path = m_geometry.Path();
   StateVector state, before, after;
@@ -198,7 +199,7 @@ void RadiometricTerrainFlatteningOperator::See(Vertex& vertex) const {
   vertex.toSensor = 1 / vertex.range * (state.position - p);
   const Vector3 up = Normalised({p.x, p.y, p.z / (1 - SARUtilCoordSys::squaredEccentricity)});
   const Vector3 along = Normalised(Cross(up, vertex.toSensor));
-  const double speed =  // of what the radar looks at, over level ground
+  const double speed =  // of the radar's footprint, over level ground
       (Dot(state.velocity, state.velocity) + vertex.range * Dot(vertex.toSensor, acceleration)) /
       Dot(state.velocity, along);
 
@@ -209,7 +210,7 @@ void RadiometricTerrainFlatteningOperator::See(Vertex& vertex) const {
   if (m_parameters.product == toviSigmaNought) vertex.pixelArea *= Dot(up, vertex.toSensor);
 }
 
-// `heights` are NaN where they are not known.
+// Missing `heights` are NaN, and become the mean of their neighbours.
 HRESULT RadiometricTerrainFlatteningOperator::FindVertices(const Cells& cells, std::vector<double> heights,
                                                            std::vector<Vertex>& out) const {
   const Grid& grid = m_parameters.elevation->view.grid;
@@ -261,7 +262,7 @@ HRESULT RadiometricTerrainFlatteningOperator::FindVertices(const Cells& cells, s
 }
 
 HRESULT RadiometricTerrainFlatteningOperator::FindAreas(const Tile& tile) const {
-  // Of all ground, and how far the geoid lies from the ellipsoid.
+  // Heights of all ground on earth, and the largest distance between geoid and ellipsoid, in metres.
   constexpr double lowestGround = -500, highestGround = 9000, geoid = 110;
   Cells wide, cells;
   RETURN_IF_FAILED(FindCells(tile, lowestGround - geoid, highestGround + geoid, wide));
@@ -319,7 +320,7 @@ HRESULT RadiometricTerrainFlatteningOperator::FindAreas(const Tile& tile) const 
 HRESULT RadiometricTerrainFlatteningOperator::ProcessBlock(RadarUtil::ImagePlace place, const PixelBlock& samples,
                                                            bool arePowers, PixelBlock& out) const {
   constexpr std::int32_t tileColumns = 512, tileRows = 256;
-  constexpr double leastArea = 0.05;  // what is seen at less than 3 degrees is as good as hidden
+  constexpr double leastArea = 0.05;  // ground at less than 3 degrees to the line of sight counts as hidden
   const SARImage& image = m_geometry.Image();
   std::vector<double> areas(static_cast<std::size_t>(out.Count()));
   std::vector<Tile> tiles;

@@ -1,8 +1,8 @@
-// Slopes that face a radar look bright to it, since more ground sends its echo at the same moment. Terrain flattening
-// takes that away, by an elevation model.
+// Radiometric terrain flattening with an elevation model. Slopes that face the radar look bright, because the echoes of
+// more ground arrive at the same moment.
 //
 // Small, "Flattening Gamma: Radiometric Terrain Correction for SAR Imagery", 2011: beta nought is divided by the area
-// of ground in a pixel, as the radar sees it.
+// of ground in a pixel, as seen by the radar.
 #pragma once
 
 #include "platform/host/rasters/SensorTransform.h"
@@ -18,11 +18,11 @@ class RadiometricTerrainFlatteningOperator {
     bool correctsGeoid = false;                      // heights are above the geoid, not the ellipsoid
     toviRadarCalibration product = toviGammaNought;  // or sigma nought
   };
-  // E_FAIL when the product lacks what its geometry needs.
+  // Returns E_FAIL if the product lacks metadata of its geometry.
   HRESULT Create(const SARProperties& keys, Parameters parameters);
 
-  // Turns samples of beta nought, the first of them at that place in the whole image, into the product. The output is
-  // invalid, with the radar NoData, in shadow and where there is no elevation.
+  // Converts samples of beta nought to `product`. `place` is the position of the first sample in the whole image.
+  // Pixels in shadow or without an elevation become invalid and get the NoData value of radar rasters.
   HRESULT ProcessBlock(RadarUtil::ImagePlace place, const PixelBlock& samples, bool arePowers, PixelBlock& out) const;
 
  private:

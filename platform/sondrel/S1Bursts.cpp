@@ -5,7 +5,7 @@
 namespace tovi {
 namespace RadarUtil {
 
-// One column for each line of a burst; none when the product has no such table.
+// Returns a column for each line of a burst. Empty if the product has no such table.
 static std::vector<std::int32_t> ReadColumns(IJSONObject* burst, const char16_t* name) {
   std::vector<std::int32_t> columns;
   String text;
@@ -21,7 +21,8 @@ static std::vector<std::int32_t> ReadColumns(IJSONObject* burst, const char16_t*
   return columns;
 }
 
-// The first line with a valid sample, or the last one by reverse iterators; 0 when the burst has none.
+// Returns the position of the first line with a valid sample or, with reverse iterators, of the last one. 0 if the
+// burst has none.
 template <class Iterator>
 static std::ptrdiff_t DistanceToValid(Iterator begin, Iterator end) {
   const Iterator found = std::find_if(begin, end, [](std::int32_t column) { return column >= 0; });
@@ -90,7 +91,7 @@ HRESULT S1Bursts::BurstTime(std::int32_t burst, double& time) const {
   const std::vector<std::int32_t>&own = firstValidSamples[b], &next = firstValidSamples[b + 1];
   const auto lastLine = static_cast<double>(linesPerBurst - 1 - DistanceToValid(own.rbegin(), own.rend()));
   const auto firstLine = static_cast<double>(DistanceToValid(next.begin(), next.end()));
-  const double nextStart = burstStartTimes[b + 1] - start;  // small numbers keep their decimals
+  const double nextStart = burstStartTimes[b + 1] - start;  // small numbers keep more decimals
   time = start + (lastLine * azimuthTimeInterval + nextStart + firstLine * azimuthTimeInterval) / 2;
   return S_OK;
 }

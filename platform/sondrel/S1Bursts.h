@@ -1,5 +1,5 @@
-// Images that stack the bursts of a product: line l of burst b is row b * linesPerBurst + l, and consecutive bursts
-// overlap in time. Times are seconds, see SARTexts.h.
+// Bursts of a product whose image stacks them: line l of burst b is row b * linesPerBurst + l, and consecutive bursts
+// overlap in time. Times are in seconds, see SARTexts.h.
 #pragma once
 
 #include "platform/host/geometry/Geometry.h"
@@ -15,37 +15,37 @@ class S1Bursts {
   double azimuthTimeInterval = 0;
   std::int32_t linesPerBurst = 0, burstCount = 0;  // both 0 without bursts
   std::vector<double> burstStartTimes;             // of line 0
-  // Columns by burst and line; negative where the line has no valid sample.
+  // For each burst and line, the column of the first and the last valid sample. Negative if there is none.
   std::vector<std::vector<std::int32_t>> firstValidSamples, lastValidSamples;
 
-  // bursts.Initialize(*input.raster). E_FAIL for a product without bursts. One whose bursts were joined has none left,
-  // but its times.
+  // Example: bursts.Initialize(*input.raster). Returns E_FAIL for a product without bursts. If the bursts were joined,
+  // only the times are set.
   HRESULT Initialize(const SARProperties& keys);
 
-  // The line of a burst that starts at that time; it may lie outside the burst.
+  // Returns the line at this time in a burst with this start. It may be outside the burst.
   std::int64_t Line(double time, double burstStart) const;
-  // The first burst from `from` on that does not end before the time; burstCount when there is none.
+  // Finds the first burst that does not end before the time, beginning with `from`. burstCount if there is none.
   HRESULT FindBurst(std::int32_t from, double time, std::int32_t& burst) const;
-  // Up to this time the burst supplies the lines of a continuous image, from then on the next one.
+  // Returns the time up to which the burst supplies the lines of a continuous image. From then on, the next one does.
   HRESULT BurstTime(std::int32_t burst, double& time) const;
-  // Moves points of the stacked image, x = column and y = -row, to the rows of a continuous one.
+  // Converts points of the stacked image, x = column and y = -row, to the rows of a continuous image.
   HRESULT Transform(std::span<WKSPoint> points) const;
-  // What the keys become when only these bursts are left, counted from 1.
+  // Returns the keys of an image that has only these bursts, counted from 1.
   HRESULT GetSelectionProperties(std::int32_t first, std::int32_t last, ComPtr<IPropertySet>& out) const;
 
  private:
-  std::vector<Variant> m_elements;  // as the product has them
+  std::vector<Variant> m_elements;  // as stated by the product
 };
 
 }  // namespace RadarUtil
 
-// When the rows of a radar image were seen, whether it stacks bursts or not.
+// The times at which the rows of a radar image were recorded, with or without stacked bursts.
 class SARLineTimes {
  public:
-  HRESULT Initialize(const SARProperties& keys);  // E_FAIL when the product does not tell
+  HRESULT Initialize(const SARProperties& keys);  // E_FAIL if the product does not state times
 
-  // Two bursts see the same moment: `burst` is the middle of the one that the row belongs to, or the row's own time in
-  // a continuous image. Tables that differ between bursts are looked up by both.
+  // Bursts overlap in time, so tables that differ between bursts need two times: that of the row, and `burst`, which is
+  // the middle of the row's burst. In a continuous image, both are the same.
   struct Moment {
     double time, burst;
   };
@@ -56,7 +56,7 @@ class SARLineTimes {
 
  private:
   RadarUtil::S1Bursts m_bursts;
-  double m_step = 0;  // negative in an image whose last line was seen first
+  double m_step = 0;  // negative if the last line was recorded first
 };
 
 }  // namespace tovi

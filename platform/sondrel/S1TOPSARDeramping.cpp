@@ -19,7 +19,7 @@ double S1TOPSARDerampingDemodulationOperator::Ramp::PhaseAt(double time) const {
   return -std::numbers::pi * (rate * t + 2 * centroid) * t;
 }
 
-// Annotation from before 2015 has an element for each of three coefficients.
+// Annotations from before 2015 have one element for each of three coefficients.
 static bool ReadRampCoefficients(const ComPtr<IJSONObject>& json, const char16_t* polynomial,
                                  std::vector<double>& out) {
   if (RadarUtil::ReadCoefficients(json, polynomial, out)) return true;

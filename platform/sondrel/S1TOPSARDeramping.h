@@ -1,5 +1,6 @@
-// While a TOPS image is taken the antenna turns forwards, and the phase of its samples runs with the square of the time
-// from the middle of a burst. No resampling survives that, so the phase is turned back first and restored afterwards.
+// In TOPS mode, the antenna turns forwards during a burst, so that the phase changes with the square of the time from
+// the middle of the burst. Resampling would destroy this phase, so it is removed before (deramping) and restored
+// afterwards.
 #pragma once
 
 #include "platform/sondrel/RadarUtil.h"
@@ -9,16 +10,17 @@ namespace tovi {
 
 class S1TOPSARDerampingDemodulationOperator {
  public:
-  HRESULT Create(const SARProperties& keys);  // E_FAIL when the product does not describe its bursts
+  HRESULT Create(const SARProperties& keys);  // E_FAIL if the product does not describe its bursts
 
-  // Turns the phase of complex samples back, in place. The block's first pixel is at that place in the stacked image.
+  // Removes the phase from complex samples, in place. `place` is the position of the block's first pixel in the stacked
+  // image.
   HRESULT ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& block) const;
-  // The phase by which it is turned at places between the pixels too; NaN outside the bursts.
+  // Returns the phase by which ProcessBlock rotates samples, also for positions between pixels. NaN outside the bursts.
   void ComputeDerampingDemodulationPhase(std::span<const double> columns, std::span<const double> rows,
                                          std::span<double> phases) const;
 
  private:
-  // By powers of the seconds that an echo takes longer than `origin`.
+  // A polynomial of the seconds that an echo takes, minus `origin`.
   struct Estimate {
     double time = 0, origin = 0;
     std::vector<double> coefficients;
@@ -29,7 +31,7 @@ class S1TOPSARDerampingDemodulationOperator {
     Estimate rate, centroid;
     double steering = 0, reference = 0;
   };
-  // What a column of a burst has.
+  // The phase of a burst in one column.
   struct Ramp {
     double rate, centroid, zero;
 

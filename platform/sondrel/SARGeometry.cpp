@@ -14,9 +14,9 @@ static double Evaluate(const std::vector<double>& coefficients, double x) {
   return sum;
 }
 
-// The distance of the ellipsoid from the centre of the earth, in the direction of a point.
+// Returns the distance of the ellipsoid from the centre of the earth, in the direction of a point.
 static double RadiusUnder(const Vector3& point) {
-  const double squareOfRatio = 1 - squaredEccentricity;  // of the half axes
+  const double squareOfRatio = 1 - squaredEccentricity;  // of the semi-axes
   const double ofAxis = point.z * point.z, ofEquator = point.x * point.x + point.y * point.y;
   return equatorialRadius * std::sqrt((ofEquator + ofAxis) / (ofEquator + ofAxis / squareOfRatio));
 }
@@ -30,7 +30,7 @@ HRESULT SARGeometry::Create(SARImage image, Orbit orbit, SARGeometry& out) {
   out.m_image = std::move(image);
   out.m_orbit = std::move(orbit);
   out.m_middleTime = out.SightOf(0, out.m_image.rows / 2).time;
-  // Over so small a part of the range a cubic misses by less than a millionth of that part.
+  // In so small a part of the range, a cubic is exact to a millionth of that part.
   constexpr double patchesOfRange = 2000;
   out.m_patchHeight = out.m_image.nearRange / patchesOfRange;
   out.m_patchColumns = std::exp2(std::floor(std::log2(out.m_patchHeight / out.m_image.columnSpacing)));
@@ -93,11 +93,11 @@ bool SARGeometry::FindStand(double time, Stand& out) const {
   return true;
 }
 
-// The points of this range lie on a circle around the satellite, square to its path. Newton's method turns the line of
-// sight until it ends on the ellipsoid, beginning from where it would meet a sphere.
+// Points at this distance form a circle around the satellite, perpendicular to its path. Newton's method rotates the
+// line of sight until it ends on the ellipsoid. It begins with the intersection with a sphere.
 bool SARGeometry::FindGround(const Stand& stand, double range, double height, Vector3& point) {
   constexpr int mostSteps = 20;
-  constexpr double lastStep = 10;  // metres; what is left after it is less than a millimetre
+  constexpr double lastStep = 10;  // in metres; after such a step, the error is less than a millimetre
   constexpr double polarRadius = 6356752.314245179;
   const double a = equatorialRadius + height, b = polarRadius + height, radius = stand.radius + height;
   const double forEquator = 1 / (a * a), forAxis = 1 / (b * b);
@@ -118,7 +118,7 @@ bool SARGeometry::FindGround(const Stand& stand, double range, double height, Ve
     sine = shortening * s;
     if (!(std::fabs(step) < lastStep)) continue;
     point = satellite + range * (cosine * stand.down + sine * stand.aside);
-    return sine > 0 && Dot(look, normal) < 0;  // else the earth is between
+    return sine > 0 && Dot(look, normal) < 0;  // false if the earth is between them
   }
   return false;
 }
@@ -128,15 +128,15 @@ bool SARGeometry::FindGround(const Sight& sight, double height, Vector3& point) 
   return FindStand(sight.time, stand) && FindGround(stand, sight.range, height, point);
 }
 
-// Places of a row on the ground, for some columns and heights. They change so smoothly that cubics through four exact
-// ones each way are as good as these.
+// Interpolates the ground coordinates of a row, for some columns and heights. They change so smoothly that cubics
+// through four exact values in each direction are as good as computing each one.
 class SARGeometry::Patch {
  public:
   bool Holds(double row, double column, double height) const {
     return row == m_row && column == m_column && height == m_height;
   }
 
-  // Column and height are counted in patches. `stand` is that of the row.
+  // `column` and `height` are counted in patches. `stand` is that of the row.
   void Make(const SARGeometry& geometry, const Stand& stand, double row, double column, double height) {
     m_row = row;
     m_column = column;
@@ -150,7 +150,7 @@ class SARGeometry::Patch {
         m_isSmooth =
             FindGround(stand, sight.range, (height + static_cast<double>(j) - 1) * geometry.m_patchHeight, ground);
         WKSPoint& place = exact[i][j] = ToLongitudeLatitude(ground);
-        // Around a pole, and where longitudes begin anew, they jump.
+        // Longitudes jump near a pole and at the date line.
         m_isSmooth = m_isSmooth && std::fabs(place.y) < 89 && std::fabs(place.x - exact[0][0].x) < 180;
       }
     }
@@ -177,7 +177,7 @@ class SARGeometry::Patch {
   static constexpr std::size_t nodes = 4;
   using Places = std::array<WKSPoint, nodes>;
 
-  // The powers of the cubic that has these values at -1, 0, 1 and 2.
+  // Returns the coefficients of the cubic that has these values at -1, 0, 1 and 2.
   static Places PowersOf(const Places& f) {
     const auto solve = [&](double WKSPoint::*c, std::size_t power) {
       const double a = f[0].*c, b = f[1].*c, d = f[2].*c, e = f[3].*c;
@@ -195,16 +195,16 @@ class SARGeometry::Patch {
 
   double m_row = noCoordinate, m_column = 0, m_height = 0;
   bool m_isSmooth = false;
-  std::array<Places, nodes> m_powers;  // of the way across, then of that up
+  std::array<Places, nodes> m_powers;  // coefficients for the powers of `across`, then for those of `up`
 };
 
 void SARGeometry::ToGround(std::span<WKSPoint> points, std::span<const double> heights) const {
-  constexpr double fewest = 16;  // columns of a patch, which costs as much as so many exact places
+  constexpr double fewest = 16;  // columns of a patch, because making one takes as long as so many exact points
   const bool usesPatches = m_patchColumns >= fewest;
   Stand stand;  // the same for a whole row
   double rowOfStand = noCoordinate;
   bool isInOrbit = false;
-  std::array<Patch, 2> patches;  // the ground may rise and fall from one to the next
+  std::array<Patch, 2> patches;  // two, because the ground may rise and fall from one to the next
   for (std::size_t i = 0; i < points.size(); ++i) {
     WKSPoint& point = points[i];
     const double row = -point.y;
@@ -252,8 +252,8 @@ Vector3 ToEarthFixed(double longitude, double latitude, double height) {
   return point;
 }
 
-// Bowring, "Transformation from spatial to geographical coordinates", 1976: his first step is good to a millionth of a
-// metre near the ground.
+// Bowring, "Transformation from spatial to geographical coordinates", 1976. Near the ground, the first iteration is
+// exact to a millionth of a metre.
 WKSPoint ToLongitudeLatitude(const Vector3& point) {
   constexpr double degrees = 180 / std::numbers::pi;
   static const double ratio = std::sqrt(1 - squaredEccentricity), polarRadius = equatorialRadius * ratio;

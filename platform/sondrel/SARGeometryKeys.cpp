@@ -1,4 +1,4 @@
-// What the keys of a radar product tell about the geometry of its image.
+// Reads the geometry of a radar image from the keys of its product.
 #include "platform/host/products/SARTexts.h"
 #include "platform/sondrel/S1Bursts.h"
 #include "platform/sondrel/SARGeometry.h"
@@ -7,7 +7,7 @@
 namespace tovi {
 namespace {
 
-// Times in lists, from the image's first line.
+// Reads times in lists, as seconds from the image's first line.
 struct Clock {
   std::int64_t start = 0;  // microseconds
 
@@ -67,7 +67,8 @@ HRESULT ReadBursts(const SARProperties& keys, const Clock& clock, SARImage& imag
   return S_OK;
 }
 
-// Of the grid's point nearest to the middle, else of the terrain that the product was made for.
+// Returns the height at the geolocation point nearest to the middle or, without such points, that of the terrain for
+// which the product was made.
 double ReadGroundHeight(const SARProperties& keys, const Clock& clock, const SARImage& image) {
   double height = 0, nearest = INFINITY;
   const auto offer = [&](double distance, double found) {

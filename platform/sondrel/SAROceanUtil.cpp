@@ -9,7 +9,7 @@
 namespace tovi::SAROceanUtil {
 namespace {
 
-// GDAL's view of the cells, which stay where they are.
+// A GDAL dataset that uses the memory of the cells.
 class Picture {
  public:
   explicit Picture(const MaskCells& cells) {
@@ -44,7 +44,7 @@ HRESULT MaskUtilities::EnforceMinPatchSize(MaskCells& cells, std::int32_t fewest
 HRESULT MaskUtilities::buildIndexSpacePolygons(const MaskCells& cells, std::uint8_t value, ComPtr<IGeometry>& out) {
   out = nullptr;
   if (cells.data.empty()) return S_OK;
-  // Cells of the value are 1 and their own mask, so nothing else is outlined.
+  // Cells with the value become 1. They are also the mask, so that no others are outlined.
   MaskCells chosen = cells;
   for (std::uint8_t& cell : chosen.data) cell = cell == value;
   const Picture picture(chosen);

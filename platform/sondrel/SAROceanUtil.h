@@ -1,4 +1,4 @@
-// Masks on coarse grids, which tell land from sea.
+// Masks of land and sea on coarse grids.
 #pragma once
 
 #include "platform/host/geometry/Geometry.h"
@@ -21,10 +21,10 @@ using MaskCells = TwoDimStorage<std::uint8_t>;
 
 namespace MaskUtilities {
 
-// Patches of fewer cells take the value of their largest neighbour. Cells of a patch share sides.
+// Patches with fewer cells get the value of their largest neighbour. Cells that share a side belong to the same patch.
 HRESULT EnforceMinPatchSize(MaskCells& cells, std::int32_t fewest);
-// The outlines of all cells with that value, in columns and rows: (0, 0) is the upper left corner of the first cell,
-// and y is the row. Null when there are none.
+// Returns the outlines of all cells with this value, in columns and rows: (0, 0) is the upper left corner of the first
+// cell, and y is the row. Null if there are none.
 HRESULT buildIndexSpacePolygons(const MaskCells& cells, std::uint8_t value, ComPtr<IGeometry>& out);
 
 }  // namespace MaskUtilities

@@ -1,4 +1,4 @@
-// The keys of a radar product, such as "SAR_Product_Rows", in the kinds that functions need.
+// Reads the keys of a radar product, such as "SAR_Product_Rows", as the types that functions need.
 //
 //   const SARProperties keys(*input.raster);                       // false when the raster is no radar product
 //   keys.Number(u"SAR_Product_AzimuthTimeInterval")                // std::optional; none when missing or ill-typed
@@ -6,8 +6,8 @@
 //   ElementsOf(keys.List(u"SAR_Product_OrbitStateVectors"))        // objects in JSON, read by TryGet
 //   keys.Text(u"SensorName"), keys.Text(u"Unit")                   // the other key properties too
 //
-// Keys describe the pixels of the dataset that answers them: a function that changes the grid defines those that it
-// changes. Bursts are read by RadarUtil::S1Bursts, tables of calibration and noise by SARVectorList.
+// Keys describe the pixels of their dataset, so a function that changes the grid also defines the keys that change.
+// RadarUtil::S1Bursts reads bursts, and SARVectorList reads tables of calibration and noise.
 #pragma once
 
 #include "platform/host/products/RadarKeys.h"
@@ -34,11 +34,12 @@ class SARProperties {
   std::optional<double> Number(const char16_t* name) const;
   std::optional<std::int32_t> Integer(const char16_t* name) const;
   std::optional<double> Time(const char16_t* name) const;
-  // Null when missing. Others hold the same objects, so nobody changes them.
+  // Null if missing. The objects are shared, so do not modify them.
   ComPtr<IJSONObject> Object(const char16_t* name) const;
   ComPtr<IJSONArray> List(const char16_t* name) const;
-  // The list of a band's own polarisation, like "SAR_Noise_NoiseVectors_VV", else the one without a suffix. Null when
-  // that is for another polarisation: a composite of several products has the keys of the first.
+  // Returns the list for the polarisation of a band, like "SAR_Noise_NoiseVectors_VV" or, if there is none, the one
+  // without a suffix. Null if that is for another polarisation, because a composite of several products has the keys of
+  // the first one.
   ComPtr<IJSONArray> ListOfBand(const char16_t* name, std::int32_t band) const;
 
  private:

@@ -9,7 +9,7 @@ namespace tovi {
 
 template <class T, class Parse>
 static bool ReadNumbers(const Variant& value, std::vector<T>& out, const Parse& parse) {
-  if (value.vt != VT_BSTR) {  // a single one
+  if (value.vt != VT_BSTR) {  // a single number
     double number = 0;
     if (Failed(RadarUtil::VariantToValue(value, number))) return false;
     out = {static_cast<T>(number)};
@@ -31,12 +31,12 @@ static bool ParseColumn(std::string_view text, std::int32_t& out) {
   return true;
 }
 
-// Adds `weight` times the values between the columns to the row.
+// Interpolates the values along the columns, and adds them times `weight`.
 static void AddAlong(const std::vector<std::int32_t>& columns, const std::vector<double>& values, double weight,
                      double first, double step, std::span<double> out) {
   std::size_t next = 0;
   const auto fillTo = [&](double end, double start, double value, double slope) {
-    const double count = std::ceil((end - first) / step);  // of the places before `end`
+    const double count = std::ceil((end - first) / step);  // number of places before `end`
     const std::size_t stop = count <= 0 ? 0 : static_cast<std::size_t>(std::min(count, 1e9));
     for (const std::size_t last = std::min(stop, out.size()); next < last; ++next)
       out[next] += weight * (value + slope * (first + static_cast<double>(next) * step - start));
@@ -72,7 +72,7 @@ static HRESULT ParseTable(IJSONArray* list, SARVectorTable& out) {
   const auto isFixed = [](TextView name) {
     return EqualNoCase(name, u"azimuthTime") || EqualNoCase(name, u"line") || EqualNoCase(name, u"pixel");
   };
-  Variant columns;  // mostly those of the vector before
+  Variant columns;  // mostly the same as those of the previous vector
   for (const Variant& element : ElementsOf(list)) {
     const auto object = ObjectOf<IJSONObject>(element);
     SARVector vector{};

@@ -15,7 +15,7 @@ struct RadarModel {
   MapSide side;
   Terrain terrain;
   String name;
-  std::shared_ptr<const SARGeometry> geometry;  // none before the dataset is known
+  std::shared_ptr<const SARGeometry> geometry;  // null until the dataset is set
 };
 
 template <class Self, class... Interfaces>

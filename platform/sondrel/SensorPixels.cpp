@@ -6,13 +6,13 @@
 
 namespace tovi {
 
-// Whether it is a radar image in the pixels that the satellite delivered, which no function has put on the map.
+// Returns whether the dataset is a radar image in the satellite's own pixels, which no function has georeferenced.
 static bool IsAsRadarSaw(BasicRasterDataset& image) {
   const ComPtr<IGeodataXform> placed = Unwrapped(image.About().transform);
   if (!placed.Query<IControlPointXform>() || !RadarUtil::HasRadarProperties(image)) return false;
   Variant type;
   image.GetProperty(c_name_DataType, &type);
-  if (To<String>(type) == c_value_Vector_UV) return false;  // the wind over the sea is no image any more
+  if (To<String>(type) == c_value_Vector_UV) return false;  // wind over the sea, which is computed from an image
   for (BasicRasterDataset* part = &image; part;) {
     const ComPtr<BasicFunction> function = FunctionBehind(*part);
     if (function.Query<IGeodataXformFunction>()) return false;

@@ -1,4 +1,4 @@
-// Values over a whole image, known at the points of a coarse grid and linear between them.
+// Values for a whole image, interpolated linearly between the points of a coarse grid.
 #pragma once
 
 #include <cstdint>
@@ -10,8 +10,9 @@ namespace tovi {
 
 class TiePointGrid {
  public:
-  // Offsets are those of the first point from the image's corner, in pixels like the steps; `values` are row by row.
-  // None unless the grid has two points or more each way and a value for each.
+  // The offsets are the position of the first point from the corner of the image, in pixels like the steps. `values`
+  // are row by row. Returns nothing if the grid has fewer than two points in a direction, or the wrong number of
+  // values.
   static std::optional<TiePointGrid> NewTiePointGrid(double columnOffset, double rowOffset, double columnStep,
                                                      double rowStep, std::uint64_t gridHeight, std::uint64_t gridWidth,
                                                      std::uint64_t rows, std::uint64_t columns, std::string name,
@@ -22,14 +23,15 @@ class TiePointGrid {
   const std::string& Name() const { return m_name; }
   const std::string& Unit() const { return m_unit; }
 
-  double GetPixelValueAt(std::int64_t row, std::int64_t column) const;  // of the nearest pixel, outside the image
+  double GetPixelValueAt(std::int64_t row, std::int64_t column) const;  // outside the image, that of the nearest pixel
 
  private:
   // One of the two directions.
   struct Axis {
     double offset, step;
     std::int64_t points, pixels;
-    // The point before a pixel, and how far the pixel lies on the way to the next.
+    // Returns the point before a pixel. `part` becomes the pixel's position between this point and the next, from 0 to
+    // 1.
     std::int64_t Locate(std::int64_t pixel, double& part) const;
   };
 

@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-// The coefficients have the numbers of the paper, from 1.
+// The coefficients are numbered like in the paper, from 1.
 constexpr double c[] = {0,      -0.6878, -0.7957, 0.3380,  -0.1728, 0,      0.0040, 0.1103, 0.0159, 6.7329,
                         2.7713, -2.2885, 0.4971,  -0.7250, 0.0450,  0.0066, 0.3222, 0.0120, 22.7,   2.0813,
                         3.0,    8.3659,  -3.3428, 1.3236,  6.2437,  2.3893, 0.3249, 4.1590, 1.6930};
@@ -15,8 +15,8 @@ constexpr double c[] = {0,      -0.6878, -0.7957, 0.3380,  -0.1728, 0,      0.00
 constexpr double noSpeed = std::numeric_limits<double>::quiet_NaN();
 constexpr double slowest = 0.2, fastest = 50;
 
-// Where a function that rises from below 0 at `low` to 0 or more at `high` is 0: false position, with the Illinois
-// rule for an end that stays.
+// Finds the zero of a function that rises from below 0 at `low` to 0 or more at `high`: false position with the
+// Illinois rule, for an end that does not move.
 template <class Function>
 static double FindRoot(const Function& function, double low, double high) {
   constexpr double precision = 1e-10;
@@ -40,7 +40,7 @@ static double FindRoot(const Function& function, double low, double high) {
   return high;
 }
 
-// Where a function with one peak between two places is highest, by the golden section.
+// Finds the maximum of a function with one peak between two positions, by golden-section search.
 template <class Function>
 static double FindPeak(const Function& function, double low, double high) {
   constexpr double precision = 1e-5, section = 1 / std::numbers::phi;
@@ -86,7 +86,7 @@ double WindModel::LogarithmOf(double speed, double cosine) const {
 
 double WindModel::SigmaNoughtOf(double speed, double cosine) const { return std::exp(LogarithmOf(speed, cosine)); }
 
-// Sigma nought grows with the speed, and in a storm it may fall again.
+// Sigma nought grows with the speed, but may fall again in a storm.
 double WindModel::SpeedOf(double sigmaNought, double cosine) const {
   const double wanted = std::log(sigmaNought);
   const auto excess = [&](double speed) { return LogarithmOf(speed, cosine) - wanted; };

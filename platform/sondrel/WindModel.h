@@ -1,18 +1,18 @@
-// What a radar in C band sees of the wind over the sea: the model CMOD5.N, by Hersbach, "Comparison of C-band
-// scatterometer CMOD5.N equivalent neutral winds with ECMWF", 2010.
+// The backscatter of wind over the sea in C band: the model CMOD5.N by Hersbach, "Comparison of C-band scatterometer
+// CMOD5.N equivalent neutral winds with ECMWF", 2010.
 #pragma once
 
 namespace tovi {
 
-// For one incidence angle, in degrees. The model was made for 18 to 58.
+// The model for one incidence angle, in degrees. It was made for 18 to 58.
 class WindModel {
  public:
   explicit WindModel(double incidence);
 
-  // Sigma nought in VV, as power, of a wind of so many metres a second. `cosine` is that of the angle between the
-  // directions in which the wind blows and in which the radar stands: 1 when it blows towards the radar.
+  // Returns sigma nought in VV, as power, for a wind speed in metres per second. `cosine` is that of the angle between
+  // the direction to which the wind blows and the direction to the radar: 1 if it blows towards the radar.
   double SigmaNoughtOf(double speed, double cosine) const;
-  // The lowest speed with that sigma nought, from 0.2 to 50 m/s; NaN when there is none.
+  // Returns the lowest speed with this sigma nought, from 0.2 to 50 m/s. NaN if there is none.
   double SpeedOf(double sigmaNought, double cosine) const;
 
  private:

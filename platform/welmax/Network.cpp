@@ -9,12 +9,12 @@
 namespace tovi::welmax {
 
 constexpr std::int64_t largestInput = std::int64_t{1} << 28;  // values
-constexpr std::int64_t freeSide = 512;                        // of networks that take images of any size
-constexpr std::int64_t mostPixels = 1 << 18;                  // of several windows in one run, which need much memory
+constexpr std::int64_t freeSide = 512;                        // input size for networks that accept any size
+constexpr std::int64_t mostPixels = 1 << 18;  // in one run of several windows, because they need much memory
 
-// What a network with as many pixels out as in leaves out on each side of its output: there it saw zeros in place of
-// the image. Windows then lie at multiples of a power of two from each other, so that layers which halve the image
-// halve it alike in all of them.
+// Returns how many pixels to ignore on each side of the output, if it is as large as the input: there, the network saw
+// zeros instead of the image. The distance between windows becomes a multiple of a power of two, so that layers that
+// halve the image do it in the same way in all windows.
 static std::int32_t MarginOf(std::int32_t side, std::int32_t reach) {
   std::int32_t step = 1;
   while (step < 32 && side % (2 * step) == 0 && 2 * step <= side / 8) step *= 2;
@@ -79,7 +79,7 @@ void Network::FindOut(std::string_view file) {
     scores = Run(picture).clone();
   } catch (const std::exception&) {
     if (m_found.batch != 0) throw;
-    m_found.batch = 1;  // some files leave the number of windows free, but have layers for one
+    m_found.batch = 1;  // some files allow any number of windows, but have layers for one
     Load(file);
     picture = draw(1);
     scores = Run(picture).clone();
@@ -101,11 +101,12 @@ void Network::FindOut(std::string_view file) {
     scores = Run(picture).clone();
   }
   const bool isWhole = m_found.scores.width == input.width && m_found.scores.height == input.height;
-  m_found.reach = isWhole && m_found.classes > 1 ? FindReach(picture, scores) : input;  // classes alone do not show it
+  // The reach cannot be measured if the output has classes instead of scores.
+  m_found.reach = isWhole && m_found.classes > 1 ? FindReach(picture, scores) : input;
 }
 
-// An output of half the size can be the middle of the input, or all of it, more coarsely. When the input moves, a
-// coarse output moves by less.
+// An output of half the size can be the middle of the input, or all of it at half the resolution. If the input moves,
+// an output with a lower resolution moves by fewer pixels.
 std::int32_t Network::FindSpacing() {
   const std::int32_t width = m_found.scores.width, height = m_found.scores.height;
   constexpr std::int32_t fewest = 4;
@@ -132,7 +133,8 @@ std::int32_t Network::FindSpacing() {
   return difference(way / spacing) < difference(way) ? spacing : 1;
 }
 
-// Other pixels around the edge change as much of the output as an image beyond it would, and a little more.
+// Changes the pixels along the edges of the input. This affects as much of the output as an image beyond the edges
+// would, and a little more.
 Size Network::FindReach(cv::Mat picture, const cv::Mat& before) {
   for (std::int32_t band = 0; band < bands; ++band) {
     cv::Mat plane(input.height, input.width, CV_32F, picture.ptr<float>(0, band));
@@ -199,7 +201,7 @@ cv::Mat Network::MakeInput(std::int32_t batch) const {
   return {4, shape, CV_32F, cv::Scalar(0)};
 }
 
-// Scores of each class, or, of a network that chooses the class itself, N x height x width.
+// Returns the scores of each class or, if the network returns classes, N x height x width.
 cv::Mat Network::Run(const cv::Mat& windows) {
   const auto reordered = [](const cv::Mat& values, const std::vector<int>& order) {
     cv::Mat result;
@@ -216,7 +218,7 @@ cv::Mat Network::Run(const cv::Mat& windows) {
   return scores;
 }
 
-// One row of the output, whose classes lie plane behind plane. A pixel whose scores are no numbers has no class.
+// Stores the classes of one row of the output. `scores` has a plane for each class. Pixels with a score of NaN get NaN.
 void Network::StoreClasses(const float* scores, float* out) const {
   const std::ptrdiff_t plane = std::ptrdiff_t{m_found.scores.width} * m_found.scores.height;
   for (std::int32_t column = 0; column < output.width; ++column) {

@@ -12,30 +12,30 @@ struct Size {
   std::int32_t width = 0, height = 0;
 };
 
-// What nothing tells before a network has run.
+// Properties of a network that are only known after it has run.
 struct Findings {
-  std::int32_t batch = 0;  // so many windows at once; 0: any number
+  std::int32_t batch = 0;  // number of windows in one run; 0 means any number
   std::int32_t classes = 0;
-  Size scores;               // the whole output
-  std::int32_t spacing = 1;  // how many pixels lie from one score to the next
-  Size reach;                // how far scores depend on pixels to the side of them and above or below
+  Size scores;               // size of the whole output
+  std::int32_t spacing = 1;  // in pixels, from one score to the next
+  Size reach;                // how far away pixels can affect a score, horizontally and vertically
 };
 
 class Network {
  public:
-  // Runs the network to find out about it. Throws what tells why the file cannot be used.
+  // Runs the network to find its properties. If the file cannot be used, throws an exception with the reason.
   explicit Network(std::string_view file);
   Network(std::string_view file, const Findings& findings);
 
   const Findings& Found() const { return m_found; }
   std::int32_t bands = 0;
-  Size input, output;  // the part of the output that counts
+  Size input, output;  // `output` is the part of the output that is used
 
-  // Rounded up, so that an input of odd difference lies inside the tile too.
+  // Rounded up, so that the input is inside the tile even if the difference is odd.
   std::int32_t PaddingX() const { return (input.width - output.width + 1) / 2; }
   std::int32_t PaddingY() const { return (input.height - output.height + 1) / 2; }
 
-  // The network sees the tile through windows whose outputs lie side by side. The last ones move back to the edge.
+  // Classifies a tile in windows whose outputs are side by side. The last windows are moved back to the edge.
   void Classify(const float* tile, Size tileSize, float* result, Size resultSize, std::int32_t batch);
 
  private:
@@ -56,7 +56,7 @@ class Network {
   Findings m_found;
   bool m_hasBandsLast = false;
   std::int32_t m_mostAtOnce = 1;
-  Size m_margin;  // what is left out at the left and top of the scores
+  Size m_margin;  // unused scores on the left and at the top
 };
 
 }  // namespace tovi::welmax

@@ -10,18 +10,18 @@
 namespace tovi::welmax {
 namespace {
 
-// ONNX files are protobuf messages: lists of numbered fields, each a number or some bytes, which may be a message
-// again.
+// ONNX files are protobuf messages: lists of numbered fields. Each field contains a number or bytes, which may be
+// another message.
 class Message {
  public:
   explicit Message(std::string_view message) : m_rest(message) {}
 
   std::uint64_t field = 0, number = 0;
   std::string_view bytes;
-  std::string_view whole;  // the field as it is in the file
+  std::string_view whole;  // the encoded field
   bool isNumber = false;
 
-  // Moves on to the next field. False at the end, and where the message is damaged.
+  // Moves to the next field. Returns false at the end, or if the message is damaged.
   bool Next() {
     const std::string_view before = m_rest;
     const std::optional<std::uint64_t> key = Varint();
@@ -73,7 +73,7 @@ class Message {
   std::string_view m_rest;
 };
 
-// All fields with that number.
+// Returns all fields with this number.
 std::vector<std::string_view> Parts(std::string_view message, std::uint64_t field) {
   std::vector<std::string_view> parts;
   for (Message reader(message); reader.Next();)
@@ -85,7 +85,7 @@ std::string_view Part(std::string_view message, std::uint64_t field) {
   return parts.empty() ? std::string_view() : parts.back();
 }
 
-// The numbers of the fields, as the format has them.
+// Numbers of the fields in the ONNX format.
 constexpr std::uint64_t modelGraph = 7, graphNode = 1, graphWeights = 5, graphInput = 11, graphOutput = 12,
                         weightsName = 8, inputName = 1, inputType = 2, typeOfTensor = 1, tensorShape = 2, shapeSize = 1,
                         sizeValue = 1;
@@ -103,7 +103,7 @@ void AddNumbers(const Message& field, std::vector<std::int64_t>& numbers) {
   }
   std::uint64_t value = 0;
   int shift = 0;
-  for (const char byte : field.bytes) {  // packed one behind the other
+  for (const char byte : field.bytes) {  // packed numbers
     if (shift < 64) value |= std::uint64_t{static_cast<std::uint8_t>(byte) & 0x7Fu} << shift;
     shift += 7;
     if (static_cast<std::uint8_t>(byte) >= 0x80) continue;
@@ -119,7 +119,7 @@ std::size_t BytesOfValue(std::uint64_t type) {
   return type < std::size(bytes) ? bytes[type] : 0;
 }
 
-// Weights and other constants. Tells their sizes.
+// Checks weights and other constants. Returns their sizes.
 std::vector<std::int64_t> CheckTensor(std::string_view tensor, const std::string& name) {
   std::vector<std::int64_t> sizes, values;
   std::uint64_t type = 0, floats = 0;
@@ -155,7 +155,7 @@ std::vector<std::int64_t> CheckTensor(std::string_view tensor, const std::string
   return sizes;
 }
 
-// How many inputs OpenCV takes for granted.
+// Returns how many inputs OpenCV uses without checking that they exist.
 std::size_t FewestInputs(std::string_view operation) {
   constexpr std::string_view ofNone[] = {"Constant", "RandomNormal", "RandomUniform"};
   constexpr std::string_view ofTwo[] = {"Conv", "ConvTranspose", "Gemm",  "MatMul", "Add",    "Sub",    "Mul",
@@ -199,7 +199,7 @@ void CheckNetwork(std::string_view file) {
       if (std::ranges::count(CheckTensor(part.bytes, std::string(name)), 0) > 0) empty.insert(name);
     }
   if (!part.IsAtEnd()) Refuse("The file is damaged.");
-  // Layers stand behind those that they need.
+  // A layer comes after the layers whose outputs it needs.
   for (const std::string_view node : Parts(graph, graphNode)) {
     const std::vector<std::string_view> inputs = Parts(node, nodeInput), outputs = Parts(node, nodeOutput);
     const std::string_view operation = Part(node, nodeOperation);
@@ -218,7 +218,7 @@ void CheckNetwork(std::string_view file) {
     if (!known.contains(Part(output, inputName))) Refuse("No layer gives the network's output.");
 }
 
-// The network's inputs that are no weights: old files list these, too.
+// Returns the network's inputs without the weights, which old files list, too.
 static std::vector<std::string_view> ImagesOf(std::string_view graph) {
   std::vector<std::string_view> weights, inputs = Parts(graph, graphInput);
   for (const std::string_view tensor : Parts(graph, graphWeights)) weights.push_back(Part(tensor, weightsName));
@@ -233,7 +233,7 @@ static std::string Varint(std::uint64_t value) {
   for (; value >= 0x80; value >>= 7) bytes += static_cast<char>(value | 0x80);
   return bytes + static_cast<char>(value);
 }
-// The bytes may be as many as the file's, and are copied once.
+// Appends to the message, because the bytes may be as many as those of the file, and should be copied only once.
 static void AddField(std::uint64_t number, std::string_view bytes, std::string& message) {
   message += Varint(number << 3 | 2) + Varint(bytes.size());
   message += bytes;
@@ -244,7 +244,7 @@ static std::string Field(std::uint64_t number, std::string_view bytes) {
   return field;
 }
 
-// The message with another content of the field that holds `old`.
+// Returns the message with `content` in the field that contains `old`.
 static std::string Replaced(std::string_view message, std::string_view old, std::string_view content) {
   std::string result;
   result.reserve(message.size() + content.size());
@@ -281,7 +281,7 @@ bool HasBandsLast(std::string_view file) {
   return false;
 }
 
-// The constants of a network by their names: weights, and what layers for constants give.
+// Returns the constants of a network by their names: weights, and the outputs of layers that are constants.
 static std::map<std::string_view, std::string_view> ConstantsOf(std::string_view graph) {
   std::map<std::string_view, std::string_view> constants;
   for (const std::string_view tensor : Parts(graph, graphWeights)) constants[Part(tensor, weightsName)] = tensor;
@@ -293,7 +293,7 @@ static std::map<std::string_view, std::string_view> ConstantsOf(std::string_view
   return constants;
 }
 
-// The fields of an attribute that hold the tensor's values; empty when they are of another type.
+// Encodes the values of a tensor as fields of an attribute. Empty if they have another type.
 static std::string ValuesAsAttribute(std::string_view tensor) {
   constexpr std::uint64_t float32 = 1, int64 = 7, attributeFloat = 2, fourBytes = 5;
   std::uint64_t type = 0;
@@ -313,11 +313,11 @@ static std::string ValuesAsAttribute(std::string_view tensor) {
   return fields;
 }
 
-// The layer as it is when it has nothing of the kind.
+// Returns the layer with constants as attributes instead of inputs, or unchanged if it has none.
 static std::string WithAttributes(std::string_view node,
                                   const std::map<std::string_view, std::string_view>& constants) {
   const std::string_view operation = Part(node, nodeOperation);
-  std::vector<std::string_view> names;  // of what follows the first input
+  std::vector<std::string_view> names;  // of the inputs after the first one
   if (operation == "Clip") names = {"min", "max"};
   else if (operation == "Squeeze" || operation.starts_with("Reduce")) names = {"axes"};
   std::string fresh;
@@ -327,7 +327,7 @@ static std::string WithAttributes(std::string_view node,
       fresh += field.whole;
       continue;
     }
-    if (field.bytes.empty()) continue;  // left out
+    if (field.bytes.empty()) continue;  // an optional input that is missing
     const auto constant = constants.find(field.bytes);
     if (input - 2 >= names.size() || constant == constants.end()) return std::string(node);
     const std::string values = ValuesAsAttribute(constant->second);

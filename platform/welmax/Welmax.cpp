@@ -21,8 +21,8 @@
 namespace tovi::welmax {
 namespace {
 
-// OpenCV believes what stands in a network's file, and a wrong one can end the process. So each network is first loaded
-// and run once in a process of its own. Throws what tells why the network cannot be used.
+// OpenCV trusts a network's file, and a wrong one can crash the process. So each network is first loaded and run once
+// in a separate process. If it cannot be used, throws an exception with the reason.
 Findings TryInOtherProcess(std::string_view file);
 
 class Descriptor {
@@ -38,7 +38,7 @@ class Descriptor {
   int number;
 };
 
-// Beside this library.
+// Returns the path of the program, which is next to this library.
 std::string TrialProgram() {
   Dl_info about{};
   dladdr(reinterpret_cast<const void*>(&TryInOtherProcess), &about);
@@ -75,7 +75,7 @@ bool ReadFindings(const std::string& text, Findings& out) {
                      &out.spacing, &out.reach.width, &out.reach.height) == fields;
 }
 
-// How that process tells its findings.
+// Encodes the findings as the answer of that process.
 std::string TextOf(const Findings& findings) {
   char text[100];
   const auto& [batch, classes, scores, spacing, reach] = findings;
@@ -106,7 +106,7 @@ Findings TryInOtherProcess(std::string_view file) {
   const std::string text = ReadAll(answer.number);
   int status = 0;
   while (waitpid(child, &status, 0) < 0 && errno == EINTR) {}
-  // A process that was ended says nothing.
+  // A process that was killed prints nothing.
   if (text.empty() && WIFSIGNALED(status) && (WTERMSIG(status) == SIGXCPU || WTERMSIG(status) == SIGALRM))
     throw std::runtime_error("The network is damaged, or takes minutes for one window.");
   if (text.empty()) throw std::runtime_error("The network is damaged: running it fails.");
@@ -119,7 +119,7 @@ constexpr std::int32_t success = 0, failure = 1, processor = -1;
 
 thread_local std::string lastReason;
 
-// Runs `body` and keeps why it failed. OpenCV throws what it cannot do.
+// Runs `body` and stores the reason if it fails. OpenCV throws exceptions for everything that it cannot do.
 template <class Body>
 bool Succeeds(const Body& body) noexcept {
   lastReason.clear();
@@ -151,7 +151,7 @@ struct Contexts {
   }
 };
 
-// Runs `body` with the context, which is the caller's own for so long.
+// Runs `body` with the context, which is locked during that time.
 template <class Body>
 std::int32_t With(std::uint64_t handle, const Body& body) noexcept {
   const bool isDone = Succeeds([&] {

@@ -1,46 +1,46 @@
-// The deep-learning run time. It is a shared object of its own, which is loaded for the first network, so nothing else
-// needs OpenCV's. All functions answer 0 for success, and calls from many threads take turns at a context.
+// Runs neural networks. This is a separate shared library, which is loaded for the first network, so that nothing else
+// needs OpenCV's libraries. All functions return 0 for success. Calls for the same context run one after another.
 #pragma once
 
 #include <cstdint>
 
 extern "C" {
 
-// The processor is device -1. The three numbers are hints about memory and speed, which it doesn't need.
+// Device -1 is the processor. The three numbers are hints about memory and speed, which it ignores.
 std::int32_t Welmax_FindBestComputeDeviceId(std::int32_t* device, std::int32_t, std::int32_t, std::int32_t);
 
-// A context holds one network. Its handle is never 0, unless it could not be made.
+// A context holds one network. Its handle is 0 only if it could not be created.
 std::int32_t Welmax_CreateContext(std::uint64_t* handle);
-std::int32_t Welmax_DeleteContext(std::uint64_t* handle);  // leaves 0
+std::int32_t Welmax_DeleteContext(std::uint64_t* handle);  // sets the handle to 0
 
-// The bytes are an ONNX file. Its one input has the shape N × bands × height × width, where all but the bands may be
+// Loads an ONNX file. Its only input has the shape N × bands × height × width, of which all except the bands may be
 // free. Its output has a score for each class, N × classes × height × width, or N × classes for the middle of the
-// input, or is the classes themselves, N × height × width. A process of its own tries the network first. After a
-// failure the context has no network.
+// input, or it has the classes themselves, N × height × width. The network is first tried in a separate process. After
+// a failure, the context has no network.
 std::int32_t Welmax_LoadModel(std::uint64_t handle, const void* bytes, std::int64_t count, std::int32_t device);
 
-// For that process: loads a network and runs it. The answer tells what the runs showed, or the reason why they fail. A
-// damaged network may end the process.
+// For that process: loads a network and runs it. Returns its properties, or the reason for a failure. A damaged network
+// may crash the process.
 const char* Welmax_TryModel(const void* bytes, std::int64_t count);
 
-// Why this thread's last call failed, until its next one.
+// Returns why this thread's last call failed. Valid until its next call.
 const char* Welmax_GetReason();
 
-// How many threads all networks of the process use together.
+// Sets how many threads all networks of the process use together.
 void Welmax_SetThreadCount(std::int32_t count);
 
-// The sizes of the network's input and output, and how many pixels the input has beyond the output at its left and top.
-// Of a network with as many pixels out as in only the middle counts: near the edge it did not see what surrounds them.
+// Returns the sizes of the network's input and output, and by how many pixels the input is larger on the left and at
+// the top. If a network has an output as large as its input, only the middle is used, because near the edges it did not
+// see the surroundings.
 std::int32_t Welmax_GetDimensionsAndPaddingFromModel(std::uint64_t handle, std::int32_t* inputWidth,
                                                      std::int32_t* inputHeight, std::int32_t* bands,
                                                      std::int32_t* outputWidth, std::int32_t* outputHeight,
                                                      std::int32_t* classes, std::int32_t* paddingX,
                                                      std::int32_t* paddingY);
 
-// Classifies an image of any size that is at least the network's input. The tile holds band after band, and has the
-// padding on every side of the result. A result is the class with the highest score, or the value itself of a network
-// with one class; NaN where the scores are no numbers. Of a network that takes several inputs at once, `batch` run
-// together.
+// Classifies an image that is at least as large as the network's input. The tile has band after band, with the padding
+// on each side of the result. A result is the class with the highest score or, if the network has one class, its value.
+// NaN if a score is NaN. If the network accepts several inputs at once, `batch` of them run together.
 std::int32_t Welmax_ClassifyTile(std::uint64_t handle, std::int32_t device, std::int32_t batch, const float* tile,
                                  std::int32_t tileWidth, std::int32_t tileHeight, std::int32_t bands, float* result,
                                  std::int32_t resultWidth, std::int32_t resultHeight, std::int32_t resultBands,

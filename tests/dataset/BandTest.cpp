@@ -1,4 +1,4 @@
-// The bands of a function dataset as hosts use them: as small datasets, and as members of collections.
+// The bands of a function dataset, used by hosts as small datasets and as members of collections.
 #include "dataset/FunctionRasterBand.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/tables/Table.h"
@@ -51,7 +51,7 @@ TEST_F(Bands, HaveNamesThatOpenThem) {
   ASSERT_EQ(band.Query<IDataset>()->get_PropertySet(&properties), S_OK);
   EXPECT_EQ(To<String>(PropertyOf(properties, c_name_BandName)), u"Red");
 
-  ComPtr<IUnknown> copy, opened;  // the name is older than the band's new one
+  ComPtr<IUnknown> copy, opened;  // the name was saved before the band was renamed
   ASSERT_EQ(CloneThroughStream(name, copy), S_OK);
   ASSERT_EQ(copy.Query<IName>()->Open(&opened), S_OK) << ToUtf8(ErrorText());
   ComPtr<IRaster> raster;
@@ -97,7 +97,7 @@ TEST_F(Bands, TakeTheirDescriptionFromARasterInfo) {
   const double noData[] = {-999999999.0, 6};
   info->put_NoData(MakeArray(noData));
   info->put_Statistics(2, MakeStatistics({.isValid = true, .maximum = 9}));
-  const std::optional<double> expected[] = {hole, 6, 6};  // the last element counts for all further bands
+  const std::optional<double> expected[] = {hole, 6, 6};  // the last element also holds for all further bands
   for (const std::int32_t index : {0, 1, 2}) {
     const auto one = chain->Band(index);
     ASSERT_EQ(one.Query<IFunctionRasterBand>()->InitFromRasterInfo(info), S_OK);
@@ -111,7 +111,7 @@ TEST_F(Bands, TakeTheirDescriptionFromARasterInfo) {
   EXPECT_EQ(band.Query<IFunctionRasterBand>()->InitFromRasterInfo(nullptr), E_INVALIDARG);
 }
 
-TEST_F(Bands, TellTheirKind) {
+TEST_F(Bands, ReportTheirKind) {
   const auto kindOf = [](const ComPtr<BasicRasterDataset>& dataset) {
     std::int32_t kind = -1;
     EXPECT_EQ(dataset->Band(0).Query<IFunctionRasterBand>()->get_BandKind(&kind), S_OK);

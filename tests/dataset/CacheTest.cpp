@@ -1,4 +1,4 @@
-// Functions that keep pixels: blocks in memory, and whole rasters in files.
+// Functions that cache pixels: blocks in memory, and whole rasters in files.
 #include "dataset/CachedRasterFunctionArguments.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/stored/Pyramids.h"
@@ -12,7 +12,7 @@
 namespace tovi::test {
 namespace {
 
-// Each pixel is its place on the map; counts the reads.
+// A dataset whose pixels are their map coordinates, and which counts its reads.
 class Places final : public BasicRasterDataset {
  public:
   Places() {
@@ -62,8 +62,8 @@ TEST(BufferedRasterFunctionTest, ReadsEachBlockOnce) {
   };
   EXPECT_EQ(reads(buffered, 2, 3, 8), 1);
   EXPECT_EQ(reads(buffered, 2, 3, 8), 0);
-  EXPECT_EQ(reads(buffered, 4, 5, 6), 0);  // inside
-  EXPECT_EQ(reads(buffered, 4, 5, 7), 1);  // not quite
+  EXPECT_EQ(reads(buffered, 4, 5, 6), 0);  // inside the cached block
+  EXPECT_EQ(reads(buffered, 4, 5, 7), 1);  // partly outside
   auto other = buffered->Copy();
   other->view.bands = {buffered->view.bands[1]};
   EXPECT_EQ(reads(other, 2, 3, 8), 1);
@@ -73,7 +73,7 @@ TEST(BufferedRasterFunctionTest, ReadsEachBlockOnce) {
   EXPECT_EQ(reads(other, 2, 3, 7), 1);
   other->view.grid.extent.xmin += 0.5;
   other->view.grid.extent.xmax += 0.5;
-  EXPECT_EQ(reads(other, 1, 3, 7), 0);  // the same cells, counted from elsewhere
+  EXPECT_EQ(reads(other, 1, 3, 7), 0);  // the same cells on another grid
 }
 
 TEST(BufferedRasterFunctionTest, GivesTheSamePictureInAnyBlocks) {
@@ -119,10 +119,10 @@ TEST_F(CachedRasterFunctionTest, FollowsItsSource) {
   const std::string before = BytesOf(u"cache/a.tif");
 
   StoreSource(5);
-  ASSERT_EQ(SetTimeStamp(PathOf(u"a.tif"), anyDay), S_OK);  // as a copy has the date of its original
+  ASSERT_EQ(SetTimeStamp(PathOf(u"a.tif"), anyDay), S_OK);  // like a copy that has the date of its original
   const auto outer = Chain("ArithmeticFunction", {{u"Raster", ValueOf(chain->FullRaster())}, {u"Raster2", 10}});
   EXPECT_TRUE(IsStale(outer));
-  ExpectValues(Read(outer->FullRaster()), {11, 12});  // still the cache
+  ExpectValues(Read(outer->FullRaster()), {11, 12});  // the cache is still used
   ASSERT_EQ(Refresh(outer), S_OK);
   EXPECT_FALSE(IsStale(outer));
   ExpectValues(Read(outer->FullRaster()), {15, 16});
@@ -146,7 +146,7 @@ TEST_F(CachedRasterFunctionTest, FollowsTheDataOfOtherChains) {
 TEST_F(CachedRasterFunctionTest, FollowsPixelsThatLieInOtherFilesThanTheNamedOne) {
   const struct {
     const char16_t* source;
-    const char* make;  // from a.tif
+    const char* make;  // creates the source from a.tif
   } cases[] = {
       {u"pages.tif\\2", "cp a.tif pages.tif && gdal_translate -q -co APPEND_SUBDATASET=YES a.tif pages.tif"},
       {u"outer.vrt", "test -e outer.vrt || (gdal_translate -q a.tif inner.vrt && gdalbuildvrt -q outer.vrt inner.vrt)"},
@@ -169,7 +169,7 @@ TEST_F(CachedRasterFunctionTest, FollowsPixelsThatLieInOtherFilesThanTheNamedOne
   }
 }
 
-// Loaded from a document, it has not been bound yet.
+// A template that was loaded from a document has not been bound yet.
 TEST_F(CachedRasterFunctionTest, ATemplateKnowsItsCache) {
   const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
   chain->put_Function(CreateFunction("CachedRasterFunction"));
@@ -194,7 +194,7 @@ TEST_F(CachedRasterFunctionTest, IsFoundWhereItsFolderWent) {
   moves->Clear();
 }
 
-// Whoever binds the same arguments again finds the cache that is there.
+// A later bind with the same arguments finds the existing cache, because these contain its name.
 TEST_F(CachedRasterFunctionTest, KeepsItsNameInTheArguments) {
   const auto arguments =
       CreateArguments("CachedRasterFunction", {{u"Raster", PathOf(u"a.tif")}, {u"CacheLocation", PathOf(u"cache")}});
@@ -222,7 +222,7 @@ TEST_F(CachedRasterFunctionTest, KeepsItsNameInTheArguments) {
   EXPECT_LT(Bind("CachedRasterFunction", Cache({{u"CacheBaseName", u"../a"}}), chain), 0);
 }
 
-// A cache stands in for all that its source is.
+// A cache has all the properties of its source.
 TEST_F(CachedRasterFunctionTest, IsLikeItsSource) {
   const Values pixels[] = {{0, hole, 255}, {hole, 7, 8}};
   Store(u"b.tif", {.columns = 3,
@@ -257,7 +257,7 @@ TEST_F(CachedRasterFunctionTest, IsLikeItsSource) {
   }
 }
 
-TEST_F(CachedRasterFunctionTest, TellsBandsOfOneSourceApart) {
+TEST_F(CachedRasterFunctionTest, DistinguishesBandsOfOneSource) {
   Store(u"b.tif", {.columns = 1, .rows = 1, .type = rstU8, .bands = {{1}, {2}}});
   for (const std::int32_t band : {0, 1}) {
     const std::int32_t bands[] = {band};
@@ -270,7 +270,7 @@ TEST_F(CachedRasterFunctionTest, TellsBandsOfOneSourceApart) {
   }
 }
 
-TEST_F(CachedRasterFunctionTest, OthersReadTheSourceOnceItIsCleared) {
+TEST_F(CachedRasterFunctionTest, AfterClearingOtherChainsReadTheSource) {
   const auto cached = Chain("CachedRasterFunction", Cache());
   ASSERT_EQ(Refresh(cached), S_OK) << ToUtf8(ErrorText());
   const auto other = Chain("CachedRasterFunction", Cache());
@@ -288,7 +288,7 @@ TEST_F(CachedRasterFunctionTest, HasNoCacheBeforeItIsBound) {
   }
 }
 
-// One of the formats makes a folder.
+// A cache in the format ZRF is a folder.
 TEST_F(CachedRasterFunctionTest, ReplacesAndClearsAFolderOfChunks) {
   const auto cached = Chain("CachedRasterFunction", Cache({{u"Format", u"ZRF"}}));
   for (const double value : {1, 5}) {
@@ -302,7 +302,7 @@ TEST_F(CachedRasterFunctionTest, ReplacesAndClearsAFolderOfChunks) {
   EXPECT_FALSE(FileExists(PathOf(u"cache/a.zrf")));
 }
 
-// A file that is no cache is neither replaced nor deleted, least of all the source itself.
+// A file that is not a cache is neither replaced nor deleted, least of all the source itself.
 TEST_F(CachedRasterFunctionTest, LeavesOtherFilesAlone) {
   const std::string before = BytesOf(u"a.tif");
   const auto cached = Chain(
@@ -313,7 +313,7 @@ TEST_F(CachedRasterFunctionTest, LeavesOtherFilesAlone) {
   EXPECT_EQ(BytesOf(u"a.tif"), before);
 }
 
-// JPEG blurs the numbers, and with them whatever stands for NoData.
+// JPEG is lossy, so a NoData value would not survive.
 TEST_F(CachedRasterFunctionTest, KeepsValidityUnderJpeg) {
   Values pixels;
   for (int i = 0; i < 40 * 40; ++i) pixels.push_back(i * 97 % 256);
@@ -377,7 +377,7 @@ TEST_F(CachedRasterFunctionTest, ChangesTheCellSize) {
   EXPECT_EQ(size(toviRequestTimesCellSize, 2), std::pair(3, 2));
   EXPECT_EQ(size(toviRequestAsCellSize, 4), std::pair(2, 1));
   EXPECT_EQ(size(toviRequestAsCellSize, -4), std::pair(5, 4));
-  // Classes have no mean.
+  // Classes are not averaged.
   Store(u"a.tif", {.columns = 4, .rows = 2, .type = rstU8, .bands = {{1, 9, 1, 9, 9, 1, 9, 1}}});
   ASSERT_EQ(Open(u"a.tif")->SetProperty(c_name_DataType, Variant(c_value_Thematic)), S_OK);
   const auto classes = Chain("CachedRasterFunction", Cache({{u"RequestSize", 2}}));
@@ -432,7 +432,7 @@ TEST_F(CachedRasterFunctionTest, KeepsClassesWithTheirTableAndItsNotesToItself) 
   }
 }
 
-// Between 90° and 270° there is no 180°.
+// The ridges have aspects of 90° and 270°. Their mean, 180°, would be wrong.
 TEST_F(CachedRasterFunctionTest, DirectionsAreNotAveragedInACacheEither) {
   Values ridges;
   for (int i = 0; i < 8 * 4; ++i) ridges.push_back(std::array{0, 0, 3, 3}[(i + 1) % 4]);
@@ -458,7 +458,7 @@ TEST_F(CachedRasterFunctionTest, StreamsHoldItsNameAndKey) {
   const std::string texts = inStream(u"a.tif") + inStream(key);
   EXPECT_TRUE(Saved(function).ends_with(std::string("\1\0", 2) + texts));
 
-  // Loaded, the function finds its cache with arguments that do not name it.
+  // A loaded function finds its cache even if the arguments do not name it.
   StoreSource(5);
   ComPtr<IUnknown> loaded;
   ComPtr<BasicRasterDataset> again;
@@ -467,11 +467,11 @@ TEST_F(CachedRasterFunctionTest, StreamsHoldItsNameAndKey) {
       MakeFunctionDataset(loaded.Query<IRasterFunction>(), CreateArguments("CachedRasterFunction", unnamed), again),
       S_OK);
   ExpectValues(Read(again->FullRaster()), {1, 2});
-  // Its copy for another dataset does not.
+  // A copy of the function for another dataset does not use this cache.
   ASSERT_EQ(MakeFunctionDataset(function, CreateArguments("CachedRasterFunction", unnamed), again), S_OK);
   ExpectValues(Read(again->FullRaster()), {5, 6});
 
-  // The record of earlier builds has no texts, and something else follows it.
+  // In streams of earlier versions, the function has no texts and is followed by other data.
   const auto whole = CreateMemoryStream(), earlier = CreateMemoryStream();
   ASSERT_EQ(function.Query<IPersistStream>()->Save(whole, false), S_OK);
   Rewind(whole);
@@ -505,7 +505,7 @@ TEST_F(CachedRasterFunctionTest, IsClippedWithPyramidsOfSmallIntegersOnly) {
   }
 }
 
-// Goes by the name of a file that never changes, while its pixel does.
+// A dataset whose pixel changes, while the file that it names does not.
 class Changing final : public BasicRasterDataset {
  public:
   Changing(const String& path, ComPtr<IWorkspace> workspace) : m_workspace(std::move(workspace)) {
@@ -528,7 +528,7 @@ class Changing final : public BasicRasterDataset {
   ComPtr<IWorkspace> m_workspace;
 };
 
-TEST_F(CachedRasterFunctionTest, IsAlwaysWrittenAnewFromADatabase) {
+TEST_F(CachedRasterFunctionTest, IsAlwaysRewrittenFromADatabase) {
   for (const bool inDatabase : {false, true}) {
     const auto source = Make<Changing>(PathOf(u"a.tif"), inDatabase ? MakeMemoryWorkspace({}) : Workspace());
     const auto cached = Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(source->FullRaster())}}));
@@ -548,7 +548,7 @@ TEST_F(CachedRasterFunctionTest, ACopyHasACacheOfItsOwn) {
   ComPtr<IDataset> withData, beside;
   ASSERT_EQ(chain->Copy(u"copy", Workspace(u"out"), &withData), S_OK) << ToUtf8(ErrorText());
   ASSERT_EQ(chain.Query<IRasterDatasetImpl>()->CreateCopyWithNewPaths(&beside), S_OK);
-  ExpectValues(Read(Open(u"out/copy.zfr")->FullRaster()), {15, 16});  // not the original's cache
+  ExpectValues(Read(Open(u"out/copy.zfr")->FullRaster()), {15, 16});  // not from the original's cache
   for (const auto& copy : {withData, beside}) {
     ASSERT_EQ(copy.Query<IFunctionRasterDataset>()->ClearCache(), S_OK);
     ExpectValues(Read(copy.Query<BasicRasterDataset>()->FullRaster()), {15, 16});

@@ -1,4 +1,4 @@
-// Chains in files: what comes back, wherever the files have gone.
+// Function chains in files, which are opened again after the files have been moved or changed.
 #include <atomic>
 #include <thread>
 
@@ -51,8 +51,8 @@ TEST_F(ChainFile, FindsDataThatStayedWhereTheyWere) {
   ExpectValues(Read(Open(u"far/away/sum.zfr")->FullRaster()), {11, 12, 13, hole});
 }
 
-// Open rasters among the arguments are kept as they are: whole datasets, other chains, and views with bands and cells
-// of their own.
+// Rasters that are passed open are saved as they are: whole datasets, other chains, and views with other bands and
+// cells.
 TEST_F(ChainFile, KeepsOpenRasters) {
   const auto stored = Open(u"old/data/a.tif")->FullRaster();
   const auto view = stored->Copy();
@@ -88,7 +88,7 @@ TEST_F(ChainFile, CannotReplaceAFileThatItReads) {
         E_FAIL);
     ExpectValues(Read(Open(u"old/more.zfr")->FullRaster()), {12, 13, 14, hole});
   }
-  // Files that were exchanged can still lead to themselves.
+  // After files have been swapped, a chain can still read itself.
   std::filesystem::copy_file(ToNative(PathOf(u"old/more.zfr")), ToNative(PathOf(u"old/sum.zfr")),
                              std::filesystem::copy_options::overwrite_existing);
   ComPtr<BasicRasterDataset> dataset;
@@ -186,7 +186,7 @@ TEST_F(ChainFile, RefusesDocumentsThatAreTooOldOrTooNew) {
   }
 }
 
-// Version 942 has statistics behind the properties and no name to show.
+// In version 942, statistics follow the properties, and there is no browse name.
 TEST_F(ChainFile, ReadsEarlierVersions) {
   const auto chain = Chain("ArithmeticFunction", Sum());
   chain->put_BrowseName(u"Sum");
@@ -228,7 +228,7 @@ ComPtr<BasicRasterDataset> OpenName(IUnknown* name) {
   return opened.Query<BasicRasterDataset>();
 }
 
-TEST_F(ChainFile, NamesOpenTheirChainAnew) {
+TEST_F(ChainFile, NamesOpenANewChain) {
   const auto chain = Chain("ArithmeticFunction", Sum());
   ComPtr<IName> name;
   ASSERT_EQ(chain->get_FullName(&name), S_OK);
@@ -236,7 +236,7 @@ TEST_F(ChainFile, NamesOpenTheirChainAnew) {
   ASSERT_EQ(CloneThroughStream(name, copy), S_OK);
   const auto first = OpenName(copy), second = OpenName(copy);
   EXPECT_NE(first, second);
-  second.Query<IRasterDataset4>()->Close();  // leaves the other one alone
+  second.Query<IRasterDataset4>()->Close();  // does not affect the other one
   ExpectValues(Read(first->FullRaster()), {11, 12, 13, hole});
 }
 
@@ -246,7 +246,7 @@ TEST_F(ChainFile, NamesKeepTheExtensionsOfChains) {
     BString path;
     EXPECT_EQ(name->put_Path(PathOf(file).c_str()), S_OK);
     name->get_Path(&path);
-    ComPtr<IUnknown> copy;  // also through a stream
+    ComPtr<IUnknown> copy;  // the copy went through a stream
     EXPECT_EQ(CloneThroughStream(name, copy), S_OK);
     copy.Query<IFunctionRasterDatasetName>()->get_Path(&path);
     return String(FileOf(path.Text()));
@@ -266,7 +266,7 @@ TEST_F(ChainFile, TravelsInXmlAndJson) {
   ASSERT_EQ(name.Query<IJSONRasterSerialize>()->SerializeJSONObject(nullptr, json), S_OK);
   BString text;
   json->ToText(0, &text);
-  // As people write it.
+  // In the short form that users write.
   const String written = ReplaceNoCase(text, u"\"ArithmeticFunction\"", u"\"Arithmetic\"");
   EXPECT_NE(written, text.Text());
   const auto read = Create<IJSONRasterSerialize>(CLSID_FunctionRasterDatasetName);
@@ -296,7 +296,7 @@ TEST_F(ChainFile, ADatasetRefusesItselfAsItsInput) {
   EXPECT_EQ(chain.Query<IFunctionRasterDataset>()->Init(CreateFunction("ArithmeticFunction"), own), E_INVALIDARG);
 }
 
-// The NoData of a floating file with holes is NaN.
+// A raster of floats with missing pixels has NaN as its NoData value.
 TEST_F(ChainFile, WritesTheNameOfAWholeRasterIntoJson) {
   Store(u"holes.tif", {.columns = 2, .rows = 1, .type = rstF32, .bands = {{1, hole}}});
   const auto chain = Chain("IdentityFunction", {{u"Raster", ValueOf(Open(u"holes.tif")->FullRaster())}});

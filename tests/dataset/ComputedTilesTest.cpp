@@ -1,4 +1,4 @@
-// Functions that compute more than a reader asks for, whole blocks or whole series, do so once.
+// Functions that compute whole blocks or whole series compute them only once, even if callers read smaller parts.
 #include "dataset/ComputedTiles.h"
 
 #include <atomic>
@@ -20,7 +20,7 @@ namespace {
 
 std::atomic<int> computedBlocks = 0;
 
-// Each pixel tells the width of the block in which it is computed, and its row and column there.
+// Each pixel contains the width of the block in which it is computed, and its row and column there.
 class BlockTeller final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
@@ -48,7 +48,7 @@ constexpr FunctionClass byBlock{.clsid = {},
                                 .workingBlockSize = {4, 3},
                                 .worksByBlock = true};
 
-// The same function in the object of a host.
+// The same function, implemented by a host.
 class Foreign final : public ForeignFunction<IRasterFunctionImpl> {
  public:
   Foreign() : ForeignFunction(Make<BasicFunction>(byBlock)) {}
@@ -64,7 +64,7 @@ class Foreign final : public ForeignFunction<IRasterFunctionImpl> {
   const ComPtr<IRasterFunctionImpl> m_impl = m_inner.Query<IRasterFunctionImpl>();
 };
 
-// Of a raster with ten columns and seven rows.
+// The expected pixels of a raster with ten columns and seven rows.
 const Values inTiles{400, 401, 402, 403, 400, 401, 402, 403, 200, 201,  //
                      410, 411, 412, 413, 410, 411, 412, 413, 210, 211,  //
                      420, 421, 422, 423, 420, 421, 422, 423, 220, 221,  //
@@ -92,7 +92,7 @@ TEST(ComputedTilesTest, WindowsAndBlocksArePartsOfTheWhole) {
     ComPtr<BasicRasterDataset> dataset;
     ASSERT_EQ(MakeFunctionDataset(function, arguments, dataset), S_OK);
     computedBlocks = 0;
-    ExpectSound(dataset->FullRaster());  // also by several threads at once
+    ExpectSound(dataset->FullRaster());  // also reads with several threads
     EXPECT_EQ(computedBlocks, 9);
     ExpectValues(Read(dataset->FullRaster()), inTiles);
     const auto window = dataset->FullRaster()->Copy();
@@ -102,8 +102,8 @@ TEST(ComputedTilesTest, WindowsAndBlocksArePartsOfTheWhole) {
   }
 }
 
-// Tiles of a reader's own cells are counted from the raster's corner too, not from the reader's.
-TEST(ComputedTilesTest, ReadersOfOtherCellsShareTheirTiles) {
+// Tiles on a caller's grid also begin at the raster's corner, and not at the caller's window.
+TEST(ComputedTilesTest, CallersWithOtherCellsShareTheirTiles) {
   const auto function = Make<BasicFunction>(byBlock);
   function->put_Resampling(VARIANT_TRUE);
   ComPtr<BasicRasterDataset> dataset;
@@ -118,7 +118,7 @@ TEST(ComputedTilesTest, ReadersOfOtherCellsShareTheirTiles) {
   ExpectValues(Read(window), {412, 413, 210});
 }
 
-TEST(ComputedTilesTest, ServeReadersWhateverTheyWish) {
+TEST(ComputedTilesTest, ServeCallersWithAnyOptions) {
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(Make<BasicFunction>(byBlock), ArgumentsWith(10, 7), dataset), S_OK);
   computedBlocks = 0;
@@ -133,8 +133,8 @@ TEST(ComputedTilesTest, ServeReadersWhateverTheyWish) {
   EXPECT_EQ(computedBlocks, 9);
 }
 
-// A document has objects of its own for each place where a chain stands.
-TEST(ComputedTilesTest, ServeEqualChainsInSeveralPlaces) {
+// A chain that is used twice in a document is loaded as two objects.
+TEST(ComputedTilesTest, ServeEqualChainsOnce) {
   const auto input = MakeRaster({.columns = 10, .rows = 7, .bands = {Values(70, 0)}});
   const auto make = [&](const Variant& raster) {
     const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
@@ -152,7 +152,7 @@ TEST(ComputedTilesTest, ServeEqualChainsInSeveralPlaces) {
 
 std::atomic<std::int64_t> computedPixels = 0;
 
-// Each pixel is 100 times its row and its column, on the raster's own cells only.
+// Each pixel is 100 times its row plus its column. Computes on the raster's own cells only.
 class PlaceTeller final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
@@ -195,8 +195,8 @@ TEST(CoarseReads, ComputeFewOfTheRowsForTheNearestCell) {
 
 std::atomic<std::int64_t> computedSeries = 0;
 
-// Knows no single slices. The pixel of day k in column c and row r is 100 · k + 10 · r + c, but day 2 has none in
-// row 1.
+// Computes only whole series. The pixel of day k in column c and row r is 100 · k + 10 · r + c, except on day 2, which
+// has no pixels in row 1.
 class SeriesTeller final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
@@ -234,7 +234,8 @@ TEST_F(ComputedSeriesTest, AreTheSameForReadersOfSingleSlices) {
   const auto arguments = CreateArguments("IdentityFunction", {{u"Raster", ValueOf(cube)}}).Query<IUnknown>();
   ASSERT_EQ(MakeFunctionDataset(Make<BasicFunction>(bySeries), arguments, series), S_OK) << ToUtf8(ErrorText());
   const auto chain = Apply("IdentityFunction", {{u"Raster", ValueOf(series->FullRaster())}});
-  // So writers of further functions take all slices of one part of the map before the next. It counts in four bytes.
+  // So writers of later functions write all slices of one part of the map before the next part. The size is given for
+  // pixels of four bytes.
   EXPECT_EQ(chain->view.Dataset()->About().slices->cube.variables[0].slicesInBlock, 8);
   computedSeries = 0;
   for (const int day : {3, 1, 2, 4}) {
@@ -247,7 +248,7 @@ TEST_F(ComputedSeriesTest, AreTheSameForReadersOfSingleSlices) {
   const std::int64_t ofWindows = computedSeries;
   EXPECT_LE(ofWindows, pixels);
   ASSERT_EQ(SaveCube(*chain, PathOf(u"chain.nc")), S_OK) << ToUtf8(ErrorText());
-  EXPECT_EQ(computedSeries - ofWindows, pixels);  // a writer asks for more than single windows
+  EXPECT_EQ(computedSeries - ofWindows, pixels);  // a writer requests larger windows
   ExpectSound(At(chain, u"StdTime", 2));
 }
 

@@ -1,4 +1,4 @@
-// A chain that one thread edits while many read it.
+// A function chain that one thread edits while many others read it.
 #include <set>
 #include <thread>
 
@@ -7,7 +7,7 @@
 namespace tovi::test {
 namespace {
 
-// The difference of each pixel from the input's.
+// Returns the differences between the pixels and the input's.
 std::set<double> ShiftsIn(const PixelBlock& block) {
   std::set<double> shifts;
   for (std::int64_t pixel = 0; pixel < block.Count(); ++pixel)
@@ -15,7 +15,7 @@ std::set<double> ShiftsIn(const PixelBlock& block) {
   return shifts;
 }
 
-TEST(Editing, EachReadSeesTheOldChainOrTheNew) {
+TEST(Editing, EachReadReturnsTheOldChainOrTheNew) {
   constexpr int side = 64, readers = 15, edits = 100;
   constexpr double numbers[] = {1, 1000};
   Values pixels(side * side);
@@ -45,7 +45,7 @@ TEST(Editing, EachReadSeesTheOldChainOrTheNew) {
           ++reads;
         }
       });
-    threads.emplace_back([&] {  // a host also tells its clients what it serves
+    threads.emplace_back([&] {  // a host also asks for metadata
       while (!isEdited) {
         ComPtr<IRasterInfo3> info;
         EXPECT_EQ(inner.Query<IFunctionRasterDataset>()->get_RasterInfo(&info), S_OK);
@@ -71,7 +71,7 @@ TEST(Editing, EachReadSeesTheOldChainOrTheNew) {
   EXPECT_GT(reads, readers);
 }
 
-// Its Bind takes until another thread has read something.
+// A function whose Bind waits until another thread has finished a read.
 class SlowToBind final : public RasterFunction {
  public:
   static inline std::function<void()> waitForReader;
@@ -89,7 +89,7 @@ class SlowToBind final : public RasterFunction {
   Input m_input;
 };
 
-TEST(Editing, OthersReadWhileASlowFunctionIsBoundAnew) {
+TEST(Editing, OthersReadWhileASlowFunctionIsBoundAgain) {
   const auto input = MakeRaster({.columns = 2, .rows = 1, .bands = {{4, 9}}});
   SlowToBind::waitForReader = [] {};
   const auto function = Make<BasicFunction>(SlowToBind::about);

@@ -1,4 +1,4 @@
-// What a function, or the host, tells the dataset about reading and about the properties that it has kept.
+// Settings of a function or a host that affect how the dataset reads, and invalid properties.
 #include <atomic>
 
 #include "platform/pelmora/arguments/Template.h"
@@ -8,7 +8,7 @@
 namespace tovi::test {
 namespace {
 
-// A host's own function: the identity, with wishes.
+// An identity function implemented by a host, with settings that the tests change.
 class WishingFunction final : public ForeignFunction<IRasterFunction3, ILeafRasterFunction> {
  public:
   WishingFunction() : ForeignFunction(CreateFunction("IdentityFunction")) {}
@@ -67,7 +67,7 @@ TEST_F(FunctionWishes, TheDatasetHasThePyramidLevelsThatTheFunctionStates) {
   EXPECT_EQ(levels, 3);
 }
 
-// Keeps the high byte, where the usual conversion would give 255.
+// Keeps the high byte. The default conversion would clamp the values to 255.
 class HighByte final : public Object<IPixelConverter, INearestReadsConverter> {
  public:
   HRESULT answer = S_OK;
@@ -107,7 +107,7 @@ TEST_F(FunctionWishes, ALeafHasTheRawBlocksOfItsInputAtEachLevel) {
   EXPECT_EQ(blocks->WriteBlock(0, 0, 0, block), E_NOTIMPL);
 }
 
-// Each pass reads two blocks. A single one would be kept for the second pass.
+// Each pass reads two blocks, since a single one would be cached for the second pass.
 TEST_F(FunctionWishes, StatisticsSayWhichPassFailed) {
   Store(u"a.tif", {.columns = 1025, .rows = 1, .type = rstU16, .bands = {Values(1025, 7)}});
   const auto edit = Over(function).Query<IRasterDatasetEdit3>();

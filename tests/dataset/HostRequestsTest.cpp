@@ -1,4 +1,4 @@
-// What hosts ask of a function dataset besides pixels: its name and workspace, its members, its levels.
+// Queries of hosts for a function dataset besides pixels: its name and workspace, its members, its levels.
 #include <thread>
 
 #include "platform/host/rasters/RasterElement.h"
@@ -28,7 +28,7 @@ class HostRequests : public FolderTest {
   ComPtr<IFunctionRasterDataset2> dataset;
 };
 
-TEST_F(HostRequests, ANewDatasetHasAPlaceWhereItsWorkspaceFindsIt) {
+TEST_F(HostRequests, ANewDatasetGetsAPathInItsWorkspace) {
   const String place = PlaceOf(chain);
   EXPECT_TRUE(HasExtension(place, u"zfr"));
   EXPECT_FALSE(FileExists(place));
@@ -54,8 +54,8 @@ TEST_F(HostRequests, ANewDatasetHasAPlaceWhereItsWorkspaceFindsIt) {
   EXPECT_LT(workspace.Query<IRasterFolder>()->OpenRasterDataset(name.Get(), &found), 0);
 }
 
-// Otherwise a cache above would count as stale, and the chain would name a file that is not there.
-TEST_F(HostRequests, APlaceThatWasOnlyDrawnStaysOutOfDocuments) {
+// Otherwise, a cache of this chain would become stale, and the chain would refer to a file that does not exist.
+TEST_F(HostRequests, APathThatWasOnlyReservedStaysOutOfDocuments) {
   const std::string before = Saved(chain->Identity());
   ComPtr<IName> name;
   ASSERT_EQ(inner->get_FullName(&name), S_OK);
@@ -119,7 +119,7 @@ TEST_F(HostRequests, ClosesWithTheWorkspaceOfAMemberWhileItListens) {
     control->get_WorkspaceEventsEnabled(&enabled);
     EXPECT_FALSE(enabled);
   }
-  // Listening keeps no dataset alive.
+  // The workspace does not keep its listeners alive.
   const auto workspace = Workspace(u"data");
   const std::int32_t alive = Unknown::LiveCount();
   Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}})
@@ -129,7 +129,7 @@ TEST_F(HostRequests, ClosesWithTheWorkspaceOfAMemberWhileItListens) {
   EXPECT_EQ(CloseWorkspace(workspace), S_OK);
 }
 
-// One folder is one workspace for all threads.
+// All threads share one workspace object for a folder.
 TEST_F(HostRequests, ListenersComeAndGoOnSeveralThreads) {
   class Listener final : public Object<IWorkspaceEvents> {
     HRESULT OnCreateDataset(IDataset*) override { return S_OK; }
@@ -153,7 +153,7 @@ TEST_F(HostRequests, ListenersComeAndGoOnSeveralThreads) {
   EXPECT_EQ(Unknown::LiveCount(), alive);
 }
 
-// Both let go of the chain, and must not wait for each other.
+// Both release the chain, and must not cause a deadlock.
 TEST_F(HostRequests, IsEditedWhileTheWorkspaceOfAMemberCloses) {
   for (int round = 0; round < 500; ++round) {
     const auto edited = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}});
@@ -171,8 +171,8 @@ TEST_F(HostRequests, IsEditedWhileTheWorkspaceOfAMemberCloses) {
   }
 }
 
-// A dataset dies on one thread while another closes the workspace that it listens to.
-TEST_F(HostRequests, AListenerThatIsDyingHearsNothing) {
+// One thread releases a dataset while another closes the workspace that the dataset listens to.
+TEST_F(HostRequests, AListenerThatIsBeingDestroyedIsNotCalled) {
   class Listener final : public Object<IWorkspaceEvents> {
    public:
     Listener(IWorkspace* workspace, bool& hasHeard) : m_workspace(workspace), m_hasHeard(hasHeard) {}
@@ -211,7 +211,7 @@ TEST_F(HostRequests, CannotReadItselfByItsOwnNames) {
         if (!byInit) parts->putref_Arguments(name);
         EXPECT_EQ(byInit ? parts->Init(function, name) : parts->Refresh(), E_INVALIDARG);
       }
-      ClearErrors();  // the thread's error is an object too
+      ClearErrors();  // releases the thread's error, which would be counted as a live object
       EXPECT_EQ(Unknown::LiveCount(), alive) << byBand << byInit;
     }
 }
@@ -268,8 +268,8 @@ TEST_F(HostRequests, ListsItsMembersAndFunctions) {
   EXPECT_EQ(ElementsOf(found).size(), 1u);
 }
 
-// An error is about what the host did, not about a file that the search for members tried.
-TEST_F(HostRequests, PassesOverFilesThatAreNoRasters) {
+// Errors must concern the host's call, and not files that the search for members tried to open.
+TEST_F(HostRequests, IgnoresFilesThatAreNotRasters) {
   ASSERT_EQ(WriteFile(PathOf(u"notes.txt"), std::string("none")), S_OK);
   const auto noted = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}, {u"Notes", PathOf(u"notes.txt")}});
   ClearErrors();
@@ -302,7 +302,7 @@ TEST_F(HostRequests, DescribesItselfAsADataElement) {
   EXPECT_TRUE(IsSameObject(folder.Get(), Workspace().Get()));
 }
 
-TEST_F(HostRequests, MakesPyramidsDownToASizeAndTellsItsLevels) {
+TEST_F(HostRequests, BuildsPyramidsDownToASizeAndReportsItsLevels) {
   Store(u"data/a.tif", {.columns = 100, .rows = 40, .type = rstU8, .bands = {Values(4000, 1)}, .cellSize = 10});
   const auto plain = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}});
   const auto pyramid = plain.Query<IRasterPyramid2>();
@@ -327,7 +327,7 @@ TEST_F(HostRequests, MakesPyramidsDownToASizeAndTellsItsLevels) {
   ASSERT_EQ(plain->get_LODInfos(&infos), S_OK);
   ASSERT_EQ(infos->GetCellSize(2, &cell.x, &cell.y), S_OK);
   EXPECT_EQ(cell.x, 40);
-  EXPECT_EQ(range(), std::pair(0.0, 0.0));  // a stored raster does not say
+  EXPECT_EQ(range(), std::pair(0.0, 0.0));  // unknown for a stored raster
 }
 
 TEST_F(HostRequests, WithoutAChainItHasNoRasters) {

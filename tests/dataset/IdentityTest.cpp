@@ -1,4 +1,4 @@
-// A function dataset among other files: its events, and what becomes of its file, its side file and its data.
+// A function dataset as a file: its events, and what happens to the file, its side file and its data.
 #include <fstream>
 #include <stdexcept>
 
@@ -9,7 +9,7 @@
 namespace tovi::test {
 namespace {
 
-// Notes each event with the name that the dataset has at that moment.
+// Records each event with the dataset's name at that moment.
 class Listener final : public Object<IFunctionRasterDatasetEvents> {
  public:
   std::vector<std::string> heard;
@@ -30,7 +30,7 @@ class Identity : public FolderTest {
   Identity() {
     Store(u"data/a.tif", {.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 2}}});
     chain = SaveChain(Chain("ArithmeticFunction", {{u"Raster", PathOf(u"data/a.tif")}, {u"Raster2", 10}}), u"sum.zfr");
-    EXPECT_EQ(chain->Synchronize(), S_OK);  // makes the side file
+    EXPECT_EQ(chain->Synchronize(), S_OK);  // creates the side file
     ComPtr<IConnectionPoint> point;
     chain.Query<IConnectionPointContainer>()->FindConnectionPoint(IFunctionRasterDatasetEvents::iid, &point);
     for (const auto& listener : {first, second}) {
@@ -77,7 +77,7 @@ TEST_F(Identity, IsRenamedWithItsSideFile) {
       {"RENAME_BEGIN sum.zfr", "RENAME_SUCCEEDED total.zfr", "RENAME_BEGIN total.zfr", "RENAME_SUCCEEDED total.zmd"});
 }
 
-TEST_F(Identity, TakesNoNameThatIsTaken) {
+TEST_F(Identity, RefusesANameThatIsTaken) {
   Store(u"b.tif", {.columns = 1, .rows = 1, .type = rstU8, .bands = {{9}}});
   SaveChain(Chain("IdentityFunction", {{u"Raster", PathOf(u"b.tif")}}), u"other.zfr");
   const std::string other = BytesOf(u"other.zfr");
@@ -110,7 +110,7 @@ TEST_F(Identity, IsDeletedWithoutItsData) {
   EXPECT_EQ(unsaved->Delete(), E_DELETE_DATASET);
 }
 
-// A file goes with the dataset that gave it up, but never one that was saved since.
+// A dataset that is no longer permanent deletes its file, but never one that it was saved to later.
 TEST_F(Identity, ATemporaryFileGoesWithItsDataset) {
   chain.Query<IRasterDatasetPrivate>()->put_IsPermanent(VARIANT_FALSE);
   SaveChain(chain, u"kept.zfr");
@@ -164,7 +164,7 @@ TEST_F(Identity, KeepsWhatNoFileHoldsWhenItCannotBeRenamedOrDeleted) {
   ExpectValues(Read(chain->FullRaster()), {11, 12});
 }
 
-TEST_F(Identity, IsNotReplacedByAChainOverTheNameOfItsBand) {
+TEST_F(Identity, IsNotReplacedByAChainThatReadsItsBandByName) {
   const std::string before = BytesOf(u"sum.zfr");
   ComPtr<IName> band;
   ASSERT_EQ(chain->Band(0).Query<IDataset>()->get_FullName(&band), S_OK);
@@ -174,7 +174,7 @@ TEST_F(Identity, IsNotReplacedByAChainOverTheNameOfItsBand) {
   EXPECT_TRUE(BytesOf(u"sum.zfr") == before);
 }
 
-// From a later version, or broken: it belongs to somebody else.
+// The file may come from a later version, or be damaged, so it is not replaced.
 TEST_F(Identity, LeavesAFileAloneThatItCannotOpen) {
   std::ofstream(ToNative(PathOf(u"new.zfr"))) << "\xb1\x03, a version to come";
   const std::string before = BytesOf(u"new.zfr");
@@ -223,7 +223,7 @@ TEST_F(Identity, AStoredRasterIsCopiedOverNoOther) {
 TEST_F(Identity, IsCopiedWithItsData) {
   const auto outer = Chain("ArithmeticFunction", {{u"Raster", ValueOf(chain->FullRaster())}, {u"Raster2", 100}});
   const auto copies = Create<ICopyToPathManager>(CLSID_CopyToPathManager);
-  copies->AddCopy(u"/old/a.tif", u"/new/a.tif", u"/new");  // of an earlier copy
+  copies->AddCopy(u"/old/a.tif", u"/new/a.tif", u"/new");  // left from an earlier copy
   ComPtr<IDataset> copy;
   ASSERT_EQ(outer->Copy(u"copy.zfr", Workspace(u"copies"), &copy), S_OK) << ToUtf8(ErrorText());
   BString earlier;
@@ -265,7 +265,7 @@ TEST_F(Identity, ReadsFromOtherPaths) {
   EXPECT_EQ(replace(u"dat", u"new"), S_FALSE);
   ASSERT_EQ(replace(u"data", u"new"), S_OK);
   ExpectValues(Read(chain->FullRaster()), {15, 16});
-  // Also where a nested chain reads, whose file stays as it is.
+  // Paths are also replaced inside a nested chain. Its own file does not change.
   SaveChain(Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}}), u"plain.zfr");
   const auto outer =
       Chain("ArithmeticFunction", {{u"Raster", ValueOf(Open(u"plain.zfr")->FullRaster())}, {u"Raster2", 100}});

@@ -41,7 +41,7 @@ bool ChangesFiles(const user_regs_struct& registers) {
   }
 }
 
-// Lets a stopped process run on to its next call; false when it has ended.
+// Continues a stopped process until its next system call. False if it has ended.
 bool Continue(pid_t child, int& status) {
   int signal = 0;
   for (;;) {
@@ -52,11 +52,11 @@ bool Continue(pid_t child, int& status) {
   }
 }
 
-// False when the process made fewer such calls.
+// Returns false if the process made fewer such calls.
 bool RunDisturbed(const std::function<bool()>& action, int call, Harm harm, Outcome& outcome) {
   const pid_t child = fork();
   if (child == 0) {
-    // One processor, one thread: the others of this process did not come along.
+    // Runs on one processor, because fork copies only the calling thread.
     cpu_set_t one;
     CPU_ZERO(&one);
     CPU_SET(sched_getcpu(), &one);
@@ -69,7 +69,7 @@ bool RunDisturbed(const std::function<bool()>& action, int call, Harm harm, Outc
   waitpid(child, &status, 0);
   ptrace(PTRACE_SETOPTIONS, child, nullptr, PTRACE_O_TRACESYSGOOD | PTRACE_O_EXITKILL);
   bool disturbed = false;
-  while (Continue(child, status)) {  // stopped before a call
+  while (Continue(child, status)) {  // stopped before a system call
     user_regs_struct registers;
     ptrace(PTRACE_GETREGS, child, nullptr, &registers);
     const bool isIt = !disturbed && ChangesFiles(registers) && call-- == 0;
@@ -80,10 +80,10 @@ bool RunDisturbed(const std::function<bool()>& action, int call, Harm harm, Outc
       break;
     }
     if (isIt) {
-      registers.orig_rax = ~0ull;  // no call at all
+      registers.orig_rax = ~0ull;  // skips the call
       ptrace(PTRACE_SETREGS, child, nullptr, &registers);
     }
-    if (!Continue(child, status)) break;  // and after it
+    if (!Continue(child, status)) break;  // stops after the call
     if (isIt) {
       registers.rax = static_cast<unsigned long long>(-ENOSPC);
       ptrace(PTRACE_SETREGS, child, nullptr, &registers);

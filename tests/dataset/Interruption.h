@@ -1,5 +1,5 @@
-// Runs something again and again, and disturbs it at one of its calls to the system that change files: the process is
-// killed there, or the call fails as on a full disk.
+// Runs an action repeatedly, and disturbs it at each of its system calls that change files: the process is killed, or
+// the call fails as if the disk were full.
 #pragma once
 
 #include <functional>
@@ -8,8 +8,8 @@ namespace tovi::test {
 
 enum class Outcome { Success, Failure, Killed };
 
-// Each run happens in a process of its own. `prepare` puts the files in order before it; `check` looks at what the run
-// left. It ends when a run was not disturbed any more, and gives the number of runs that were.
+// Each run has its own process. `prepare` restores the files before it, and `check` examines the result. Ends after the
+// first run without a disturbance, and returns the number of disturbed runs.
 int InterruptEachWrite(const std::function<void()>& prepare, const std::function<bool()>& action,
                        const std::function<void(Outcome)>& check);
 

@@ -1,4 +1,4 @@
-// Whatever happens while files are written, the earlier ones stay whole until the new ones are.
+// If writing fails or the process is killed, the previous files stay intact until the new ones are complete.
 #include "tests/dataset/Interruption.h"
 
 #include "platform/pelmora/arguments/FunctionDataset.h"
@@ -18,7 +18,7 @@ class Interrupted : public FolderTest {
   }
   Values Pixels(TextView file) const { return Read(Open(file)->FullRaster()); }
   bool Has(TextView file) const { return FileExists(PathOf(file)); }
-  // Files of the folder; those that are still being written are hidden.
+  // Counts the files in the folder. Unfinished files are hidden.
   std::size_t Count(bool hidden) const {
     std::size_t count = 0;
     for (const auto& file : std::filesystem::directory_iterator(ToNative(PathOf({}))))
@@ -63,7 +63,7 @@ TEST_F(Interrupted, RenameLeavesOneWholeChain) {
   EXPECT_GT(runs, 0);
 }
 
-// A copy takes over data that are there already: half a file would stay in it for ever.
+// A copy reuses data that exist already, so it would keep half a file for ever.
 TEST_F(Interrupted, CopyCanBeRepeated) {
   const auto chain = Sum(10);
   ComPtr<IWorkspace> folder;

@@ -1,4 +1,4 @@
-// What hosts do who keep function datasets: save, load, copy and export them, and work with their names.
+// Hosts that store function datasets: saving, loading, copying and exporting them, and working with their names.
 #include <fstream>
 
 #include "platform/host/datasets/SaveAs.h"
@@ -45,7 +45,7 @@ TEST_F(Keeping, ACopyReadsNoOtherFileThatLiesAtItsPlace) {
   ASSERT_EQ(Sum()->Copy(u"copy", Workspace(u"out"), &copy), S_OK);
   ExpectValues(PixelsOf(copy), {11, 12});
   ExpectValues(Read(Chain("IdentityFunction", {{u"Raster", place}})->FullRaster()), {50, 51});
-  // The same bytes are not copied twice.
+  // A file with the same bytes is reused.
   ASSERT_EQ(CopyFile(PathOf(u"data/a.tif"), place), S_OK);
   ASSERT_EQ(Sum()->Copy(u"second", Workspace(u"out"), &copy), S_OK);
   EXPECT_EQ(PathsOf(copy), std::vector{place});
@@ -66,7 +66,8 @@ TEST_F(Keeping, ACopyNeitherReplacesNorAdoptsTheSideFilesOfOthers) {
     ASSERT_EQ(Sum()->Copy(u"copy", Workspace(folder), &copy), S_OK) << ToUtf8(ErrorText());
     EXPECT_EQ(BytesOf(strange), scaledBy(7));
     EXPECT_EQ(FileExists(PathsOf(copy).at(0) + u".aux.xml"), hasOwn);
-    ExpectValues(PixelsOf(copy), hasOwn ? Values{12, 14} : Values{11, 12});  // the scale of a.tif is its own
+    // without a side file of its own, a.tif has no scale
+    ExpectValues(PixelsOf(copy), hasOwn ? Values{12, 14} : Values{11, 12});
   }
 }
 
@@ -129,10 +130,10 @@ TEST_F(Keeping, BandsOfSeveralFilesReplaceNoneOfThem) {
     EXPECT_EQ(both->SaveAs(name, Workspace(u"data"), u"TIFF", &saved), E_FAIL);
 }
 
-// A host's service that wants offers while the test says so.
+// A host's service that relocates copied files while `isActive` is set.
 class Packer final : public Object<ICopyRelocation> {
  public:
-  static inline std::optional<String> replacement;  // none: no offer is taken
+  static inline std::optional<String> replacement;  // empty if it declines all files
   static inline bool isActive = false;
 
   HRESULT get_UsesCacheFolder(VARIANT_BOOL* out) override { return Answer(ToVariantBool(isActive), out); }
@@ -221,7 +222,7 @@ TEST_F(Keeping, TheCatalogAndAProductGoAlongWithACopy) {
             there + u"scene.txt\\T1");
 }
 
-TEST_F(Keeping, AChainWithPixelsInMemoryTellsAndChangesItsPaths) {
+TEST_F(Keeping, AChainWithPixelsInMemoryListsAndChangesItsPaths) {
   const auto passed = Apply("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}});
   const auto chain = Chain("ArithmeticFunction", {{u"Raster", ValueOf(passed)},
                                                   {u"Raster2", ValueOf(MakeRaster({2, 1, rstU8, {{10, 20}}}))}});
@@ -316,7 +317,7 @@ TEST_F(Keeping, BuildsPyramidsAsAStorageDefinitionSays) {
   EXPECT_EQ(levels, 2);
 }
 
-// A stream that was written for no file does not hold the way to its data.
+// A stream that was not written for a file does not contain paths relative to that file.
 TEST_F(Keeping, ASideFileFindsItsDataFromWhereItsCatalogLay) {
   const auto chain = Chain("ArithmeticFunction", SumOf(MakeRasterDatasetName(StorePixels(u"old/data/a.tif", 1))));
   chain->SetProperty(u"CatalogPath", Variant(PathOf(u"old/cat.zfrx\\T1")));
@@ -333,7 +334,7 @@ TEST_F(Keeping, ASideFileFindsItsDataFromWhereItsCatalogLay) {
   EXPECT_LT(OpenRasterDataset(PathOf(u"new/cat.zfr"), none), 0);
 }
 
-// Has found something out that it wants kept.
+// A function with a result that it wants to save.
 class Learner final : public Extended<BasicFunction, IPersistProperties> {
  public:
   class Passing final : public RasterFunction {
@@ -358,7 +359,7 @@ class Learner final : public Extended<BasicFunction, IPersistProperties> {
 };
 const LayerClass learnerClass{Learner::about.clsid, u"Learner", CreateObject<Learner>};
 
-TEST_F(Keeping, WhatAFunctionHasFoundOutTravelsWithItsDatasetAndItsName) {
+TEST_F(Keeping, ResultsOfAFunctionAreSavedWithItsDatasetAndItsName) {
   const auto learner = Make<Learner>();
   ComPtr<BasicRasterDataset> chain;
   ASSERT_EQ(MakeFunctionDataset(learner, MakeRasterDatasetName(PathOf(u"data/a.tif")), chain), S_OK);
@@ -381,7 +382,7 @@ TEST_F(Keeping, ArgumentsPutIntoANameCountBeforeThoseOfItsFile) {
     ComPtr<IUnknown> opened;
     ASSERT_EQ(name->Open(&opened), S_OK) << ToUtf8(ErrorText());
     ExpectValues(PixelsOf(opened), {15, 16});
-    DeleteFile(PathOf(u"data/a.tif"));  // the second time the file's own data are gone
+    DeleteFile(PathOf(u"data/a.tif"));  // the second time, the data of the file's own arguments are missing
   }
   EXPECT_EQ(BytesOf(u"x.zfr"), before);
 }
@@ -422,7 +423,7 @@ TEST_F(Keeping, DocumentsOfANameHoldItsMetadataAndPlace) {
   TryGet(json.Query<IJSONObject>().Get(), u"metadata", text);
   EXPECT_EQ(text, u"<metadata/>");
 
-  // Without a function there is no dataset.
+  // A dataset without a function cannot be loaded.
   ASSERT_EQ(SaveAsXmlString(Create<IUnknown>(CLSID_FunctionRasterDataset), u"Dataset", xml), S_OK);
   EXPECT_EQ(LoadFromXmlString(xml, read), E_INVALIDARG);
 }

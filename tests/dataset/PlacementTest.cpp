@@ -1,4 +1,4 @@
-// The place of a chain on the map, and what it asks of the rasters below it.
+// The georeferencing of a chain, and its operations on the rasters that it reads.
 #include "platform/pelmora/arguments/Chain.h"
 #include "tests/Folders.h"
 #include "tests/dataset/Interruption.h"
@@ -70,7 +70,7 @@ TEST_F(Placement, BlocksAreCountedBySize) {
   EXPECT_EQ(blocks->ReadBlock(0, 0, 1, block), E_INVALIDARG);
 }
 
-// Functions that change nothing leave the chain; those that do, and datasets with a file of their own, stay.
+// Simplify removes functions that change nothing. It keeps the other ones, and datasets with their own file.
 TEST_F(Placement, SimplerChainsGiveTheSamePixels) {
   const auto identity = [](const Variant& raster) { return ValueOf(Apply("IdentityFunction", {{u"Raster", raster}})); };
   const auto sum = [](const Variant& raster) {
@@ -117,7 +117,7 @@ TEST_F(Placement, PyramidsOfTheRastersBelow) {
   EXPECT_EQ(BytesOf(u"big.tif"), before);
 }
 
-// Also through a chain that stands there as its file.
+// Also through a chain that is given by its file.
 TEST_F(Placement, FilesAndPyramidsBelowOtherChains) {
   Values ramp(600 * 2);
   for (std::size_t i = 0; i < ramp.size(); ++i) ramp[i] = static_cast<double>(i % 600 / 2 % 100);
@@ -130,10 +130,10 @@ TEST_F(Placement, FilesAndPyramidsBelowOtherChains) {
   const auto stored = Open(u"a.tif");
   ASSERT_EQ(stored->About().overviews.size(), 1u);
 
-  // Who has the raster open goes on reading after its pyramids are gone.
+  // A raster that is open can still be read after its pyramids have been deleted.
   ASSERT_EQ(sum.Query<IRasterPyramid3>()->DeletePyramids(), S_OK);
   EXPECT_TRUE(Open(u"a.tif")->About().overviews.empty());
-  ASSERT_EQ(stored->SetProperty(u"Sensor", Variant(u"eye")), S_OK);  // opens the file anew
+  ASSERT_EQ(stored->SetProperty(u"Sensor", Variant(u"eye")), S_OK);  // reopens the file
   const auto coarse = stored->FullRaster();
   coarse->view.grid.columns = 300;
   coarse->view.grid.rows = 1;

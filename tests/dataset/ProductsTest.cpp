@@ -1,4 +1,4 @@
-// Rasters inside files of several.
+// Items of files that contain several rasters.
 #include <fstream>
 
 #include "platform/host/documents/JsonConverter.h"
@@ -11,7 +11,7 @@ namespace {
 class Products : public FolderTest {
  protected:
   Products() { StorePages(u"data/pages.tif", 1); }
-  // Three pages: the given value and the next one, then 10 and 20 more.
+  // Writes three pages: one with this value and the next, then two with 10 and 20 added.
   void StorePages(TextView name, double value) const {
     const auto page = [](double first) {
       return Picture{.columns = 2, .rows = 1, .type = rstU8, .bands = {{first, first + 1}}};
@@ -73,7 +73,7 @@ TEST_F(Products, ListWhatIsInThem) {
   EXPECT_EQ(count, 3);
 }
 
-TEST_F(Products, HaveTheStatisticsOfTheirRastersComputedToo) {
+TEST_F(Products, HaveStatisticsComputedForTheirRasters) {
   const auto plain = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/pages.tif")}});
   ASSERT_EQ(plain.Query<IRasterDatasetEdit>()->ComputeStatistics(0), S_OK);
   EXPECT_EQ(Open(u"data/pages.tif")->Statistics(0), nullptr);
@@ -101,7 +101,7 @@ TEST_F(Products, KeepWhatIsKnownBesideTheFile) {
   ExpectValues(Read(OpenProduct(u"2")->FullRaster()), {hole, 12});
   EXPECT_EQ(BytesOf(u"data/pages.tif"), before);
 
-  // A file of the same name but for its extension is another one.
+  // A file that differs only in its extension is another product.
   StorePages(u"data/pages.tiff", 100);
   const auto other = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
   ASSERT_EQ(other->OpenFromPath(PathOf(u"data/pages.tiff\\2").c_str()), S_OK);
@@ -161,8 +161,8 @@ TEST_F(Products, AreFoundBesideATemplate) {
   ExpectValues(Read(dataset->FullRaster()), {11, 12});
 }
 
-// A signature opens a storage and stays out of all that is kept or shown.
-TEST_F(Products, SignaturesAreNotKept) {
+// A signature is used to open a file, but never saved or shown.
+TEST_F(Products, SignaturesAreNotStored) {
   const String path = u"/vsiaz/store/scene.tif?sv=1&sig=hidden";
   EXPECT_EQ(Saved(MakeRasterDatasetName(path)).find("hidden"), std::string::npos);
   ComPtr<BasicRasterDataset> dataset;
@@ -200,7 +200,7 @@ TEST_F(Products, AreShownThroughRegisteredTemplates) {
   EXPECT_EQ(shown.Text(), u"Raised_pages");
   EXPECT_EQ(To<String>(raised->FullRaster()->Property(u"ParentTemplate")), u"Raised");
   EXPECT_EQ(To<String>(raised->FullRaster()->Property(u"CatalogPath")), PathOf(u"data/pages.tif\\Raised"));
-  // The side file holds the template from then on.
+  // From now on, the side file contains the template.
   ASSERT_EQ(raised.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK) << ToUtf8(ErrorText());
   ExpectValues(Read(OpenProduct(u"Raised")->FullRaster()), {101, 102});
 
@@ -228,7 +228,7 @@ TEST_F(Products, ASharpenedItemLeavesStatisticsToItsRasters) {
   EXPECT_NE(Open(u"data/pages.tif")->Statistics(0), nullptr);
 }
 
-TEST_F(Products, AreNoContainersWhileTheyAreClosed) {
+TEST_F(Products, AreNotContainersWhileTheyAreClosed) {
   const auto whole = OpenProduct(u"Container");
   ASSERT_EQ(whole.Query<IRasterDataset4>()->Close(), S_OK);
   BString category;

@@ -1,4 +1,4 @@
-// Key properties of chains, what bands say and keep, and the metadata document beside the file.
+// Key properties of chains, properties of bands, and the metadata document beside the file.
 #include "platform/host/documents/Metadata.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/pelmora/arguments/Template.h"
@@ -55,7 +55,7 @@ TEST_F(Properties, NameBandsUnlessTwoNamesAreEqual) {
   EXPECT_EQ(chain->GetBandProperty(c_name_BandName, 3, &value), E_INVALIDARG);
 }
 
-TEST_F(Properties, BandsHaveNoDataOfTheirOwn) {
+TEST_F(Properties, BandsHaveTheirOwnNoData) {
   const auto put = [&](std::int32_t band, double value) {
     return chain->Band(band).Query<IRasterProps>()->put_NoDataValue(Variant(value));
   };
@@ -64,7 +64,7 @@ TEST_F(Properties, BandsHaveNoDataOfTheirOwn) {
   ExpectValues(Read(chain->FullRaster(), 0), {hole, 2});
   ExpectValues(Read(chain->FullRaster(), 1), {3, 4});
   ExpectValues(Read(chain->FullRaster(), 2), {5, hole});
-  ASSERT_EQ(put(0, -999999999.0), S_OK);  // none
+  ASSERT_EQ(put(0, -999999999.0), S_OK);  // this value removes the NoData value
   ExpectValues(Read(chain->FullRaster(), 0), {1, 2});
   ExpectValues(Read(chain->FullRaster(), 2), {5, hole});
   SaveChain(chain, u"chain.zfr");
@@ -87,7 +87,7 @@ TEST_F(Properties, ACacheKeepsWhatOneBandCallsNoData) {
   ExpectValues(Read(cached->FullRaster(), 1), {1, 2});
 }
 
-// Also where a raster shows some of a dataset's bands only, or those of several.
+// Also if a raster has only some of a dataset's bands, or bands of several datasets.
 TEST_F(Properties, NoDataGoesWithItsBand) {
   const auto band = [&](int source, const char16_t* noData) {
     return u"<VRTRasterBand dataType='Byte'>" + String(noData) + u"<SimpleSource><SourceFilename>" + PathOf(u"a.tif") +
@@ -119,7 +119,7 @@ TEST_F(Properties, NoDataGoesWithItsBand) {
   EXPECT_EQ(statistics.pixelCount, 2);
 }
 
-TEST_F(Properties, AHeldBandStaysUntilThereAreFewer) {
+TEST_F(Properties, ABandStaysValidUntilThereAreFewer) {
   const auto band = chain->Band(2);
   for (const double noData : {5, 6}) ASSERT_EQ(band.Query<IRasterProps>()->put_NoDataValue(Variant(noData)), S_OK);
   ExpectValues(Read(chain->FullRaster(), 2), {5, hole});
@@ -129,11 +129,11 @@ TEST_F(Properties, AHeldBandStaysUntilThereAreFewer) {
   EXPECT_EQ(band->get_Bandname(&name), E_FAIL);
 }
 
-TEST_F(Properties, StandInTheMetadata) {
+TEST_F(Properties, AreInTheMetadata) {
   const auto sum = Chain("ArithmeticFunction", {{u"Raster", ValueOf(chain->FullRaster())}, {u"Raster2", 2.5}});
   sum->SetProperty(u"Sensor Name (1)", Variant(u"A < B"));
   sum->SetProperty(u"Tag", Variant(u"a\u0001\tb"));
-  sum->SetProperty(u"1/a:b", Variant(7));  // a path would lead elsewhere
+  sum->SetProperty(u"1/a:b", Variant(7));  // would be a path in XML
   const auto saved = SaveChain(sum, u"chain.zfr");
   for (int i = 0; i < 2; ++i) ASSERT_EQ(saved->Synchronize(), S_OK);
   ComPtr<IMetadataDocument> document;

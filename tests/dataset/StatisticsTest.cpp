@@ -1,4 +1,4 @@
-// Statistics and histograms of chains, compared with numpy's over the same pixels.
+// Statistics and histograms of chains, compared with those that numpy computes from the same pixels.
 #include <cmath>
 #include <cstdio>
 #include <fstream>
@@ -12,8 +12,8 @@
 namespace tovi::test {
 namespace {
 
-// Prints minimum, maximum, mean, deviation and count of a band, and its histogram: a bin a value where there are few
-// values, else 2048 bins.
+// Prints minimum, maximum, mean, standard deviation and count of a band, and its histogram with a bin for each value,
+// or 2048 bins if there are more values.
 constexpr char numpy[] = R"(
 import sys
 import numpy as np
@@ -61,7 +61,7 @@ class Statistics : public FolderTest {
     EXPECT_TRUE(std::equal(histogram.counts.begin(), histogram.counts.end(), expected.begin() + 7, expected.end()));
   }
 
-  // Wider than a tile, with holes.
+  // A raster wider than a tile, with missing pixels.
   String StoreNoise(rstPixelType type, double mean, double spread, bool hasHoles = true) const {
     std::mt19937 random(7);
     std::normal_distribution<double> noise(mean, spread);
@@ -87,7 +87,7 @@ TEST_F(Statistics, EqualNumpys) {
   }
 }
 
-TEST_F(Statistics, LeaveIgnoredValuesOut) {
+TEST_F(Statistics, OmitIgnoredValues) {
   const String file = StoreNoise(rstS16, 0, 3);
   const auto chain = Chain("IdentityFunction", {{u"Raster", file}});
   const double ignored[] = {0, 2};
@@ -118,7 +118,7 @@ TEST_F(Statistics, ComeFromASampleAndABand) {
   EXPECT_EQ(statistics.pixelCount, 64);
   EXPECT_EQ(chain->ComputeStatisticsForBands(Variant()), E_INVALIDARG);
   EXPECT_EQ(edit->ComputeStatsHistograms(0, 1, {}, VARIANT_TRUE), E_INVALIDARG);
-  EXPECT_EQ(edit->ComputeStatistics(20), S_OK);  // one pixel is left
+  EXPECT_EQ(edit->ComputeStatistics(20), S_OK);  // one pixel remains
   ASSERT_EQ(edit->DeleteStatsHistograms(), S_OK);
   chain->Band(1)->get_HasStatistics(&has);
   EXPECT_FALSE(has);
@@ -133,7 +133,7 @@ TEST_F(Statistics, OfBandsWithoutPixels) {
   EXPECT_EQ(statistics.pixelCount, 0);
 }
 
-// A template that computed another raster before knows nothing about the next one.
+// A template that was bound to another raster before must not keep its statistics.
 TEST_F(Statistics, StayWithTheirRaster) {
   const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
   const auto variable = Create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
@@ -168,7 +168,7 @@ TEST_F(Statistics, ColormapsAreChangedAndDeleted) {
   EXPECT_NE(Open(u"coloured.zfr")->Colormap(), nullptr);
 }
 
-// What lies with a file serves the chains over it.
+// Chains use the statistics that are stored with their input.
 TEST_F(Statistics, OfStoredRasters) {
   const String file = StoreNoise(rstU8, 90, 10, false);
   const std::vector<double> expected = AskNumpy(file);

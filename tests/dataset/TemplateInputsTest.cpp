@@ -1,4 +1,4 @@
-// What a template holds itself belongs to the chain as much as the arguments that its caller gives it.
+// Inputs that are stored in a template are treated like the arguments that are passed to it.
 #include "platform/pelmora/arguments/Template.h"
 #include "tests/Folders.h"
 
@@ -21,7 +21,7 @@ class TemplateInputs : public FolderTest, public ::testing::WithParamInterface<H
     Store(name, {.columns = 2, .rows = 1, .type = rstU8, .bands = {{value, value + 1}}});
   }
 
-  // Adds 10 to a raster that the template holds.
+  // Adds 10 to a raster that is stored in the template.
   static ComPtr<IRasterFunction> PlusTen(Variant raster) {
     if (GetParam() == Held::InVariable) {
       const auto variable = Create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);

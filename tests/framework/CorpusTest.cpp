@@ -14,7 +14,7 @@ void WriteSeed(const std::string& reader, std::size_t number, const std::string&
   ASSERT_EQ(WriteFile(folder + FormatString(u"/sample%02lu", number), bytes), S_OK);
 }
 
-// Writes the seeds of the fuzzers anew, after a form has changed:
+// Rewrites the fuzzing seeds after a document format has changed:
 // test_framework --gtest_also_run_disabled_tests --gtest_filter=CorpusTest.*
 TEST(CorpusTest, DISABLED_WritesSeeds) {
   std::size_t number = 0;
@@ -25,7 +25,7 @@ TEST(CorpusTest, DISABLED_WritesSeeds) {
     WriteSeed("stream", number, Saved(object));
     ASSERT_EQ(SaveAsXmlString(object, u"Object", text), S_OK);
     WriteSeed("xml", number, ToUtf8(text));
-    if (Failed(ObjectToJSON(object, json))) continue;  // a dataset has no JSON, its name has
+    if (Failed(ObjectToJSON(object, json))) continue;  // a dataset has no JSON, only its name has
     ASSERT_EQ(TextOf(json, text), S_OK);
     WriteSeed("json", number, ToUtf8(text));
   }

@@ -5,7 +5,7 @@
 namespace tovi::test {
 namespace {
 
-// A catalog of three items; the first and the last one hold rasters whose functions find records.
+// A catalog of three items. The functions of the first and the last item's rasters return records.
 class EnumRecordSetTest : public ::testing::Test {
  protected:
   static void SetUpTestSuite() { ASSERT_EQ(LoadClassLibrary(BuiltFile("libquarnel_test_functions.so")), S_OK); }
@@ -33,7 +33,7 @@ class EnumRecordSetTest : public ::testing::Test {
     }
   }
 
-  // What the item's function was asked, by the records that it gave.
+  // Returns the query that the item's function received, which it returns as its record.
   static std::string Asked(IRecordSet* records) {
     ComPtr<ICursor> cursor;
     ComPtr<IRow> row;
@@ -89,14 +89,14 @@ TEST_F(EnumRecordSetTest, PassesOverItemsThatHoldNoWantedRecord) {
   EXPECT_EQ(records->Next(&found), S_FALSE);
 }
 
-// Only then may a host add up what the items say about their records.
-TEST_F(EnumRecordSetTest, TellsWhetherItemsComeWithAllTheirRecords) {
+// A host may use the items' statistics of their records only if no record is filtered out.
+TEST_F(EnumRecordSetTest, TellsWhetherItemsReturnAllTheirRecords) {
   const auto identifiers = Make<IdentifierSet>();
   const std::pair<ComPtr<QueryFilter>, bool> cases[] = {
       {MakeQueryFilter({}), false},
       {MakeQueryFilter({.whereClause = u"TrajectoryID IN (1, 3)"}), false},
       {MakeQueryFilter({.whereClause = u"TrajectoryID = 3 AND Depth > 1"}), true},
-      {MakeQueryFilter({.whereClause = u"Name = 'x'"}), true},  // says nothing about items
+      {MakeQueryFilter({.whereClause = u"Name = 'x'"}), true},  // does not filter items
       {MakeQueryFilter({.identifiers = identifiers}), true},
       {MakeQueryFilter({.geometry = MakeEnvelope({0, 0, 1, 1})}), true},
   };
@@ -119,7 +119,7 @@ TEST_F(EnumRecordSetTest, BeginsTheQueriesOfItems) {
   EXPECT_EQ(item->get_OID(&number), S_OK);
   EXPECT_EQ(number, 3);
   EXPECT_EQ(function.Query<IVectorizationFunction2>()->get_Count(&number), S_OK);
-  EXPECT_EQ(number, 60) << "the function does not know the items";
+  EXPECT_EQ(number, 60) << "the clause for items is not passed to their functions";
   EXPECT_EQ(filter->terms.whereClause, u"TrajectoryID = 3");
   EXPECT_EQ(functions->NextFunction(&item, &function), S_FALSE);
 }
@@ -129,7 +129,7 @@ TEST_F(EnumRecordSetTest, FindsTheItemsUnderAWindow) {
   const PixelRectangle window{20, 0, 22, 2}, empty{5, 0, 5, 2};
   ASSERT_EQ(init->InitTile(items, &window, raster, nullptr), S_OK);
   ASSERT_EQ(records->Next(&found), S_OK);
-  EXPECT_FALSE(found) << "no point lies there";
+  EXPECT_FALSE(found) << "there are no points";
   EXPECT_EQ(records->Next(&found), S_FALSE);
   EXPECT_EQ(init->InitTile(items, &empty, raster, nullptr), S_FALSE);
   EXPECT_EQ(init->InitTile(items, &window, nullptr, nullptr), E_INVALIDARG);

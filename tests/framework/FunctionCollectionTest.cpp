@@ -14,12 +14,12 @@ ComPtr<IRasterFunctionCollection> MakeCollection(std::initializer_list<ComPtr<IR
 TEST(FunctionCollectionTest, HandsEachOutputToTheNextFunction) {
   const auto raster = MakeRaster({.columns = 2, .rows = 1, .bands = {{3, hole}}});
   const auto identity = CreateFunction("IdentityFunction");
-  // The same object twice must not read itself.
+  // The same object twice must not read its own output.
   const auto collection = MakeCollection({CreateFunction("IdentityFunction"), identity, identity});
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(collection.Query<IRasterFunction>(), static_cast<IRaster*>(raster), dataset), S_OK);
   ExpectValues(Read(dataset->FullRaster()), {3, hole});
-  // Nor does it read for somebody else.
+  // A later bind of the function must not affect this dataset.
   ComPtr<BasicRasterDataset> other;
   const auto four = MakeRaster({.columns = 1, .rows = 1, .bands = {{4}}});
   ASSERT_EQ(MakeFunctionDataset(identity, static_cast<IRaster*>(four), other), S_OK);
@@ -46,7 +46,7 @@ TEST(FunctionCollectionTest, GivesTheOutputOfItsLastFunction) {
   collection->RemoveAll();
   EXPECT_EQ(function->Bind(raster->Identity()), S_OK);
   EXPECT_EQ(function->get_Valid(&isValid), E_PENDING);
-  // One that holds itself ends.
+  // A collection that contains itself fails instead of recursing endlessly.
   collection->Add(function);
   EXPECT_TRUE(Failed(function->Bind(raster->Identity())));
   EXPECT_EQ(SaveObject(collection, CreateMemoryStream()), E_FAIL);

@@ -10,7 +10,7 @@
 namespace tovi::test {
 namespace {
 
-// The functions find the rows of a table as features. No point lies between two cells.
+// The functions return the rows of a table as features. No point lies on the border of two cells.
 class FunctionTableTest : public ::testing::Test {
  protected:
   static void SetUpTestSuite() { ASSERT_EQ(LoadClassLibrary(BuiltFile("libquarnel_test_functions.so")), S_OK); }
@@ -61,8 +61,8 @@ TEST_F(FunctionTableTest, FindsSingleRows) {
   }
 }
 
-// Without shapes in the rows the cells decide.
-TEST_F(FunctionTableTest, LooksOnlyIntoTheCellsOfThePlace) {
+// The rows have no shapes, so only the cells are compared with the filter's geometry.
+TEST_F(FunctionTableTest, ReadsOnlyTheCellsInsideTheFilter) {
   const char16_t* metres =
       u"<VRTDataset rasterXSize='11' rasterYSize='11'><SRS>EPSG:3857</SRS><GeoTransform>-0.1, 1, 0, 10.9, 0, -1"
       u"</GeoTransform><VRTRasterBand dataType='Byte' band='1'/></VRTDataset>";
@@ -96,7 +96,7 @@ TEST_F(FunctionTableTest, KeepsToItsOwnClause) {
   EXPECT_EQ(IdentifiersOf(all).size(), std::string("3 4 5").size());
 }
 
-TEST_F(FunctionTableTest, FailuresAreNoEmptyTables) {
+TEST_F(FunctionTableTest, FailuresDoNotLookLikeEmptyTables) {
   for (const char* function : {"TestTileFunction", "TestQueryFunction"}) {
     const auto table = MakeTable(function).Query<ITable>();
     ComPtr<ICursor> cursor;
@@ -113,7 +113,7 @@ TEST_F(FunctionTableTest, FailuresAreNoEmptyTables) {
   EXPECT_EQ(table.Query<ITable>()->CreateRowBuffer(&row), E_PENDING);
 }
 
-TEST_F(FunctionTableTest, StopsWhenNobodyWaits) {
+TEST_F(FunctionTableTest, StopsWhenCancelled) {
   const auto table = MakeTable("TestTileFunction").Query<ITable>();
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
@@ -124,7 +124,7 @@ TEST_F(FunctionTableTest, StopsWhenNobodyWaits) {
   EXPECT_EQ(cursor->Next(&row), S_OK);
 }
 
-TEST_F(FunctionTableTest, CursorsHaveFunctionsOfTheirOwn) {
+TEST_F(FunctionTableTest, CursorsHaveTheirOwnFunctions) {
   const auto table = MakeTable("TestQueryFunction");
   ComPtr<IRasterFunction> first, second, again;
   ASSERT_EQ(table->AcquireFunction(&first), S_OK);
@@ -134,7 +134,7 @@ TEST_F(FunctionTableTest, CursorsHaveFunctionsOfTheirOwn) {
   table->ReleaseFunction(second);
   ASSERT_EQ(table->AcquireFunction(&again), S_OK);
   EXPECT_EQ(again.Get(), second.Get());
-  // Another function makes another table.
+  // Init with another function replaces the table's functions.
   ASSERT_EQ(table->Init(u"T", CreateFunction("TestTileFunction"), Features(), nullptr), S_OK);
   ASSERT_EQ(table->AcquireFunction(&again), S_OK);
   EXPECT_FALSE(again.Query<IVectorizationFunction2>());
@@ -153,10 +153,10 @@ TEST_F(FunctionTableTest, OpenCursorsKeepTheirFunction) {
   EXPECT_TRUE(row.Query<IFeatureRow>());
   cursor = nullptr;
   ASSERT_EQ(table->AcquireFunction(&next), S_OK);
-  EXPECT_TRUE(next.Query<IVectorizationFunction2>()) << "not the one that the cursor gave back";
+  EXPECT_TRUE(next.Query<IVectorizationFunction2>()) << "a new function, and not the one that the cursor used";
 }
 
-TEST_F(FunctionTableTest, MergesTellWhereRowsComeFrom) {
+TEST_F(FunctionTableTest, MergesNameTheSourceOfEachRow) {
   const auto function = CreateFunction("TestMergeFunction");
   const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
   ASSERT_EQ(table->Init(u"M", function, Features(), nullptr), S_OK);
@@ -166,7 +166,7 @@ TEST_F(FunctionTableTest, MergesTellWhereRowsComeFrom) {
   ComPtr<IFeatureClass> footprint;
   ASSERT_EQ(table.Query<IDataset>()->get_FullName(&name), S_OK);
   ASSERT_EQ(name->Open(&opened), S_OK);
-  EXPECT_FALSE(IsSameObject(opened.Get(), table.Get())) << "each table has a query of its own";
+  EXPECT_FALSE(IsSameObject(opened.Get(), table.Get())) << "each table has its own query";
   ASSERT_EQ(opened.Query<ITable>()->get_Fields(&fields), S_OK);
   const auto list = fields.Query<Fields>();
   EXPECT_EQ(list->Count(), QueryFields()->Count() + 1);
@@ -187,7 +187,7 @@ TEST_F(FunctionTableTest, DescribesItselfAsAFeatureClass) {
   EXPECT_EQ(count, -1);
   EXPECT_EQ(MakeTable("TestQueryFunction").Query<ITable>()->RowCount(nullptr, &count), S_OK);
   EXPECT_EQ(count, 60);
-  // A function that does not tell its fields.
+  // A function that does not describe its fields.
   const auto bare = MakeTable("TestTileFunction", {{u"HidesFields", true}}).Query<ITable>();
   EXPECT_EQ(bare->get_OIDFieldName(&text), S_OK);
   EXPECT_EQ(text.Text(), u"OBJECTID");
@@ -255,17 +255,17 @@ TEST_F(FunctionTableTest, NamesLeadToTheirOwnFeatures) {
   EXPECT_EQ(field.Text(), u"Shape");
 }
 
-TEST_F(FunctionTableTest, ShowsWhereItSeesSomething) {
+TEST_F(FunctionTableTest, ReturnsItsFootprint) {
   ComPtr<IFeatureClass> footprint;
   ComPtr<IFeatureRow> feature;
   ComPtr<IGeometry> shape;
   ComPtr<IEnvelope> envelope;
-  char folder[] = "/tmp/footprint-XXXXXX";  // where it writes its file
+  char folder[] = "/tmp/footprint-XXXXXX";  // for the file with the footprint
   setenv("TMPDIR", mkdtemp(folder), 1);
   const HRESULT result = MakeTable("TestTileFunction")->GetFootprintFeatureClass(&footprint);
   unsetenv("TMPDIR");
   ASSERT_EQ(result, S_OK);
-  // Both are called after the time of their making.
+  // The feature class and its file are named after the time of their creation.
   BString name;
   EXPECT_EQ(footprint.Query<IDataset>()->get_Name(&name), S_OK);
   const std::string time = ToUtf8(name.Text()).substr(std::string("Trajectory").size());

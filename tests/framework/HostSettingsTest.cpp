@@ -1,4 +1,4 @@
-// What hosts ask and tell a function besides binding and reading it.
+// Settings and queries of hosts for a function, besides binding and reading it.
 #include "platform/pelmora/arguments/ArgumentArray.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
@@ -33,7 +33,7 @@ TEST(HostSettingsTest, ATemplateAndItsFunctionShareTheirSettings) {
   EXPECT_EQ(invalid, 3);
 }
 
-// Works on its reader's grid when the host wants that, and needs the statistics of its input.
+// Computes on the caller's grid if the host asks for that, and needs the statistics of its input.
 class Obliging final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
@@ -55,7 +55,7 @@ constexpr FunctionClass obliging{.clsid = {},
                                  .processingCost = 2,
                                  .workingBlockSize = {2048, 512}};
 
-TEST(HostSettingsTest, AFunctionTellsWhatItNeeds) {
+TEST(HostSettingsTest, AFunctionDeclaresItsRequirements) {
   const auto input = Chain("IdentityFunction", {{u"Raster", ValueOf(MakeRaster({2, 1, rstU8, {{3, 9}}}))}});
   const auto function = Make<BasicFunction>(obliging);
   for (const std::int16_t resampling : {-2, -1, 0}) {
@@ -91,7 +91,7 @@ void ExpectSupportedFrom(IUnknown* object, std::int32_t first) {
   }
 }
 
-TEST(HostSettingsTest, ClassesKnowTheirOldestDocuments) {
+TEST(HostSettingsTest, ClassesKnowTheOldestVersionThatSupportsThem) {
   const struct {
     const char* function;
     std::int32_t supported, stored;

@@ -42,7 +42,7 @@ std::string XmlOf(IUnknown* object) {
   return Succeeded(SaveAsXmlString(object, u"Object", text)) ? ToUtf8(text) : ToUtf8(ErrorText());
 }
 
-// Each form of the object reads back to an object that writes the same.
+// Checks that the object can be read back from each format, and that the copy is written the same way.
 void ExpectRoundTrips(const ComPtr<IUnknown>& object, bool inJSON = true) {
   ClearErrors();
   ComPtr<IUnknown> copy;
@@ -65,13 +65,13 @@ void ExpectRoundTrips(const ComPtr<IUnknown>& object, bool inJSON = true) {
 
 TEST(PersistenceTest, EveryClassRoundTripsFullAndEmpty) {
   for (const auto& object : PersistedObjects()) {
-    const bool isList = object.Query<IJSONArraySerialize>() != nullptr;  // a document begins with an object
-    const bool isDataset = object.Query<IRasterDataset>() != nullptr;    // and holds the names of datasets
+    const bool isList = object.Query<IJSONArraySerialize>() != nullptr;  // a document's root is an object
+    const bool isDataset = object.Query<IRasterDataset>() != nullptr;    // a document has only the names of datasets
     ExpectRoundTrips(object, !isList && !isDataset);
   }
 }
 
-// Writing the same twice does not show a value that is left out both times, or that comes back unusable.
+// Compares values, because ExpectRoundTrips misses a value that is never written, or that is unusable after reading.
 void ExpectSameValues(const BasicFunctionArguments& original, const ComPtr<IUnknown>& read, const char* form) {
   SCOPED_TRACE(form);
   const auto copy = read.Query<BasicFunctionArguments>();
@@ -106,7 +106,7 @@ TEST(PersistenceTest, EveryArgumentKeepsItsValueInEveryForm) {
   }
 }
 
-// The kind of the value, and all that it holds.
+// Describes the value's type and its whole content.
 std::string Described(const Variant& value) {
   const auto listed = [](const char* kind, const auto& elements) {
     std::string list = kind;
@@ -134,11 +134,12 @@ std::string Described(const Variant& value) {
   if (const auto set = ObjectOf<IPropertySet>(value); set && !set.Query<IRasterFunctionArguments>()) {
     std::string list = "properties";
     for (const auto& [name, property] : ValuesOf(set.Get()))
-      if (name != u"type") list += " " + ToUtf8(name) + "=" + Described(property);  // JSON adds the type
+      if (name != u"type") list += " " + ToUtf8(name) + "=" + Described(property);  // JSON adds the "type"
     return list;
   }
-  if (ObjectOf<IRecordSet>(value)) return JSONOf(value.punkVal);  // where a cell without a value is null in every form
-  if (const auto object = ObjectOf<IUnknown>(value)) return Saved(TakeOut(object));  // a name lies in a holder
+  // In a record set's JSON, a cell without a value is null whatever format the set was read from.
+  if (ObjectOf<IRecordSet>(value)) return JSONOf(value.punkVal);
+  if (const auto object = ObjectOf<IUnknown>(value)) return Saved(TakeOut(object));  // a name is wrapped in a holder
   return "nothing";
 }
 
@@ -149,7 +150,7 @@ ComPtr<IUnknown> InVariable(const char16_t* name, const Variant& value) {
   return variable.Query<IUnknown>();
 }
 
-// In a template's JSON some values give another one, and there is no Python module.
+// Whether a template's JSON converts the value into another one, or needs a Python module, which is missing.
 bool BecomesAnother(TextView arguments, TextView name, bool isVariable) {
   if (arguments == u"ColormapFunctionArguments") return name.starts_with(u"ColorRamp") && !isVariable;
   return arguments.starts_with(u"Python") || name == u"AttributeTableAsRecordSet";
@@ -162,7 +163,7 @@ TEST(PersistenceTest, EveryArgumentAloneKeepsAnyValueInEveryForm) {
       values.push_back(filled->ValueOf(row));
       for (const Variant& value : values) {
         for (const bool isVariable : {false, true}) {
-          // Alone: some arguments give way to others.
+          // Sets no other arguments, since some override others.
           const auto arguments = Create<BasicFunctionArguments>(filled->About().clsid);
           const Variant given = isVariable ? Variant(InVariable(row.name, value)) : value;
           ASSERT_EQ(arguments->PutValue(row.name, given), S_OK);
@@ -182,7 +183,7 @@ TEST(PersistenceTest, EveryArgumentAloneKeepsAnyValueInEveryForm) {
           expectSame("JSON", FromJSONText(json));
           if (BecomesAnother(filled->About().name, row.name, isVariable)) continue;
           const auto asTemplate = Create<BasicFunctionArguments>(filled->About().clsid);
-          asTemplate->FromJSON(ParseJSONObject(json), nullptr);  // fails where the class also needs another one
+          asTemplate->FromJSON(ParseJSONObject(json), nullptr);  // fails if the class has another required argument
           ClearErrors();
           expectSame("a template's JSON", asTemplate.Query<IUnknown>());
         }
@@ -192,7 +193,7 @@ TEST(PersistenceTest, EveryArgumentAloneKeepsAnyValueInEveryForm) {
 }
 
 TEST(PersistenceTest, LargeNumbersAndBytesStayWhatTheyAre) {
-  constexpr std::int64_t large = (std::int64_t{1} << 53) + 1;  // the first that a real number cannot hold
+  constexpr std::int64_t large = (std::int64_t{1} << 53) + 1;  // the smallest integer that a double cannot represent
   const std::uint8_t some[] = {1, 0, 255};
   Variant bytes = MakeArray(VT_UI1, 3);
   std::ranges::copy(some, ArrayElements<std::uint8_t>(bytes, VT_UI1).begin());
@@ -294,7 +295,7 @@ TEST(PersistenceTest, RasterInfosHaveTheirElementsInXml) {
             "RasterHistogram_0 RasterHistogram_1 ");
 }
 
-// The info read back from each form.
+// Returns copies of the info that were read back from each format.
 std::vector<ComPtr<IRasterInfo3>> CopiesOf(const ComPtr<IRasterInfo3>& info) {
   std::vector<ComPtr<IUnknown>> copies(3);
   EXPECT_EQ(CloneThroughStream(info, copies[0]), S_OK);
@@ -324,10 +325,10 @@ TEST(PersistenceTest, NoDataStaysWithItsBand) {
       {1, Variant(nan), {nan}},
       {3, Variant(7), {7, 7, 7}},
       {2, MakeArray(reals), {2.5, 0}},
-      {3, MakeArray(reals), {2.5, 0, 0}},  // the last one counts for all after it
+      {3, MakeArray(reals), {2.5, 0, 0}},  // the last one also holds for all bands after it
       {2, MakeVariants({Variant(nan), Variant(1)}), {nan, 1}},
       {3, MakeVariants({Variant(), Variant(5), Variant()}), {hole, 5, hole}},
-      {0, MakeVariants({Variant(), Variant(5)}), {hole, 5}},  // kept among a dataset's properties
+      {0, MakeVariants({Variant(), Variant(5)}), {hole, 5}},  // stored among a dataset's properties
       {0, Variant(4), {4, 4}},
   };
   for (const auto& [bandCount, noData, expected] : cases) {
@@ -362,7 +363,7 @@ TEST(PersistenceTest, StatisticsStayWithTheirBand) {
     ASSERT_TRUE(second);
     second->get_Values(&values);
     EXPECT_EQ(values.maximum, 9);
-    EXPECT_TRUE(std::isnan(values.median)) << "nobody has counted it";
+    EXPECT_TRUE(std::isnan(values.median)) << "it was not computed";
   }
 }
 
@@ -386,7 +387,7 @@ TEST(PersistenceTest, OlderDocumentsHoldOlderVersions) {
     std::int16_t version = 0;
     EXPECT_EQ(persist->Save(stream, false), expected ? S_OK : E_FAIL);
     if (expected == 0) {
-      EXPECT_EQ(BytesLeft(stream), 0u) << "nothing is half written";
+      EXPECT_EQ(BytesLeft(stream), 0u) << "a failed save writes nothing";
       continue;
     }
     Rewind(stream);
@@ -444,7 +445,7 @@ TEST(JSONConverterTest, WritesAnObjectOnceAndRefersToIt) {
   EXPECT_FALSE(FromJSONText(u"{\"_object_ref_id\":1}")) << "forgotten";
 }
 
-// A result that is used twice on each of 20 levels stands for a million objects, but only 20 of them differ.
+// A result that is used twice on each of 20 levels expands to a million objects, but only 20 of them are different.
 TEST(SharedTemplatesTest, AreWrittenOnceAndComputeTheSame) {
   const auto makeTemplate = [](const char* function, const Named& values) {
     const auto made = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
@@ -469,7 +470,7 @@ TEST(SharedTemplatesTest, AreWrittenOnceAndComputeTheSame) {
   ASSERT_EQ(CloneSharing(doubled, copy), S_OK);
   EXPECT_EQ(compute(copy), Values{expected});
 
-  // Without the pixels, which no document holds.
+  // The same without pixels, which documents do not contain.
   ComPtr<IRasterFunctionTemplate> open =
       makeTemplate("ArithmeticFunction", {{u"Raster", 1.0}, {u"Raster2", 2.0}, {u"Operation", sum}});
   for (int i = 1; i < levels; ++i)
@@ -509,9 +510,9 @@ TEST(JSONConverterTest, RefusesMembersThatCannotBeRead) {
   EXPECT_TRUE(FromJSONText(uR"({"type": "RasterInfo", "blockWidth": "", "extent": ""})")) << "not given";
 }
 
-TEST(JSONConverterTest, BoundsWhatReferencesStandFor) {
+TEST(JSONConverterTest, LimitsTheSizeOfReferencedObjects) {
   String json = u"{\"type\":\"PropertySet\",\"_object_id\":0}";
-  for (int i = 1; i < 60; ++i)  // each set holds the one before twice
+  for (int i = 1; i < 60; ++i)  // each set contains the previous one twice
     json = u"{\"type\":\"PropertySet\",\"A\":" + json + u",\"B\":{\"_object_ref_id\":" +
            NumberToText(std::int64_t{i - 1}) + u"},\"_object_id\":" + NumberToText(std::int64_t{i}) + u"}";
   const auto read = FromJSONText(json);
@@ -537,7 +538,7 @@ TEST(JSONConverterTest, GivesNumbersOnlyToWhatCanBeFoundAgain) {
   EXPECT_EQ(ObjectOf<IPnt>(PropertyOf(read, u"C")), ObjectOf<IPnt>(PropertyOf(read, u"D")));
 }
 
-// Lists as a host may have them.
+// A list class implemented by a host.
 class HostList final : public Object<IObjectList> {
  public:
   HRESULT get_Objects(IArray** out) override {
@@ -681,7 +682,7 @@ TEST(JSONConverterTest, MakesCopiesOfRegisteredPrototypes) {
   EXPECT_EQ(mapper->CreateObject(u"Point2", &object), S_OK);
   EXPECT_EQ(CoordsOf(object.Query<IPnt>()).y, 2);
   mapper->Register(u"Unique", Create<IUnknown>(CLSID_RasterFunctionHelper));
-  EXPECT_EQ(mapper->CreateObject(u"Unique", &object), S_OK) << "known, but there is only the one";
+  EXPECT_EQ(mapper->CreateObject(u"Unique", &object), S_OK) << "the name is known, but its prototype cannot be copied";
   EXPECT_FALSE(object);
   EXPECT_EQ(named->CreateFunctionTemplate(u"Unique", &copy), E_FAIL);
   EXPECT_EQ(mapper->Unregister(u"Mine, Point2"), S_OK);
@@ -690,7 +691,7 @@ TEST(JSONConverterTest, MakesCopiesOfRegisteredPrototypes) {
   EXPECT_EQ(mapper->CreateObject(u"Point2", &object), REGDB_E_CLASSNOTREG);
 }
 
-// ---- arguments in the JSON that people write
+// ---- arguments in handwritten JSON
 
 ComPtr<IRasterFunctionArguments2> ArgumentsFrom(const char16_t* json) {
   const auto arguments = CreateArguments("ArithmeticFunction", {}).Query<IRasterFunctionArguments2>();
@@ -709,7 +710,7 @@ TEST(ArgumentsJSONTest, TakesConstantsTextsAndOpenInputs) {
     MakeFunctionDataset(CreateFunction("ArithmeticFunction"), arguments, dataset);
     return dataset ? Read(dataset->FullRaster(), 1)[0].value() : -1;
   };
-  EXPECT_EQ(compute(u"{\"Raster2\":3}"), 23) << "without a raster the first one is left open";
+  EXPECT_EQ(compute(u"{\"Raster2\":3}"), 23) << "without a raster, the first one remains a variable";
   EXPECT_EQ(compute(u"{\"Raster\":\"$$\",\"Raster2\":[1,2],\"Operation\":2}"), 18);
   EXPECT_EQ(compute(u"{\"Raster\":\"$\",\"Raster2\":4,\"Operation\":\"Product\"}"), 80);
   EXPECT_EQ(compute(u"{\"Raster\":{\"rasterFunction\":\"Arithmetic\",\"rasterFunctionArguments\":{\"Raster2\":1}},"
@@ -740,7 +741,7 @@ TEST(ArgumentsJSONTest, MakesObjectsOfWhatATemplateIsGiven) {
     EXPECT_EQ(ElementsOf(ObjectOf<IDoubleArray>(value(u"Reals")).Get()), (std::vector<double>{1, 2.5}));
     EXPECT_TRUE(IsEmpty(value(u"Colormap")));
     EXPECT_TRUE(ObjectOf<IEnvelope>(value(u"Extent")));
-    EXPECT_TRUE(ObjectOf<IJSONObject>(value(u"extent2"))) << "only the template knows what it is";
+    EXPECT_TRUE(ObjectOf<IJSONObject>(value(u"extent2"))) << "only the template knows its type";
     const auto transform = ObjectOf<IGeodataXform>(value(u"GeodataTransforms"));
     ASSERT_TRUE(transform);
     WKSPoint point{1, 3};
@@ -837,7 +838,7 @@ TEST(ArgumentsTest, ArePropertiesToo) {
   EXPECT_FALSE(isEqual);
   EXPECT_EQ(set->IsEqualNoCase(other, &isEqual), S_OK);
   EXPECT_TRUE(isEqual);
-  // Hosts tell the other arguments object from a property set by this.
+  // Hosts distinguish the generic arguments from a property set by the missing interfaces.
   const auto plain = CreateArguments("RasterFunctionArguments", {});
   EXPECT_FALSE(plain.Query<IPropertySet>() || plain.Query<IPropertySet2>());
 }
@@ -853,7 +854,7 @@ TEST(ArgumentsJSONTest, CallsSomeArgumentsByAnotherName) {
   }
 }
 
-// ---- what a document cannot do
+// ---- limits of documents
 
 TEST(DocumentLimitsTest, KnowOnlyTheirClasses) {
   ComPtr<IUnknown> object;
@@ -880,7 +881,7 @@ TEST(DocumentLimitsTest, NestOnlySoDeep) {
   holder->put_Object(nullptr);
 }
 
-// ---- paths that moved
+// ---- paths to folders that were moved
 
 TEST(PathManagersTest, FollowFoldersThatMoved) {
   const auto moved = Create<IRelativePathManager>(CLSID_RelativePathManager);

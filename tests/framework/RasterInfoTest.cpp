@@ -63,7 +63,7 @@ TEST(RasterInfoTest, KeepsItsRules) {
   EXPECT_EQ(statistics->get_Values(&values), S_FALSE);
   EXPECT_EQ(info->get_Statistics(4, &statistics), E_INVALIDARG);
 
-  // The origin stays where it was first asked for.
+  // The origin does not change after it was first asked for.
   info->put_Extent(MakeEnvelope({10, 20, 30, 40}));
   ComPtr<IMapPoint> origin;
   info->get_Origin(&origin);
@@ -113,7 +113,7 @@ TEST(RasterInfoTest, AnswersAsItsInterfacesSay) {
   EXPECT_EQ(info->get_PacketSize(nullptr), E_POINTER);
 }
 
-// Parts of a host's own that keep something.
+// Parts of an info, implemented by a host, that have properties to save.
 class Keeper final : public Object<IGeodataXform, IRasterStatistics, IItemPaths, IPersistProperties> {
  public:
   HRESULT get_SpatialReference(ISpatialReference** out) override {
@@ -150,7 +150,7 @@ TEST(RasterInfoTest, LetsItsPartsKeepProperties) {
   info->put_Statistics(1, statistics);
   EXPECT_EQ(paths->ReplacePaths(nullptr, nullptr), S_FALSE) << "the transform's answer";
   EXPECT_EQ(properties->SaveProperties(nullptr), E_INVALIDARG);
-  statistics->result = E_FAIL;  // statistics can be computed again
+  statistics->result = E_FAIL;  // failures of statistics are ignored, since they can be computed again
   EXPECT_EQ(properties->SaveProperties(set), S_OK);
   EXPECT_EQ(properties->LoadProperties(set), S_OK);
   transform->result = E_FAIL;
@@ -177,7 +177,7 @@ TEST_F(StoredRasterInfo, HasTheLevelsOfItsPyramid) {
     ComPtr<IRasterLODInfos> levels;
     info->get_LODInfos(&levels);
     ASSERT_TRUE(levels && levels.Query<IRasterLODInfos3>());
-    // The coarsest one whose cells are not larger than those asked for.
+    // The level with the largest cells that are not larger than requested.
     for (const auto& [size, expected] : {std::pair(0.5, 0), {1, 0}, {1.9, 0}, {2, 1}, {3.9, 1}, {4, 2}, {100, 2}}) {
       std::int32_t level = -1;
       EXPECT_EQ(levels->GetLevel(size, size, &level), S_OK);
@@ -190,7 +190,7 @@ TEST_F(StoredRasterInfo, HasTheLevelsOfItsPyramid) {
   }
 }
 
-// Columns run north and rows east, in cells of 10 m.
+// Columns run north and rows east; cells are 10 m wide.
 TEST_F(StoredRasterInfo, OfARotatedRasterLiesOnTheMap) {
   const Values pixels{1, 2, 3, 4, 5, 6, 7, 8};
   const String rotated =
@@ -214,7 +214,7 @@ TEST_F(StoredRasterInfo, OfARotatedRasterLiesOnTheMap) {
   EXPECT_EQ(CoordsOf(native).Width(), 4);
   EXPECT_EQ(chain->About().native.columns, 4);
   ExpectValues(Read(chain->FullRaster()), Read(file->FullRaster()));
-  // Without the rotation the function's own cells show.
+  // Without the rotation, the function returns its original cells.
   const auto upright = MakeIdentityTransform(file->About().reference);
   ASSERT_EQ(chain.Query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(upright), S_OK);
   ExpectValues(Read(chain->FullRaster()), pixels);
@@ -248,12 +248,12 @@ TEST_F(StoredRasterInfo, IsThatOfAllBandsOrOfNone) {
   small->view.bands.push_back(large->view.bands[0]);
   const auto info = InfoOf(small);
   EXPECT_EQ(Get<std::int32_t>(info, &IRasterInfo3::get_BandCount), 2);
-  EXPECT_EQ(Get<std::int32_t>(info, &IRasterInfo3::get_BlockWidth), 2048) << "as in a new info";
+  EXPECT_EQ(Get<std::int32_t>(info, &IRasterInfo3::get_BlockWidth), 2048) << "the default";
   EXPECT_EQ(Get<VARIANT_BOOL>(info, &IRasterInfo3::get_ComputesOnAnyGrid), VARIANT_TRUE);
 }
 
-TEST(RasterFunctionHelperTest, MadeUpLevelsTellCellSizesApart) {
-  // A function that computes on any grid numbers the cell sizes that readers ask for: 43 … 49, 42, 43 …
+TEST(RasterFunctionHelperTest, InventedLevelsDistinguishCellSizes) {
+  // A function that computes on any grid assigns level numbers to the cell sizes that are requested: 43 … 49, 42, 43 …
   const auto raster = MakeRaster({.columns = 2, .rows = 2, .bands = {{1, 2, 3, 4}}, .cellSize = 10});
   const auto helper = Create<IRasterFunctionHelper>(CLSID_RasterFunctionHelper);
   helper->put_ComputesOnAnyGrid(VARIANT_TRUE);
@@ -267,7 +267,7 @@ TEST(RasterFunctionHelperTest, MadeUpLevelsTellCellSizesApart) {
     EXPECT_EQ(levels->GetLevel(size, size, &level), S_OK);
     return level;
   };
-  EXPECT_EQ(levelOf(5), 43);  // never finer than the raster
+  EXPECT_EQ(levelOf(5), 43);  // never finer than the raster's own cells
   EXPECT_EQ(levelOf(10), 43);
   EXPECT_EQ(levelOf(20), 44);
   double x = 0, y = 0;
@@ -301,7 +301,7 @@ TEST(RasterInfosTest, AreAListThatKnowsItsBounds) {
   EXPECT_EQ(objects->RemoveObject(b), S_FALSE);
   EXPECT_EQ(infos->Remove(2), E_INVALIDARG);
 
-  // Assigning replaces; loading appends.
+  // Assign replaces the elements, but loading appends to them.
   const auto copy = Create<IRasterInfos>(CLSID_RasterInfos);
   std::int32_t count = 0;
   copy->Add(a);
@@ -334,7 +334,7 @@ TEST(RasterInfosTest, HandTheirOptionsToEachElement) {
   ASSERT_TRUE(TryGet(ObjectOf<IJSONObject>(ElementsOf(written)[0]).Get(), u"pixelType", type));
   EXPECT_EQ(type, u"S16");
 
-  // An element that cannot be read fails all, unless it may be missing.
+  // One unreadable element makes the whole list fail, unless elements may be missing.
   written->AddValue(Variant(3));
   std::int32_t count = 0;
   EXPECT_EQ(json->DeserializeJSONArray(nullptr, written), E_FAIL);
@@ -381,7 +381,7 @@ TEST(RasterFunctionHelperTest, TakesTheFirstOfAnArrayAndLeavesTheCallersRasterAl
   helper->get_Raster(&bound);
   EXPECT_FALSE(IsSameObject(bound.Get(), raster->Identity()));
 
-  // Bands that a reader asks for, by their index; one that the source lacks is left out.
+  // Selects the requested bands by index, and omits bands that the source lacks.
   const auto asked = raster->Copy();
   asked->view.bands = {raster->view.bands[1], raster->view.bands[0], {raster->view.bands[0].dataset, 7}};
   ComPtr<IRaster> matched;
@@ -393,7 +393,7 @@ TEST(RasterFunctionHelperTest, TakesTheFirstOfAnArrayAndLeavesTheCallersRasterAl
   EXPECT_EQ(matched.Query<Raster>()->BandCount(), 2);
 }
 
-TEST(ArgumentArrayTest, ShowsItsListAndTravelsWithItsElements) {
+TEST(ArgumentArrayTest, ReturnsItsListAndIsStoredWithItsElements) {
   const auto array = Create<IArgumentArray>(CLSID_ArgumentArray);
   const auto list = array.Query<IArray>();
   ASSERT_TRUE(list);

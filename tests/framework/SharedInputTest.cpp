@@ -1,4 +1,4 @@
-// Inputs that stand in several places of one chain.
+// Inputs that are used several times in one chain.
 #include <fstream>
 
 #include "platform/host/tables/Table.h"
@@ -13,7 +13,7 @@ namespace {
 
 int binds = 0, reads = 0;
 
-// Hands on its input, and counts.
+// Returns its input unchanged, and counts binds and reads.
 class CountingFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
@@ -46,7 +46,7 @@ Variant TwoCells() { return ValueOf(MakeRaster({.columns = 2, .rows = 1, .bands 
 
 constexpr int levels = 12;
 
-// Each level is counted, and stands twice on the next one.
+// Each level is counted, and is used twice by the next level.
 Variant CountedChain() {
   Variant chain = TwoCells();
   for (int level = 0; level < levels; ++level) {
@@ -59,7 +59,7 @@ Variant CountedChain() {
   return chain;
 }
 
-TEST(SharedInputTest, ATemplateThatStandsTwiceOnEachLevelIsBoundAndReadOnce) {
+TEST(SharedInputTest, ATemplateUsedTwiceOnEachLevelIsBoundAndReadOnce) {
   const Variant chain = CountedChain();
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(ObjectOf<IRasterFunction>(chain), MakePropertySet(), dataset), S_OK);
@@ -79,10 +79,10 @@ TEST(SharedInputTest, AWalkOverTheMembersOfAChainBindsEachLevelOnce) {
   };
   EXPECT_EQ(ForeachDataset(ObjectOf<IUnknown>(chain), Members::Functions, count), S_OK);
   EXPECT_EQ(binds, levels);
-  EXPECT_EQ(members, 2 * levels - 1) << "the sums and what they add, but for the last sum";
+  EXPECT_EQ(members, 2 * levels - 1) << "all sums and their operands, except the outermost sum";
 }
 
-// Forty levels have 2^40 paths: any step that follows them all never ends.
+// Forty levels have 2^40 paths, so the test would not end if any step followed them all.
 TEST(SharedInputTest, NoStepFollowsEveryPath) {
   Variant chain = TwoCells();
   for (int level = 0; level < 40; ++level) chain = Sum(chain, chain);
@@ -91,7 +91,7 @@ TEST(SharedInputTest, NoStepFollowsEveryPath) {
   ExpectValues(Read(dataset->FullRaster()), {0x1p40, 3 * 0x1p40});
 }
 
-TEST(SharedInputTest, IsOpenedAnewForNewValuesAndForTheNextBind) {
+TEST(SharedInputTest, IsReopenedForNewValuesAndForTheNextBind) {
   const auto amount = Create<IRasterFunctionVariable2>(CLSID_RasterFunctionVariable);
   amount->put_Value(Variant(10));
   const Variant chain = Sum(Sum(TwoCells(), amount), 100);
@@ -114,7 +114,7 @@ TEST(SharedInputTest, IsOpenedAnewForNewValuesAndForTheNextBind) {
 
 using SharedTableTest = FolderTest;
 
-TEST_F(SharedTableTest, IsOpenedOnceInABindAndAnewInTheNext) {
+TEST_F(SharedTableTest, IsOpenedOncePerBind) {
   const Variant path(PathOf(u"rates.csv"));
   const auto write = [&](const char* rows) { std::ofstream(ToNative(PathOf(u"rates.csv"))) << rows; };
   const auto rowsOf = [](ITable& table) {

@@ -41,7 +41,7 @@ ComPtr<IPropertySet> Set(const Named& values) {
   return set;
 }
 
-// The single pixel that the template computes from the values.
+// Returns the single pixel that the template computes from the values.
 double Compute(const ComPtr<IRasterFunctionTemplate>& chain, IUnknown* source) {
   ClearErrors();
   ComPtr<BasicRasterDataset> dataset;
@@ -62,31 +62,31 @@ ComPtr<IRasterFunctionTemplate> MakeChain() {
 TEST(TemplateTest, BindsNamedVariablesInNestedTemplates) {
   const auto chain = MakeChain();
   EXPECT_EQ(Compute(chain, Set({{u"A", ValueOf(Cell(7))}, {u"B", ValueOf(Cell(4))}})), 13);
-  // Names of arguments ignore letter case; what is not given again keeps its value.
+  // Argument names are not case-sensitive, and arguments that are not passed again keep their values.
   EXPECT_EQ(Compute(chain, CreateArguments("RasterFunctionArguments", {{u"b", ValueOf(Cell(5))}})), 11);
 }
 
-TEST(TemplateTest, TakesARasterForWhatStandsForOne) {
+TEST(TemplateTest, AcceptsARasterInsteadOfArguments) {
   const auto chain = MakeTemplate("ArithmeticFunction",
                                   {{u"Raster", MakeVariable(u"Raster")}, {u"Raster2", MakeVariable(u"Amount", 3)}});
   EXPECT_EQ(Compute(chain, Cell(1)->Identity()), 4);
-  EXPECT_EQ(Compute(chain, Cell(2)->Identity()), 5) << "the raster of the first binding stays";
+  EXPECT_EQ(Compute(chain, Cell(2)->Identity()), 5) << "the raster of the first Bind is kept";
 }
 
-TEST(TemplateTest, StandsWhereverARasterCan) {
+TEST(TemplateTest, CanReplaceAnyRaster) {
   const auto bound = CreateFunction("ArithmeticFunction");
   ASSERT_EQ(bound->Bind(CreateArguments("ArithmeticFunction", {{u"Raster", ValueOf(Cell(3))}, {u"Raster2", 4}})), S_OK);
   const auto inner = MakeTemplate("ArithmeticFunction", {{u"Raster", bound}, {u"Raster2", 10}});
   for (const Variant& raster : {Variant(inner), Variant(MakeVariable(u"A", inner))})
     EXPECT_EQ(Read(Apply("ArithmeticFunction", {{u"Raster", raster}, {u"Raster2", 100}}))[0], 117);
-  Variant name;  // as a variable, a template is the name of its result
+  Variant name;  // for a variable, the value of a template is the name of its output
   ComPtr<IUnknown> opened;
   ASSERT_EQ(inner.Query<IRasterFunctionVariable>()->get_Value(&name), S_OK);
   ASSERT_EQ(ObjectOf<IName>(name)->Open(&opened), S_OK) << ToUtf8(ErrorText());
   EXPECT_EQ(Read(opened.Query<BasicRasterDataset>()->FullRaster())[0], 17);
 }
 
-// A function computes what it was bound with last; whoever reads an earlier result must not notice.
+// A function object computes with its last binding. Datasets of earlier bindings must keep their results.
 TEST(TemplateTest, ComputesForSeveralDatasetsAtOnce) {
   const auto inner = MakeTemplate("ArithmeticFunction", {{u"Raster", MakeVariable(u"Raster")}, {u"Raster2", 10}});
   const auto list = MakeObjectArray();
@@ -120,7 +120,7 @@ TEST(TemplateTest, ComputesForSeveralDatasetsAtOnce) {
   }
 }
 
-TEST(TemplateTest, NamesTheArgumentThatFoundNoValue) {
+TEST(TemplateTest, NamesTheArgumentWithoutAValue) {
   ComPtr<BasicRasterDataset> dataset;
   ClearErrors();
   EXPECT_EQ(MakeFunctionDataset(MakeChain().Query<IRasterFunction>(), Set({{u"A", ValueOf(Cell(7))}}), dataset),
@@ -130,7 +130,7 @@ TEST(TemplateTest, NamesTheArgumentThatFoundNoValue) {
   EXPECT_EQ(unknown->Bind(MakePropertySet()), E_PENDING);
 }
 
-TEST(TemplateTest, TellsWhichFunctionLacksAnArgument) {
+TEST(TemplateTest, NamesTheFunctionThatLacksAnArgument) {
   const auto inner = MakeTemplate("ArithmeticFunction", {{u"Raster", ValueOf(Cell(7))}});
   const auto outer = MakeTemplate("SlopeFunction", {{u"DEM", inner}});
   ComPtr<BasicRasterDataset> dataset;
@@ -143,7 +143,7 @@ TEST(TemplateTest, TellsWhichFunctionLacksAnArgument) {
   EXPECT_EQ(steps[1].code, E_INVALIDARG);
 }
 
-TEST(TemplateTest, TellsWhatAChoiceTakes) {
+TEST(TemplateTest, ListsTheValuesOfAChoice) {
   for (const Variant& wrong : {Variant(u"Plus"), Variant(99)}) {
     const auto sum =
         MakeTemplate("ArithmeticFunction", {{u"Raster", ValueOf(Cell(7))}, {u"Raster2", 1}, {u"Operation", wrong}});
@@ -169,7 +169,7 @@ String ToJson(IUnknown* object) {
   EXPECT_EQ(TextOf(json, text), S_OK);
   return text;
 }
-// A new object made of what the object says about itself in each form.
+// Return a new object, read back from each format.
 ComPtr<IUnknown> ThroughStream(IUnknown* object) {
   ComPtr<IUnknown> copy;
   EXPECT_EQ(CloneThroughStream(object, copy), S_OK);
@@ -255,7 +255,7 @@ TEST(TemplateTest, RefusesToWriteItselfInsideItself) {
   for (const auto& holder : {values, copied.Query<IRasterFunctionArguments>()}) holder->RemoveAll();
 }
 
-// What JSON leaves out of the chain is not there; the texts stay.
+// Loading JSON replaces the whole chain, but keeps texts that the JSON lacks.
 TEST(TemplateTest, TakesItsWholeChainFromJson) {
   const auto chain = MakeChain();
   chain->put_Properties(Set({{u"Source", u"survey"}}));
@@ -330,7 +330,7 @@ TEST(TemplateTest, ReadsTheShortJsonThatPeopleWrite) {
   chain->get_FunctionType(&type);
   chain.Query<IRasterFunction>()->get_PixelType(&pixelType);
   chain->get_Definition(&definition);
-  EXPECT_EQ(type, toviFunctionGroup) << "the highest of the nested templates";
+  EXPECT_EQ(type, toviFunctionGroup) << "the highest function type of the nested templates";
   EXPECT_EQ(pixelType, rstS32);
   EXPECT_EQ(definition.Text(), u"d");
 }
@@ -380,7 +380,7 @@ TEST(TemplateTest, TakesRastersInPlaceOfArgumentsOutOfTheirWrappers) {
   }
 }
 
-TEST(TemplateTest, StandsForTheOneThatIsRegisteredUnderItsName) {
+TEST(TemplateTest, IsReplacedByTheOneRegisteredUnderItsName) {
   const auto mapper = Create<IRasterJSONTypeMapper>(CLSID_RasterJSONTypeMapper);
   const char16_t* call = uR"({"rasterFunction": "Add", "rasterFunctionArguments": {"Raster": "$A", "Amount": 3}})";
   const auto early = FromText(call);
@@ -389,9 +389,9 @@ TEST(TemplateTest, StandsForTheOneThatIsRegisteredUnderItsName) {
   const auto values = Set({{u"A", ValueOf(Cell(7))}});
   EXPECT_EQ(Compute(early, values), 10);
   EXPECT_EQ(Compute(FromText(call), values), 10);
-  EXPECT_EQ(ErrorText(), u"") << "that it is no function is no error";
+  EXPECT_EQ(ErrorText(), u"") << "the name of a template is not reported as an unknown function";
   EXPECT_EQ(Compute(FromText(uR"({"rasterFunction": "Add"})"), Cell(7)->Identity()), 8);
-  // Any of its arguments can be a raster.
+  // A raster can be passed to any of its arguments.
   mapper->Register(u"Sum", MakeTemplate("ArithmeticFunction",
                                         {{u"Raster", MakeVariable(u"Raster")}, {u"Raster2", MakeVariable(u"Other")}}));
   for (const char16_t* other : {u"\"$$\"", u"{\"rasterFunction\": \"Identity\"}"}) {
@@ -399,7 +399,7 @@ TEST(TemplateTest, StandsForTheOneThatIsRegisteredUnderItsName) {
         u"{\"rasterFunction\": \"Sum\", \"rasterFunctionArguments\": {\"Raster\": \"$$\", \"Other\": %s}}", other);
     EXPECT_EQ(Compute(FromText(sum.c_str()), Cell(7)->Identity()), 14) << ToUtf8(other);
   }
-  // One that leads back to itself ends.
+  // A template that refers to itself fails instead of recursing endlessly.
   mapper->Register(u"Loop", FromText(uR"({"rasterFunction": "Loop"})"));
   EXPECT_TRUE(Failed(FromText(uR"({"rasterFunction": "Loop"})").Query<IRasterFunction>()->Bind(Cell(7)->Identity())));
   mapper->Clear();
@@ -449,7 +449,7 @@ TEST_F(TemplateFiles, MoveWithTheirData) {
   ASSERT_EQ(chain->SaveToFile((root / "here/chain.xml").u16string().c_str()), S_OK) << ToUtf8(ErrorText());
   EXPECT_EQ(ComputeFile(root / "here/chain.xml"), 8);
   fs::rename(root / "here/chain.xml", root / "there/chain.xml");
-  EXPECT_EQ(ComputeFile(root / "there/chain.xml"), 9) << "the data that lie beside the file count";
+  EXPECT_EQ(ComputeFile(root / "there/chain.xml"), 9) << "data beside the file are used";
   EXPECT_TRUE(Failed(chain->SaveToFile((root / "nowhere/chain.xml").u16string().c_str())));
 }
 
@@ -459,8 +459,8 @@ TEST_F(TemplateFiles, NameOtherFilesFromWhereTheyLie) {
   EXPECT_EQ(ComputeFile(root / "there/chain.json"), 9);
 }
 
-// XML says how its letters are written; other texts are UTF-8 or UTF-16.
-TEST_F(TemplateFiles, HoldTheirLettersInAnyEncoding) {
+// XML declares its encoding; other texts are UTF-8 or UTF-16.
+TEST_F(TemplateFiles, CanHaveAnyEncoding) {
   const auto chain = MakeTemplate("ArithmeticFunction", {{u"Raster", 7}, {u"Raster2", 1}});
   chain->put_Tag(u"Höhe");
   BString xml;
@@ -491,7 +491,7 @@ TEST_F(TemplateFiles, HoldTheirLettersInAnyEncoding) {
   }
 }
 
-TEST(TemplateTest, RefusesWhatIsNoTemplate) {
+TEST(TemplateTest, RefusesOtherDocuments) {
   ComPtr<IRasterFunctionTemplate> chain;
   for (const char16_t* text : {u"{}", u"{\"rasterFunction\": ", u"<Point/>", u"no such name",
                                uR"({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": {}}})",
@@ -563,7 +563,7 @@ TEST(TemplateTest, KnowsItsRasterBeforeItIsBound) {
   EXPECT_TRUE(IsEqual(sensor, Variant(u"Mine")));
 }
 
-TEST(TemplateTest, ClonesStandAlone) {
+TEST(TemplateTest, ClonesAreIndependent) {
   const auto chain = MakeChain();
   ComPtr<IRasterFunctionTemplate> copy;
   ASSERT_EQ(CloneAs<IRasterFunctionTemplate>(chain.Get(), &copy), S_OK);
@@ -607,7 +607,7 @@ TEST(VariableTest, LooksForItsNameThenItsAliases) {
   EXPECT_EQ(variable->UpdateValue(Set({{u"Depth", 1}})), S_FALSE);
   EXPECT_EQ(variable->UpdateValue(Set({{u"Level", 2}})), S_OK);
   EXPECT_EQ(value(), 2);
-  EXPECT_EQ(variable->UpdateValue(Set({{u"Depth", 3}})), S_OK) << "a value that is there counts as found";
+  EXPECT_EQ(variable->UpdateValue(Set({{u"Depth", 3}})), S_OK) << "nothing matches, but it already has a value";
   EXPECT_EQ(value(), 2);
   EXPECT_EQ(variable->UpdateValue(Set({{u"Height", 5}, {u"Level", 4}})), S_OK);
   EXPECT_EQ(value(), 4);
@@ -627,7 +627,7 @@ TEST(VariableTest, EndsCycles) {
   EXPECT_EQ(ElementsOf(found).size(), 2u);
   EXPECT_TRUE(IsEmpty(Dereference(Variant(first))));
   EXPECT_EQ(SaveObject(first, CreateMemoryStream()), E_FAIL);
-  first->put_Value(Variant());  // or the two would keep each other
+  first->put_Value(Variant());  // otherwise the two would keep each other alive
 }
 
 TEST(VariableTest, SaysInDocumentsWhatIsSet) {
@@ -645,7 +645,7 @@ TEST(VariableTest, SaysInDocumentsWhatIsSet) {
   Variant value;
   ASSERT_EQ(LoadFromXmlString(ToXml(MakeVariable(u"A", u"")), loaded), S_OK);
   EXPECT_EQ(loaded.Query<IRasterFunctionVariable>()->get_Value(&value), S_OK);
-  EXPECT_TRUE(IsEmpty(value)) << "in XML no text is no value";
+  EXPECT_TRUE(IsEmpty(value)) << "in XML, an empty text is a missing value";
 }
 
 TEST(VariableTest, KeepsTheTrimmedText) {
@@ -659,7 +659,7 @@ TEST(VariableTest, KeepsTheTrimmedText) {
 TEST(VariableTest, KeepsJsonThroughAStream) {
   const auto array = MakeJSONArray(), none = MakeJSONArray();
   const auto object = MakeJSONObject(), path = MakeJSONObject();
-  path->Parse(u"/data/a.tif");  // refused, and carried all the same
+  path->Parse(u"/data/a.tif");  // rejected, but saved nevertheless
   array->AddValue(Variant(5));
   object->AddValue(u"a", Variant(1));
   const auto after = [](const Variant& value) {

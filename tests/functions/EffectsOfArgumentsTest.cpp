@@ -1,4 +1,4 @@
-// Nothing that is said is ignored in silence: each argument changes what a function gives, or somebody is told why not.
+// No argument is ignored silently: each one changes the output of a function, or causes a warning or an error.
 #include <algorithm>
 
 #include "platform/host/documents/Xml.h"
@@ -13,13 +13,13 @@ namespace {
 
 using render::Assignment;
 
-// A raster with other cells and another extent than the examples' images.
+// A raster with other cells and another extent than the images of the examples.
 #define SMALL(raster)                                                                                               \
   R"({"rasterFunction": "Clip", "rasterFunctionArguments": {"Extent": "500020 5199920 500080 5199980", "Raster": )" \
   R"({"rasterFunction": "Resample", "rasterFunctionArguments": {"OutputCellsize": "20 20", "Raster": ")" raster     \
   R"("}}}})"
 
-// Further calls of functions, in which arguments have an effect that have none in the example.
+// Additional calls for arguments that have no effect in the examples.
 const std::vector<Example> further{
     {"ApplyMask", {"Raster=heights.tif", "MaskRaster=" SMALL("classes.tif")}},
     {"ArgStatistics", {R"(Rasters=["heights.tif", )" SMALL("depths.tif") "]"}},
@@ -56,69 +56,69 @@ const std::vector<Example> further{
     {"TransposeBits", {"Raster=classes.tif", "InputBitPositions=1", "FillRaster=colours.tif"}},
 };
 
-// Arguments whose effect these calls cannot show. Without a name, all of the function's.
+// Arguments whose effect these calls cannot show. An empty name stands for all arguments of the function.
 constexpr struct {
   const char *function, *argument, *reason;
 } unseen[] = {
     {"ArgStatistics", "Dimension", "the series has only one"},
     {"Arithmetic", "RasterToGenerate", "is for rows of a catalog"},
-    {"BufferedRaster", "KeepsBlocks", "says how often blocks are read"},
+    {"BufferedRaster", "KeepsBlocks", "affects only how often blocks are read"},
     {"CCDC", "", "the series is too short for changes"},
-    {"CachedRaster", "", "describes a file that programs make"},
-    {"Classify", "ClassifierDefinition", "counts where the file is missing"},
+    {"CachedRaster", "", "describes a file that only programs create"},
+    {"Classify", "ClassifierDefinition", "is used only if the file is missing"},
     {"ColormapToRGB", "UnmappedAsRandomColor", "the colormap has all values"},
-    {"CoregistrationMapping", "ReverseXformName", "an image lies on itself by both models"},
-    {"CreateColorComposite", "Method", "the bands are called by their numbers"},
+    {"CoregistrationMapping", "ReverseXformName", "both models coregister an image with itself"},
+    {"CreateColorComposite", "Method", "the bands are given by their numbers"},
     {"DetectChange", "", "the series is too short for changes"},
-    {"Downsample", "StopBlurAllAtScaleFactor", "saves time only"},
+    {"Downsample", "StopBlurAllAtScaleFactor", "affects only the speed"},
     {"GCS360", "WGS84", "the raster is in degrees of WGS 84"},
-    {"GSD", "DEM", "no raster of heights lies below the photograph"},
+    {"GSD", "DEM", "no elevation raster covers the photograph"},
     {"Geometric", "UseDEM", "there is no DEM to ignore"},
-    {"InterpolateIrregularData", "TempPath", "is a place for later"},
+    {"InterpolateIrregularData", "TempPath", "is a path that does not affect the output"},
     {"LandTrendr", "", "the series is too short for changes"},
-    {"Merge", "Fields", "is about features"},
+    {"Merge", "Fields", "affects only features"},
     {"MergeRasters", "_NonMDim", "the rasters have no slices"},
     {"MergeRasters", "_ReinitSourcesOnRead", "the files do not change"},
-    {"Mosaic", "", "the rasters lie on the same cells"},
-    {"MosaicRasters", "_cachefile", "is a place for later"},
-    {"MultidimensionalFilter", "isAggregate", "is for sources that care"},
+    {"Mosaic", "", "the rasters have the same cells"},
+    {"MosaicRasters", "_cachefile", "is a path that does not affect the output"},
+    {"MultidimensionalFilter", "isAggregate", "is used only by some sources"},
     {"MultidimensionalFilter", "RenameDimensionMap", "the raster has no such dimension"},
     {"MultidimensionalRaster", "", "the file has one variable, on an even grid"},
-    {"P2V", "GeometryType", "is about features"},
-    {"PanSharpenGramSchmidt", "AllowQuickOpen", "no sensor model places the images"},
-    {"PanSharpenGramSchmidt", "EnforceGlobal", "a sample has all of their pixels"},
-    {"PanSharpenGramSchmidt", "Resampling", "no sensor model places the images"},
-    {"Pansharpening", "AllowQuickOpen", "no sensor model places the images"},
-    {"Pansharpening", "EnforceGlobal", "a sample has all of their pixels"},
+    {"P2V", "GeometryType", "affects only features"},
+    {"PanSharpenGramSchmidt", "AllowQuickOpen", "the images have no sensor model"},
+    {"PanSharpenGramSchmidt", "EnforceGlobal", "a sample contains all their pixels"},
+    {"PanSharpenGramSchmidt", "Resampling", "the images have no sensor model"},
+    {"Pansharpening", "AllowQuickOpen", "the images have no sensor model"},
+    {"Pansharpening", "EnforceGlobal", "a sample contains all their pixels"},
     {"Pansharpening", "MaximumPansharpeningCellsize", "the images have the same cells"},
-    {"Pansharpening", "Resampling", "no sensor model places the images"},
-    {"Pansharpening", "UseFourthBandOfMSAsIR", "the fourth band counts in any case"},
-    {"PredictUsingRegression", "RegressionDefinition", "counts where the file is missing"},
+    {"Pansharpening", "Resampling", "the images have no sensor model"},
+    {"Pansharpening", "UseFourthBandOfMSAsIR", "the fourth band is used in any case"},
+    {"PredictUsingRegression", "RegressionDefinition", "is used only if the file is missing"},
     {"PrincipalComponentAnalysis", "MeanMat", "the covariances fit no other means"},
-    {"PythonAdapter", "ImageSpace", "is about features"},
+    {"PythonAdapter", "ImageSpace", "affects only features"},
     {"PythonAdapter", "ProcessFullImage", "the image is a single tile"},
     {"Radiometric", "EnableFallback", "the image can be calibrated"},
     {"Radiometric", "RadiometricProperties", "no temperature depends on the panel"},
-    {"RasterCache", "CacheLocation", "is a place for later"},
-    {"RasterCache", "CacheName", "is a place for later"},
+    {"RasterCache", "CacheLocation", "is a path that does not affect the output"},
+    {"RasterCache", "CacheName", "is a path that does not affect the output"},
     {"RasterCollection", "CopyAttributeTable", "the slices have no table"},
     {"RasterCorrelation", "MatchVariable", "both rasters have one variable"},
-    {"RasterInfo", "Caching", "is for later, when the raster is missing"},
+    {"RasterInfo", "Caching", "is used only if the raster is missing later"},
     {"RasterInfo", "Overwrite", "the description has no extent"},
-    {"Rasterset", "", "is what hosts ask for with each raster"},
-    {"RegionGrow", "AttributeTableAsRecordSet", "counts where the file is missing"},
-    {"Reproject", "VCS", "nothing states a vertical system"},
+    {"Rasterset", "", "returns properties that only hosts ask for"},
+    {"RegionGrow", "AttributeTableAsRecordSet", "is used only if the file is missing"},
+    {"Reproject", "VCS", "no vertical datum is declared"},
     {"Resample", "ResamplingHint", "the raster has no overviews"},
     {"SegmentMeanShift", "AddedFrameWidth", "the image is a single block"},
-    {"SegmentMeanShift", "NumThreadsToUse", "saves time only"},
+    {"SegmentMeanShift", "NumThreadsToUse", "affects only the speed"},
     {"SegmentToIndex", "AddedFrameWidth", "the image is a single block"},
-    {"SpectralAngleMapper", "SpectralProfileDefinition", "counts where the file is missing"},
-    {"SpectralUnmixing", "SpectralProfileDefinition", "counts where the file is missing"},
-    {"Stretch", "EstimateStatsHistogram", "files know their statistics"},
+    {"SpectralAngleMapper", "SpectralProfileDefinition", "is used only if the file is missing"},
+    {"SpectralUnmixing", "SpectralProfileDefinition", "is used only if the file is missing"},
+    {"Stretch", "EstimateStatsHistogram", "the file has statistics"},
     {"Stretch", "Histograms", "a histogram of the same range gives the same limits"},
     {"SubsetBands", "ExcludeBadBands", "no band is bad"},
     {"Swath", "Reopen", "the file does not change"},
-    {"Table", "AttributeTableAsRecordSet", "counts where the file is missing"},
+    {"Table", "AttributeTableAsRecordSet", "is used only if the file is missing"},
     {"TransposeBits", "QualityClass", "is a note"},
 };
 
@@ -130,7 +130,7 @@ class EffectsOf : public ExampleTest, public ::testing::WithParamInterface<Examp
 INSTANTIATE_TEST_SUITE_P(, EffectsOf, ::testing::ValuesIn(AllExamples()),
                          [](const auto& example) { return std::string(example.param.function); });
 
-// What a host sees of an output.
+// Everything that a host can see of an output.
 struct Seen {
   std::string description;
   std::vector<Image> images;
@@ -218,10 +218,10 @@ std::vector<std::string> OtherValues(const ArgumentRow& row) {
   }
 }
 
-// Refused: no other value was taken, so that there is nothing to compare.
+// Refused: the function accepts no other value, so there is nothing to compare.
 enum class Outcome { Refused, Ignored, Told };
 
-// What becomes of a call when one argument gets some other values.
+// Tries other values for one argument of a call.
 Outcome Try(const std::string& function, const std::vector<Assignment>& call, const ArgumentRow& row,
             std::string& tried) {
   const std::vector<Assignment> others = Without(function, call, row);
@@ -229,7 +229,7 @@ Outcome Try(const std::string& function, const std::vector<Assignment>& call, co
   try {
     without = See(function, others);
   } catch (const std::runtime_error&) {
-    // The function needs the argument, so its values are compared with that of the call.
+    // The argument is required, so other values are compared with that of the call.
   }
   const bool isNeeded = !without;
   if (isNeeded) try {
@@ -237,7 +237,8 @@ Outcome Try(const std::string& function, const std::vector<Assignment>& call, co
     } catch (const std::runtime_error&) {
       return Outcome::Refused;
     }
-  const bool areValid = !row.choices.empty() || row.kind == ArgumentKind::Boolean;  // whatever the function says
+  // so an error also counts as an effect
+  const bool areValid = !row.choices.empty() || row.kind == ArgumentKind::Boolean;
   Outcome outcome = Outcome::Refused;
   for (const std::string& value : OtherValues(row)) {
     const auto isGiven = [&](const Assignment& given) { return given.text == value; };
@@ -262,7 +263,7 @@ bool IsUnseen(const std::string& function, const ArgumentRow& row) {
   });
 }
 
-// Whether an argument shows in some call of the function, after `prepare` has changed that.
+// Checks that an argument has an effect in any of the function's calls, after `prepare` has changed them.
 template <class Prepare>
 void ExpectEffect(const Example& example, const ArgumentRow& row, const Prepare& prepare) {
   const std::string function = example.function;
@@ -279,7 +280,7 @@ void ExpectEffect(const Example& example, const ArgumentRow& row, const Prepare&
   EXPECT_FALSE(isIgnored) << ToUtf8(row.name) << " is ignored:" << tried;
 }
 
-TEST_P(EffectsOf, ArgumentsAreSeenOrTold) {
+TEST_P(EffectsOf, ArgumentsHaveAnEffectOrCauseAWarning) {
   const auto found = render::FindFunction(GetParam().function);
   for (const ArgumentRow* row : found->Rows())
     if (!IsUnseen(GetParam().function, *row)) ExpectEffect(GetParam(), *row, std::identity());
@@ -306,7 +307,7 @@ TEST_P(EffectsOf, StatedDefaultsChangeNothing) {
   }
 }
 
-// An argument that depends on another one has an effect where the other one is as its row says.
+// An argument that depends on another one has an effect if the other one has the value that its row requires.
 TEST_P(EffectsOf, ArgumentsDependOnWhatTheirRowsSay) {
   const std::string function = GetParam().function;
   const auto found = render::FindFunction(function);

@@ -1,5 +1,5 @@
-// What shows only after many reads: memory and open files that stay behind, and threads that get in each other's way.
-// By hand they last longer: READS=10000 SECONDS=5 build/release/test_functions --gtest_filter='Endurance.*'
+// Finds faults that appear only after many reads: memory leaks, files that stay open, and conflicts between threads.
+// For a longer test: READS=10000 SECONDS=5 build/release/test_functions --gtest_filter='Endurance.*'
 #include <malloc.h>
 #include <unistd.h>
 
@@ -20,7 +20,7 @@ double Setting(const char* name, double fallback) {
   return text ? std::atof(text) : fallback;
 }
 
-// The pixels of all bands, with zeros under the invalid ones.
+// Returns the pixels of all bands. Invalid ones are 0.
 std::string ReadWhole(const ComPtr<BasicRasterDataset>& chain) {
   const auto raster = chain->FullRaster();
   const Grid& grid = raster->view.grid;
@@ -54,8 +54,8 @@ class Endurance : public ExampleTest {};
 
 TEST_F(Endurance, ReadingLeavesMemoryAndOpenFilesAsTheyWere) {
   if (mallinfo2().uordblks == 0) GTEST_SKIP() << "A sanitizer has a heap of its own, and looks for leaks itself.";
-  constexpr std::int64_t slack = 64 << 10;           // for lists that grow once in a while
-  constexpr std::int64_t leftByOpeningCubes = 4000;  // by netCDF itself, in bytes
+  constexpr std::int64_t slack = 64 << 10;           // for lists that grow occasionally
+  constexpr std::int64_t leftByOpeningCubes = 4000;  // leaked by netCDF itself, in bytes
   const ThreadLimit limit(1);
   const int reads = static_cast<int>(Setting("READS", 30));
   for (const ExampleFamily& family : ExampleFamilies())
@@ -82,7 +82,7 @@ TEST_F(Endurance, ReadingLeavesMemoryAndOpenFilesAsTheyWere) {
     }
 }
 
-// Half of them share a chain, which is bound anew all the time; the others open their own again and again.
+// Half of the threads share a chain that is bound again all the time. The others open their own chains repeatedly.
 TEST_F(Endurance, SixteenThreadsReadTheSameWhileOneEdits) {
   using Clock = std::chrono::steady_clock;
   const std::chrono::duration<double> time(Setting("SECONDS", 0.01));

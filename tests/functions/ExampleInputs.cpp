@@ -1,5 +1,5 @@
-// The files that the examples read: images, a series, products, tables. All are tiny, as every function reads them in
-// many ways.
+// The files that the examples read: images, a series, products, tables. All are tiny, because every function reads them
+// in many ways.
 #include <algorithm>
 #include <fstream>
 
@@ -22,9 +22,9 @@ namespace {
 constexpr std::int32_t columns = 11, rows = 10;
 constexpr const char* zone = "EPSG:32633";
 
-InputKind s_kind;  // of what is being written
+InputKind s_kind;  // of the files that are being written
 
-// Whole numbers below `end` that rise evenly, to the left or to the right. For codes there are squares of them instead.
+// Integers below `end` that increase evenly, to the left or to the right. Codes form squares instead.
 Values Even(std::uint32_t seed, std::uint32_t end) {
   constexpr std::int32_t side = 4;
   const auto step = static_cast<std::int32_t>(end - 1) / (2 * (columns - 1) + rows - 1);
@@ -36,7 +36,7 @@ Values Even(std::uint32_t seed, std::uint32_t end) {
   return values;
 }
 
-// Scattered whole numbers below `end`, with a hole in the first column. Other variations also have another range.
+// Scattered integers below `end`, with a missing pixel in the first column. Other variations also have another range.
 Values Scattered(std::uint32_t seed, std::uint32_t end) {
   Values values;
   if (s_kind.areEven) return Even(seed, end);
@@ -55,7 +55,7 @@ rstPixelType TypeFor(rstPixelType usual) {
   return s_kind.type == InputKind::Type::Floating ? rstF64 : IsInteger(usual) ? usual : rstS16;
 }
 
-// Cells of 10 m in the south east of the point (500000, 5200000).
+// Cells of 10 m south-east of the point (500000, 5200000).
 Picture OnMap(rstPixelType type, std::int32_t bands, std::uint32_t end, std::uint32_t seed,
               const std::optional<Packing>& packing = s_kind.packing) {
   Picture picture{columns, rows, TypeFor(type), {}, 500000, 5200000, 10, zone};
@@ -127,7 +127,7 @@ void WriteImages() {
   Store(u"world.tif", {12, 6, rstF32, {Values(72, 100)}, -180, 90, 30, "EPSG:4326"});
 }
 
-// An image with metadata of a camera.
+// An image with the metadata of a camera.
 std::string Virtual(const char* source, const char* type, const std::string& metadata) {
   const std::string noData = s_kind.noData ? "<NoDataValue>" + std::to_string(*s_kind.noData) + "</NoDataValue>" : "";
   const std::string size = "rasterXSize='" + std::to_string(columns) + "' rasterYSize='" + std::to_string(rows) + "'";
@@ -195,9 +195,9 @@ void WriteTables() {
                                   Feature(500000, 5200000, R"("location": "depths.tif")")));
 }
 
-// ---- what others have learnt
+// ---- trained models
 
-// One tree that parts pixels by their first band.
+// One tree that splits pixels by their first band.
 constexpr const char* forest = R"(%YAML:1.0
 ---
 opencv_ml_rtrees:
@@ -242,7 +242,7 @@ void WriteDefinitions() {
 
 // ---- radar
 
-// Two vectors, for the first line and the last, with values for the first column and the last.
+// Returns two vectors, for the first line and the last, with values for the first column and the last.
 String TableOf(std::initializer_list<const char*> names, const char* values) {
   String table;
   for (const auto& [time, line] : {std::pair("00", 0), std::pair("00.018", 9)}) {
@@ -254,7 +254,7 @@ String TableOf(std::initializer_list<const char*> names, const char* values) {
   return table + u"]";
 }
 
-// Bursts of five lines, of which the last two are seen again by the next burst.
+// Adds bursts of five lines, of which the last two are repeated by the next burst.
 void AddBursts(std::map<std::string, std::string>& keys) {
   const std::string minute = R"({"azimuthTime": "2020-01-01T00:01:)", valid = R"(", "firstValidSample": "0 0 0 0 0",
       "lastValidSample": "10 10 10 10 10"})";
@@ -291,8 +291,8 @@ void StoreSamples(TextView path, std::uint32_t seed, double higher) {
   Describe(path, facts);
 }
 
-// An image without bursts that has room for windows of many pixels. Three control points stand for all that a product
-// has.
+// An image without bursts that is large enough for windows of many pixels. It has three control points instead of
+// the many of a real product.
 void WriteStrip() {
   constexpr int width = 40, height = 40;
   Values samples;
@@ -323,7 +323,7 @@ void WriteRadarProducts() {
                              {u"SAR_Noise_NoiseVectors", TableOf({"noiseLut"}, "3 3")}});
   Describe(u"powers.tif", facts);
   WriteStrip();
-  // Where the satellite of the products looks to.
+  // The area that the satellite of the products sees.
   Store(u"ground.tif", {40, 10, rstF32, {Values(400, 20)}, 3.38, 0.015, 0.003, "EPSG:4326"});
   Store(u"above-sea.tif", {40, 10, rstF32, {Values(400, 20)}, 3.38, 0.015, 0.003, "EPSG:4326+5773"});
 }

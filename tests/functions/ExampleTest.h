@@ -1,4 +1,4 @@
-// Tests on the examples of functions, in a folder that has their files.
+// Base of the tests that use the examples of functions, in a folder with their files.
 #pragma once
 
 #include <filesystem>
@@ -20,7 +20,7 @@ inline std::vector<render::Assignment> AssignmentsOf(const Example& example) {
   return assignments;
 }
 
-// What is left when one argument is not given, under whatever name.
+// Returns the assignments without one argument, whatever name it was given by.
 inline std::vector<render::Assignment> Without(const std::string& function, std::vector<render::Assignment> assignments,
                                                const ArgumentRow& row) {
   const auto found = render::FindFunction(function);
@@ -34,7 +34,7 @@ inline std::vector<render::Assignment> AssignmentsWithout(const Example& example
   return Without(example.function, AssignmentsOf(example), row);
 }
 
-// What people can choose for it.
+// Returns the values that users can choose.
 inline std::vector<std::string> ChoicesOf(const ArgumentRow& row) {
   std::vector<std::string> choices;
   for (const Choice& choice : row.choices) choices.push_back(ToUtf8(choice.name));
@@ -55,7 +55,7 @@ class ExampleTest : public ::testing::Test {
     std::filesystem::create_directory(s_folder);
     std::filesystem::current_path(s_folder);
     WriteExampleInputs();
-    // Many calls here give reason for a warning. Among these, nobody would find what fails.
+    // Many calls cause warnings, which would hide the messages of failures.
     ServerLogger::SetSink([](TextView) {});
   }
   static void TearDownTestSuite() {

@@ -1,4 +1,4 @@
-// What every function keeps to wherever it meets others: kinds of inputs, readers, files.
+// Checks that every function keeps the rules in Examples.h, for all kinds of inputs, callers and files.
 #include <algorithm>
 #include <fstream>
 #include <functional>
@@ -56,13 +56,13 @@ const Kind kinds[] = {
      "Plain",
      {Rule::Window, Rule::Type, Rule::Arithmetic, Rule::Calculator, Rule::Asked, Rule::Edge, Rule::Memory, Rule::Chain,
       Rule::Travel, Rule::Inputs, Rule::File, Rule::Host, Rule::Statistics, Rule::Codes, Rule::FileCodes}},
-    // Two variables with units of their own, the first with several slices.
+    // Two variables with different units. The first one has several slices.
     {Inputs::Cubes, "Cubes", {Rule::Slices, Rule::Window, Rule::Arithmetic, Rule::File}},
-    // One of several rasters is such a cube, and the others are ordinary.
+    // One of several rasters is such a cube, and the others are ordinary rasters.
     {Inputs::OneCube, "OneCube", {Rule::Slices}},
-    // Several rasters, the first of which begins a day before the others, and ends a day earlier.
+    // Several rasters, the first of which begins and ends a day earlier than the others.
     {Inputs::OtherDates, "OtherDates", {Rule::Slices}},
-    // One of two variables that differ in type.
+    // One of two variables with different pixel types.
     {Inputs::Variables, "Variables", {Rule::Slices, Rule::Chain}},
     // Temperatures, flags, counts and directions in one file.
     {Inputs::Mixed, "Mixed", {Rule::Neighbours}},
@@ -72,20 +72,20 @@ const Kind kinds[] = {
     {Inputs::Coloured, "Coloured", {Rule::Colours}},
     // Classes whose colours are in the attribute table.
     {Inputs::Tabled, "Tabled", {Rule::Colours}},
-    // Numbers with a scale, an offset and a unit.
+    // Values with a scale, an offset and a unit.
     {Inputs::Packed, "Packed", {Rule::Scale}},
-    // The same values, but the second of several rasters has them in another packing.
+    // The same values, but the second of several rasters has another scale and offset.
     {Inputs::PackedApart, "PackedApart", {Rule::Packing, Rule::Chain, Rule::File}},
-    // With overviews and statistics. Functions compute anew on the cells of an overview, and may find other codes
-    // there.
+    // Rasters with overviews and statistics. Functions compute again on the cells of an overview, and may find other
+    // codes there.
     {Inputs::Prepared, "Prepared", {Rule::Window, Rule::Statistics}},
-    // Each cut to another part of its extent.
+    // Rasters that are clipped to different parts of their extent.
     {Inputs::Clipped, "Clipped", {Rule::Place}},
-    // Each computed by another function.
+    // Rasters that are computed by another function.
     {Inputs::Computed, "Computed", {Rule::Memory}},
-    // Each brought to other cells by another function.
+    // Rasters that another function has resampled to other cells.
     {Inputs::Moved, "Moved", {Rule::Steps}},
-    // Without noise or holes.
+    // Values that increase evenly, without missing pixels.
     {Inputs::Even, "Even", {Rule::Sizes}}};
 
 constexpr std::pair<Rule, const char*> ruleNames[] = {{Rule::Slices, "Slices"},
@@ -132,7 +132,7 @@ struct Meeting {
 void PrintTo(const Meeting& meeting, std::ostream* out) { *out << meeting.example->function; }
 
 const std::regex anyFile(R"(\b\w+\.(tif|vrt|nc|csv|json|geojson|py)\b)");
-// The images on the map, which come in all kinds.
+// The images on the map, which exist in all kinds.
 const std::regex mapImage(R"(\b(image|other|colours|classes|heights|depths)\.tif\b)");
 
 bool Takes(const Example& example, Inputs inputs) {
@@ -172,7 +172,7 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
   }
   void TearDown() override { std::filesystem::current_path(s_root); }
 
-  // Works in a folder with such files from now on. Whether they were written just now.
+  // Changes to a folder with files of this kind. Returns whether they were just created.
   static bool Enter(const std::string& name, const InputKind& kind) {
     const std::filesystem::path folder = s_root / name;
     const bool isNew = std::filesystem::create_directory(folder);
@@ -199,7 +199,8 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
         if (file.path().extension() == ".tif") KeepStatistics(file.path());
   }
 
-  // With full paths, as rasters of several folders meet. `images` says what the images on the map are called: "$1.nc".
+  // Uses full paths, because rasters of several folders are combined. `images` replaces the names of the images on the
+  // map, e.g. by "$1.nc".
   static ComPtr<BasicRasterDataset> BindHere(const Example& example, const char* images = "$&") {
     const std::string here = std::filesystem::current_path().string() + "/$&";
     std::vector<std::string> texts;
@@ -210,16 +211,17 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
     return BindExample(placed);
   }
 
-  // The example with the inputs that the slices of cubes are made of.
+  // The example with the inputs from which the slices of cubes are made.
   struct Variations {
-    std::map<String, std::vector<Variant>> inputs = {};  // of each variation, by the names of their arguments
+    // the inputs of each variation, by the names of their arguments
+    std::map<String, std::vector<Variant>> inputs = {};
     std::vector<ComPtr<Raster>> outputs = {};
     ComPtr<BasicFunctionArguments> arguments = {};
   };
   static Variations BindVariations();
   static ComPtr<BasicRasterDataset> BindArguments(const ComPtr<BasicFunctionArguments>& arguments);
 
-  // The example on cubes, and on each of their slices alone. Nothing when it takes no ordinary raster.
+  // The example with cubes as inputs, and with each of their slices alone. Null if it takes no ordinary raster.
   struct BoundToCubes {
     ComPtr<BasicRasterDataset> cube;
     std::vector<ComPtr<Raster>> slices;
@@ -242,21 +244,21 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
   static std::string CheckHost(const ComPtr<BasicRasterDataset>& output);
   static std::string Check();
 
-  // Other threads only cost time with such small inputs.
+  // With such small inputs, other threads only cost time.
   const ThreadLimit m_limit{1};
 
  private:
   static inline std::filesystem::path s_root;
 };
 
-// One without slices, or none.
+// Returns the raster if it has no slices, otherwise null.
 ComPtr<Raster> OrdinaryRaster(const Variant& value) {
   ComPtr<Raster> raster;
   ClearErrors();
   return Succeeded(OpenRaster(value, raster)) && !raster->Slices() ? raster : nullptr;
 }
 
-// A cube of ordinary rasters; of others the last one.
+// Joins ordinary rasters into a cube. Returns the last value if there are others.
 Variant JoinIntoCube(const std::vector<Variant>& slices, const CubeInfo& cube) {
   std::vector<ComPtr<Raster>> rasters;
   for (const Variant& slice : slices) rasters.push_back(OrdinaryRaster(slice));
@@ -281,7 +283,7 @@ Variant JoinIntoCubes(const std::vector<Variant>& slices, const CubeInfo& cube) 
 
 constexpr const char16_t *unitOfFirst = u"m", *unitOfSecond = u"mm";
 
-// Two variables, the first with three slices.
+// Two variables, the first one with three slices.
 const CubeInfo& ExampleCube() {
   static const CubeInfo cube = [] {
     CubeInfo made{
@@ -332,7 +334,7 @@ MeetingTest::BoundToCubes MeetingTest::BindToCubes() {
   return {BindArguments(all.arguments), all.outputs};
 }
 
-// The value with another raster in place of one: of that number in a list.
+// Returns the value with the raster at this place of a list replaced by that of `from`.
 Variant WithRaster(const Variant& value, std::size_t place, const Variant& from) {
   const auto list = ObjectOf<IArray>(value);
   if (!list) return from;
@@ -343,7 +345,7 @@ Variant WithRaster(const Variant& value, std::size_t place, const Variant& from)
   return Variant(changed);
 }
 
-// Each of several rasters in turn is a cube, beside the others as they are.
+// Replaces one of several rasters at a time by a cube.
 std::string MeetingTest::CheckOneCube() {
   const Variations all = BindVariations();
   const auto countRasters = [](std::size_t count, const auto& input) {
@@ -372,7 +374,7 @@ std::string MeetingTest::CheckOneCube() {
   return {};
 }
 
-// The output has the dates that all rasters have, each made of the slices of that date.
+// The output must have the dates that all rasters have, each computed from the slices of that date.
 std::string MeetingTest::CheckOtherDates() {
   Variations all = BindVariations();
   std::size_t cubes = 0;
@@ -410,8 +412,8 @@ std::string MeetingTest::CheckSlices(const BoundToCubes& bound) {
   return found;
 }
 
-// The example on files with the variable `ice`, alone or beside a variable of another type. Null when it refuses them,
-// as it wants to know more of an image than its pixels.
+// Binds the example to files with the variable `ice`, alone or together with a variable of another type. Null if the
+// function rejects them, because it needs more metadata.
 ComPtr<BasicRasterDataset> MeetingTest::BindToVariables(bool isAlone) {
   Enter(isAlone ? "Alone" : "Beside", {});
   for (const char* name : {"image", "other", "colours", "classes", "heights", "depths"}) {
@@ -431,7 +433,7 @@ ComPtr<BasicRasterDataset> MeetingTest::BindToVariables(bool isAlone) {
   }
 }
 
-// The example on rasters that are made of its own. Null when it refuses these.
+// Binds the example to rasters that are computed from its own ones. Null if the function rejects them.
 ComPtr<BasicRasterDataset> MeetingTest::BindToChanged(const Change& change) {
   const Example& example = *GetParam().example;
   const auto function = render::FindFunction(example.function);
@@ -462,7 +464,7 @@ ComPtr<BasicRasterDataset> MeetingTest::BindToChanged(const Change& change) {
   return Succeeded(MakeFunctionDataset(function->function, arguments.Query<IUnknown>(), bound)) ? bound : nullptr;
 }
 
-// Each shows another half of what its file does.
+// Clips each raster to the left or the right half of its extent, alternately.
 ComPtr<BasicRasterDataset> MeetingTest::BindToClipped() {
   int clipped = 0;
   return BindToChanged([&clipped](const Variant& value, const Raster& raster) {
@@ -478,7 +480,7 @@ ComPtr<BasicRasterDataset> MeetingTest::BindToComputed() {
   return BindToChanged([](const Variant&, const Raster& raster) { return ValueOf(BelowAnother(raster.Copy())); });
 }
 
-// Whole numbers have fractions between cells, which a file has no room for, so that the step before gives them in F32.
+// Resampled integers have fractions, which the files could not store, so the resampling step returns F32.
 std::string MeetingTest::CheckSteps() {
   const auto move = [](const Variant& value, const Raster& raster) {
     const Grid& grid = raster.view.grid;
@@ -514,7 +516,7 @@ std::string MeetingTest::CheckSteps() {
   return DifferenceOfSlices(chain->FullRaster(), stored->FullRaster());
 }
 
-// To a host that has chosen one of two variables, the function is what it is on that variable alone.
+// If a host selects one of two variables, the result must be the same as for a file with that variable only.
 std::string MeetingTest::CheckVariable() {
   const ComPtr<BasicRasterDataset> alone = BindToVariables(true);
   if (!alone) return {};
@@ -526,7 +528,8 @@ std::string MeetingTest::CheckVariable() {
   return DifferenceOfSlices(chosen->FullRaster(), alone->FullRaster());
 }
 
-// In a file of the output, each variable is what the function makes of it alone, in whatever order they stand.
+// When the output is saved to a file, each variable must be the same as if it were computed alone, in any order of the
+// variables.
 std::string MeetingTest::CheckNeighbours() {
   const Example& example = *GetParam().example;
   const String output = FromUtf8(example.function) + u".nc";
@@ -535,7 +538,7 @@ std::string MeetingTest::CheckNeighbours() {
     try {
       return BindHere(example, "$1.nc");
     } catch (const std::runtime_error&) {
-      return nullptr;  // it wants to know more of an image than its pixels, or its numbers are not of this kind
+      return nullptr;  // it needs more metadata, or other kinds of values
     }
   };
   std::string found;
@@ -576,7 +579,7 @@ std::string MeetingTest::CheckNeighbours() {
   return found;
 }
 
-// The chain reads its files by relative paths. It is opened where it went, from another folder.
+// The chain reads its files by relative paths. It is moved with them, and then opened from another working directory.
 std::string MeetingTest::CheckTravel() {
   const Example& example = *GetParam().example;
   Enter("Home", {});
@@ -605,7 +608,7 @@ std::string MeetingTest::CheckTravel() {
   return found;
 }
 
-// All files that the example names.
+// The chain must list all files that the example names.
 std::string MeetingTest::CheckInputs(const Raster& output) {
   const std::vector<String> known = FilesBehind(output, {});
   std::string missing;
@@ -621,7 +624,7 @@ std::string BytesOf(const std::string& path) {
   return {std::istreambuf_iterator(file), {}};
 }
 
-// The function as a template whose variables are its arguments.
+// Opens the function as a template whose variables are its arguments.
 std::string MeetingTest::CheckHost(const ComPtr<BasicRasterDataset>& output) {
   const Example& example = *GetParam().example;
   TemplateCall call{.values = AssignmentsOf(example)};
@@ -702,14 +705,14 @@ std::string MeetingTest::Check() {
       return DifferenceOfSlices(apart, alike);
     }
     case Rule::Codes:
-      // A function that computes on its reader's cells may find other codes there.
+      // A function that computes on its caller's cells may find other codes there.
       return keepsClasses() || (knowsCodes() && dataset->About().cells != Cells::OfReaderOnAnyMap) ? CheckCodes(output)
                                                                                                    : "";
     case Rule::FileCodes: return keepsClasses() || knowsCodes() ? CheckFileCodes(output, name) : "";
     case Rule::Sizes: return CheckSizes(output);
     case Rule::Neighbours:
-    case Rule::Steps:    // they need several outputs
-    case Rule::Silence:  // of inputs that nobody made difficult
+    case Rule::Steps:    // needs several outputs
+    case Rule::Silence:  // tested in EveryFunctionTest.cpp
       break;
   }
   return {};
@@ -734,11 +737,11 @@ TEST_P(MeetingTest, KeepsTheRule) {
   };
   const bool isKnown = std::ranges::any_of(faultsToMend, isThis);
   if (found.empty()) {
-    EXPECT_FALSE(isKnown) << "The fault is mended. Take it off the list in FaultsToMend.inc.";
+    EXPECT_FALSE(isKnown) << "This fault is fixed. Remove it from FaultsToMend.inc.";
     return;
   }
   RecordProperty("found", found);  // for --gtest_output=xml
-  // Without slices of its own, an output has nothing for the other rules on cubes.
+  // If an output has no slices, the other rules about cubes do not apply.
   const Rule broken = meeting.kind->inputs == Inputs::Cubes ? Rule::Slices : meeting.rule;
   const std::vector<Exception>& exceptions = meeting.example->exceptions;
   const auto exception = std::ranges::find(exceptions, broken, &Exception::rule);

@@ -1,5 +1,5 @@
-// What every function's arguments take: a value of another kind gets an error that names the argument, on the command
-// line as in a template, and both read the same forms. What people are told about an argument is true.
+// Values of every function's arguments: a value of the wrong type causes an error that names the argument, and the
+// command line and templates accept the same forms. The documentation of an argument must be correct.
 #include <algorithm>
 #include <fstream>
 #include <functional>
@@ -25,14 +25,14 @@ class ArgumentsOf : public ExampleTest, public ::testing::WithParamInterface<Exa
 INSTANTIATE_TEST_SUITE_P(, ArgumentsOf, ::testing::ValuesIn(AllExamples()),
                          [](const auto& example) { return std::string(example.param.function); });
 
-// The text as a value in JSON: one that is JSON already stays as it is.
+// Converts the text to a JSON value. JSON stays as it is.
 std::string AsJson(const ArgumentRow* row, const std::string& text) {
   const String wide = FromUtf8(text);
   double number = 0;
   const bool isJson = ParseJSONObject(wide) || Succeeded(MakeJSONArray()->Parse(wide.c_str())) ||
                       ParseNumber(wide, number) || text == "true" || text == "false";
   if (isJson) return text;
-  // A template that gives the numbers of bands as a text counts them from 1.
+  // In a template, a text with band numbers counts from 1.
   if (row && row->kind == ArgumentKind::LongArray && !NumbersOf(Variant(wide)).empty()) {
     std::string list;
     for (const String& word : Split(wide, u" ,")) list += (list.empty() ? "[" : ", ") + ToUtf8(word);
@@ -59,7 +59,7 @@ ComPtr<BasicRasterDataset> InTemplate(const std::string& function, const std::ve
   return render::OpenSource({.function = "template.json"});
 }
 
-// The JSON that the library writes itself.
+// Binds the function with the JSON that the library itself writes.
 ComPtr<BasicRasterDataset> InFullTemplate(const std::string& function, const std::vector<Assignment>& assignments) {
   const std::string members = MembersOf(function, assignments);
   const std::string arguments = ToUtf8(render::FindFunction(function)->arguments->About().name);
@@ -69,7 +69,7 @@ ComPtr<BasicRasterDataset> InFullTemplate(const std::string& function, const std
   return render::OpenSource({.function = "template.json"});
 }
 
-// What has two names is called by the second one.
+// Arguments that have two names are given by the second one.
 std::vector<Assignment> ByOtherNames(const std::string& function, std::vector<Assignment> assignments) {
   const auto found = render::FindFunction(function);
   for (Assignment& given : assignments)
@@ -102,7 +102,7 @@ TEST_P(ArgumentsOf, ReadWhatTheyWrite) {
   EXPECT_EQ(render::FindFunction(GetParam().function)->arguments->FromJSON(json, nullptr), S_OK) << ToUtf8(ErrorText());
 }
 
-// Texts that are no value of the argument. None for one that takes any text.
+// Returns texts that are not valid for the argument. None if it takes any text.
 std::vector<std::string> WrongTexts(const ArgumentRow& row) {
   const std::string broken = R"({"a": [1, )";
   switch (row.kind) {
@@ -116,7 +116,7 @@ std::vector<std::string> WrongTexts(const ArgumentRow& row) {
       if (row.kind != ArgumentKind::Double) texts.emplace_back("1.5");
       if (row.takesOthers) return texts;
       if (!row.choices.empty()) texts.emplace_back("4711");
-      // The default may lie outside the range, where it stands for "not given".
+      // The default may be outside the range if it means "not set".
       if (std::isfinite(row.low) && !row.raises)
         texts.push_back(ToUtf8(NumberToText(std::min(row.low, row.fallback) - 1)));
       if (std::isfinite(row.high)) texts.push_back(ToUtf8(NumberToText(row.high + 1)));
@@ -133,7 +133,7 @@ std::vector<std::string> WrongTexts(const ArgumentRow& row) {
     case ArgumentKind::SpatialReference: return {"EPSG:0", R"({"a": 1})"};
     case ArgumentKind::Table:
       if (row.columns.empty()) return {"/nowhere.csv", broken};
-      return {"/nowhere.csv", broken, "areas.geojson"};  // which lacks the columns
+      return {"/nowhere.csv", broken, "areas.geojson"};  // a file without the required columns
     case ArgumentKind::Filter: return {broken, R"({"a": 1})"};
     case ArgumentKind::Colormap: return {"no colours", broken, "[7]"};
     case ArgumentKind::File: return {"/nowhere.json"};
@@ -147,7 +147,7 @@ std::vector<std::string> WrongTexts(const ArgumentRow& row) {
   return {};
 }
 
-// The error names the argument, or a missing file alone.
+// The error must name the argument, or only a missing file.
 void ExpectRefusal(const ArgumentRow& row, const std::function<void()>& open) {
   const std::string name = ToUtf8(row.name);
   try {
@@ -160,7 +160,7 @@ void ExpectRefusal(const ArgumentRow& row, const std::function<void()>& open) {
   }
 }
 
-TEST_P(ArgumentsOf, RefuseWhatIsNoValueOfTheirs) {
+TEST_P(ArgumentsOf, RefuseInvalidValues) {
   const std::string function = GetParam().function;
   const auto found = render::FindFunction(function);
   for (const ArgumentRow* row : found->Rows()) {
@@ -210,8 +210,8 @@ bool DoesNothing(const ArgumentRow& row, const ComPtr<BasicRasterDataset>& outpu
   });
 }
 
-// One number counts for all bands, and besides only so many are taken as there are bands.
-TEST_P(ArgumentsOf, SpreadTheNumbersOfOneBand) {
+// A single number applies to all bands. Otherwise, there must be as many numbers as bands.
+TEST_P(ArgumentsOf, ApplyTheNumbersOfOneBandToAll) {
   const std::string function = GetParam().function;
   for (const ArgumentRow* row : render::FindFunction(function)->Rows()) {
     if (row->forEachBand == 0) continue;
@@ -237,14 +237,14 @@ TEST_P(ArgumentsOf, SpreadTheNumbersOfOneBand) {
       }
     }
     if (!taken.empty()) EXPECT_EQ(taken.front(), 1);
-    EXPECT_LE(taken.size(), 2) << "other counts are taken";
+    EXPECT_LE(taken.size(), 2) << "accepts other numbers of values";
   }
 }
 
-// ---- what people are told about them
+// ---- documentation of arguments
 
-// With the function's name it fits into a line of render's list.
-TEST_P(ArgumentsOf, HaveASentenceForPeople) {
+// The sentence must fit into a line of `render --list`, together with the function's name.
+TEST_P(ArgumentsOf, HaveADescription) {
   const auto found = render::FindFunction(GetParam().function);
   constexpr std::size_t longest = 71;
   const String help = FromUtf8(found->Help());
@@ -254,7 +254,7 @@ TEST_P(ArgumentsOf, HaveASentenceForPeople) {
         << ToUtf8(row->name) << " needs a sentence: .help = u\"…\"";
 }
 
-TEST_P(ArgumentsOf, AreNeededWhereThatIsSaid) {
+TEST_P(ArgumentsOf, AreRequiredAsDocumented) {
   const std::string function = GetParam().function;
   const auto found = render::FindFunction(function);
   for (const ArgumentRow* row : found->Rows()) {
@@ -266,7 +266,7 @@ TEST_P(ArgumentsOf, AreNeededWhereThatIsSaid) {
   }
 }
 
-TEST_P(ArgumentsOf, HaveTheDefaultsThatAreListed) {
+TEST_P(ArgumentsOf, HaveTheDocumentedDefaults) {
   const std::string function = GetParam().function;
   const auto found = render::FindFunction(function);
   for (const ArgumentRow* row : found->Rows()) {
@@ -286,8 +286,8 @@ TEST_P(ArgumentsOf, HaveTheDefaultsThatAreListed) {
   }
 }
 
-// Whether heights are above the sea need not be said again where their file says it.
-TEST_P(ArgumentsOf, TakeHeightsForWhatTheirFileSays) {
+// If a file declares whether its heights are above the geoid, the argument for this is not needed.
+TEST_P(ArgumentsOf, UseTheLevelThatTheFileOfHeightsDeclares) {
   const std::string function = GetParam().function;
   const auto found = render::FindFunction(function);
   const ArgumentRow *const dem = found->Row(u"DEM"), *const correctsGeoid = found->Row(u"CorrectGeoid");
@@ -312,7 +312,7 @@ TEST_P(ArgumentsOf, TakeHeightsForWhatTheirFileSays) {
   ExpectSamePixels(stated->FullRaster(), apply("ground.tif", "true")->FullRaster());
 }
 
-TEST_P(ArgumentsOf, TakeTheJsonThatIsShown) {
+TEST_P(ArgumentsOf, AcceptTheDocumentedJson) {
   const std::string function = GetParam().function;
   const auto found = render::FindFunction(function);
   for (const ArgumentRow* row : found->Rows()) {
@@ -326,7 +326,7 @@ TEST_P(ArgumentsOf, TakeTheJsonThatIsShown) {
     assignments.push_back({ToUtf8(row->name), ToUtf8(form)});
     try {
       OnCommandLine(function, assignments);
-    } catch (const std::exception& error) {  // it may ask for another argument
+    } catch (const std::exception& error) {  // it may need another argument
       const std::string reason = error.what();
       EXPECT_TRUE(reason.find(": It is missing.") != std::string::npos &&
                   reason.find(ToUtf8(row->name) + ": ") == std::string::npos)
@@ -335,7 +335,7 @@ TEST_P(ArgumentsOf, TakeTheJsonThatIsShown) {
   }
 }
 
-// ---- what people write
+// ---- what users write
 
 using WhatPeopleWrite = ExampleTest;
 
@@ -379,11 +379,11 @@ TEST_F(WhatPeopleWrite, IsUnderstoodOrRefused) {
   }
 }
 
-TEST_F(WhatPeopleWrite, IsNotMovedIntoTheRangeThatIsShown) {
+TEST_F(WhatPeopleWrite, IsNotClampedToTheDocumentedRange) {
   EXPECT_THROW(OnCommandLine("Contour", {{"DEM", "heights.tif"}, {"SigmaGaussian", "-1"}}), std::runtime_error);
 }
 
-// The numbers that are left when a filter chooses features.
+// Returns the values that remain if a filter selects features.
 std::set<double> Chosen(const std::string& function, std::vector<Assignment> assignments, const Assignment& filter) {
   assignments.push_back(filter);
   std::set<double> numbers;
@@ -424,7 +424,7 @@ TEST_F(WhatPeopleWrite, IncludesNumbersThatMeanWhatAnotherSays) {
     for (const auto open : {OnCommandLine, InTemplate, InFullTemplate}) EXPECT_NO_THROW(open(function, assignments));
 }
 
-// A list of numbers where a function looks for them in a text, and one number where it takes a list of texts.
+// Some functions accept a list of numbers instead of a text, or one number instead of a list of texts.
 TEST_F(WhatPeopleWrite, IsAListOrATextAsItComes) {
   const struct {
     const char* function;

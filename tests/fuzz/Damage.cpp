@@ -1,8 +1,8 @@
-// Damages small files of each format that GDAL writes, and reads each in a process of its own. It may be refused or
-// read; but a crash, an endless read, and pixels that GDAL itself says it could not read are faults.
+// Damages small files of each format that GDAL can write, and reads each one in its own process. The reader may reject
+// a file or return pixels. Faults are crashes, endless reads, and pixels that GDAL itself reports as unreadable.
 //
-//   quarnel_damage SECONDS [SEED]    what shows a fault is kept, and its path printed
-//   quarnel_damage FILE              reads it in this process
+//   quarnel_damage SECONDS [SEED]    keeps the files that cause faults, and prints their paths
+//   quarnel_damage FILE              reads the file in this process
 #include <gdal_priv.h>
 #include <ogrsf_frmts.h>
 #include <sys/resource.h>
@@ -32,7 +32,7 @@ namespace fs = std::filesystem;
 std::mt19937 randomness;
 std::size_t Below(std::size_t count) { return std::uniform_int_distribution<std::size_t>(0, count - 1)(randomness); }
 
-// ---- whole files, each in a folder of its own
+// ---- undamaged files, each in its own folder
 
 struct Sample {
   fs::path folder, file;
@@ -103,7 +103,7 @@ bool WriteCube(GDALDriver& driver, const fs::path& file, const char* form) {
   return rain && rain->Write(start, count, nullptr, nullptr, rain->GetDataType(), numbers.data());
 }
 
-// GDAL's drivers say which of them write what; services and databases elsewhere have no extension.
+// The metadata of GDAL's drivers tell what they can write. Web services and databases have no extension.
 std::vector<Sample> WriteSamples(const fs::path& parent) {
   std::vector<Sample> samples;
   const auto add = [&](GDALDriver& driver, const std::string& kind, bool hasPixels, const auto& write) {
@@ -142,7 +142,7 @@ void Damage(const fs::path& file) {
   std::string bytes(std::istreambuf_iterator<char>(whole), {});
   if (bytes.empty()) return;
   for (std::size_t count = 1 + Below(4); count > 0 && !bytes.empty(); --count) {
-    // The first bytes tell most about a file.
+    // Half of the damage is in the first bytes, which describe most of the file.
     const std::size_t place = Below(Below(2) ? bytes.size() : std::min<std::size_t>(bytes.size(), 1000));
     const std::size_t length = 1 + Below(std::min<std::size_t>(bytes.size() - place, 64));
     switch (Below(5)) {
@@ -160,7 +160,8 @@ void Damage(const fs::path& file) {
 
 bool hasComplained = false;
 
-// What GDAL says of the pixels. A file that GDAL opens at all shows its whole first band.
+// Returns whether GDAL reads the whole first band without an error. Also true if it cannot open the file, or if the
+// image is too large for this check.
 bool IsReadByGdal(const fs::path& file) {
   const GDALDatasetUniquePtr image(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
   constexpr int most = 1000;
@@ -174,7 +175,7 @@ bool IsReadByGdal(const fs::path& file) {
          !hasComplained;
 }
 
-// Whether the file shows any pixel.
+// Returns whether any pixel of the file is valid.
 bool ReadPixels(const String& path) {
   ComPtr<BasicRasterDataset> dataset;
   if (Failed(OpenRasterDataset(path, dataset))) return false;
@@ -204,10 +205,10 @@ void ReadRows(const String& path) {
 
 enum Outcome { Fine, Crashes, MakesUpPixels = 3 };
 
-// Calls `read` in a process of its own.
+// Calls `read` in its own process.
 template <class Read>
 Outcome Try(const Read& read) {
-  constexpr rlimit longest{60, 60};  // seconds of work; a busy machine may take longer
+  constexpr rlimit longest{60, 60};  // seconds of CPU time, since a busy machine may take longer
   const pid_t child = fork();
   if (child == 0) {
     setrlimit(RLIMIT_CPU, &longest);
@@ -232,7 +233,7 @@ Outcome Examine(const Sample& sample) {
   });
 }
 
-// Nor can GDAL alone read it: the fault is not here.
+// Returns whether GDAL alone fails too, so that the fault is not in this library.
 bool CrashesGdal(const Sample& sample) {
   return Try([&] {
            const unsigned kinds = sample.hasPixels ? GDAL_OF_RASTER | GDAL_OF_MULTIDIM_RASTER : GDAL_OF_VECTOR;

@@ -1,4 +1,4 @@
-// The entry points of clang's fuzzer, for the reader that the build names.
+// The entry points of libFuzzer, for the reader that the build selects.
 #include <cstdint>
 
 #include "platform/runtime/ErrorInfo.h"

@@ -33,7 +33,7 @@
 namespace tovi::fuzz {
 namespace {
 
-// What could be read can be written.
+// Writes the object in all formats. This must work for everything that could be read.
 void Write(IUnknown* object) {
   String text;
   ComPtr<IUnknown> json;
@@ -62,7 +62,7 @@ void ReadJSON(std::string_view bytes) {
   if (json && Succeeded(ObjectFromJSON(json, nullptr, object))) Write(object);
 }
 
-// The short JSON in which people write chains of functions. What could be read can be applied to a raster.
+// Reads a function chain in the short JSON that users write, and applies it to a raster.
 void ReadTemplate(std::string_view bytes) {
   const auto json = ParseJSONObject(FromUtf8(bytes));
   const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
@@ -77,7 +77,7 @@ void ReadTemplate(std::string_view bytes) {
   if (raster->BandCount() <= 16) raster->Read(0, 0, *PixelBlock::Create(2, 2, raster->BandCount(), rstF64));
 }
 
-// A clause means the same after it was written again, for rows with and without values.
+// Checks that a clause keeps its meaning after it is written and read again, for rows with and without values.
 void ReadWhere(std::string_view bytes) {
   const String clause = FromUtf8(bytes);
   const auto tree = ParseWhereClause(clause);
@@ -105,7 +105,7 @@ void ReadWhere(std::string_view bytes) {
   if (const auto items = MakeItemClause(*tree, *fields); items && !ParseWhereClause(ToText(*items))) std::abort();
 }
 
-// An expression of map algebra over two rasters. Bound again, it is taken from its arguments and gives the same.
+// Binds a map algebra expression of two rasters twice with the same arguments. The pixels must be the same.
 void ReadExpression(std::string_view bytes) {
   ComPtr<IUnknown> arguments;
   CreateByTypeName(u"RasterCalculatorFunctionArguments", arguments);
@@ -127,13 +127,13 @@ void ReadExpression(std::string_view bytes) {
     dataset->FullRaster()->Read(0, 0, *block);
   }
   const auto mask = [&](int i) { return pixels[i]->Mask(0); };
-  for (int i = 0; i < 4; ++i)  // what is invalid may have any value
+  for (int i = 0; i < 4; ++i)  // invalid pixels may have any value
     if (mask(0).IsValid(i) != mask(1).IsValid(i) ||
         (mask(0).IsValid(i) && std::memcmp(pixels[0]->Pixels<double>(0) + i, pixels[1]->Pixels<double>(0) + i, 8) != 0))
       std::abort();
 }
 
-// The definition of a trained classifier of two bands. What could be read classifies pixels.
+// Reads the definition of a trained classifier for two bands, and classifies pixels with it.
 void ReadClassifier(std::string_view bytes) {
   const auto json = ParseJSONObject(FromUtf8(bytes));
   ComPtr<IUnknown> arguments, function;
@@ -155,8 +155,8 @@ void ReadArchive(std::string_view bytes) {
     extractor->ExtractAll(folder.Path().c_str());
 }
 
-// The annotation of a Sentinel-1 image, which also stands for its tables. The geometry, the phase of the bursts and the
-// calibration are made of it.
+// Reads the annotation of a Sentinel-1 image, which also replaces its calibration and noise files. Then computes the
+// geometry, the phase of the bursts and the calibration.
 void ReadAnnotation(std::string_view bytes) {
   const std::string names[] = {"/vsimem/annotation/s1.xml", "/vsimem/annotation/calibration/calibration-s1.xml",
                                "/vsimem/annotation/calibration/noise-s1.xml"};
@@ -170,7 +170,7 @@ void ReadAnnotation(std::string_view bytes) {
   if (!ReadSentinel1(*file, facts)) return;
   const auto pixels = MakeMemoryDataset({{0, 0, 2, 2}, 2, 2, nullptr}, PixelBlock::Create(2, 2, 1, rstComplexF32));
   ComPtr<IUnknown> function;
-  ComPtr<BasicRasterDataset> image;  // that takes properties
+  ComPtr<BasicRasterDataset> image;  // a dataset that can store properties
   CreateByTypeName(u"IdentityFunction", function);
   if (Failed(MakeFunctionDataset(function.Query<IRasterFunction>(), pixels->Identity(), image))) std::abort();
   for (const auto& [name, value] : facts.dataset) image->SetProperty(name.c_str(), value);
@@ -202,7 +202,7 @@ void ReadNetwork(std::string_view bytes) {
   } catch (const std::invalid_argument&) {}
 }
 
-// The header of a classic netCDF file, by which its length is known.
+// Reads the header of a classic netCDF file, which determines its length.
 void ReadNetcdf(std::string_view bytes) {
   constexpr const char* name = "/vsimem/header.nc";
   std::string copy(bytes);
@@ -211,7 +211,7 @@ void ReadNetcdf(std::string_view bytes) {
   VSIUnlink(name);
 }
 
-// A stored surface tells heights wherever it is asked.
+// Reads a stored triangulation, and interpolates its heights at several points.
 void ReadSurface(std::string_view bytes) {
   const ScratchFileHelper folder(JoinPath(TempFolder(), GetUniqueName()));
   const auto surface = Create<ITriangulationStore>("73B80FC3-FF33-11D1-A549-0000F8774F0F"_guid);
@@ -232,7 +232,7 @@ void ReadColours(std::string_view bytes) {
     Write(colours.Query<IUnknown>());
 }
 
-// Spectra of materials, for an image of two bands.
+// Reads spectra of materials for an image of two bands.
 void ReadSpectra(std::string_view bytes) {
   ComPtr<IUnknown> arguments, function;
   CreateByTypeName(u"SpectralUnmixingFunctionArguments", arguments);

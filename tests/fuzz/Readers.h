@@ -1,4 +1,4 @@
-// The readers of data from outside, each as a function over bytes. A new one gets a line in Readers.cpp, a name in
+// Readers of external data, each as a function of bytes. A new one needs a line in Readers.cpp, a name in
 // CMakeLists.txt, and seeds in the folder corpus/<name>.
 #pragma once
 
@@ -15,8 +15,8 @@ struct Reader {
 std::span<const Reader> Readers();
 const Reader& FindReader(std::string_view name);
 
-// Loads the library, and forbids all file formats: a document may name datasets, and what GDAL makes of those is
-// another matter.
+// Loads the library, and disables all file formats: documents may refer to datasets, but this does not test how GDAL
+// reads them.
 void SetUp();
 
 }  // namespace tovi::fuzz

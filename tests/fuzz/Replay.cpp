@@ -1,4 +1,4 @@
-// Reads every file of the corpus once, with any compiler. A crash or a sanitizer's report fails the test.
+// Reads every file of the corpus once, with any compiler. The test fails after a crash or a sanitizer's report.
 #include <cstdio>
 #include <filesystem>
 #include <fstream>

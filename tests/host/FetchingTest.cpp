@@ -40,7 +40,7 @@ TEST_F(Fetching, DownloadsWhatTheWebHas) {
     EXPECT_LT(request->Download(bad.c_str(), target.c_str()), 0) << ToUtf8(bad);
     EXPECT_EQ(BytesOf(u"target"), "earlier");
   }
-  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(ToNative(PathOf(u""))), {}), 1);  // no half files
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(ToNative(PathOf(u""))), {}), 1);  // no partial downloads
 
   ComPtr<IStream> stream;
   ASSERT_EQ(request.Query<IHttpStreamRequest>()->Get(Address("/moved").c_str(), &stream), S_OK);
@@ -131,7 +131,7 @@ TEST_F(Fetching, UnpacksArchivesIntoTheirFolderOnly) {
   EXPECT_EQ(extract("no archive"), E_FAIL);
 }
 
-// 1000 lines packed by Python's zipfile. Their sizes stand in an extra field.
+// 1000 lines, compressed by Python's zipfile, with the sizes in an extra field (ZIP64).
 TEST_F(Fetching, UnpacksPackedEntriesWithLargeSizes) {
   const std::string digits =
       "504b0304140000000800000021003b9027aaffffffffffffffff0b001400642f6d6f64656c2e74787401001000e02e000000"
@@ -156,7 +156,7 @@ TEST_F(Fetching, ScratchFilesGoWithTheirHelper) {
     Write(u"scratch/a/b", "b");
   }
   EXPECT_FALSE(FileExists(folder));
-  // What lies elsewhere stays, also when there is no folder for temporary files.
+  // Files outside the temporary folder stay, even if that folder does not exist.
   const std::string before = ToFileName(TempFolder());
   for (const TextView temporary : {u"temporary", u"missing"}) {
     MakeFolder(PathOf(u"temporary"));

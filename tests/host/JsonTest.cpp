@@ -22,13 +22,13 @@ TEST(JsonTest, KeepsOrderAndKinds) {
             "{\"t\":\"\u00e4\\\"\\\\\\n\\u0001\U0001F600\"}");
 }
 
-TEST(JsonTest, RefusesWhatIsNoObject) {
+TEST(JsonTest, RefusesTextsWithoutAnObject) {
   for (const char16_t* text : {u"", u"[1]", u"1", u"{\"a\":1} 2", u"{\"a\":1", u"{'a':1}", u"{\"a\":1e999}"})
     EXPECT_FALSE(ParseJSONObject(text)) << ToUtf8(text);
   const auto nested = [](std::size_t depth) { return u"{\"a\":" + String(depth, u'[') + String(depth, u']') + u"}"; };
   EXPECT_TRUE(ParseJSONObject(nested(199)));
   EXPECT_FALSE(ParseJSONObject(nested(200)));
-  // The path of a dataset travels in an object that is none.
+  // Parsing the path of a dataset fails, but the object keeps the text.
   const auto path = MakeJSONObject();
   EXPECT_EQ(path->Parse(u"/data/a.tif"), E_FAIL);
   BString text;
@@ -42,7 +42,7 @@ TEST(JsonTest, WritesNothingThatHoldsItself) {
   String text;
   EXPECT_EQ(TextOf(inner, text), E_FAIL);
   inner->Remove(u"self");
-  EXPECT_EQ(inner->AddValue(u"raster", Variant(MakePoint(1, 2))), E_INVALIDARG) << "only JSON is held by JSON";
+  EXPECT_EQ(inner->AddValue(u"raster", Variant(MakePoint(1, 2))), E_INVALIDARG) << "JSON can contain only JSON values";
 }
 
 TEST(JsonTest, ReadsNumbersFromTexts) {
@@ -97,7 +97,7 @@ TEST(JsonTest, NamesMembersLikeTheirElements) {
   for (const auto& [element, member] : names) EXPECT_EQ(AsJSONName(element), member);
 }
 
-TEST(JsonTest, TellsArraysApart) {
+TEST(JsonTest, DistinguishesArrays) {
   struct Case {
     const char16_t* text;
     bool isLong, isDouble;

@@ -16,12 +16,12 @@ class KeyProperties : public ::testing::Test {
   }
   ~KeyProperties() override { std::filesystem::remove_all(m_folder); }
 
-  // An image of one pixel, whose band n holds the number n. Its header and side file tell about the bands.
+  // Creates an image of one pixel, with value n in band n. `header` and `sideFile` describe the bands.
   ComPtr<Raster> Image(int bands, const std::string& header, const std::string& sideFile = {}) {
     const std::filesystem::path file = m_folder / (std::to_string(m_count++) + ".img");
     std::ofstream pixels(file, std::ios::binary);
     for (int band = 1; band <= bands; ++band) pixels.put(static_cast<char>(band));
-    pixels.put(0);  // GDAL opens no file of one byte
+    pixels.put(0);  // GDAL cannot open a file of one byte
     pixels.close();
     std::ofstream(std::filesystem::path(file).replace_extension("hdr"))
         << "ENVI\nsamples = 1\nlines = 1\nbands = " << bands << "\ndata type = 1\ninterleave = bsq\n"
@@ -80,8 +80,8 @@ TEST_F(KeyProperties, ComeFromTheFile) {
   ExpectSame(band(c_name_ValueOffset, 1), 0.0, c_name_ValueOffset);
 }
 
-// Its document lists the bands in no order; they stand by their light.
-TEST_F(KeyProperties, TellTheBandsOfWorldView) {
+// The metadata lists the bands alphabetically, but the image has them in order of wavelength.
+TEST_F(KeyProperties, IdentifyTheBandsOfWorldView) {
   std::string items;
   for (const char* const band : {"B", "C", "G", "N", "N2", "R", "RE", "Y"})
     items += "<MDI key=\"BAND_" + std::string(band) + ".absCalFactor\">10</MDI>";
@@ -96,7 +96,7 @@ TEST_F(KeyProperties, TellTheBandsOfWorldView) {
 TEST_F(KeyProperties, FindBandsByWavelength) {
   struct Case {
     const char16_t* expression;
-    double band;  // 0: none is found
+    double band;  // 0 if no band is found
   };
   const auto expect = [&](const ComPtr<Raster>& image, std::initializer_list<Case> cases) {
     for (const Case& c : cases) {
@@ -112,7 +112,7 @@ TEST_F(KeyProperties, FindBandsByWavelength) {
   expect(Image(4, "wavelength units = Nanometers\nwavelength = { 450, 550, 650, 850 }\nbbl = { 1, 0, 1, 1 }"),
          {{u"N500", 1}, {u"N560", 3}, {u"N650", 3}});
   expect(Image(1, "wavelength units = Nanometers\nwavelength = { 450 }"), {{u"N450", 1}, {u"N451", 0}});
-  // A band whose range holds the wavelength comes before one whose centre is nearer.
+  // A band whose range contains the wavelength has priority over one with a nearer centre.
   expect(Image(2, "wavelength units = Nanometers\nwavelength = { 500, 600 }\nfwhm = { 180, 10 }"),
          {{u"N580", 1}, {u"N592", 2}});
 
@@ -121,7 +121,7 @@ TEST_F(KeyProperties, FindBandsByWavelength) {
   ExpectValues(Read(index), {static_cast<double>(static_cast<float>((3 - 1) * 1.5 / 4.5))});
 }
 
-// Classes and other codes have no means.
+// Classes and other codes are not averaged.
 TEST(Codes, AreKnownByWhatTheFileHolds) {
   const auto column = [](const std::string& name, int type, int usage) {
     return "<FieldDefn><Name>" + name + "</Name><Type>" + std::to_string(type) + "</Type><Usage>" +

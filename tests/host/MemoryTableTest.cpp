@@ -10,7 +10,7 @@ TEST(MemoryTableTest, AnswersQueriesLikeSqlite) { ExpectAnswers(QueryTable()); }
 
 class Places : public ::testing::Test {
  protected:
-  // Four towns, inserted one after the other.
+  // Inserts four towns.
   void SetUp() override {
     ComPtr<ICursor> cursor;
     ASSERT_EQ(table->Insert(VARIANT_TRUE, &cursor), S_OK);
@@ -68,7 +68,7 @@ TEST_F(Places, CursorsWalkTheRowsAsTheyStood) {
   EXPECT_EQ(Find(u""), "1 2 3");
   EXPECT_EQ(Find(u"Name = 'Celle'"), "3");
   EXPECT_EQ(before->DeleteRow(), E_READONLY_CURSOR);
-  // An identifier is never given twice.
+  // Identifiers are never reused.
   ComPtr<IRow> added;
   std::int64_t identifier = 0;
   ASSERT_EQ(table->CreateRow(&added), S_OK);
@@ -125,7 +125,7 @@ TEST(MemoryTableTest, FindsShapesInTheReferenceOfTheFilter) {
   shape.Query<IMapPoint>()->get_X(&x);
   EXPECT_NEAR(x, 1001875.417, 0.001);
   EXPECT_EQ(cursor->Next(&feature), S_FALSE);
-  filter->putref_Geometry(MakeEnvelope({}));  // nothing lies nowhere
+  filter->putref_Geometry(MakeEnvelope({}));  // an empty area contains nothing
   ASSERT_EQ(table->Search(filter, VARIANT_FALSE, &cursor), S_OK);
   EXPECT_EQ(cursor->Next(&feature), S_FALSE);
 }

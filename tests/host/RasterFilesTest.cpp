@@ -1,4 +1,4 @@
-// Copying and deleting rasters that consist of several files, or share some.
+// Copying and deleting rasters that consist of several files, or share some files.
 #include "platform/host/gdal/RasterFiles.h"
 
 #include "platform/host/tables/TableFile.h"
@@ -31,7 +31,7 @@ class StoredFiles : public FolderTest {
 using Strings = std::set<std::string>;
 
 TEST_F(StoredFiles, GoWithTheirRasterUnlessOthersUseThem) {
-  // One description serves all images of a scene.
+  // All images of a scene share one metadata file.
   Save(u"LC08_L1TP_1_B1.TIF", 1);
   Save(u"LC08_L1TP_1_B2.TIF", 5);
   SaveText(u"LC08_L1TP_1_MTL.txt",
@@ -54,7 +54,7 @@ TEST_F(StoredFiles, OfOneNameMayBelongToSeveralRasters) {
   EXPECT_EQ(BytesOf(u"e.hdr"), header);
   EXPECT_EQ(Names(), before);
 
-  EXPECT_EQ(Copy(u"e.dat", u"e.img"), S_OK) << ToUtf8(ErrorText());  // the same header describes both
+  EXPECT_EQ(Copy(u"e.dat", u"e.img"), S_OK) << ToUtf8(ErrorText());  // both use the same header
   EXPECT_EQ(Delete(u"e.dat"), S_OK);
   EXPECT_EQ(Read(Open(u"e.img")->FullRaster(), 0), (Values{1, 2}));
   EXPECT_EQ(Delete(u"e.img"), S_OK);

@@ -30,7 +30,7 @@ TEST(ShapeTest, TravelsInJsonAndStreams) {
       {toviGeometryMultipoint, uR"({"points":[[1,2],[3.5,4]]})", uR"({"points":[[1.0,2.0],[3.5,4.0]]})"},
       {toviGeometryPolyline, uR"({"paths":[[[0,0,5],[1,1,6]],[[2,2,7],[3,3,8]]]})",
        uR"({"paths":[[[0.0,0.0,5.0],[1.0,1.0,6.0]],[[2.0,2.0,7.0],[3.0,3.0,8.0]]]})"},
-      // Rings come open and in any direction, and leave closed, the outer one clockwise.
+      // Input rings may be open and have any direction. Output rings are closed, and the outer one is clockwise.
       {toviGeometryPolygon,
        uR"({"rings":[[[1,1],[8,1],[8,8],[1,1]],[[0,0],[9,0],[9,9],[0,9]]],"spatialReference":{"wkid":4326}})",
        uR"({"rings":[[[0.0,0.0],[0.0,9.0],[9.0,9.0],[9.0,0.0],[0.0,0.0]],[[1.0,1.0],[8.0,1.0],[8.0,8.0],[1.0,1.0]]],)"
@@ -88,18 +88,18 @@ TEST(ShapeTest, UnitesAreas) {
 
   const ComPtr<IGeometry> whole = Shape(uR"({"rings":[[[0,0],[0,2],[2,2]]]})");
   EXPECT_TRUE(IsSameObject(UniteAreas(whole).Get(), whole.Get()));
-  // A border that crosses itself bounds two areas.
+  // A ring that crosses itself encloses two areas.
   const ComPtr<IGeometry> bowTie = UniteAreas(Shape(uR"({"rings":[[[0,0],[2,2],[2,0],[0,2]]]})"));
   EXPECT_NE(TextOf(bowTie).find(u"[1.0,1.0]"), String::npos);
 }
 
-// Cell centres lie on the borders: left and lower ones belong to the area.
+// Cell centres on a left or lower border belong to the area, others do not.
 TEST(PolygonRasterizerTest, SharesNoCellBetweenNeighbours) {
   const Grid grid{{0, 0, 4, 4}, 4, 4, nullptr};
   const auto cellsOf = [&](const char16_t* json) {
     std::vector<int> cells(16);
     const PolygonRasterizer area(Shape(json));
-    for (int row = 0; row < 4; ++row)  // a window for each row
+    for (int row = 0; row < 4; ++row)  // a separate window for each row
       area.ForEachRun(grid, 1, row, 3, 1, [&](int r, int first, int end) {
         for (int c = first; c < end; ++c) cells[static_cast<std::size_t>((row + r) * 4 + 1 + c)] = 1;
       });
@@ -107,7 +107,7 @@ TEST(PolygonRasterizerTest, SharesNoCellBetweenNeighbours) {
   };
   EXPECT_EQ(cellsOf(uR"({"rings":[[[1.5,0.5],[1.5,2.5],[3.5,2.5],[3.5,0.5]]]})"),
             (std::vector{0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 0, 0, 1, 1, 0}));
-  // A diagonal through centres: each belongs to the part on its right.
+  // Cells with their centre on a diagonal belong to the area on the right.
   EXPECT_EQ(cellsOf(uR"({"rings":[[[0,0],[4,4],[4,0]]]})"),
             (std::vector{0, 0, 0, 1, 0, 0, 1, 1, 0, 1, 1, 1, 0, 1, 1, 1}));
   EXPECT_EQ(cellsOf(uR"({"rings":[[[0,0],[4,4],[0,4]]]})"),
@@ -124,14 +124,14 @@ TEST(PolygonRasterizerTest, CoversWhatAnyPartDoesAroundTheWorld) {
     PolygonRasterizer(Shape(json)).ForEachRun(world, 0, 0, 8, 2, add);
     return cells;
   };
-  // -90 to 0 is 270 to 360.
+  // Longitudes from -90 to 0 are the same as 270 to 360.
   EXPECT_EQ(cellsOf(uR"({"rings":[[[-90,0],[-90,90],[45,90],[45,0]]]})"), (std::set{0, 6, 7}));
   EXPECT_EQ(cellsOf(uR"({"rings":[[[0,0],[0,90],[90,90],[90,0],[0,0]],[[45,0],[45,90],[135,90],[135,0],[45,0]]]})"),
             (std::set{0, 1, 2}));
 }
 
-// Seen from far away the earth is a disk, and the corners of the image are empty. Most of the area's border is behind
-// it.
+// An orthographic image shows the earth as a disk, so its corners are empty. Most of the area's border is on the far
+// side.
 TEST(GeometryClipFilterTest, CutsMapsThatEndWithinTheArea) {
   constexpr double radius = 6378137;
   const auto image = MakeRaster({.columns = 4,

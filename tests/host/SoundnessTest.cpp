@@ -1,4 +1,4 @@
-// Every function's test relies on ExpectSound, so it is shown rasters that are not sound.
+// Tests ExpectSound with rasters that are not sound, because the tests of all functions rely on it.
 #include <gtest/gtest-spi.h>
 
 #include <thread>
@@ -8,7 +8,7 @@
 namespace tovi::test {
 namespace {
 
-// A raster whose blocks are spoilt after each read.
+// Returns a raster that applies `spoil` to each block after a read.
 ComPtr<Raster> Spoilt(std::function<void(PixelBlock&)> spoil) {
   struct Filter final : PixelFilter {
     std::function<void(PixelBlock&)> change;

@@ -1,4 +1,4 @@
-// Files that state the same spatial reference share it; those that have another one from elsewhere do not.
+// Spatial references are the same as GDAL's, and files with equal references share one object.
 #include <gdal_priv.h>
 
 #include "platform/host/gdal/GdalSetup.h"
@@ -28,7 +28,7 @@ class ReferencesOfFiles : public FolderTest {
     if (hasPlacement) file->SetGeoTransform(placement);
     file->SetSpatialRef(&system);
   }
-  // What GDAL says without us.
+  // Returns the reference as GDAL reads it.
   static ComPtr<ISpatialReference> StatedIn(const String& path) {
     const GDALDatasetUniquePtr file(GDALDataset::Open(ToNative(path).c_str(), GDAL_OF_RASTER));
     return file ? MakeSpatialReference(file->GetSpatialRef()) : nullptr;
@@ -47,7 +47,7 @@ TEST_F(ReferencesOfFiles, AreWhatGdalSays) {
   CPLSetConfigOption("OSR_USE_NON_DEPRECATED", "NO");
   Create(u"outdated.tif", 3359, isPlaced);
   CPLSetConfigOption("OSR_USE_NON_DEPRECATED", nullptr);
-  Create(u"heights.tif", 9518, isPlaced);  // a compound system
+  Create(u"heights.tif", 9518, isPlaced);  // with a vertical datum
   Create(u"sidefile.tif", 32633, isPlaced);
   WriteFile(PathOf(u"sidefile.tif.aux.xml"), "<PAMDataset><SRS>EPSG:3035</SRS></PAMDataset>");
   Create(u"table.tif", 32633, !isPlaced);
@@ -62,13 +62,14 @@ TEST_F(ReferencesOfFiles, AreWhatGdalSays) {
         u"outdated.tif", u"heights.tif", u"sidefile.tif", u"table.tif", u"a.tif"}) {
     const ComPtr<ISpatialReference> own = Open(name)->About().reference, stated = StatedIn(PathOf(name));
     EXPECT_TRUE(own) << ToUtf8(name);
-    EXPECT_EQ(own.Get(), stated.Get()) << ToUtf8(name);  // equal definitions are one object
+    EXPECT_EQ(own.Get(), stated.Get()) << ToUtf8(name);  // equal definitions share one object
     different.insert(own.Get());
   }
   EXPECT_EQ(different.size(), 9U);
 }
 
-// Which GDAL may also take from a reference with heights. It does so for bytes, too, where we take it for none.
+// GDAL may also take the unit from the vertical datum of the reference. It does so for bytes, too, but the library does
+// not.
 TEST_F(ReferencesOfFiles, HideNoUnit) {
   const auto open = [this](TextView name, GDALAccess access) {
     return GDALDatasetUniquePtr(GDALDataset::FromHandle(GDALOpen(ToNative(PathOf(name)).c_str(), access)));

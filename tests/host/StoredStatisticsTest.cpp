@@ -14,7 +14,7 @@ class StoredStatistics : public FolderTest {
   StoredStatistics() {
     Store(u"a.tif", {.columns = 4, .rows = 1, .type = rstS16, .bands = {{-1, 1, 1, 3}, {5, 5, 9, 9}}});
   }
-  // What the next one to open the file finds.
+  // Read the statistics from the file, which is opened again.
   BandStatistics Statistics(std::int32_t band) const { return RecordOf(Open(u"a.tif")->Statistics(band).Get()); }
   BandHistogram Histogram(std::int32_t band) const { return RecordOf(Open(u"a.tif")->Histogram(band).Get()); }
 };
@@ -36,7 +36,7 @@ TEST_F(StoredStatistics, AreComputedReplacedAndDeleted) {
   const auto band = dataset->Band(1).Query<IRasterBandEdit2>();
   ASSERT_EQ(band->SetStatistics(MakeStatistics({.isValid = true, .minimum = 0, .maximum = 100})), S_OK);
   EXPECT_EQ(Statistics(1).maximum, 100);
-  EXPECT_FALSE(Statistics(1).HasMoments());  // nobody has said any
+  EXPECT_FALSE(Statistics(1).HasMoments());  // mean and standard deviation are not set
   EXPECT_EQ(Histogram(1).counts, std::vector{1.0});
 
   ASSERT_EQ(edit->DeleteStatsHistograms(), S_OK);
@@ -69,7 +69,7 @@ TEST_F(StoredStatistics, AndPropertiesStayWithFilesOfAnyFormat) {
   for (const char16_t* name :
        {u"b.tif", u"b.img", u"c.bil", u"d.mrf", u"e.gpkg", u"f.nc", u"g.jp2", u"h.png", u"i.zrf", u"j.vrt"}) {
     SCOPED_TRACE(ToUtf8(name));
-    // What GDAL does not keep is a failure, not a loss that nobody hears of.
+    // If GDAL cannot store a value, the call must fail instead of losing it silently.
     const bool keepsStatistics = name != TextView(u"e.gpkg"), keepsProperties = name != TextView(u"f.nc");
     const auto dataset = Open(name);
     const auto band = dataset->Band(0).Query<IRasterBandEdit2>();
@@ -85,7 +85,7 @@ TEST_F(StoredStatistics, AndPropertiesStayWithFilesOfAnyFormat) {
   }
 }
 
-// No file can grow beyond so many bytes, as on a disk that is full.
+// Limits the size of files, to simulate a full disk.
 class FullDisk {
  public:
   explicit FullDisk(rlim_t mostBytes) {
@@ -102,7 +102,7 @@ class FullDisk {
   rlimit m_before{};
 };
 
-// The place of a picture on the map is in the same file as its statistics.
+// The side file with the statistics also contains the image's georeferencing, which must not be lost.
 TEST_F(StoredStatistics, AndPropertiesChangeTheSideFileAtOnceOrNotAtAll) {
   Store(u"a.png", {.columns = 4, .rows = 1, .type = rstU8, .bands = {{1, 2, 3, 4}}});
   const std::string_view place = "<PAMDataset><GeoTransform>500, 10, 0, 900, 0, -10</GeoTransform></PAMDataset>\n";

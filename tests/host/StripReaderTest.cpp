@@ -1,4 +1,4 @@
-// Files that are compressed in wide strips, which all readers of a dataset share.
+// Files that are compressed in wide strips, whose decoded pixels all readers of a dataset share.
 #include <fstream>
 
 #include "tests/Folders.h"
@@ -19,15 +19,15 @@ TEST_F(StripReaderTest, ARefreshedDatasetShowsTheFileAsItIsNow) {
   ExpectValues(Read(dataset->FullRaster()), Values(columns, 2));
 }
 
-// Pixels from before and after a change would make one image.
-TEST_F(StripReaderTest, WhatIsReadOfAFileThatHasChangedSinceIsRefused) {
+// Otherwise, an image could mix pixels from before and after the change.
+TEST_F(StripReaderTest, RefusesToReadAFileThatHasChangedSince) {
   for (const std::int32_t columns : {40, 1100})
     for (const bool isRefreshed : {true, false}) {
       Store(u"once.tif", {columns, 1, rstU8, {Values(columns, 1)}});
       const auto dataset = Open(u"once.tif");
       ExpectValues(Read(dataset->FullRaster()), Values(columns, 1));
       Store(u"twice.tif", {columns, 1, rstU8, {Values(columns, 2)}});
-      std::ofstream(ToNative(PathOf(u"once.tif"))) << BytesOf(u"twice.tif");  // in place
+      std::ofstream(ToNative(PathOf(u"once.tif"))) << BytesOf(u"twice.tif");  // overwrites the file in place
       if (isRefreshed) {
         ASSERT_EQ(dataset->RefreshFromFunction(), S_OK);
         ExpectValues(Read(dataset->FullRaster()), Values(columns, 2));

@@ -71,7 +71,7 @@ TEST_F(TableFileTest, ReadsWhatOthersWrote) {
   EXPECT_EQ(type, toviGeometryPoint);
 }
 
-// A text with semicolons may have decimal commas.
+// Text files with semicolons may have decimal commas.
 TEST_F(TableFileTest, FindsWhatColumnsOfTextsHold) {
   const struct {
     const char* text;
@@ -93,7 +93,7 @@ TEST_F(TableFileTest, FindsWhatColumnsOfTextsHold) {
   }
 }
 
-// Soundings have no names.
+// Files of soundings have no column names.
 TEST_F(TableFileTest, FindsPointsInTexts) {
   const struct {
     const char *file, *text;
@@ -125,7 +125,7 @@ TEST_F(TableFileTest, FindsPointsInTexts) {
   }
 }
 
-// As texts, in the column WKT.
+// Shapes are stored as texts in the column WKT.
 TEST_F(TableFileTest, FindsShapesInTexts) {
   std::ofstream(folder / "a.csv") << "v,WKT\n7,\"LINESTRING (0 0,5 11)\"\n";
   ComPtr<BasicTable> table;
@@ -135,7 +135,7 @@ TEST_F(TableFileTest, FindsShapesInTexts) {
   EXPECT_EQ(extent.ymax, 11);
 }
 
-// Years and dates of catalogs may be numbers.
+// Catalogs may contain years and dates as numbers.
 TEST_F(TableFileTest, ReadsTimesInDigits) {
   for (const char* const text : {"StdTime,name\n2018,ash\n2020,elm\n", "StdTime,name\n20180101,ash\n20200101,elm\n",
                                  "StdTime,name\n2018-01,ash\n2020-01,elm\n", "StdTime,name\n43101,ash\n43831,elm\n"}) {
@@ -147,7 +147,7 @@ TEST_F(TableFileTest, ReadsTimesInDigits) {
   }
 }
 
-// A large table gives its rows as it would all at once, and can be changed.
+// A large table is read in parts, but behaves as if it were in memory, and can be edited.
 TEST_F(TableFileTest, ReadsFewOfManyRows) {
   std::ofstream file(folder / "many.csv");
   file << "x,y,name,v\n";
@@ -161,7 +161,7 @@ TEST_F(TableFileTest, ReadsFewOfManyRows) {
   EXPECT_TRUE(IsEmpty(ValueAt(table, 7, u"v")));
   EXPECT_EQ(table->QueryExtent(extent), S_OK);
   EXPECT_EQ(extent.xmax, 3000);
-  for (int time = 0; time < 10; ++time) {  // from the text, and later from memory
+  for (int time = 0; time < 10; ++time) {  // first from the file, and later from memory
     EXPECT_EQ(CountOf(table, {.whereClause = u"v > 2990 AND name LIKE '%5'"}), 1);
     EXPECT_EQ(CountOf(table, {.geometry = MakePoint(12, 0.5)}), 1);
   }
@@ -181,7 +181,7 @@ TEST_F(TableFileTest, KeepsSeveralTablesInOneFile) {
   ASSERT_EQ(WriteTableFile(path, u"T", *QueryFields(), rows), S_OK);
   const auto areas = MakeFields({{.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPolygon}});
   const auto area = std::make_shared<const RowValues>(RowValues{Variant(MakePolygon({0, 0, 2, 1}, nullptr))});
-  for (int time = 0; time < 2; ++time)  // the second one takes the place of the first
+  for (int time = 0; time < 2; ++time)  // the second call replaces the first table
     ASSERT_EQ(WriteTableFile(path, u"areas", *areas, {{7, area}}), S_OK);
   ComPtr<BasicTable> table;
   ASSERT_EQ(OpenTableFile(path + u"/T", table), S_OK);

@@ -1,4 +1,4 @@
-// Units in the spellings of files, by the definitions of their names.
+// Units in the spellings that files use.
 #include <gtest/gtest.h>
 
 #include "platform/host/geometry/Units.h"
@@ -24,7 +24,7 @@ TEST(SameUnits, AreKnownInAnySpelling) {
       {u"MM/DAY", u"mm/day"},
       {u"kg m-2 s-1", u"kg/(m2 s)"},
       {u"kg m**-2 s**-1", u"kg/m^2/s"},
-      {u"kg m-2 s-1", u"mm/s"},  // of water
+      {u"kg m-2 s-1", u"mm/s"},  // for water
       {u"kg m-2", u"mm"},
       {u"mm w.e.", u"mm"},
       {u"mm w.eq.", u"kg m-2"},

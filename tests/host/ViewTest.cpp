@@ -23,7 +23,7 @@ TEST(ViewTest, RefusesASeriesThatIsNotAsLongAsItsSlices) {
   EXPECT_EQ(computed->view.Dataset()->ReadPixels(0, 0, *computed, *series), E_INVALIDARG);
 }
 
-// Remembers the slices that it was asked for last.
+// Records the slices of the last read.
 struct SliceWitness final : BasicRasterDataset {
   SliceWitness() {
     m_about = MakeRaster(square)->view.Dataset()->About();
@@ -113,7 +113,7 @@ TEST(PixelKeyTest, ChangesWhenTheDatasetIsBoundAgain) {
   EXPECT_FALSE(before == PixelKey(raster->view));
 }
 
-// A thread of a server has read for somebody else before.
+// Errors of an earlier read on the same thread must not appear in a later one.
 TEST(View, ReadsKnowNothingOfEarlierFailures) {
   const auto raster = MakeRaster({.columns = 2, .rows = 1, .bands = {{1, 2}}});
   ChainError(E_FAIL, u"secret.tif", {});

@@ -5,7 +5,7 @@
 namespace tovi::test {
 namespace {
 
-// Columns by which the clauses below refer to one row.
+// The columns of the row that the clauses below refer to.
 const struct {
   const char16_t* name;
   toviFieldType type;
@@ -18,7 +18,7 @@ const struct {
     {u"code", toviFieldText, u"200012"},
 };
 
-// The answer of a clause for the row, or the code of the query.
+// Returns the result of a clause for the row, or the error code.
 std::string Ask(TextView clause) {
   SqlQuery query(clause);
   std::vector<toviFieldType> types;
@@ -44,19 +44,19 @@ TEST(WhereClauseTest, AnswersForARow) {
       {u"t LIKE 'O_H%' AND t NOT LIKE 'o%'", "yes"},
       {u"t LIKE '%a%a%'", "yes"},
       {u"t LIKE '%a%a%a%'", "no"},
-      // Null is neither equal nor different, and NOT does not change that.
+      // A comparison with null is never true, not even with NOT.
       {u"n = 1", "no"},
       {u"NOT n = 1", "no"},
       {u"n <> 1 OR n IS NULL", "yes"},
       {u"n NOT IN (1, 2)", "no"},
       {u"n BETWEEN 1 AND 2 OR a BETWEEN 5 AND 5", "yes"},
       {u"shape IS NULL", "yes"},
-      // Dates to the millisecond, and as day numbers.
+      // Dates have milliseconds, and can be compared with day numbers.
       {u"d = timestamp '2020-01-01 12:00:00.000'", "yes"},
       {u"d = TIMESTAMP '2020-01-01 12:00:00.001'", "no"},
       {u"d > DATE '2020-01-01' AND d < date '2020-1-2'", "yes"},
       {u"d = 43831.5", "yes"},
-      // Texts as dates: all of what they name.
+      // A text like '2020' stands for the whole period.
       {u"d = '2020-01-01' AND d = '2020-01' AND '2020' = d", "yes"},
       {u"d <= '2020-01-01' AND d >= '2020-01-01' AND d BETWEEN '2019-12-30' AND '2020-01-01'", "yes"},
       {u"d < '2020-01-01' OR d > '2020-01-01' OR d <> '2020/1/1' OR d NOT IN ('2019', '2020')", "no"},
@@ -67,16 +67,16 @@ TEST(WhereClauseTest, AnswersForARow) {
       {u"code = '2000'", "no"},
       {u"d = '2020010'", "2"},
       {u"d < 'soon'", "2"},
-      // A text holds a number or compares with none.
+      // A text is compared with numbers only if it is a number.
       {u"digits = 10 AND digits > 9.5", "yes"},
       {u"t < 10 OR t >= 10", "no"},
       {u"a LIKE '5%' AND a NOT LIKE '%0'", "yes"},
-      // Words of the language as names.
+      // Keywords can be names of columns.
       {u"Date = 7 AND \"two words\" = 2", "yes"},
       {u"-a = -5 AND a > -1e2 AND a < +5", "1"},
       {u"- -a = 5", "yes"},
       {u"a IN (1, 2, 5, -3)", "yes"},
-      // What does not parse, and types that do not fit.
+      // Syntax errors, and types that cannot be compared.
       {u"a = ", "1"},
       {u"a = 5 AND", "1"},
       {u"a = 5)", "1"},

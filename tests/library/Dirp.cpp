@@ -17,7 +17,7 @@ extern "C" {
 std::int32_t dirp_create_from_rjpeg(const std::uint8_t* bytes, std::int32_t size, void** out) {
   Image image;
   const std::string text(reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(size));
-  const std::size_t start = text.find("thermal:");  // somewhere in the picture's file
+  const std::size_t start = text.find("thermal:");  // somewhere in the image file
   if (start == std::string::npos ||
       std::sscanf(text.c_str() + start, "thermal:%d %d %d", &image.width, &image.height, &image.first) != 3)
     return -1;

@@ -1,6 +1,5 @@
-// Functions that find features, for tests of those that use them: the rows of a table given as argument are the
-// features of the cells in which their points lie. They form a library of their own, because cursors copy functions by
-// their class.
+// Functions that return features, for tests of their callers. The rows of a table argument are the features of the
+// cells that contain their points. The functions have their own library, because cursors copy functions by class.
 #include "module/ObjectMap.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
@@ -92,7 +91,7 @@ class QueryFunction : public TableReader<IVectorizationFunction2> {
   using TableReader::TableReader;
 
   HRESULT GetRecords(IQueryFilter* filter, IPropertySet* properties, IRecordSet** out) override {
-    // The properties come back as the only feature, so that tests see them.
+    // Returns the properties as the only feature, for the tests to check.
     std::int64_t base = 0;
     To(PropertyOf(properties, u"_BaseOID"), base);
     const auto fields = MakeFields({{.name = u"Base", .type = toviFieldDouble}, {.name = u"Clause"}});
@@ -135,7 +134,7 @@ class MergeFunction final : public Extended<QueryFunction, IMergeFunction> {
  public:
   using Extended::Extended;
 
-  HRESULT GetFields(IFields** out) override {  // always the same collection
+  HRESULT GetFields(IFields** out) override {  // always returns the same collection
     if (!m_fields) RETURN_IF_FAILED(CloneAs(Table().Query<BasicTable>()->TableFields().Get(), &m_fields));
     return HandOut(m_fields, out);
   }

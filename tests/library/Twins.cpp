@@ -1,4 +1,4 @@
-// A class that stands twice, as when a file was copied and nothing in it changed. No host can load its library.
+// A class that is registered twice, like after copying a file without changing it. Hosts cannot load this library.
 #include "module/ObjectMap.h"
 
 namespace tovi {

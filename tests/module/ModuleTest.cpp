@@ -53,7 +53,7 @@ TEST(ModuleTest, RegistersEachClassOnce) {
   EXPECT_NE(std::find(offered.begin(), offered.end(), arithmetic), offered.end());
 }
 
-// As long as a key is not whole, a class would seem to be unknown.
+// A key that is described only partly would make its class look unknown.
 TEST(ModuleTest, DescribesAClassAgainAfterMemoryRanOut) {
   static int calls = 0;
   registry::PutLater(
@@ -83,7 +83,7 @@ TEST(ModuleTest, EveryClassIsCreatedByIdentifierAndByName) {
   }
 }
 
-// As when a file was copied and its identifier or name forgotten.
+// As if a file had been copied without changing the class identifier or name.
 TEST(ModuleTest, RefusesASecondClassWithOneIdentifierOrName) {
   const auto registerServer = Entry<HRESULT()>("toviDllRegisterServer");
   ASSERT_EQ(registerServer(), S_OK);
@@ -109,7 +109,7 @@ TEST(ModuleTest, RefusesASecondClassWithOneIdentifierOrName) {
   EXPECT_NE(ErrorText().find(u"Two classes have the name TwinFunction"), String::npos) << ToUtf8(ErrorText());
 }
 
-// A 128-bit FNV-1a hash of the name in UTF-16, with the version 8 that is for identifiers of one's own making.
+// The identifier is a 128-bit FNV-1a hash of the name in UTF-16, marked as version 8 (custom).
 TEST(ModuleTest, DerivesAnIdentifierThatIsNotGiven) {
   ASSERT_EQ(LoadClassLibrary(BuiltFile("libquarnel_test_functions.so")), S_OK);
   GUID clsid;
@@ -123,7 +123,7 @@ TEST(ModuleTest, ReplacesARegistrationUnderAnotherPrefix) {
   const auto unregisterServer = Entry<HRESULT()>("toviDllUnregisterServer");
   EXPECT_EQ(unregisterServer(), S_OK);
   EXPECT_FALSE(registry::Exists(key));
-  // A class that has lost its name is still taken off the list of functions.
+  // A class without a name is still removed from the list of functions.
   registry::PutText(key + u"\\Implemented Categories\\" + StringFromGUID(CATID_RasterFunction), {}, {});
   EXPECT_EQ(unregisterServer(), S_OK);
   EXPECT_TRUE(ClassesOfCategory(CATID_RasterFunction).empty());

@@ -39,7 +39,7 @@ TEST(AggregationTest, GroupsValues) {
     ASSERT_EQ(Aggregate(Days(days), c.how, out), S_OK);
     EXPECT_EQ(out.variables[0].dimensions[0].values, c.values)
         << c.how.units << " " << c.how.interval << " " << c.how.maximum;
-    // Each new value selects what it stands for.
+    // Each aggregated value selects the original values that it covers.
     if (c.how.starts.empty())
       for (const DimensionValue& value : out.variables[0].dimensions[0].values)
         EXPECT_FALSE(Days(days).variables[0].dimensions[0].Match(value).empty());
@@ -47,15 +47,15 @@ TEST(AggregationTest, GroupsValues) {
   CubeInfo out;
   EXPECT_EQ(Aggregate(Days(days), {u"Depth"}, out), E_INVALIDARG);
   EXPECT_EQ(Aggregate(Days(days), {u""}, out), E_INVALIDARG);
-  EXPECT_EQ(Aggregate(Days(days), {u"StdTime", toviTimeYears, 1, unset, 0}, out), E_INVALIDARG);  // none comes back
+  EXPECT_EQ(Aggregate(Days(days), {u"StdTime", toviTimeYears, 1, unset, 0}, out), E_INVALIDARG);  // years do not recur
   ASSERT_EQ(Aggregate(Days(Points({3, 5, 14}), u"Depth"), {u"Depth", toviTimeUnknown, 10}, out), S_OK);
   EXPECT_EQ(out.variables[0].dimensions[0].values, (std::vector<DimensionValue>{{3, 5}, {14, 14}}));
-  // The first of March of an ordinary year and of a leap year.
+  // 1 March of a common year and of a leap year.
   ASSERT_EQ(Aggregate(Days(Points({43525, 43891})), {u"StdTime", toviTimeDays, 1, unset, 0}, out), S_OK);
   EXPECT_EQ(out.variables[0].dimensions[0].values, (std::vector<DimensionValue>{{-5000001, 61}}));
 }
 
-TEST(AggregationTest, LongGapsArePassedOver) {
+TEST(AggregationTest, LongGapsAreSkipped) {
   CubeInfo out;
   ASSERT_EQ(Aggregate(Days(Points({-600000, 43831.5, 43831.75, 2900000})), {u"StdTime", toviTimeHours, 6}, out), S_OK);
   EXPECT_EQ(out.variables[0].dimensions[0].values, Points({-600000, 43831.5, 43831.75, 2900000}));

@@ -42,8 +42,8 @@ TEST(CatalogClauseTest, DefinitionsBecomeClauses) {
       {range, nullptr, nullptr, {}, u"(Depth >= 5 AND Depth <= 20.5)"},
       {range, nullptr, nullptr, {.usesBetween = true}, u"Depth BETWEEN 5 AND 20.5"},
       {range, &sea, fields, {}, u"((Variable = 'temp' AND Depth = 10) OR Variable = 'salt' OR Variable = 'floor')"},
-      {{{{u"*", u"Member", Points({3})}}}, nullptr, fields, {}, u""},        // no such field
-      {{{{u"*", u"StdTime", {{-7000001, 3}}}}}, nullptr, nullptr, {}, u""},  // a season is no range
+      {{{{u"*", u"Member", Points({3})}}}, nullptr, fields, {}, u""},        // field does not exist
+      {{{{u"*", u"StdTime", {{-7000001, 3}}}}}, nullptr, nullptr, {}, u""},  // a recurring season is not a range
       {{{{u"temp", u"Depth", Points({7})}}}, &sea, nullptr, {}, u"1 = 0"},
       {{{{u"salt", u"OBJECTID", Points({3})}}}, &sea, fields, {}, u"(Variable = 'salt' AND OBJECTID = 3)"},
       {{{{u"x' OR 'a' = 'a"}}}, nullptr, nullptr, {}, u"Variable = 'x'' OR ''a'' = ''a'"},
@@ -53,7 +53,7 @@ TEST(CatalogClauseTest, DefinitionsBecomeClauses) {
     EXPECT_EQ(ToUtf8(ConstructQueryExpression(c.definition, c.cube, c.fields, c.options)), ToUtf8(c.clause));
 }
 
-TEST(CatalogClauseTest, RowsBecomeAnInformation) {
+TEST(CatalogClauseTest, RowsBecomeACubeInfo) {
   RowMap rows;
   const auto add = [&](std::int32_t id, const Variant& variable, const Variant& time, const Variant& end,
                        const Variant& depth) {
@@ -72,7 +72,7 @@ TEST(CatalogClauseTest, RowsBecomeAnInformation) {
   EXPECT_EQ(cube.variables[0].dimensions[0].values, Points({43831.5, 43832}));
   EXPECT_EQ(cube.variables[0].dimensions[1].values, Points({10}));
   EXPECT_EQ(cube.variables[1].dimensions[0].values, (std::vector<DimensionValue>{{43831, 43862}}));
-  // Each slice finds its rows again.
+  // The clause of each slice finds its rows.
   const auto fields = CatalogFields();
   for (const Slice& slice : MatchSlices(cube, {}).Slices()) {
     std::int64_t count = 0;

@@ -1,4 +1,4 @@
-// Informations for tests, with few values.
+// Descriptions of small cubes for tests.
 #pragma once
 
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
@@ -13,7 +13,7 @@ inline std::vector<DimensionValue> Points(std::initializer_list<double> values) 
   return points;
 }
 
-// Temperature and salinity on three days at two depths, and the depth of the sea, a single layer.
+// Temperature on three days at two depths, salinity on three days, and the sea floor, which has no dimensions.
 inline CubeInfo Sea() {
   const CubeDimension time{u"StdTime", Points({43831, 43832, 43833})}, depth{u"Depth", Points({0, 10})};
   return {.variables = {{.name = u"temp", .dimensions = {time, depth}},
@@ -21,7 +21,7 @@ inline CubeInfo Sea() {
                         {.name = u"floor"}}};
 }
 
-// The first two months of 2020, and the fifth of March.
+// January and February 2020, and 5 March.
 inline CubeInfo Months() {
   return {
       .variables = {{.name = u"rain", .dimensions = {{u"StdTime", {{43831, 43862}, {43862, 43891}, {43895, 43895}}}}}}};

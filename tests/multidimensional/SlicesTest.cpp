@@ -3,7 +3,7 @@
 namespace tovi::test {
 namespace {
 
-// "temp 43831 0; salt 43832": the selected slices in order.
+// Returns the selected slices in order, like "temp 43831 0; salt 43832".
 std::string Listed(const CubeInfo& cube, const SliceSelection& selection) {
   std::string text;
   for (const Slice& slice : selection.Slices()) {
@@ -36,15 +36,16 @@ TEST(SlicesTest, DefinitionsSelectByNamesAndValues) {
       {InSingles(), {{{u"temp", u"Depth", Points({5.078})}}}, "temp 5.078000068664551"},
       {InSingles(), {{{u"temp", u"Depth", Points({5.07801, 10.50001})}}}, ""},
       {Months(), {{{u"anything", u"StdTime", Points({43850})}}}, "rain 43831"},  // inside a month
-      {Months(), {{{u"rain", u"StdTime", Points({43862})}}}, "rain 43862"},      // an end belongs to the next one
-      {Months(), {{{u"rain", u"StdTime", {{43862, 43891}}}}}, "rain 43862"},     // exactly this one
+      // the end of a month belongs to the next one
+      {Months(), {{{u"rain", u"StdTime", Points({43862})}}}, "rain 43862"},
+      {Months(), {{{u"rain", u"StdTime", {{43862, 43891}}}}}, "rain 43862"},  // an exact match
       {Months(),
        {{{u"rain", u"StdTime", {{43840, 43895}}}}},
-       "rain 43831; rain 43862; rain 43895"},  // by their middles
+       "rain 43831; rain 43862; rain 43895"},  // if the middle is in the range
       {Months(), {{{u"rain", u"StdTime", {{43847, 43880}}}}}, "rain 43862"},
       {Months(),
        {{{u"rain", u"StdTime", {{-7000002, 1}}}}},
-       "rain 43831; rain 43862"},  // the first two months of years
+       "rain 43831; rain 43862"},  // the first two months of any year
       {Months(), {{{u"rain", u"Member", Points({3})}}}, "rain 43831; rain 43862; rain 43895"},
   };
   for (const auto& c : cases)
@@ -53,7 +54,7 @@ TEST(SlicesTest, DefinitionsSelectByNamesAndValues) {
             "temp 43831 10; temp 43832 10; temp 43833 10");
 }
 
-TEST(SlicesTest, AtTheSamePlaceAreSeveral) {
+TEST(SlicesTest, WithEqualDatesAreDistinguished) {
   std::vector<DimensionValue> days = Points({1, 2, 2, 2, 3});
   NumberTwins(days);
   const CubeInfo cube{.variables = {{.name = u"rain", .dimensions = {{u"Day", days}}}}};
@@ -61,7 +62,7 @@ TEST(SlicesTest, AtTheSamePlaceAreSeveral) {
   ASSERT_EQ(all.size(), 5U);
   for (const Slice& slice : all) {
     const SliceDefinition exact = cube.DefinitionOf(slice);
-    const CubeInfo alone = Subset(cube, exact);  // still knows which it was
+    const CubeInfo alone = Subset(cube, exact);  // still knows the slice's number
     ASSERT_EQ(alone.SliceCount(), 1);
     for (const SliceDefinition& asked : {exact, alone.DefinitionOf(MatchSlices(alone, {}).Slices()[0])}) {
       const std::vector<Slice> found = MatchSlices(cube, asked).Slices();
@@ -70,14 +71,15 @@ TEST(SlicesTest, AtTheSamePlaceAreSeveral) {
     }
   }
   EXPECT_EQ(MatchSlices(cube, {{{u"rain", u"Day", Points({2})}}}).SliceCount(), 3);
-  // Sources that share slices have them once.
+  // Slices that both sources have are counted once.
   CubeInfo both = cube;
   both.Add({.variables = {{.name = u"rain", .dimensions = {{u"Day", Points({2, 4})}}}}});
   EXPECT_EQ(both.SliceCount(), 6);
 }
 
-// As the months of a climatology do, which all span the same years.
-TEST(SlicesTest, OfRangesThatOverlapTheNearestIsMeant) {
+// The months of a climatology overlap, since each of them spans the same years. The one with the nearest centre is
+// selected.
+TEST(SlicesTest, OfOverlappingRangesTheNearestIsSelected) {
   const CubeInfo cube{.variables = {{.name = u"rain",
                                      .dimensions = {{u"Day",
                                                      {{.start = 0, .end = 100, .centre = 20},
@@ -108,7 +110,7 @@ TEST(SlicesTest, ResolveToExactValues) {
   EXPECT_TRUE(Resolve(Months(), asked) == (SliceDefinition{{{u"rain", u"StdTime", {{43831, 43862}}}}}))
       << ToUtf8(ToText(Resolve(Months(), asked)));
   EXPECT_TRUE(Resolve(Sea(), {{{u"temp", u"Depth", Points({7})}}}).entries.empty());
-  // Sources with more slices must not choose for themselves.
+  // All values are listed, because sources with more slices must not choose others.
   const SliceDefinition deep{{{u"temp", u"Depth", Points({10})}}};
   EXPECT_EQ(
       ToText(AskSources(Sea(), deep, false)),

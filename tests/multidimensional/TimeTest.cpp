@@ -82,7 +82,7 @@ TEST(StdTimeTest, StepsFollowTheCalendar) {
     EXPECT_EQ(StringToTimeUnits(name), unit);
 }
 
-// The expected numbers are those of Python's cftime.
+// The expected numbers were computed with Python's cftime.
 TEST(SourceTimeTest, UnderstandsUnitsAndCalendars) {
   const struct {
     const char16_t *unit, *calendar;
@@ -93,9 +93,9 @@ TEST(SourceTimeTest, UnderstandsUnitsAndCalendars) {
       {u"hours since 1900-01-01 12:00:00 -6:00", u"gregorian", 3, 2 + 21 / 24.0},
       {u"seconds since 1970-01-01T00:00:00Z", u"", 86400, 25570},
       {u"sec UTC", u"", 3600, 25569 + 1 / 24.0},
-      {u"days since 1-1-1", u"standard", 1, -693592},  // 2 January, Julian before the reform
+      {u"days since 1-1-1", u"standard", 1, -693592},  // 2 January; dates before the reform are Julian
       {u"days since 1-1-1", u"proleptic_gregorian", 1, -693592},
-      {u"days since 1582-10-04", u"standard", 1, -115858},  // the day after is the 15th
+      {u"days since 1582-10-04", u"standard", 1, -115858},  // the next day is the 15th
       {u"days since 2000-01-01", u"julian", 0, 36526},
       {u"days since 1999-01-01", u"noleap", 365, 36526},
       {u"days since 2000-01-01", u"365_day", 59, 36586},         // there is no 29 February
@@ -106,7 +106,8 @@ TEST(SourceTimeTest, UnderstandsUnitsAndCalendars) {
       {u"microseconds since 2000-01-01", u"", 3.6e9, 36526 + 1 / 24.0},
       {u"ns since 2000-01-01", u"", 8.64e13, 36527},
       {u"days since 2001-01-01", u"all_leap", 366, 37257},
-      {u"days since 2001-01-01", u"all_leap", 59, 36950 + 86399999 / 86400000.0},  // ours has no 29 February
+      // 2001-02-29 does not exist in our calendar
+      {u"days since 2001-01-01", u"all_leap", 59, 36950 + 86399999 / 86400000.0},
       {u"months since 2000-01-31", u"standard", 1, 36585},
       {u"months since 2001-02-01", u"", 0.5, 36923 + 14},
       {u"years since 2000-01-01", u"noleap", 2, 37257},
@@ -128,7 +129,7 @@ TEST(SourceTimeTest, UnderstandsUnitsAndCalendars) {
   }
 }
 
-// Texts name times as the file's own calendar does. The expected numbers are those of Python's cftime.
+// Texts are dates in the file's own calendar. The expected numbers were computed with Python's cftime.
 TEST(SourceTimeTest, DatesAreThoseOfTheCalendar) {
   const struct {
     const char16_t *unit, *calendar, *text;
@@ -169,7 +170,7 @@ TEST(SourceTimeTest, DatesAreThoseOfTheCalendar) {
     EXPECT_EQ(axis.FromText(wrong, start, end), E_INVALIDARG) << ToUtf8(wrong);
 }
 
-// Numbers that are dates; their times are those of "days since …" above.
+// Dates that are written as numbers, like 20200131. The expected times are those of "days since …" above.
 TEST(SourceTimeTest, ReadsWrittenDates) {
   const struct {
     const char16_t *unit, *calendar;

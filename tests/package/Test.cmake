@@ -1,4 +1,4 @@
-# Installs what BUILD_FOLDER holds into FOLDER, builds the program beside this file with it, and runs that.
+# Installs the output of BUILD_FOLDER into FOLDER, builds the program in this folder with it, and runs the program.
 cmake_minimum_required(VERSION 3.22)
 function(run)
   execute_process(COMMAND ${ARGN} COMMAND_ERROR_IS_FATAL ANY OUTPUT_VARIABLE output)

@@ -87,7 +87,7 @@ def main(server, render):
             if number == 0:
                 assert b"/ZOOM" in fetch(port, f"{ZOOM + 2**32}/{COLUMN}/{ROW}")
                 with socket.create_connection(("127.0.0.1", port)) as client:
-                    for part in f"GET /{ZOOM}/{COLUMN}/{ROW}", f"{ROW} HTTP/1.1\r\n\r\n":  # no tile has this row
+                    for part in f"GET /{ZOOM}/{COLUMN}/{ROW}", f"{ROW} HTTP/1.1\r\n\r\n":  # this row does not exist
                         client.sendall(part.encode())
                         time.sleep(0.1)
                     assert b" 404 " in client.recv(100)

@@ -1,4 +1,4 @@
-// What a Bind can say, shown on functions whose Bind is written in the test.
+// Tests the features of Bind, with functions whose Bind is defined in each test.
 #include <functional>
 
 #include "platform/host/documents/Array.h"
@@ -13,7 +13,7 @@ namespace {
 using Inputs = std::vector<Input>;
 using Script = std::function<HRESULT(Binding&, Inputs&)>;
 
-// Shows its last input, or nothing.
+// Returns the pixels of its last input, if there is one.
 class ScriptedFunction final : public RasterFunction {
  public:
   static inline Script script;
@@ -151,7 +151,7 @@ TEST_F(BindingTest, ListsOpenInEveryForm) {
 }
 
 TEST_F(BindingTest, TheSharedGridFollowsItsRules) {
-  // Together they reach from 0 to 3.3.
+  // Together, they extend from 0 to 3.3.
   const Variant list = ListOf({first, MakeRaster({2, 1, rstU8, {{5, 6}}, 1.3})});
   for (const auto& [rounding, columns] : {std::pair{0.5, 3}, std::pair{0.8, 4}}) {
     const GridRules rules{.extentType = toviExtentUnion, .rounding = rounding};
@@ -165,8 +165,9 @@ TEST_F(BindingTest, TheSharedGridFollowsItsRules) {
   EXPECT_EQ(first->view.grid.columns, 2);
 }
 
-// Neighbouring zones and degrees make others of the same cells, for which the first raster's pixels must not move.
-TEST_F(BindingTest, TheSharedGridKeepsCellsThatOnlyAnotherMapChanges) {
+// In a neighbouring zone or in degrees, the same cells have slightly different sizes. This must not shift or resize the
+// cells of the first raster.
+TEST_F(BindingTest, TheSharedGridKeepsCellsThatDifferOnlyByProjection) {
   const auto image = MakeRaster({200, 1, rstU8, {}, 700003, 5600007, 10, "EPSG:32632"});
   const auto next = MakeRaster({100, 90, rstU8, {}, 276000, 5601200, 10, "EPSG:32633"});
   const auto degrees = MakeRaster({300, 240, rstU8, {}, 11.84, 50.53, 1.0 / 12000, "EPSG:4326"});
@@ -196,7 +197,7 @@ TEST_F(BindingTest, AnOutputOnAnotherGridResamplesItsInput) {
   ExpectValues(Read(dataset->FullRaster()), {1, 1, 2, 2});
 
   const auto block = PixelBlock::Create(4, 1, 2, rstU8);
-  ASSERT_EQ(function->Read(Make<Pnt>(), nullptr, block), S_OK) << "also when the host names no reader";
+  ASSERT_EQ(function->Read(Make<Pnt>(), nullptr, block), S_OK) << "also if the host passes no raster";
   EXPECT_EQ(static_cast<const std::uint8_t*>(static_cast<const void*>(block->Pixels(0)))[1], 1);
 }
 
@@ -262,7 +263,7 @@ TEST_F(BindingTest, KeyPropertiesComeFromWhereBindSays) {
               RETURN_IF_FAILED(binding.Open(u"B", inputs[1]));
               return binding.Describe(inputs[1]);
             }));
-  EXPECT_EQ(Property(u"Cloud"), u"some") << "nothing stays of the former Bind";
+  EXPECT_EQ(Property(u"Cloud"), u"some") << "nothing remains of the previous Bind";
   EXPECT_NE(BandProperty(c_name_BandName, 0), u"W");
   EXPECT_EQ(Property(u"Maker"), u"Script");
 }

@@ -5,7 +5,7 @@
 namespace tovi::test {
 namespace {
 
-TEST(BlockCache, DropsWhatWasUsedLongestAgoAndKeepsNoFailure) {
+TEST(BlockCache, EvictsTheLeastRecentlyUsedAndKeepsNoFailure) {
   const ComPtr<Raster> raster = MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}});
   const BlockCache cache(250);  // two blocks of 10 × 10 bytes with their masks
   const auto computes = [&](std::uint8_t column, std::int32_t size = 10, HRESULT result = S_OK) {
@@ -23,9 +23,9 @@ TEST(BlockCache, DropsWhatWasUsedLongestAgoAndKeepsNoFailure) {
   EXPECT_TRUE(computes(10));
   EXPECT_TRUE(computes(20));
   EXPECT_FALSE(computes(10));
-  EXPECT_TRUE(computes(30));  // in place of 20
+  EXPECT_TRUE(computes(30));  // replaces 20
   EXPECT_TRUE(computes(40, 10, E_CANCELLED));
-  EXPECT_TRUE(computes(50, 20));  // too large to be kept, and it drives nothing out
+  EXPECT_TRUE(computes(50, 20));  // too large for the cache, and evicts nothing
   EXPECT_FALSE(computes(10));
   EXPECT_FALSE(computes(30));
   for (const int column : {20, 40, 50}) EXPECT_TRUE(computes(static_cast<std::uint8_t>(column)));

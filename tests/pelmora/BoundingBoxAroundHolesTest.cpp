@@ -29,7 +29,7 @@ TEST(BoundingBoxAroundHolesTest, ShrinksWithTheHoles) {
   mask.SetValid(40 * 64 + 63);
   EXPECT_EQ(holes.Compute(block, 63, 63), S_OK);
   ExpectHoles(holes, {16, 23, 3, 3});
-  // Another part of the block is searched from the start.
+  // In another part of the block, the search starts again.
   mask.SetInvalid(50 * 64);
   EXPECT_EQ(holes.Compute(block, 18, 1000), S_OK);
   ExpectHoles(holes, {0, 7, 50, 50});
@@ -37,7 +37,7 @@ TEST(BoundingBoxAroundHolesTest, ShrinksWithTheHoles) {
   EXPECT_EQ(holes.Compute(block, 18, 1000), S_FALSE);
 }
 
-// Rows are exact, columns within one byte of the masks.
+// Rows are exact; columns are rounded to bytes of the masks.
 TEST(BoundingBoxAroundHolesTest, FollowsTheHolesUntilTheLastOneCloses) {
   std::mt19937 random(1);
   const auto upTo = [&](std::int32_t most) {

@@ -17,7 +17,8 @@ struct Observed {
   std::vector<double> dates;
   std::vector<std::vector<double>> values{2};
 
-  // Every 16 days, a season and a trend; band 1 has the double of band 0. `level` says what a change has added.
+  // One observation every 16 days, with a seasonal pattern and a trend. Band 1 has twice the values of band 0. `level`
+  // is what changes have added by that day.
   template <class Level>
   Observed(int count, double noise, const Level& level) {
     std::mt19937 generator(7);
@@ -70,7 +71,8 @@ TEST(CCDCRegression, FindsTheDateOfAChangeAndPassesOverClouds) {
   }
 }
 
-// A change of ten times the noise in five bands shows wherever eight clear images follow it, and as many come before.
+// A change of ten times the noise in five bands is detected if there are eight clear images before it and eight after
+// it.
 TEST(CCDCRegression, DatesChangesAtAnyTime) {
   std::mt19937 generator(5);
   std::normal_distribution<double> error(0, 20);
@@ -78,8 +80,8 @@ TEST(CCDCRegression, DatesChangesAtAnyTime) {
   const struct {
     const char* what;
     double interval;
-    int count, changed;  // observations, and the first one after the change
-    int clouds = 1000;   // one in so many images has a cloud that no mask caught
+    int count, changed;  // observations, and the index of the first one after the change
+    int clouds = 1000;   // one image in this number has a cloud that is not masked
   } cases[] = {{"in the first months", 16, 120, 8},          {"in the second year", 16, 120, 30},
                {"in the midst of years", 16, 120, 70},       {"in the last year", 16, 120, 108},
                {"in the last months", 16, 120, 112},         {"between few images", 50, 70, 40},
@@ -107,7 +109,7 @@ TEST(CCDCRegression, DatesChangesAtAnyTime) {
   }
 }
 
-// Few images of many bands, with a season that the first of them tell little of.
+// Few images of many bands. The first ones reveal little of the seasonal pattern.
 TEST(CCDCRegression, FindsNoChangeInSparseSteadySeries) {
   std::mt19937 generator(11);
   std::normal_distribution<double> error(0, 50);
@@ -133,7 +135,7 @@ TEST(CCDCRegression, FindsNoChangeInSparseSteadySeries) {
   EXPECT_LE(changed, pixels / 200);
 }
 
-// Whatever the number of bands, a pixel that does not change is stable.
+// Pixels that do not change have no breaks, whatever the number of bands.
 TEST(CCDCRegression, DescribesManyBandsAndRoundedValues) {
   std::mt19937 generator(6);
   std::vector<std::int32_t> bands(10);
@@ -156,7 +158,7 @@ TEST(CCDCRegression, DescribesManyBandsAndRoundedValues) {
   }
 }
 
-// A change needs more anomalies than there can be.
+// The setting requires more anomalies to confirm a change than there are observations.
 TEST(CCDCRegression, FindsNoChangeThatIsNeverConfirmed) {
   const std::int32_t bands[] = {0};
   const Observed series(300, 20, [](double day) { return day > 32000 ? 900 : 0; });
@@ -176,7 +178,7 @@ TEST(CCDCRegression, NeedsAYearOfObservations) {
   EXPECT_EQ(CCDCRegression(unequal.dates, unequal.values, {.bands = missing}, segments), E_INVALIDARG);
   unequal.values[1].pop_back();
   EXPECT_EQ(CCDCRegression(unequal.dates, unequal.values, {.bands = bands}, segments), E_FAIL);
-  // A single date, many times over.
+  // A single date, repeated many times.
   const std::vector<double> same(50, 30000.0);
   EXPECT_EQ(CCDCRegression(same, std::vector{same, same}, {.bands = bands}, segments), E_FAIL);
 }
@@ -204,7 +206,7 @@ struct Years {
   }
 };
 
-// A loss in 2004, and a slow recovery.
+// A loss in 2004, followed by a slow recovery.
 double Disturbed(int year) { return year < 2004 ? 800 : 300 + 20 * (year - 2004); }
 
 TEST(LandTrendrRegression, FindsTheYearsInWhichALineTurns) {
@@ -246,8 +248,8 @@ TEST(LandTrendrRegression, FindsALossInItsYear) {
   EXPECT_GE(right, 97);
 }
 
-// Of all lines with three turns, the one in 2003, 2004 and 2008 is closest (numpy, over all years). From a turn in
-// 2011, no step to the year before or after comes closer.
+// Of all lines with three vertices, that with 2003, 2004 and 2008 fits best (computed with numpy for all combinations
+// of years). From a vertex in 2011, a search that moves by single years would not get there.
 TEST(LandTrendrRegression, FindsTheBestYearsBeyondNearlyGoodOnes) {
   const double since2004[] = {100, 350, 300, 500, 550, 600, 550, 700, 800, 650, 700, 700, 750, 800, 800, 850, 800};
   const Years years([&](int year) { return year < 2004 ? 800 : since2004[year - 2004]; });
@@ -274,7 +276,7 @@ TEST(LandTrendrRegression, NoiseAndSpikesAreNoTurns) {
     ASSERT_EQ(LandTrendrRegression(years.series, years.Settings(), segments), S_OK);
     flat += segments.size() == 1 && segments[0].models[0][landTrendrMagnitude] == 0;
   }
-  EXPECT_GT(flat, 75);  // by chance, a tenth of them have a significant slope
+  EXPECT_GT(flat, 75);  // a tenth of them have a significant slope by chance
 
   const Years spiked([](int year) { return 10.0 * (year - 1990) + (year == 2005 ? 5000 : 0); });
   std::vector<LandTrendrSegment> segments;
@@ -311,7 +313,7 @@ TEST(LandTrendrYears, AreThoseOfTheImages) {
   std::vector<DimensionValue> dates;
   std::int32_t start = 0, end = 0;
   EXPECT_EQ(GetLandTrendrYearRange(time, start, end, times), E_INVALIDARG);
-  // 2001-12-31, the turn of that year as a range whose middle lies in 2002, and 2004-03-01.
+  // 2001-12-31, a range across the turn of that year with its middle in 2002, and 2004-03-01.
   time.values = {{37256, 37256}, {37250, 37270}, {38047, 38047}};
   ASSERT_EQ(GetLandTrendrYearRange(time, start, end, times), S_OK);
   EXPECT_EQ(start, 2001);

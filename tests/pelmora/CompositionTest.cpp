@@ -40,8 +40,7 @@ TEST(CompositionTest, EachOperatorJoinsThreeItems) {
     rstPixelType type;
     Values expected;
   };
-  // Three items over a row of five pixels: 10 20 30 - -, then from the second on 250 5 - 40, then 100 everywhere but in
-  // the first.
+  // Three items in a row of five pixels: "10 20 30 - -", "- 250 5 - 40" and "- 100 100 100 100".
   const Case cases[] = {
       {u"first", rstU8, {10, 20, 30, 100, 40}},        {u"LAST", rstU8, {10, 100, 100, 100, 100}},
       {u"Min", rstU8, {10, 20, 5, 100, 40}},           {u"Max", rstF32, {10, 250, 100, 100, 100}},
@@ -62,7 +61,7 @@ TEST(CompositionTest, EachOperatorJoinsThreeItems) {
   }
 }
 
-// Items reach beyond the block on every side, and rows begin anywhere in a byte of the masks.
+// Items extend beyond the block on all sides, and their rows begin at any bit of the masks.
 TEST(CompositionTest, PlacesItemsOfAnySizeAnywhere) {
   constexpr std::int32_t width = 150, height = 7;
   for (const std::int32_t column : {-70, -3, 0, 5, 64, 149})
@@ -93,7 +92,7 @@ TEST(CompositionTest, RefusesWhatItCannotJoin) {
     EXPECT_EQ(ComposeBlock(*bytes, 0, 0, *bytes, type), E_FAIL);
 }
 
-// An area that ends between the third and the fourth of eight pixels, and lies far beyond the others' borders.
+// The area ends between the third and the fourth of eight pixels, and extends far beyond the other borders.
 TEST(CompositionTest, BlendsAlongTheEdgeOfAnArea) {
   const ComPtr<IGeometry> area = MakePolygon({-1000, -1000, 3, 1000}, nullptr);
   const auto blend = [&](std::int32_t first, std::int32_t count) {
@@ -110,12 +109,12 @@ TEST(CompositionTest, BlendsAlongTheEdgeOfAnArea) {
     EXPECT_EQ(ComposeBlock(*MakeBlock(count, 1, above, rstF64), 0, 0, *block, rstMosaicBlend, object), S_OK);
     return ValuesOf(*block);
   };
-  // The centres lie 2.5, 1.5 and 0.5 pixels inside.
+  // The centres of the first pixels are 2.5, 1.5 and 0.5 pixels inside the area.
   ExpectValues(blend(0, 8), {100, 75, 25, 0, 0, 0, 0, 0});
   ExpectValues(blend(1, 3), {75, 25, 0});
 }
 
-// Along the border of all items there is nothing to mix with.
+// At the outer border of all items, there is nothing to blend with.
 TEST(CompositionTest, BlendsNoOuterEdges) {
   const Grid grid{.extent = {0, 0, 4, 1}, .columns = 4, .rows = 1};
   const ComPtr<IGeometry> area = MakePolygon({0, 0, 4, 1}, nullptr);
@@ -127,12 +126,12 @@ TEST(CompositionTest, PlacesItemsOnTheGridOfABlock) {
   const WKSEnvelope block{100, 0, 200, 100};  // cells of 10
   struct Case {
     WKSEnvelope item;
-    std::int32_t column, row, width, height;  // a width of 0: none
+    std::int32_t column, row, width, height;  // width 0 if the item is outside
   };
   const Case cases[] = {
       {{100, 0, 200, 100}, 0, 0, 10, 10},   {{0, 0, 300, 300}, 0, 0, 10, 10},
-      {{115.9, 20, 150, 84.1}, 1, 1, 4, 7},  // less than 0.6 cells after a border
-      {{116.1, 20, 150, 83.9}, 2, 2, 3, 6},  // more
+      {{115.9, 20, 150, 84.1}, 1, 1, 4, 7},  // begins less than 0.6 cells after a cell border
+      {{116.1, 20, 150, 83.9}, 2, 2, 3, 6},  // begins later
       {{100, 0, 103, 100}, 0, 0, 0, 0},     {{200, 0, 300, 100}, 0, 0, 0, 0},
   };
   for (const Case& each : cases) {

@@ -1,4 +1,4 @@
-// The bytes of trained models in definitions.
+// Trained models, which definitions contain as Base64.
 #include "platform/pelmora/kernels/ModelBytes.h"
 #include "tests/Support.h"
 

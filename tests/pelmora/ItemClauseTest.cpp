@@ -17,7 +17,7 @@ TEST(ItemClauseTest, KeepsItemsThatMayHoldARecord) {
                                  {.name = u"StartTime", .type = toviFieldDate},
                                  {.name = u"EndTime", .type = toviFieldDate}});
   const std::pair<const char16_t*, const char16_t*> cases[] = {
-      // Record 5242881 is the first of item 5; 3145730 the second of item 3.
+      // Record 5242881 is the first one of item 5; 3145730 is the second one of item 3.
       {u"OBJECTID = 5242881", u"OBJECTID = 5"},
       {u"OBJECTID > 3145730", u"OBJECTID >= 3"},
       {u"5242881 > OBJECTID", u"OBJECTID <= 5"},
@@ -44,7 +44,7 @@ TEST(ItemClauseTest, KeepsItemsThatMayHoldARecord) {
   }
 }
 
-// The rows of the common table shared among twenty items, which know the ranges of i, r and d.
+// Distributes the rows of the table in Queries.h over twenty items, which have the ranges of i, r and d.
 TEST(ItemClauseTest, LosesNoRecordOfManyQueries) {
   constexpr std::int32_t count = 20;
   const std::vector<RowValues> records = QueryRows();

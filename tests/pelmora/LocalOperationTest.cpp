@@ -27,12 +27,12 @@ struct Case {
   Values expected;
 };
 
-// Values and types that scripts over random expressions seldom meet.
+// Values and types that tests with random expressions rarely produce.
 TEST(LocalOperationTest, ComputesAtTheEdges) {
   const double nan = std::numeric_limits<double>::quiet_NaN(), infinity = std::numeric_limits<double>::infinity();
   const Case cases[] = {
       {toviLocalLess, {Row(rstF64, {{1, nan, infinity, hole}}), Variant(2.0)}, rstU8, {1, hole, 0, hole}},
-      // In single precision, 0.1 is larger than the decimal, and 0.7 and -99.99 are not.
+      // Constants are rounded to single precision if the raster is F32. Otherwise, 0.1 would be smaller than its pixel.
       {toviLocalGreater, {Row(rstF32, {{0.1, 0.2, hole}}), Variant(0.1)}, rstU8, {0, 1, hole}},
       {toviLocalLess, {Variant(0.7), Row(rstF32, {{0.7, 0.8}})}, rstU8, {0, 1}},
       {toviLocalEqual, {Row(rstF32, {{-99.99, -99.98}}), Variant(-99.99)}, rstU8, {1, 0}},
@@ -76,7 +76,7 @@ TEST(LocalOperationTest, ComputesAtTheEdges) {
   }
 }
 
-// The raster with the fewest bands counts, but a condition with one band decides for all bands of the others.
+// The output has as many bands as the raster with the fewest, but a condition with one band applies to all bands.
 TEST(LocalOperationTest, MatchesBands) {
   const Variant one = Row(rstU8, {{0, 1}}), two = Row(rstU8, {{1, 2}, {3, 4}}),
                 three = Row(rstU8, {{5, 6}, {7, 8}, {9, 9}});

@@ -18,7 +18,7 @@ Input InputOf(const Picture& picture) {
 }
 Request WholeOf(const Input& input) { return {0, 0, nullptr, input.raster->view.grid}; }
 
-// A block that an earlier read has used: other values, and some of them invalid.
+// Returns a block with the remains of an earlier read: other values, and some invalid pixels.
 ComPtr<PixelBlock> Soiled(std::int32_t width, std::int32_t height, std::int32_t bands, rstPixelType type = rstF64) {
   auto block = PixelBlock::Create(width, height, bands, type);
   for (std::int32_t band = 0; band < bands; ++band) {
@@ -78,7 +78,7 @@ TEST(Maps, ValuesGoBandByBandAndNeedAllOperands) {
   const Input b = InputOf({.columns = 4, .rows = 1, .type = rstS16, .bands = {{-3, 2, 1, 0}, {3, 3, hole, 1}}});
   const auto quotient = [](double x, double y) { return ValidIf(y != 0, x / y); };
   const auto fill = [](double x, double y) { return std::isnan(x) ? y : x; };
-  for (const rstPixelType type : {rstF64, rstS16}) {  // the second is also that of an operand
+  for (const rstPixelType type : {rstF64, rstS16}) {  // the second is also the type of an operand
     const auto out = Soiled(4, 1, 2, type);
     ASSERT_EQ(MapValues({a, b}, WholeOf(a), *out, Store::RoundClamp, quotient), S_OK);
     EXPECT_EQ(PixelsOf(*out, 0), (Values{-2, 3, hole, hole}));
@@ -91,7 +91,7 @@ TEST(Maps, ValuesGoBandByBandAndNeedAllOperands) {
     EXPECT_EQ(PixelsOf(*out, 1), (Values{9, 3, hole, 9}));
   }
 
-  // One is lost beside 2^24 in single precision.
+  // In single precision, an odd number loses 1 if 2^24 is added and subtracted.
   const auto out = Soiled(4, 1, 2);
   const auto rest = [](auto x) { return x + 16777216 - 16777216; };
   ASSERT_EQ(MapValues<float>(a, WholeOf(a), *out, Store::RoundClamp, rest), S_OK);
@@ -100,7 +100,7 @@ TEST(Maps, ValuesGoBandByBandAndNeedAllOperands) {
   EXPECT_EQ(MapValues(a, WholeOf(a), *Soiled(4, 1, 2, rstComplexF32), Store::RoundClamp, rest), E_NOTIMPL);
 }
 
-// Large enough for many runs on several threads, with rows that end inside bytes of the mask.
+// The blocks are large enough for several threads, and their rows end inside bytes of the mask.
 TEST(Maps, LargeBlocksKnowThePlaceOfEachPixel) {
   constexpr std::int32_t width = 1331, height = 253;
   const auto in = PixelBlock::Create(width, height, 2, rstU8), out = Soiled(width, height, 2, rstS32);
@@ -118,7 +118,7 @@ TEST(Maps, LargeBlocksKnowThePlaceOfEachPixel) {
   EXPECT_TRUE(PixelsOf(*out, 1) == expected);
 }
 
-// A view in a wider type gives stored numbers as they are, to formulas as to tables of their results.
+// Values do not change if they are read in a wider type, whether a formula is computed or looked up in a table.
 TEST(Maps, ViewsOfWiderTypesHaveTheSameNumbers) {
   constexpr std::int32_t side = 600;
   Values numbers(side * side), expected;
@@ -159,7 +159,7 @@ TEST(Maps, BandsAreCombined) {
   EXPECT_EQ(PixelsOf(*out, 0), (Values{1, hole, hole, 4}));
   EXPECT_EQ(PixelsOf(*out, 2), (Values{12, hole, hole, 43}));
 
-  const auto pair = Soiled(4, 1, 2);  // as many bands as the input, of the same type
+  const auto pair = Soiled(4, 1, 2);  // same type and number of bands as the input
   const auto difference = [](double x, double y) { return y - x; };
   ASSERT_EQ(MapBands<2>(a, WholeOf(a), *pair, Store::RoundClamp, difference), S_OK);
   EXPECT_EQ(PixelsOf(*pair, 0), (Values{9, hole, 27, 36}));

@@ -29,7 +29,7 @@ TEST(PanSharpenGramSchmidtTest, WeightsAreARegression) {
     Values weights;
   } cases[] = {
       {{{2, 1}, {1, 3}}, {0.25 * 2 + 0.75, 0.25 + 0.75 * 3}, {0.25, 0.75}},
-      {{{1, 1}, {1, 1}}, {1, 1}, {0.5, 0.5}},  // equal bands share the weight
+      {{{1, 1}, {1, 1}}, {1, 1}, {0.5, 0.5}},  // equal bands have equal weights
       {{{0, 0}, {0, 0}}, {0, 0}, {0, 0}},
   };
   for (const auto& c : cases) {
@@ -38,7 +38,7 @@ TEST(PanSharpenGramSchmidtTest, WeightsAreARegression) {
   }
 }
 
-TEST(PanSharpenGramSchmidtTest, PanchromaticCellsAreAveragedOverThoseOfTheColours) {
+TEST(PanSharpenGramSchmidtTest, PanchromaticCellsAreAveragedOverColourCells) {
   const ComPtr<PixelBlock> pan = PixelBlock::Create(8, 2, 1, rstU8), images = PixelBlock::Create(4, 1, 2, rstF64);
   const std::uint8_t cells[] = {1, 9, 10, 20, 9, 9, 5, 5, 9, 3, 30, 40, 9, 9, 5, 5};
   std::copy(std::begin(cells), std::end(cells), pan->Pixels(0));

@@ -12,7 +12,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Each process decides once whether it logs, so every case runs in one of its own.
+// A process decides only once whether it logs, so each case needs its own process.
 class RasterLogTest : public ::testing::Test {
  protected:
   void SetUp() override {
@@ -27,7 +27,8 @@ class RasterLogTest : public ::testing::Test {
   }
   void WriteSwitch(const std::string& text) { std::ofstream(folder / "enable_log.txt") << text; }
 
-  // What a process logs with this value of the variable; its file is called <name>_<process number>.<extension>.
+  // Returns the log of a process with this value of the environment variable. The file is <name>_<process
+  // number>.<extension>.
   std::string Log(const char* variable, const std::string& name, const std::string& extension) {
     EXPECT_EXIT(
         {
@@ -70,7 +71,7 @@ TEST_F(RasterLogTest, TheSwitchFileMayNameOne) {
 }
 TEST_F(RasterLogTest, ALinkIsNoSwitchFile) {
   std::ofstream(folder / "notes") << (folder / "target").string();
-  std::error_code exists;  // when the other process comes here
+  std::error_code exists;  // the link exists already when the child process runs this
   fs::create_symlink(folder / "notes", folder / "enable_log.txt", exists);
   EXPECT_EQ(Log(nullptr, "target", ""), "no file");
 }

@@ -12,7 +12,7 @@ ComPtr<IUnknown> MakeVariable(const char16_t* name, std::initializer_list<String
   return variable.Query<IUnknown>();
 }
 
-// The row of a catalog.
+// Makes a row of a catalog.
 ComPtr<IRow> MakeRow(std::initializer_list<std::pair<const char16_t*, const char16_t*>> values) {
   const auto fields = Make<Fields>();
   for (const auto& [name, value] : values) fields->Add({.name = name});
@@ -22,7 +22,7 @@ ComPtr<IRow> MakeRow(std::initializer_list<std::pair<const char16_t*, const char
   return row.Query<IRow>();
 }
 
-TEST(ResolvingTest, PutsTheValuesOfARowInTheirPlaces) {
+TEST(ResolvingTest, ReplacesFieldNamesByTheValuesOfARow) {
   const auto row = MakeRow({{u"Raster", u"/data/item.tif"},
                             {u"Method", u"4"},
                             {u"Bands", u"Pan=1; MS = 4 3"},
@@ -42,7 +42,7 @@ TEST(ResolvingTest, PutsTheValuesOfARowInTheirPlaces) {
       {u"Method", u"@field.method", 4},
       {u"Method", MakeVariable(u"Kind", {u"Method"}), 4},
       {u"Method", MakeVariable(u"Method"), 5, properties},
-      {u"Method", u"@Field.Bands", u"@Field.Bands"},  // no number
+      {u"Method", u"@Field.Bands", u"@Field.Bands"},  // not a number
       {u"Method", u"@Field.Absent", u"@Field.Absent"},
       {u"BandIndexes", u"@Field.Bands[MS]", u"4 3"},
       {u"BandIndexes", MakeVariable(u"@Field.Info[Bands]"), u"2 1"},
@@ -88,9 +88,9 @@ TEST(ResolvingTest, ArithmeticKnowsWhichInputHoldsConstants) {
   const Variant gains = resolved({{u"Raster2", u"@Field.Gains"}, {u"RasterToGenerate", u"@Field.Side"}}, u"Raster2");
   EXPECT_EQ(ElementsOf(ObjectOf<IDoubleArray>(gains).Get()), (std::vector<double>{2, 3}));
   EXPECT_EQ(To<double>(resolved({{u"Raster", MakeVariable(u"Amount")}}, u"Raster")), 5);
-  EXPECT_EQ(ValuesOf(properties).Count(), 1u) << "the properties are as they were";
+  EXPECT_EQ(ValuesOf(properties).Count(), 1u) << "the properties are unchanged";
   const Variant raster = resolved({{u"Raster", MakeVariable(u"Amount")}, {u"RasterToGenerate", 2}}, u"Raster");
-  EXPECT_TRUE(ObjectOf<IRasterFunctionVariable>(raster)) << "a number is no raster";
+  EXPECT_TRUE(ObjectOf<IRasterFunctionVariable>(raster)) << "a number is not a raster";
 }
 
 }  // namespace

@@ -22,7 +22,7 @@ std::vector<std::int32_t> LabelsOf(const std::vector<int>& pixels, std::int32_t 
   return labels;
 }
 
-// scipy.ndimage.label, without a structure and with numpy.ones((3, 3))
+// The expected labels are those of scipy.ndimage.label, without a structure and with numpy.ones((3, 3)).
 TEST(ConnectedRegions, AreNumberedByTheirFirstPixels) {
   const std::vector<int> pixels = {1, 1, 0, 0, 1,  //
                                    0, 1, 0, 1, 1,  //
@@ -34,7 +34,7 @@ TEST(ConnectedRegions, AreNumberedByTheirFirstPixels) {
             (std::vector{1, 1, 0, 0, 1, 0, 1, 0, 1, 1, 0, 0, 1, 1, 0, 2, 0, 1, 0, 0}));
 }
 
-// Each value is near the next one, but not to those that follow.
+// Each value is close to the next one, but not to later ones.
 TEST(ConnectedRegions, FollowPixelsThatChangeLittleByLittle) {
   const std::vector<int> slope = {9, 8, 7,  //
                                   1, 1, 6,  //
@@ -52,7 +52,7 @@ TEST(ConnectedRegions, FollowPixelsThatChangeLittleByLittle) {
   EXPECT_EQ(regions[2].first, 3);
 }
 
-// A spiral joins labels that were given far apart; a comb joins one after the other at its end.
+// A spiral joins labels that were assigned far apart. A comb joins them one by one at its end.
 TEST(ConnectedRegions, AreWholeWhateverTheirShape) {
   const std::vector<int> spiral = {1, 1, 1, 1, 1, 1, 1,  //
                                    2, 2, 2, 2, 2, 2, 1,  //
@@ -118,7 +118,7 @@ TEST(SegmentAttributes, DescribeEachSegment) {
   }
 
   EXPECT_TRUE(attributes.IsKnown(1));
-  EXPECT_FALSE(attributes.IsKnown(2)) << "it has no pixel in the second band of the image";
+  EXPECT_FALSE(attributes.IsKnown(2)) << "it has no valid pixel in the image's second band";
   EXPECT_EQ(SegmentAttributes(used, 2).Add(*indexes, *segments, image), E_FAIL);
   EXPECT_EQ(SegmentAttributes(used, 3).Add(*indexes, *segments, nullptr), E_INVALIDARG);
   EXPECT_EQ(SegmentAttributes(used, 3).Add(*indexes, *segments, segments), E_BAND_COUNT);

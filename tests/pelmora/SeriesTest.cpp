@@ -8,8 +8,8 @@ namespace {
 
 constexpr double gap = -1;
 
-// Two days or more by three depths. The pixel in column c has the value 100 · day + 10 · depth + c, but on day 2 there
-// is none in column 1, and column 2 has none at all.
+// Two or more days and three depths. The pixel in column c is 100 · day + 10 · depth + c, except that column 1 is
+// missing on day 2, and column 2 is always missing.
 struct Ocean final : BasicRasterDataset {
   explicit Ocean(std::int32_t days = 2, std::int32_t columns = 3) {
     const Values pixels(static_cast<std::size_t>(columns), 0);
@@ -51,7 +51,7 @@ TEST(SeriesTest, HoldsTheValuesOfAllSlicesAndNoDataInGaps) {
   ASSERT_EQ(raster->Read(0, 0, *block), S_OK);
   EXPECT_EQ(ValuesOf(*block, 0), (std::vector<double>{110, 120, 140, 210, 220, 240}));
   EXPECT_EQ(ValuesOf(*block, 1), (std::vector<double>{111, 121, 141, gap, gap, gap}));
-  EXPECT_TRUE(block->Mask(0).IsValid(1));  // some slices have it
+  EXPECT_TRUE(block->Mask(0).IsValid(1));  // valid in some slices
   EXPECT_FALSE(block->Mask(0).IsValid(2));
   EXPECT_EQ(raster->Read(0, 0, *PixelBlock::Create(3, 1, 1, rstS16, 5)), E_INVALIDARG);
 }
@@ -77,12 +77,12 @@ TEST(SeriesTest, AFormulaSeesOneDimensionAtThePlaceThatIsComputedIn) {
   const struct {
     SliceDefinition asked;
     const char16_t* along;
-    std::vector<double> positions, sums;  // of the three pixels; 0 for an invalid one
+    std::vector<double> positions, sums;  // for the three pixels; 0 if invalid
   } cases[] = {
       {{}, u"StdTime", {1, 2}, {110 + 210, 111, 0}},
       {{.entries = {{u"sea", u"depth", {{3, 5}}}}}, u"StdTime", {1, 2}, {140 + 240, 141, 0}},
       {{.entries = {{u"*", u"StdTime", {{2, 2}}}}}, u"depth", {1, 2, 4}, {210 + 220 + 240, 0, 0}},
-      // The output lacks the dimension, so what is asked for on it does not count.
+      // The output lacks this dimension, so the requested value on it is ignored.
       {{.entries = {{u"sea", u"StdTime", {{2, 2}}}}}, u"StdTime", {1, 2}, {110 + 210, 111, 0}},
   };
   for (const auto& c : cases) {
@@ -127,7 +127,7 @@ TEST(SeriesTest, SlicesOfARasterAreOrdinaryRasters) {
   EXPECT_FALSE(MakeRaster({.columns = 1, .rows = 1, .bands = {{0}}}).Query<IMultidimensionalRaster>());
 }
 
-// The stack begins with bytes, for which the second slice has a fraction.
+// The stack starts as U8, which cannot store the fraction in the second slice.
 TEST(SeriesTest, StackKeepsAllNumbersAndGaps) {
   const float slices[3][2] = {{7, 255}, {0.5F, 3}, {9, -1}};
   SliceStack stack(1, 2, 1, 3, rstU8);

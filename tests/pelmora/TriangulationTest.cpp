@@ -10,7 +10,7 @@ namespace {
 
 using Place = std::function<std::pair<double, double>(int)>;
 
-// Points of all kinds in which directions and circles are hard to tell apart.
+// Arrangements of points with many nearly collinear or cocircular points, which are hard for predicates.
 const std::pair<const char*, Place> arrangements[] = {
     {"scattered", [](int i) { return std::pair(std::fmod(i * 0.754877666, 1.0), std::fmod(i * 0.569840291, 1.0)); }},
     {"cells", [](int i) { return std::pair(500000.0 + i % 50, 5000000.0 + i / 50); }},
@@ -45,7 +45,7 @@ TEST(TriangulationTest, PlanesStayPlanes) {
       EXPECT_EQ(surface.Linear(x, y, near), z) << name;
       EXPECT_EQ(surface.NaturalNeighbor(x, y, near), z) << name;
     }
-    // The middle between two points is inside of the hull, and far corners are outside.
+    // The middle between two points is inside the convex hull, and far corners are outside.
     for (int i = 0; i < count; ++i) {
       const ScatteredPoint &a = points[static_cast<std::size_t>(i)],
                            &b = points[static_cast<std::size_t>(i * 7 % count)];
@@ -53,7 +53,7 @@ TEST(TriangulationTest, PlanesStayPlanes) {
       const double x = (a.x + b.x + c.x) / 3, y = (a.y + b.y + c.y) / 3;
       Triangulation::Facet fresh = 0;
       const double linear = surface.Linear(x, y, near);
-      if (std::isnan(linear)) continue;  // on the hull, but for rounding
+      if (std::isnan(linear)) continue;  // on the hull, apart from rounding
       EXPECT_NEAR(linear, height(x, y), 1e-9) << name;
       EXPECT_EQ(linear, surface.Linear(x, y, fresh)) << name << ": the way to a place changes nothing";
       if (i % 10 == 0) EXPECT_NEAR(surface.NaturalNeighbor(x, y, near), height(x, y), 1e-9) << name;
@@ -66,9 +66,9 @@ TEST(TriangulationTest, PlanesStayPlanes) {
 TEST(TriangulationTest, NeighborsWeighByTheAreaThatIsTakenFromThem) {
   Triangulation surface;
   ASSERT_EQ(surface.Build({{0, 0, 0}, {1, 0, 1}, {0, 1, 0}, {1, 1, 2}, {1, 1, 8}}), S_OK);
-  EXPECT_EQ(surface.Nodes().size(), 4U);  // two at one place count as their mean, 5
-  // At (0.25, 0.5) the borders meet in (0.5, 0.0625) and (0.5, 0.9375), and in (-0.375, 0.5) and (0.7916…, 0.5). The
-  // old ones met in the middle.
+  EXPECT_EQ(surface.Nodes().size(), 4U);  // points at the same place are replaced by their mean, 5
+  // The Voronoi cell of (0.25, 0.5) has the corners (0.5, 0.0625), (0.5, 0.9375), (-0.375, 0.5) and (0.7916…, 0.5).
+  // Without this point, the cells meet at the centre.
   const double leftWeight = 0.875 * 0.4375 / 2, rightWeight = 0.875 / 3 * 0.4375 / 2;
   Triangulation::Facet near = 0;
   EXPECT_NEAR(surface.NaturalNeighbor(0.5, 0.5, near), 6 / 4.0, 1e-12);

@@ -1,4 +1,4 @@
-// Texts of the command line as values, also of kinds that no function has yet.
+// Converts texts of the command line to values, also to types that no function uses yet.
 #include "platform/host/geometry/Geometry.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/texts/ValuesOfTexts.h"
@@ -9,7 +9,7 @@ namespace {
 
 Variant Read(ArgumentKind kind, const std::string& text) { return ValueFor({.name = u"A", .kind = kind}, "A", text); }
 
-// 0 for none.
+// Returns the EPSG code of a reference, or 0 if there is none.
 std::int32_t CodeOf(ISpatialReference* reference) {
   std::int32_t code = 0;
   if (reference) reference->get_FactoryCode(&code);
@@ -50,7 +50,7 @@ TEST(ValuesTest, AListOfRastersHoldsFilesConstantsAndFunctions) {
   EXPECT_EQ(To<String>(Dereference(Variant(alone[0]))), u"a, b.tif");
 }
 
-TEST(ValuesTest, TheKindDecidesAndNotTheLookOfTheText) {
+TEST(ValuesTest, TheTypeOfTheArgumentDecidesAndNotTheLookOfTheText) {
   EXPECT_EQ(To<String>(Read(ArgumentKind::Text, "007")), u"007");
   EXPECT_EQ(NumbersOf(Read(ArgumentKind::DoubleArray, "3")), std::vector<double>{3});
   EXPECT_TRUE(ObjectOf<IDoubleArray>(Read(ArgumentKind::DoubleArray, "[1.0, 2]")));

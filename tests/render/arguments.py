@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""What `render` knows of the arguments: choices by name, values by kind, listings and refusals."""
+"""Arguments of `render`: choices by name, values by type, listings and errors."""
 import json
 import os
 import subprocess
@@ -36,7 +36,7 @@ def centre(source, *words):
 
 
 def check_choices():
-    """By name in any letter case or by number: on the command line, for a variable, and inside JSON."""
+    """Choices work by name with any letter case and by number: on the command line, for a variable, and inside JSON."""
     variable = template("variable.json", function("Slope", DEM=RAMP, SlopeType="$Unit"))
     percent = function("Slope", DEM=RAMP, SlopeType="percentRise")
     nested = template("nested.json", function("Arithmetic", Raster=percent, Raster2=2, Operation="Product"))
@@ -57,7 +57,8 @@ def check_choices():
 
 
 def check_extents():
-    """Columns 2 to 5 and rows 1 to 3, in the raster's own reference and in the same zone with 10,000 km more in y."""
+    """Columns 2 to 5 and rows 1 to 3, in the raster's own reference, and in the same zone with a false northing of
+    10,000 km."""
     variable = template("cut.json", function("Clip", Raster=RAMP, Extent="$Box"))
     for words in (["Clip", f"Raster={RAMP}", "Extent=500020 5199960 500060 5199990"],
                   ["Clip", f"Raster={RAMP}", "Extent=500021,15199961,500059,15199989 EPSG:32733"],
@@ -67,7 +68,7 @@ def check_extents():
 
 
 def check_placing():
-    """Identity has no class of arguments, yet takes an extent: 10 by 8 cells of 0.02 degrees fit into this one."""
+    """Identity has no arguments class, but accepts an extent. This one has 10 by 8 cells of 0.02 degrees."""
     gdal.GetDriverByName("GTiff").Create(f"{FOLDER}/nowhere.tif", 10, 8).FlushCache()
     assert run("Identity", "Raster=nowhere.tif", "Extent=6 49.6 6.2 49.8 EPSG:4326", "-o", "placed.tif").returncode == 0
     placed = gdal.Open(f"{FOLDER}/placed.tif")
@@ -76,7 +77,7 @@ def check_placing():
 
 
 def check_table():
-    """A file is a table; a saved chain keeps its rows."""
+    """A file can be a table, and a saved chain contains its rows."""
     with open(f"{FOLDER}/classes.csv", "w") as file:
         file.write("Value,ClassName,Red,Green,Blue\n1,Water,0,0,255\n2,Forest,0,128,0\n")
     assert run("Table", "Raster=codes.tif", "AttributeTable=classes.csv", "-o", "classes.zfr").returncode == 0
@@ -86,7 +87,7 @@ def check_table():
         saved = file.read()
     assert any("Forest".encode(encoding) in saved for encoding in ("utf-8", "utf-16-le"))
 
-    # Files tell other programs which column is for what, also those of other names.
+    # Files declare the purpose of columns for other programs, also if they have other names.
     uses = {"Value": gdal.GFU_MinMax, "Cover": gdal.GFU_Name, "R": gdal.GFU_Red, "G": gdal.GFU_Green}
     table = gdal.RasterAttributeTable()
     for name, use in uses.items():
@@ -99,7 +100,7 @@ def check_table():
     ours = {"ClassName": gdal.GFU_Name, "Red": gdal.GFU_Red, "Blue": gdal.GFU_Blue}
     for source, want in ((f"{FOLDER}/covers.tif", uses), (f"{FOLDER}/classes.zfr", ours)):
         assert run("Identity", f"Raster={source}", "-o", "kept.tif").returncode == 0
-        file = gdal.Open(f"{FOLDER}/kept.tif")  # which must outlive its table
+        file = gdal.Open(f"{FOLDER}/kept.tif")  # a band lives as long as its dataset
         kept = file.GetRasterBand(1).GetDefaultRAT()
         found = {kept.GetNameOfCol(column): kept.GetUsageOfCol(column) for column in range(kept.GetColumnCount())}
         assert want.items() <= found.items(), found
@@ -108,7 +109,7 @@ def check_table():
 def check_types():
     for name, kind in (("Float64", "f8"), ("uint16", "u2"), ("Int8", "i1"), ("Byte", "u1"), ("uint8", "u1"), ("s32", "i4")):
         assert render("Identity", "out.tif", f"Raster={RAMP}", "--type", name)[0].dtype == kind, name
-    # The function itself computes in the type that is asked for.
+    # The function itself computes in the requested type.
     greys = write("greys.tif", np.array([[200, 201], [150, 250]], "u1"))
     twice = f'Rasters=["{greys}", "{greys}"]'
     for words, want in ((["MosaicRasters", twice, "MosaicType=Sum"], [[400, 402], [300, 500]]),
@@ -121,7 +122,7 @@ def check_types():
 
 
 def check_refusals():
-    """Each names the argument and what is allowed, and nothing is written."""
+    """Each error names the argument and the allowed values, and nothing is written."""
     shade = ["Hillshade", f"DEM={RAMP}"]
     assert run(*shade, "-o", "shade.zfr").returncode == 0
     sun = template("sun.json", function("Hillshade", DEM=RAMP, Altitude="$Sun"))
@@ -129,7 +130,7 @@ def check_refusals():
     high = template("high.json", function("Hillshade", DEM=RAMP, Altitude=4500))
     twice = template("twice.json", function("Arithmetic", Raster=RAMP, Raster2=1, ExtentType="$A", CellsizeType="$A"))
     gdal.Translate(f"{FOLDER}/day_1.tif", RAMP)
-    open(f"{FOLDER}/day_2.tif", "w").close()  # as a failed download leaves it
+    open(f"{FOLDER}/day_2.tif", "w").close()  # left by a failed download
     for words, *reasons in (
             (["MosaicRasters", "Rasters=day_*.tif"], "day_2.tif: GDAL reads no raster from it."),
             (["MosaicRasters", "Rasters=day_[2-9].tif"], "day_2.tif: GDAL reads no raster from it."),
@@ -157,7 +158,7 @@ def check_refusals():
 
 
 def check_newcomers():
-    """What somebody gets wrong who knows GDAL: one line that says what to do."""
+    """Typical mistakes of users who know GDAL cause one line with the solution."""
     slope = "Slope", f"DEM={RAMP}"
     point = {"type": "Feature", "properties": {"code": 1}, "geometry": {"type": "Point", "coordinates": [15, 47]}}
     places = template("places.geojson", {"type": "FeatureCollection", "features": [point]})
@@ -252,7 +253,7 @@ def check_newcomers():
 
 
 def check_means():
-    """Who averages gaps that no file declares, or cells of many latitudes, is told."""
+    """Warns if missing pixels that no file declares, or cells of many latitudes, are averaged."""
     heights = np.where(ROWS < 2, -9999, 300.5 + ROWS).astype("f4")
     for placement, epsg, told in (((0, 10, 0, 80, 0, -10), 4326, ["EPSG:6933", "NoDataValues=-9999"]),
                                   ((0, 1, 0, 48, 0, -1), 4326, ["NoDataValues=-9999"]),

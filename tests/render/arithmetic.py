@@ -1,5 +1,6 @@
 #!/usr/bin/python3
-"""Compares `render Arithmetic` with numpy: every pair of pixel types, holes, other grids and references, any split."""
+"""Compares `render Arithmetic` with numpy for every pair of pixel types, missing pixels, other grids and references,
+and any windows."""
 import functools
 import os
 import subprocess
@@ -14,7 +15,7 @@ import rasters
 from rasters import FOLDER, write
 
 render = functools.partial(rasters.render, "Arithmetic")
-COLUMNS, ROWS = 531, 47  # more than one block of the writer, and no multiple of anything
+COLUMNS, ROWS = 531, 47  # more than one block of the writer, and not a multiple of any block size
 TYPES = ["u1", "i1", "u2", "i2", "u4", "i4", "f4", "f8"]
 WIDER = {  # type of the larger input → type of the output, for sums and products; differences; quotients; powers; remainders
     1: ["u2", "i2", "u4", "i4", "f8", "f8", "f8", "f8"],
@@ -27,7 +28,7 @@ WIDER[3] = WIDER[1]
 
 
 def expected(a, b, operation, output):
-    """Whole numbers are combined as numbers, limited to the output's range and rounded; nothing wraps."""
+    """Integers are computed exactly, clamped to the output's range and rounded. Nothing wraps around."""
     a, b = a.astype("f8"), b.astype("f8")
     defined = np.ones(a.shape, bool)
     with np.errstate(all="ignore"):
@@ -73,13 +74,13 @@ def check_pair(index):
     want_valid = defined & valid_a & valid_b
     assert (valid == want_valid).all(), (what, "validity", np.argwhere(valid != want_valid)[:3])
     same = values[valid] == want[valid]
-    if operation == 5:  # numpy's power is a bit off now and then
+    if operation == 5:  # numpy's power sometimes differs in the last bits
         same |= np.isclose(values[valid], want[valid], rtol=4e-16, atol=1e-300)
     assert same.all(), (what, values[valid][~same][:3], want[valid][~same][:3], a[valid][~same][:3], b[valid][~same][:3])
 
 
 def check_grids():
-    """A plane stays a plane when it is interpolated, so each pixel's value tells where it was taken."""
+    """A plane is not changed by interpolation, so each pixel's value shows where it was taken from."""
     y, x = np.mgrid[0:ROWS, 0:COLUMNS]
     zero = write("zero.tif", np.zeros((ROWS, COLUMNS), "f8"))
     east, north = 500000 + (x + 0.5) * 10, 5200000 - (y + 0.5) * 10
@@ -111,7 +112,7 @@ def check_grids():
 
 
 def check_split():
-    """One thread or eight, one window or another: the same pixels, also where they are interpolated."""
+    """The pixels are the same with one thread or eight, and in any window, also if they are interpolated."""
     words = (f"Raster={FOLDER}/zero.tif", f"Raster2={FOLDER}/degrees.tif", "CellsizeType=0")
     whole, _ = render("one.tif", *words, "--threads", "1")
     again, _ = render("eight.tif", *words, "--threads", "8")

@@ -30,7 +30,7 @@ def check(function, words, expected, expected_valid=valid, tolerance=0):
 
 
 def upper_hull(spectra):
-    """At each band the highest of all chords that pass over it."""
+    """For each band, returns the highest of all chords above it."""
     hull = spectra.copy()
     for left, a in zip(wavelengths, spectra):
         for right, b in zip(wavelengths, spectra):
@@ -55,7 +55,7 @@ check("NDVI", bands, np.nan_to_num(np.trunc(index * 100 + 100 + 0.5)))
 check("NDVI", bands + ["ScientificOutput=true"], np.nan_to_num(index).astype("f4"))
 check("Grayscale", [], np.floor(x[0] * 0.114 + x[1] * 0.587 + x[3] * 0.299 + 0.5))  # blue, green, red
 
-# The published rows are orthonormal, so the transformation keeps the length of every spectrum.
+# The published rows are orthonormal, so the transformation preserves the length of every spectrum.
 components, _ = render("KauthThomas", "cap.tif", "Raster=" + path)
 assert np.allclose(np.linalg.norm(components, axis=0)[valid], np.linalg.norm(x, axis=0)[valid], rtol=1e-3)
 

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Processes that share one raster cache read right pixels, also after one of them was killed while it filled it."""
+"""Processes that share a raster cache read correct pixels, also after one was killed while it filled the cache."""
 import glob
 import os
 import subprocess
@@ -40,7 +40,7 @@ for i, other in enumerate(others):
     check(f"{FOLDER}/{i}.tif")
 assert len(glob.glob(f"{location}/cache/*/L00_*.tif")) == 9  # packets of 1024 × 1024 cells
 
-# The next one takes the pixels from the cache.
+# The next process reads the pixels from the cache.
 times = {path: os.stat(path).st_mtime_ns for path in glob.glob(f"{location}/cache/*/*.tif")}
 render(words[0], "next.tif", *words[1:])
 check(f"{FOLDER}/next.tif")

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Calibration and noise of Sentinel-1 against numpy, on the tables of small products in all layouts that there are."""
+"""Compares calibration and noise removal for Sentinel-1 with numpy, for small products with all table layouts."""
 import os
 import sys
 import xml.etree.ElementTree as xml
@@ -11,7 +11,7 @@ sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render
 
 START = np.datetime64("2021-12-23T05:11:22.594441")
-ROWS, COLUMNS, INTERVAL = 90, 70, 0.25  # lines a second apart make the numbers easy to follow
+ROWS, COLUMNS, INTERVAL = 90, 70, 0.25  # lines one second apart, for simple numbers
 random = np.random.default_rng(7)
 
 
@@ -20,7 +20,7 @@ def time_of(row):
 
 
 def element(name, *children, **values):
-    """<name> with these children and <key>value</key>."""
+    """Returns <name> with these children and <key>value</key>."""
     made = xml.Element(name)
     made.extend(children)
     for key, value in values.items():
@@ -29,7 +29,8 @@ def element(name, *children, **values):
 
 
 def product(name, noise, samples, bursts=()):
-    """A product folder with one image; the path of its pixels. Each burst begins at its own row of continuous time."""
+    """Writes a product folder with one image, and returns the path of its pixels. Each burst begins at its own row of
+    continuous time."""
     folder, image = f"{FOLDER}/{name}.SAFE", "s1a-iw-grd-vv-001"
     for part in ("measurement", "annotation/calibration"):
         os.makedirs(f"{folder}/{part}")
@@ -60,7 +61,7 @@ def numbers(node, name):
 
 
 def along_range(vectors, name, rows, columns):
-    """Linear between the columns of each vector, then in time. `rows` are those of continuous time."""
+    """Interpolates linearly between the columns of each vector, then in time. `rows` refer to continuous time."""
     seconds = [(np.datetime64(v.find("azimuthTime").text) - START) / np.timedelta64(1, "s") for v in vectors]
     values = np.array([np.interp(columns, numbers(v, "pixel"), numbers(v, name)) for v in vectors])
     times = np.array(rows) * INTERVAL
@@ -105,7 +106,8 @@ def check(name, noise, bursts=()):
 
     denoised, valid = render("S1ThermalNoiseRemoval", "denoised.tif", f"Raster={image}")
     assert valid.all()
-    # Our list has a vector at each bend of the factors, between which the product of two lines counts as a line.
+    # Our table has a vector at each vertex of the factors. Between them, the product of two lines is approximated by a
+    # line.
     np.testing.assert_allclose(denoised, clean, rtol=0, atol=2e-3 * removed.max())
     for choice, key in (("BetaNought", "betaNought"), ("SigmaNought", "sigmaNought"), ("GammaNought", "gamma")):
         squares = along_range(gains.findall(".//calibrationVector"), key, times, columns) ** 2
@@ -113,7 +115,7 @@ def check(name, noise, bursts=()):
                                    f"CalibrationType={choice}")
         assert valid.all()
         np.testing.assert_allclose(calibrated, power / squares, rtol=1e-6)
-    # A calibrated file knows its noise, too.
+    # A calibrated file still contains its noise table.
     denoised, valid = render("S1ThermalNoiseRemoval", "later.tif", f"Raster={FOLDER}/out.tif")
     assert valid.all()
     np.testing.assert_allclose(denoised, clean / squares, rtol=0, atol=2e-3 * (removed / squares).max())

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Pictures of one camera maker: thermal data in the file make the difference."""
+"""Images of a camera maker that also makes thermal cameras: only thermal data in the file make the difference."""
 import os
 import struct
 import sys
@@ -16,7 +16,7 @@ def segment(kind, content):
 
 
 def picture(name, *segments):
-    """A grey JPEG file whose camera was made by DJI."""
+    """Writes a grey JPEG file of a camera made by DJI."""
     path = f"{FOLDER}/{name}"
     grey = gdal.GetDriverByName("MEM").Create("", 16, 8)
     grey.GetRasterBand(1).Fill(90)
@@ -29,7 +29,7 @@ def picture(name, *segments):
     return path
 
 
-# The tests' stand-in for the maker's library finds the temperatures at the end of the file.
+# The replacement for the maker's library in these tests finds the temperatures at the end of the file.
 values, _ = render("RJPEG", "celsius.tif", "Raster=" + picture("thermal.jpg", segment(0xE3, b"raw")),
                    "OutputUnit=toviCelsius")
 assert abs(values[0, 0] - 25) < 1e-5, values

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Keeps a chain in a file, moves it with its data, and renders it from there."""
+"""Saves a function chain to a file, moves it with its data, and renders it from there."""
 import json
 import os
 import shutil
@@ -29,7 +29,7 @@ for chain in "sum.zfr", "sum.zmd", "sum.zfrx":
     assert file.GetRasterBand(2).GetDescription() == "Near infrared"
     assert file.GetGeoTransform() == (500000, 10, 0, 5200000, 0, -10)
 
-# Files of the same names in the folder of whoever reads a chain are not its own.
+# Files with the same names in the working directory must not be used instead of the chain's own.
 for folder, value in ("year", 1), ("another", 2):
     os.makedirs(f"{FOLDER}/{folder}/images")
     for month in "0503", "0601":
@@ -40,7 +40,7 @@ product = {"rasterFunction": "Arithmetic",
 for chain in "all.zfr", "all.zfrx":
     words = ["RasterCollection", "RasterCollection=images/vh_*.tif", f"ItemFunction={json.dumps(product)}", "-o", chain]
     assert subprocess.run([sys.argv[1], *words], cwd=f"{FOLDER}/year").returncode == 0
-    for place in "year", "elsewhere":  # moved alone it finds them where they were
+    for place in "year", "elsewhere":  # if only the chain is moved, it finds the data at their old location
         os.makedirs(f"{FOLDER}/{place}", exist_ok=True)
         shutil.copy(f"{FOLDER}/year/{chain}", f"{FOLDER}/{place}/copy.{chain}")
         words = [f"{FOLDER}/{place}/copy.{chain}", "-o", f"{FOLDER}/first.tif"]

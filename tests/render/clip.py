@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Compares `render Clip` with gdal_rasterize and gdalwarp -cutline: holes, many vertices, other references, any split."""
+"""Compares `render Clip` with gdal_rasterize and gdalwarp -cutline: holes, many vertices, references, and windows."""
 import json
 import os
 import subprocess
@@ -55,7 +55,7 @@ def check_shapes():
             path = write_areas(f"{vertices}-{place['epsg']}.{ending}", place["epsg"], [rings])
             cut = gdal.Warp("", RASTER, format="MEM", cutlineDSName=path, dstNodata=0).ReadAsArray() != 0
             values, valid = clip(f"ClippingGeometry={path}")
-            # Edges that bend between references are followed closely, not exactly.
+            # Edges that are curved in the other reference are approximated.
             assert (valid != cut).sum() <= (0 if place is metres else 3), (path, (valid != cut).sum())
             assert (values[valid] == PIXELS[valid]).all()
             if vertices == 5:
@@ -64,7 +64,7 @@ def check_shapes():
 
 
 def check_overlap():
-    """Areas that overlap are one; gdal_rasterize burns them one after the other."""
+    """Overlapping areas form one area; gdal_rasterize burns them one after the other."""
     random = np.random.default_rng(7)
     areas = [star(random, 30, (505000 + 4000 * i, 5190000), (9000, 9000)) for i in range(6)]
     path = write_areas("overlap.gpkg", 32633, areas)
@@ -78,7 +78,7 @@ def check_overlap():
 
 
 def check_far_away():
-    """The whole world but a hole: most of it has no place in the raster's projection."""
+    """The whole world except a hole. Most of it cannot be projected to the raster's reference."""
     hole = [[15.1, 46.8], [15.2, 46.95], [15.3, 46.75], [15.1, 46.8]]
     world = write_areas("world.gpkg", 4326, [[[[-180, -90], [-180, 90], [180, 90], [180, -90], [-180, -90]], hole]])
     inside = clip(f"ClippingGeometry={write_areas('hole.gpkg', 4326, [[hole]])}")[1]
@@ -86,7 +86,7 @@ def check_far_away():
 
 
 def check_open_ring():
-    """The end of a ring may miss its beginning by a hair, or leave out the last side."""
+    """The end of a ring may differ slightly from its beginning, or the last side may be missing."""
     ring = [[505000, 5185000], [515000, 5195000], [525000, 5185000], [505000, 5185000]]
     closed, hair, side = (write_areas(f"{name}.gpkg", 32633, [[points]]) for name, points in
                           (("closed", ring), ("hair", ring[:-1] + [[505000, 5185000.0000001]]), ("side", ring[:-1])))
@@ -97,7 +97,7 @@ def check_open_ring():
 
 
 def check_template():
-    """A template finds the area that lies beside it."""
+    """A template finds the area in the file beside it."""
     write_areas("beside.gpkg", 32633, [[[[505000, 5185000], [515000, 5195000], [525000, 5185000], [505000, 5185000]]]])
     with open(f"{FOLDER}/cut.json", "w") as template:
         json.dump({"rasterFunction": "Clip",
@@ -107,7 +107,7 @@ def check_template():
 
 
 def check_without_reference():
-    """An area has a reference in most files. A raster without one lies where the area does."""
+    """Most areas have a reference. A raster without one gets that of the area."""
     ring = [[505000, 5185000], [515000, 5195000], [525000, 5185000], [505000, 5185000]]
     area = write_areas("known.gpkg", 32633, [[ring]])
     copy = gdal.Translate("", RASTER, format="MEM")
@@ -119,7 +119,7 @@ def check_without_reference():
 
 
 def check_metres_in_geojson():
-    """A file that names no reference has degrees, or the raster's coordinates where they are too large for these."""
+    """A file without a reference contains degrees, or the raster's coordinates if they are too large for degrees."""
     ring = [[505000, 5185000], [515000, 5195000], [525000, 5185000], [505000, 5185000]]
     area = write_areas("stated.gpkg", 32633, [[ring]])
     with open(f"{FOLDER}/silent.geojson", "w") as file:
@@ -133,7 +133,7 @@ def check_metres_in_geojson():
 
 
 def check_poles():
-    """A cap in degrees on a polar raster, and a circle around the pole on a raster of the whole world."""
+    """A polar cap in degrees on a polar raster, and a circle around the pole on a raster of the whole world."""
     def carry(source, target, x, y):
         systems = []
         for epsg in (source, target):
@@ -161,7 +161,7 @@ def check_poles():
 
 
 def check_extent():
-    """An extent in degrees: the bounds of its image, cut like a polygon."""
+    """An extent in degrees: the output has the bounds of the projected extent, which is clipped like a polygon."""
     box = dict(xmin=15.05, ymin=46.8, xmax=15.25, ymax=46.93)
     text = json.dumps({**box, "spatialReference": {"wkid": 4326}})
     values, valid = clip(f"Extent={text}")
@@ -171,7 +171,7 @@ def check_extent():
 
 
 def check_raster():
-    """Cells of another size in another reference; a pixel belongs to the one that its centre lies in."""
+    """A raster with other cells in another reference. Each pixel belongs to the cell that contains its centre."""
     cells = np.random.default_rng(3).integers(0, 2, (300, 500), "u1") * 7
     mask = write("mask.tif", cells, cells == cells, (15.02, 0.0007, 0, 46.94, 0, -0.0006), 4326)
     near = gdal.Warp("", mask, format="MEM", dstSRS="EPSG:32633", width=COLUMNS, height=ROWS, errorThreshold=0,

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Gives colours to `render` in every form, and compares them with gdal_translate, colorsys and GDAL's own palettes."""
+"""Passes colours to `render` in every form, and compares them with gdal_translate, colorsys and GDAL's own palettes."""
 import colorsys
 import json
 import os
@@ -31,7 +31,7 @@ def text_file(name, text):
 
 
 def check_expansion():
-    """Also colours that have the input's NoData number as a part, and more than 256 of them."""
+    """Also colours that contain the input's NoData value, and more than 256 colours."""
     for kind, count in ("u1", 256), ("u2", 1000):
         classes = write("classes.tif", random.integers(0, count, (301, 1100)).astype(kind))
         table = gdal.ColorTable()
@@ -47,11 +47,11 @@ def check_expansion():
         assert (valid == has_data).all() and (ours == theirs)[:, valid].all(), kind
         smaller, _ = render("ColormapToRGB", "smaller.tif", "Raster=" + classes, "--size", "500", "150")
         colours = lambda bands: set(map(tuple, bands.reshape(3, -1).T))
-        assert colours(smaller) <= colours(theirs), kind  # and none between those of two classes
+        assert colours(smaller) <= colours(theirs), kind  # no colours between those of two classes
 
 
 def check_forms():
-    """Each way to say: from blue at 0 to red at 255."""
+    """All forms of a ramp from blue at 0 to red at 255."""
     file = text_file("two.clr", "0 0 0 255\n255 255 0 0\n")
     ramp = dict(type="algorithmic", fromColor=[0, 0, 255, 255], toColor=[255, 0, 0, 255], algorithm="toviCIELabAlgorithm")
     direct = ["Colormap", "Raster=" + CODES]
@@ -95,16 +95,17 @@ def check_colour_models():
 
 
 def check_relief_of_a_finer_picture():
-    """Reds on both sides of the hue 0 stay red when the picture comes to the grid of the heights."""
+    """Reds on both sides of hue 0 stay red when the picture is resampled to the grid of the heights."""
     reds = write("reds.tif", np.tile(np.array([[[255, 255]], [[20, 0]], [[0, 20]]], "u1"), (1, 8, 4)))
     gdal.Translate(f"{FOLDER}/plain.tif", reds, bandList=[1], width=4, height=4)
     relief, _ = render("ShadedRelief", "relief.tif", f"Raster={FOLDER}/plain.tif", "RGB=" + reds)
     inner = relief[:, 1:3, 1:3]
-    assert (inner[0] == 180).all() and (inner[1:] < 20).all(), inner  # a plain has the brightness 255 sin(45°)
+    assert (inner[0] == 180).all() and (inner[1:] < 20).all(), inner  # level ground has the brightness 255 sin(45°)
 
 
 def check_palette():
-    """The colours are about as near to the picture's as those of GDAL's median cut, and each is its pixels' mean."""
+    """The colours are about as close to the originals as those of GDAL's median cut, and each is the mean of its
+    pixels."""
     y, x = np.mgrid[0:300, 0:2100] / 100
     smooth = np.stack([np.sin(x) * y, np.cos(x / 3 + y) * 3, np.sin(y + 2 * x) + y - 1.5]) * 35 + 128
     rgb = np.clip(smooth + random.normal(0, 4, smooth.shape), 0, 255).astype("u1")

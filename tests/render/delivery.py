@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Whatever happens while `render` writes, there is the old output or the new one, and other files are as they were."""
+"""Whatever happens while `render` writes, either the old or the new output exists, and other files are unchanged."""
 import os
 import shutil
 import signal
@@ -23,7 +23,7 @@ unplaced = gdal.GetDriverByName("GTiff").Create("unplaced.tif", 8, 6)  # without
 unplaced.SetGeoTransform((0, 1, 0, 6, 0, -1))
 unplaced = None
 
-# Stands before the system's own renames: the one with this number fails, or the process dies in its place or is told to
+# Replaces the system's rename functions. The call with this number fails, or the process is killed or gets a signal to
 # stop.
 with open("renames.c", "w") as file:
     file.write(r"""
@@ -62,7 +62,7 @@ def run(*words, most_bytes=None, **settings):
     environment = dict(os.environ, **settings)
     if settings:
         environment["LD_PRELOAD"] = f"{FOLDER}/renames.so"
-    # Python ignores the signal that comes with a file too large, so that the write fails as on a full disk.
+    # Python ignores the signal for files that are too large, so the write fails like on a full disk.
     limit = [] if most_bytes is None else ["prlimit", f"--fsize={most_bytes}"]
     done = subprocess.run([*limit, sys.argv[1], *words], capture_output=True, text=True, env=environment,
                           restore_signals=False)
@@ -70,7 +70,7 @@ def run(*words, most_bytes=None, **settings):
 
 
 def files(folder):
-    """What all files below the folder hold."""
+    """Returns the contents of all files below the folder."""
     found = {}
     for place, _, names in os.walk(folder):
         for name in names:
@@ -95,7 +95,7 @@ def pixels(path):
 
 
 def there_is_the_old_or_the_new_output(name, one_by_one=False):
-    """Also where the file system cannot exchange two files."""
+    """Also if the file system cannot exchange two files atomically."""
     folder = name.replace(".", "-")
     function = "P2V" if name == "a.shp" else "Identity"
     write_new = [function, "Raster=new.tif", "-o", f"{folder}/{name}"]
@@ -138,7 +138,7 @@ def there_is_the_old_or_the_new_output(name, one_by_one=False):
     for event in ("FAILS", "DIES"):
         for number in range(1, 99):
             status, message = run(*write_new, **{event: str(number)}, **settings)
-            if event == "DIES" and status != 0:  # the next one to read it or to write there clears up
+            if event == "DIES" and status != 0:  # the next process that reads or writes there cleans up
                 if can_read:
                     assert run("Identity", f"Raster={folder}/{name}", "-o", f"{folder}.tif") == (0, "")
                     assert any((pixels(f"{folder}.tif") == whole).all() for whole in versions), (name, number)
@@ -177,7 +177,7 @@ def what_belongs_to_others_stays():
     is_refused("roads.shp, which would be read with the new roads.prj", "Identity", "Raster=new.tif", "-o",
                "kept/roads.asc")
 
-    # The same reference in other words serves both.
+    # A reference with other wording is the same for both.
     for name in ("both.bil", "both.asc", "both.bil"):
         assert run("Identity", "Raster=new.tif", "-o", f"kept/{name}") == (0, ""), name
 
@@ -235,14 +235,14 @@ def pipes_are_refused_before_they_block():
                   ["Identity", "Raster=pipes/outer.vrt"]):
         status, message = run(*words, "-o", "never.tif")
         assert status == 1 and ("a pipe" in message or ";" in words[1]), (words, message)
-    # Nor does one keep others from what lies beside it, or does not.
+    # It does not affect reads of files beside it, or of missing ones either.
     assert run("Clip", "Raster=new.tif", "ClippingGeometry=pipes/missing.shp", "-o", "never.tif")[0] == 1
     shutil.copy("new.tif", "pipes/image.tif")
     assert run("MergeRasters", "Rasters=pipes/*.tif", "-o", "beside.tif") == (0, "")
 
 
 def a_stopped_program_dies_of_the_signal_and_leaves_nothing():
-    """While it writes pixels, while GDAL converts them, and with libraries that never ask whether to go on."""
+    """While it writes pixels, while GDAL converts them, and in libraries that never check for cancellation."""
     write("large.tif", np.random.default_rng(1).integers(1, 250, (3000, 3000), dtype="u1"))
 
     def stop(name, function, number):
@@ -258,14 +258,14 @@ def a_stopped_program_dies_of_the_signal_and_leaves_nothing():
         program.send_signal(number)
         started = time.monotonic()
         assert program.wait() == -number, (name, program.returncode)
-        assert time.monotonic() - started < 4, name  # 2 s on a machine that is not busy
+        assert time.monotonic() - started < 4, name  # 2 s on an idle machine
         assert files(folder) == before and not any(file.startswith(".") for file in os.listdir(folder)), name
 
     for case in [("a.tif", "Identity", signal.SIGTERM), ("a.mrf", "Identity", signal.SIGHUP),
                  ("a.gpkg", "Identity", signal.SIGINT), ("p.gpkg", "P2V", signal.SIGTERM)]:
         stop(*case)
 
-    # When all is written, and its folder takes the name from which the files are delivered.
+    # After everything is written, when the folder is renamed before the files are moved to the output.
     fill("stopped-late", {})
     assert run("Identity", "Raster=old.tif", "-o", "stopped-late/a.mrf") == (0, "")
     before = files("stopped-late")
@@ -274,7 +274,7 @@ def a_stopped_program_dies_of_the_signal_and_leaves_nothing():
 
 
 def a_read_that_never_ends_can_be_stopped():
-    """Also by the first process of a container, which survives signals that nobody handles."""
+    """Also by the first process of a container, which is not killed by unhandled signals."""
 
     def handles(process, number):
         with open(f"/proc/{process}/status") as status:
@@ -307,12 +307,12 @@ links_and_modes_stay()
 pipes_and_links_in_a_circle_stay()
 pipes_are_refused_before_they_block()
 
-# An image of another size replaces all files of the earlier one.
+# An image of another size replaces all files of the previous one.
 write("part.tif", NEW[:3])
 for source in "old.tif", "part.tif":
     assert run("Identity", f"Raster={source}", "-o", "again.bil") == (0, ""), source
 assert (pixels("again.bil") == NEW[:3]).all()
-# So do maps for a globe, which GDAL takes for shapes.
+# So do maps for a globe, which GDAL also recognises as vector files.
 for name in "globe.kmz", "globe.kml":
     for source in "part.tif", "old.tif":
         assert run("Identity", f"Raster={source}", "-o", name) == (0, ""), (name, source)

@@ -1,6 +1,7 @@
-// Loaded before a program's libraries, lets one of its calls fail: FAULT="write 7" the seventh write, "write 7+" also
-// all that follow. FAULT_COUNTS names a file for the number of calls of each kind. The calls are caught on their way
-// into the system, whichever library makes them, and allocations of a page or more in front of the C library.
+// Preloaded before a program's libraries, this makes one of its calls fail: FAULT="write 7" the seventh write, and
+// "write 7+" also all later ones. FAULT_COUNTS is a file to which the number of calls of each kind is written. System
+// calls are intercepted in the kernel's interface, whichever library makes them, and allocations of a page or more in
+// the C library's.
 #define _GNU_SOURCE
 #include <errno.h>
 #include <linux/filter.h>
@@ -36,10 +37,10 @@ static int Fails(int kind) {
   return kind == failingKind && (count == firstFailing || (failsForEver && count > firstFailing));
 }
 
-// Those that the handler makes have it as their sixth argument, which none of them needs.
+// Marks the handler's own calls: this is their sixth argument, which none of them uses.
 static const unsigned passes = 0x5eed5eed;
 
-// Messages pass, and what sanitizers write into a pipe to learn whether memory is there.
+// Excludes messages, and the pipes to which sanitizers write to test whether memory is accessible.
 static int IsOutput(int descriptor) {
   struct stat status;
   return descriptor > STDERR_FILENO && fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode);
@@ -100,7 +101,7 @@ void* __libc_calloc(size_t count, size_t size);
 void* __libc_realloc(void* old, size_t size);
 void* __libc_memalign(size_t alignment, size_t size);
 
-// A "crash" comes of a fault in the program, long after memory was refused to somebody who could do without.
+// A "crash" simulates a fault of the program itself, long after an unimportant allocation failed.
 static int IsRefused(size_t size) {
   if (size < 4096) return 0;
   if (Fails(CRASH)) {

@@ -1,8 +1,8 @@
 #!/usr/bin/python3
-"""Writes, reads, opened files and allocations fail one at a time, on full and broken disks also all that follow. Then
-`render` writes the right output, or says why not and leaves the old one. A library that does not look whether it got
-memory may crash; nobody can tell that from a real fault, so it stays a crash. A number after its path asks for that
-many faults of each kind in place of a few."""
+"""Makes single writes, reads, file openings and allocations fail; on full and broken disks, also all later ones. Then
+`render` must write the right output, or report an error and keep the old one. A library that does not check its
+allocations may crash. This cannot be distinguished from a real fault, so it remains a crash. A number after the path of
+`render` sets the number of faults of each kind."""
 import os
 import random
 import shutil
@@ -18,7 +18,7 @@ sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, write
 
 if os.uname().machine != "x86_64":
-    sys.exit()  # faults.c knows no other registers
+    sys.exit()  # faults.c supports only these registers
 FAULTS_OF_A_KIND = int(sys.argv[2]) if len(sys.argv) > 2 else 1
 LIBRARY = f"{FOLDER}/faults.so"
 subprocess.run(["cc", "-O1", "-shared", "-fPIC", "-o", LIBRARY, os.path.dirname(__file__) + "/faults.c"], check=True)
@@ -38,7 +38,7 @@ cube = sides = side = axis = depths = None
 
 
 def shown(path):
-    """What readers see: pixels, their validity and place, or features."""
+    """Returns what readers see: pixels, their validity and georeferencing, or features."""
     if path.endswith(".shp"):
         data = ogr.Open(path)
         return [(feature.GetGeometryRef().ExportToWkt(), feature.items()) for feature in data.GetLayer(0)]
@@ -59,7 +59,7 @@ def contents(folder):
 
 
 def run(function, source, out, **settings):
-    # The leak sanitizer stops at caught calls.
+    # The leak sanitizer does not support intercepted calls.
     environment = dict(os.environ, LD_PRELOAD=LIBRARY, ASAN_OPTIONS="detect_leaks=0", **settings)
     done = subprocess.run([sys.argv[1], function, f"Raster={FOLDER}/{source}", "-o", out], capture_output=True,
                           text=True, errors="replace", env=environment, timeout=100)
@@ -67,7 +67,7 @@ def run(function, source, out, **settings):
 
 
 def check(name, function, source, fault):
-    """What is wrong with a run that should replace the old output; None when it is right."""
+    """Returns what is wrong with a run that should replace the old output, or None if it is right."""
     folder = f"{FOLDER}/{name}-{fault}".replace(" ", "-")
     shutil.copytree(f"{FOLDER}/{name}-old", folder)
     before = contents(folder)
@@ -98,7 +98,7 @@ def cases():
                 if kind == "crash":
                     continue
                 if kind == "allocation" and name == "cube.nc" and len(sys.argv) < 3:
-                    continue  # netCDF then damages its memory, which seldom ends in a crash of any kind
+                    continue  # netCDF then corrupts its memory, which rarely causes a crash
                 chosen = random.Random(name).sample(range(1, int(count) + 1), min(FAULTS_OF_A_KIND, int(count)))
                 for number in {*chosen, int(count)}:
                     yield name, function, source, f"{kind} {number}"
@@ -113,7 +113,7 @@ def check_crash():
 
 
 with open(sys.argv[1], "rb") as program:
-    if b"__asan_init" not in program.read():  # the address sanitizer takes memory elsewhere
+    if b"__asan_init" not in program.read():  # the address sanitizer has its own allocator
         check_crash()
 
 with ThreadPoolExecutor() as pool:

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""What `render` writes where a file's format or type cannot hold the raster as it is."""
+"""The output of `render` if a file's format or type cannot represent the raster as it is."""
 import os
 import subprocess
 import sys
@@ -19,7 +19,7 @@ for count, shown in ((1, 1), (2, 1), (3, 3), (5, 3)):
     assert (picture[-1] == valid * 255).all() and len(picture) == shown + 1, count
     assert (picture[:-1, valid] == values[:shown, valid]).all(), count
 
-# Bytes have no -9999; 0 and 255 are values like others.
+# Bytes cannot represent -9999, and 0 and 255 are valid values.
 values = np.array([[-9999, 0, 255], [7, 0, -9999]], "i2")
 path = write("number.tif", values)
 data = gdal.Open(path, gdal.GA_Update)
@@ -28,7 +28,8 @@ data = None
 out, valid = render("Identity", "bytes.tif", f"Raster={path}", "--type", "U8")
 assert out.dtype == "u1" and (valid == (values != -9999)).all() and (out[valid] == values[valid]).all()
 
-# What cannot be meant is refused, and nothing is written. Archives of reanalysis may be called like the files in them.
+# Impossible requests are rejected, and nothing is written. Reanalysis archives may have the same names as the files in
+# them.
 with netCDF4.Dataset(f"{FOLDER}/series.nc", "w") as cube:
     for axis, unit in ("time", "days since 2000-01-01"), ("lat", "degrees_north"), ("lon", "degrees_east"):
         cube.createDimension(axis, 2)
@@ -54,7 +55,7 @@ def masks(name):
     return np.stack([data.GetRasterBand(band + 1).GetMaskBand().ReadAsArray() != 0 for band in range(data.RasterCount)])
 
 
-# Codes keep their colours, in pictures too.
+# Codes keep their colours, also in image formats.
 COLOURS = np.array([[0, 0, 0], [250, 10, 20], [30, 240, 40], [50, 60, 230]], "u1")
 codes = np.kron(np.arange(8, dtype="u1").reshape(2, 4) % 4, np.ones((32, 32), "u1"))
 table = gdal.ColorTable()
@@ -74,16 +75,16 @@ for function, words in (("Identity", ()), ("Clip", (f"ClippingGeometry={area}",)
             kept = data.GetRasterBand(1).GetColorTable()
             out = np.array([kept.GetColorEntry(code)[:3] for code in range(4)])[out * valid].transpose(2, 0, 1)
         error = abs(out[:3].astype(int) - COLOURS[codes].transpose(2, 0, 1))[:, valid].mean()
-        assert error <= (5 if ending == "webp" else 0), (function, ending, error)  # which loses detail
+        assert error <= (5 if ending == "webp" else 0), (function, ending, error)  # WebP is lossy
 
-# A fourth band is no transparency.
+# A fourth band is not an alpha band.
 bands = (np.arange(48).reshape(6, 8) + np.arange(4)[:, None, None]).astype("u1") % 3
 write("bands.tif", np.concatenate([bands, bands[:1]]))
 gdal.Translate(f"{FOLDER}/nir.vrt", f"{FOLDER}/bands.tif", bandList=[1, 2, 3, 4])
 out, _ = render("Identity", "four.tif", f"Raster={FOLDER}/nir.vrt")
 assert (out == bands).all() and masks("four.tif").all()
 
-# Each band has its own NoData, or all have one together.
+# Each band has its own NoData value, or all have the same.
 parts = []
 for number in range(3):
     parts.append(write(f"part{number}.tif", bands[number]))
@@ -96,7 +97,7 @@ for name in ("parts", "together"):
     render("Identity", "floats.tif", f"Raster={FOLDER}/{name}.vrt", "--type", "F32")
     expected = masks(f"{name}.vrt")
     assert not expected.all() and (masks("floats.tif") == expected).all(), name
-# Texts round floating numbers. GDAL takes their neighbours for missing, too, but no others.
+# Text formats round floating-point numbers. GDAL also treats the nearest numbers as missing, but no others.
 for kind, number, stated in (("f4", -3.4028234e38, -3.402823e38), ("f4", -9999, -9999), ("f8", 0.1, 0.1),
                              ("f8", -1.7976931348623157e308, -1.79769e308)):
     step = np.finfo("f4").eps * abs(number)
@@ -106,7 +107,8 @@ for kind, number, stated in (("f4", -3.4028234e38, -3.402823e38), ("f4", -9999, 
     assert expected[0, 0, :4].tolist() == [True, True, False, False], (number, expected)
     render("Arithmetic", "less.tif", f"Raster={FOLDER}/gaps.tif", "Raster2=500", "Operation=Difference")
     assert (masks("less.tif") == expected).all(), number
-# Integers need a number that no band has. Else valid pixels give way to one, and users hear of it.
+# Integers need a NoData value that no band contains. Otherwise, valid pixels with this value are changed, with a
+# warning.
 every = np.arange(256, dtype="u1").reshape(16, 16)
 numbers = []
 for number in (3, 9):
@@ -122,7 +124,7 @@ for name, out, warns in (("parts", "bytes.tif", False), ("every", "bytes.tif", T
     assert done.returncode == 0 and ("the next number" in done.stderr) == warns, (name, out, done.stderr)
     assert out == "picture.png" or (masks(out) == masks(f"{name}.vrt")).all(), (name, out)
 
-# Data stay what they are, and invalid pixels invalid, in formats that would change them.
+# Data are not changed, and invalid pixels stay invalid, in formats that could change them.
 noise = np.random.default_rng(0).integers(0, 255, (3, 60, 80), "u1")
 valid = noise[0] > 9
 for count in (1, 3):
@@ -134,13 +136,13 @@ for count in (1, 3):
     out, _ = render("Identity", "whole.gpkg", "Raster=" + write("whole.tif", noise[:count]))
     assert (out == noise[:count]).all(), count
 
-# An image without a place on the map stays upright.
+# An image without georeferencing stays upright.
 image = gdal.GetDriverByName("MEM").Create("", 80, 60, 1)
 image.WriteArray(noise[0])
 gdal.GetDriverByName("MRF").CreateCopy(f"{FOLDER}/upright.mrf", image)
 assert (render("Identity", "upright.tif", f"Raster={FOLDER}/upright.mrf")[0] == noise[0]).all()
 
-# Overviews serve whatever order they were made in.
+# Overviews are used in whatever order they were built.
 smooth = np.add.outer(np.arange(512.0), np.arange(512.0) ** 2).astype("f4")
 path = write("levels.tif", smooth)
 for factor in (8, 2, 4):
@@ -149,7 +151,7 @@ out, _ = render("Clip", "quarter.tif", f"Raster={path}", "--size", "128", "128",
                 'ClippingGeometry={"xmin":0,"ymin":0,"xmax":1e7,"ymax":1e7}')
 assert np.allclose(out, smooth.reshape(128, 4, 128, 4).mean((1, 3)), rtol=1e-6)
 
-# Overviews beside a file know nothing of the mask in it.
+# Overviews in a separate file do not include the mask in the main file.
 valid = np.ones((512, 512), bool)
 valid[100:300, 40:200] = False
 path = write("masked.tif", smooth, valid)
@@ -158,7 +160,7 @@ _, kept = render("Clip", "quarter.tif", f"Raster={path}", "--size", "128", "128"
                  'ClippingGeometry={"xmin":0,"ymin":0,"xmax":1e7,"ymax":1e7}')
 assert (kept == valid[::4, ::4]).all()
 
-# A folder that has the output's name is not replaced.
+# A folder with the output's name is not replaced.
 for name in ("folder.tif", "folder.nc"):
     os.makedirs(f"{FOLDER}/{name}/precious")
     done = subprocess.run([sys.argv[1], "Identity", f"Raster={path}", "-o", f"{FOLDER}/{name}"], capture_output=True, text=True)

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Weather forecasts in GRIB files: times, members and longitudes, compared with what was planted."""
+"""Weather forecasts in GRIB files: times, members and longitudes, compared with the values written."""
 import json
 import os
 import subprocess
@@ -17,18 +17,19 @@ START = datetime(2021, 1, 31, 18)
 LATITUDES, COLUMNS = np.arange(80, -81, -40), 9
 HEAT, HUMIDITY, EAST, RAIN, SMOKE = (0, 0), (1, 1), (2, 2), (1, 8), (13, 195)
 COARSE_DUST, FINE_DUST, HOURLY_NO2 = (20, 0, 40008), (20, 0, 40009), (20, 0, 5)
-HAZE = (20, 102, 62000, 255, 0, 0, 0, 0, 7, 9, 533, 9, 560)  # between two wavelengths
+HAZE = (20, 102, 62000, 255, 0, 0, 0, 0, 7, 9, 533, 9, 560)  # a range between two wavelengths
 RED_HAZE = (*HAZE[:8], 11, 9, 670, 0, 0)
-PLAIN, OF_MEMBER, OF_SPAN = {2: 0, 3: 40, 13: 48}, 1, {2: 8, 3: 42}  # templates of products, by the subject's numbers
+PLAIN, OF_MEMBER, OF_SPAN = {2: 0, 3: 40, 13: 48}, 1, {2: 8, 3: 42}  # product templates, by the numbers of the subject
 
 
 def pattern(step, subject, member=0):
-    """Different in each pixel and message; whole numbers, which the format keeps."""
+    """Returns values that differ in each pixel and message. They are integers, which the format stores exactly."""
     return (1000 * step + 300 * member + 100 * sum(subject) + np.arange(5 * COLUMNS).reshape(5, COLUMNS)).astype("f4")
 
 
 def message(values, subject, step, run=START, member=None, west=0, width=40, since=None):
-    """One field, `step` hours after the run's start; rain is that of the hour before, or since another one."""
+    """Writes a field for `step` hours after the start of the run. Rain is that of the previous hour, or since
+    `since`."""
     data = gdal.GetDriverByName("MEM").Create("", values.shape[1], values.shape[0], 1, gdal.GDT_Float32)
     data.SetGeoTransform([west - width / 2, width, 0, 100, 0, -40])
     reference = osr.SpatialReference()
@@ -53,7 +54,7 @@ def message(values, subject, step, run=START, member=None, west=0, width=40, sin
 
 
 def old_message(centre, table, parameter):
-    """One of the format's first edition: 3 x 2 cells of 290."""
+    """Returns a message in GRIB edition 1: 3 x 2 cells of 290."""
     about = bytes([0, 0, 28, table, centre, 0, 255, 128, parameter, 1, 0, 0, 24, 6, 1, 0, 0, 1]).ljust(28, b"\0")
     grid = bytes([0, 0, 32, 0, 255, 0, 0, 3, 0, 2, 0, 3, 232, 0, 0, 0, 128, 0, 0, 0, 0, 7, 208, 3, 232, 3, 232])
     numbers = bytes([0, 0, 12, 8, 0, 0, 0x43, 0x12, 0x20, 0, 0, 0])
@@ -68,7 +69,7 @@ def grib(name, messages):
 
 
 def series_of(path):
-    """The times and pixels of each variable."""
+    """Returns the times and pixels of each variable."""
     subprocess.run([sys.argv[1], "Identity", f"Raster={path}", "-o", f"{FOLDER}/all.nc"], check=True)
     found = {}
     with netCDF4.Dataset(f"{FOLDER}/all.nc") as file:
@@ -81,7 +82,7 @@ def series_of(path):
 
 
 def check_orders():
-    """However the messages are sorted, a variable has all of its times."""
+    """A variable has all of its times, however the messages are sorted."""
     steps, subjects = (1, 2, 3, 4), {"RH_10-HTGL": HUMIDITY, "UGRD_10-HTGL": EAST, "APCP01_10-HTGL": RAIN}
     field = lambda subject, step: message(pattern(step, subject), subject, step)
     orders = {
@@ -108,10 +109,10 @@ def check_orders():
 
 
 def check_pollutants():
-    """Their templates have more numbers. Two of one quantity are told apart by their names."""
+    """Their templates have more numbers. Two fields of the same quantity are distinguished by their names."""
     subjects = {"MASSDEN_10-HTGL_PM10": COARSE_DUST, "MASSDEN_10-HTGL_PM25": FINE_DUST, "AOTK_10-HTGL_62000_533nm": HAZE,
                 "AOTK_10-HTGL_62000_670nm": RED_HAZE,
-                "unknown_unknown": HOURLY_NO2}  # to GDAL
+                "unknown_unknown": HOURLY_NO2}  # unknown to GDAL
     for names in list(subjects), list(subjects)[1:]:
         found = series_of(grib("air.grb2", [message(pattern(step, subjects[name]), subjects[name], step)
                                             for step in (1, 2, 3) for name in names]))
@@ -122,7 +123,7 @@ def check_pollutants():
 
 
 def check_sums():
-    """Rain since the start of a run is one variable, beside that of each hour, and each run has its own."""
+    """Rain since the start of a run is a separate variable from hourly rain, and each run has its own."""
     later = START + timedelta(hours=6)
     whole = [message(pattern(step, RAIN), RAIN, step, since=0) for step in (1, 2, 3)]
     hourly = [message(pattern(step, RAIN, 1), RAIN, step) for step in (2, 3)]
@@ -138,7 +139,7 @@ def check_sums():
 
 
 def check_days():
-    """The rain until midnight is that of the day before."""
+    """Rain until midnight belongs to the previous day."""
     hours = [message(pattern(step, RAIN), RAIN, step) for step in range(1, 31)]
     total = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Sum"}}
     days = {"dimension": "StdTime", "intervalUnits": "days", "intervalValue": 1}
@@ -153,7 +154,7 @@ def check_days():
 
 
 def check_runs_and_members():
-    """What has the same time is another variable: members of an ensemble, and later runs."""
+    """Fields with the same time are different variables: members of an ensemble, and later runs."""
     members = grib("members.grb2", [message(pattern(step, subject, member), subject, step, member=member)
                                     for step in (1, 2, 3) for member in (1, 2) for subject in (HUMIDITY, EAST)])
     later = START + timedelta(hours=1)
@@ -166,7 +167,7 @@ def check_runs_and_members():
         for subject, letter in ((HUMIDITY, "R"), (EAST, "U")):
             for member, (_, values) in enumerate((found[name] for name in found if name[0] == letter), 1):
                 np.testing.assert_array_equal(values, [pattern(step, subject, member) for step in (1, 2, 3)])
-    # Also where no message of another name lies between theirs.
+    # Also if there are no messages with other names between them.
     for messages in ([message(pattern(step, HUMIDITY, member), HUMIDITY, step, member=member)
                       for step in (1, 2, 3) for member in (1, 2, 3)],
                      [message(pattern(step, HUMIDITY, number), HUMIDITY, step, START + timedelta(hours=number))
@@ -178,8 +179,8 @@ def check_runs_and_members():
 
 
 def check_longitudes():
-    """The format counts them from 0 to 360. Pixels lie where they were planted, and parts of the map west of Greenwich
-    there as well."""
+    """The format stores longitudes from 0 to 360. Pixels must be at the right location, also in parts of the map west
+    of Greenwich."""
     for west, width, columns, shown in ((0, 40, 9, 0), (180, 40, 9, -180), (240, 10, 9, -120), (150, 10, 9, 150)):
         longitudes = west + width * np.arange(columns)
         values = np.tile(longitudes % 360, (5, 1)).astype("f4")
@@ -194,7 +195,7 @@ def check_longitudes():
 
 
 def check_files_of_one_hour():
-    """They say when, although none has a dimension of time."""
+    """The files have dates, although they have no time dimension."""
     winds = np.random.default_rng(4).permuted(np.arange(4 * 5 * COLUMNS, dtype="f4")).reshape(4, 5, COLUMNS)
     files = [grib(f"hour{step}.grb2", [message(wind, EAST, step)]) for step, wind in enumerate(winds)]
     first = (START - datetime(1899, 12, 30)) / timedelta(days=1)
@@ -202,7 +203,7 @@ def check_files_of_one_hour():
         times, _ = render("ArgStatistics", "when.tif", f"Rasters={rasters}", "ArgStatisticsType=ArgMaxValue",
                           "Dimension=StdTime")
         np.testing.assert_allclose(times, first + winds.argmax(0) / 24, rtol=0, atol=1e-6, err_msg=rasters)
-    for step in (1, 2, 3):  # whose names tell the hours
+    for step in (1, 2, 3):  # the hours are in the file names
         grib(f"sum{step}.grb2", [message(pattern(step, RAIN), RAIN, step, since=0)])
     done = subprocess.run([sys.argv[1], "Identity", f"Raster={FOLDER}/sum?.grb2", "-o", f"{FOLDER}/all.nc"],
                           capture_output=True, text=True)
@@ -210,7 +211,7 @@ def check_files_of_one_hour():
 
 
 def check_units():
-    """Numbers are those of the file, in the unit that it states."""
+    """Values are those of the file, in the unit that it declares."""
     for name, one, value, unit in (
             ("heat.grb2", message(np.full((5, 9), 290, "f4"), HEAT, 1), 290, "K"),
             ("rain.grb2", message(np.full((5, 9), 7, "f4"), RAIN, 1), 7, "kg/(m^2)"),
@@ -221,7 +222,7 @@ def check_units():
         with netCDF4.Dataset(f"{FOLDER}/unit.nc") as file:
             field = next(variable for variable in file.variables.values() if variable.ndim > 1)
             assert (field[:] == value).all() and field.units == unit, (name, field)
-        gdal.Translate(f"{FOLDER}/list.vrt", path, format="VRT")  # which states what GDAL makes of kelvins
+        gdal.Translate(f"{FOLDER}/list.vrt", path, format="VRT")  # contains kelvins that GDAL has converted
         pixels, _ = render("Identity", "unit.tif", f"Raster={FOLDER}/list.vrt")
         copy = gdal.Open(f"{FOLDER}/unit.tif")
         stated = copy.GetRasterBand(1).GetUnitType()

@@ -1,6 +1,6 @@
 #!/usr/bin/python3
-"""Compares maps of the world and of the poles that `render` makes with those of gdalwarp on the same grid: each pixel
-on the globe has its value, those beyond the outline have none, and the meridian where a grid is cut open is no edge."""
+"""Compares maps of the world and of the poles with those of gdalwarp on the same grid. Each pixel on the globe has its
+value, pixels outside it have none, and the meridian at which a grid ends is not an edge."""
 import itertools
 import json
 import os
@@ -12,8 +12,8 @@ from osgeo import gdal, osr
 sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render
 
-gdal.SetErrorHandler("CPLQuietErrorHandler")  # gdalwarp tells of each point beyond the globe
-gdal.SetConfigOption("CHECK_WITH_INVERT_PROJ", "YES")  # without which it goes on there
+gdal.SetErrorHandler("CPLQuietErrorHandler")  # gdalwarp reports each point outside the globe
+gdal.SetConfigOption("CHECK_WITH_INVERT_PROJ", "YES")  # without this, it continues outside
 TILES_OF_THE_GLOBE = "+proj=sinu +R=6371007.181"
 MAPS = {
     "Equal Earth": "EPSG:8857",
@@ -39,7 +39,7 @@ def reference_of(text):
 
 
 def store(name, reference, left, top, cell, columns, rows):
-    """Each pixel tells its place, as a point on a globe of radius 1, which no seam cuts."""
+    """Writes a raster whose pixels contain their location, as a point on a globe of radius 1, which has no seam."""
     system = reference_of(reference)
     x, y = np.meshgrid(left + cell * (np.arange(columns) + 0.5), top - cell * (np.arange(rows) + 0.5))
     if not system.IsGeographic():
@@ -62,7 +62,7 @@ def bounds_of(name):
 
 def check_maps():
     greenwich = store("greenwich.tif", "EPSG:4326", 0, 90, 1, 360, 180)
-    # gdalwarp knows no way around the globe, so its source goes on beyond both ends.
+    # gdalwarp does not wrap around the globe, so its source extends beyond both ends.
     wide = store("wide.tif", "EPSG:4326", -189, 90, 1, 378, 180)
     alaska = store("alaska.tif", TILES_OF_THE_GLOBE, -7783653.64, 7783653.64, 55597.526, 40, 20)
     arctic = store("arctic.tif", "EPSG:3413", -4e6, 4e6, 5e4, 160, 160)
@@ -78,10 +78,10 @@ def check_maps():
             want_valid = ~np.isnan(want[0])
             what = os.path.basename(source), title
             assert want_valid.sum() > 50 and (valid != want_valid).sum() <= 3, (what, want_valid.sum(), valid.sum())
-            # A large pixel of ours tells the mean of the places in it, which are many degrees apart near a pole.
+            # Our large pixels contain the mean location of their area, which spans many degrees near a pole.
             assert abs(values - want)[:, valid & want_valid].max() < 0.05, what
 
-    # The tile has corners beyond the globe, which are no places.
+    # The corners of the tile are outside the globe, and have no location.
     render("Reproject", "out.tif", f"Raster={alaska}", "SpatialReference=EPSG:4326")
     assert np.allclose(bounds_of("out.tif"), (-180, 60, -100, 70), atol=1), bounds_of("out.tif")
 
@@ -97,7 +97,8 @@ def check_blocks_beyond_the_globe():
 
 
 def check_worlds():
-    """Some count longitudes from 0, others from -180. Together they are one world, as the first one shows it."""
+    """Some rasters have longitudes from 0, and others from -180. Together, they are a single world with the longitudes
+    of the first one."""
     worlds = [store(f"world{west}.tif", "EPSG:4326", west, 90, 10, 36, 18) for west in (0, -180)]
     part = store("part.tif", "EPSG:4326", -90, 90, 10, 9, 18)
     for rasters in worlds, worlds[::-1], [*worlds, part]:
@@ -113,7 +114,7 @@ def check_worlds():
 
 
 def check_seam():
-    """Means of a grid from 0 to 360, on the coarser cells of a map of Europe."""
+    """Averages of a grid from 0 to 360, on the coarser cells of a map of Europe."""
     cells = np.random.default_rng(3).random((180, 360)).astype("f4")
     europe = np.zeros((7, 12), "f4")
     for name, values, left, top, cell in ("cells.tif", cells, 0, 90, 1), ("europe.tif", europe, -15, 70, 5):
@@ -130,7 +131,7 @@ def check_seam():
         values, valid = render("Arithmetic", "out.tif", f"Raster={FOLDER}/europe.tif", f"Raster2={json.dumps(means)}",
                                "Operation=Sum", "ExtentType=First", "CellsizeType=First")
         assert valid.all() and np.allclose(values, want, atol=1e-6), method
-    for west, east in (-5, 2), (-2, 5), (-1, 1), (357, 361):  # the same cells, wherever the seam lies in them
+    for west, east in (-5, 2), (-2, 5), (-1, 1), (357, 361):  # the same cells, wherever the seam is
         values, _ = render("Clip", "out.tif", f"Raster={FOLDER}/cells.tif", f"Extent={west} 40 {east} 44")
         assert (values == np.roll(cells, -west, 1)[46:50, :east - west]).all(), (west, east)
 

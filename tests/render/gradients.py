@@ -15,7 +15,7 @@ random = np.random.default_rng(3)
 
 
 def across(values, valid, axis):
-    """To the next pixel; 0 where that is invalid or beyond the edge."""
+    """Returns the difference to the next pixel, or 0 if that is invalid or outside."""
     there = np.diff(values, axis=axis, append=values.dtype.type(0)) * np.roll(valid, -1, axis)
     there[(slice(None), -1) if axis else -1] = 0
     return there
@@ -33,7 +33,7 @@ def check_pixels():
                                     f"DenominatorUnit={unit}")
             assert out.dtype == ("f8" if kind == "f8" else "f4") and (valid_out == valid).all(), (kind, dimension)
             np.testing.assert_array_equal(out[..., valid], np.asarray(want, out.dtype)[..., valid], f"{kind} {dimension}")
-        # South is south, also where the file begins there.
+        # The direction is the same if the file begins in the south.
         path = write("south.tif", values[::-1], valid[::-1], (500000, 10, 0, 5200000 - 10 * ROWS, 0, 10))
         out, _ = render("Gradient", "out.tif", f"Raster={path}", "GradientDimension=Y")
         np.testing.assert_array_equal(out[valid], y.astype(out.dtype)[valid], kind)

@@ -13,7 +13,7 @@ WINDOW, RADIUS, ROWS, COLUMNS = 7, 3, 900, 700  # more than one strip
 
 
 def dark_channel(image):
-    """0 near the edge of the block, which is larger than the image by the window's radius."""
+    """0 near the edge of the block, which extends beyond the image by the radius of the window."""
     dark = minimum_filter(image.min(axis=0), WINDOW, mode="constant", cval=np.inf)
     inner = np.zeros_like(dark)
     inner[RADIUS:-RADIUS, RADIUS:-RADIUS] = dark[RADIUS:-RADIUS, RADIUS:-RADIUS]
@@ -24,13 +24,13 @@ def main():
     random = np.random.default_rng(3)
     y, x = np.mgrid[0:ROWS, 0:COLUMNS]
     scene = random.integers(1, 180, (3, ROWS, COLUMNS)) * (x // 9 % 2 + 0.2)
-    clear = np.exp(-y / 400)  # the haze thickens downwards
+    clear = np.exp(-y / 400)  # the haze increases downwards
     hazy = (scene * clear + np.array([210, 220, 230])[:, None, None] * (1 - clear)).round().astype("u2")
     found, valid = render("RemoveHaze", "clear.tif", f"Raster={write('hazy.tif', hazy)}", "Method=DarkChannel",
                           f"WindowSize={WINDOW}")
     assert valid.all()
 
-    block = np.full((3, ROWS + 2 * RADIUS, COLUMNS + 2 * RADIUS), np.inf)  # what lies outside counts nowhere
+    block = np.full((3, ROWS + 2 * RADIUS, COLUMNS + 2 * RADIUS), np.inf)  # pixels outside are ignored
     block[:, RADIUS:-RADIUS, RADIUS:-RADIUS] = hazy
     dark = dark_channel(block)[RADIUS:-RADIUS, RADIUS:-RADIUS]
     haziest = np.argsort(-dark.ravel(), kind="stable")[:max(100, dark.size // 1000)]

@@ -1,5 +1,6 @@
 #!/usr/bin/python3
-"""What a chain reads through lists, catalogs and archives: nobody writes over it, and no cache outlives its change."""
+"""Files that a chain reads through lists, catalogs and archives cannot be overwritten by it, and changes to them make
+caches stale."""
 import os
 import shutil
 import subprocess
@@ -41,7 +42,7 @@ for i in range(3):
 zipped("scene0.tif")
 subprocess.run(["gdaltindex", "index.gpkg", *(f"scene{i}.tif" for i in range(3))], check=True, capture_output=True)
 
-# Chains that reach the first scene, and what else they read.
+# Chains that read the first scene, and their other inputs.
 CHAINS = {
     "list.zfr": (["MergeRasters", "Rasters=scene?.tif"], ["scene0.tif", "scene2.tif"]),
     "catalog.zfr": (["Mosaic", "Catalog=index.gpkg"], ["scene0.tif", "index.gpkg"]),
@@ -69,10 +70,10 @@ for chain in CHAINS:
     zipped("scene0.tif")
     shutil.rmtree("caches")
 
-# A file that lies where a cache would is none.
+# A file at the location of a cache is not necessarily a cache.
 assert first_pixel("CachedRasterFunction", "Raster=scene0.tif", "CacheLocation=.", "CacheBaseName=scene2") == 1
 
-# A recast changes no other use of the chain.
+# Recast does not affect other uses of the chain.
 with open("product.json", "w", encoding="utf-8") as template:
     template.write("""{"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": "scene1.tif", "Operation": 3,
         "Raster2": {"type": "RasterFunctionVariable", "name": "Gain", "value": 2}}}""")
@@ -81,7 +82,7 @@ recast = """{"rasterFunction": "Recast", "rasterFunctionArguments":
     {"Raster": "product.zfr", "Arguments": {"Gain": 6}}}"""
 assert first_pixel("Arithmetic", f"Raster={recast}", "Raster2=product.zfr", "Operation=Difference") == 8
 
-# It reaches the variables of chains in files that the chain reads.
+# It also changes variables of chains in files that the chain reads.
 for chain, inputs in {"sum.zfr": ("Arithmetic", "Raster=product.zfr", "Raster2=100", "Operation=Sum"),
                       "bands.zfr": ("CompositeBand", 'Rasters=["product.zfr", "scene1.tif"]')}.items():
     assert run(*inputs, "-o", chain).returncode == 0

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Installs the library, and builds and runs the host of the examples with nothing but what was installed."""
+"""Installs the library, and builds and runs the host of the examples with the installed files only."""
 import os
 import re
 import subprocess

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""From two radar images to the ground's sinking, by the template of the examples. The images are simulated."""
+"""Computes the subsidence of the ground from two simulated radar images, with the template of the examples."""
 import glob
 import importlib
 import json
@@ -27,7 +27,7 @@ INPUTS = [f"Before={FOLDER}/before.SAFE", f"After={FOLDER}/after.SAFE", f"Height
 
 
 def arguments_of(function):
-    """In the template, where each function is the main input of the one before."""
+    """Returns a function's arguments in the template, where each function is the main input of the previous one."""
     with open(TEMPLATE) as file:
         found = json.load(file)
     while found["rasterFunction"] != function:
@@ -36,7 +36,7 @@ def arguments_of(function):
 
 
 def by_pixels(chain):
-    """What a part of the template gives for the pixels of the radar image, not on the map."""
+    """Renders a part of the template in the pixels of the radar image, and not on the map."""
     on_image = {"Raster": chain, "GeodataXform": [{"type": "IdentityTransform"}], "XCellsize": 1, "YCellsize": 1}
     with open(f"{FOLDER}/part.json", "w") as file:
         json.dump({"rasterFunction": "Geometric", "rasterFunctionArguments": on_image}, file)
@@ -44,7 +44,7 @@ def by_pixels(chain):
 
 
 def means(values, rows, columns):
-    """Of whole windows."""
+    """Returns the means of complete windows."""
     height, width = values.shape[0] // rows, values.shape[1] // columns
     return values[:height * rows, :width * columns].reshape(height, rows, width, columns).mean((1, 3))
 
@@ -58,7 +58,7 @@ def check_offsets():
 
 
 def check_joined_bursts():
-    """No window and no strip of lines differs from the truth, those where bursts meet included."""
+    """No window and no strip of lines differs from the truth, not even where bursts meet."""
     samples, valid = by_pixels(arguments_of("ComplexDataFilter")["Raster"])
     phase = np.zeros(samples.shape)
     for burst, first in enumerate(pair.BEFORE.bursts):
@@ -80,7 +80,7 @@ def check_map():
     error = means(np.exp(1j * (phase - pair.PHASE_OF_METRE * sinking)), 8, 8)[means(valid, 8, 8) == 1]
     assert len(error) > 200 and abs(np.angle(error)).max() < 0.1
 
-    # The image knows the wave that its phases are parts of.
+    # The image contains the wavelength to which its phases refer.
     with open(TEMPLATE) as file, open(f"{FOLDER}/metres.json", "w") as converted:
         json.dump({"rasterFunction": "UnitConversion", "rasterFunctionArguments": {
             "Raster": json.load(file), "FromUnit": "Radians", "ToUnit": "Displacement"}}, converted)
@@ -89,7 +89,7 @@ def check_map():
 
 
 def check_files_between_steps():
-    """A chain that goes through files gives the pixels of the whole chain, by the files alone."""
+    """A chain with files between its steps gives the same pixels as the whole chain. The files are sufficient."""
     def step(function, out, image, *values):
         render(function, out, f"Raster={FOLDER}/{image}", *values)
 
@@ -108,7 +108,7 @@ def check_files_between_steps():
     step("Deburst", "joined.tif", "left.tif")
     step("ComplexDataFilter", "calm.tif", "joined.tif", "OuterBlockWidth=32")
     step("ComplexMultilook", "looks.tif", "calm.tif", "AzimuthFactor=2", "RangeFactor=8")
-    step("Geometric", "placed.tif", "looks.tif", heights)  # by the orbit, as heights are given
+    step("Geometric", "placed.tif", "looks.tif", heights)  # georeferenced by the orbit, since heights are given
     cut, valid = render("Complex", "cut.tif", f"Raster={FOLDER}/placed.tif", "ValueType=Phase")
     os.rename(f"{FOLDER}/moved.SAFE", f"{FOLDER}/after.SAFE")
     whole, valid_whole = render(TEMPLATE, "whole.tif", *INPUTS)
@@ -124,7 +124,8 @@ def check_files_between_steps():
 
 
 def check_ways_into_a_product():
-    """As an archive, and by the part of an image's name. GDAL lists calibrated images that it does not calibrate."""
+    """Products can be read from an archive, and a single image by a part of its name. GDAL lists calibrated images that
+    it does not calibrate."""
     product = "S1A_IW_SLC__1SDV_20210401.SAFE"
     shutil.copytree(f"{FOLDER}/before.SAFE", f"{FOLDER}/packed/{product}")
     archive = shutil.make_archive(f"{FOLDER}/product", "zip", f"{FOLDER}/packed", product)
@@ -137,7 +138,7 @@ def check_ways_into_a_product():
     for path in archive, f"{archive}\\IW1_VV", f"{FOLDER}/before.SAFE\\VV":
         samples, _ = render("Identity", "b.tif", f"Raster={path}", *window)
         assert (samples == expected).all(), path
-    # The folder of a product with two polarisations has both.
+    # A product folder with two polarisations returns both.
     both = f"{FOLDER}/both.SAFE"
     shutil.copytree(f"{FOLDER}/before.SAFE", both)
     for path in glob.glob(f"{both}/**/*-vv.*", recursive=True):

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Interpolated points against gdal_grid and scipy, and fields corrected by observations against numpy."""
+"""Compares interpolated points with gdal_grid and scipy, and fields corrected by observations with numpy."""
 import os
 import sys
 
@@ -35,14 +35,14 @@ def write_points(name, x, y, values, variances=None):
 
 
 def grid(points, algorithm):
-    """What gdal_grid makes of the points, and where it has a value."""
+    """Returns the result of gdal_grid for the points, and where it is valid."""
     made = gdal.Grid("", points, format="MEM", zfield="value", algorithm=algorithm + ":nodata=-9999", width=COLUMNS,
                      height=ROWS, outputBounds=[LEFT, TOP, RIGHT, BOTTOM], outputType=gdal.GDT_Float64).ReadAsArray()
     return made, made != -9999
 
 
 def analysis(background, variance, x, y, values, errors, length):
-    """Optimal interpolation by numpy's own solver, of observations that lie in different cells."""
+    """Optimal interpolation with numpy's solver, for observations in different cells."""
     column, row = ((x - LEFT) // CELL).astype(int), ((TOP - y) // CELL).astype(int)
     assert len(set(zip(column, row))) == len(x)
 
@@ -74,7 +74,7 @@ def check_analysis():
 
 
 def check_forecast():
-    """Stations find most of what a forecast errs, where its errors are as alike as was said."""
+    """Stations correct most of a forecast's error if the errors are correlated as declared."""
     random = np.random.default_rng(11)
     size, length, spread, noise = 100, 135, 2.1, 0.3
     white = random.normal(size=(3 * size, 3 * size))
@@ -93,7 +93,7 @@ def check_forecast():
 
 
 def check_text():
-    """A column of text with words in it, and places in degrees, on a map in metres."""
+    """A text column that contains words, with locations in degrees, on a map in metres."""
     degrees, metres = osr.SpatialReference(), osr.SpatialReference()
     for reference, code in ((degrees, 4326), (metres, 32633)):
         reference.ImportFromEPSG(code)

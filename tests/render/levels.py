@@ -1,6 +1,6 @@
 #!/usr/bin/python3
-"""Depths and heights: a level lies where its file states it, whatever the layer around it. The values fall by 0.1 with
-each metre, so every answer follows from the depth."""
+"""Depths and heights: a level is at its declared value, wherever its layer is. Values decrease by 0.1 per metre, so the
+depth determines every expected result."""
 import json
 import os
 import subprocess
@@ -13,7 +13,7 @@ sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render
 
 DEPTHS = np.array([0, 10, 30, 100.0])
-LAYERS = np.array([[0, 5], [5, 20], [20, 65], [65, 135.0]])  # not around the middle
+LAYERS = np.array([[0, 5], [5, 20], [20, 65], [65, 135.0]])  # levels are not in the middle of their layers
 
 
 def at(depth):
@@ -39,7 +39,7 @@ def column(name, depths=DEPTHS, layers=None, axis="depth", unit="m", **attribute
 
 
 def cube_of(*words):
-    """The places on the first dimension, its name, the values there, and what was told."""
+    """Returns the positions on the first dimension, its name, the values there, and the warnings."""
     done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/out.nc"], capture_output=True, text=True)
     assert done.returncode == 0, done.stderr
     with netCDF4.Dataset(f"{FOLDER}/out.nc") as file:
@@ -83,7 +83,7 @@ def check_names():
 
 
 def check_directions():
-    """The mean of 350 and 10 degrees is 0. A spread of directions is a width, and has means."""
+    """The mean of 350 and 10 degrees is 0. A spread of directions is a width, and can be averaged."""
     path = column("waves", [0, 1])
     for name, isTold in ("sea_surface_wave_from_direction", True), ("sea_surface_wave_directional_spread", False):
         with netCDF4.Dataset(path, "a") as file:

@@ -17,7 +17,7 @@ INTEGERS = ["u1", "i1", "u2", "i2", "u4", "i4"]
 
 
 def make(random, kind, bands=1):
-    """The whole range of a type, small numbers among them."""
+    """Returns values from the whole range of a type, including small ones."""
     shape = (bands, ROWS, COLUMNS) if bands > 1 else (ROWS, COLUMNS)
     if kind[0] == "f":
         return (random.random(shape) * 200 - 100).astype(kind)
@@ -105,7 +105,7 @@ def check_units(index):
 
 
 def check_displacement():
-    """The file tells that it holds phases, and the length of the waves in nanometres."""
+    """The file declares that it contains phases, and their wavelength in nanometres."""
     phases = np.random.default_rng(0).uniform(-np.pi, np.pi, (ROWS, COLUMNS))
     path = write("phases.tif", phases)
     data = gdal.Open(path, gdal.GA_Update)
@@ -117,7 +117,7 @@ def check_displacement():
 
 
 def check_snow():
-    """The unit of SNODAS stands in its header, like that of snow water in thousandths of a metre."""
+    """SNODAS files have the unit in their header, like that of snow water in thousandths of a metre."""
     depths = np.array([[0, 250], [720, 5]])
     depths.astype(">i2").tofile(f"{FOLDER}/snow.dat")
     with open(f"{FOLDER}/snow.hdr", "w") as header:
@@ -141,7 +141,7 @@ Maximum y-axis coordinate: 40
 
 
 def check_anomalies(index):
-    """One block: neighbourhoods end there."""
+    """Uses a single block, since neighbourhoods end at the border of a block."""
     random = np.random.default_rng(index)
     bands, size, method, is_global = 2 + index, (5, 6, 7)[index % 3], index % 2, index % 4 > 1
     values = random.normal(5, 0.3, (bands, 60, 80)).astype("f4")
@@ -163,13 +163,13 @@ def check_anomalies(index):
     score = np.einsum("iyx,yxij,jyx->yx", left, np.linalg.inv(scatter), centre)
     plausible = ((score >= 0) & (score <= 1)) | (np.abs(score) < 10 * mean[0])
     clamped = np.clip(score, 0, 1)
-    clear = np.abs(clamped - 0.05) > 1e-4  # single precision may see the others on the other side
+    clear = np.abs(clamped - 0.05) > 1e-4  # single precision may round other values across the threshold
     assert (valid_out == valid & plausible & (clamped >= 0.05))[clear].all()
     assert 0.1 < valid_out.mean() < 0.9 and np.abs(out - clamped)[valid_out].max() < 1e-4, index
 
 
 def check_log():
-    """The log for developers tells what the function did."""
+    """The log for developers describes what the function did."""
     path = write("logged.tif", make(np.random.default_rng(0), "u1"))
     os.environ["RASTER_LOG_FILE"] = f"{FOLDER}/log.txt"
     render("TransposeBits", "logged_bits.tif", f"Raster={path}")

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Compares `render GeometricMedian` with the point that a general minimiser finds, for files, slices and mosaics."""
+"""Compares `render GeometricMedian` with the result of a general minimiser, for files, slices and mosaics."""
 import glob
 import json
 import os
@@ -23,7 +23,7 @@ def cost(point, vectors):
 
 
 def check_best(found, valid, stack, known):
-    """`stack` has images, bands, rows and columns. No point is better than the one found."""
+    """No point is better than the result. `stack` has images, bands, rows and columns."""
     assert (valid == known.any(axis=0)).all()
     for row, column in np.argwhere(valid):
         vectors = stack[known[:, row, column], :, row, column].astype("f8")
@@ -36,7 +36,7 @@ def check_best(found, valid, stack, known):
 
 
 def check_files():
-    """Clouds in a fifth of the images; some pixels have one vector or none."""
+    """A fifth of the images is cloudy, and some pixels have only one vector or none."""
     stack = random.normal(300, 20, (7, 3, ROWS, COLUMNS))
     clouds = random.random((7, ROWS, COLUMNS)) < 0.2
     stack = np.where(clouds[:, None], stack + 4000, stack)
@@ -64,7 +64,7 @@ def check_slices():
 
 
 def check_mosaics():
-    """Images that lie here and there in a square. The log tells how they were found."""
+    """Images at random places in a square. The log shows how they were found."""
     side, half = 18, 9
     corners = [(0, 0), (half, half), *random.integers(0, half, (4, 2))]
     stack = random.normal(500, 90, (len(corners), 2, side, side)).astype("f4")

@@ -28,7 +28,7 @@ def write_cube(name, days, **variables):
 
 
 def models_of(function, path, *words, argument="Raster"):
-    """Time, band, row, column."""
+    """Returns an array with time, band, row and column."""
     render(function, "models.nc", f"{argument}={path}", *words)
     with netCDF4.Dataset(f"{FOLDER}/models.nc") as file:
         return np.ma.filled(file["Change_Analysis"][:], np.nan)
@@ -51,7 +51,7 @@ def check_seasons():
 
 
 def check_trends():
-    """One straight piece is the regression line of the years."""
+    """A single straight segment is the regression line of the years."""
     years = np.arange(1990, 2010)
     days = 32874.0 + np.round((years - 1990) * 365.25) + 180
     noise = np.random.default_rng(4).uniform(-20, 20, (len(years), ROWS * COLUMNS))
@@ -66,7 +66,7 @@ def check_trends():
 
 
 def check_variables():
-    """The template of the examples takes two variables as bands: only the second one changes."""
+    """The template of the examples uses two variables as bands, of which only the second one changes."""
     days = 40000 + 16.0 * np.arange(100)
     noise = np.random.default_rng(5).uniform(-20, 20, (2, len(days), ROWS, COLUMNS))
     red, nir = 500 + noise

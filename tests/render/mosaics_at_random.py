@@ -1,5 +1,6 @@
 #!/usr/bin/python3
-"""Mosaics of random files: pixel types, cells, references, holes and classes, against a composition pixel by pixel."""
+"""Compares mosaics of random files with a composition pixel by pixel: pixel types, cells, references, missing pixels
+and classes."""
 import os
 import subprocess
 import sys
@@ -21,7 +22,7 @@ def reference(epsg):
 
 
 def make_tiles(random, kind, count, is_mixed):
-    """Files of scattered places; most in one reference, some in the next zone's."""
+    """Writes files at random places. Most have the same reference, some that of the next zone."""
     tiles = []
     for i in range(count):
         epsg = 32632 if is_mixed and i % 3 == 2 else 32633
@@ -44,14 +45,15 @@ def make_tiles(random, kind, count, is_mixed):
 
 
 def layer_of(tile, x, y):
-    """The tile's pixel at each point; NaN for none, and where points lie so near its border that either may show."""
+    """Returns the tile's pixel at each point. NaN if there is none, or if the point is so close to a border that either
+    pixel is correct."""
     _, epsg, left, top, cell, values, valid = tile
     if epsg != 32633:
         way = osr.CoordinateTransformation(reference(32633), reference(epsg))
         points = np.array(way.TransformPoints(np.column_stack((x.ravel(), y.ravel()))))
         x, y = points[:, 0].reshape(x.shape), points[:, 1].reshape(y.shape)
     column, row = (x - left) / cell, (top - y) / cell
-    margin = 0.2 if epsg != 32633 else 1e-6  # a reprojection may be off by an eighth of a pixel
+    margin = 0.2 if epsg != 32633 else 1e-6  # reprojection has an error of up to an eighth of a pixel
     near = sum(np.abs(place - np.round(place)) < margin for place in (column, row)) > 0
     near &= (column > -margin) & (row > -margin) & (column < values.shape[1] + margin) & (row < values.shape[0] + margin)
     inside = (column >= 0) & (row >= 0) & (column < values.shape[1]) & (row < values.shape[0])

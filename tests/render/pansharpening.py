@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Sharpening against its published forms in numpy, and the ratio against gdal_pansharpen."""
+"""Compares sharpening with its published formulas in numpy, and the ratio with gdal_pansharpen."""
 import os
 import subprocess
 import sys
@@ -16,7 +16,8 @@ WEIGHTS = np.array([3, 1, 2, 4]) / 10
 
 
 def interpolate(coarse, valid, ratio, offset=0):
-    """Bilinear at the centres of fine cells, among the valid ones. The grids begin so many fine cells apart."""
+    """Interpolates bilinearly at the centres of fine cells, using the valid ones. `offset` is the distance of the grids
+    in fine cells."""
 
     def along(count):
         place = (np.arange(count * ratio) + 0.5 + offset) / ratio + 0.5
@@ -33,7 +34,7 @@ def interpolate(coarse, valid, ratio, offset=0):
 
 
 def sharpen(kind, colour, valid, pan, averages, weights, ratio, offset=0):
-    """`averages` are those of the panchromatic cells over each colour cell."""
+    """`averages` are the means of the panchromatic cells in each colour cell."""
     total = np.tensordot(weights, colour, 1)
     matched = (pan - averages[valid].mean()) * total[valid].std() / averages[valid].std() + total[valid].mean()
     fine = np.array([interpolate(band, valid, ratio, offset) for band in colour])
@@ -90,18 +91,18 @@ for ratio, valid in (2, everywhere), (3, holes), (4, holes), (5, everywhere):
             wanted = sharpen(kind, colour, valid, pan, averages, weights, ratio)
             expect(result, (wanted.clip(1, 65535), shown), 0.51, (kind, ratio, more))
 
-# Grids that lie half a fine cell apart, as those of Landsat: the panchromatic pixels stay as sharp as they are.
+# Grids that are half a fine cell apart, like those of Landsat. The panchromatic pixels keep their sharpness.
 colour, pan, words = images(2)
 words[1] = f"PanImage={write('apart.tif', pan.astype('u2'), **placed(2, offset=3))}"
 ahead = np.pad(pan, ((1, 0), (1, 0)), mode="edge")
 averages = shrink((ahead[1:, 1:] + ahead[:-1, 1:] + ahead[1:, :-1] + ahead[:-1, :-1]) / 4, 2)
 values, valid = render("Pansharpening", "out.tif", *words, "PansharpeningType=GramSchmidt", "Weights=1 1 1 1")
 wanted = sharpen("GramSchmidt", colour, everywhere, pan, averages, np.ones(4) / 4, 2, offset=0.5)
-cells = np.s_[:, :-1, :-1]  # the last centres lie on the edge of the colours
+cells = np.s_[:, :-1, :-1]  # the last centres are on the edge of the colour image
 expect((values[cells], valid[cells[1:]]), (wanted.clip(1, 65535)[cells], True), 0.51, "half a cell apart")
 
-# A panchromatic band without detail of its own gives the colours back. Interpolation keeps a plane's mean, and nearly
-# its deviation.
+# A panchromatic band without additional detail returns the original colours. Interpolation keeps the mean of a plane,
+# and almost its standard deviation.
 y, x = np.mgrid[0:ROWS, 0:COLUMNS]
 planes = np.array([500 + 8 * x, 700 + 8 * y, 900 - 4 * x + 4 * y], float)
 smooth = np.array([interpolate(band, everywhere, 2) for band in planes])
@@ -109,7 +110,7 @@ words = [f"MSImage={write('planes.tif', planes.astype('u2'), **placed(1))}",
          f"PanImage={write('simulated.tif', smooth.sum(0).astype('u2'), **placed(2))}"]
 expect(render("PanSharpenGramSchmidt", "out.tif", *words, "Weights=1 1 1"), (smooth, True), 1, "simulated")
 
-# Theirs rounds the interpolated colours first.
+# gdal_pansharpen rounds the interpolated colours first.
 colour, pan, words = images(4)
 subprocess.run(["gdal_pansharpen.py", "-q", "-r", "bilinear", *[word for w in WEIGHTS for word in ("-w", str(w))],
                 f"{FOLDER}/pan.tif", f"{FOLDER}/colour.tif", f"{FOLDER}/theirs.tif"], check=True)

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Pictures of the same values are the same whatever type these have. Shades are compared with numpy."""
+"""Pictures of the same values are equal for all pixel types. Shades are compared with numpy."""
 import json
 import os
 import re
@@ -23,7 +23,7 @@ def shades(values, low, high):
 
 
 def check_stated_shades():
-    """What is stretched for a picture, or says that it is only 0 and 1."""
+    """Values that are stretched for display, or declared to be only 0 and 1."""
     for kind in KINDS:
         path = write("slope.tif", slope.astype(kind))
         words = f"Raster={path}", "StretchType=MinimumMaximum", "EstimateStatsHistogram=true"
@@ -40,7 +40,7 @@ def check_stated_shades():
 
 
 def check_other_values():
-    """All bands have one range, to which invalid pixels do not belong."""
+    """All bands have a common range, which ignores invalid pixels."""
     valid = slope % 7 != 0
     for kind, factor in ("u2", 10), ("i2", -3), ("f4", 0.001):
         bands = (np.stack([slope, slope + 50.0, slope * 2.0]) * factor).astype(kind)
@@ -57,7 +57,7 @@ def check_other_values():
 
 
 def check_bands_of_other_quantities():
-    """Slopes beside a height have shades of their own, which both slopes share."""
+    """Slopes in a raster that also contains a height have their own range, which both slopes share."""
     rise, height, fall = (slope * factor + offset for factor, offset in ((1e-5, 0), (2.0, 300), (4e-5, 0)))
     out, _ = render("Identity", "trend.png", "Raster=" + write("trend.tif", np.stack([rise, height, fall]).astype("f4")))
     low, high = rise.min(), fall.max()
@@ -66,7 +66,7 @@ def check_bands_of_other_quantities():
 
 
 def check_falling_numbers():
-    """The highest place is white, also where it has the least number."""
+    """The highest location is white, even if it has the lowest value."""
     for kind in "u1", "i2", "f4":
         file = gdal.Open(write("falling.tif", slope.astype(kind)), gdal.GA_Update)
         file.GetRasterBand(1).SetScale(-0.5)
@@ -77,7 +77,7 @@ def check_falling_numbers():
 
 
 def check_whole_numbers():
-    """What the format can hold stays as it is, whatever else lies in the tile."""
+    """Values that the format can store are not changed, whatever else is in the tile."""
     dark, _ = render("Identity", "dark.png", "Raster=" + write("dark.tif", slope // 14))
     assert (dark == slope // 14).all()
 
@@ -91,7 +91,7 @@ def check_whole_numbers():
     shown, _ = render("Identity", "shown.png", f"Raster={FOLDER}/deep.tif")
     assert np.abs(shown - shades(heights, heights.min(), heights.max())).max() <= 0.51
 
-    # Shares of four materials, of which the last is mostly missing.
+    # Shares of four materials, the last of which is mostly missing.
     shares = np.stack([slope, 255 - slope, slope // 2, np.where(slope > 180, slope, 0)]).astype("u1")
     paths = [write(f"share{band}.tif", share) for band, share in enumerate(shares)]
     out, _ = render("CompositeBand", "shares.png", f"Rasters={json.dumps(paths)}", "--type", "U8")
@@ -99,7 +99,7 @@ def check_whole_numbers():
 
 
 def check_gaps_of_colours():
-    """Red is red, also where 255 means that something is missing. Only what is missing in all bands is clear."""
+    """Red stays red, even if 255 means missing pixels. Only pixels that are missing in all bands are transparent."""
     colours = np.stack([np.where(slope > 99, 255, slope), np.where(slope > 180, 255, 0), np.where(slope > 180, 255, 0)])
     file = gdal.Open(write("railway.tif", colours.astype("u1")), gdal.GA_Update)
     for band in 1, 2, 3: file.GetRasterBand(band).SetNoDataValue(255)
@@ -117,18 +117,18 @@ def check_gaps_of_colours():
 
 
 def check_images_that_lack_a_band():
-    """Where only bands are missing that no picture shows, the colours are there."""
+    """The colours are visible if only bands are missing that the picture does not show."""
     valid = slope % 7 != 0
     colours = np.stack([slope, slope, slope])
     east = write("rgb.tif", colours, valid, (500300, 10, 0, 5200000, 0, -10))
-    west = write("more.tif", np.stack([*colours, slope, slope]))  # GDAL takes a fourth band for opacity
+    west = write("more.tif", np.stack([*colours, slope, slope]))  # GDAL treats a fourth band as alpha
     out, _ = render("MosaicRasters", "joined.png", f'Rasters=["{west}", "{east}"]')
     assert (out[3] == np.hstack([valid | True, valid]) * 255).all(), out[3]
     assert (out[:3, :, :30] == slope).all() and (out[:3, :, 30:] == slope)[:, valid].all()
 
 
 def check_photographs():
-    """What a lossy format holds is no code, so other cells get means. A stretched picture keeps its opacity."""
+    """Lossy formats contain no codes, so other cells are averaged. A stretched picture keeps its alpha band."""
     for driver, ending in ("JPEG", "jpg"), ("JP2OpenJPEG", "jp2"), ("GTiff", "tif"):
         options = ["COMPRESS=JPEG"] if ending == "tif" else []
         checks = write("checks.tif", np.kron(np.indices((20, 20)).sum(axis=0) % 2 * 200, np.ones((2, 2))).astype("u1"))
@@ -147,7 +147,7 @@ def check_photographs():
 
 
 def check_formulas_of_photographs():
-    """A photo times its shades is a photo, also in a tile that is dark all over. Ratios of its bands are none."""
+    """A photo multiplied by its shades is a photo, even in a completely dark tile. Ratios of its bands are not."""
     photo = np.stack([slope, slope // 2, slope // 3])
     light = write("light.tif", np.stack([np.full((20, 30), 180, "u1")] * 3))
     for tile in photo, photo // 14:
@@ -166,7 +166,7 @@ def check_formulas_of_photographs():
 
 
 def check_colours():
-    """Those of a table that ends early. A value without a colour shows nothing."""
+    """Colours of a table that ends early. Values without a colour are transparent."""
     codes = np.kron(np.array([[0, 1, 2, 7], [1, 0, 200, 2]]), np.ones((16, 16), int))
     colours = np.array([[250, 10, 20], [30, 240, 40], [50, 60, 230]])
     listed = str([[code, *colour] for code, colour in enumerate(colours.tolist())])
@@ -180,7 +180,7 @@ def check_colours():
                 picture = gdal.Translate("", picture, format="MEM", rgbExpand="rgba")
             out = picture.ReadAsArray().astype(int)
             error = np.abs(out[:3] - colours[codes * known].transpose(2, 0, 1))[:, known].mean()
-            assert error <= (12 if ending in ("jpg", "webp") else 0), (kind, ending, error)  # which lose detail
+            assert error <= (12 if ending in ("jpg", "webp") else 0), (kind, ending, error)  # lossy formats
             if ending in ("png", "webp"): assert ((out[3] != 0) == known).all(), (kind, ending)
         glass = "[[0, 250, 10, 20, 128], [1, 30, 240, 40, 255], [2, 50, 60, 230, 0]]"
         render("Colormap", "glass.png", f"Raster={path}", f"Colormap={glass}")
@@ -190,7 +190,7 @@ def check_colours():
 
 
 def check_maps():
-    """Pictures that lie on the map show colours there and nothing in gaps, whatever the pixels are stored in."""
+    """Georeferenced pictures have colours on the map and are transparent in gaps, whatever the format of the pixels."""
     codes = np.kron(np.array([[0, 1], [1, 2]]), np.ones((64, 64), int))
     colours = np.array([[250, 10, 20], [30, 240, 40], [50, 60, 230]])
     listed = str([[code, *colour] for code, colour in enumerate(colours.tolist())])
@@ -225,8 +225,8 @@ def check_maps():
 
 
 def check_codes():
-    """Classes without colours are told apart by their greys, and keep their numbers where a table can hold these. Bytes
-    are classes where their file says so."""
+    """Classes without colours are distinguished by shades of grey, and keep their codes if a colour table can contain
+    them. Bytes are classes if their file declares it."""
     def write_classes(name, *pixels):
         path = write(name, *pixels)
         if pixels[0].dtype == "u1":
@@ -247,7 +247,7 @@ def check_codes():
                 out = picture.ReadAsArray().reshape(-1, *codes.shape).astype(int)
                 case = kind, ending, mask is not None
                 error = np.abs(out[0] - greys)[valid].max()
-                assert error <= {"webp": 8, "gif": 1}.get(ending, 0.51), case  # whose black stands for gaps
+                assert error <= {"webp": 8, "gif": 1}.get(ending, 0.51), case  # black means missing pixels
                 if ending in ("png", "webp") and mask is not None: assert ((out[-1] != 0) == valid).all(), case
     render("Identity", "few.png", "Raster=" + write_classes("few.tif", codes.astype("u1"), valid))
     again, shown = render("Identity", "again.tif", f"Raster={FOLDER}/few.png")
@@ -259,7 +259,7 @@ def check_codes():
         if values.any(): picture = gdal.Translate("", picture, format="MEM", rgbExpand="gray")
         assert (picture.ReadAsArray() == expected).all()
 
-    # Results of conditions and tables are told apart, too.
+    # Results of conditions and tables are distinguished, too.
     heights = "Raster=" + write("heights.tif", slope.astype("f4"))
     for words, expected in ((["RasterCalculator", f"Rasters={FOLDER}/heights.tif", "InputNames=H", "Expression=H > 99"],
                              255 * (slope > 99)),
@@ -269,7 +269,7 @@ def check_codes():
         picture = gdal.Translate("", f"{FOLDER}/few.png", format="MEM", rgbExpand="gray")
         assert np.abs(picture.ReadAsArray() - expected).max() <= 0.51, words
 
-    # What somebody has made to be looked at is no code, however dark it is.
+    # Values that were made for display are not codes, however dark they are.
     dark = write("dark.tif", slope)
     out, _ = render("Stretch", "dark.png", f"Raster={dark}", "StretchType=MinimumMaximum", "Max=5")
     picture = gdal.Open(f"{FOLDER}/dark.png")
@@ -277,7 +277,7 @@ def check_codes():
 
 
 def check_one_scale():
-    """Stated black and white hold for each raster and each slice, in a chain and through files."""
+    """Declared black and white values apply to each raster and each slice, in a chain and through files."""
     heights = (slope * 2.0, slope + 100.0)
     stated = {"Statistics": [{"min": 0, "max": 500}]}
     with netCDF4.Dataset(f"{FOLDER}/years.nc", "w") as cube:
@@ -300,7 +300,7 @@ def check_one_scale():
                           [template.name, f"Raster={FOLDER}/years.nc", "--slice", f"StdTime={year}-01-01"]):
                 out, _ = render(steps[0], "map.png", *steps[1:])
                 assert np.abs(out - shades(values, 0, 500)).max() <= 0.51, (function, year, steps)
-    # Bytes have one as well, and it may end among these. Shades of any range get all colours.
+    # Bytes have a declared range, too, which may end inside theirs. Shades of any range get all colours.
     for kind in "u1", "f4":
         path = write("percents.tif", (slope // 4).astype(kind))
         render("StatisticsHistogram", "stated.tif", f"Raster={path}", 'Statistics=[{"min": 0, "max": 100}]')

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Series without noise come back when a trend is fitted to them, stored, opened again and predicted."""
+"""Series without noise are restored after a trend is fitted to them, stored, opened again and used for predictions."""
 import datetime
 import os
 import subprocess
@@ -45,12 +45,12 @@ check(EACH + 0.01 * EACH * DAYS, "RegressionType=Linear", stores=("trend.zfr", "
 check(EACH * ((DAYS - 900) / 900)**2 + 0.01 * DAYS, "RegressionType=Polynomial", "Order=2")
 check(0.01 * DAYS + EACH * np.sin(YEARLY) + 3 * np.cos(2 * YEARLY), "RegressionType=Harmonic", "Frequency=2",
       "CycleLength=1", "CycleUnit=years")
-# A cycle of another length travels along.
+# A cycle of another length is stored with the trend.
 check(EACH + EACH * np.sin(YEARLY / 3), "RegressionType=Harmonic", "Frequency=1", "CycleLength=3", "CycleUnit=years")
 
 
 def check_picture():
-    """Statistics that a file has for all bands together say nothing about the wave's."""
+    """Statistics that a file has for all bands together do not apply to the wave."""
     words = f"Raster={FOLDER}/trend.nc", "ModelType=Harmonic"
     before, _ = render("TrendToRGB", "wave.tif", *words)
     file = gdal.OpenEx(f"{FOLDER}/trend.nc", gdal.OF_MULTIDIM_RASTER)

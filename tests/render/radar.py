@@ -15,7 +15,7 @@ SMOOTH = 1 / np.sqrt(LOOKS)
 
 
 def speckled(random):
-    """Two fields and an edge between them, with holes."""
+    """Two fields with an edge between them, and missing pixels."""
     rows, columns = np.mgrid[:ROWS, :COLUMNS]
     signal = np.where(rows + 2 * columns < 90, 5, 40)
     return (signal * random.gamma(LOOKS, 1 / LOOKS, signal.shape)).astype("f4"), random.random(signal.shape) > 0.05
@@ -103,7 +103,7 @@ def check_speckle(index):
 
 
 def check_edges():
-    """A level surface is as smooth along the edges of an image and its gaps as elsewhere."""
+    """A level surface is as smooth along the edges of an image and its gaps as anywhere else."""
     values = np.random.default_rng(5).gamma(4, 10 / 4, (60, 400)).astype("f4")
     valid = np.ones(values.shape, bool)
     valid[28:32] = False
@@ -115,7 +115,7 @@ def check_edges():
 
 
 def windows(values, rows, columns):
-    """The cells of each window as the last axis."""
+    """Returns an array with the cells of each window on the last axis."""
     height, width = ROWS // rows, COLUMNS // columns
     whole = values[:height * rows, :width * columns].reshape(height, rows, width, columns)
     return whole.transpose(0, 2, 1, 3).reshape(height, width, -1)

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Random rasters: each law against scipy's, and each cell against the place that it has in the sequence of values."""
+"""Compares random rasters with scipy's distributions, and each cell with its position in the sequence of values."""
 import os
 import subprocess
 import sys
@@ -21,14 +21,14 @@ def mix(z):
 
 
 def uniform(steps, seed, kind=1):
-    """The generator's uniform numbers at these steps."""
+    """Returns the generator's uniform numbers at these steps."""
     with np.errstate(over="ignore"):
         key = mix(np.array([kind << 32 | seed], U64))
         return ((mix(key + (steps + U64(1)) * U64(0x9E3779B97F4A7C15)) >> U64(12)).astype("f8") + 0.5) * 2.0**-52
 
 
 def numbers(columns, rows):
-    """The place of each cell in the sequence, which runs through one tile after the other."""
+    """Returns the position of each cell in the sequence, which covers one tile after the other."""
     wide, high = min(columns, 1024), min(rows, 1024)
     across, down = -(-columns // wide), -(-rows // high)
     band, row, column = np.ogrid[:BANDS, :rows, :columns]
@@ -55,7 +55,7 @@ def check(law, parameters, kind, expected, reference, columns=230, rows=170):
         else:
             assert (values == wanted).all(), (law, (values != wanted).sum())
 
-    # The largest distance between the two distribution functions; 1.95 / sqrt(n) is Kolmogorov's bound for 0.1 %.
+    # The largest distance between the two distribution functions. For 0.1 %, Kolmogorov's limit is 1.95 / sqrt(n).
     found, counts = np.unique(values, return_counts=True)
     reached = np.cumsum(counts) / values.size
     distance = np.abs(reached - reference.cdf(found.astype("f8"))).max()
@@ -77,7 +77,7 @@ check("Normal", ["NormalMean=10", "StandardDeviation=2"], "f4", lambda n, s: nor
       1100, 1030)
 check("Exponential", ["ExponentialMean=4"], "f4", lambda n, s: -4 * np.log(uniform(n, s)), stats.expon(scale=4))
 check("Poisson", ["ExponentialMean=3.5"], "u4", lambda n, s: stats.poisson.ppf(uniform(n, s), 3.5), stats.poisson(3.5))
-# scipy's own quantiles of so high a mean are not always the smallest numbers that reach the probability.
+# For such a high mean, scipy's own quantiles are not always the smallest numbers that reach the probability.
 COUNTS = np.arange(97000, 103000)
 check("Poisson", ["ExponentialMean=100000"], "u4",
       lambda n, s: COUNTS[np.searchsorted(stats.poisson.cdf(COUNTS, 1e5), uniform(n, s))], stats.poisson(1e5))
@@ -85,13 +85,13 @@ check("Gamma", ["DistributionArgs=2.5 3"], "f4", lambda n, s: stats.gamma.ppf(un
       stats.gamma(2.5, scale=3))
 check("Binomial", ["N=300", "Probability=0.3"], "u2", lambda n, s: stats.binom.ppf(uniform(n, s), 300, 0.3),
       stats.binom(300, 0.3))
-# scipy counts the trials up to the first success, here it is the failures before it.
+# scipy counts the trials up to the first success, but this function the failures before it.
 check("Geometric", ["Probability=0.2"], "u4", lambda n, s: np.floor(np.log(uniform(n, s)) / np.log(0.8)),
       stats.geom(0.2, loc=-1))
 check("NegativeBinomial", ["r=4", "Probability=0.4"], "u4", lambda n, s: stats.nbinom.ppf(uniform(n, s), 4, 0.4),
       stats.nbinom(4, 0.4))
 
-# Without a limit or a spread all of them are equal, which is told with one that makes others.
+# Without a limit or a spread, all values are equal. A warning suggests one that makes them different.
 for words, told in (([], "0. MaximumUniform=100"), (["Distribution=Normal", "NormalMean=7"], "7. StandardDeviation=10"),
                     (["Distribution=Exponential"], "0. ExponentialMean=10"),
                     (["Distribution=Poisson"], "0. ExponentialMean=10"),

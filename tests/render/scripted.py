@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Functions written in Python give what their classes give on numpy arrays directly, and only trusted ones run."""
+"""Functions written in Python return the same as their classes with numpy arrays, and only trusted ones run."""
 import json
 import os
 import re
@@ -22,7 +22,7 @@ from smooth_difference import SmoothDifference
 
 
 def direct(values, valid, radius):
-    """The example's class on the whole raster at once."""
+    """Applies the example's class to the whole raster at once."""
     def grow(array):
         return np.pad(array, ((0, 0), (radius, radius), (radius, radius)))
 
@@ -56,7 +56,7 @@ assert "trusted" in refused("PythonAdapter", *module, raster, "--trust", FOLDER)
 assert "It has" in refused("PythonAdapter", *module, raster, "Radios=2", "--trust", EXAMPLES)
 assert "Radius" in refused("PythonAdapter", *module, raster, "Radius=wide", "--trust", EXAMPLES)
 
-# A template names a module, but does not make it run.
+# A template can name a module, but not allow it to run.
 with open(f"{FOLDER}/template.json", "w", encoding="utf-8") as file:
     json.dump({"rasterFunction": "PythonAdapter",
                "rasterFunctionArguments": {"PythonModule": f"{EXAMPLES}/smooth_difference.py",
@@ -65,7 +65,7 @@ assert "trusted" in refused(f"{FOLDER}/template.json", raster)
 plain, _ = render(f"{FOLDER}/template.json", "template.tif", raster, "--trust", EXAMPLES)
 assert plain.shape == (2, 431, 700)
 
-# Threads begin together with a module that leaves the import of numpy to the program.
+# Several threads start with a module that leaves the import of numpy to the program.
 with open(f"{FOLDER}/add_one.py", "w", encoding="utf-8") as file:
     file.write("""
 class AddOne:
@@ -81,7 +81,7 @@ found, _ = render("PythonAdapter", "many-out.tif", *words, "--trust", FOLDER)
 assert (found == pixels + 1).all()
 
 
-# The classes and commands of the page for authors.
+# The classes and commands in the page for authors.
 with open(f"{EXAMPLES}/python-classes.md", encoding="utf-8") as file:
     page = file.read()
 for name, text in re.findall(r"`(\w+\.py)`[^`]*```python\n(.*?)```", page, re.DOTALL):
@@ -110,7 +110,7 @@ for extension in "geojson", "gpkg":
     peaks = [peak["Height"] for peak in file.GetLayer(0)]
     assert peaks == [heights[row:row + 250, column:column + 250].max() for row in (0, 250, 500) for column in (0, 250)]
 
-# What a class prints and writes is kept, its processes end with the program, and fractions are not lost in silence.
+# The output of a class is kept, its processes end with the program, and lost fractions cause a warning.
 with open(f"{FOLDER}/Busy.py", "w", encoding="utf-8") as file:
     file.write("""
 import atexit
@@ -171,7 +171,7 @@ stopped.send_signal(signal.SIGTERM)
 assert stopped.wait() == -signal.SIGTERM
 expect_no_processes()
 
-# So are the last rows of a table that only its writer knows.
+# So are the last rows of a table that only its writer has in memory.
 with open(f"{FOLDER}/Rows.py", "w", encoding="utf-8") as file:
     file.write("""
 import csv
@@ -192,7 +192,8 @@ subprocess.run([sys.argv[1], "PythonAdapter", "PythonModule=Rows.py", "Raster=u1
 with open(f"{FOLDER}/rows.csv", encoding="utf-8") as file:
     assert "seen,0,0" in file.read()
 
-# Values beyond the output's type are told of, unless the class mends or masks them, and so are names that no band has.
+# Values beyond the output's type cause a warning, unless the class corrects or masks them. So do names of bands that do
+# not exist.
 with open(f"{FOLDER}/Bytes.py", "w", encoding="utf-8") as file:
     file.write("""
 class Bytes:
@@ -220,7 +221,7 @@ for after, is_told in [("", True), ("clip", False), ("mask", False)]:
     assert ("Bytes.py:14: UserWarning: Pixels of type uint8 hold 0 to 255" in done.stderr) == is_told, done.stderr
     assert "does not name its bands Heat" in done.stderr and "ExtentType does nothing" in done.stderr, done.stderr
 
-# What a class declares as optional is not demanded, and what it needs is.
+# Arguments that a class declares as optional can be omitted, but not the others.
 with open(f"{FOLDER}/Choosing.py", "w", encoding="utf-8") as file:
     file.write("""
 class Choosing:
@@ -241,7 +242,7 @@ for more, is_whole in ((["Raster=elevation.tif", "Factor=2"], True), (["Other=el
     assert (done.returncode == 0) == is_whole == (" needs " not in done.stderr), done.stderr
 assert np.allclose(gdal.Open(f"{FOLDER}/chosen.tif").ReadAsArray(), heights * 2)
 
-# A function that may not run is no source of features either.
+# A function that may not run cannot return features either.
 subprocess.run([sys.argv[1], "PythonAdapter", "PythonModule=Feet.py", "Raster=elevation.tif", "--trust", ".", "-o",
                 "feet.zfr"], cwd=FOLDER, check=True)
 for words in (["P2V", f"Raster={FOLDER}/feet.zfr"], ["Identity", f"Raster={FOLDER}/feet.zfr"]):

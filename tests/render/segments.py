@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Segments and grown regions against scipy's connected regions, and classes of segments against scipy's means."""
+"""Compares segments and grown regions with scipy's connected regions, and classes of segments with scipy's means."""
 import json
 import os
 import sys
@@ -16,7 +16,7 @@ random = np.random.default_rng(7)
 
 
 def numbered(colours, valid):
-    """Indexes of connected pixels of one colour, by their first pixels in row order; 0 for none."""
+    """Returns indexes of connected pixels of one colour, in row order of their first pixels. 0 if there is none."""
     keys = (colours.astype("i8") * (1 << 8 * np.arange(len(colours)))[:, None, None]).sum(0)
     labels = np.zeros(keys.shape, "i8")
     for key in np.unique(keys):
@@ -34,7 +34,7 @@ def describe(path, **facts):
 
 
 def segments(bands, softness):
-    """A picture of two to eight colours with holes: from speckles to long winding segments."""
+    """Writes a picture of two to eight colours with missing pixels: from speckles to long winding segments."""
     noise = ndimage.gaussian_filter(random.normal(size=(bands, *SHAPE)), (0, softness, softness))
     colours = (noise > np.median(noise)).astype("u1") * 100 + 1
     valid = random.random(SHAPE) > 0.05
@@ -45,21 +45,21 @@ def segments(bands, softness):
 
 for bands, softness in ((1, 0), (3, 0), (1, 2), (3, 4)):
     path, numbers, valid = segments(bands, softness)
-    # The number of a segment tells its first cell. So wide a frame shows the whole raster from everywhere.
+    # A segment's number determines its first cell. A frame of this width includes the whole raster everywhere.
     firstCells = np.unique(numbers, return_index=True)[1] + 1
     indexes, isValid = render("SegmentToIndex", "indexes.tif", f"Raster={path}", "AddedFrameWidth=1000")
     indexes = indexes.reshape(-1, *SHAPE)[0]
     assert (isValid == valid).all()
     assert (indexes[valid] == firstCells[numbers[valid]]).all(), (bands, softness)
 
-# Each segment has the class whose mean and deviation are nearest to its own.
+# Each segment has the class with the closest mean and standard deviation.
 path, numbers, valid = segments(3, 2)
 places = np.arange(1, numbers.max() + 1)
 image = random.normal(size=(2, *SHAPE)).astype("f4") * 20 + random.normal(size=places.size + 1)[numbers] * 30 + 1000
 isKnown = random.random(SHAPE) > 0.3
 below = write("image.tif", image, isKnown)
 used = np.where(isKnown, numbers, 0)
-with np.errstate(invalid="ignore"):  # segments without a known pixel
+with np.errstate(invalid="ignore"):  # segments without a valid pixel
     measures = [measure(band.astype("f8"), used, places) for measure in (ndimage.mean, ndimage.standard_deviation)
                 for band in image]
 classes = np.array([[980, 980, 12, 12], [1000, 1000, 15, 15], [1020, 1020, 15, 15], [1000, 1000, 25, 25]])
@@ -84,16 +84,16 @@ def check(*more):
 
 
 check("AddedFrameWidth=1000")
-# A file of numbers makes up for a frame. Its tiles around a block reach everywhere here.
+# A file with segment numbers replaces the frame. The tiles around a block cover the whole raster here.
 beside = write(path.rsplit("/", 1)[1].replace(".tif", "_index.tif"), numbers.astype("i4"), valid)
 describe(beside, SegmentTileSize=256, SegmentCount=places.size + 1)
 check("AddedFrameWidth=0")
 
-# A file of segments still says what it is.
+# A file of segments still declares that it contains segments.
 render("SegmentMeanShift", "shifted.tif", f"Raster={write('small.tif', random.integers(1, 255, (50, 60), 'u1'))}")
 render("Classify", "classes.tif", f"Raster={os.path.dirname(path)}/shifted.tif", *words[1:])
 
-# Regions grow over the pixels that scipy finds connected with their seeds, also over those of other seeds.
+# Regions cover the pixels that scipy finds connected with their seeds, including those of other seeds.
 noise = ndimage.gaussian_filter(random.normal(size=(3, 700, 900)), (0, 2, 2)) * 100 + 50
 known = random.random(noise.shape[1:]) > 0.1
 image = write("noise.tif", noise.astype("f4"), known)

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""A signature opens a storage, here a server on this machine, and shows in no document and no message."""
+"""A signature gives access to a storage, here a server on this machine, and must never be shown or saved."""
 import http.server
 import os
 import subprocess
@@ -44,7 +44,7 @@ class Storage(http.server.BaseHTTPRequestHandler):
 
 server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Storage)
 threading.Thread(target=server.serve_forever, daemon=True).start()
-# As the proxy, the server gets every request, wherever GDAL means to send it.
+# The server is used as a proxy, so it gets every request, whatever its address.
 os.environ.update(GDAL_HTTP_PROXY=f"127.0.0.1:{server.server_port}", no_proxy="", NO_PROXY="",
                   AZURE_STORAGE_ACCOUNT="account", CPL_AZURE_USE_HTTPS="NO", GDAL_DISABLE_READDIR_ON_OPEN="EMPTY_DIR")
 
@@ -64,5 +64,5 @@ for storage in ("/vsiaz/box", "/vsicurl/http://store.invalid/box", "http://store
     failure = run(storage + "/none.tif" + SIGNATURE, document)
     assert failure.returncode != 0 and "none.tif" in failure.stderr and "hidden" not in failure.stderr, failure.stderr
 
-# What other services put into a query is no message's business either.
+# Query parameters of other services must not appear in messages either.
 assert "hidden" not in run("/vsicurl/http://store.invalid/none.tif?Signature=hidden", document).stderr

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Spectral classifiers measure likeness as the published formulas do, and give each pixel the class that is nearest."""
+"""Spectral classifiers compute similarity according to the published formulas, and assign the nearest class."""
 import json
 import os
 import sys
@@ -13,9 +13,9 @@ from train_classifier import definition, reference_spectra
 
 BANDS, SHAPE, COUNT = 7, (50, 61), 50 * 61
 FLOOR = 0.0001
-BETWEEN = 1 + 1e-9  # no distance is exactly at a threshold
+BETWEEN = 1 + 1e-9  # avoids distances that are exactly at a threshold
 CLASSES = [{"ClassValue": i, "ClassName": name} for i, name in enumerate(("Oak", "other", "Lake", "Rock"))]
-KNOWN = [0, 2, 3]  # the classes that have a band of scores
+KNOWN = [0, 2, 3]  # the classes with a band of scores
 
 random = np.random.default_rng(7)
 SPECTRA = random.uniform(-0.02, 0.8, (6, BANDS))
@@ -79,7 +79,8 @@ def check(kind, places, spectra, distances, scores, *words):
     limit = np.median(nearest) * BETWEEN
     expected = np.where(nearest <= limit, places[distances.argmin(1)], 1)
     np.testing.assert_array_equal(classify({**entry, "Thresholds": [limit]}, *words), expected, kind)
-    limits = np.quantile(distances, [0.2, 0, 0.3]) * BETWEEN  # the last class has none, as Other stands before it
+    # the last class has no threshold, since Other comes before it
+    limits = np.quantile(distances, [0.2, 0, 0.3]) * BETWEEN
     within = np.where(distances <= np.append(limits, -1)[places], distances, np.inf)
     expected = np.where(within.min(1) < np.inf, places[within.argmin(1)], 1)
     np.testing.assert_array_equal(classify({**entry, "Thresholds": list(limits)}, *words), expected, kind)
@@ -93,7 +94,7 @@ def check_comparisons():
 
 def check_detectors():
     mean, covariance = PIXELS.mean(0), np.cov(PIXELS.T)
-    covariance[5] = covariance[4]  # as if two bands were alike: there is no plain inverse
+    covariance[5] = covariance[4]  # two equal bands, so the matrix cannot be inverted
     covariance[:, 5] = covariance[:, 4]
     places = np.array([3, 0, 1, 2])
     counts = np.ones((4, BANDS), int)

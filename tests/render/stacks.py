@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Compares what ArgStatistics finds in stacks of random rasters of all pixel types with numpy."""
+"""Compares the results of ArgStatistics for stacks of random rasters of all pixel types with numpy."""
 import json
 import os
 import sys
@@ -15,7 +15,7 @@ KINDS = ["u1", "i1", "u2", "i2", "u4", "i4", "f4", "f8"]
 
 
 def expected(statistic, stack):
-    """Positions, and where there are any. The stack has NaN where rasters are invalid."""
+    """Returns positions, and where they are valid. The stack has NaN where rasters are invalid."""
     there = ~np.isnan(stack)
     inside = (stack >= 30) & (stack <= 60)
     if statistic == "ArgMax":

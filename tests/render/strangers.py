@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Files from strangers write nothing but beside themselves, whatever they call themselves."""
+"""Files from untrusted sources can write nothing except beside themselves, whatever they are called."""
 import json
 import os
 import subprocess
@@ -25,7 +25,7 @@ def run(*words):
 
 
 def check_formats_that_write():
-    """GDAL knows them by their contents, and they name files of their own."""
+    """GDAL recognises these formats by their content, and they specify which files to write."""
     with open("points.csv", "w", encoding="utf-8") as file:
         file.write("x,y\n1,2\n")
     gdal.VectorTranslate("points.gpkg", "points.csv", options="-oo X_POSSIBLE_NAMES=x -oo Y_POSSIBLE_NAMES=y")
@@ -54,7 +54,8 @@ def check_formats_that_write():
 
 
 def check_map_services():
-    """One that the user names may keep what it loads. In a virtual raster it is read, too, but keeps nothing."""
+    """A map service that the user specifies may cache what it downloads. Inside a virtual raster, it is read as well,
+    but caches nothing."""
     write("tile.tif", np.full((3, 256, 256), 7, "u1"))
     gdal.Translate("../tile.png", "../tile.tif", format="PNG")
     with open("../tile.png", "rb") as file:
@@ -84,7 +85,7 @@ def check_map_services():
 
 
 def check_places_in_documents():
-    """Caches lie beside the document or among those of the user, who may choose another place."""
+    """Caches are beside the document or in the user's cache folder, unless the user chooses another place."""
     chosen, others = f"{FOLDER}/chosen", f"{FOLDER}/home/.cache/quarnel"
     for place, made in (("near", "near"), (chosen, others), ("../chosen", others), ("$Place", chosen),
                         ({"type": "RasterFunctionVariable", "name": "Other", "value": chosen}, others)):

@@ -1,4 +1,4 @@
-"""Stretches against GDAL and numpy, focal statistics against scipy, remapping against numpy and GDAL's rasteriser."""
+"""Compares stretches with GDAL and numpy, focal statistics with scipy, and remapping with numpy and GDAL."""
 import json
 import sys
 from pathlib import Path
@@ -32,7 +32,7 @@ def stretches():
 
 
 def plain_percent_clips():
-    """Also where one pixel lies far from all others, and a stored histogram tells next to nothing of these."""
+    """Also if one pixel is far away from all others, so that a stored histogram has almost no information on these."""
     scene = random.gamma(4, 10, (200, 300))
     cases = [("u1", 255, False), ("u2", 65535, False), ("u2", 0, True), ("f4", -3e38, False), ("f4", 1e5, False)]
     for i, (kind, stray, has_statistics) in enumerate(cases):
@@ -47,7 +47,8 @@ def plain_percent_clips():
 
 
 def large_scenes():
-    """Of more pixels than are sampled, the middle unlike the rest, and with pyramids of means, which have a narrower range."""
+    """Scenes with more pixels than are sampled, whose centre differs from the rest, and with averaged overviews, which
+    have a narrower range."""
     grown = ndimage.gaussian_filter(random.normal(size=(1500, 2500)), 1)
     scene = 100 + 20 * grown / grown.std()
     scene[500:1000, 700:1800] /= 4
@@ -61,7 +62,7 @@ def large_scenes():
             assert np.abs(ours - np.interp(values, np.percentile(values, [2, 98]), [0, 255])).max() <= 3, (kind, estimates)
         ours, _ = render("Stretch", "s.tif", f"Raster={path}", "StretchType=PercentClip", "UseGamma=true", "ComputeGamma=true")
         assert abs(ours.mean() - 127.5) < 15, kind
-        gdal.Info(str(path), approxStats=True, reportHistograms=True)  # as viewers leave them, which look at few pixels
+        gdal.Info(str(path), approxStats=True, reportHistograms=True)  # as left by viewers, which sample few pixels
         ours, _ = render("Stretch", "s.tif", f"Raster={path}", "StretchType=MinimumMaximum")
         assert np.abs(ours - np.interp(values, [values.min(), values.max()], [0, 255])).max() <= 1, kind
 
@@ -77,7 +78,7 @@ def islands():
 
 
 def thresholds():
-    """They depend on the numbers, not on the type that holds them."""
+    """Thresholds depend on the values, and not on the pixel type."""
     for values in ([[10, 21, 200, 210]], random.gamma(4, 10, (200, 300)).round().clip(0, 250)):
         masks = [render("Threshold", "t.tif", f"Raster={write('t_in.tif', np.array(values).astype(kind))}")[0] for kind in ("u1", "u2", "f4")]
         assert all((mask == masks[0]).all() for mask in masks) and 0 < masks[0].mean() < 1
@@ -104,7 +105,7 @@ def focal_statistics():
                                             cval=np.nan, origin=(rows % 2 - 1, 0))
             assert (our_valid == valid).all() and np.allclose(ours[valid], theirs[valid], 0, 1e-12), (name, rows)
 
-    # Bytes and small windows have ways of their own, which must not show.
+    # Bytes and small windows have their own implementations, which must not change the result.
     for kind, most in (("u1", 255), ("i1", 127), ("u2", 60000), ("i2", 999), ("f4", 50)):
         values = (random.integers(-most - 1, most + 1, (60, 610)) >> (kind[0] == "u")).astype(kind)
         values[:, :300] //= 16
@@ -140,7 +141,7 @@ def remapping():
     ours, valid = render("Remap", "r.tif", f"Raster={path}", f"InputRanges={ranges}", f"OutputValues={outputs}", "AllowUnmatched=false")
     assert (valid == (expected > 0)).all() and (ours[valid] == expected[valid]).all()
 
-    # Two triangles in degrees, over a raster in metres.
+    # Two triangles in degrees on a raster in metres.
     corners = [[(15.002, 46.951), (15.02, 46.949), (15.004, 46.938)], [(15.03, 46.952), (15.036, 46.94), (15.015, 46.937)]]
     features = [dict(type="Feature", properties=dict(low=0, high=9999, gives=-1 - i),
                      geometry=dict(type="Polygon", coordinates=[ring + ring[:1]])) for i, ring in enumerate(corners)]
@@ -151,7 +152,7 @@ def remapping():
     marks = np.where(values >= 0, burned.ReadAsArray(), 0)
     assert (marks == -1).sum() > 1000 and (marks == -2).sum() > 1000
     ours, _ = render("Remap", "r.tif", f"Raster={path}", "InputRanges=0 9999", "OutputValues=-1", f"Geometries={shapes}")
-    assert (ours != np.where(marks < 0, -1, values)).sum() < 10  # edges bend a little when they are projected
+    assert (ours != np.where(marks < 0, -1, values)).sum() < 10  # edges are slightly curved after projection
     ours, _ = render("Remap", "r.tif", f"Raster={path}", "UseTable=true", f"Table={shapes}", "InputField=low", "InputMaxField=high", "OutputField=gives")
     assert (ours != np.where(marks < 0, marks, values)).sum() < 10
 

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Files whose cells have longitudes and latitudes of their own lie where these say, compared with numpy."""
+"""Files whose cells have their own longitudes and latitudes are georeferenced by these. Compares with numpy."""
 import ctypes
 import os
 import subprocess
@@ -55,7 +55,7 @@ def expect_nearest(values, valid, time):
     dx = ((x[..., None] - LONGITUDES[cells] + 180) % 360 - 180) * np.cos(np.radians(y))[..., None]
     distances = dx**2 + (y[..., None] - LATITUDES[cells])**2
     nearest = (STORED[time][cells] * 0.5 + 3)[distances.argmin(-1)]
-    isInside = np.zeros(cells.shape, bool)  # beyond the outer cells and beside missing ones nothing is shown
+    isInside = np.zeros(cells.shape, bool)  # outside the outer cells and next to missing ones, there are no pixels
     isInside[1:-1, 1:-1] = True
     assert valid[(distances.min(-1) < 0.25**2) & isInside[cells][distances.argmin(-1)]].all() and valid.any()
     assert not valid[distances.min(-1) > 2**2].any()
@@ -67,15 +67,15 @@ def check_slices():
         values, valid = render("Identity", "shown.tif", f"Raster={SWATH}", "--slice", "Variable=smoke", "--slice",
                                f"StdTime={day}")
         expect_nearest(values, valid, time)
-        # Interpolation loses no pixels at the edges and beside missing cells.
+        # Interpolation loses no pixels at the edges or next to missing cells.
         between, same = render("Identity", "shown.tif", f"Raster={SWATH}", "--slice", "Variable=smoke", "--slice",
                                f"StdTime={day}", "--resampling", "Bilinear")
         assert (same == valid).all() and (between != values)[valid].any()
 
 
 def check_functions_over_slices():
-    """What is made of many slices is made of their cells, also where files are joined, unless somebody has chosen a
-    method for them or a function has its own, as for heights."""
+    """Functions over several slices use their original cells, also for joined files, unless a resampling method is
+    selected or the function has its own, as for heights."""
     later = write_swath("later.nc")
     with netCDF4.Dataset(later, "a") as file:
         file["time"][:] = [3, 4, 5]
@@ -107,7 +107,7 @@ def check_functions_over_slices():
 
 
 def check_what_lies_between_cells():
-    """Numbers that were measured are interpolated for who asks for it."""
+    """Measurements are interpolated if this is requested."""
     plane = 40 * EAST + 90 * LATITUDES
     for kind, about, tolerance in (("f4", {}, 0.1), ("i2", {"units": "m"}, 1), ("i2", {"scale_factor": 0.5}, 1),
                                    ("i2", {"flag_values": np.arange(9, dtype="i2")}, None)):
@@ -145,7 +145,7 @@ def check_even_variables_beside_swaths():
 
 
 def check_groups():
-    """A file and a name with its groups lead to that variable, where several groups have one of that name."""
+    """A path with the names of groups selects a variable if several groups have one with this name."""
     path = f"{FOLDER}/groups.nc"
     with netCDF4.Dataset(path, "w") as file:
         for number, name in enumerate(("first", "second")):
@@ -165,7 +165,7 @@ def check_groups():
 
 
 def check_spectra():
-    """A spectrometer's cube, as it is delivered, keeps its bands and their light from file to file."""
+    """A spectrometer's cube keeps its bands and their wavelengths from file to file."""
     shares = np.array([0.1, 0.2, 0.3, 0.6])
     for bands in ("bands", "spectrum"):
         with netCDF4.Dataset(f"{FOLDER}/spectra.nc", "w") as file:
@@ -195,7 +195,7 @@ def check_spectra():
 
 
 def check_files_that_are_packed_in_several_ways():
-    """Each with a scale and an offset of its own, as models write one file a year."""
+    """Each file has its own scale and offset, like the yearly files of models."""
     files = []
     for left, scale, offset in ((0, 0.5, 10.0), (6, 0.25, -3.0)):
         files.append(f"{FOLDER}/from{left}.nc")
@@ -216,7 +216,7 @@ def check_files_that_are_packed_in_several_ways():
 
 
 def check_pictures():
-    """HDF4 keeps pictures apart from arrays."""
+    """HDF4 stores images separately from arrays."""
     hdf = ctypes.CDLL("libdfalt.so.0")
     colours = np.arange(60, dtype="i2").reshape(4, 5, 3)
     file = hdf.Hopen(f"{FOLDER}/picture.hdf".encode(), 4, 0)

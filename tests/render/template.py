@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Renders a template, three functions deep over two files, and compares it with numpy."""
+"""Renders a template of three nested functions with two files, and compares the output with numpy."""
 import json
 import os
 import subprocess
@@ -53,7 +53,7 @@ with tempfile.TemporaryDirectory() as FOLDER:
         code, message = render("chain.json", *words, "-o", "never.tif")
         assert code == 1 and reason in message, message
 
-    # The library passes over unknown names in a template; the user hears of them. Editors may mark the file as UTF-8.
+    # The library ignores unknown names in a template, but the user is warned. Editors may add a byte order mark.
     for arguments, unknown in (({"ZFactr": 2}, "ZFactr"), ({"zfactor": 2}, "zfactor"), ({"ZFactor": 2}, None)):
         with open(f"{FOLDER}/steep.json", "w", encoding="utf-8-sig") as file:
             json.dump(function("Arithmetic", Raster=function("Slope", DEM="a.tif", **arguments), Raster2=1), file)
@@ -75,7 +75,7 @@ with tempfile.TemporaryDirectory() as FOLDER:
     code, message = render("full.json", "-o", "steep.tif")
     assert code == 0 and "Slope has no argument ZFactr." in message, message
 
-    # The chain as a file of its own renders the same, also after it has moved with its data.
+    # The chain in a file of its own gives the same result, also after it was moved with its data.
     assert render("chain.json", "A=a.tif", "B=b.tif", "Factor=2.5", "-o", "chain.zfr")[0] == 0
     os.mkdir(f"{FOLDER}/moved")
     for name in ("a.tif", "b.tif", "chain.zfr"):
@@ -84,7 +84,7 @@ with tempfile.TemporaryDirectory() as FOLDER:
     again = gdal.Open(f"{FOLDER}/again.tif").ReadAsArray()
     assert (again[valid] == want[valid]).all()
 
-    # So do files that a template names together: "*" stands for those beside it.
+    # So do files that a template specifies by a pattern: "*" matches those beside the template.
     with open(f"{FOLDER}/moved/largest.json", "w") as file:
         json.dump(function("LocalOperation", Rasters="?.tif", Operation="Largest"), file)
     assert render("moved/largest.json", "-o", "largest.tif") == (0, "")

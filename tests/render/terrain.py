@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Compares the terrain functions with gdaldem, with numpy where elevations are missing, and with closed forms."""
+"""Compares terrain functions with gdaldem, with numpy where elevations are missing, and with analytical results."""
 import subprocess
 import sys
 import tempfile
@@ -10,7 +10,7 @@ from osgeo import gdal, osr
 gdal.UseExceptions()
 RENDER = sys.argv[1]
 FOLDER = tempfile.mkdtemp()
-COLUMNS, ROWS, CELL = 1111, 389, 30.0  # more than one block of the writer, and no multiple of anything
+COLUMNS, ROWS, CELL = 1111, 389, 30.0  # more than one block of the writer, and not a multiple of any block size
 DEGREES = 57.29578
 
 
@@ -44,12 +44,12 @@ def gdaldem(mode, raster, *words):
 
 
 def turn(a, b):
-    """The angle between two directions."""
+    """Returns the angle between two directions."""
     return np.abs((a - b + 180) % 360 - 180)
 
 
 def rise(z, valid):
-    """Horn's sums by definition: each side is made of the cells that it has, and one of the eight may be missing."""
+    """Horn's sums by definition: each side is computed from its existing cells, and one of the eight may be missing."""
     cell = lambda a, r, c: np.pad(a, 1)[1 + r : 1 + r + ROWS, 1 + c : 1 + c + COLUMNS]
 
     def side(cells):
@@ -76,21 +76,21 @@ hills = 900 + 500 * np.sin(x / 70) * np.cos(y / 50) + 60 * np.sin(x / 9 + y / 13
 hills = hills.astype("f4").astype("f8")
 whole = write("hills.tif", hills)
 
-# gdaldem counts in single precision, and shades from 1 to 255 in place of 0 to 255.
+# gdaldem computes in single precision, and its shades are 1 to 255 instead of 0 to 255.
 check("slope", render("Slope", whole), gdaldem("slope", whole), 1e-3)
 check("percent", render("Slope", whole, "SlopeType=2"), gdaldem("slope", whole, "-p"), 3e-3)
 ours, valid = render("Aspect", whole, "--type", "F32")
 theirs, _ = gdaldem("aspect", whole)
 steep = valid & (gdaldem("slope", whole)[0] > 1)
 assert turn(ours, theirs)[steep].max() < 0.01, turn(ours, theirs)[steep].max()
-north = write("north.tif", y)  # a hair off in fractions
+north = write("north.tif", y)  # the coordinates have small rounding errors
 assert [render("Aspect", north, "--type", kind)[0][1:-1, 1:-1].max() for kind in ("S16", "U32")] == [0, 0]
 for azimuth, altitude, z in ((315, 45, 1), (20, 30, 3)):
     shade, valid = render("Hillshade", whole, f"Azimuth={azimuth}", f"Altitude={altitude}", f"ZFactor={z}", "--type", "F64")
     theirs = gdaldem("hillshade", whole, "-az", str(azimuth), "-alt", str(altitude), "-z", str(z))
     check("hillshade", (np.where(shade > 0, 1 + shade * 254 / 255, 1), valid), theirs, 0.51)
 
-# Holes, and six lights as vectors.
+# Missing cells, and six light sources as vectors.
 valid = random.random(hills.shape) > 0.05
 valid[100:140, 300:420] = False
 holes = write("holes.tif", hills, valid)
@@ -110,7 +110,7 @@ def light(azimuth, altitude):
     return np.sin(azimuth) * np.cos(altitude), np.cos(azimuth) * np.cos(altitude), np.sin(altitude)
 
 
-p, q = 2 * dx, 2 * dy  # seen twice as high
+p, q = 2 * dx, 2 * dy  # with heights doubled
 lights = [(315, 60, 3), (270, 60, 5), (225, 60, 3), (360, 60, 2), (180, 60, 1), (0, 90, 4)]
 shade = sum(w / 18 * np.maximum(0, 255 * (-p * e + q * n + u) / np.sqrt(1 + p * p + q * q))
             for (e, n, u), w in ((light(a, h), w) for a, h, w in lights))
@@ -130,7 +130,7 @@ for kind, want in ((0, np.full_like(p, -100 * (xx + yy))), (1, 100 * along), (2,
     assert valid.all()
     assert np.abs(ours - want)[1:-1, 1:-1][steepness[1:-1, 1:-1] > 0].max() < 1e-6, kind
 
-# A plane that rises by 0.3 to the east and 0.4 to the north, in an image that is turned by 30 degrees.
+# A plane that rises by 0.3 to the east and 0.4 to the north, in an image that is rotated by 30 degrees.
 c, s = CELL * np.cos(np.pi / 6), CELL * np.sin(np.pi / 6)
 turned = write("turned.tif", 0.3 * (c * x + s * y) + 0.4 * (s * x - c * y), kind=gdal.GDT_Float64)
 data = gdal.Open(turned, gdal.GA_Update)
@@ -141,7 +141,7 @@ for function, want in (("Slope", np.arctan(0.5) * DEGREES), ("Aspect", 180 + np.
     middle = tuple(slice(side // 2 - 20, side // 2 + 20) for side in ours.shape)
     assert valid[middle].all() and np.abs(ours - want)[middle].max() < 1e-4, (function, ours[middle], want)
 
-# One thread or eight, one window or another: the same pixels, also where each row has its own scale.
+# The pixels are the same with one thread or eight, and in any window, also if each row has a different scale.
 mercator = write("mercator.tif", hills, valid[:ROWS, :COLUMNS], 3857, 8e6)
 for function in ("Slope", "Aspect", "Hillshade", "Curvature"):
     one, mask = render(function, mercator, "--threads", "1")

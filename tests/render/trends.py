@@ -39,9 +39,9 @@ def terms(model, degree, t):
 
 
 def fit(model, degree, values):
-    """Fitted values, the first coefficient, RMSE, R2 and the p-value of that coefficient."""
+    """Returns fitted values, the first coefficient, RMSE, R2 and the p-value of this coefficient."""
     there = ~np.isnan(values)
-    # Far from 0 the powers of times are nearly alike, so times are centred and scaled here.
+    # Far from 0, the powers of times are nearly collinear, so times are centred and scaled here.
     x, y = terms(model, degree, (DAYS - 900) / 900)[there], values[there]
     weights, *_ = np.linalg.lstsq(x, y, rcond=None)
     squares = ((x @ weights - y) ** 2).sum()
@@ -60,7 +60,7 @@ def make_cube(gaps):
         cube[RANDOM.random(cube.shape) < 0.1] = np.nan
         cube[:, 1, 2] = np.nan
         cube[1:, 1, 3] = np.nan  # a single value
-        cube[8:, 1, 4] = np.nan  # the first ones only
+        cube[8:, 1, 4] = np.nan  # only the first values
     return cube
 
 
@@ -92,7 +92,7 @@ def check_tests():
     check_test(np.round(make_cube(True) * 2) / 2)  # with ties
     long = np.concatenate([make_cube(False) for _ in range(160 // len(DAYS) + 1)])[:, :4, :5]
     check_test(np.concatenate([long, np.round(long)], axis=2))
-    # A million slopes are not listed any more.
+    # The function does not store a million slopes.
     longest = RANDOM.normal(0, 9, (1500, 1, 4)).astype("f4") + np.array([0, 0.01, 0, -0.01], "f4") * np.arange(1500)[:, None, None]
     check_test(np.concatenate([longest, np.round(longest / 3)], axis=2).astype("f4"))
 
@@ -124,7 +124,7 @@ def check_variables():
 
 
 def check_stored():
-    """A file of trends tells their model, also to what copies it."""
+    """A file of trends declares their model, which copies keep."""
     path = write_cube("stored.nc", make_cube(False))
     with netCDF4.Dataset(path, "a") as file:
         file["rain"].units = "mm"

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Fractions of known spectra against numpy's and scipy's least squares, and angles between spectra."""
+"""Compares fractions of known spectra with least squares in numpy and scipy, and tests angles between spectra."""
 import itertools
 import json
 import os
@@ -44,13 +44,13 @@ def unmix(pixels, file, *options):
 
 
 def with_sum(pixel, spectra):
-    """The best fractions that sum to 1, and may be negative: the last one takes what remains."""
+    """Returns the best fractions that add up to 1 and may be negative: the last one is the remainder."""
     found = np.linalg.lstsq((spectra[:-1] - spectra[-1]).T, pixel - spectra[-1], rcond=None)[0]
     return np.append(found, 1 - found.sum())
 
 
 def fully_constrained(pixel, spectra):
-    """The best of all subsets whose own fractions are not negative."""
+    """Returns the best of all subsets whose fractions are not negative."""
     best, error = None, np.inf
     for size in range(1, len(spectra) + 1):
         for chosen in map(list, itertools.combinations(range(len(spectra)), size)):
@@ -75,7 +75,7 @@ def check_solvers():
 
 
 def check_many_spectra():
-    """Whichever spectrum got a little more, at the cost of those with a part, the error would not shrink."""
+    """The error must not decrease if any spectrum gets a little more, at the cost of the others with a share."""
     spectra = random.uniform(200, 4000, (60, 60))
     pixels = random.dirichlet(np.full(60, 0.1), ROWS * COLUMNS) @ spectra + random.normal(0, 400, (ROWS * COLUMNS, 60))
     found = unmix(pixels, definition("many.json", spectra), "NonNegative=true", "SumToOne=true")
@@ -87,7 +87,7 @@ def check_many_spectra():
 
 
 def check_dependent_spectra():
-    """Two equal spectra share what belongs to them; the error is the least all the same."""
+    """Two equal spectra share their fraction. The error is still the smallest possible one."""
     twice = np.vstack([SPECTRA[:3], SPECTRA[0]])
     file = definition("twice.json", twice)
     for options in ((), ("NonNegative=true",), ("SumToOne=true",), ("NonNegative=true", "SumToOne=true")):
@@ -96,7 +96,7 @@ def check_dependent_spectra():
         if options == ("NonNegative=true",):
             error = [np.linalg.norm(parts @ twice - x) for parts, x in zip(found, NOISY)]
             np.testing.assert_allclose(error, [nnls(SPECTRA[:3].T, x)[1] for x in NOISY], rtol=1e-9)
-    # Only rounding keeps these apart: all of them are made of three shapes.
+    # These spectra differ only by rounding, since all of them are combinations of three shapes.
     alike = 1000 + 800 * np.sin(np.linspace(0, 3, BANDS) + np.arange(BANDS)[:, None] / 1000)
     for options, rest in ((), 0), (("SumToOne=true",), alike[0]):
         found = unmix(NOISY, definition("alike.json", alike), *options)
@@ -106,7 +106,8 @@ def check_dependent_spectra():
 
 
 def check_hyperspectral_files():
-    """Light is the bands of a file, wherever it stands among the dimensions, and a library is brought to it."""
+    """The bands are the wavelength dimension of a file, wherever this is among the dimensions. The library is resampled
+    to them."""
     light = np.linspace(450, 2400, BANDS)
     measured = np.linspace(400, 2500, 12)
     library = random.uniform(0.05, 0.9, (3, 12))

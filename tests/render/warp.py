@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Compares `render` Reproject and Geometric with gdalwarp on the same grid, and Resample's aggregates with numpy."""
+"""Compares Reproject and Geometric with gdalwarp on the same grid, and Resample's aggregates with numpy."""
 import json
 import os
 import sys
@@ -10,15 +10,15 @@ from osgeo import gdal, gdal_array, osr
 sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render, write
 
-gdal.PushErrorHandler("CPLQuietErrorHandler")  # gdalwarp tells of each point beyond the pole
+gdal.PushErrorHandler("CPLQuietErrorHandler")  # gdalwarp reports each point beyond the pole
 SIDE = 300
 ROW, COLUMN = np.mgrid[:SIDE, :SIDE]
 HILLS = (50 * np.sin(COLUMN / 9) * np.cos(ROW / 7) + COLUMN).astype("f4")  # at most 8 from cell to cell
-PLACES = np.stack([COLUMN, ROW]).astype("f4")  # bilinear values tell from where a pixel was taken
+PLACES = np.stack([COLUMN, ROW]).astype("f4")  # interpolated values show where a pixel was taken from
 
 
 def warp(source, method, **options):
-    """On the grid of out.tif, with exact places, and kernels that do not widen where pixels are large."""
+    """Runs gdalwarp on the grid of out.tif, with exact locations, and kernels that do not widen for large pixels."""
     like = gdal.Open(f"{FOLDER}/out.tif")
     left, width, _, top, _, height = like.GetGeoTransform()
     bounds = left, top + height * like.RasterYSize, left + width * like.RasterXSize, top
@@ -33,7 +33,7 @@ def gdalwarp(source, method, **options):
 
 
 def check_reproject():
-    """On cells no larger than the raster's: larger ones get means."""
+    """On cells that are not larger than the raster's. Larger ones contain means."""
     cases = {
         "UTM to web Mercator": ((500000, 100, 0, 5200000, 0, -100), 32633, 3857, 130),
         "degrees across the date line to UTM": ((178.5, 0.01, 0, -16, 0, -0.01), 4326, 32760, 1000),
@@ -45,7 +45,7 @@ def check_reproject():
         hills = write("hills.tif", HILLS, placement=placement, epsg=source)
         places = write("places.tif", PLACES, placement=placement, epsg=source)
         left, width, *others = placement
-        goes_around = source == 4326 and np.isclose(SIDE * width, 360)  # which gdalwarp does not know
+        goes_around = source == 4326 and np.isclose(SIDE * width, 360)  # gdalwarp does not support this
         same = write("same.tif", np.tile(HILLS, 3), placement=(left - 360, width, *others), epsg=source) \
             if goes_around else hills
         for method, theirs in ("Nearest", "near"), ("Bilinear", "bilinear"), ("Cubic", "cubic"):
@@ -54,7 +54,7 @@ def check_reproject():
             want, want_valid = gdalwarp(same, theirs)
             assert want_valid.sum() > 2000 and (valid != want_valid).sum() <= 2, (what, method, "validity")
             compared = valid & want_valid
-            if method == "Cubic":  # at the edges gdalwarp turns to bilinear
+            if method == "Cubic":  # gdalwarp uses bilinear interpolation at the edges
                 taken = gdalwarp(places, "near")[0]
                 compared &= ((taken >= 2) & (taken < SIDE - 2)).all(axis=0)
             if goes_around:  # near the pole, a pixel covers several of its columns
@@ -113,7 +113,7 @@ def check_control_points():
     for kind, options in (dict(type="PolynomialTransform", order=3), dict(polynomialOrder=3)), \
                          (dict(type="SplineTransform"), dict(tps=True)):
         check_places(kind, ["GeodataXform=" + json.dumps(points | kind)], source, **options)
-    # Formulas stay on the cells that the rasters share, whatever they do to the image first.
+    # Formulas stay on the cells that the rasters share, whatever functions they apply to the image first.
     coarse = write("coarse.tif", np.ones((20, 30), "u1"), placement=(500500, 50, 0, 5000000, 0, -50))
     for expression in "A + B", "A + 2 * B", "con(B > 1, A, 0)":
         out, _ = render("RasterCalculator", "out.tif", f"Rasters={json.dumps([coarse, source])}", "InputNames=A,B",
@@ -122,8 +122,8 @@ def check_control_points():
 
 
 def check_coarse():
-    """On another map, means are made of the stored cells, though other functions lie between. Classes are counted on the
-    cells that the chain states."""
+    """On another map, means are computed from the stored cells, even through other functions. Majorities use the cells
+    that the chain declares."""
     placement = 500000, 100, 0, 5200000, 0, -100
     hills = write("hills.tif", HILLS, placement=placement)
     classes = write("classes.tif", (3 + 2 * np.sin(COLUMN / 9) + np.cos(ROW / 7)).round().astype("u1"), placement=placement)
@@ -168,8 +168,8 @@ def check_aggregates():
 
 
 def check_larger_cells():
-    """They get means of what a function makes, and not what it makes of means, from all cells, whatever overviews there
-    are. A mosaic has no seam, and on a map neither has a globe."""
+    """Large cells contain the means of a function's results, and not the function of means. They are computed from all
+    cells, whatever overviews exist. A mosaic has no seam, and neither has a globe on a map."""
     cells = np.random.default_rng(2).random((300, 300)).astype("f4")
     source = write("cells.tif", cells)
     power = {"rasterFunction": "RasterCalculator",

@@ -21,7 +21,7 @@ class Door final : public EventSource<Object<INoise>> {
   }
 };
 
-// Rings once and may leave while it rings.
+// A sink that records its calls, and may disconnect during one.
 class Bell final : public Object<IBell> {
  public:
   explicit Bell(std::string& rung, char name) : m_rung(rung), m_name(name) {}
@@ -49,7 +49,7 @@ TEST(ConnectionPointTest, SinksHearEventsInOrderAndMayLeave) {
     EXPECT_EQ(bell->cookie, 100u + static_cast<std::uint32_t>(name - 'a'));
     if (name != 'c') bell->point = point;
   }
-  // Those that leave are let go of when the last walk over the list ends.
+  // Disconnected sinks are released when the last enumeration of the list ends.
   ComPtr<IEnumConnections> walk;
   ASSERT_EQ(point->EnumConnections(&walk), S_OK);
   door->Knock();
@@ -79,7 +79,7 @@ TEST(ConnectionPointTest, RefusesWhatDoesNotFit) {
   EXPECT_EQ(point->Advise(door->Identity(), nullptr), E_POINTER);
   EXPECT_EQ(point->Unadvise(0), E_INVALIDARG);
   EXPECT_EQ(point->Unadvise(100), CONNECT_E_NOCONNECTION);
-  // A point may outlive its object.
+  // A connection point may outlive its object.
   ComPtr<IConnectionPointContainer> container;
   EXPECT_EQ(point->GetConnectionPointContainer(&container), S_OK);
   EXPECT_TRUE(IsSameObject(container.Get(), door->Identity()));

@@ -24,7 +24,7 @@ TEST(FileLockTest, HasOneHolder) {
   }
   EXPECT_FALSE(FileExists(path));
 
-  const pid_t child = fork();  // it dies with the lock
+  const pid_t child = fork();  // the child is killed while it holds the lock
   if (child == 0) {
     FileLock lock;
     _exit(lock.TryAcquire(path) == S_OK ? 0 : 1);

@@ -66,8 +66,8 @@ TEST(ObjectTest, IdentityAndErrorSupportAreNewOnEachRequestAndKeepTheirOwner) {
   EXPECT_TRUE(alive);
 }
 
-// An object array as a part of another object: whoever holds the part's interfaces holds the whole.
-TEST(ObjectTest, APartCountsOnItsWhole) {
+// An object array as a part of another object: a reference to the part keeps the whole object alive.
+TEST(ObjectTest, APartKeepsItsWholeObjectAlive) {
   bool alive = false;
   auto whole = Make<Probe>(alive);
   void* inner = nullptr;

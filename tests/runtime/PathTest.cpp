@@ -30,14 +30,14 @@ TEST(Path, TakesTextsApart) {
 TEST(Path, FindsTheWayBetweenPaths) {
   EXPECT_EQ(Way(u"C:\\a\\data", u"C:\\a"), "data");
   EXPECT_EQ(Way(u"C:\\other", u"C:\\a"), "../other");
-  EXPECT_EQ(Way(u"C:\\A\\data", u"C:\\a"), "../A/data");  // letter case counts
+  EXPECT_EQ(Way(u"C:\\A\\data", u"C:\\a"), "../A/data");  // case-sensitive
   EXPECT_EQ(Way(u"/a/b/./c", u"/a//b/"), "c");
   EXPECT_EQ(Way(u"/a/b", u"/a/b"), ".");
   EXPECT_EQ(Way(u"E:\\x", u"C:\\a"), "");
   EXPECT_EQ(Way(u"c:\\a\\x", u"C:\\a"), "");
   EXPECT_EQ(Way(u"data", u"/a"), "");
   EXPECT_EQ(Way(u"\\\\?\\C:\\a\\x", u"\\\\?\\C:\\a"), "x");
-  EXPECT_EQ(Way(u"\\\\?\\C:\\a\\x", u"C:\\a"), "");  // only one is in the long form
+  EXPECT_EQ(Way(u"\\\\?\\C:\\a\\x", u"C:\\a"), "");  // only one path has the prefix for long paths
 }
 
 TEST(FileNames, CountTheirDigitsAsNumbers) {

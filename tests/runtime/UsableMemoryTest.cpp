@@ -30,7 +30,7 @@ TEST_F(UsableMemoryTest, FollowsTheNarrowestGroupAroundTheProcess) {
   EXPECT_EQ(MemoryOfGroups(Mounted(), "5:cpu:/other\n4:memory:/pod/job\n"), 3000);
   EXPECT_EQ(MemoryOfGroups(Mounted(), "4:memory:/pod/job\n0::/pod/job\n"), 2000);
   EXPECT_EQ(MemoryOfGroups(Mounted(), "0::/"), INT64_MAX);
-  Limit("memory.max", "1000");  // a container that shows its own group as the root
+  Limit("memory.max", "1000");  // in a container, whose own group looks like the root
   EXPECT_EQ(MemoryOfGroups(Mounted(), "0::/"), 1000);
   EXPECT_EQ(MemoryOfGroups(Mounted(), "0::/machine/container\n"), 1000);
 }

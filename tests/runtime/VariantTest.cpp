@@ -14,7 +14,7 @@ Variant Kind(VARTYPE kind, double value) {
 }
 
 TEST(VariantTest, ConvertsBetweenKinds) {
-  EXPECT_EQ(Kind(VT_I4, 2.5).lVal, 2);  // halves to even
+  EXPECT_EQ(Kind(VT_I4, 2.5).lVal, 2);  // rounds halves to even
   EXPECT_EQ(Kind(VT_I4, 3.5).lVal, 4);
   EXPECT_EQ(Kind(VT_BOOL, 5).boolVal, VARIANT_TRUE);
   EXPECT_EQ(To<String>(Variant(true)), u"-1");
@@ -22,7 +22,7 @@ TEST(VariantTest, ConvertsBetweenKinds) {
   EXPECT_TRUE(To<bool>(Variant(u"TRUE")));
   Variant text(u"1,5");
   EXPECT_EQ(text.ChangeType(VT_R8), DISP_E_TYPEMISMATCH);
-  EXPECT_EQ(To<String>(text), u"1,5");  // a failure changes nothing
+  EXPECT_EQ(To<String>(text), u"1,5");  // a failed conversion changes nothing
   Variant large(300.0);
   EXPECT_EQ(large.ChangeType(VT_UI1), DISP_E_OVERFLOW);
   Variant noNumber(std::nan(""));
@@ -100,7 +100,7 @@ TEST(StreamTest, RefusesLengthsThatTheStreamDoesNotHold) {
   Variant value;
   EXPECT_EQ(ReadVariant(stream, value), E_FAIL);
   Rewind(stream);
-  Write(stream, "00000000-1111-2222-3333-444444444444"_guid);  // no such class
+  Write(stream, "00000000-1111-2222-3333-444444444444"_guid);  // a class that does not exist
   Write(stream, std::uint32_t{0});
   Rewind(stream);
   ComPtr<IUnknown> object;

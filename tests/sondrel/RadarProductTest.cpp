@@ -1,4 +1,4 @@
-// Products as they lie on disk, with documents of a few lines.
+// Radar products on disk, with short metadata files.
 #include <fstream>
 
 #include "platform/host/products/RadarFacts.h"
@@ -18,7 +18,7 @@ class RadarProduct : public FolderTest {
     MakeFolder(FolderOf(PathOf(name)));
     std::ofstream(ToNative(PathOf(name))) << text;
   }
-  // An image that has these items in the metadata domain "SAR".
+  // Opens an image with these items in the metadata domain "SAR".
   ComPtr<BasicRasterDataset> OpenWith(const std::string& items) {
     Write(u"image.vrt", R"(<VRTDataset rasterXSize="4" rasterYSize="6"><Metadata domain="SAR">)" + items +
                             R"(</Metadata><VRTRasterBand dataType="Float32" band="1"/></VRTDataset>)");
@@ -27,7 +27,7 @@ class RadarProduct : public FolderTest {
   static std::string Item(const std::string& name, const std::string& value) {
     return "<MDI key=\"SAR_Product_" + name + "\">" + value + "</MDI>";
   }
-  // Two bursts of three lines, seen a second apart; the second begins when the first is at its last line.
+  // Two bursts of three lines, 1 s per line. The second burst starts at the time of the first one's last line.
   std::string Bursts(const std::string& rows = "6") {
     return Item("Cols", "4") + Item("Rows", rows) + Item("AzimuthTimeInterval", "1") + Item("Burst_Rows", "3") +
            Item("FirstLineUtcTime", "2020-02-28T23:59:58") + Item("LastLineUtcTime", "2020-02-29 00:00:02Z") +
@@ -50,8 +50,8 @@ TEST_F(RadarProduct, HasItsKeysInTheKindsThatBelongToThem) {
   EXPECT_EQ(keys.Number(u"SAR_Product_SlantRangeTime"), 0.005);
   EXPECT_EQ(keys.Text(u"SAR_Product_StartTime"), u"2020-02-28T23:59:58.500000");
   EXPECT_EQ(ElementsOf(keys.List(u"SAR_Product_OrbitStateVectors")).size(), 1u);
-  EXPECT_FALSE(keys.Integer(u"SAR_Product_Rows"));    // does not convert
-  EXPECT_FALSE(keys.Integer(u"SAR_PRODUCT_COLS"));    // is spelt otherwise
+  EXPECT_FALSE(keys.Integer(u"SAR_Product_Rows"));    // cannot be converted
+  EXPECT_FALSE(keys.Integer(u"SAR_PRODUCT_COLS"));    // names are case-sensitive
   EXPECT_FALSE(keys.Number(u"SAR_Product_Pass"));     // is a text
   EXPECT_FALSE(keys.List(u"SAR_Product_Attitudes"));  // is missing
 
@@ -63,7 +63,7 @@ TEST_F(RadarProduct, HasItsKeysInTheKindsThatBelongToThem) {
   EXPECT_EQ(adapter->GetProperty(u"SAR_Product_Cols", &columns), S_OK);
   EXPECT_EQ(To<double>(columns), 9);
 
-  // Functions pass the keys on, and lead back to where they came from.
+  // Functions pass the keys on, and the original dataset can be found from their output.
   const auto chain = Chain("IdentityFunction", {{u"Raster", Variant(static_cast<IRasterDataset3*>(dataset))}});
   EXPECT_EQ(SARProperties(*chain).Integer(u"SAR_Product_Cols"), 4);
   EXPECT_TRUE(IsSameObject(RadarUtil::GetAcquisitionProperties(*chain).Dataset().Get(), dataset.Get()));
@@ -101,7 +101,7 @@ TEST_F(RadarProduct, GivesItsLongTablesOnlyToWholeImages) {
   }
 }
 
-TEST_F(RadarProduct, IsNoneWithoutKeys) {
+TEST_F(RadarProduct, IsNotRecognisedWithoutKeys) {
   const ComPtr<Raster> plain = MakeRaster({.columns = 1, .rows = 1, .bands = {{7}}});
   EXPECT_FALSE(SARProperties(*plain));
   ComPtr<IRadarAdapter> adapter;
@@ -122,14 +122,16 @@ TEST_F(RadarProduct, StacksBurstsThatOverlap) {
     bursts.FindBurst(0, start + time, burst);
     EXPECT_EQ(burst, expected) << time;
   }
-  // The last valid line of the first burst is its line 1, the first one of the second its line 1, two seconds later.
+  // The last valid line of the first burst is at 1 s, and the first one of the second burst at 3 s, so they meet at 2
+  // s.
   double time = 0;
   EXPECT_EQ(bursts.BurstTime(0, time), S_OK);
   EXPECT_EQ(time - start, 2);
   EXPECT_EQ(bursts.BurstTime(1, time), S_OK);
   EXPECT_EQ(time - start, 5);
 
-  WKSPoint points[] = {{1.5, -1}, {0, -3}, {0, 2}, {0, -7}, {0, -2.5}};  // the last one on the edge between both
+  // the last point is on the border between the bursts
+  WKSPoint points[] = {{1.5, -1}, {0, -3}, {0, 2}, {0, -7}, {0, -2.5}};
   ASSERT_EQ(bursts.Transform(points), S_OK);
   const double rows[] = {1, 2, -2, 6, 1.5};
   for (std::size_t i = 0; i < std::size(rows); ++i) EXPECT_EQ(points[i].y, -rows[i]);
@@ -163,7 +165,7 @@ constexpr const char* annotation = R"(<product>
   <swathTiming><linesPerBurst>0</linesPerBurst><burstList count="0"/></swathTiming>
 </product>)";
 
-// Two parts side by side, with factors along the lines of their own.
+// Two parts side by side, each with its own factors along the lines.
 constexpr const char* noise = R"(<noise>
   <noiseRangeVectorList count="2">
     <noiseRangeVector><azimuthTime>2020-01-01T00:00:00.000000</azimuthTime><line>0</line>
@@ -210,7 +212,7 @@ TEST_F(RadarProduct, OfSentinel1TellsWhatItsAnnotationHolds) {
   expectRow(2, {30, 181.0 / 3, 68.0 / 3, 30.25});  // (10 + 20) / 2 · 2, and so on
   expectRow(9, {20, 40, 30, 40});
 
-  // A file holds the table as text. What comes back is the same, to the last bit.
+  // A file stores the table as text. Reading it must restore every bit.
   const ComPtr<IJSONArray> list = keys.List(u"SAR_Noise_NoiseVectors");
   String text;
   ASSERT_EQ(TextOf(list, text), S_OK);
@@ -286,7 +288,7 @@ TEST_F(RadarProduct, OfRadarsat2HasItsTables) {
 
   SARLineTimes lines;
   ASSERT_EQ(lines.Initialize(keys), S_OK);
-  EXPECT_EQ(lines.At(0).time - lines.At(4).time, 4);  // the last line was seen first
+  EXPECT_EQ(lines.At(0).time - lines.At(4).time, 4);  // the last line was acquired first
   const auto expectRow = [&](const char16_t* list, const char16_t* values, const std::vector<double>& expected) {
     SARVectorList table;
     ASSERT_EQ(SARVectorList::Read(keys.ListOfBand(list, 0), table), S_OK);
@@ -300,7 +302,7 @@ TEST_F(RadarProduct, OfRadarsat2HasItsTables) {
   expectRow(u"SAR_Noise_NoiseVectors", u"sigmaNought", {0.01, 0.04, 0.07, 0.1});
 }
 
-// GDAL opens RADARSAT_2_CALIB:GAMMA:product.xml under another name.
+// GDAL renames RADARSAT_2_CALIB:GAMMA:product.xml when it opens the file.
 TEST(CalibratedPixels, AreKnownByTheNamesThatGdalGivesThem) {
   for (const char16_t* const name : {u"RADARSAT_2_CALIB:BETA0:", u"RADARSAT_2_CALIB:SIGMA0:",
                                      u"RADARSAT_2_CALIB:GAMMA0:", u"SENTINEL1_CALIB:GAMMA:"}) {

@@ -25,7 +25,8 @@ TEST(OrbitTest, PassesSmoothlyThroughItsTable) {
   EXPECT_FALSE(orbit.At(50.1, state));
   EXPECT_TRUE(Orbit({CircularState(0), CircularState(0)}).IsEmpty());
   EXPECT_TRUE(Orbit({CircularState(10), CircularState(0)}).At(5, state));
-  EXPECT_NEAR(Length(state.position - CircularState(5).position), 0, 0.01) << "two vectors make a cubic";
+  EXPECT_NEAR(Length(state.position - CircularState(5).position), 0, 0.01)
+      << "two vectors determine a cubic polynomial";
 }
 
 SARImage Scene() {
@@ -43,7 +44,7 @@ TEST(SARGeometryTest, PixelsAndGroundBelongTogether) {
   const struct {
     const char* name;
     Change change;
-    double east;  // on which side the ground lies
+    double east;  // side on which the ground is
     WKSPoint (*pixel)(double time, double range);
   } cases[] = {
       {"plain", [](SARImage&) {}, 1,
@@ -104,9 +105,9 @@ TEST(SARGeometryTest, PixelsAndGroundBelongTogether) {
   }
 }
 
-// From the places of a few columns and heights those between are interpolated. They must lead back to their pixels,
-// also where longitudes begin anew.
-TEST(SARGeometryTest, PlacesBetweenOthersAreAsGood) {
+// Locations are computed for a few columns and heights, and interpolated between them. They must map back to their
+// pixels, also across the date line.
+TEST(SARGeometryTest, InterpolatedLocationsAreAccurate) {
   for (const double turn : {0.0, 176.5}) {
     const double c = std::cos(turn * M_PI / 180), s = std::sin(turn * M_PI / 180);
     const auto rotate = [&](const Vector3& v) { return Vector3{c * v.x - s * v.y, s * v.x + c * v.y, v.z}; };
@@ -140,7 +141,7 @@ TEST(SARGeometryTest, PlacesBetweenOthersAreAsGood) {
   }
 }
 
-TEST(SARGeometryTest, WhatTheRadarDoesNotSeeHasNoPlace) {
+TEST(SARGeometryTest, WhatTheRadarDoesNotSeeHasNoLocation) {
   SARGeometry geometry;
   ASSERT_EQ(SARGeometry::Create(Scene(), CircularOrbit(-30, 50), geometry), S_OK);
   constexpr double seaLevel[] = {0, 0, 0, 0};

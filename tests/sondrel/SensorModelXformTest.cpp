@@ -21,7 +21,7 @@ Point Carried(IGeodataXform* transform, toviTransformDirection direction, Point 
   return point;
 }
 
-// Where the satellite of the test's product sees a place, in a continuous image.
+// Returns the pixel of a location, as the satellite of the test's product sees it in a continuous image.
 WKSPoint ExpectedPixel(double longitude, double latitude, double height) {
   const SARGeometry::Sight sight = CircularSight(ToEarthFixed(longitude, latitude, height));
   return {(sight.range - 8e5) / 10, -sight.time / 0.002};
@@ -53,7 +53,7 @@ TEST(SensorModelXformTest, PlacesAnImageByTheKeysOfItsProduct) {
 }
 
 TEST(SensorModelXformTest, FollowsAnElevationRaster) {
-  // Rises by 4 m a cell of 0.01° towards the east, from 0 at 3°.
+  // The ground rises by 4 m per cell of 0.01° towards the east, from 0 at 3°.
   Values heights;
   for (int i = 0; i < 200 * 100; ++i) heights.push_back(i % 200 * 4 + 2);
   const auto elevation = MakeRaster({200, 100, rstF32, {heights}, 3, 1, 0.01, "EPSG:4326"});
@@ -73,8 +73,8 @@ TEST(SensorModelXformTest, FollowsAnElevationRaster) {
   ExpectNear(Carried(other, toviMapToNative, WKSPoint{3.5, 0.6}), pixel, 1e-3);
 }
 
-// At the edge of what an elevation raster knows the ground may jump. A line of sight that ends there finds no height
-// twice.
+// At the edge of an elevation raster, the ground may have a step. The iteration along a line of sight does not converge
+// there, but the pixel must map back to itself.
 TEST(SensorModelXformTest, PixelsOfACliffComeBack) {
   const auto elevation = MakeRaster({1, 1, rstF32, {{1000}}, 3, 1, 1, "EPSG:4326"});
   const auto transform =
@@ -85,7 +85,7 @@ TEST(SensorModelXformTest, PixelsOfACliffComeBack) {
   ExpectNear({back.x, back.y}, {pixel.x, pixel.y}, 1e-3);
 }
 
-// Two bursts of 5000 lines: the second begins at 8 s, and supplies what was passed after 9 s.
+// Two bursts of 5000 lines. The second one begins at 8 s, and is used from 9 s on.
 TEST(SensorModelXformTest, RowsAreThoseOfStackedBurstsOrOfAContinuousImage) {
   auto keys = CircularProduct();
   keys["Burst_Rows"] = "5000";
@@ -104,7 +104,7 @@ TEST(SensorModelXformTest, RowsAreThoseOfStackedBurstsOrOfAContinuousImage) {
   }
 }
 
-TEST(SensorModelXformTest, TheProductSaysHowHighTheGroundIs) {
+TEST(SensorModelXformTest, TheProductDefinesTheHeightOfTheGround) {
   auto keys = CircularProduct();
   const auto constantOf = [&](double z, bool correctsGeoid) {
     const auto transform =
@@ -123,7 +123,7 @@ TEST(SensorModelXformTest, TheProductSaysHowHighTheGroundIs) {
                                       {"line": 9999, "pixel": 19999, "height": 2}])";
   EXPECT_EQ(constantOf(std::nan(""), false), 300);
 
-  // Above the geoid, the same ground has another number.
+  // The height above the geoid is different.
   const WKSPoint middle = Carried(TransformOf(OpenRadarProduct(keys), 300), toviNativeToMap, WKSPoint{10000, -5000});
   const double height = 300;
   double aboveGeoid = 0;

@@ -23,7 +23,7 @@ TEST(WindModelTest, SpeedAndBrightnessBelongTogether) {
 }
 
 // At 30 degrees the sea is brightest at 32.24 m/s when the wind blows towards the radar.
-TEST(WindModelTest, TheLowestSpeedCountsAndTooDarkOrTooBrightIsNone) {
+TEST(WindModelTest, ReturnsTheLowestSpeedAndNoneIfTooDarkOrTooBright) {
   const WindModel model(30);
   const double brightest = model.SigmaNoughtOf(32.24, 1);
   EXPECT_GT(brightest, model.SigmaNoughtOf(32.1, 1));

@@ -40,7 +40,7 @@ class Welmax : public ::testing::Test {
     return d;
   }
 
-  // The classes of a whole image, without its border.
+  // Returns the classes of the whole image, except its border.
   std::vector<float> Classify(const BandImage& image, std::int32_t batch = 16) const {
     const Dimensions d = GetDimensions();
     const std::int32_t width = image.columns - 2 * d.paddingX, height = image.rows - 2 * d.paddingY;
@@ -81,7 +81,7 @@ BandImage MakeImage(std::int32_t bands, std::int32_t rows, std::int32_t columns)
 }
 
 TEST_F(Welmax, ClassifiesLikeAConvolutionOfTheWholeImage) {
-  const ConvolutionalNetwork network({3, 2}, {2, 5, 4});  // reaches over 3 pixels more than it gives
+  const ConvolutionalNetwork network({3, 2}, {2, 5, 4});  // the output is 3 pixels smaller than the input
   const BandImage image = MakeImage(2, 33, 41);
   const BandImage scores =
       network.Run(image);  // 30 × 38; the padding, 2 on each side, leaves out the last row and column
@@ -101,7 +101,7 @@ TEST_F(Welmax, KeepsTheMiddleWhereANetworkHasAsManyPixelsOutAsIn) {
           .keepsSize = true, .choosesClass = choosesClass, .isNewer = batch == 1, .hasBandsLast = batch == 0};
       ASSERT_EQ(LoadModel(network.ToOnnx(32, 24, batch, form)), 0) << getReason();
       const Dimensions d = GetDimensions();
-      // Classes alone do not show how far the network looks.
+      // If the output contains only classes, the receptive field is unknown, and a wider border is left out.
       EXPECT_EQ(d, choosesClass ? (Dimensions{24, 32, 2, 12, 16, 1, 6, 8}) : (Dimensions{24, 32, 2, 20, 24, 4, 2, 4}));
       const std::int32_t columns = 93 - 2 * d.paddingX, rows = 70 - 2 * d.paddingY;
       BandImage middle(4, rows, columns);
@@ -124,7 +124,7 @@ TEST_F(Welmax, TakesNetworksForImagesOfAnySize) {
   }
 }
 
-// Where the image is the same for many pixels, coarse scores are the same as fine ones.
+// If the image is uniform over many pixels, coarse scores are the same as fine ones.
 TEST_F(Welmax, SpreadsCoarseScoresOverThePixels) {
   const ConvolutionalNetwork network({3}, {1, 4});
   BandImage image(1, 100, 100);
@@ -175,15 +175,15 @@ TEST_F(Welmax, RefusesWhatIsNoNetworkForTheImage) {
   EXPECT_EQ(deleteContext(&unknown), 0);
 }
 
-// Bytes that are replaced by as many others, so that the file stays whole but contradicts itself.
+// Replaces bytes without changing the length, so that the file can be parsed but contradicts itself.
 TEST_F(Welmax, SurvivesNetworksThatContradictThemselves) {
   const std::string model = ConvolutionalNetwork({3}, {2, 3}).ToOnnx(8, 8);
   const struct {
     std::string before, after, reason;
   } cases[] = {
-      {"weights0\n", "weights1\n", "weights1"},  // the layer's input, which nobody gives
+      {"weights0\n", "weights1\n", "weights1"},  // an input that no node provides
       {"\x08\x03\x08\x02\x08\x03\x08\x03", "\x08\x03\x08\x02\x08\x03\x08\x05",
-       "weights0"},  // more weights than there are
+       "weights0"},  // more weights than the file has
       {std::string("\x40\x03\x40\x03"), std::string("\x40\x00\x40\x03", 4), "kernel_shape"},
   };
   for (const auto& [before, after, reason] : cases) {
@@ -193,7 +193,7 @@ TEST_F(Welmax, SurvivesNetworksThatContradictThemselves) {
     EXPECT_NE(LoadModel(bad.replace(place, before.size(), after)), 0) << reason;
     EXPECT_NE(std::string(getReason()).find(reason), std::string::npos) << getReason();
   }
-  // A file may be damaged in ways that nobody foresees.
+  // Random damage must not cause a crash.
   std::mt19937 random(1);
   for (int round = 0; round < 60; ++round) {
     std::string bad = model;

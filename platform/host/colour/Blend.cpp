@@ -14,7 +14,7 @@ constexpr Matrix xyzOfRgb = {
 constexpr Matrix rgbOfXyz = {
     {{3.2404542, -1.5371385, -0.4985314}, {-0.9692660, 1.8760108, 0.0415560}, {0.0556434, -0.2040259, 1.0572252}}};
 constexpr Triple whitePoint = {0.95047, 1, 1.08883};
-constexpr double knee = 6.0 / 29;  // below it, lightness is a straight line instead of a cube root
+constexpr double knee = 6.0 / 29;  // below it, lightness is linear instead of a cube root
 
 static Triple Times(const Matrix& matrix, const Triple& v) {
   Triple product;
@@ -53,7 +53,7 @@ static Triple Between(const Triple& from, const Triple& to, double t) {
   return {Between(from[0], to[0], t), Between(from[1], to[1], t), Between(from[2], to[2], t)};
 }
 
-// Between two colours in CIELab, around the axis of the greys instead of across it.
+// Interpolates in CIELCh, which goes around the grey axis instead of across it.
 static Triple AroundGrey(const Triple& from, const Triple& to, double t) {
   constexpr double leastChroma = 0.01;  // a grey has no hue, and takes that of the other end
   const double fromChroma = std::hypot(from[1], from[2]), toChroma = std::hypot(to[1], to[2]);
@@ -75,7 +75,7 @@ static Triple RgbAt(const RampPart& part, double t) {
   }
 }
 
-// The way through CIELab may leave the colours that a screen has.
+// Colours interpolated in CIELab may be outside the range of sRGB.
 static std::uint32_t ToByte(double part) { return static_cast<std::uint32_t>(std::clamp(part + 0.5, 0.0, 255.0)); }
 
 void AppendBlend(const RampPart& part, std::int32_t count, std::vector<ColourEntry>& colours) {

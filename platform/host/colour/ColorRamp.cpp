@@ -14,7 +14,7 @@ constexpr PersistedClass aboutAlgorithmic{CLSID_AlgorithmicColorRamp, u"Algorith
 constexpr PersistedClass aboutMultipart{CLSID_MultipartColorRamp, u"MultipartColorRamp", versions};
 constexpr PersistedClass aboutRandom{CLSID_RandomColorRamp, u"RandomColorRamp", versions};
 
-// What all ramps do alike. The rule persists; size and colours belong to one use.
+// The common implementation of ramps. The rule is persisted, but not the size and the colours.
 template <class I>
 class Ramp : public Persisted<I> {
  public:
@@ -36,7 +36,7 @@ class Ramp : public Persisted<I> {
   }
 
  private:
-  virtual std::vector<ColourEntry> Colours(std::int32_t count) const = 0;  // so many, or none
+  virtual std::vector<ColourEntry> Colours(std::int32_t count) const = 0;  // exactly `count` colours, or none
 
   std::int32_t m_size = usualRampSize;
   std::vector<ColourEntry> m_colours;
@@ -151,11 +151,11 @@ class RandomRamp final : public Ramp<IColorRamp> {
  private:
   std::vector<ColourEntry> Colours(std::int32_t count) const override {
     std::mt19937 random(std::random_device{}());
-    std::uniform_real_distribution<double> anyHue(0, 6), upperHalf(0.5, 1);  // a hue counts sixths of the circle
+    std::uniform_real_distribution<double> anyHue(0, 6), upperHalf(0.5, 1);  // hues in sixths of the circle
     std::vector<ColourEntry> colours;
     for (std::int32_t i = 0; i < count; ++i) {
       const double hue = anyHue(random), saturation = upperHalf(random), value = 255 * upperHalf(random);
-      // A primary is full within a sixth of its own hue, and least from two sixths on.
+      // A primary colour has its highest value within one sixth of its own hue, and its lowest from two sixths on.
       const auto primaryAt = [&](double ownHue) {
         const double lack = std::clamp(std::fabs(std::remainder(hue - ownHue, 6)) - 1, 0.0, 1.0);
         return static_cast<std::uint32_t>(value * (1 - saturation * lack) + 0.5);
@@ -177,7 +177,7 @@ ComPtr<IColorRamp> MakeMultipartRamp(std::vector<RampPart> parts) { return Make<
 ComPtr<IColorRamp> MakeRandomRamp() { return Make<RandomRamp>(); }
 
 std::vector<ColourEntry> SampleRamp(IColorRamp& ramp) {
-  static std::mutex mutex;  // copies of a template share their ramps, and may be bound by several threads
+  static std::mutex mutex;  // copies of a template share their ramps, and several threads may bind them
   const std::lock_guard lock(mutex);
   VARIANT_BOOL ok = VARIANT_FALSE;
   std::int32_t size = 0;

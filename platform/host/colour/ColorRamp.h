@@ -1,22 +1,22 @@
-// Ramps: rules that make any number of colours in a row.
+// Colour ramps: rules that generate any number of colours.
 #pragma once
 
 #include "platform/host/colour/Blend.h"
 
 namespace tovi {
 
-inline constexpr std::int32_t usualRampSize = 256;  // a colour for each value of a byte
+inline constexpr std::int32_t usualRampSize = 256;  // one colour for each value of a byte
 
 struct IColorRamp : Interface<> {
   static constexpr GUID iid = "4C1B7D52-8E0A-4F63-B7A9-2D65E3F1C804"_guid;
   virtual HRESULT get_Size(std::int32_t* out) = 0;
   virtual HRESULT put_Size(std::int32_t size) = 0;
-  // Makes the colours, all or none. False for a size below 1 or above 65,536.
+  // Generates the colours. False, without any colours, for a size below 1 or above 65,536, or if the ramp has no parts.
   virtual HRESULT CreateRamp(VARIANT_BOOL* ok) = 0;
-  virtual HRESULT get_Color(std::int32_t index, IColour** out) = 0;  // of the last CreateRamp; E_INVALIDARG outside
+  virtual HRESULT get_Color(std::int32_t index, IColour** out) = 0;  // from the last CreateRamp, or E_INVALIDARG
 };
 
-// A blend of two colours; an end that was not put is black.
+// A blend of two colours, which are black by default.
 struct IAlgorithmicColorRamp : Interface<IColorRamp> {
   static constexpr GUID iid = "9A3E60F7-15C2-4D8B-8F04-B17C52D9E6A3"_guid;
   virtual HRESULT get_FromColor(IColour** out) = 0;
@@ -27,10 +27,10 @@ struct IAlgorithmicColorRamp : Interface<IColorRamp> {
   virtual HRESULT put_Algorithm(toviRampAlgorithm algorithm) = 0;
 };
 
-// Several blends in a row, which share the colours by their proportions.
+// Several blends in a row. Their proportions determine how many of the colours each one gets.
 struct IMultipartColorRamp : Interface<IColorRamp> {
   static constexpr GUID iid = "E57F2B18-6D94-4A0C-93E1-08A4C6B7D25F"_guid;
-  virtual HRESULT Append(IAlgorithmicColorRamp* part) = 0;  // as it is now, with the proportion 1
+  virtual HRESULT Append(IAlgorithmicColorRamp* part) = 0;  // copies its current state, with the proportion 1
   virtual HRESULT put_Proportion(std::int32_t index, double proportion) = 0;
 };
 
@@ -40,9 +40,9 @@ inline constexpr GUID CLSID_RandomColorRamp = "B6047C9E-F851-4E3A-9D78-6A2C41E5F
 
 ComPtr<IColorRamp> MakeAlgorithmicRamp(const RampPart& blend);
 ComPtr<IColorRamp> MakeMultipartRamp(std::vector<RampPart> parts);
-ComPtr<IColorRamp> MakeRandomRamp();  // strong, bright colours, drawn anew by each CreateRamp
+ComPtr<IColorRamp> MakeRandomRamp();  // strong, bright colours, chosen anew by each CreateRamp
 
-// Creates the ramp at the usual size and gives its colours; none when it refuses.
+// Generates the colours at the usual size and returns them; none if that fails.
 std::vector<ColourEntry> SampleRamp(IColorRamp& ramp);
 
 }  // namespace tovi

@@ -29,8 +29,8 @@ class Colour final : public Object<IColour, IPersistStream, IXMLSerialize>, publ
   HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
 
  private:
-  // A colour's stream has no version, and older ones end with the null flag. So an opaque colour keeps that form, and
-  // any other announces its transparency by a number that no flag has.
+  // The stream of a colour has no version, and older streams end with the null flag. So opaque colours keep that
+  // format, and others announce their transparency by a number that is not a valid flag.
   void PersistStreamTail(Archive& archive) {
     constexpr std::int16_t transparencyFollows = 0x7FFF;
     VARIANT_BOOL isNull = ToVariantBool(m_isNull != VARIANT_FALSE);

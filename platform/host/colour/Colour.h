@@ -1,4 +1,4 @@
-// Colours as hosts hand them around.
+// Colours, as passed between hosts and functions.
 #pragma once
 
 #include "platform/runtime/Class.h"
@@ -17,9 +17,9 @@ struct IColour : Interface<> {
 };
 inline constexpr GUID CLSID_RgbColor = "7EE9C496-D123-11D0-8383-080009B996CC"_guid;
 
-// A colour as colormaps hold it: red in the lowest byte, then green, blue and alpha.
+// A colour as stored in colormaps: red in the lowest byte, then green, blue and alpha.
 using ColourEntry = std::uint32_t;
-inline constexpr ColourEntry noColour = 0;  // the pixel shows nothing; black has an alpha
+inline constexpr ColourEntry noColour = 0;  // a transparent pixel, while black has an alpha above 0
 inline constexpr std::uint8_t opaque = 255;
 
 constexpr ColourEntry MakeEntry(std::uint32_t red, std::uint32_t green, std::uint32_t blue,
@@ -31,7 +31,7 @@ constexpr std::uint8_t GreenOf(ColourEntry entry) { return static_cast<std::uint
 constexpr std::uint8_t BlueOf(ColourEntry entry) { return static_cast<std::uint8_t>(entry >> 16); }
 constexpr std::uint8_t AlphaOf(ColourEntry entry) { return static_cast<std::uint8_t>(entry >> 24); }
 
-ColourEntry EntryOf(IColour& colour);  // the null colour has alpha 0
+ColourEntry EntryOf(IColour& colour);  // alpha is 0 for a null colour
 ComPtr<IColour> MakeColour(ColourEntry entry);
 
 }  // namespace tovi

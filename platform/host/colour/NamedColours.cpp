@@ -9,7 +9,8 @@ constexpr ColourEntry black = MakeEntry(0, 0, 0), white = MakeEntry(255, 255, 25
                       yellow = MakeEntry(255, 255, 0), green = MakeEntry(0, 255, 0), cyan = MakeEntry(0, 255, 255),
                       blue = MakeEntry(0, 0, 255);
 
-// Where a colour stands in a colormap. The last point's index is the number of entries, and its colour the last one's.
+// A colour at an index in a colormap. The last point's index is the number of entries, and its colour that of the last
+// entry.
 struct ControlPoint {
   std::int32_t index;
   ColourEntry colour;
@@ -93,14 +94,14 @@ std::vector<ColourEntry> BuildColormapFromControlPoints(std::span<const ControlP
   return colours;
 }
 
-// The colours lie at equal distances.
+// Creates a ramp through these colours, at equal distances.
 ComPtr<IColorRamp> RampThrough(const std::vector<ColourEntry>& colours) {
   std::vector<RampPart> parts;
   for (std::size_t i = 1; i < colours.size(); ++i) parts.push_back({.from = colours[i - 1], .to = colours[i]});
   return parts.size() == 1 ? MakeAlgorithmicRamp(parts.front()) : MakeMultipartRamp(std::move(parts));
 }
 
-// Empty for a name that no preset has.
+// Returns nothing for an unknown name.
 std::vector<ColourEntry> ColoursOfPreset(TextView name) {
   if (EqualNoCase(name, u"Black to White")) return {black, white};
   if (EqualNoCase(name, u"White to Black")) return {white, black};

@@ -6,7 +6,7 @@
 namespace tovi {
 namespace {
 
-constexpr double wholeRamp = 100;  // "start" and "stop" are per cent
+constexpr double wholeRamp = 100;  // "start" and "stop" are percentages
 
 const char16_t* NameOf(toviRampAlgorithm algorithm) {
   switch (algorithm) {
@@ -16,7 +16,7 @@ const char16_t* NameOf(toviRampAlgorithm algorithm) {
   }
 }
 
-// [red, green, blue, alpha], if the member is an array. The colour is opaque whatever its alpha says.
+// Reads [red, green, blue, alpha] if the member is an array. Ignores alpha: the colour is always opaque.
 HRESULT ReadColourArray(IJSONObject* json, const char16_t* name, HRESULT wrongCount, std::optional<ColourEntry>& out) {
   ComPtr<IJSONArray> array;
   if (!TryGet(json, name, array)) return S_OK;
@@ -32,7 +32,7 @@ HRESULT ReadColourArray(IJSONObject* json, const char16_t* name, HRESULT wrongCo
   return S_OK;
 }
 
-// A member that is no colour leaves the end as it is.
+// Leaves the colour unchanged if the member is not a colour.
 void ReadColourObject(IJSONObject* json, const char16_t* name, ColourEntry& end) {
   ComPtr<IJSONObject> member;
   if (!TryGet(json, name, member)) return;
@@ -50,7 +50,7 @@ struct PlacedPart {
   double start = 0, stop = wholeRamp;
 };
 
-// "start" and "stop" count only together.
+// "start" and "stop" are only used together.
 HRESULT ReadPlace(IJSONObject* json, PlacedPart& part) {
   double start = 0, stop = 0;
   if (!TryGet(json, u"start", start)) return S_OK;
@@ -135,7 +135,7 @@ HRESULT ReadParts(IJSONObject* json, std::vector<RampPart>& out) {
   return S_OK;
 }
 
-// The ends are objects, because arrays would lose their transparency.
+// Writes the colours as objects, because arrays would lose their transparency.
 HRESULT WriteBlend(const RampPart& blend, IJSONObject& json) {
   RETURN_IF_FAILED(WriteColourObject(json, u"FromColor", blend.from));
   RETURN_IF_FAILED(WriteColourObject(json, u"ToColor", blend.to));

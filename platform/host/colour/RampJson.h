@@ -1,4 +1,4 @@
-// Ramps in JSON, as people and web clients write them:
+// Ramps in JSON, as written by users and web clients:
 //   {"type": "algorithmic", "fromColor": [255, 0, 0, 255], "toColor": [0, 0, 255, 255],
 //    "algorithm": "toviCIELabAlgorithm"}
 //   {"type": "multipart", "colorRamps": [{…, "start": 0, "stop": 30}, {…, "start": 30, "stop": 100}]}
@@ -11,13 +11,14 @@
 namespace tovi {
 
 enum class RampType { Unknown, Algorithmic, Multipart, Random };
-RampType RampTypeOf(TextView type);  // of the member "type", in any letter case
+RampType RampTypeOf(TextView type);  // for the member "type", ignoring letter case
 
-// E_INVALIDARG for an unknown type, E_FAIL for a blend without "algorithm"; the codes E_RAMP_… are chained.
+// Returns E_INVALIDARG for an unknown type, and E_FAIL for a blend without "algorithm". Codes E_RAMP_… are added to the
+// error chain.
 HRESULT CreateRampFromJSON(IJSONObject* json, ComPtr<IColorRamp>& out);
 HRESULT ChainRampError(HRESULT code);
 
-// The members besides "type". A failed read leaves `out` as it was.
+// Read or write the members except "type". A failed read leaves `out` unchanged.
 HRESULT ReadBlend(IJSONObject* json, RampPart& out);
 HRESULT ReadParts(IJSONObject* json, std::vector<RampPart>& out);
 HRESULT WriteBlend(const RampPart& blend, IJSONObject& json);

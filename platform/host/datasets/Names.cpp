@@ -13,7 +13,7 @@ namespace {
 
 thread_local DataPlaces* innermost = nullptr;
 
-// Whether a file is there, or any that a pattern like "ndvi_*.tif" names.
+// Returns whether the file exists, or any file that matches a pattern like "ndvi_*.tif".
 bool LeadsToFiles(const String& path) {
   glob_t found{};
   const bool leads = FileExists(path) || glob(ToFileName(path).c_str(), GLOB_NOSORT, nullptr, &found) == 0;
@@ -21,7 +21,7 @@ bool LeadsToFiles(const String& path) {
   return leads;
 }
 
-// The name of data, taken apart around the path of its file.
+// A data source name, split around the path of its file.
 struct NameWithFile {
   NameWithFile(TextView name, TextView ownName) {
     const TextView path = FilePathIn(name, ownName);
@@ -35,7 +35,7 @@ struct NameWithFile {
   String before, file, after;
 };
 
-// Files that are one raster together have one name, with ";" between their paths.
+// Several files that form one raster have a common name, with ";" between their paths.
 std::vector<String> NamesIn(const String& name) {
   if (name.find(u';') == String::npos || FileExists(name)) return {name};
   std::vector<String> files = Split(name, u";");
@@ -79,11 +79,11 @@ String DocumentFolder::Note(const String& path) { return RelativePath(path, m_fo
 String DocumentFolder::Find(const String& path, const String& way) {
   if (way.empty()) return path;
   String moved = NormalizePath(JoinPath(m_folder, way));
-  // A relative path never means the folder in which somebody happens to work.
+  // Relative paths never refer to the working directory.
   return LeadsToFiles(moved) || !IsFullPath(path) || !LeadsToFiles(path) ? moved : path;
 }
 
-// ---- what all names share
+// ---- common parts of all names
 
 HRESULT BasicDatasetName::get_NameString(BSTR* out) {
   return Guard([&] { return HandOut(m_nameString.empty() ? CompleteName() : m_nameString, out); });
@@ -112,7 +112,7 @@ void BasicDatasetName::PutCompleteName(TextView signedPath) {
   m_name = isFile ? String(FileOf(path)) + parts.after : parts.Around(path);
 }
 
-// An item goes where its file does.
+// For an item, stores the place of its file.
 String BasicDatasetName::NoteOfPlace() const {
   DataPlaces* const places = DataPlaces::Current();
   if (!places) return {};
@@ -165,7 +165,7 @@ HRESULT BasicDatasetName::Load(IStream* stream) {
 
 void BasicDatasetName::PersistPlace(Archive& archive) {
   String way = archive.reads ? String() : NoteOfPlace();
-  String name = GrantCloudAccess(m_name);  // a host may have put it with a signature
+  String name = GrantCloudAccess(m_name);  // the host may have set it with a signature
   archive(u"Name", name);
   if (archive.reads) m_name = name;
   archive(u"Category", m_category);
@@ -178,7 +178,7 @@ void BasicDatasetName::PersistPlace(Archive& archive) {
 
 namespace {
 
-// A workspace name has no JSON interface: the JSON converter itself knows its form.
+// Has no JSON interface, because the JSON converter handles workspace names itself.
 class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream, IXMLSerialize, IClone>,
                             public PersistedFields {
  public:
@@ -192,7 +192,7 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
   HRESULT get_BrowseName(BSTR* out) override {
     return HandOut(m_browseName.empty() ? FileOf(m_path) : TextView(m_browseName), out);
   }
-  // One that the path gives anyhow follows the path.
+  // A name that equals the last element of the path is not stored, so that it changes with the path.
   HRESULT put_BrowseName(const char16_t* text) override {
     return Keep(m_browseName, View(text) == FileOf(m_path) ? TextView() : View(text));
   }
@@ -205,7 +205,7 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
   void Persist(Archive& archive) override {
     archive(u"PathName", m_path);
-    if (archive.form == Archive::Stream) return;  // files of datasets hold the path alone
+    if (archive.form == Archive::Stream) return;  // streams contain only the path
     archive(u"FactoryProgID", m_factory);
     archive(u"BrowseName", m_browseName);
     archive(u"ConnectionProperties", m_connection, u"PropertySet");

@@ -1,5 +1,5 @@
-// Names: small objects that persist and open a dataset again. They stand in arguments, catalogs and documents in place
-// of open datasets.
+// Names: small objects that can be persisted, and reopen a dataset. Arguments, catalogs and documents contain them in
+// place of open datasets.
 #pragma once
 
 #include "platform/host/documents/Persist.h"
@@ -14,7 +14,7 @@ enum toviDatasetType : std::int32_t { toviFeatureClass = 5, toviTable = 10, tovi
 struct IName : Interface<> {
   static constexpr GUID iid = "4BA33331-D55F-11D1-8882-0000F877762D"_guid;
   virtual HRESULT put_NameString(const char16_t* text) = 0;
-  virtual HRESULT get_NameString(BSTR* out) = 0;  // the complete name unless a text was put
+  virtual HRESULT get_NameString(BSTR* out) = 0;  // the complete name, unless another text was put
   virtual HRESULT Open(IUnknown** out) = 0;       // an object, or a failure and null
 };
 
@@ -23,10 +23,10 @@ struct IWorkspaceName : Interface<> {
   virtual HRESULT get_PathName(BSTR* out) = 0;
   virtual HRESULT put_PathName(const char16_t* path) = 0;
   virtual HRESULT get_Type(std::int32_t* out) = 0;  // toviWorkspaceType
-  // What hosts tell about workspaces of other kinds travels with their names.
+  // For hosts with other kinds of workspaces. These properties are persisted with the name.
   virtual HRESULT get_FactoryProgID(BSTR* out) = 0;
   virtual HRESULT put_FactoryProgID(const char16_t* text) = 0;
-  virtual HRESULT get_BrowseName(BSTR* out) = 0;  // the path's last element unless a text was put
+  virtual HRESULT get_BrowseName(BSTR* out) = 0;  // the last element of the path, unless another text was put
   virtual HRESULT put_BrowseName(const char16_t* text) = 0;
   virtual HRESULT get_ConnectionProperties(IPropertySet** out) = 0;  // may be null
   virtual HRESULT put_ConnectionProperties(IPropertySet* properties) = 0;
@@ -46,9 +46,9 @@ struct IDatasetName : Interface<> {
   virtual HRESULT get_Type(std::int32_t* out) = 0;  // toviDatasetType
   virtual HRESULT get_Category(BSTR* out) = 0;
   virtual HRESULT put_Category(const char16_t* text) = 0;
-  virtual HRESULT get_WorkspaceName(IWorkspaceName** out) = 0;  // the same object, so a path put there counts at once
+  virtual HRESULT get_WorkspaceName(IWorkspaceName** out) = 0;  // the same object, so a new path takes effect at once
   virtual HRESULT putref_WorkspaceName(IWorkspaceName* workspace) = 0;
-  virtual HRESULT get_SubsetNames(IEnumDatasetName** out) = 0;  // of the items of a file; null and S_FALSE without any
+  virtual HRESULT get_SubsetNames(IEnumDatasetName** out) = 0;  // of the items of a file; null and S_FALSE if none
 };
 
 // Marks the name of a stored raster.
@@ -61,40 +61,40 @@ struct ITableName : Interface<> {
   static constexpr GUID iid = "62EE07D6-09C4-11D4-A05E-00C04F6BDD84"_guid;
 };
 
-// Carries a name through XML and JSON. Whoever reads one takes the object out.
+// Wraps a name in XML and JSON. The reader takes the object out.
 struct IObjectHolder : Interface<> {
   static constexpr GUID iid = "E2015546-27B9-4AC4-BB8B-64B429513D44"_guid;
   virtual HRESULT get_Object(IUnknown** out) = 0;
   virtual HRESULT put_Object(IUnknown* object) = 0;
 };
 
-// Notes the folder from which relative paths start.
+// Stores the folder from which relative paths start.
 struct IRelativePathSupport : Interface<> {
   static constexpr GUID iid = "20090409-297A-4AF0-8A04-8839FFC00845"_guid;
   virtual HRESULT get_BasePath(BSTR* out) = 0;
   virtual HRESULT put_BasePath(const char16_t* text) = 0;
 };
 
-// Says what the names that this thread writes keep of their data's place, and where the names that it reads find them.
-// The innermost one counts.
+// Determines what dataset names remember about the place of their data when this thread writes them, and where they
+// find the data when it reads them. The innermost object applies.
 class DataPlaces : NotCopied {
  public:
   DataPlaces();
   virtual ~DataPlaces();
 
-  static DataPlaces* Current();  // null: a place is kept as it is
+  static DataPlaces* Current();  // null: paths are stored unchanged
 
-  // What is written beside the path.
+  // Returns the text that is stored in addition to the path.
   virtual String Note(const String& path) = 0;
-  virtual void NoteElsewhere(const String&) {}  // a name of data that are in no file here
+  virtual void NoteElsewhere(const String&) {}  // for data that are not in a local file
   virtual String Find(const String& path, const String& note) = 0;
 
  private:
   DataPlaces* m_outer;
 };
 
-// The document that is written or read lies in `folder`. Names remember the way from there to their data, and find data
-// that moved along with the document. The moved place counts unless only the old one still has them.
+// For a document in `folder`. Names also store the relative path from there to their data, and so find data that were
+// moved together with the document. The relative path takes precedence, unless only the old path exists.
 class DocumentFolder final : public DataPlaces {
  public:
   explicit DocumentFolder(TextView folder);
@@ -105,7 +105,7 @@ class DocumentFolder final : public DataPlaces {
   String m_folder;
 };
 
-// What the names of all datasets share: a place (workspace and name), a category, persistence, copies.
+// The common implementation of dataset names: a place (workspace and name), a category, persistence and copying.
 class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClone> {
  public:
   HRESULT put_NameString(const char16_t* text) override { return Keep(m_nameString, View(text)); }
@@ -121,19 +121,19 @@ class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClo
 
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
-  // The fields that all names share, in XML and JSON.
+  // Persists the common fields in XML and JSON.
   void PersistPlace(Archive& archive);
   HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
   HRESULT Assign(IClone* source) override { return AssignByStream(*this, source); }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
 
-  // The path, URL or whatever else leads to the dataset.
+  // Returns the path, URL or other name that opens the dataset.
   String CompleteName() const;
-  // Takes a path apart into workspace and name. Any other text becomes the name, without a workspace.
+  // Splits a path into workspace and name. Any other text becomes the name, without a workspace.
   void PutCompleteName(TextView text);
 
  protected:
-  virtual String FileOfItems() const { return CompleteName(); }  // whose items are the subsets
+  virtual String FileOfItems() const { return CompleteName(); }  // the file whose items are the subsets
   String NoteOfPlace() const;
   void FindPlace(const String& note);
 
@@ -141,7 +141,7 @@ class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClo
   ComPtr<IWorkspaceName> m_workspace;
 };
 
-// The name of something in a file.
+// The name of a dataset in a file.
 template <class Mark>
 class StoredName : public Extended<BasicDatasetName, Mark, IXMLSerialize, IJSONRasterSerialize>,
                    public PersistedFields {
@@ -163,12 +163,12 @@ class StoredName : public Extended<BasicDatasetName, Mark, IXMLSerialize, IJSONR
   const char16_t* m_type;
 };
 
-// Open what names lead to.
+// Open a raster, table or workspace by its path.
 using Opener = Provided<HRESULT(const String& path, ComPtr<IUnknown>& out)>;
 extern Opener openRasterAt, openTableAt, openWorkspaceAt;
 
 ComPtr<IName> MakeRasterDatasetName(TextView path);
-ComPtr<IName> MakeFeatureClassName(TextView path);  // of a table, with or without shapes
+ComPtr<IName> MakeFeatureClassName(TextView path);  // a table, with or without shapes
 ComPtr<IWorkspaceName> MakeWorkspaceName(TextView folder);
 ComPtr<IObjectHolder> MakeObjectHolder(IUnknown* object);
 

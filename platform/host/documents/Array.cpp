@@ -6,7 +6,7 @@
 namespace tovi {
 namespace {
 
-// How each kind of element is kept, handed out and persisted. The name is that of an element in XML.
+// How each type of element is stored, returned and persisted. `name` is the name of an element in XML.
 struct ObjectElement {
   using Kept = ComPtr<IUnknown>;
   using List = IArray;
@@ -222,7 +222,7 @@ class ObjectArray final : public Extended<ListObject<ObjectElement>, IArrayNames
   HRESULT put_ElementNamespace(const char16_t* text) override { return Keep(m_namespace, View(text)); }
 
  protected:
-  // The JSON converter knows a list of objects by its interface, and leaves empty elements out.
+  // The JSON converter handles lists of objects by their interface IArray, and omits empty elements.
   void* Find(const GUID& wanted) noexcept override {
     return wanted == IJSONArraySerialize::iid ? nullptr : Extended::Find(wanted);
   }

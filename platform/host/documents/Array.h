@@ -1,4 +1,5 @@
-// Lists that cross interfaces, all of one shape. An index outside the array is E_INVALIDARG, and the out-value stays.
+// Lists that are passed through interfaces. For an index outside the list, methods return E_INVALIDARG and leave the
+// out-value unchanged.
 #pragma once
 
 #include "platform/runtime/Class.h"
@@ -6,7 +7,7 @@
 
 namespace tovi {
 
-// In and Out are the forms in which an element goes in and comes out.
+// In and Out are the types in which elements are passed in and returned.
 template <class In, class Out>
 struct ArrayInterface : Interface<> {
   using ElementIn = In;
@@ -39,7 +40,7 @@ struct IVariantArray : ArrayInterface<const VARIANT&, VARIANT> {
   static constexpr GUID iid = "3A10189D-0377-4DDF-8C05-A2672AF6A403"_guid;
 };
 
-// What the XML form of an array calls its elements.
+// The names of the elements in the XML of an array.
 struct IArrayNames : Interface<> {
   static constexpr GUID iid = "E262A50C-4526-4589-BF4A-4F8D35F91E8F"_guid;
   virtual HRESULT get_ElementName(BSTR* out) = 0;
@@ -56,7 +57,7 @@ ComPtr<IDoubleArray> MakeDoubleArray(std::span<const double> values = {});
 ComPtr<ILongArray> MakeLongArray(std::span<const std::int32_t> values = {});
 ComPtr<IVariantArray> MakeVariantArray();
 
-// The elements; none for null.
+// Return the elements; none for null.
 std::vector<ComPtr<IUnknown>> ElementsOf(IArray* array);
 std::vector<String> ElementsOf(IStringArray* array);
 std::vector<double> ElementsOf(IDoubleArray* array);

@@ -1,4 +1,4 @@
-// Bytes as text.
+// Base64 encoding of bytes.
 #pragma once
 
 #include <string>
@@ -6,6 +6,6 @@
 namespace tovi {
 
 std::string ToBase64(const void* data, std::size_t bytes);
-std::string FromBase64(std::string text);  // up to the first character that is none of the alphabet
+std::string FromBase64(std::string text);  // up to the first character outside the alphabet
 
 }  // namespace tovi

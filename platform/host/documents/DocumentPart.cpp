@@ -2,7 +2,7 @@
 
 namespace tovi {
 
-// The place of the first element that is no number; -1 when all are.
+// Returns the index of the first element that is not a number; -1 if there is none.
 template <class T>
 static std::int64_t TakeNumbers(IJSONArray* list, std::vector<T>& out) {
   out.clear();

@@ -1,4 +1,4 @@
-// Documents in JSON that people or other programs wrote, read so that a refusal says where the document is wrong:
+// Reads JSON documents that were written by users or other programs, with error messages that name the wrong member:
 // "Definitions[0].Classes[2].ClassValue is missing."
 #pragma once
 
@@ -6,21 +6,21 @@
 
 namespace tovi {
 
-// An object of the document, and the way that leads to it.
+// An object in the document, with its path.
 class DocumentPart {
  public:
-  // The whole document. `fault` takes what is refused first, from all parts.
+  // The whole document. `fault` receives the first error message from all parts.
   DocumentPart(IJSONObject* json, String& fault) : m_json(json), m_fault(&fault) {}
 
   IJSONObject* Json() const { return m_json; }
 
   bool Has(const char16_t* name) const;
-  // A member that the document needs: bool, std::int32_t, double, String or a pointer to an interface.
+  // Returns a required member: bool, std::int32_t, double, String or a pointer to an interface.
   template <class T>
   HRESULT Get(const char16_t* name, T& out) const {
     return TryGet(m_json, name, out) ? S_OK : RefuseKind(name, KindOf(out));
   }
-  // A list of numbers that it needs.
+  // Returns a required list of numbers.
   template <class T>
   HRESULT GetNumbers(const char16_t* name, std::vector<T>& out) const;
   template <class T>
@@ -28,11 +28,11 @@ class DocumentPart {
     RETURN_IF_FAILED(GetNumbers(name, out));
     return std::ssize(out) == count ? S_OK : RefuseCount(name, std::ssize(out), count);
   }
-  // A list of objects that it needs.
+  // Returns a required list of objects.
   HRESULT GetParts(const char16_t* name, std::vector<DocumentPart>& out) const;
   HRESULT GetParts(const char16_t* name, std::int64_t count, std::vector<DocumentPart>& out) const;
 
-  // Notes what is wrong with a member, as in "is missing", and returns the code.
+  // Reports what is wrong with a member, e.g. "is missing", and returns the code.
   HRESULT Refuse(const char16_t* name, TextView why, HRESULT code = E_INVALIDARG) const;
 
  private:
@@ -53,7 +53,7 @@ class DocumentPart {
   String* m_fault;
 };
 
-// A list of numbers, and nothing else. False, and `out` empty, for anything else.
+// Returns a list that contains only numbers. False, with `out` empty, for anything else.
 template <class T>
 bool TryGetNumbers(IJSONObject* json, const char16_t* name, std::vector<T>& out);
 

@@ -1,4 +1,4 @@
-// A message of a host's tool: a kind, a code and a text.
+// A message of a host's tool: type, code and text.
 #pragma once
 
 #include "platform/runtime/Class.h"

@@ -15,7 +15,7 @@ namespace {
 constexpr GUID objectClass = "DB25E387-8D9F-4D79-B1DF-8F65694465F0"_guid;
 constexpr GUID arrayClass = "7F763998-814E-45BD-9EBD-28CDA2A10FC6"_guid;
 
-// Documents come from outside: deeper ones are refused, and an object that holds itself ends here when it is written.
+// The maximum depth. Protects against malicious documents, and against objects that contain themselves.
 constexpr int deepest = 200;
 
 HRESULT WriteValue(const VARIANT& value, int depth, String& out);
@@ -34,7 +34,7 @@ void WriteText(TextView text, String& out) {
   out += u'"';
 }
 
-// A whole number keeps its point, so that it comes back as the same kind of number.
+// Writes whole numbers with a decimal point, so that they are read as the same type.
 void WriteNumber(double number, String& out) {
   if (std::isnan(number)) return WriteText(u"NaN", out);
   if (std::isinf(number)) return WriteText(number > 0 ? u"Infinity" : u"-Infinity", out);
@@ -43,13 +43,13 @@ void WriteNumber(double number, String& out) {
   if (text.find_first_of(u".e") == String::npos) out += u".0";
 }
 
-// What objects and arrays share: a list of values, and their text.
+// The common part of objects and arrays: a list of values, and its text.
 struct Node {
   static constexpr GUID iid = "6E1B3D52-2F0C-4C6B-9D0E-6C1B5A7C9E31"_guid;
-  std::vector<String> names;  // parallel to the values; none in an array
+  std::vector<String> names;  // in the order of the values; none in an array
   std::vector<Variant> values;
   NameIndex<std::less<>> places;
-  String refused;  // what was to be parsed and is no JSON
+  String refused;  // the text that Parse could not read
   bool isObject = false;
 
   void IndexNames() {
@@ -76,7 +76,7 @@ struct Node {
     return S_OK;
   }
 
-  // The value in the form in which JSON holds it.
+  // Converts a value to the type in which JSON stores it.
   static HRESULT Accept(const VARIANT& value, Variant& out);
 };
 
@@ -95,7 +95,7 @@ class NodeObject : public Object<I, IPersistStream>, public Node {
     });
   }
 
-  // In a stream a JSON value is its text; a text that the parser refuses does not fail the load.
+  // Persists the text of the JSON. Loading succeeds even if the parser rejects the text.
   HRESULT GetClassID(GUID* out) override { return Answer(object ? objectClass : arrayClass, out); }
   HRESULT Load(IStream* stream) override {
     String text;
@@ -209,7 +209,7 @@ HRESULT WriteValue(const VARIANT& value, int depth, String& out) {
     case VT_NULL: out += u"null"; return S_OK;
     case VT_BOOL: out += value.boolVal ? u"true" : u"false"; return S_OK;
     case VT_R8: WriteNumber(value.dblVal, out); return S_OK;
-    case VT_R4: {  // in the digits of the single-precision number
+    case VT_R4: {  // with the digits of the single-precision number
       double shortest = value.fltVal;
       ParseNumber(NumberToText(value.fltVal), shortest);
       WriteNumber(shortest, out);
@@ -224,7 +224,7 @@ HRESULT WriteValue(const VARIANT& value, int depth, String& out) {
   return S_OK;
 }
 
-// Builds the tree while nlohmann's parser reads the text.
+// Builds the tree from the events of nlohmann's parser.
 class Builder final : public nlohmann::json_sax<nlohmann::json> {
  public:
   explicit Builder(Node& root) : m_root(root) {}
@@ -264,12 +264,12 @@ class Builder final : public nlohmann::json_sax<nlohmann::json> {
     return false;
   }
 
-  std::size_t faultAt = 0;  // behind the byte that no JSON can have there; 0 when the text is none for another reason
+  std::size_t faultAt = 0;  // position after the first invalid byte; 0 for any other error
   bool isTooDeep = false;
 
  private:
   bool Add(Variant value) {
-    if (m_open.empty()) return false;  // the root is an object or an array
+    if (m_open.empty()) return false;  // the root must be an object or an array
     m_open.back()->values.push_back(std::move(value));
     return true;
   }
@@ -309,7 +309,7 @@ class Builder final : public nlohmann::json_sax<nlohmann::json> {
   std::vector<Node*> m_open;
 };
 
-// False, and the node empty, for a text that is no JSON of its kind.
+// Returns false, with the node empty, if the text is not JSON of the node's type.
 bool Fill(Node& node, TextView text) {
   const auto clear = [&] {
     node.names.clear();
@@ -333,7 +333,7 @@ HRESULT NodeObject<I, object>::Parse(const char16_t* text) {
   });
 }
 
-// The object, as one that remembers which members were asked for.
+// Wraps an object, and records which members are asked for.
 class WatchedObject final : public Object<IJSONObjectEx> {
  public:
   WatchedObject(IJSONObject* json, std::shared_ptr<std::set<String>> asked) : m_json(json), m_asked(std::move(asked)) {}
@@ -418,14 +418,14 @@ class LateList final : public Object<IJSONArrayEx, IPersistStream, ILateList> {
   Lazy<LateElements> m_elements;
 };
 
-// NaN and infinities are texts in JSON.
+// In JSON, NaN and infinities are texts.
 bool IsNumber(const VARIANT& element) {
   double number = 0;
   return element.vt == VT_BSTR ? ParseReal(View(element.bstrVal), number) && !std::isfinite(number)
                                : IsNumeric(element) && element.vt != VT_BOOL;
 }
 
-// Whether all elements are numbers, and whether one of them is no 32-bit integer.
+// Whether all elements are numbers, and whether any of them is not a 32-bit integer.
 struct Numbers {
   bool all = false, anyOther = false;
 };
@@ -476,7 +476,7 @@ std::vector<String> WatchedMembers::Unread() const {
 }
 
 std::vector<String> WatchedMembers::Known() const {
-  std::map<String, String> names;  // the last is the one with a small letter, as documents have it
+  std::map<String, String> names;  // keeps the last spelling, which starts in lower case, like in documents
   for (const String& name : *m_asked)
     if (name != u"type" && !name.starts_with(u'_')) names[MakeLower(name)] = name;
   std::vector<String> known;
@@ -495,7 +495,7 @@ std::vector<JSONMember> MembersOf(IJSONObject* json) {
   for (std::int32_t i = 0; i < count; ++i) {
     BString name;
     Variant value;
-    if (Failed(json->get_Member(i, &name, &value))) throw std::bad_alloc();  // all else is within its bounds
+    if (Failed(json->get_Member(i, &name, &value))) throw std::bad_alloc();  // the index is valid
     members.push_back({String(name.Text()), std::move(value)});
   }
   return members;
@@ -592,7 +592,7 @@ HRESULT GetPixelType(IJSONObject* json, const char16_t* name, rstPixelType& out)
   return S_OK;
 }
 
-// Behind the bracket that opens one level too many. Brackets within texts open none.
+// Returns the position after the bracket that exceeds the maximum depth. Ignores brackets inside texts.
 static std::size_t FindTooDeep(std::string_view json) {
   int depth = 0;
   bool isText = false;

@@ -1,5 +1,5 @@
-// JSON as a tree of values: an object is an ordered list of named values, an array a list of values, and nested ones
-// are objects held by reference. Whole numbers are VT_I4 (VT_I8 where they need it), others VT_R8.
+// JSON as a tree of values. An object is an ordered list of named values, an array a list of values, and nested ones
+// are held by reference. Whole numbers are VT_I4, or VT_I8 if they do not fit, and others VT_R8.
 #pragma once
 
 #include <memory>
@@ -13,17 +13,17 @@ struct IPropertySet;
 
 struct IJSONObject : Interface<> {
   static constexpr GUID iid = "EEA70515-FA6B-4DEE-AB79-D7935BF3A838"_guid;
-  // Replaces the content. A text that is no JSON object is E_FAIL; it comes back from ToText, so that an object can
-  // carry the path of a dataset.
+  // Replaces the content. Returns E_FAIL for a text that is not a JSON object; ToText then returns this text, so that
+  // an object can carry the path of a dataset.
   virtual HRESULT Parse(const char16_t* text) = 0;
   virtual HRESULT get_Count(std::int32_t* out) = 0;
-  virtual HRESULT get_Member(std::int32_t index, BSTR* name, VARIANT* value) = 0;  // in the order added
-  // Names are exact. Not found: absent or null, and `out` untouched.
+  virtual HRESULT get_Member(std::int32_t index, BSTR* name, VARIANT* value) = 0;  // in order of insertion
+  // Names are case-sensitive. If the member is absent or null, `found` is false and `out` unchanged.
   virtual HRESULT TryGetValue(const char16_t* name, VARIANT* out, VARIANT_BOOL* found) = 0;
-  // Replaces a member of that name in place. Objects must be JSON themselves: E_INVALIDARG.
+  // Replaces an existing member in place. Objects must be JSON objects or arrays; returns E_INVALIDARG for others.
   virtual HRESULT AddValue(const char16_t* name, const VARIANT& value) = 0;
-  virtual HRESULT Remove(const char16_t* name) = 0;              // S_FALSE when absent
-  virtual HRESULT ToText(std::int32_t reserved, BSTR* out) = 0;  // one line, no blanks
+  virtual HRESULT Remove(const char16_t* name) = 0;              // S_FALSE if absent
+  virtual HRESULT ToText(std::int32_t reserved, BSTR* out) = 0;  // one line, without blanks
 };
 struct IJSONObjectEx : Interface<IJSONObject> {
   static constexpr GUID iid = "912E9E23-2730-4194-AF50-2ED87FB62289"_guid;
@@ -33,7 +33,7 @@ struct IJSONArray : Interface<> {
   static constexpr GUID iid = "4ABE3BC0-6D3C-4FBA-9C55-C9AC7C32D9B1"_guid;
   virtual HRESULT Parse(const char16_t* text) = 0;
   virtual HRESULT get_Count(std::int32_t* out) = 0;
-  virtual HRESULT get_Element(std::int32_t index, VARIANT* out) = 0;  // E_INVALIDARG outside
+  virtual HRESULT get_Element(std::int32_t index, VARIANT* out) = 0;  // E_INVALIDARG if out of range
   virtual HRESULT AddValue(const VARIANT& value) = 0;
   virtual HRESULT ToText(std::int32_t reserved, BSTR* out) = 0;
 };
@@ -43,9 +43,9 @@ struct IJSONArrayEx : Interface<IJSONArray> {
 
 ComPtr<IJSONObjectEx> MakeJSONObject();
 ComPtr<IJSONArrayEx> MakeJSONArray();
-// Null for a text that is no JSON object.
+// Returns null if the text is not a JSON object.
 ComPtr<IJSONObjectEx> ParseJSONObject(TextView text);
-// The text of a JSON object or array; E_INVALIDARG for any other object, E_FAIL for one that holds itself.
+// Returns the text of a JSON object or array; E_INVALIDARG for any other object, E_FAIL if it contains itself.
 HRESULT TextOf(IUnknown* json, String& out);
 std::vector<Variant> ElementsOf(IJSONArray* array);  // none for null
 struct JSONMember {
@@ -54,8 +54,9 @@ struct JSONMember {
 };
 std::vector<JSONMember> MembersOf(IJSONObject* json);  // none for null
 
-// A JSON value as T: bool, std::int32_t, double, String, Variant or a pointer to an interface. False, and `out`
-// untouched, for a value of another kind. Numbers also come as texts, and NaN and infinities always do.
+// Converts a JSON value to T: bool, std::int32_t, double, String, Variant or a pointer to an interface. Returns false,
+// leaving `out` unchanged, if the value has another type. Numbers may also be written as texts; NaN and infinities
+// always are.
 template <class T>
 bool JSONTo(const VARIANT& value, T& out);
 template <class I>
@@ -72,14 +73,14 @@ bool TryGet(IJSONObject* json, const char16_t* name, T& out) {
   return json && Succeeded(json->TryGetValue(name, &value, &found)) && found && JSONTo(value, out);
 }
 
-// Shows an object to its reader and then tells which members the reader never asked for. Those are misspelt, and what
-// they were to set would quietly keep its default.
+// Finds misspelt members, which would silently keep their defaults: pass Shown() to a reader instead of the object, and
+// Unread() then returns the members that the reader never asked for.
 class WatchedMembers {
  public:
   explicit WatchedMembers(IJSONObject* json);
   IJSONObjectEx* Shown() const { return m_shown.Get(); }
-  std::vector<String> Unread() const;  // besides "type"
-  std::vector<String> Known() const;   // what the reader asked for, each in one spelling
+  std::vector<String> Unread() const;  // except "type"
+  std::vector<String> Known() const;   // the names that the reader asked for, each in one spelling
 
  private:
   std::shared_ptr<std::set<String>> m_asked = std::make_shared<std::set<String>>();
@@ -87,19 +88,19 @@ class WatchedMembers {
   ComPtr<IJSONObject> m_json;
 };
 
-// The member name of what an object says about itself: "Function" is "function", "LODInfos" is "lodInfos". Arguments of
-// functions keep their own names. Hand-written documents may hold either, so readers look for both.
+// Returns the JSON name of an object's property: "function" for "Function", "lodInfos" for "LODInfos". Arguments of
+// functions keep their names. Hand-written documents may contain either form, so readers look for both.
 String AsJSONName(TextView name);
 
-// Arrays of one kind: [1, 2] is a long array; [1, 2.5] and [1.0, 2.0] are double arrays; an empty one is neither.
+// Arrays of one type: [1, 2] is a long array; [1, 2.5] and [1.0, 2.0] are double arrays; an empty one is neither.
 bool IsArrayLong(IJSONArray* array);
 bool IsArrayDouble(IJSONArray* array);
-// Null when an element is of another kind.
+// Return null if an element has another type.
 ComPtr<ILongArray> ToLongArray(IJSONArray* array);
 ComPtr<IDoubleArray> ToDoubleArray(IJSONArray* array);
 ComPtr<IStringArray> ToStringArray(IJSONArray* array);
 
-// Objects that write and read themselves.
+// Implemented by objects that write and read their own JSON.
 struct IJSONObjectSerialize : Interface<> {
   static constexpr GUID iid = "6D7E3A0F-78EA-4859-AA1B-0D9245E9128C"_guid;
   virtual HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) = 0;

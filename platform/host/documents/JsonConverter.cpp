@@ -10,7 +10,7 @@ static ComPtr<IRasterJSONConverter> Converter() {
   return converter;
 }
 
-// Bytes are told from a list of numbers: {"type": "Bytes", "base64": "AQID"}.
+// Bytes are written as {"type": "Bytes", "base64": "AQID"}, which distinguishes them from a list of numbers.
 constexpr const char16_t* bytesType = u"Bytes";
 constexpr const char16_t* bytesMember = u"base64";
 
@@ -22,7 +22,7 @@ static Variant BytesToJSON(const VARIANT& value) {
   return json;
 }
 
-// Empty for any other value.
+// Returns an empty value if the JSON is not an object with bytes.
 static Variant BytesFromJSON(const VARIANT& json) {
   const auto object = ObjectOf<IJSONObject>(json);
   String type, text;

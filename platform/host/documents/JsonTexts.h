@@ -1,4 +1,4 @@
-// Lists of texts in JSON whose places count, like one text for each band.
+// Lists of texts in JSON whose positions matter, like one text per band.
 #pragma once
 
 #include "platform/host/documents/Json.h"
@@ -6,13 +6,13 @@
 
 namespace tovi {
 
-// Unlike ToStringArray it keeps empty texts. Null when an element is neither a text nor a number.
+// Unlike ToStringArray, keeps empty texts. Null if an element is neither a text nor a number.
 ComPtr<IStringArray> ToStringArrayWithEmptyValues(IJSONArray* array);
 
-// What is wrong with a text that is no JSON object, for people; empty when nothing can be said.
+// Explains to users why a text is not a JSON object; empty if it is one.
 String FaultInJSON(TextView text);
 
-// A pixel type by its number or its name: 3 or "U8". Without the member `out` stays; what is neither is a failure.
+// Reads a pixel type by its number or name: 3 or "U8". Without the member, `out` is unchanged. Fails for other values.
 HRESULT GetPixelType(IJSONObject* json, const char16_t* name, rstPixelType& out);
 
 }  // namespace tovi

@@ -1,17 +1,17 @@
-// Key properties as files hold them: numbers and texts.
+// Converts key properties from and to the numbers and texts in files.
 #pragma once
 
 #include "platform/host/documents/PropertySet.h"
 
 namespace tovi {
 
-// Some key properties are sets of values, like "TrendParameters", which may hold sets too. Files hold them as JSON
-// texts.
+// Some key properties are sets of values, like "TrendParameters", which may contain further sets. Files store them as
+// JSON texts.
 bool IsKeyPropertySet(TextView name);
 String TextOfKeyPropertySet(IPropertySet* set);
-// The value that a file's attribute stands for, of the kind that belongs to its name; empty when it does not convert.
+// Converts the value of a file's attribute to the type of the key property; empty if that fails.
 Variant FromAttribute(TextView name, const Variant& value);
-// The same for a plain text, which may be missing.
+// The same for a plain text, which may be null.
 inline Variant FromItem(TextView name, const char* text) {
   return text ? FromAttribute(name, Variant(FromUtf8(text))) : Variant();
 }

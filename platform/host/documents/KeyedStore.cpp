@@ -10,7 +10,7 @@
 namespace tovi {
 namespace {
 
-// Numbers of all kinds are one key when they are equal.
+// Integers of all types are the same key if they are equal.
 using Key = std::pair<VARTYPE, String>;
 Key KeyOf(const VARIANT& value) {
   if (IsInteger(value)) return {VT_I8, NumberToText(To<std::int64_t>(value))};
@@ -92,9 +92,9 @@ class Store {
   }
 
  private:
-  using Entries = std::list<std::pair<Key, ComPtr<IUnknown>>>;  // the one that was asked for last in front
+  using Entries = std::list<std::pair<Key, ComPtr<IUnknown>>>;  // most recently used first
 
-  // Objects that leave are released without the lock, since their end may lead back here.
+  // Releases removed objects after unlocking, because their destructors may use this store.
   template <class Body>
   HRESULT WithLock(Body&& body) {
     Entries dropped;
@@ -159,7 +159,8 @@ class KeyedStore : public Object<IKeyedStore, IKeyedStoreAge, IPersistStream> {
   const std::shared_ptr<Store> m_store;
 };
 
-// Stores of the whole process are never destroyed: what their objects need might end before them.
+// The stores of the whole process are never destroyed, because the static objects that their contents need might be
+// destroyed before them.
 class DatasetCache final : public KeyedStore {
  public:
   DatasetCache() : KeyedStore(TheStore()) {}

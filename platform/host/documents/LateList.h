@@ -1,19 +1,19 @@
-// A list in JSON whose elements take long to make: they are made when somebody first looks into it.
+// A JSON list whose elements take long to create, and are only created when somebody first uses the list.
 #pragma once
 
 #include "platform/host/documents/Json.h"
 
 namespace tovi {
 
-// What such a list is made of. Readers who know the source may ask it for more than the list shows.
+// Creates the elements of such a list. Readers that know the source may ask it for more than the list contains.
 struct IListSource : Interface<> {
   static constexpr GUID iid = "5D1C7E0A-93B4-4D0F-8B62-1F6E4A2C9D57"_guid;
-  // Once; after a failure the next reader of the list tries again.
+  // Called once; after a failure, the next reader of the list tries again.
   virtual HRESULT AddElements(IJSONArrayEx& list) = 0;
 };
 
 ComPtr<IJSONArrayEx> MakeLateList(ComPtr<IListSource> source);
-// Null for a list that holds its elements already.
+// Returns the source of a list that MakeLateList created; null for other lists.
 ComPtr<IListSource> SourceOf(IJSONArray* list);
 
 }  // namespace tovi

@@ -9,12 +9,12 @@ namespace {
 
 bool IsNameCharacter(char16_t c) {
   if (c < 0x80) return (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z') || (c >= u'0' && c <= u'9') || c == u'_';
-  // Letters of all scripts; not the signs among them, and not the blocks of punctuation.
+  // Letters of all scripts, except the multiplication and division signs and the blocks of punctuation.
   return c >= 0xC0 && c != 0xD7 && c != 0xF7 && !(c >= 0x2000 && c < 0x2C00) && !(c >= 0x3000 && c < 0x3040) &&
          c != 0xFFFD && c != 0xFFFE && c != 0xFFFF;
 }
 
-// Control characters, which tags of rasters hold at times, make a document unreadable for most programs.
+// Control characters, which the tags of rasters sometimes contain, make a document unreadable for most programs.
 bool IsForbidden(char16_t c) { return (c < u' ' && c != u'\t' && c != u'\n' && c != u'\r') || c >= 0xFFFE; }
 
 class MetadataDocument final : public Object<IMetadataDocument> {

@@ -1,4 +1,4 @@
-// The metadata of a dataset are a file beside its own, called like it with ".xml" behind.
+// The metadata of a dataset are in a file next to it, with the same name plus ".xml".
 #pragma once
 
 #include "platform/host/documents/Metadata.h"
@@ -6,8 +6,8 @@
 namespace tovi {
 
 inline String MetadataFileOf(const String& dataset) { return dataset + u".xml"; }
-HRESULT ReadMetadataOf(const String& dataset, IMetadataDocument** out);       // null without a file
-HRESULT WriteMetadataOf(const String& dataset, IMetadataDocument* document);  // E_FAIL while the dataset has no file
-void CopyMetadataFile(const String& dataset, const String& copy);  // if there is one; a copy does without it too
+HRESULT ReadMetadataOf(const String& dataset, IMetadataDocument** out);       // null if there is no file
+HRESULT WriteMetadataOf(const String& dataset, IMetadataDocument* document);  // E_FAIL if the dataset has no file
+void CopyMetadataFile(const String& dataset, const String& copy);             // if there is one; failures are ignored
 
 }  // namespace tovi

@@ -1,4 +1,4 @@
-// Where names stand in a long list, so that documents with thousands of members are read in a moment.
+// An index of the names in a long list, which makes documents with thousands of members fast to read.
 #pragma once
 
 #include <map>
@@ -10,7 +10,7 @@ namespace tovi {
 template <class Less>
 class NameIndex {
  public:
-  // Short lists have none: searching them from the front is faster.
+  // False for short lists, which are searched faster from the front.
   bool IsThere() const noexcept { return !m_places.empty(); }
   static constexpr std::size_t absent = ~std::size_t{0};
   std::size_t Find(TextView name) const noexcept {
@@ -22,7 +22,7 @@ class NameIndex {
     m_places.clear();
     m_count = 0;
   }
-  // After names were added at the end of the list. Of equal ones the first counts.
+  // Call this after appending names to the list. Of equal names, the first one is found.
   template <class NameAt>
   void Grow(std::size_t count, NameAt&& nameAt) {
     constexpr std::size_t longList = 32;

@@ -7,7 +7,7 @@
 namespace tovi {
 namespace {
 
-// Values in the order of the calls, each in its own width.
+// Writes values in the order of the calls, each in the size of its type.
 class StreamArchive final : public Archive {
  public:
   StreamArchive(IStream* stream, bool r) : Archive(Stream, r), m_stream(stream) {}
@@ -59,7 +59,7 @@ class XmlArchive final : public Archive {
     std::int32_t index = 0;
     if (m_data->Find(name, &index) != S_OK) return S_FALSE;
     if (!plain) return m_data->GetVariant(index, &value);
-    const bool isObject = value.vt == VT_UNKNOWN;  // whose own fields tell what is wrong
+    const bool isObject = value.vt == VT_UNKNOWN;  // the fields of an object report errors themselves
     const HRESULT result = GetPlain(index, type, value);
     return Failed(result) && !isObject ? ChainError(result, {}, name) : result;
   }
@@ -104,7 +104,7 @@ class XmlArchive final : public Archive {
   IXMLSerializeData* m_data;
 };
 
-// A member that is there and cannot be read is a failure. Some writers have "" for what is not given.
+// An existing member that cannot be read is a failure, except "", which some programs write for missing values.
 class JsonArchive final : public Archive {
  public:
   JsonArchive(IJSONObject* object, IPropertySet* settings, bool r) : Archive(Json, r) {
@@ -130,7 +130,7 @@ class JsonArchive final : public Archive {
       case VT_UNKNOWN: {
         if (member.vt != VT_UNKNOWN) return Refuse(name, member);
         ComPtr<IUnknown> object;
-        String own;  // what the object says about itself counts
+        String own;  // the object's own type takes precedence
         const bool saysItsType = TryGet(ObjectOf<IJSONObject>(member).Get(), u"type", own);
         RETURN_IF_FAILED(ObjectFromJSON(member.punkVal, saysItsType ? nullptr : type, object));
         value = object;

@@ -1,5 +1,5 @@
-// Persistence written once. A class lists its fields in Persist(); the list serves the stream, XML and JSON, writing
-// and reading.
+// Implements persistence from one list of fields. A class lists its fields in Persist(), which is used for writing and
+// reading streams, XML and JSON.
 //
 //   void Scalar::Persist(Archive& archive) { archive(u"Value", m_value); }
 #pragma once
@@ -10,16 +10,16 @@
 
 namespace tovi {
 
-// The document's side. What a document lacks keeps its value. After a failure nothing more is carried, and Result() is
-// that failure; a missing value is none.
+// The document to write or read. Fields that a document lacks keep their value. After a failure, which Result()
+// returns, nothing more is written or read. A missing value is not a failure.
 class Archive {
  public:
   enum Form { Stream, Xml, Json };
   const Form form;
   const bool reads;
-  std::int16_t version = 0;         // of the class, in a stream: which fields there are
-  IPropertySet* options = nullptr;  // of a JSON document; may be null
-  IJSONObject* json = nullptr;      // the JSON object, for members with rules of their own
+  std::int16_t version = 0;         // of the class, in a stream: determines which fields there are
+  IPropertySet* options = nullptr;  // for a JSON document; may be null
+  IJSONObject* json = nullptr;      // the JSON object, for members that need special treatment
 
   virtual ~Archive() = default;
   HRESULT Result() const { return m_result; }
@@ -27,19 +27,20 @@ class Archive {
     if (Failed(result) && !Failed(m_result)) m_result = result;
   }
 
-  // One field: a number, a bool, an enumeration, a String, a Variant, or an object. Streams hold fields in the order of
-  // the calls, XML and JSON by name. `type` is the type name of an object whose document states none. Null objects are
-  // left out of XML and JSON. Open datasets become names first: see ConvertFunctionArgument.
+  // Writes or reads one field: a number, a bool, an enumeration, a String, a Variant, or an object. Streams contain
+  // fields in the order of the calls, XML and JSON by name. `type` is the type name of an object if the document has
+  // none. Null objects are omitted in XML and JSON. Open datasets must be converted to names first: see
+  // ConvertFunctionArgument.
   template <class T>
   void operator()(const char16_t* name, T& value, const char16_t* type = nullptr);
-  // A VARIANT_BOOL, which is a number in streams and true or false elsewhere.
+  // For a VARIANT_BOOL, which is a number in streams, and true or false in XML and JSON.
   void Flag(const char16_t* name, VARIANT_BOOL& value);
-  // A text that JSON leaves out when it is empty.
+  // For a text that JSON omits if it is empty.
   void Optional(const char16_t* name, String& value) {
     if (form != Json || reads || !value.empty()) (*this)(name, value);
   }
-  // Objects of one type, in which null ones keep their places. A stream holds their count and appends when it is read;
-  // XML calls them "<type>_0", "<type>_1", JSON has an array under the name.
+  // For objects of one type; null ones keep their positions. A stream starts with their number, and reading it appends
+  // to the list. XML names the elements "<type>_0", "<type>_1", and so on. JSON has an array with the name.
   template <class I>
   void List(const char16_t* name, const char16_t* type, std::vector<ComPtr<I>>& list) {
     auto objects = ListOf(list, [](const auto& object) { return object.template Query<IUnknown>(); });
@@ -51,7 +52,7 @@ class Archive {
 
  protected:
   Archive(Form f, bool r) : form(f), reads(r) {}
-  // `plain` fields have one kind, that of the value. Get answers S_FALSE for an absent field.
+  // `plain` fields have a fixed type, that of the value. Get returns S_FALSE if the field is absent.
   virtual HRESULT Put(const char16_t* name, const VARIANT& value, bool plain) = 0;
   virtual HRESULT Get(const char16_t* name, const char16_t* type, bool plain, Variant& value) = 0;
 
@@ -95,19 +96,19 @@ struct IDocumentVersionSupport : Interface<> {
   virtual HRESULT ConvertToSupportedObject(std::int32_t version, IUnknown** out) = 0;
 };
 
-// The same questions under the identifier by which hosts ask lists and names of tables.
+// The same interface with another identifier, which hosts use for lists and for names of tables.
 struct IDocumentVersionSupportGEN : Interface<> {
   static constexpr GUID iid = "BB75DA81-8DFE-4122-A9C2-86F07C539AD5"_guid;
   virtual HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) = 0;
   virtual HRESULT ConvertToSupportedObject(std::int32_t version, IUnknown** out) = 0;
 };
 
-// What persisted objects answer alike.
+// The common implementation of persisted objects.
 template <class... Interfaces>
 class DocumentObject : public Object<Interfaces..., IPersistStream, IDocumentVersionSupport, IXMLSerialize,
                                      IXMLVersionSupport, IJSONRasterSerialize> {
  public:
-  // `firstVersion` is that of the oldest document that can hold the class.
+  // `firstVersion` is the oldest document version that can contain the class.
   DocumentObject(const GUID& clsid, const char16_t* className, std::int32_t firstVersion)
       : m_clsid(clsid), m_className(className), m_firstVersion(firstVersion) {}
 
@@ -132,7 +133,7 @@ class DocumentObject : public Object<Interfaces..., IPersistStream, IDocumentVer
   std::int32_t m_firstVersion;
 };
 
-// Writes and reads a list of fields in each form.
+// Writes and reads the fields of a class in each format.
 class PersistedFields {
  public:
   virtual void Persist(Archive& archive) = 0;
@@ -153,7 +154,7 @@ struct PersistedClass {
   std::span<const std::int16_t> versions;  // of the class, by document version; the last one is the highest
 };
 
-// The whole persistence of a class that has a Persist. A stream begins with the version of the class.
+// Implements all of the persistence of a class with a Persist method. A stream starts with the version of the class.
 template <class... Interfaces>
 class Persisted : public DocumentObject<Interfaces...>, public PersistedFields {
  public:

@@ -193,7 +193,7 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
     return S_OK;
   }
 
-  // Objects that can be cloned are; the others are shared.
+  // Clones the objects in the set if they can be cloned; others are shared.
   HRESULT Clone(IClone** out) override {
     return Guard([&] {
       auto copy = Make<PropertySet>();

@@ -1,4 +1,4 @@
-// An ordered map from name to value. Names are compared ignoring case; a value that is put again keeps its place.
+// An ordered map from names to values. Names ignore letter case, and replacing a value keeps its position.
 #pragma once
 
 #include <mutex>
@@ -13,33 +13,34 @@ struct IXMLSerializeData;
 struct IPropertySet : Interface<> {
   static constexpr GUID iid = "F0BA6ABC-8E9F-11D0-B4AB-0000F8037368"_guid;
   virtual HRESULT get_Count(std::int32_t* out) = 0;
-  virtual HRESULT GetProperty(const char16_t* name, VARIANT* out) = 0;  // absent: S_FALSE and empty
-  // Several at once, in parallel arrays of texts and of values; absent ones are empty.
+  virtual HRESULT GetProperty(const char16_t* name, VARIANT* out) = 0;  // S_FALSE and empty if absent
+  // Returns several values at once, in the order of the names; absent ones are empty.
   virtual HRESULT GetProperties(const VARIANT& names, VARIANT* values) = 0;
   virtual HRESULT GetAllProperties(VARIANT* names, VARIANT* values) = 0;
   virtual HRESULT SetProperty(const char16_t* name, const VARIANT& value) = 0;
-  virtual HRESULT SetProperties(const VARIANT& names, const VARIANT& values) = 0;  // null names are passed over
+  virtual HRESULT SetProperties(const VARIANT& names, const VARIANT& values) = 0;  // null names are skipped
   virtual HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) = 0;
-  virtual HRESULT RemoveProperty(const char16_t* name) = 0;  // S_FALSE when absent
+  virtual HRESULT RemoveProperty(const char16_t* name) = 0;  // S_FALSE if absent
 };
 struct IPropertySet2 : Interface<IPropertySet> {
   static constexpr GUID iid = "613C41D5-3325-11D4-8141-00C04F686238"_guid;
-  virtual HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) = 0;  // letter case of texts does not count
+  virtual HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) = 0;  // ignores letter case in texts
 };
 
-// Marks a property set for the writers of documents; whoever answers it answers IPropertySet.
+// Marks a property set for the writers of documents. An object with this interface also has IPropertySet.
 struct IPropertySetOwner : Interface<> {
   static constexpr GUID iid = "A913D3DA-5878-479F-8A74-C80B7F54B445"_guid;
 };
 
-// Carries what an object found out at run time, and is worth keeping, into the properties of a document and back.
+// Stores results worth keeping, which an object found at run time, in the properties of a document, and loads them
+// again.
 struct IPersistProperties : Interface<> {
   static constexpr GUID iid = "D0A1150C-A66F-4E76-B2D9-9A81DABEFF98"_guid;
   virtual HRESULT SaveProperties(IPropertySet* set) = 0;
   virtual HRESULT LoadProperties(IPropertySet* set) = 0;
 };
 
-// The map itself, for classes that hold one.
+// The map itself, for use as a member.
 class NamedValues {
  public:
   struct Entry {
@@ -48,7 +49,7 @@ class NamedValues {
   };
   const Variant* Find(TextView name) const noexcept;
   void Put(TextView name, Variant value) { Exchange(name, value); }
-  void Exchange(TextView name, Variant& value);  // `value` gets the former one
+  void Exchange(TextView name, Variant& value);  // `value` receives the previous one
   bool Remove(TextView name);
   void Clear() noexcept {
     m_entries.clear();
@@ -58,11 +59,11 @@ class NamedValues {
   auto begin() const noexcept { return m_entries.begin(); }
   auto end() const noexcept { return m_entries.end(); }
 
-  // These two answer as the operations of IPropertySet do: all names and values as arrays, and equality.
+  // These two implement methods of IPropertySet: GetAllProperties, and IsEqual or IsEqualNoCase.
   HRESULT HandOut(VARIANT* names, VARIANT* values) const;
   bool IsEqual(IPropertySet* other, bool ignoreCase = false) const;
 
-  // Takes over what this one lacks.
+  // Adds the values whose names are missing here.
   void Merge(const NamedValues& more);
 
   HRESULT Save(IStream* stream) const;
@@ -77,8 +78,8 @@ class NamedValues {
   NameIndex<StringLess> m_index;
 };
 
-// Those of an object that several threads hold: one changes them while others ask. What is replaced may end datasets,
-// so that it is let go when the lock is open again.
+// Thread-safe values of an object that several threads use. Replaced values are released after unlocking, because that
+// may destroy datasets.
 class SharedValues {
  public:
   NamedValues Now() const {
@@ -115,7 +116,7 @@ class SharedValues {
   NamedValues m_values;
 };
 
-// IPropertySet's GetProperties and SetProperties, by the set's own operations on one property.
+// Implement IPropertySet's GetProperties and SetProperties by its methods for a single property.
 HRESULT GetEach(IPropertySet& set, const VARIANT& names, VARIANT* values);
 HRESULT SetEach(IPropertySet& set, const VARIANT& names, const VARIANT& values);
 
@@ -123,24 +124,24 @@ inline constexpr GUID CLSID_PropertySet = "588E5A11-D09B-11D1-AA7C-00C04FA33A15"
 // MakePropertySet({{u"Rows", m_rows}, {u"Unit", unit}})
 ComPtr<IPropertySet> MakePropertySet(std::initializer_list<std::pair<const char16_t*, Variant>> values = {});
 
-// The named value; empty when it is missing or there is no set.
+// Returns a value by its name; empty if it is missing or the set is null.
 Variant PropertyOf(IPropertySet* set, const char16_t* name);
-// All of a set; empty for null.
+// Returns all values of a set; none for null.
 NamedValues ValuesOf(IPropertySet* set);
-// The form in which key properties are listed: parallel arrays. S_FALSE when there are none.
+// Key properties are listed as parallel arrays of names and values. HandOut returns S_FALSE if there are none.
 NamedValues ValuesOf(IStringArray* names, IVariantArray* values);
 HRESULT HandOut(const NamedValues& entries, IStringArray** names, IVariantArray** values);
-// Those that list(&names, &values) hands out.
+// Returns the values that list(&names, &values) lists.
 template <class List>
 NamedValues Listed(const List& list) {
   ComPtr<IStringArray> names;
   ComPtr<IVariantArray> values;
   return list(&names, &values) == S_OK ? ValuesOf(names, values) : NamedValues();
 }
-// As text (dates in ISO form) or as a boolean: E_FAIL and `out` untouched when the value is missing, empty or does not
-// convert.
+// These convert a value to text (with dates in ISO format), a number or a boolean. They return E_FAIL, leaving `out`
+// unchanged, if the value is missing, empty or cannot be converted.
 HRESULT GetPropertyText(IPropertySet* set, const char16_t* name, String& out);
-// As a number; a text gives the one that it begins with, or NaN.
+// For a text, returns the number at its start, or NaN.
 HRESULT GetDoubleProperty(IPropertySet* set, const char16_t* name, double& out);
 HRESULT GetBoolProperty(IPropertySet* set, const char16_t* name, bool& out);
 

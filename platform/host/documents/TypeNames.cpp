@@ -19,7 +19,7 @@ constexpr Alias libraryAliases[] = {
 };
 constexpr Alias layerAliases[] = {{u"Properties", u"PropertySet"}, {u"GeodataXform", u"IdentityTransform"}};
 
-// Classes of the layer that make no sense in a document, or answer none of its interfaces, fail when they are read.
+// Also finds classes that cannot be used in documents. Reading an object of such a class fails.
 const Class* FindLayerType(TextView type) {
   for (const Alias& alias : layerAliases)
     if (type == alias.type) type = alias.className;
@@ -43,7 +43,7 @@ HRESULT CreateByTypeName(TextView type, ComPtr<IUnknown>& out) {
 }
 
 HRESULT ChainUnknownType(TextView type) {
-  // Short forms of templates leave out that "Slope" is a function.
+  // Short forms of templates write "Slope" for "SlopeFunction".
   constexpr TextView arguments = u"Arguments";
   const bool isOfArguments = type.ends_with(arguments);
   const String function = String(type.substr(0, type.size() - (isOfArguments ? arguments.size() : 0))) + u"Function";

@@ -1,23 +1,25 @@
-// What a document can create: the type names of the layer's own classes, and the class names of the loaded library.
+// Creates objects by type name, for documents: classes of the platform layer by their type, and those of the loaded
+// library by their class name.
 #pragma once
 
 #include "platform/runtime/Class.h"
 
 namespace tovi {
 
-// A new object of the type that JSON's "type" or XML's "xsi:type" names. Unknown: null and REGDB_E_CLASSNOTREG.
+// Creates an object by the type name in JSON's "type" or XML's "xsi:type". Null and REGDB_E_CLASSNOTREG if it is
+// unknown.
 HRESULT CreateByTypeName(TextView type, ComPtr<IUnknown>& out);
-// Empty when it fails, or does not answer the interface.
+// Returns null if that fails, or if the object does not support the interface.
 template <class I>
 ComPtr<I> CreateNamed(TextView type) {
   ComPtr<IUnknown> object;
   CreateByTypeName(type, object);
   return object.Query<I>();
 }
-// Adds to the thread's error that a document names an unknown type, and which one may be meant.
+// Adds an error about an unknown type in a document, with a suggestion if a similar type exists.
 HRESULT ChainUnknownType(TextView type);
 
-// The type name of a class of the library, where it is not the class name: "KauthThomasFunction" is
+// Returns the type name of a library class in documents, which differs from some class names: "KauthThomasFunction" is
 // "TasseledCapFunction" in documents.
 TextView DocumentTypeName(TextView className);
 

@@ -1,4 +1,4 @@
-// Lists of objects of one kind, in which null elements keep their places.
+// Lists of objects of one type, in which null elements keep their positions.
 #pragma once
 
 #include "platform/host/documents/JsonConverter.h"
@@ -26,8 +26,8 @@ std::vector<ComPtr<T>> ElementsOf(TypedListInterface<T>* list) {
   return elements;
 }
 
-// The class behind such an interface, which names its `clsid` and its `elementName`. XML and JSON hold it as any array
-// of objects, and that is what comes back from them.
+// Implements a list interface that defines `clsid` and `elementName`. XML and JSON contain it like any array of
+// objects, and reading them returns such an array.
 template <class List>
 class TypedList final : public Object<List, IPersistStream, IXMLSerialize, IJSONArraySerialize> {
  public:

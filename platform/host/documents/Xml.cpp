@@ -17,8 +17,8 @@
 namespace tovi {
 namespace {
 
-// Levels of a document that is read, and of objects inside each other when written. A function in another one takes
-// three, and in JSON two: the same chains fit into both.
+// The maximum depth of documents that are read, and of nested objects that are written. A function in another one takes
+// three levels in XML and two in JSON, so both formats allow the same chains.
 constexpr int mostLevels = 300;
 HRESULT RefuseDepth(const pugi::xml_node& element) {
   return ChainError(E_FAIL, {}, {},
@@ -29,8 +29,8 @@ HRESULT RefuseDepth(const pugi::xml_node& element) {
 constexpr const char* typeAttribute = "xsi:type";
 constexpr const char* streamType = "Stream";
 
-// What leads to much else, like a template, is written once. That element then has an "id", and another one in its
-// other places refers to it: <Raster xsi:type="t:RasterFunctionTemplate" ref="1" />.
+// An object that refers to many others, like a template, is written only once. Its element then has an "id", to which
+// its other occurrences refer: <Raster xsi:type="t:RasterFunctionTemplate" ref="1" />.
 constexpr const char *idAttribute = "id", *referenceAttribute = "ref";
 
 struct Document {
@@ -41,10 +41,11 @@ struct Document {
   int lastId = 0;
 };
 
-// "t:SlopeFunction" names a class, "xs:int" a plain kind; no class has the name of a kind, so the prefix says nothing.
+// "t:SlopeFunction" is a class, and "xs:int" a plain type. No class has the name of a plain type, so the prefix is
+// ignored.
 std::string TypeOf(const pugi::xml_node& element) {
   const std::string type = element.attribute(typeAttribute).value();
-  return type.substr(type.find(':') + 1);  // npos + 1 is the whole
+  return type.substr(type.find(':') + 1);  // npos + 1 is 0
 }
 bool IsNil(const pugi::xml_node& element) {
   const std::string_view nil = element.attribute("xsi:nil").value();
@@ -56,7 +57,7 @@ void SetType(pugi::xml_node element, const std::string& type) {
   attribute.set_value(type.c_str());
 }
 
-// NaN and infinities have names in XML.
+// XML has names for NaN and infinities.
 String RealToText(double value) {
   if (std::isnan(value)) return u"NaN";
   if (std::isinf(value)) return value > 0 ? u"INF" : u"-INF";
@@ -69,7 +70,7 @@ struct Kind {
 constexpr Kind kinds[] = {{VT_I2, "short"},  {VT_I4, "int"},       {VT_I8, "long"},       {VT_R4, "float"},
                           {VT_R8, "double"}, {VT_BOOL, "boolean"}, {VT_DATE, "dateTime"}, {VT_BSTR, "string"}};
 
-// Small and unsigned numbers travel as the next larger kind.
+// Small and unsigned integers are stored as the next larger type.
 VARTYPE StoredKind(const VARIANT& value) {
   switch (value.vt) {
     case VT_I1:
@@ -83,7 +84,7 @@ VARTYPE StoredKind(const VARIANT& value) {
   }
 }
 
-// Null when the sample, a new object of the type, has no form in JSON. Else the object that the JSON describes.
+// Creates the object from its JSON text. Null if the type of `sample` has no JSON text.
 HRESULT ReadFromJSON(IUnknown* sample, const pugi::xml_node& element, ComPtr<IUnknown>& out) {
   return readJSONText(sample, FromUtf8(element.child("JSON").text().get()), out);
 }
@@ -173,7 +174,7 @@ class Element final : public Object<IXMLSerializeData> {
 
   std::shared_ptr<Document> m_document;
   pugi::xml_node m_element;
-  std::vector<pugi::xml_node> m_children;  // of an element that is read
+  std::vector<pugi::xml_node> m_children;  // only if the element is being read
   NameIndex<std::less<>> m_places;
   int m_depth;
 };
@@ -219,7 +220,7 @@ HRESULT Element::AddObject(const char16_t* name, IUnknown* object) {
     const HRESULT result = Make<Element>(m_document, child, m_depth + 1)->WriteObject(object);
     if (Failed(result)) {
       m_element.remove_child(child);
-      m_document->written.clear();  // some of it may have gone with the child
+      m_document->written.clear();  // some of these elements may have been removed with the child
     }
     return result;
   });
@@ -329,7 +330,7 @@ HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown*
   });
 }
 
-// The parser keeps its own stack, objects that read themselves use ours.
+// Limits the depth, because objects that read themselves recurse. The parser does not.
 struct DepthLimit final : pugi::xml_tree_walker {
   bool for_each(pugi::xml_node& element) override {
     last = element;
@@ -352,7 +353,7 @@ HRESULT ReadDocument(const std::shared_ptr<Document>& document, const pugi::xml_
   return Make<Element>(document, root, 0)->ReadObject(root, FromUtf8(root.name()), &out);
 }
 
-// The encoding that a document says to have, if it is one that the parser does not know.
+// Returns the declared encoding of a document if the parser does not support it; else an empty text.
 std::string ForeignEncoding(std::string_view document) {
   constexpr std::string_view marks = "\"'";
   if (!document.starts_with("<?xml")) return {};
@@ -368,7 +369,7 @@ std::string ForeignEncoding(std::string_view document) {
 }
 
 HRESULT Recode(const std::string& encoding, std::vector<char>& text) {
-  constexpr std::size_t longest = 4;  // bytes of a letter in UTF-8
+  constexpr std::size_t longest = 4;  // bytes per character in UTF-8
   const iconv_t converter = iconv_open("UTF-8", encoding.c_str());
   if (converter == iconv_t(-1))
     return ChainError(E_FAIL, {}, {}, FormatString(u"There is no encoding \"%s\".", FromUtf8(encoding)));

@@ -14,19 +14,19 @@
 namespace tovi {
 namespace {
 
-constexpr std::uint64_t largestRatio = 1032;  // of deflate
+constexpr std::uint64_t largestRatio = 1032;  // the best that deflate can achieve
 constexpr std::uint32_t madeOnUnix = 3;
 
 struct Entry {
-  String path;  // below the folder, with "/"
+  String path;  // relative to the folder, with "/"
   bool isFolder = false;
   std::uint64_t size = 0, packedSize = 0;
   std::uint64_t checkSum = 0;
   unz64_file_pos place{};
 };
 
-// Archives that were written as a stream, or hold more than 4 GB, keep an entry's sizes in an extra field. minizip
-// overlooks it.
+// Reads the sizes of an entry from its extra field. Archives that were written as a stream, or contain more than 4 GB,
+// have them there, which minizip overlooks.
 void FindLargeSizes(std::span<const std::uint8_t> extra, unz_file_info64& about) {
   constexpr std::uint64_t elsewhere = 0xFFFFFFFF, sizes = 1;
   const auto take = [&extra](std::size_t count) {
@@ -82,7 +82,7 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
  private:
   HRESULT Refuse(TextView entry, TextView reason) const { return ChainError(E_FAIL, m_path, entry, reason); }
 
-  // All entries, or a failure when one of them must not be written.
+  // Lists all entries. Fails if any of them must not be extracted.
   HRESULT List(std::vector<Entry>& entries) const {
     std::string longName(UINT16_MAX, '\0');
     std::vector<std::uint8_t> extra(UINT16_MAX);
@@ -111,7 +111,8 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
     return result == UNZ_END_OF_LIST_OF_FILE ? S_OK : Refuse({}, u"The archive is damaged.");
   }
 
-  // minizip tells only where the packed bytes begin, since it does not know how many there are of each entry.
+  // Decompresses the entry here, because minizip does not know the sizes. It only finds the start of the compressed
+  // bytes.
   HRESULT Extract(const Entry& entry, const String& target) const {
     int method = 0, level = 0, result = unzGoToFilePos64(m_file.get(), &entry.place);
     if (result == UNZ_OK) result = unzOpenCurrentFile2(m_file.get(), &method, &level, /*raw=*/1);
@@ -148,7 +149,7 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
         stream.next_out = reinterpret_cast<Bytef*>(piece.data());
         stream.avail_out = static_cast<uInt>(piece.size());
         const int state = inflate(&stream, Z_NO_FLUSH);
-        goesOn = state == Z_OK || state == Z_BUF_ERROR;  // the latter: it needs more bytes
+        goesOn = state == Z_OK || state == Z_BUF_ERROR;  // the latter means that more input is needed
         goesOn = write(std::span(piece).first(piece.size() - stream.avail_out)) && goesOn;
       } while (goesOn && stream.avail_out == 0);
     }

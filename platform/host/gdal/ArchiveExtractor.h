@@ -1,4 +1,4 @@
-// Packages: zip files, whatever their extension.
+// Extracts zip archives, whatever their extension.
 #pragma once
 
 #include "platform/runtime/Class.h"
@@ -8,8 +8,8 @@ namespace tovi {
 struct IArchiveExtractor : Interface<> {
   static constexpr GUID iid = "55DF03AE-B4F8-4387-B8B5-6FB22B15DDAC"_guid;
   virtual HRESULT Open(const char16_t* path) = 0;
-  // Writes nothing at all when an entry is a link or would lie outside the folder, or when the entries say that they
-  // are larger than they can be. After any other failure a part of the files is there.
+  // Writes nothing if an entry is a link or would be outside the folder, or if its declared size is impossible. After
+  // any other failure, some of the files may exist.
   virtual HRESULT ExtractAll(const char16_t* folder) = 0;
 };
 inline constexpr GUID CLSID_ArchiveExtractor = "FB1B2B36-A6C0-4A35-9DFE-C00C3E5AE700"_guid;

@@ -1,9 +1,9 @@
-// Lets GDAL ask, while it is busy, whether the thread's work is still wanted.
+// Lets GDAL check during long operations whether the thread's work is cancelled.
 #pragma once
 
 namespace tovi {
 
-// A GDALProgressFunc. What was cancelled fails with CPLE_UserInterrupt, which ChainGdalError tells as E_CANCELLED.
+// A GDALProgressFunc. Cancelled operations fail with CPLE_UserInterrupt, which ChainGdalError converts to E_CANCELLED.
 int GoOnUnlessCancelled(double done, const char* message, void* context);
 
 }  // namespace tovi

@@ -23,12 +23,13 @@ struct File {
   int failure = 0;  // the first error number
 };
 
-// GDAL silences what it takes for unimportant, like a list of statistics that is not written, so it is not asked.
+// Reports the error directly, because GDAL silences errors that it considers unimportant, like statistics that cannot
+// be written.
 int Fail(int number) {
   NoteGdalError(std::generic_category().message(number).c_str());
   return -1;
 }
-// Nothing can be read or written any more: libtiff follows what it believes to have written, perhaps for ever.
+// From now on, all reads and writes fail: libtiff relies on what it believes to have written, and might loop forever.
 int Fail(File& file) {
   if (!file.failure) file.failure = errno;
   return Fail(file.failure);
@@ -71,7 +72,7 @@ size_t Write(void* handle, const void* buffer, size_t size, size_t count) {
     else done += static_cast<size_t>(put);
   }
   if (done == wanted) return count;
-  Fail(file.failure);  // again, as earlier errors may be forgotten
+  Fail(file.failure);  // again, because earlier errors may have been cleared
   return done / size;
 }
 
@@ -102,7 +103,7 @@ void Install() {
     File& file = *static_cast<File*>(handle);
     return ftruncate(file.descriptor, static_cast<off_t>(size)) < 0 ? Fail(file) : 0;
   };
-  calls->flush = [](void*) -> int { return 0; };  // nothing is held back
+  calls->flush = [](void*) -> int { return 0; };  // nothing is buffered
   calls->stat = [](void*, const char* path, VSIStatBufL* out, int) -> int { return stat64(path, out); };
   calls->mkdir = [](void*, const char* path, long mode) -> int { return mkdir(path, static_cast<mode_t>(mode)); };
   calls->unlink = [](void*, const char* path) -> int { return unlink(path); };

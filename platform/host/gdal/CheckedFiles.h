@@ -1,15 +1,15 @@
-// Files that GDAL writes and whose failures all become errors. On its own GDAL passes over a write that fails when the
-// file closes, and leaves a file with a hole.
+// Reports every failed write to a file that GDAL writes. GDAL itself ignores writes that fail when the file is closed,
+// and leaves an incomplete file.
 #pragma once
 
 #include <string>
 
 namespace tovi {
 
-// The path under which GDAL writes the file with every write checked.
+// Returns the path under which GDAL writes the file with every write checked.
 std::string CheckedPath(const std::string& path);
-// GDAL writes its notes beside a file without looking whether it can. False, with an error of GDAL's, when they are cut
-// short.
+// Returns whether the .aux.xml next to a file is complete, since GDAL does not check that when writing it. If not, sets
+// a GDAL error.
 bool HasWholeNotes(const std::string& path);
 
 }  // namespace tovi

@@ -11,8 +11,8 @@ namespace {
 
 constexpr std::uint64_t Padded(std::uint64_t bytes) { return (bytes + 3) / 4 * 4; }
 
-// The header, number after number. Sizes and counts have four bytes, or eight in the latest of the formats; places have
-// four in the first one only.
+// Reads the header number by number. Sizes and counts have 4 bytes, or 8 in CDF-5; file positions have 4 bytes in
+// CDF-1, and 8 in the others.
 class Header {
  public:
   explicit Header(const std::string& file) : m_bytes(file) {
@@ -29,7 +29,7 @@ class Header {
   std::uint64_t Count() { return Number(m_version == 5 ? 8 : 4); }
   std::uint64_t Place() { return Number(m_version == 1 ? 4 : 8); }
   std::uint64_t CountOfList() {
-    Word();  // what kind of list it is
+    Word();  // the type of the list
     return Count();
   }
   void SkipText() { Skip(Padded(Count())); }
@@ -77,7 +77,7 @@ bool IsCutNetcdf(const std::string& file) {
   if (!header.IsKnown()) return false;
   const std::uint64_t records = header.Count();
   if (header.IsOpenEnded(records)) return false;
-  std::vector<std::uint64_t> dimensions;  // 0 for that of the records
+  std::vector<std::uint64_t> dimensions;  // 0 for the record dimension
   for (std::uint64_t left = header.CountOfList(); left > 0 && !header.HasEnded(); --left) {
     header.SkipText();
     dimensions.push_back(header.Count());
@@ -101,7 +101,7 @@ bool IsCutNetcdf(const std::string& file) {
     }
     header.SkipAttributes();
     const std::uint64_t bytes = cells * Header::SizeOf(header.Word());
-    header.Count();  // the same size, which large variables do not have there
+    header.Count();  // the same size, which is wrong for large variables
     const std::uint64_t place = header.Place();
     if (hasRecords) {
       ofRecords.push_back({place, bytes});
@@ -110,7 +110,7 @@ bool IsCutNetcdf(const std::string& file) {
       end = std::max(end, place + bytes);
     }
   }
-  if (ofRecords.size() == 1) recordLength = ofRecords[0].bytes;  // a lone variable is not padded
+  if (ofRecords.size() == 1) recordLength = ofRecords[0].bytes;  // a single record variable is not padded
   for (const OfRecords& variable : ofRecords)
     if (records > 0) end = std::max(end, variable.place + (records - 1) * recordLength + variable.bytes);
   return header.HasEnded() || end > header.FileSize();

@@ -1,16 +1,16 @@
-// The classic formats of netCDF, whose files begin with a list of all that follows.
+// The classic formats of netCDF (CDF-1, CDF-2 and CDF-5), whose header lists all variables.
 #pragma once
 
 #include <string>
 
 namespace tovi {
 
-// The name by which GDAL opens the arrays of a file. It does not know the latest of these formats by its first bytes,
-// but reads it when it is told what it is. Other names stay as they are.
+// Returns the name by which GDAL opens the arrays of a file. GDAL does not recognise CDF-5 by its first bytes, but
+// reads it if the name contains the format. Other names are unchanged.
 std::string NameWithFormat(const std::string& file);
 
-// Whether the file ends before its last number. False for files of other formats, and for those whose writer left open
-// how many records there are.
+// Returns whether the file ends before its last value. False for files of other formats, and if the header does not
+// state the number of records.
 bool IsCutNetcdf(const std::string& file);
 
 }  // namespace tovi

@@ -11,9 +11,9 @@
 namespace tovi {
 namespace {
 
-// Where an address of the web stands in a path, which may wrap it in a name of GDAL's or go on with an item.
+// The position of a URL in a path, which may also contain a GDAL prefix and an item.
 struct Address {
-  std::size_t begin, query, end;  // without a query, `query` is `end`
+  std::size_t begin, query, end;  // `query` equals `end` if there is none
 };
 
 std::optional<Address> FindAddress(TextView path) {
@@ -23,7 +23,7 @@ std::optional<Address> FindAddress(TextView path) {
   return Address{begin, std::min(path.find(u'?', begin), end), end};
 }
 
-// GDAL has no option for the query of an address, so these signatures are kept here.
+// GDAL has no option for the query of a URL, so these signatures are stored here.
 class AddressSignatures {
  public:
   static AddressSignatures& OfProcess() {
@@ -37,7 +37,7 @@ class AddressSignatures {
     m_signatures[String(address)] = signature;
   }
 
-  // Of the address itself, else of the nearest one above it; empty when there is none.
+  // Returns the signature of the URL, or else of the nearest one above it; empty if there is none.
   String Find(TextView address) {
     const std::lock_guard lock(m_mutex);
     for (std::size_t end = address.size(); end != TextView::npos; end = address.rfind(u'/')) {
@@ -52,7 +52,8 @@ class AddressSignatures {
   std::map<String, String> m_signatures;
 };
 
-// A storage's signature is a query with a version, "sv", and the secret, "sig". Any other query says what is asked for.
+// The signature of a storage is a query with a version, "sv", and the secret, "sig". Other queries are part of the
+// request.
 String GrantAddress(TextView path, const Address& address) {
   if (address.query == address.end) return String(path);
   const std::vector<String> parameters = Split(path.substr(address.query + 1, address.end - address.query - 1), u"&");
@@ -70,7 +71,7 @@ String GrantAddress(TextView path, const Address& address) {
   return String(path.substr(0, address.query)).append(kept).append(path.substr(address.end));
 }
 
-// Counts the signed paths among the texts in a JSON value.
+// Remembers the signatures of all paths in a JSON value, and returns the number of signed paths.
 int GrantAll(const Variant& value) {
   if (value.vt == VT_BSTR) return GrantCloudAccess(View(value.bstrVal)) != View(value.bstrVal);
   int granted = 0;
@@ -91,7 +92,7 @@ String GrantCloudAccess(TextView path) {
   const std::size_t begin = path.find(u'/', 1) + 1;
   const std::string storage = ToUtf8(path.substr(begin, std::min(path.find(u'/', begin), query) - begin));
   const std::string signature = ToUtf8(path.substr(query + 1, end - query - 1));
-  // GDAL looks up the options of the second file system under either name.
+  // GDAL looks up the options of "/vsiadls/" under either prefix.
   for (const char* system : {"/vsiaz/", "/vsiadls/"})
     VSISetPathSpecificOption((system + storage).c_str(), "AZURE_STORAGE_SAS_TOKEN", signature.c_str());
   return String(path.substr(0, query)).append(path.substr(end));

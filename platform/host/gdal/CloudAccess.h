@@ -1,21 +1,21 @@
-// Signatures that open a storage in a cloud. They come with a path and stay in the process: no document and no message
-// ever holds one.
+// Signatures that give access to cloud storage. They come with a path, and stay in the process: no document and no
+// message ever contains one.
 #pragma once
 
 #include "platform/runtime/Text.h"
 
 namespace tovi {
 
-// The path without its signature, which counts from now on: for the whole storage of a path in GDAL's file systems, for
-// an address of the web and all below it. Any other path stays as it is.
+// Removes the signature from a path, and remembers it: for a path in GDAL's file systems, it applies to the whole
+// storage, and for a URL, to that and everything below. Other paths are returned unchanged.
 String GrantCloudAccess(TextView path);
-// What GDAL must be given to open a path that GrantCloudAccess has answered. Nobody else may see it.
+// Adds the signature to a path that GrantCloudAccess has returned, so that GDAL can open it. Keep the result secret.
 String WithSignature(TextView path);
 
-// A catalog of the kind ".zstac" is JSON that names the storages of its items with their signatures. They count from
-// now on. S_FALSE when it holds none.
+// Reads a ".zstac" catalog, which is JSON with the storages of its items and their signatures, and remembers these.
+// S_FALSE if there are none.
 HRESULT RegisterConnectionsInZSTAC(TextView catalog);
 
-bool IsCloudStorage(TextView path);  // of one of GDAL's file systems for clouds, or an address of the web
+bool IsCloudStorage(TextView path);  // in one of GDAL's file systems for clouds, or a URL
 
 }  // namespace tovi

@@ -9,9 +9,10 @@ namespace tovi {
 
 constexpr int usualLevel = 6;
 
-// What zlib or gzip has packed. A buffer that is too small fails like damaged bytes, and the next one is tried.
+// Decompresses zlib or gzip data. If the buffer is too small, this fails like for damaged data, and a larger one is
+// tried.
 static bool Inflate(std::span<const std::uint8_t> packed, std::size_t expectedSize, std::string& out) {
-  constexpr std::size_t mostBytes = std::size_t{1} << 30, mostTimes = 1032;  // that deflate makes anything smaller
+  constexpr std::size_t mostBytes = std::size_t{1} << 30, mostTimes = 1032;  // the best ratio of deflate
   const std::size_t most = std::min(mostBytes, packed.size() * mostTimes);
   for (std::size_t room = std::max<std::size_t>(expectedSize, 4096);; room *= 8) {
     std::size_t size = 0;
@@ -48,7 +49,7 @@ HRESULT UncompressBuffer(const VARIANT& packed, ComPtr<IStream>& out) {
 HRESULT UnpackGzip(std::span<const std::uint8_t> bytes, std::string& out) {
   out.assign(bytes.begin(), bytes.end());
   if (!out.starts_with("\x1F\x8B")) return S_OK;
-  std::size_t size = 0;  // in the last four bytes, if they are true
+  std::size_t size = 0;  // stored in the last four bytes, but may be wrong
   for (std::size_t i = 1; i <= std::min<std::size_t>(bytes.size(), 4); ++i) size = size << 8 | bytes[bytes.size() - i];
   return Inflate(bytes, size, out) ? S_OK : E_FAIL;
 }

@@ -1,17 +1,18 @@
-// Packed parts of documents.
+// Compressed parts of documents, and gzip data.
 #pragma once
 
 #include "platform/runtime/Stream.h"
 
 namespace tovi {
 
-// All bytes of the stream, wherever it stands, as one zlib stream (RFC 1950) in an array of bytes.
+// Compresses the whole stream, regardless of its position, into an array of bytes with one zlib stream (RFC 1950).
 HRESULT CompressBuffer(IStream* stream, Variant& out);
-// A new stream at its beginning. E_FAIL for what is no such array, or would fill more memory than a document may.
+// Returns a new stream at its start. E_FAIL for other data, or if the content needs more memory than a document may
+// use.
 HRESULT UncompressBuffer(const VARIANT& packed, ComPtr<IStream>& out);
 
-// The bytes behind a gzip stream, and any other bytes as they are. E_FAIL for a stream that is damaged, or would fill
-// more memory than a document may.
+// Decompresses a gzip stream, and copies any other data unchanged. E_FAIL if the stream is damaged, or needs more
+// memory than a document may use.
 HRESULT UnpackGzip(std::span<const std::uint8_t> bytes, std::string& out);
 
 }  // namespace tovi

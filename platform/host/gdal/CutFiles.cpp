@@ -19,7 +19,7 @@ std::uint64_t DecimalAt(const FileBytes& bytes, std::uint64_t place, std::size_t
   return std::strtoull(bytes.At(place, digits).c_str(), nullptr, 10);
 }
 
-// The superblock has the place of the file's end, behind two other places.
+// The superblock contains the end-of-file address, after two other addresses.
 bool IsCutHdf5(const FileBytes& bytes) {
   const std::string version = bytes.At(8, 1);
   if (version.empty()) return true;
@@ -34,7 +34,7 @@ bool IsCutHdf5(const FileBytes& bytes) {
   return end != ~std::uint64_t{0} && end > bytes.Size();
 }
 
-// Numbers in a part of a file; 0 beyond its end.
+// Return a number in a part of a file; 0 beyond its end.
 std::uint64_t DecimalIn(std::string_view part, std::size_t place, std::size_t digits) {
   return place + digits > part.size() ? 0 : std::strtoull(std::string(part.substr(place, digits)).c_str(), nullptr, 10);
 }
@@ -45,8 +45,8 @@ std::uint64_t BinaryIn(std::string_view part, std::size_t place) {
   return number;
 }
 
-// The directory of PCIDSK's tiles. It lists the layers, which are images or their overviews, and of which blocks of
-// which segments these are made.
+// The directory of tiles in a PCIDSK file. It lists the layers, which are images or their overviews, and the blocks of
+// segments in which each layer is stored.
 class TileDirectory {
  public:
   explicit TileDirectory(const FileBytes& bytes) : m_bytes(bytes) {
@@ -74,15 +74,15 @@ class TileDirectory {
     const std::uint64_t ofLayer = m_isText ? 24 : 18, ofBlock = m_isText ? 28 : 6, ofTiling = 38, start = 512;
     const std::uint64_t firstLayer = m_isText ? start + DecimalIn(m_text, 18, 8) * ofBlock : start,
                         firstTiling = firstLayer + layers * ofLayer,
-                        firstBlock = m_isText ? start : firstTiling + layers * ofTiling + ofLayer;  // behind free ones
+                        firstBlock = m_isText ? start : firstTiling + layers * ofTiling + ofLayer;  // after free ones
     for (std::uint64_t layer = 0; layer < layers; ++layer) {
       const std::uint64_t at = firstLayer + layer * ofLayer;
       if (at + ofLayer > m_text.size()) break;
       const std::uint64_t size = m_isText ? DecimalIn(m_text, at + 12, 12) : BinaryIn<std::uint64_t>(m_text, at + 10);
-      // Before any tile is written, the table of tiles need not be whole.
+      // The table of tiles may be incomplete until a tile is written.
       if (size <= SizeOfTable(firstTiling + layer * ofTiling, blockSize)) continue;
       std::uint64_t block = m_isText ? DecimalIn(m_text, at + 4, 8) : BinaryIn<std::uint32_t>(m_text, at + 2);
-      const std::uint64_t end = std::min(size, m_text.size() / ofBlock * blockSize);  // however often a list returns
+      const std::uint64_t end = std::min(size, m_text.size() / ofBlock * blockSize);  // a list of blocks may be cyclic
       for (std::uint64_t done = 0; done < end; done += blockSize) {
         const std::uint64_t entry = firstBlock + block * ofBlock;
         if (entry + ofBlock > m_text.size()) break;
@@ -99,7 +99,7 @@ class TileDirectory {
   }
 
  private:
-  // A layer begins with the places of its tiles.
+  // Returns the size of the table of tile positions, with which each layer starts.
   std::uint64_t SizeOfTable(std::size_t tiling, std::uint64_t blockSize) const {
     const auto parts = [&](std::size_t size, std::size_t ofTile) -> std::uint64_t {
       const std::uint64_t length = BinaryIn<std::uint32_t>(m_text, tiling + ofTile);
@@ -110,12 +110,13 @@ class TileDirectory {
   }
 
   const FileBytes& m_bytes;
-  std::map<std::uint64_t, std::uint64_t> m_segments;  // where the data of each begin
+  std::map<std::uint64_t, std::uint64_t> m_segments;  // the start of each segment's data
   std::string m_text;
-  bool m_isText = false;  // the earlier form
+  bool m_isText = false;  // the older format
 };
 
-// The header counts the file's blocks. Where each channel lies in a file of its own, or in tiles, only these tell.
+// The header contains the number of blocks in the file. If channels are in files of their own or in tiles, these are
+// checked instead.
 bool IsCutPcidsk(const std::string& file, const FileBytes& bytes) {
   constexpr std::uint64_t block = 512, channelHeader = 1024;
   if (!bytes.At(360, 8).starts_with("FILE")) return DecimalAt(bytes, 16, 16) * block > bytes.Size();
@@ -137,7 +138,7 @@ bool IsCutPcidsk(const std::string& file, const FileBytes& bytes) {
   return hasTiles && TileDirectory(bytes).ReachesBeyondFile();
 }
 
-// GDAL takes what is missing at the end of some plain files for zeros that nobody wrote.
+// GDAL returns zeros for pixels that are missing at the end of some uncompressed files.
 bool LacksPixels(GDALDataset& dataset) {
   GDALDataset::RawBinaryLayout layout;
   if (dataset.GetRasterCount() == 0 || !dataset.GetRawBinaryLayout(layout)) return false;
@@ -155,7 +156,7 @@ bool HasSize(std::string_view header) {
   return header.starts_with(markOfNetcdf) || header.starts_with(markOfHdf5) || header.starts_with(markOfPcidsk);
 }
 
-// NETCDF:"a.nc":rain and NETCDF:a.nc:rain stand for a variable of a.nc. Empty for what tells no size.
+// Returns the file to check: a.nc for NETCDF:"a.nc":rain and NETCDF:a.nc:rain. Empty if the format contains no size.
 std::string FileWithSize(const GDALOpenInfo& info) {
   std::string_view name = info.pszFilename;
   const std::string_view header(reinterpret_cast<const char*>(info.pabyHeader),
@@ -168,11 +169,11 @@ std::string FileWithSize(const GDALOpenInfo& info) {
 }
 
 constexpr std::array guarded{"netCDF", "HDF5", "HDF5Image", "BAG", "PCIDSK", "ENVI"};
-std::array<GDALDataset* (*)(GDALOpenInfo*), guarded.size()> openPlainly{};  // GDAL's own way
+std::array<GDALDataset* (*)(GDALOpenInfo*), guarded.size()> openPlainly{};  // GDAL's own functions
 
 template <std::size_t driver>
 GDALDataset* OpenWhole(GDALOpenInfo* info) {
-  if (!GdalUse::IsOnThisThread()) return openPlainly[driver](info);  // for the host
+  if (!GdalUse::IsOnThisThread()) return openPlainly[driver](info);  // called by the host
   std::unique_ptr<GDALDataset> dataset;
   const bool isCut = IsCutShort(FileWithSize(*info));
   if (!isCut) dataset.reset(openPlainly[driver](info));

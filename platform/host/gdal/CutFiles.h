@@ -1,19 +1,19 @@
-// Files that were not copied to their end, as far as their own headers tell.
+// Detects truncated files, as far as their headers contain the size.
 #pragma once
 
 #include "platform/runtime/Text.h"
 
 namespace tovi {
 
-// Whether a file of netCDF, HDF5 or PCIDSK is shorter than it says. False for all others.
+// Returns whether a netCDF, HDF5 or PCIDSK file is shorter than its header says. False for other formats.
 bool IsCutShort(const std::string& file);
 
-// Why GDAL reads no raster from a file, whatever it is called.
+// Explains to users why GDAL reads no raster from a file, whatever its extension.
 String WhyUnreadable(const std::string& file);
 
-// Some of GDAL's drivers give zeros, or whatever was in memory, for pixels beyond the end of a file, and others say
-// nothing. From now on GDAL refuses such files with a reason, also where others refer to them. To be called once, after
-// GDAL knows its formats.
+// Makes GDAL refuse truncated files with an error message, also if other files refer to them. Otherwise, some of its
+// drivers silently return zeros or random memory for pixels beyond the end of a file. Call this once, after
+// GDALAllRegister.
 void GuardAgainstCutFiles();
 
 }  // namespace tovi

@@ -23,7 +23,7 @@ struct Stores {
   }
 };
 
-// Whether links lead out of the folder. What does not exist leads nowhere.
+// Returns whether the path is inside the folder after following links. Paths that do not exist have no links to follow.
 bool StaysInside(const String& path, const String& folder) {
   std::error_code error;
   const std::filesystem::path file = std::filesystem::weakly_canonical(ToNative(path), error),
@@ -39,7 +39,7 @@ class DataStoreResolver final : public Object<IDataStoreResolver> {
 
  private:
   static String Resolve(TextView path) {
-    const std::vector<String> names = Split(path, u"/\\");  // the kind of store, its name, and then the file's place
+    const std::vector<String> names = Split(path, u"/\\");  // the type of the store, its name, and the path in it
     if (!path.starts_with(u'/') || names.size() < 2) return {};
     String folder;
     {

@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 using Paths = std::vector<fs::path>;
 
 GDALDatasetUniquePtr Open(const fs::path& path) {
-  if (ReasonToSpare(path)) return nullptr;  // a pipe would not answer
+  if (ReasonToSpare(path)) return nullptr;  // opening a pipe would block
   const GdalUse gdal;
   constexpr const char* options[] = {writesNothingBeside, nullptr};
   GDALDatasetUniquePtr dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR, nullptr, options));
@@ -29,13 +29,13 @@ GDALDatasetUniquePtr Open(const fs::path& path) {
 
 bool Contains(const Paths& files, const fs::path& file) { return std::ranges::find(files, file) != files.end(); }
 
-// Files that are there, each once. A virtual raster may have very many.
+// A list of existing files without duplicates. It must be fast, because a VRT may have very many files.
 class FileList {
  public:
   void Add(const fs::path& file) {
     if (EntryExists(file) && m_known.insert(file.native()).second) m_files.push_back(file);
   }
-  // GDAL finds these by the whole name of the file that they belong to.
+  // GDAL finds these by adding an ending to the whole file name.
   void AddSideFiles(const fs::path& path) {
     for (const char* ending : {".aux.xml", ".ovr", ".msk", ".msk.ovr", "-wal", "-shm", "-journal"})
       Add(fs::path(path) += ending);
@@ -47,8 +47,8 @@ class FileList {
   std::unordered_set<std::string> m_known;
 };
 
-// Maps for a globe, which GDAL writes and does not read: a document that leads to tiles, in a folder beside it or in
-// one archive with it.
+// Detects tiled maps for a globe, which GDAL writes but does not read: a KML document that refers to tiles, in a folder
+// next to it or in the same KMZ archive.
 bool IsTiledKml(const fs::path& path) {
   const bool isArchive = EQUAL(path.extension().c_str(), ".kmz");
   if ((!isArchive && !EQUAL(path.extension().c_str(), ".kml")) || ReasonToSpare(path)) return false;
@@ -56,7 +56,8 @@ bool IsTiledKml(const fs::path& path) {
   return FileBytes(document).First(4096).find("<href>0/0/0.kml</href>") != std::string::npos;
 }
 
-// GDAL lists only the header of an MRF, not its index and its pixels, whose ending tells their compression.
+// GDAL lists only the header of an MRF, but not its index and its data file, whose extension depends on the
+// compression.
 Paths UnlistedParts(const fs::path& path) {
   FileList parts;
   if (EQUAL(path.extension().c_str(), ".kml") && IsTiledKml(path)) parts.Add(fs::path(path).replace_filename("0"));
@@ -66,21 +67,21 @@ Paths UnlistedParts(const fs::path& path) {
   return parts.Take();
 }
 
-// Empty for what GDAL does not read.
+// Returns nothing if GDAL cannot read the file.
 Paths ListedFiles(const fs::path& path) {
   FileList files;
   const GDALDatasetUniquePtr dataset = Open(path);
   if (!dataset) return {};
   for (const std::string& file : FilesOf(*dataset)) files.Add(fs::absolute(file).lexically_normal());
-  // Shapes in text have their reference from a file that GDAL does not list.
+  // Shapes in text files have their spatial reference in a .prj file, which GDAL does not list.
   if (EQUAL(dataset->GetDriverName(), "CSV"))
     for (OGRLayer* const layer : dataset->GetLayers())
       if (layer->GetLayerDefn()->GetGeomFieldCount() > 0) files.Add(fs::path(path).replace_extension(".prj"));
   return files.Take();
 }
 
-// Whether data of the same name are read from the file too, as two images may have one header. What is also read from
-// `path`, or is a part of it, is only another way to open the same data.
+// Returns whether other data with the same name are read from the file too, like two images with one header. Data that
+// are also read from `path`, or are a part of it, are only another way to open the same data.
 bool ServesOthers(const fs::path& file, const fs::path& path, const Paths& parts) {
   std::error_code none;
   return std::any_of(fs::directory_iterator(file.parent_path(), none), fs::directory_iterator(),
@@ -131,7 +132,7 @@ fs::path LeadingFile(const fs::path& given) {
 
 DatasetContents ContentsOf(const fs::path& path) {
   DatasetContents contents;
-  if (IsTiledKml(path)) return {.rasters = 1};  // in which GDAL sees shapes
+  if (IsTiledKml(path)) return {.rasters = 1};  // GDAL reads shapes from them
   const GDALDatasetUniquePtr dataset = EntryExists(path) ? Open(path) : nullptr;
   if (!dataset) return contents;
   contents.tables = dataset->GetLayerCount();

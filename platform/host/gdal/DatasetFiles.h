@@ -1,4 +1,4 @@
-// Which files a raster or table is made of, and which of these serve others too.
+// The files that a raster or table consists of, and which of them belong to other data too.
 #pragma once
 
 #include <filesystem>
@@ -7,27 +7,28 @@
 
 namespace tovi {
 
-// All that it is read from, itself first.
+// Returns all files that the dataset is read from, itself first.
 std::vector<std::filesystem::path> FilesOfDataset(const std::filesystem::path& path);
-// Those that go when it goes: itself, and the side files that carry its name and that no other data beside it use. A
-// header or a reference may serve two files of one name, and a product's description serves all of its images.
+// Returns the files to delete with a dataset: itself, and the side files with its name that no other data in the folder
+// use. A header or a coordinate system may belong to two files with one name, and a product's description to all its
+// images.
 std::vector<std::filesystem::path> OwnFilesOfDataset(const std::filesystem::path& path);
-// Whether the file begins with the dataset's name without its extension, as side files do.
+// Returns whether the file name starts with the dataset's name without extension, like that of side files.
 bool SharesNameWith(const std::filesystem::path& dataset, const std::filesystem::path& file);
 
-// Whether it has parts that GDAL does not list, and opens only for the first pixel.
+// Returns whether the dataset has parts that GDAL does not list, and opens only to read the first pixel.
 bool HasUnlistedParts(const std::filesystem::path& path);
-// The file that the data are known by: of a shapefile the shapes, whichever of its files is given.
+// Returns the main file of a dataset: for a shapefile the .shp file, whichever of its files is given.
 std::filesystem::path LeadingFile(const std::filesystem::path& path);
 
-// What a file holds. Databases have many rasters and tables in one.
+// The contents of a file. Databases contain many rasters and tables.
 struct DatasetContents {
   int rasters = 0, tables = 0;
-  bool hasRows = false;  // in a table; rasters of some formats have an empty one beside them
+  bool hasRows = false;  // in any table; some raster formats also contain an empty table
 };
 DatasetContents ContentsOf(const std::filesystem::path& path);
 
-// The first of the files that is the given one, perhaps by another name; null when none is.
+// Returns the first of the files that is the given one, also under another name; null if there is none.
 const String* FindSameFile(const std::filesystem::path& file, std::span<const String> files);
 
 }  // namespace tovi

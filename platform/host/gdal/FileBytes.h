@@ -1,4 +1,4 @@
-// Reads bytes at any place of a file, by the name that GDAL has for it.
+// Reads bytes at any position of a file, which is given by its GDAL name.
 #pragma once
 
 #include <cpl_vsi.h>
@@ -19,8 +19,8 @@ class FileBytes {
   }
 
   bool IsOpen() const { return m_file != nullptr; }
-  std::uint64_t Size() const { return m_size; }  // of the file; 0 when it does not open
-  // "" when they reach beyond the end.
+  std::uint64_t Size() const { return m_size; }  // 0 if the file cannot be opened
+  // Returns "" if any of the bytes are beyond the end.
   std::string At(std::uint64_t place, std::size_t count) const {
     std::string bytes(count, '\0');
     if (!m_file || VSIFSeekL(m_file.get(), place, SEEK_SET) != 0 ||
@@ -28,7 +28,7 @@ class FileBytes {
       return {};
     return bytes;
   }
-  // As many as there are, up to `most`.
+  // Returns up to `most` bytes from the start.
   std::string First(std::uint64_t most) const { return At(0, std::min(most, m_size)); }
 
  private:

@@ -18,15 +18,15 @@
 namespace tovi {
 namespace {
 
-// Kept in a plain array: GDAL also speaks while threads and the process end.
+// A plain array, because GDAL also reports messages while threads and the process end.
 struct LastMessage {
   char text[500] = "";
   CPLErrorNum number = CPLE_None;
 };
 thread_local LastMessage last;
 
-// Decoders of JPEG fill in grey where the data end too early, and only warn. Of grey tiles in WebP, whose three bands
-// come back a little different, GDAL complains, and reads them right.
+// JPEG decoders only warn if the data end too early, and fill the rest with grey. For grey WebP tiles, whose three
+// bands differ slightly after decoding, GDAL reports an error, although it reads them correctly.
 bool IsFailure(CPLErr severity, const char* text) {
   if (severity < CE_Failure) return severity == CE_Warning && strcasestr(text, "premature end");
   return !std::strstr(text, "Inconsistent dataset and tiles band characteristics");
@@ -34,18 +34,18 @@ bool IsFailure(CPLErr severity, const char* text) {
 
 void CPL_STDCALL Remember(CPLErr severity, CPLErrorNum number, const char* text) {
   if (IsFailure(severity, text)) NoteGdalError(text, number);
-  // GDAL would end the process now, which may be a host's. It is fatal that there is no memory for something small.
+  // GDAL would now terminate the process, which may belong to a host. Fatal means that a small allocation failed.
   if (severity == CE_Fatal) throw std::bad_alloc();
 }
 
-// The library below netCDF prints all that it looks for in vain, on each thread that has not asked it to be silent.
-// Where it serves one thread at a time, netCDF has asked for all.
+// HDF5, which netCDF uses, prints an error whenever it does not find something, on each thread that has not disabled
+// this. If HDF5 is not thread-safe, netCDF has disabled it for all threads.
 void SilenceHdf5() {
   hbool_t hasThreads = false;
   if (H5is_library_threadsafe(&hasThreads) >= 0 && hasThreads) H5Eset_auto2(H5E_DEFAULT, nullptr, nullptr);
 }
 
-// The library below PCRaster keeps a list of its open files, without a thought of threads.
+// The library of the PCRaster driver keeps a list of its open files, which is not thread-safe.
 void OpenMapsOneByOne() {
   static GDALDataset* (*open)(GDALOpenInfo*) = nullptr;
   GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("PCRaster");
@@ -59,8 +59,8 @@ void OpenMapsOneByOne() {
 
 bool IsFolderOfOurs(const GDALOpenInfo& info) { return info.bIsDirectory && GdalUse::IsOnThisThread(); }
 
-// To find out whether a folder is one of timetables, the driver for these opens whatever lies there first, and would
-// wait for ever at a pipe. A single one of its files is known as before.
+// To find out whether a folder contains timetables, the VDV driver opens the first file in it, and would block on a
+// pipe. Single files are still detected.
 void OpenTimetablesAlone() {
   static int (*identify)(GDALOpenInfo*) = nullptr;
   static GDALDataset* (*open)(GDALOpenInfo*) = nullptr;
@@ -72,8 +72,7 @@ void OpenTimetablesAlone() {
                        [](GDALOpenInfo* info) -> GDALDataset* { return IsFolderOfOurs(*info) ? nullptr : open(info); });
 }
 
-// What GDAL's drivers and the libraries below them say of frequent failures, and what it means. The first part that a
-// message contains counts.
+// Frequent error messages of GDAL's drivers and their libraries, and what they mean. The first match counts.
 constexpr struct {
   TextView theirs, ours;
 } translations[] = {
@@ -95,16 +94,16 @@ String Translated(String message) {
   return message;
 }
 
-// What holds on a thread while it works with GDAL.
+// Applies to a thread while it uses GDAL.
 struct Settings {
   const CPLErrorStateBackuper lastErrorOfHost{};
   const CPLErrorHandlerPusher errors{Remember};
-  // What GDAL's own threads have to say would go to the host, and tiles that are cut short would count as whole.
+  // Errors on GDAL's own threads would go to the host, and truncated tiles would pass as complete.
   const CPLConfigOptionSetter startsNoThreads{"GDAL_NUM_THREADS", "1", /*bSetOnlyIfUndefined=*/false};
-  // Opening one file would list its whole folder, several times. GDAL then asks for each side file by its name.
+  // When opening a file, GDAL would list its whole folder, several times. Now it checks for each side file by name.
   const CPLConfigOptionSetter listsNoFolders{"GDAL_DISABLE_READDIR_ON_OPEN", "YES", /*bSetOnlyIfUndefined=*/true};
-  // GDAL would turn kelvins of GRIB files into degrees Celsius, call others so that it leaves as they are, and take
-  // some logarithms back. It asks whenever pixels are read.
+  // Some values in GRIB files would be converted from kelvins to degrees Celsius, others would only get that unit, and
+  // some logarithms would be undone. GDAL checks this option whenever it reads pixels.
   const CPLConfigOptionSetter keepsUnits{"GRIB_NORMALIZE_UNITS", "NO", /*bSetOnlyIfUndefined=*/false};
 };
 thread_local std::optional<Settings> settings;
@@ -116,7 +115,7 @@ std::atomic<int> threadsAtWork{0};
 std::atomic<bool> isEnding{false};
 thread_local bool endsProcess = false;
 
-// While the process ends, GDAL closes all files and destroys its objects. No thread may be reading then.
+// When the process ends, GDAL closes all files and destroys its objects. No thread may be reading then.
 void WaitForThreads(int, void*) {
   constexpr std::chrono::milliseconds longest{5000}, step{1};
   if (isEnding.exchange(true)) return;
@@ -132,8 +131,8 @@ bool BeginWork() {
     --threadsAtWork;
     return false;
   }
-  // What GDAL creates for good is destroyed before all that was there earlier. So this is registered again with the
-  // second work, the fourth, the eighth …
+  // Exit handlers run in reverse order. So this one is registered again at the second use of GDAL, the fourth, the
+  // eighth …, to run before objects that GDAL has created since then are destroyed.
   static std::atomic<std::uint32_t> works{0};
   if (std::has_single_bit(++works)) on_exit(WaitForThreads, nullptr);
   return true;
@@ -141,13 +140,13 @@ bool BeginWork() {
 
 const int isAloneAfterFork = pthread_atfork(nullptr, nullptr, [] { threadsAtWork = depth > 0; });
 
-// These work for nobody else, and only while another thread does.
+// Helper threads always use GDAL. They are not counted, because they only work while another thread does, which counts.
 const Provider forPool(readyThread, [] {
   thread_local const GdalUse always;
   --threadsAtWork;
 });
 
-// Whether GDAL is there.
+// Returns whether GDAL can be used.
 bool Begin() {
   if (depth > 0) {
     ++depth;
@@ -179,7 +178,7 @@ GdalUse::GdalUse() : m_isThere(Begin()) {
   while (!m_isThere) std::this_thread::sleep_for(std::chrono::hours(1));
 }
 GdalUse::GdalUse(IfThere) : m_isThere(Begin()) {
-  constexpr std::chrono::milliseconds moment{300};  // by then, a process that waits for nobody is gone
+  constexpr std::chrono::milliseconds moment{300};  // by then, a process that does not wait for its threads has ended
   if (!m_isThere) std::this_thread::sleep_for(moment);
 }
 
@@ -192,7 +191,7 @@ GdalUse::~GdalUse() {
 bool GdalUse::IsOnThisThread() noexcept { return depth > 0; }
 
 void NoteGdalError(const char* text, int number) noexcept {
-  if (last.text[0]) return;  // the first failure tells the reason, the later ones what it led to
+  if (last.text[0]) return;  // the first error is the reason, and the later ones its consequences
   std::strncpy(last.text, text, sizeof last.text - 1);
   last.number = number;
 }

@@ -1,21 +1,21 @@
-// GDAL as the layer uses it. It belongs to the host, whose handler of errors, settings and cache stay as they are.
+// How this layer uses GDAL. GDAL belongs to the host: its error handler, options and cache stay unchanged.
 #pragma once
 
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 
-// Opening option for features: GDAL would leave what it learnt about a GML file beside it.
+// Open option for vector data: without it, GDAL writes a .gfs file next to a GML file.
 inline constexpr const char* writesNothingBeside = "@WRITE_GFS=NO";
 
-// Lives while this thread works with GDAL. Its messages are kept for ChainGdalError instead of going to the host, and
-// its drivers do what the library needs.
+// Put this around any use of GDAL on this thread. GDAL's messages are then kept for ChainGdalError instead of going to
+// the host, and its drivers are adapted to what the library needs.
 class GdalUse : NotCopied {
  public:
-  // While the process ends, GDAL goes, and threads that would begin now wait for the end.
+  // When the process ends, GDAL is destroyed, and this constructor blocks until the end.
   GdalUse();
-  // The end may wait for them in turn, as a host joins its threads. So what these call most asks whether GDAL is there,
-  // and fails after a moment.
+  // But the end may in turn wait for the thread, if the host joins its threads. So the functions that hosts call most
+  // use this constructor, which only waits for a moment, and then fail if the object is false.
   struct IfThere {};
   explicit GdalUse(IfThere);
   explicit operator bool() const noexcept { return m_isThere; }
@@ -27,11 +27,12 @@ class GdalUse : NotCopied {
   const bool m_isThere;
 };
 
-// Chains what GDAL said last on this thread. `fallback` is the code when the message tells of nothing special.
+// Adds GDAL's error on this thread to the error chain. `fallback` is the code if the error has no specific one.
 HRESULT ChainGdalError(TextView context, HRESULT fallback = E_FAIL);
-void NoteGdalError(const char* text, int number = 0) noexcept;  // unless there is one already
+void NoteGdalError(const char* text, int number = 0) noexcept;  // ignored if there is one already
 void ForgetGdalError() noexcept;
-// Since then, on this thread. GDAL puts zeros in place of what it cannot decode, and not every call that does so fails.
+// Returns whether GDAL has reported an error on this thread since ForgetGdalError. GDAL returns zeros for data that it
+// cannot decode, and not every such call fails.
 bool HasGdalError() noexcept;
 
 }  // namespace tovi

@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::size_t largestDocument = 64 << 20;
 
-// Takes the answer piece by piece; false ends it.
+// Receives the response piece by piece; false ends the transfer.
 using Sink = std::function<bool(std::span<const char> bytes)>;
 
 std::size_t Pass(void* bytes, std::size_t size, std::size_t count, void* sink) {
@@ -29,13 +29,13 @@ HRESULT FetchInto(TextView address, TextView header, Sink sink) {
     return ChainError(E_INVALIDARG, {}, GetSecurePath(address), u"This is no address of the web.");
   const GdalUse gdal;
   const std::string headers = "HEADERS=" + ToUtf8(header);
-  // Large files take their time, but a server that falls silent must not hold the caller for ever.
+  // Large files take long, but a server that stops sending must not block the caller forever.
   const char* const options[] = {"CONNECTTIMEOUT=30", "LOW_SPEED_TIME=60", "LOW_SPEED_LIMIT=1",
                                  header.empty() ? nullptr : headers.c_str(), nullptr};
   const std::unique_ptr<CPLHTTPResult, decltype(&CPLHTTPDestroyResult)> result(
       CPLHTTPFetchEx(ToUtf8(address).c_str(), options, nullptr, nullptr, Pass, &sink), CPLHTTPDestroyResult);
   ForgetGdalError();
-  // A server may send GDAL on to one of another kind. What that one says doesn't count.
+  // A server may redirect GDAL to a URL of another protocol. The response from there is ignored.
   const String moved = FromUtf8(result ? CSLFetchNameValueDef(result->papszHeaders, "Location", "") : "");
   if (moved.find(u"://") != String::npos && !IsWeb(moved))
     return ChainError(E_FAIL, {}, GetSecurePath(moved), u"This is no address of the web.");
@@ -79,7 +79,7 @@ HRESULT FetchToFile(TextView address, TextView header, TextView path) {
   NewFile file(path);
   const HRESULT result =
       FetchInto(address, header, [&](std::span<const char> piece) { return Succeeded(file.Write(piece)); });
-  RETURN_IF_FAILED(file.Write({}));  // a full disk ends the transfer too
+  RETURN_IF_FAILED(file.Write({}));  // reports write errors, like a full disk, which also end the transfer
   return Failed(result) ? result : file.Deliver();
 }
 

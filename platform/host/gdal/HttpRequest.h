@@ -1,5 +1,5 @@
-// What comes from the web: only by http and https, over at most 10 redirects. An answer that says "not found" and the
-// like is a failure.
+// Downloads from the web, only by http and https, and with at most 10 redirects. HTTP errors like "not found" are
+// failures.
 #pragma once
 
 #include "platform/runtime/Class.h"
@@ -17,8 +17,8 @@ struct IHttpFileDownload : Interface<> {
 };
 inline constexpr GUID CLSID_HttpRequest = "97439730-B15C-4E9A-A514-DE7DC3CF9251"_guid;
 
-// The same with a line for the request's header, like "Authorization: Bearer …", which no other server gets to see.
-HRESULT Fetch(TextView address, TextView header, std::vector<char>& out);  // documents, not data
-HRESULT FetchToFile(TextView address, TextView header, TextView path);     // an earlier file stays whole until the end
+// The same with an additional header line, like "Authorization: Bearer …", which is not sent to other servers.
+HRESULT Fetch(TextView address, TextView header, std::vector<char>& out);  // for documents, not data
+HRESULT FetchToFile(TextView address, TextView header, TextView path);     // keeps an existing file until the end
 
 }  // namespace tovi

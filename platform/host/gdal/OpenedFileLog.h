@@ -1,5 +1,5 @@
-// Which files were really opened. A chain does not tell all: features are read into memory at once, and a name of
-// GDAL's own, like NETCDF:"a.nc":wind, is no path. Who must not write over an input asks a log.
+// Records which files were really opened, so that an output does not overwrite an input. The chain does not tell all:
+// features are read into memory at once, and a GDAL name like NETCDF:"a.nc":wind is not a path.
 #pragma once
 
 #include "platform/runtime/NotCopied.h"
@@ -9,13 +9,13 @@ class GDALDataset;
 
 namespace tovi {
 
-// While it lives, it collects the files that this thread opens for rasters or features. The innermost one counts.
+// During its lifetime, collects the files that this thread opens for rasters or features. Only the innermost log does.
 class OpenedFileLog : NotCopied {
  public:
   OpenedFileLog();
   ~OpenedFileLog();
 
-  static void Note(GDALDataset& dataset);  // with its side files
+  static void Note(GDALDataset& dataset);  // including its side files
   static void Note(const std::string& file);
   const std::vector<String>& Datasets() const { return m_datasets; }
   const std::vector<String>& Files() const { return m_files; }

@@ -10,13 +10,13 @@
 namespace tovi {
 namespace {
 
-// Other builds of the library serve one thread only, and GDAL may be using it.
+// Other builds of HDF5 allow only one thread at a time, and GDAL may be using the library.
 bool ServesAllThreads() {
   hbool_t answer = false;
   return H5is_library_threadsafe(&answer) >= 0 && answer;
 }
 
-// A chunk is packed by its filters in their order. False when there are others than these two.
+// Checks the filters, in the order of compression. Returns false unless they are deflate, or shuffle and deflate.
 bool ReadFilters(hid_t layout, bool& isShuffled) {
   std::vector<H5Z_filter_t> filters;
   for (int i = 0; i < H5Pget_nfilters(layout); ++i) {
@@ -30,7 +30,7 @@ bool ReadFilters(hid_t layout, bool& isShuffled) {
   return !filters.empty() && filters.back() == H5Z_FILTER_DEFLATE && filters.size() == (isShuffled ? 2 : 1);
 }
 
-// Shuffled numbers have their first bytes first, then all second ones, and so on.
+// Undoes the shuffle filter, which stores the first bytes of all numbers, then all second bytes, and so on.
 template <std::size_t size>
 void Unshuffle(const std::uint8_t* from, std::size_t count, std::uint8_t* to) {
   for (std::size_t i = 0; i < count; ++i)
@@ -83,7 +83,7 @@ std::unique_ptr<const PackedChunks> PackedChunks::Open(const std::string& file, 
 }
 
 PackedChunks::~PackedChunks() {
-  H5Eset_auto2(H5E_DEFAULT, nullptr, nullptr);  // it complains again when the process has closed it
+  H5Eset_auto2(H5E_DEFAULT, nullptr, nullptr);  // HDF5 reports errors again if it was closed at the end of the process
   if (m_array >= 0) H5Dclose(m_array);
   if (m_file >= 0) H5Fclose(m_file);
 }

@@ -1,5 +1,5 @@
-// The chunks of a netCDF or HDF5 file as they lie there. The library of these files unpacks one at a time for the whole
-// process; here each thread unpacks its own.
+// Reads compressed chunks of netCDF and HDF5 files. The HDF5 library decompresses only one at a time in the whole
+// process; here each thread decompresses its own.
 #pragma once
 
 #include <gdal_priv.h>
@@ -12,26 +12,26 @@
 
 namespace tovi {
 
-// Of one array, for any thread.
+// The chunks of one array. Thread-safe.
 class PackedChunks : NotCopied {
  public:
-  // Null unless all of its chunks are packed in the usual way, which are most by far: deflated, and shuffled or not.
-  // The array is named by its path in the file.
+  // Returns null unless all chunks are compressed in the usual way: by deflate, with or without shuffling. `path` is
+  // the path of the array in the file.
   static std::unique_ptr<const PackedChunks> Open(const std::string& file, const std::string& path,
                                                   const GDALMDArray& array);
   ~PackedChunks();
 
-  // Of each chunk, which may be longer than the array.
-  const std::vector<std::size_t>& Size() const { return m_size; }  // on each axis
+  // The size of each chunk, which may extend beyond the array.
+  const std::vector<std::size_t>& Size() const { return m_size; }  // in each dimension
   std::size_t Bytes() const { return m_bytes; }
-  // All numbers of the chunk that begins at `start`, also those beyond the array's end. False when the file lacks the
-  // chunk, or it is damaged: the file's library knows what stands there, or what to say.
+  // Reads all numbers of the chunk that begins at `start`, including those beyond the array's end. Returns false if the
+  // chunk is missing or damaged; the HDF5 library then returns the fill value or an error.
   bool Read(const std::vector<GUInt64>& start, std::uint8_t* out) const;
 
  private:
   PackedChunks() = default;
 
-  std::int64_t m_file = -1, m_array = -1;  // the library's own numbers
+  std::int64_t m_file = -1, m_array = -1;  // HDF5 identifiers
   std::vector<std::size_t> m_size;
   std::size_t m_numberSize = 0, m_bytes = 0;
   bool m_isShuffled = false;

@@ -28,7 +28,7 @@ class FileCollector {
     if (fs::is_directory(path)) return AddFolder(path);
     if (!AddFile(path)) return;
     if (path.extension() == ".py") return AddModules(path.parent_path());
-    // A virtual raster lists its sources, but not what belongs to them.
+    // A VRT lists its sources, but not their side files.
     const GDALDriverH driver = GDALIdentifyDriver(path.c_str(), nullptr);
     const bool isVirtual = driver && EQUAL(GDALGetDriverShortName(driver), "VRT");
     for (const fs::path& file : driver ? FilesOfDataset(path) : std::vector<fs::path>()) {
@@ -52,7 +52,7 @@ class FileCollector {
     return true;
   }
 
-  // A module of Python may import those beside it, and packages.
+  // A Python module may import modules and packages from its folder.
   void AddModules(const fs::path& folder) {
     std::error_code none;
     const std::set<fs::path> sorted(fs::directory_iterator(folder.empty() ? "." : folder, none),
@@ -71,9 +71,9 @@ class FileCollector {
   std::set<fs::path> m_seen;
 };
 
-// Takes one raster out of a database and leaves the rest.
+// Deletes one raster from a database, and keeps the rest.
 HRESULT DropRaster(GDALDataset& database, TextView path) {
-  // Without an item the path stands for the only raster.
+  // Without an item, the path means the only raster.
   const TextView file = ContainerOf(path);
   std::string table;
   if (file.size() < path.size()) {
@@ -106,7 +106,7 @@ bool HaveSameBytes(TextView path, TextView other) {
   try {
     return std::ranges::equal(AllFilesOf(path), AllFilesOf(other), IsSameContent);
   } catch (const fs::filesystem_error&) {
-    return false;  // what cannot be read is not known to be the same
+    return false;  // files that cannot be read may differ
   }
 }
 
@@ -114,7 +114,7 @@ std::vector<String> QueryFileList(TextView path) {
   const GdalUse gdal;
   const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(path).c_str(), GDAL_OF_RASTER));
   if (dataset) return ListOf(FilesOf(*dataset), FromFileName);
-  return std::vector(FileExists(path) ? 1 : 0, String(path));  // that of a chain of functions
+  return std::vector(FileExists(path) ? 1 : 0, String(path));  // the file of a function chain
 }
 
 HRESULT CopyRasterFiles(TextView path, TextView target) {
@@ -124,7 +124,7 @@ HRESULT CopyRasterFiles(TextView path, TextView target) {
     const fs::path from = fs::absolute(ToNative(path)).lexically_normal(), to = ToNative(target);
     StagingFolder staging(to);
     GDALDriver* const driver = GDALDriver::FromHandle(GDALIdentifyDriver(from.c_str(), nullptr));
-    // GDAL reaches what is not on the disk, and knows the formats whose files hold their names.
+    // GDAL can copy files that are not on the disk, and formats whose files contain the names of others.
     if (driver && (!fs::exists(from) || (driver->pfnCopyFiles && !fs::is_directory(from)))) {
       if (driver->CopyFiles(staging.File().c_str(), from.c_str()) != CE_None) return ChainGdalError(path);
     } else {
@@ -133,7 +133,7 @@ HRESULT CopyRasterFiles(TextView path, TextView target) {
         std::string name = file.filename().string();
         const bool takesName = SharesNameWith(from, file);
         if (takesName) name.replace(0, from.stem().string().size(), to.stem().string());
-        // What serves other images too, like the description of a product, is found only by its own name.
+        // A file that also belongs to other images, like the description of a product, is found only by its own name.
         const bool isFound =
             takesName || (from.filename() == to.filename() && file.parent_path() == from.parent_path());
         if (isFound && file != from) fs::copy(file, staging / name, fs::copy_options::skip_existing);

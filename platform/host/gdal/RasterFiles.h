@@ -1,19 +1,19 @@
-// The files that stored rasters are made of.
+// The files of which stored rasters consist.
 #pragma once
 
 #include "platform/runtime/Text.h"
 
 namespace tovi {
 
-std::vector<String> QueryFileList(TextView path);  // none for what is no file
-// The files on this machine that a raster or table is read from, the main one first: also all below a folder, and all
-// of the sources of a virtual raster, and the modules and packages beside one of Python. To find what belongs to a
-// source, it must be opened; with `wanted`, only those are whose names contain one of the texts.
+std::vector<String> QueryFileList(TextView path);  // none if there is no such file
+// Returns the local files that a raster or table is read from, the main one first: for a folder, all files below it;
+// for a VRT, also all files of its sources; for a Python module, also the modules and packages next to it. To find the
+// files of a source, it must be opened; with `wanted`, only sources whose names contain one of the texts are.
 std::vector<String> AllFilesOf(TextView path, std::span<const String> wanted = {});
-// Whether two rasters or tables consist of files with the same bytes, as a copy and its original do.
+// Returns whether two rasters or tables consist of files with the same bytes, like a copy and its original.
 bool HaveSameBytes(TextView path, TextView other);
-// Copies a raster with all its side files, which take the new name too, or any other file or folder. Nothing appears
-// before all is copied.
+// Copies a raster with all its side files, which are renamed too, or any other file or folder. Nothing appears at the
+// target until everything is copied.
 HRESULT CopyRasterFiles(TextView path, TextView target);
 HRESULT DeleteRasterFiles(TextView path);
 

@@ -1,4 +1,4 @@
-// Options for the rasters that this thread opens while the object lives. Openers find them in GDAL's configuration.
+// GDAL options for the rasters that this thread opens during the lifetime of the object.
 #pragma once
 
 #include "platform/runtime/NotCopied.h"
@@ -10,16 +10,16 @@ class RasterOpenOptions : NotCopied {
  public:
   ~RasterOpenOptions();
 
-  // The name is the caller's own, never one from a document: some of GDAL's options run code.
+  // Never pass a name from a document: some of GDAL's options run code.
   void SetOption(TextView name, TextView text);
-  static String InForce(const char* name);  // on this thread; "" when nobody has set it
+  static String InForce(const char* name);  // on this thread; "" if it is not set
 
  private:
   struct Replaced {
     std::string name;
     std::optional<std::string> text;
   };
-  std::vector<Replaced> m_replaced;  // the latest first
+  std::vector<Replaced> m_replaced;  // newest first
 };
 
 }  // namespace tovi

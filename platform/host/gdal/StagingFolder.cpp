@@ -30,11 +30,11 @@ namespace fs = std::filesystem;
 
 constexpr const char* folderPrefix = ".new-";
 constexpr std::size_t digitsOfName = 16;    // after the prefix
-constexpr const char* filesName = "files";  // the folder of what is made, and of what it replaces
-constexpr const char* trialName = "trial";  // of what others would read
-constexpr const char* notesName = "notes";  // what a delivery exchanges
+constexpr const char* filesName = "files";  // contains the new files, and then those that they replace
+constexpr const char* trialName = "trial";  // for testing which files other data are read from
+constexpr const char* notesName = "notes";  // lists the files that a delivery exchanges
 
-// Tells a file from others that have its name before or after it. Empty for none.
+// Distinguishes a file from earlier and later ones with the same name. Empty if there is none.
 std::string IdentityOf(const fs::path& path) {
   struct stat status {};
   if (lstat(path.c_str(), &status) != 0) return {};
@@ -44,7 +44,7 @@ std::string IdentityOf(const fs::path& path) {
   return identity;
 }
 
-// Where a file waits while two others change places by turns.
+// Returns the temporary name of a file while it is exchanged with another one step by step.
 fs::path WaitingPlace(const fs::path& staged) { return fs::path(staged) += ".waits"; }
 
 void ChangePlaces(const fs::path& staged, const fs::path& placed) {
@@ -53,22 +53,23 @@ void ChangePlaces(const fs::path& staged, const fs::path& placed) {
   if (renameat2(AT_FDCWD, staged.c_str(), AT_FDCWD, placed.c_str(), RENAME_EXCHANGE) == 0) return;
   if (errno != EINVAL && errno != ENOSYS)
     throw fs::filesystem_error("rename", staged, placed, std::error_code(errno, std::generic_category()));
-  // Network file systems move one at a time.
+  // Network file systems can only move one file at a time.
   fs::rename(placed, WaitingPlace(staged));
   fs::rename(staged, placed);
   fs::rename(WaitingPlace(staged), staged);
 }
 
-// A new file may be read by those who could read the earlier one.
+// Gives a new file the owner and the permissions of the earlier one.
 void TakeOverAccess(const fs::path& earlier, const fs::path& file) {
   struct stat status {};
   if (stat(earlier.c_str(), &status) != 0 || !S_ISREG(status.st_mode) || !fs::is_regular_file(file)) return;
-  // Only root may give files away, and some file systems know no modes.
+  // Only root may change the owner, and some file systems have no permissions.
   [[maybe_unused]] const bool isGiven = chown(file.c_str(), status.st_uid, status.st_gid) == 0;
   [[maybe_unused]] const bool isChanged = chmod(file.c_str(), status.st_mode & 07777) == 0;
 }
 
-// Undoes a delivery that did not reach the target, which comes last. False when files are left that belong elsewhere.
+// Undoes a delivery that ended before it replaced the target, which is the last step. Returns false if some files could
+// not be put back.
 bool PutBack(const fs::path& folder) {
   std::vector<char> notes;
   const fs::path path = folder / notesName;
@@ -82,7 +83,7 @@ bool PutBack(const fs::path& folder) {
     return text;
   };
   struct Step {
-    std::string identity;  // of the new file; empty when an earlier one was only taken away
+    std::string identity;  // of the new file; empty if an earlier one was only removed
     fs::path staged, placed;
   };
   const std::string earlierTarget = next();
@@ -112,21 +113,21 @@ fs::path NewName(const fs::path& parent) {
   return ToNative(GenerateFileName(FromFileName(parent.string()), FromUtf8(folderPrefix), {}));
 }
 
-// Of a folder that the caller has locked.
+// The caller must have locked the folder.
 void Discard(const fs::path& folder) {
   const auto moving = UnfinishedFiles::Move();
   if (!PutBack(folder)) return;
-  // Another delivery may take the name as soon as the folder is empty.
+  // Renames the folder first, because another delivery may take its name as soon as it is empty.
   const fs::path last = NewName(folder.parent_path());
   std::error_code failed, ignored;
   fs::rename(folder, last, failed);
-  if (failed) fs::remove_all(folder, ignored);  // once: it leaves a folder that another one has put there
+  if (failed) fs::remove_all(folder, ignored);  // only once, to keep a folder that another delivery has put there
   constexpr int mostTries = 20;                 // a library that is still busy may write into it meanwhile
   for (int i = 0; i < mostTries && EntryExists(last); ++i) fs::remove_all(last, ignored);
 }
 
-// Whoever works in a folder, or on a single file, locks it, and lets go when it dies. -1 with EWOULDBLOCK while another
-// one does.
+// Locks a folder or a single file that a process works on. If the process dies, the lock is released. Returns -1 with
+// EWOULDBLOCK if another process has locked it.
 int Lock(const fs::path& path) {
   const int descriptor = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC);
   if (descriptor < 0) return descriptor;
@@ -135,7 +136,7 @@ int Lock(const fs::path& path) {
   const bool isLocked = flock(descriptor, LOCK_EX | LOCK_NB) == 0;
   int reason = errno;
   if (isLocked) {
-    // Another one may have taken the name just before.
+    // Another process may have replaced the file just before.
     const bool isSame = fstat(descriptor, &opened) == 0 && lstat(path.c_str(), &named) == 0 &&
                         opened.st_ino == named.st_ino && opened.st_dev == named.st_dev;
     if (isSame) return descriptor;
@@ -146,7 +147,7 @@ int Lock(const fs::path& path) {
   return -1;
 }
 
-// Removes what a process that died has left. False while one works there.
+// Removes what a dead process has left. Returns false if a process still works there.
 bool ClearUpEntry(const fs::path& path) {
   const int lock = Lock(path);
   if (lock < 0) return false;
@@ -165,17 +166,18 @@ void ClearUp(const fs::path& parent) {
   for (const fs::path& path : found) ClearUpEntry(path);
 }
 
-// The folder that several files are delivered from.
+// Returns the folder from which several files are delivered to the target.
 fs::path DeliveryOf(const fs::path& target) {
   const std::string digits = ToUtf8(GetDigest(target.filename().string()));
   return target.parent_path() / (folderPrefix + digits.substr(0, digitsOfName));
 }
 
-// While another process delivers, which takes a moment.
+// For waiting until another process has delivered, which takes only a moment.
 constexpr int mostWaits = 200;
 void Wait() { std::this_thread::sleep_for(std::chrono::milliseconds(10)); }
 
-// Formats write the same coordinate system in different words.
+// Returns whether two files have the same content, or describe the same coordinate system, which formats write
+// differently.
 bool SayTheSame(const fs::path& file, const fs::path& other) {
   if (IsSameContent(FromFileName(file.string()), FromFileName(other.string()))) return true;
   if (!EQUAL(file.extension().c_str(), ".prj")) return false;
@@ -193,7 +195,7 @@ bool SayTheSame(const fs::path& file, const fs::path& other) {
   throw ResultError(ChainError(code, FromFileName(target.string()), {}, reason));
 }
 
-// Not for a link that leads to itself.
+// False also for a link that refers to itself.
 bool IsFile(const fs::directory_entry& entry) {
   std::error_code none;
   return entry.is_regular_file(none);
@@ -217,7 +219,7 @@ StagingFolder::StagingFolder(const fs::path& target, std::span<const String> spa
       if (file != link && file.string().starts_with(link)) m_besideLink.push_back(file);
     m_target = real;
   }
-  // To replace a file only its folder must be open to writing, but whoever protects a file means its content.
+  // Replacing a file only needs write access to its folder, but whoever protects a file wants to keep its content.
   if (EntryExists(m_target.string()) && access(m_target.c_str(), W_OK) != 0)
     throw fs::filesystem_error("open", m_target, std::error_code(errno, std::generic_category()));
   if (!m_spared.empty())
@@ -235,11 +237,11 @@ StagingFolder::Folder::Folder(const fs::path& parent)
   do {
     if (m_lock >= 0) close(m_lock);
     m_path = NewName(parent);
-    // Nobody else looks into it: the earlier target may be private.
+    // Only accessible for this user, because the earlier target may be private.
     if (mkdir(m_path.c_str(), 0700) != 0)
       throw fs::filesystem_error("mkdir", m_path, std::error_code(errno, std::generic_category()));
-    m_lock = Lock(m_path);  // some file systems have no locks; nobody clears up there
-  } while (m_lock < 0 && (errno == EWOULDBLOCK || !EntryExists(m_path)));  // taken for one that was left
+    m_lock = Lock(m_path);  // fails on file systems without locks, where nobody cleans up
+  } while (m_lock < 0 && (errno == EWOULDBLOCK || !EntryExists(m_path)));  // mistaken for abandoned
   for (int& spare : m_spares) spare = open(m_path.c_str(), O_PATH | O_CLOEXEC);
 }
 
@@ -264,7 +266,7 @@ void StagingFolder::Folder::TakeName(const fs::path& path) {
     m_path = path;
     return 0;
   };
-  for (int i = 0; i < mostWaits; ++i) {  // without locks one that died cannot be told, and keeps the name
+  for (int i = 0; i < mostWaits; ++i) {  // without locks, an abandoned folder is not detected, and keeps the name
     const int reason = tryIt();
     if (reason == 0) return;
     if (reason != ENOTEMPTY && reason != EEXIST)
@@ -276,7 +278,7 @@ void StagingFolder::Folder::TakeName(const fs::path& path) {
 fs::path StagingFolder::Link(const fs::path& dataset) const {
   const fs::path path = fs::absolute(dataset).lexically_normal(), parent = path.parent_path();
   for (const fs::path& file : FilesOfDataset(path)) {
-    const fs::path top = *file.lexically_relative(parent).begin();  // products have their images in folders below
+    const fs::path top = *file.lexically_relative(parent).begin();  // products have their images in subfolders
     const fs::path link = *this / top;
     if (top == ".." || EntryExists(link)) continue;
     if (top.string().ends_with(".aux.xml")) fs::copy_file(file, link);  // GDAL may write into it
@@ -290,15 +292,15 @@ void StagingFolder::CheckSpared(const fs::path& file) const {
     Refuse(E_FAIL, m_target, u"destroy", ToFileName(*spared), u"belongs to an input");
 }
 
-// A new side file belongs to all data of its name that have none yet: their reference would be another one's.
+// A new side file applies to all data with its name that have none yet, and might change e.g. their coordinate system.
 void StagingFolder::CheckOthers(const fs::path& name, const Names& own) const {
   if (name.string().starts_with(m_target.filename().string())) return;
   const fs::path parent = m_target.parent_path(), trial = m_folder->Path() / trialName;
   for (const fs::directory_entry& entry : fs::directory_iterator(parent)) {
     const fs::path& other = entry.path();
-    const bool isMeant = HasFile(own, other) || EntryExists(*this / other.filename());  // as what was linked
+    const bool isMeant = HasFile(own, other) || EntryExists(*this / other.filename());  // also if Link created it
     if (isMeant || other.stem() != name.stem() || !IsFile(entry)) continue;
-    // A header makes data of any file.
+    // Skips files without data: with a header, GDAL would read any file.
     if (const DatasetContents contents = ContentsOf(other); contents.rasters + contents.tables == 0) continue;
     fs::create_directory(trial);
     for (const fs::path& file : FilesOfDataset(other))
@@ -312,7 +314,7 @@ void StagingFolder::CheckOthers(const fs::path& name, const Names& own) const {
   }
 }
 
-// Nor may side files of other data that are there already tell where the new ones lie.
+// Side files of other data that exist already must not apply to the new files either.
 void StagingFolder::CheckSideFiles(const Names& names, const Names& own) const {
   const fs::path parent = m_target.parent_path(), trial = m_folder->Path() / trialName;
   Names others;
@@ -332,7 +334,7 @@ void StagingFolder::CheckSideFiles(const Names& names, const Names& own) const {
   if (found != others.end()) Refuse(E_FILE_EXISTS, m_target, u"use", parent / *found, u"belongs to other data");
 }
 
-// The names of the files that change, the target's last: it leads to the others.
+// Returns the names of the files to replace, with the target last, because it refers to the others.
 StagingFolder::Names StagingFolder::Plan() const {
   const fs::path parent = m_target.parent_path();
   if (const fs::path leading = EntryExists(m_target) ? LeadingFile(m_target) : m_target; leading != m_target)
@@ -361,7 +363,7 @@ void StagingFolder::Carry() {
   Names names = Plan();
   if (names.size() > 1) {
     m_folder->TakeName(DeliveryOf(m_target));
-    names = Plan();  // another delivery may have come first
+    names = Plan();  // another delivery may have been first
   }
   const auto moving = UnfinishedFiles::Move();
   const fs::path parent = m_target.parent_path(), path = m_folder->Path() / notesName;
@@ -374,7 +376,7 @@ void StagingFolder::Carry() {
   }
   notes.close();
   if (!notes) throw fs::filesystem_error("write", path, std::make_error_code(std::errc::no_space_on_device));
-  if (IsCancelled()) throw ResultError(E_CANCELLED);  // formats finish a file without asking
+  if (IsCancelled()) throw ResultError(E_CANCELLED);  // some formats finish a file without asking
   for (const fs::path& name : names) {
     const fs::path staged = *this / name, placed = parent / name;
     const bool replaces = placed == m_target && EntryExists(staged) && !fs::is_directory(placed);
@@ -382,7 +384,7 @@ void StagingFolder::Carry() {
     else ChangePlaces(staged, placed);
   }
   std::error_code ignored;
-  fs::remove(path, ignored);  // there is nothing to undo any more
+  fs::remove(path, ignored);  // from here on, the delivery must not be undone
 }
 
 void StagingFolder::Deliver() {

@@ -1,5 +1,5 @@
-// Where files are made: a hidden folder beside the file to be, for whatever files its format needs. From there they are
-// delivered together.
+// Creates files in a hidden folder next to the target, whatever files the format needs, and then moves them to their
+// places together.
 #pragma once
 
 #include <array>
@@ -12,30 +12,32 @@ namespace tovi {
 
 class StagingFolder {
  public:
-  // What a link leads to is replaced, not the link. The `spared` files, which inputs are read from, are not replaced at
-  // all: that is refused as soon as it is known. Clears up after processes that died in this place.
+  // If the target is a link, the file that it refers to is replaced, not the link. `spared` are the files of inputs,
+  // which must not be replaced: this fails as soon as that is known. Also cleans up after processes that died in this
+  // folder.
   explicit StagingFolder(const std::filesystem::path& target, std::span<const String> spared = {})
       : StagingFolder(target, spared, Links::Follow) {}
 
-  std::filesystem::path File() const { return *this / m_target.filename(); }  // the target, while it is made
+  std::filesystem::path File() const { return *this / m_target.filename(); }  // the target's path in this folder
   std::filesystem::path operator/(const std::filesystem::path& name) const { return m_folder->Files() / name; }
-  // For GDAL to write beside a raster without touching what is there. The answer is the raster's path in this folder.
+  // Links a raster's files into this folder, so that GDAL can write next to them without changing the existing files.
+  // Returns the raster's path in this folder.
   std::filesystem::path Link(const std::filesystem::path& dataset) const;
 
-  // Puts the files that were made in the place of the earlier target and of those side files that were its own. Links
-  // stay. Refuses to change what other data are read from. Nothing is left of the folder then.
+  // Replaces the earlier target and its own side files by the new files. Links are kept. Fails if that would change
+  // what other data are read from. Afterwards, the folder is deleted.
   void Deliver();
-  // A raster or table of several files is read between two deliveries: this waits for one that goes on, and undoes one
-  // whose process died. False, with an error of GDAL's, where it may not do that: the files do not belong together.
+  // Call this before reading a raster or table of several files. Waits for a delivery in progress, and undoes one whose
+  // process has died. If that is not permitted, returns false and sets a GDAL error: the files do not belong together.
   static bool SettleDelivery(const std::string& target);
   static bool IsBeingDelivered(const std::string& target);
 
-  // Deletes a raster or table with the side files that are its own.
+  // Deletes a raster or table with its own side files.
   static void Remove(const std::filesystem::path& target);
 
  private:
-  // Locked while it exists, which tells it from those of processes that died. What is not delivered goes with it, and
-  // what a delivery that failed had moved is put back.
+  // Locked as long as it exists, which distinguishes it from the folders of dead processes. The destructor deletes what
+  // was not delivered, and puts back what a failed delivery had moved.
   class Folder : NotCopied {
    public:
     explicit Folder(const std::filesystem::path& parent);
@@ -43,7 +45,8 @@ class StagingFolder {
 
     const std::filesystem::path& Path() const { return m_path; }
     std::filesystem::path Files() const;
-    // Readers of the target look for the folder under this name. Waits for another delivery to the same target.
+    // Renames the folder to the name by which readers of the target look for it. Waits for other deliveries to the same
+    // target.
     void TakeName(const std::filesystem::path& path);
 
    private:
@@ -51,7 +54,7 @@ class StagingFolder {
 
     std::filesystem::path m_path;
     int m_lock = -1;
-    // Descriptors that removing the folder takes: who has too many files open would leave it.
+    // Reserved for deleting the folder, which needs descriptors, and would fail if too many files are open.
     std::array<int, 3> m_spares{-1, -1, -1};
     UnfinishedFiles m_unfinished;
   };
@@ -67,7 +70,7 @@ class StagingFolder {
 
   std::filesystem::path m_target;
   std::vector<String> m_spared;
-  std::vector<std::filesystem::path> m_besideLink;  // what GDAL noted of the earlier target under the link's name
+  std::vector<std::filesystem::path> m_besideLink;  // GDAL's side files of the earlier target, with the link's name
   std::optional<Folder> m_folder;
 };
 

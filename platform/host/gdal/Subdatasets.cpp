@@ -13,8 +13,8 @@
 
 namespace tovi {
 
-// Sentinel-1 has each image as it was delivered, which goes by the name of its swath and polarisation, and as GDAL
-// calibrates it: "IW1_VV" of SENTINEL1_CALIB:UNCALIB:/data/manifest.safe:IW1_VV:COMPLEX, and "SIGMA0:IW1_VV".
+// Sentinel-1 products list each image in its original form, whose item is its swath and polarisation, and as calibrated
+// by GDAL: "IW1_VV" is SENTINEL1_CALIB:UNCALIB:/data/manifest.safe:IW1_VV:COMPLEX, and "SIGMA0:IW1_VV" is calibrated.
 static String RadarItemOf(TextView name) {
   const std::vector<String> parts = Split(name, u":");
   if (parts.size() < 5) return String(name);
@@ -23,7 +23,7 @@ static String RadarItemOf(TextView name) {
   return unit == u"INTENSITY" ? unit + u":" + image : image;
 }
 
-// "wind" of NETCDF:"/data/scene.nc":wind, "2" of GTIFF_DIR:2:/data/pages.tif.
+// Returns "wind" for NETCDF:"/data/scene.nc":wind, and "2" for GTIFF_DIR:2:/data/pages.tif.
 static String ItemOf(TextView name, TextView file) {
   if (name.starts_with(u"SENTINEL1_CALIB:")) return RadarItemOf(name);
   String item(name.substr(name.find(u':') + 1));
@@ -34,8 +34,8 @@ static String ItemOf(TextView name, TextView file) {
   return item;
 }
 
-// Images as they were delivered come first, so that a part of a name finds them. Complex ones have no others: GDAL
-// lists them as calibrated, too, but calibrates only the powers of detected images.
+// Puts original images first, so that a part of a name finds them before calibrated ones. If images are complex,
+// removes the calibrated ones: GDAL lists them, but can only calibrate the powers of detected images.
 static void ArrangeRadarImages(std::vector<Subdataset>& images) {
   const auto isCalibrated = [](const Subdataset& image) {
     return image.path.starts_with(u"SENTINEL1_CALIB:") && !image.path.starts_with(u"SENTINEL1_CALIB:UNCALIB:");
@@ -47,8 +47,8 @@ static void ArrangeRadarImages(std::vector<Subdataset>& images) {
   else std::stable_partition(images.begin(), images.end(), std::not_fn(isCalibrated));
 }
 
-// Of products, GDAL opens the folders of Sentinel-1 and the archives of other satellites itself. Any other file stays
-// as it is.
+// Returns the file by which GDAL opens a product: the text file in a .SAFE folder, or the manifest in an archive of
+// Sentinel-1. GDAL opens the archives of other satellites itself. Any other file is returned unchanged.
 static String FileOfProduct(const String& file) {
   if (EqualNoCase(ExtensionOf(file), u"SAFE") && IsFolder(file))
     if (String document = FindProductFile(file); !document.empty()) return document;
@@ -64,7 +64,8 @@ static String FileOfProduct(const String& file) {
   return file;
 }
 
-// A product of Sentinel-1 has its polarisations as bands, and one of Sentinel-2 only a list of images.
+// Returns whether a product has bands: those of Sentinel-1 have their polarisations, those of Sentinel-2 only list
+// images.
 static bool HasBands(const String& product) {
   const GdalUse gdal;
   const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(product).c_str(), GDAL_OF_RASTER));
@@ -81,13 +82,13 @@ static bool IsText(const std::filesystem::path& file) {
 
 std::vector<Subdataset> QuerySubdatasets(TextView given) {
   const GdalUse gdal;
-  // GDAL loads a bare address into memory, where the names of its items lead nowhere later.
+  // GDAL would download a plain URL into memory, and then the names of its items could not be opened later.
   const bool isInStorage = given.starts_with(u"http") && WithSignature(given) != given;
   const String file = isInStorage ? u"/vsicurl/" + String(given) : FileOfProduct(String(given));
   std::vector<Subdataset> found;
   const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(WithSignature(file)).c_str(), GDAL_OF_RASTER));
   char** const list = dataset ? dataset->GetMetadata("SUBDATASETS") : nullptr;
-  // A product that lacks some of its files lacks their numbers too.
+  // If a product lacks some of its files, the list has gaps in its numbers.
   int last = 0;
   for (char** item = list; item && *item; ++item)
     if (int number = 0; std::sscanf(*item, "SUBDATASET_%d_NAME", &number) == 1) last = std::max(last, number);
@@ -117,10 +118,10 @@ String ResolveItem(const String& path) {
     const String list = JoinPath(path, FromUtf8(bandListName));
     if (FileExists(JoinPath(path, u".zgroup")) && FileExists(list)) return list;
     if (!FileExists(path)) return path;
-    const String product = FileOfProduct(FromFileName(ToNative(path)));  // tables keep paths with "\\"
+    const String product = FileOfProduct(FromFileName(ToNative(path)));  // tables contain paths with "\\"
     if (product == path || !IsFolder(path) || HasBands(product)) return product;
     const std::vector<Subdataset> images = QuerySubdatasets(product);
-    return images.empty() ? product : images.front().path;  // the finest
+    return images.empty() ? product : images.front().path;  // the one with the finest resolution
   }
   const std::optional<Subdataset> found = FindSubdataset(file, TextView(path).substr(file.size() + 1));
   return found ? found->path : String();

@@ -1,4 +1,4 @@
-// Files that hold several rasters. The path of one of them is that of the file, "\" and its item: "scene.nc\wind".
+// Files that contain several rasters. The path of a raster is that of the file, "\" and its item: "scene.nc\wind".
 #pragma once
 
 #include "platform/runtime/Text.h"
@@ -6,22 +6,22 @@
 namespace tovi {
 
 struct Subdataset {
-  String item, path, description;  // the path as GDAL has it
+  String item, path, description;  // the path is a GDAL name
 };
 
 std::vector<Subdataset> QuerySubdatasets(TextView file);
-// The one of that name, else the first whose name or description holds the text.
+// Returns the item with this name, or else the first one whose name or description contains the text.
 std::optional<Subdataset> FindSubdataset(TextView file, TextView item);
 
-// In a folder of chunks: the file that lists its arrays as the bands of one raster.
+// In a folder of chunks (Zarr): the file that lists its arrays as bands of one raster.
 inline constexpr const char* bandListName = "bands.vrt";
 
-// What GDAL opens for the path of a file or of an item, which may also be part of a name or a description. Empty when
-// the file has no such item.
+// Returns what GDAL must open for the path of a file or an item. The item may also be a part of a name or description.
+// Empty if the file has no such item.
 String ResolveItem(const String& path);
 
-// The file by which a product in a folder is opened: the first one, by name, that GDAL reads rasters from and that is
-// no image itself but a text about them. Empty when there is none.
+// Returns the file by which a product in a folder is opened: the first text file, by name, from which GDAL reads
+// rasters. Empty if there is none.
 String FindProductFile(TextView folder);
 
 }  // namespace tovi

@@ -14,7 +14,7 @@ TiffTags::TiffTags(const std::string& path) : m_file(path) {
   const std::string head = m_file.At(0, 16);
   if (head.size() < 16 || (!head.starts_with("II") && !head.starts_with("MM"))) return;
   m_isBigEndian = head[0] == 'M';
-  // Files of more than 4 GB have numbers of 8 bytes where the others have 4.
+  // BigTIFF, for more than 4 GB, has numbers of 8 bytes instead of 4.
   const std::uint64_t version = Number(&head[2], 2);
   if (version != 42 && version != 43) return;
   const std::size_t wide = version == 43 ? 8 : 4, countSize = version == 43 ? 8 : 2, entrySize = 4 + 2 * wide;
@@ -26,7 +26,7 @@ TiffTags::TiffTags(const std::string& path) : m_file(path) {
     const char* const entry = &entries[at];
     const auto type = static_cast<std::uint32_t>(Number(entry + 2, 2));
     const std::uint64_t values = Number(entry + 4, wide);
-    // Few values stand in the entry itself.
+    // If there are only few values, the entry itself contains them.
     const bool isWithin = values <= wide / std::max<std::size_t>(SizeOfTagType(type), 1);
     m_entries.push_back({static_cast<std::uint16_t>(Number(entry, 2)), type, values,
                          isWithin ? first + at + 4 + wide : Number(entry + 4 + wide, wide)});

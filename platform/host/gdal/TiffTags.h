@@ -1,4 +1,4 @@
-// The tags of a TIFF file that GDAL does not hand out, or only together with what takes it long to find.
+// Reads the tags of a TIFF file that GDAL does not provide, or only together with others that take long to find.
 #pragma once
 
 #include <vector>
@@ -9,14 +9,14 @@ namespace tovi {
 
 class TiffTags {
  public:
-  // Of the file's first image; none for what is no TIFF file. The path is one of GDAL's.
+  // Reads the tags of the first image; none if the file is not a TIFF. `path` is a GDAL path.
   explicit TiffTags(const std::string& path);
 
   bool Has(std::uint16_t tag) const { return Find(tag) != nullptr; }
   std::string Text(std::uint16_t tag) const;
-  // With ", " between them.
+  // Returns the numbers with ", " between them.
   std::string WholeNumbers(std::uint16_t tag) const;
-  // As they are in the file; "" for more than 64 kB.
+  // Returns the bytes as in the file; "" for more than about a million values.
   std::string Bytes(std::uint16_t tag) const;
   bool IsBigEndian() const { return m_isBigEndian; }
 
@@ -24,7 +24,7 @@ class TiffTags {
   struct Entry {
     std::uint16_t tag;
     std::uint32_t type;
-    std::uint64_t count, place;  // of the values in the file
+    std::uint64_t count, place;  // number of the values, and their position in the file
   };
 
   std::uint64_t Number(const char* bytes, std::size_t size) const;

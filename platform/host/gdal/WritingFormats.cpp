@@ -12,11 +12,11 @@ namespace {
 
 struct WritingFormat {
   const char* driver;
-  const char* mark;                               // in those of its files that write; "" for all
-  std::array<const char*, 3> endings;             // of files that are called what they are
-  const char* service = "";                       // begins the name of a service
-  const char* keeping = "";                       // GDAL's option to write; "" where it has none
-  GDALDataset* (*open)(GDALOpenInfo*) = nullptr;  // GDAL's own way
+  const char* mark;                               // only files with this text write; "" for all
+  std::array<const char*, 3> endings;             // extensions that name the format
+  const char* service = "";                       // prefix of a service's name
+  const char* keeping = "";                       // GDAL option that enables writing; "" if there is none
+  GDALDataset* (*open)(GDALOpenInfo*) = nullptr;  // GDAL's own function
   int (*identify)(GDALOpenInfo*) = nullptr;
 };
 
@@ -39,10 +39,10 @@ bool IsNamedForWhatItIs(const WritingFormat& format, const char* name) {
          std::ranges::any_of(format.endings, [&](const char* own) { return EQUAL(own, ending.c_str()); });
 }
 
-// The file may also be a text in place of a name.
+// Instead of a file name, GDAL also accepts the content of a file.
 bool MayWrite(const WritingFormat& format, GDALOpenInfo& info) {
   constexpr int longest = 10 << 20;
-  if (strcasestr(info.pszFilename, format.mark)) return true;  // also where there is none
+  if (strcasestr(info.pszFilename, format.mark)) return true;  // always true if the mark is ""
   if (!info.fpL) return !std::strchr(info.pszFilename, '<');
   return !info.TryToIngest(longest) || strcasestr(reinterpret_cast<const char*>(info.pabyHeader), format.mark);
 }
@@ -50,7 +50,7 @@ bool MayWrite(const WritingFormat& format, GDALOpenInfo& info) {
 template <std::size_t index>
 GDALDataset* OpenGuarded(GDALOpenInfo* info) {
   const WritingFormat& format = formats[index];
-  if (!GdalUse::IsOnThisThread()) return format.open(info);  // for the host
+  if (!GdalUse::IsOnThisThread()) return format.open(info);  // called by the host
   if (namedDataset && IsNamedForWhatItIs(format, namedDataset->c_str())) return format.open(info);
   if (format.identify && !format.identify(info)) return nullptr;
   if (!MayWrite(format, *info)) return format.open(info);

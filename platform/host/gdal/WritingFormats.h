@@ -1,7 +1,7 @@
-// Some files make GDAL write others while it reads them. A map service keeps what it loads in a folder that its file
-// names, a virtual table runs any SQL, and an MRF file may keep what it reads of another raster. All of them open by
-// their contents, so that a picture from a stranger could be one. They are read only where somebody named the file, or
-// the service, for what it is. A map service that a virtual raster refers to is read, and nothing of it is kept.
+// Some formats make GDAL write files while it reads them: a map service caches tiles in a folder that its file names, a
+// virtual table runs any SQL, and an MRF file may cache another raster. GDAL detects them all by their contents, so an
+// image from a stranger could be one. They are only read if the user has named the file or service, with an extension
+// or prefix of the format. A map service that a VRT refers to is read without caching.
 #pragma once
 
 #include <string>
@@ -10,9 +10,9 @@
 
 namespace tovi {
 
-void GuardWritingFormats();  // once, after GDAL knows its formats
+void GuardWritingFormats();  // call this once, after GDALAllRegister
 
-// While one lives, this thread opens a dataset that somebody named. What that refers to in turn was not named.
+// Put this around opening a dataset that the user has named. The datasets that it refers to do not count as named.
 class NamedDataset : NotCopied {
  public:
   explicit NamedDataset(const std::string& name);

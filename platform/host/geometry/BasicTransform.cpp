@@ -17,7 +17,7 @@ void MapSide::Want(ISpatialReference* reference) {
 HRESULT MapSide::ToModel(std::span<WKSPoint> points) const { return Project(points, wanted, ofModel); }
 HRESULT MapSide::FromModel(std::span<WKSPoint> points) const { return Project(points, ofModel, wanted); }
 
-// Documents that people write name one reference.
+// Documents written by hand have only one reference, so the second is optional.
 void MapSide::Persist(Archive& archive) {
   ComPtr<ISpatialReference> differing = ofModel == wanted ? nullptr : ofModel;
   archive(u"SpatialReference", wanted, u"SpatialReference");

@@ -1,4 +1,4 @@
-// What the layer's geodata transforms are built on.
+// Base classes of the layer's geodata transforms.
 #pragma once
 
 #include "platform/host/documents/Persist.h"
@@ -8,7 +8,7 @@ namespace tovi {
 
 inline constexpr std::int16_t transformVersions[] = {1};
 
-// A transform whose state is one value, so that copies and comparisons need not be written for each class.
+// A transform whose whole state is one value, so that derived classes need no code to copy and compare it.
 template <class Self, class State, class... Interfaces>
 class BasicTransform : public Persisted<IGeodataXform, IClone, Interfaces...> {
  public:
@@ -38,23 +38,23 @@ class BasicTransform : public Persisted<IGeodataXform, IClone, Interfaces...> {
   }
 
  protected:
-  // After the state was copied: replaces what must not be shared with the original.
+  // Called after the state was copied. Replaces members that must not be shared with the original.
   virtual HRESULT OwnMembers() { return S_OK; }
 };
 
-// The map side of a model. The model computes in one reference, and its results may be wanted in another.
+// The map side of a model: the spatial reference in which the model computes, and the one in which results are wanted.
 struct MapSide {
   ComPtr<ISpatialReference> ofModel, wanted;
 
   bool Projects() const;
-  void Want(ISpatialReference* reference);  // a model without a reference takes it as its own
-  // In place; a point without an image becomes empty.
+  void Want(ISpatialReference* reference);  // a model without a reference adopts it
+  // Project the points in place; a point that cannot be projected becomes empty.
   HRESULT ToModel(std::span<WKSPoint> points) const;
   HRESULT FromModel(std::span<WKSPoint> points) const;
   void Persist(Archive& archive);
 };
 
-// A transform that computes by a model. Its state has a MapSide called `side`.
+// A transform that is computed by a model. Its state must have a MapSide called `side`.
 template <class Self, class State, class... Interfaces>
 class ModelTransform : public BasicTransform<Self, State, Interfaces...> {
  public:
@@ -76,16 +76,16 @@ class ModelTransform : public BasicTransform<Self, State, Interfaces...> {
   }
 
  protected:
-  // Between native space and the model's reference. Many threads call it at once.
+  // Transforms between native space and the model's reference. Must be thread-safe.
   virtual HRESULT Carry(toviTransformDirection direction, std::span<WKSPoint> points) const = 0;
 };
 
-// One of GDAL's transformers that keep no state while they work, so that threads and copies share it.
+// Wraps a GDAL transformer that keeps no state while it works, so threads and copies share it.
 class GdalTransformer {
  public:
   explicit GdalTransformer(void* owned = nullptr);
   explicit operator bool() const { return m_transformer != nullptr; }
-  // In place. `heights` are those of the points, or empty for 0.
+  // Transforms the points in place. `heights` has one value for each point; if it is empty, all heights are 0.
   HRESULT Carry(toviTransformDirection direction, std::span<WKSPoint> points,
                 std::span<const double> heights = {}) const;
 

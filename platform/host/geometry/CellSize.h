@@ -1,12 +1,13 @@
-// How large a cell is in another space, where it may be turned and curved.
+// The size of a cell in another space, where it may be rotated and distorted.
 #pragma once
 
 #include "platform/host/geometry/Geometry.h"
 
 namespace tovi {
 
-// `across` and `down` lead from a cell's image to those of its neighbours to the right and below. Each axis of the
-// other space counts apart. A turned square has the size of an upright one; its bounds would be up to half larger.
+// Returns the size along each axis of the other space. `across` and `down` lead from the cell's transformed centre to
+// those of its right and lower neighbours. A rotated square keeps its size, while its bounding box would be up to 41 %
+// larger.
 inline PointPair SizeOnAxes(WKSPoint across, WKSPoint down) {
   return {std::sqrt(across.x * across.x + down.x * down.x), std::sqrt(across.y * across.y + down.y * down.y)};
 }

@@ -1,16 +1,16 @@
-// Grids whose cells lie on each other, and images that do.
+// Tells whether grids have common cells, and whether images show the same place.
 #pragma once
 
 #include "platform/host/geometry/Grid.h"
 
 namespace tovi {
 
-// Whether both cut the map into the same cells, wherever they end. Files round the places of these.
+// Whether the cells of both grids coincide, whatever their extents. Allows for the rounded coordinates of files.
 bool HaveCommonCells(const Grid& a, const Grid& b);
-// And whether all of the first one's cells lie in the second.
+// The same, and whether the first grid lies within the second.
 bool IsPartOf(const Grid& part, const Grid& whole);
-// Whether images of these extents are two of one place, and not neighbours like tiles, which may overlap at their
-// edges.
+// Whether the extents overlap by more than half of the smaller one. The images then show the same place, and are not
+// neighbouring tiles with overlapping edges.
 bool ShowSamePlace(const WKSEnvelope& a, const WKSEnvelope& b);
 
 }  // namespace tovi

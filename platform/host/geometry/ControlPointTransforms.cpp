@@ -16,7 +16,7 @@ constexpr PersistedClass aboutSpline{"9E41B7A6-52D3-4C08-B1F4-3D7C60A98E15"_guid
 constexpr PersistedClass aboutProjective{"D27F08C5-1A94-4B6E-8C53-E5B2914F7A60"_guid, u"ProjectiveTransform",
                                          transformVersions};
 
-// Points on a line say nothing about the sides of it, and GDAL notices that only when no rounding hides it.
+// Points on a line do not determine a transform, but GDAL notices that only if no rounding hides it.
 bool LieOnALine(const std::vector<WKSPoint>& points) {
   double xx = 0, xy = 0, yy = 0;
   for (const WKSPoint& point : points) {
@@ -26,7 +26,7 @@ bool LieOnALine(const std::vector<WKSPoint>& points) {
     yy += y * y;
   }
   constexpr double thinnest = 1e-14;
-  return !(xx * yy - xy * xy > thinnest * xx * yy);  // true too when a coordinate is not finite
+  return !(xx * yy - xy * xy > thinnest * xx * yy);  // also true if a coordinate is not finite
 }
 
 struct PointPairs {
@@ -51,7 +51,7 @@ struct PointPairs {
   }
 
  private:
-  // x, y, x, y, …
+  // Stores x, y, x, y, …
   static void PersistList(Archive& archive, const char16_t* name, std::vector<WKSPoint>& points) {
     std::vector<double> numbers;
     for (const WKSPoint& point : points) numbers.insert(numbers.end(), {point.x, point.y});
@@ -79,7 +79,7 @@ class PolynomialTransform final : public ModelTransform<PolynomialTransform, Fit
   PolynomialTransform() : ModelTransform(aboutPolynomial) {}
 
   bool Solve() {
-    // Without an order GDAL makes an upright placement of two points, as some files need.
+    // With order 0, GDAL accepts two points and places them without a rotation, as some files need.
     constexpr std::size_t fewestPoints[] = {2, 3, 6, 10};
     if (state.order < 0 || state.order >= std::ssize(fewestPoints)) return false;
     if (!state.pairs.AreUsable(fewestPoints[state.order])) return false;
@@ -156,7 +156,8 @@ class SplineTransform final : public ModelTransform<SplineTransform, Fit> {
 
 using Matrix = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
 
-// Moves points around the origin at a mean distance of 1, so that the equations are well conditioned.
+// Returns the matrix that centres the points at the origin, at a mean distance of 1, so that the equations are well
+// conditioned.
 Matrix Normalisation(const std::vector<WKSPoint>& points) {
   const auto count = static_cast<double>(points.size());
   double x = 0, y = 0, distance = 0;
@@ -169,7 +170,7 @@ Matrix Normalisation(const std::vector<WKSPoint>& points) {
 }
 
 // The normalised direct linear transformation: Hartley and Zisserman, "Multiple View Geometry", section 4.4. The last
-// coefficient is fixed at 1, which says that the middle of the points lies in front of the horizon.
+// coefficient is fixed at 1, which assumes that the middle of the points lies in front of the horizon.
 bool FitProjective(const PointPairs& pairs, Matrix& out) {
   constexpr std::size_t fewestPoints = 4;
   constexpr int unknowns = 8;
@@ -211,7 +212,7 @@ class ProjectiveTransform final : public ModelTransform<ProjectiveTransform, Pro
     return state.forward.allFinite() && state.backward.allFinite();
   }
 
-  // Documents hold the matrix, row by row. In JSON people may give control points in its place.
+  // Documents store the matrix, row by row. JSON may have control points instead.
   void Persist(Archive& archive) override {
     Matrix forward = state.forward;
     ComPtr<IDoubleArray> array;

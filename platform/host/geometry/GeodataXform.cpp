@@ -1,4 +1,4 @@
-// The plain transforms, those that are made of others, and what works on any transform.
+// Simple and composite transforms, and functions for any transform.
 #include "platform/host/geometry/BasicTransform.h"
 
 namespace tovi {
@@ -109,7 +109,7 @@ struct Tolerated {
   double tolerance = 0.125;
 };
 
-// Its own points are exact. It is the resampler that approximates, as only that knows which points lie in a row.
+// Transforms points exactly. The resampler interpolates, because only it knows which points lie in a row.
 class ToleranceTransform final : public BasicTransform<ToleranceTransform, Tolerated, IToleranceTransform> {
  public:
   ToleranceTransform() : BasicTransform(aboutTolerance) {}

@@ -11,7 +11,7 @@ namespace tovi {
 
 GeodesicDistance::GeodesicDistance(ISpatialReference* reference) : m_reference(reference) {
   if (!IsGeographic(reference) && !IsProjected(reference)) return;
-  // GDAL's references answer one thread at a time, so a private one is asked.
+  // GDAL's references are not thread-safe, so this one is private.
   const BString definition = Ask(reference, &ISpatialReference::get_WellKnownText);
   OGRSpatialReference whole, geographic;
   if (whole.importFromWkt(ToUtf8(definition).c_str()) != OGRERR_NONE ||

@@ -5,17 +5,17 @@
 
 namespace tovi {
 
-// Measures between points of one reference, on its ellipsoid. Serves any number of threads.
+// Measures distances between points in one spatial reference, on its ellipsoid. Thread-safe.
 class GeodesicDistance {
  public:
   explicit GeodesicDistance(ISpatialReference* reference);
 
-  // Metres from each point of `from` to its partner in `to`; NaN where one is empty or has no place on the earth.
-  // E_FAIL for a reference without an ellipsoid.
+  // Writes the distance in metres from each point of `from` to the point at the same index in `to`; NaN if one of them
+  // is empty or has no longitude and latitude. E_FAIL for a reference without an ellipsoid.
   HRESULT Measure(std::vector<WKSPoint> from, std::vector<WKSPoint> to, std::span<double> out) const;
 
  private:
-  ComPtr<ISpatialReference> m_reference, m_geographic;  // the second is that which the first is based on
+  ComPtr<ISpatialReference> m_reference, m_geographic;  // m_geographic is the system that m_reference is based on
   double m_radius = 0, m_flattening = 0, m_degreesPerUnit = 1;
 };
 

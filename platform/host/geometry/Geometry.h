@@ -1,4 +1,4 @@
-// Points and envelopes, and what all geometries answer. x is easting or longitude, y northing or latitude, always.
+// Points, envelopes, and the interface of all geometries. x is always easting or longitude, y northing or latitude.
 #pragma once
 
 #include "platform/host/geometry/SpatialReference.h"
@@ -16,7 +16,7 @@ struct WKSPoint {
 struct WKSEnvelope {
   double xmin = noCoordinate, ymin = noCoordinate, xmax = noCoordinate, ymax = noCoordinate;
 
-  bool operator==(const WKSEnvelope&) const = default;  // an empty one equals none
+  bool operator==(const WKSEnvelope&) const = default;  // false if either is empty
   bool IsEmpty() const { return std::isnan(xmin) || std::isnan(ymin) || std::isnan(xmax) || std::isnan(ymax); }
   double Width() const { return IsEmpty() ? 0 : xmax - xmin; }
   double Height() const { return IsEmpty() ? 0 : ymax - ymin; }
@@ -27,14 +27,14 @@ struct WKSEnvelope {
     return xmin <= other.xmin && other.xmax <= xmax && ymin <= other.ymin && other.ymax <= ymax;
   }
 };
-WKSEnvelope Intersection(const WKSEnvelope& a, const WKSEnvelope& b);  // empty when they share no point
-WKSEnvelope Union(const WKSEnvelope& a, const WKSEnvelope& b);         // passes over empty ones
+WKSEnvelope Intersection(const WKSEnvelope& a, const WKSEnvelope& b);  // empty if they share no point
+WKSEnvelope Union(const WKSEnvelope& a, const WKSEnvelope& b);         // ignores empty ones
 
-// The bounds of the envelope in another reference, from 21 points a side. Missing or equal references change nothing;
-// E_FAIL and unchanged when no point has an image.
+// Replaces the envelope by its bounds in another spatial reference, from 21 x 21 points. Does nothing if a reference is
+// missing or both are equal. E_FAIL if no point can be projected; the envelope is then unchanged.
 HRESULT Project(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to);
 
-// A pair of doubles without reference: column and row, width and height, cell sizes.
+// A pair of numbers without a spatial reference: column and row, width and height, or cell sizes.
 struct IPnt : Interface<> {
   static constexpr GUID iid = "55614793-3490-11D3-A627-0008C7D3AF56"_guid;
   virtual HRESULT get_X(double* out) = 0;
@@ -90,11 +90,11 @@ struct IGeometry : Interface<> {
   static constexpr GUID iid = "1B07790D-38C5-11D0-92D2-00805F7C28B0"_guid;
   virtual HRESULT get_GeometryType(toviGeometryType* out) = 0;
   virtual HRESULT get_SpatialReference(ISpatialReference** out) = 0;
-  virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;  // labels only, coordinates stay
+  virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;  // does not change coordinates
   virtual HRESULT get_IsEmpty(VARIANT_BOOL* out) = 0;
   virtual HRESULT get_Envelope(IEnvelope** out) = 0;  // a new one with the geometry's reference
-  // In place, vertices only. A missing target changes nothing; when only the geometry's own reference is missing, the
-  // target becomes the label. E_FAIL and unchanged when a vertex has no finite image.
+  // Projects the vertices in place, and adds none. Does nothing if `target` is missing. If only the geometry has no
+  // reference, it gets `target`. E_FAIL if a vertex cannot be projected; the geometry is then unchanged.
   virtual HRESULT Project(ISpatialReference* target) = 0;
 };
 
@@ -104,7 +104,7 @@ struct IMapPoint : Interface<IGeometry> {
   virtual HRESULT put_X(double value) = 0;
   virtual HRESULT get_Y(double* out) = 0;
   virtual HRESULT put_Y(double value) = 0;
-  virtual HRESULT get_Z(double* out) = 0;  // NaN and S_FALSE without one
+  virtual HRESULT get_Z(double* out) = 0;  // NaN and S_FALSE if it has none
   virtual HRESULT put_Z(double value) = 0;
   virtual HRESULT PutCoords(double x, double y) = 0;
 };

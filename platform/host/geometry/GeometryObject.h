@@ -1,5 +1,6 @@
-// What all geometry objects share: coordinates, a reference, persistence, copies. Self has an identifier and
-// Transform(target), which carries the coordinates into another known reference, or fails and leaves them.
+// Base class of all geometry objects, with coordinates, spatial reference, persistence and copying. `Self` needs an
+// `iid`, and a Transform(target) that projects the coordinates to another known reference, or fails and leaves them
+// unchanged.
 #pragma once
 
 #include "platform/host/geometry/Geometry.h"
@@ -13,7 +14,7 @@ bool IsSameRecord(const T& a, const T& b) {
   return std::memcmp(&a, &b, sizeof a) == 0;
 }
 
-// Coordinates that are no plain record have a Write, a Read and an IsSameRecord of their own.
+// Coordinates that are not trivially copyable need their own Write, Read and IsSameRecord.
 template <class Self, class Coords, class I>
 class GeometryObject : public Object<I, IPersistStream, IClone> {
  public:

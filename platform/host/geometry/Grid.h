@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// Cells over an extent, the first one at the upper left.
+// An extent that is divided into cells; the first one is at the upper left.
 struct Grid {
   WKSEnvelope extent;
   std::int32_t columns = 0, rows = 0;
@@ -13,16 +13,16 @@ struct Grid {
 
   double CellWidth() const { return columns > 0 ? extent.Width() / columns : 0; }
   double CellHeight() const { return rows > 0 ? extent.Height() / rows : 0; }
-  // Whether both have as many cells at the same places; references are not compared.
+  // Whether both have the same cells. Spatial references are not compared.
   bool HasCellsOf(const Grid& other) const {
     return columns == other.columns && rows == other.rows && extent == other.extent;
   }
 };
-// Columns and rows are truncated (side / cell + rounding), at least 1; the upper left corner stays.
+// Truncates the number of columns and rows (side / cell + rounding), to at least 1. The upper left corner is kept.
 Grid SnapGrid(const WKSEnvelope& extent, double cellWidth, double cellHeight, ISpatialReference* reference,
               double rounding);
 
-// The same, but E_CELL_SIZE where the cells are too many to count.
+// Like SnapGrid, but returns E_CELL_SIZE if there would be too many columns or rows.
 HRESULT CutIntoCells(const WKSEnvelope& extent, PointPair cell, ISpatialReference* reference, double rounding,
                      Grid& out);
 inline constexpr TextView tooManyCells = u"The cells are too small: the output would have too many columns or rows.";

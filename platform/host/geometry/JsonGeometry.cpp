@@ -9,7 +9,7 @@
 
 namespace tovi {
 
-// Those who give codes to coordinate systems, EPSG first.
+// Lists the authorities that give codes to coordinate systems, EPSG first.
 static std::vector<std::string> ListAuthorities() {
   std::vector<std::string> authorities{"EPSG"};
   PJ_CONTEXT* const context = proj_context_create();
@@ -94,7 +94,7 @@ static bool IsGeoJson(IJSONObject* json) {
          type == u"FeatureCollection";
 }
 
-// One shape, or a bag of those of several features.
+// Returns one shape, or a bag with the shapes of several features.
 static ComPtr<IGeometry> ReadGeoJson(IJSONObject* json) {
   String text;
   if (Failed(TextOf(json, text))) return nullptr;
@@ -117,7 +117,7 @@ static std::unique_ptr<OGRGeometry> ReadPart(const VARIANT& json) {
   return part ? Made(OgrGeometry(part)->clone()) : nullptr;
 }
 
-// Null for JSON without the members of that type.
+// Null if the JSON lacks the members of that type.
 static std::unique_ptr<OGRGeometry> ReadShape(IJSONObject* json, toviGeometryType type) {
   const char16_t* const member = type == toviGeometryMultipoint ? u"points"
                                  : type == toviGeometryPolygon  ? u"rings"
@@ -201,7 +201,7 @@ ComPtr<ISpatialReference> ParseSpatialReference(IJSONObject* json) {
   return TryGet(json, u"wkt", text) ? MakeSpatialReference(ToUtf8(text)) : nullptr;
 }
 
-// A code stands for a system only where it leads back to the same one.
+// Writes a code only if it leads back to the same system.
 HRESULT WriteSpatialReference(ISpatialReference* reference, IJSONObject* json) {
   if (!IsValidSpatialReference(reference)) return S_OK;
   const std::int32_t code = Ask(reference, &ISpatialReference::get_FactoryCode);
@@ -225,7 +225,7 @@ HRESULT ReadGeometry(IJSONObject* json, toviGeometryType type, ComPtr<IGeometry>
   TryGet(json, u"spatialReference", system);
   const ComPtr<ISpatialReference> reference = ParseSpatialReference(system);
   const std::int32_t members = Ask(system, &IJSONObject::get_Count);
-  if (members > 0 && !reference) return E_FAIL;  // elsewhere the coordinates would mean another place
+  if (members > 0 && !reference) return E_FAIL;  // without their reference, the coordinates would mean another place
   out = type == toviGeometryPoint      ? ReadPoint(json, reference)
         : type == toviGeometryEnvelope ? ReadEnvelope(json, reference)
                                        : MakeGeometry(ReadShape(json, type).get(), reference);

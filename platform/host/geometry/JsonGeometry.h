@@ -10,19 +10,19 @@
 
 namespace tovi {
 
-// The system with this code of EPSG, or else of the first authority in PROJ's list that has it; null when none has.
+// Returns the system with this EPSG code, or else of the first authority in PROJ's list that has it; null if none has.
 ComPtr<ISpatialReference> SpatialReferenceOfCode(std::int32_t code);
-// The system whose code is "wkid", or that "wkt" defines. Null when neither helps.
+// Returns the system for "wkid" or, without that, for "wkt". Null if it is unknown.
 ComPtr<ISpatialReference> ParseSpatialReference(IJSONObject* json);
 HRESULT WriteSpatialReference(ISpatialReference* reference, IJSONObject* json);
 
 // E_FAIL and null unless the JSON is a geometry of that type.
 HRESULT ReadGeometry(IJSONObject* json, toviGeometryType type, ComPtr<IGeometry>& out);
-// Of the type that the members tell; null when they tell none.
+// Detects the type from the members. Null if they fit none.
 ComPtr<IGeometry> ReadAnyGeometry(IJSONObject* json);
 HRESULT WriteGeometry(IGeometry* geometry, IJSONObject* json);
 
-// A pair of numbers is exactly {"x", "y"}: that is how it is known again.
+// Writes exactly {"x", "y"}, because readers recognise a pair of numbers by that.
 HRESULT WritePair(IPnt* pair, IJSONObject* json);
 
 }  // namespace tovi

@@ -33,7 +33,7 @@ bool HasFalseDegrees(OGRLayer& layer) {
 
 struct OpenedLayer {
   GDALDatasetUniquePtr file;
-  OGRLayer* layer = nullptr;  // the file's own
+  OGRLayer* layer = nullptr;  // owned by the file
 };
 
 HRESULT OpenLayer(const String& path, OpenedLayer& out) {
@@ -73,7 +73,8 @@ void AddShapes(OGRLayer& layer, std::vector<ComPtr<IGeometry>>& shapes) {
 
 // ---- large layers
 
-// Of polygons, as only areas are asked for place by place. A format has an index, or its bounds are soon read.
+// Whether to read a layer in parts. Only polygon layers, because only areas are requested by place, and only formats
+// with a spatial index or quickly read bounds.
 bool IsLarge(OGRLayer& layer) {
   constexpr GIntBig mostShapesReadAtOnce = 10000;
   const OGRwkbGeometryType type = wkbFlatten(layer.GetGeomType());
@@ -90,7 +91,7 @@ WKSEnvelope BoundsOf(const OGRFeature& feature) {
   return {bounds.MinX, bounds.MinY, bounds.MaxX, bounds.MaxY};
 }
 
-// Reads through one handle for each thread that reads at the same time.
+// Opens one handle for each thread that reads at the same time.
 class LargeLayer final : public ShapeSource {
  public:
   explicit LargeLayer(String path) : m_path(std::move(path)) {}
@@ -107,7 +108,7 @@ class LargeLayer final : public ShapeSource {
 
   const String m_path;
   bool m_hasIndex = false;
-  std::vector<Place> m_places;  // in its stead
+  std::vector<Place> m_places;  // used if there is no index
   WKSEnvelope m_extent;
   mutable std::mutex m_mutex;
   mutable std::vector<OpenedLayer> m_waiting;
@@ -133,7 +134,7 @@ HRESULT LargeLayer::Init(OpenedLayer opened) {
 
 HRESULT LargeLayer::Read(const WKSEnvelope& box, Use use) const {
   constexpr int mostInBag = 10000;
-  constexpr std::size_t mostBytes = 1 << 16;  // of a shape that does not come alone
+  constexpr std::size_t mostBytes = 1 << 16;  // larger shapes get a bag of their own
   const GdalUse gdal;
   OpenedLayer opened;
   {
@@ -186,14 +187,14 @@ void ForgetFalseDegrees(GDALDataset& file) {
 }
 
 HRESULT FindOnlyLayer(GDALDataset& file, TextView path, OGRLayer*& out) {
-  constexpr int mostNamed = 12;  // of the hundred in a chart
+  constexpr int mostNamed = 12;  // nautical charts have a hundred
   out = file.GetLayer(0);
   if (file.GetLayerCount() < 2) return S_OK;
   const auto canHoldShapes = [](OGRLayer* layer) { return layer->GetGeomType() != wkbNone; };
   bool areTables = true;
   for (OGRLayer* const layer : file.GetLayers()) areTables = areTables && !canHoldShapes(layer);
   int count = 0;
-  GIntBig most = 0;  // rows: a workbook may begin with a page that explains it
+  GIntBig most = 0;  // rows; the first sheet of a workbook may only explain the others
   String names;
   for (OGRLayer* const layer : file.GetLayers()) {
     const GIntBig rows = areTables || canHoldShapes(layer) ? layer->GetFeatureCount() : 0;
@@ -287,7 +288,7 @@ bool HasShapes(const String& path, bool areAreas) {
   return false;
 }
 
-// Whether all lines end where they begin, so that they can be taken for areas.
+// Whether all lines are closed, so that they can be converted to areas.
 static bool AreOutlines(OGRLayer& layer) {
   bool areClosed = layer.GetFeatureCount() > 0;
   for (const OGRFeatureUniquePtr& feature : layer) {

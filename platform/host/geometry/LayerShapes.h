@@ -1,4 +1,4 @@
-// The shapes that a file holds.
+// Reads the shapes in vector files.
 #pragma once
 
 #include "platform/host/geometry/Geometry.h"
@@ -8,27 +8,28 @@ class OGRLayer;
 
 namespace tovi {
 
-// GeoJSON that names no reference means degrees. Where the first coordinates cannot be any, their reference is unknown,
-// and the file's layers lose it.
+// GeoJSON without a reference is read as degrees. Removes that reference from layers whose coordinates cannot be
+// degrees.
 void ForgetFalseDegrees(GDALDataset& file);
 
-// The only layer with shapes, or where none can hold any, the only table with rows; the first layer of an empty file.
-// E_FAIL when there are several, of which the path names none. The error lists them.
+// Returns the only layer with shapes or, if the file has only tables, the only table with rows; the first layer if all
+// are empty. E_FAIL if there are several: the error lists them.
 HRESULT FindOnlyLayer(GDALDataset& file, TextView path, OGRLayer*& out);
-// For a path "file/table" whose file has no such table: says which ones there are.
+// For a path "file/table" whose file has no such table. The error lists its tables.
 HRESULT RefuseTable(GDALDataset& file, TextView path);
 
-// Adds the shapes of a layer in its reference, null for a row without one. The path is that of a table file or
-// "file/layer"; without a layer only one may hold shapes. E_FAIL for a layer that cannot hold any.
+// Adds the shapes of a layer, in its reference; null for a row without one. The path is "file/layer", or a file in
+// which only one layer has shapes. E_FAIL for a layer that cannot have any.
 HRESULT ReadShapes(const String& path, std::vector<ComPtr<IGeometry>>& shapes);
-// All of them as one geometry, null when there are none. Those of a large layer are read where somebody needs them.
+// Returns all shapes as one geometry; null if there are none. Shapes of a large layer are read when they are needed.
 HRESULT OpenShapes(const String& path, ComPtr<IGeometry>& out);
-// Whether it reads any, or any area, told by the first one. Otherwise the error says why.
+// Whether the file has a shape or, with `areAreas`, an area. Reads only up to the first one. If false, the error says
+// why.
 bool HasShapes(const String& path, bool areAreas = false);
-// For people whose lines and points have no inside; names the command that makes areas of those in a file.
+// Explains that lines and points have no area. For a file, the text names the command that makes areas of them.
 String WhyNoAreas(const VARIANT& shapes);
 
-// The extent of all shapes. That which a file states may be older than they are, so the outermost ones are looked at.
+// Finds the extent of all shapes. Reads the outermost ones, because the extent stored in a file may be outdated.
 HRESULT FindExtent(OGRLayer& layer, WKSEnvelope& out);
 
 }  // namespace tovi

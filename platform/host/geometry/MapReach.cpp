@@ -13,21 +13,21 @@
 namespace tovi {
 
 constexpr double pole = 90, halfTurn = 180;
-// Just before the meridian at which a map is cut open: on it, PROJ may choose either side of the map.
+// Just before the meridian where a map is cut open: exactly there, PROJ may choose either side of the map.
 constexpr double farthestEast = halfTurn - 1e-9;
 
-// The meridian in the middle of the map.
+// Returns the central meridian of the map.
 static double MiddleOf(ISpatialReference* map, ISpatialReference* degrees) {
   OGRErr found = OGRERR_FAILURE;
   const double stated = OgrReference(map)->GetNormProjParm(SRS_PP_CENTRAL_MERIDIAN, 0, &found);
   if (found == OGRERR_NONE) return stated;
-  WKSPoint origin{0, 0};  // views from space state none, and have this in their middle
+  WKSPoint origin{0, 0};  // views from space have no such parameter, but their origin in the middle
   return Succeeded(Project({&origin, 1}, map, degrees)) && !origin.IsEmpty() ? origin.x : 0;
 }
 
 static WKSPoint MiddleInDegrees(WKSPoint a, WKSPoint b) { return {std::midpoint(a.x, b.x), std::midpoint(a.y, b.y)}; }
 
-// On the shortest way over the ground.
+// Returns the middle of the shortest path on the ground (great circle).
 static WKSPoint MiddleOnGround(WKSPoint a, WKSPoint b) {
   constexpr double radian = std::numbers::pi / halfTurn;
   double x = 0, y = 0, z = 0;
@@ -39,7 +39,7 @@ static WKSPoint MiddleOnGround(WKSPoint a, WKSPoint b) {
   return {std::atan2(y, x) / radian, std::atan2(z, std::hypot(x, y)) / radian};
 }
 
-// Halves the ways from places that the map shows to others that it does not, until each of the first is at its edge.
+// Bisects the paths from positions that the map shows to others that it does not, until `shown` are at its edge.
 static HRESULT ApproachEdge(std::span<WKSPoint> shown, std::vector<WKSPoint> beyond,
                             WKSPoint (*middleOf)(WKSPoint, WKSPoint), ISpatialReference* degrees,
                             ISpatialReference* map) {
@@ -54,7 +54,7 @@ static HRESULT ApproachEdge(std::span<WKSPoint> shown, std::vector<WKSPoint> bey
   return S_OK;
 }
 
-// Moves places that the map shows as far on the given way as it shows them without a gap.
+// Moves each position along `way`, as far as the map shows it without a gap.
 static HRESULT Walk(std::span<WKSPoint> places, PointPair way, ISpatialReference* degrees, ISpatialReference* map) {
   constexpr std::size_t steps = 36;
   std::vector<WKSPoint> passed;
@@ -75,10 +75,10 @@ static HRESULT Walk(std::span<WKSPoint> places, PointPair way, ISpatialReference
   return ApproachEdge(places, std::move(beyond), MiddleInDegrees, degrees, map);
 }
 
-// Maps around a point show the whole world but the place opposite to that, which becomes their rim. Where on the
-// meridian opposite to the middle it lies; nothing for other maps, and where it is a pole.
+// Azimuthal projections show the whole world except the antipode of their centre, which becomes the rim. Returns the
+// latitude of that point, on the meridian opposite to the central one; empty for other maps, and if it is a pole.
 static std::optional<double> FindOpposite(double middle, ISpatialReference* degrees, ISpatialReference* map) {
-  constexpr int halvings = 20;  // of a degree, to the decimetre
+  constexpr int halvings = 20;  // from a degree to a decimetre
   const auto distance = [](const WKSPoint& a, const WKSPoint& b) { return std::hypot(a.x - b.x, a.y - b.y); };
   std::vector<WKSPoint> east, west;
   for (double y = 1 - pole; y < pole; ++y) {
@@ -113,9 +113,9 @@ static std::optional<double> FindOpposite(double middle, ISpatialReference* degr
   return distance(southImage, northImage) > jump / 2 ? std::optional(south) : std::nullopt;
 }
 
-// Leads a side of the area around a place on it, towards the middle.
+// Leads a side of the area around a position on it, through the inside of the area.
 static void GoAround(std::vector<WKSPoint>& side, WKSPoint place, double middle) {
-  constexpr double radius = 0.7;  // on an ellipsoid, the shortest ways to the other side of the world end so far apart
+  constexpr double radius = 0.7;  // in degrees; on an ellipsoid, the shortest paths to the antipode end this far apart
   constexpr int steps = 360;
   const double north = side.front().y < side.back().y ? 1 : -1, inwards = place.x > middle ? -1 : 1;
   std::erase_if(side, [&](const WKSPoint& point) { return std::fabs(point.y - place.y) <= radius; });
@@ -139,7 +139,7 @@ ComPtr<ISpatialReference> DegreesOf(ISpatialReference* map) {
   return entry->second;
 }
 
-// The area goes from south to north, and on each parallel from the middle to both sides.
+// Traces the area from south to north, and on each parallel from the central meridian to both sides.
 HRESULT MapReach::Find(ISpatialReference* map) {
   constexpr std::size_t rows = 1440;
   m_map = map;
@@ -157,7 +157,7 @@ HRESULT MapReach::Find(ISpatialReference* map) {
   RETURN_IF_FAILED(Walk({&north, 1}, {0, pole - north.y}, m_degrees, map));
   m_middle = {middle, std::midpoint(south.y, north.y)};
 
-  std::vector<WKSPoint> east;  // the rows lie closer where a round map ends
+  std::vector<WKSPoint> east;  // rows are denser towards the ends of a round map
   for (std::size_t row = 0; row <= rows; ++row)
     east.push_back(
         {middle, m_middle.y - (north.y - south.y) / 2 * std::cos(std::numbers::pi * static_cast<double>(row) / rows)});
@@ -175,7 +175,7 @@ HRESULT MapReach::Find(ISpatialReference* map) {
 
 const MapReach* MapReach::Of(ISpatialReference* map) {
   static std::mutex mutex;
-  static std::map<ISpatialReference*, MapReach> known;  // references with one definition are one object
+  static std::map<ISpatialReference*, MapReach> known;  // equal definitions are one object
   const ComPtr<ISpatialReference> flat = HorizontalPartOf(map);
   if (!IsProjected(flat)) return nullptr;
   const std::lock_guard lock(mutex);

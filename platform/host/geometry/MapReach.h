@@ -1,24 +1,24 @@
-// How much of the world a map shows, and where it is cut open. The disk of a geostationary image ends at the horizon,
-// most maps part at the meridian opposite to their middle, and some show a pole infinitely far away.
+// The part of the world that a map projection shows, and where it is cut open. A geostationary image ends at the
+// horizon, most projections are cut at the meridian opposite to their central one, and some have a pole at infinity.
 #pragma once
 
 #include "platform/host/geometry/Geometry.h"
 
 namespace tovi {
 
-// Longitudes and latitudes on the ellipsoid of a map.
+// Returns the geographic system (longitude and latitude) on the ellipsoid of a projected one.
 ComPtr<ISpatialReference> DegreesOf(ISpatialReference* map);
 
 class MapReach {
  public:
-  // Null for longitudes and latitudes, and for a map that shows nothing. It lives as long as the process.
+  // Null for geographic systems, and for a projection that shows nothing. The result lives as long as the process.
   static const MapReach* Of(ISpatialReference* map);
 
-  // Longitudes and latitudes on the map's own ellipsoid.
+  // The geographic system on the map's ellipsoid.
   const ComPtr<ISpatialReference>& Degrees() const { return m_degrees; }
-  // What the map shows of them; a whole turn wide where it shows all longitudes.
+  // The area that the map shows, in Degrees(); a full turn wide if the map shows all longitudes.
   const ComPtr<IGeometry>& Area() const { return m_area; }
-  // Puts places in degrees on the map; what lies just beyond its edge comes onto that.
+  // Projects positions from Degrees() to the map. Positions that the map does not show are moved to its edge.
   HRESULT Show(std::span<WKSPoint> places) const;
 
  private:

@@ -17,7 +17,7 @@ PolygonRasterizer::PolygonRasterizer(IGeometry* area) {
   const auto addRing = [&](const OGRLinearRing& ring) {
     const int count = ring.getNumPoints();
     for (int i = 0; i < count; ++i) {
-      // From the lower end up, so that neighbours cross a shared edge at the same place whichever way they run.
+      // Begins at the lower end, so that neighbours cross a shared edge at exactly the same x, whatever its direction.
       const int next = (i + 1) % count;
       const int a = ring.getY(i) < ring.getY(next) ? i : next, b = a == i ? next : i;
       const double low = ring.getY(a), high = ring.getY(b), slope = (ring.getX(b) - ring.getX(a)) / (high - low);
@@ -42,7 +42,8 @@ PolygonRasterizer::PolygonRasterizer(IGeometry* area) {
   if (const auto shape = OgrGeometry(area)) add(add, *shape);
   if (edges.empty()) return;
 
-  // Strips as high as the mean edge: an edge touches two of them on average. There are no more strips than edges.
+  // Strips are as high as the mean edge, so an edge touches two of them on average. There are no more strips than
+  // edges.
   m_stripHeight = std::max(heights, m_high - m_low) / static_cast<double>(edges.size());
   m_strips.resize(StripOf(m_high) + 2);
   for (const Edge& edge : edges)

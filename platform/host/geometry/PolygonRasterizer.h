@@ -1,22 +1,22 @@
-// The cells of a grid that lie in an area: those whose centres do. The rings of one polygon combine by the even-odd
-// rule, so inner rings are holes; several polygons cover together what each of them covers. A centre on a left or lower
-// border is inside, on a right or upper one outside: neighbours share no cell.
+// Finds the cells of a grid whose centres lie in an area. The rings of a polygon combine by the even-odd rule, so inner
+// rings are holes; several polygons are united. A centre on a left or lower border is inside, and on a right or upper
+// one outside, so that adjacent areas share no cell.
 #pragma once
 
 #include "platform/host/geometry/Projecting.h"
 
 namespace tovi {
 
-// Prepared once for any number of grids and windows; serves many threads.
+// Prepared once for any number of grids and windows. Thread-safe.
 class PolygonRasterizer {
  public:
-  // A polygon, an envelope, or a bag of them; the coordinates are those of the grids, but for whole turns of
-  // longitudes.
+  // `area` is a polygon, an envelope, or a bag of them, in the coordinates of the grids. Longitudes may differ by full
+  // turns.
   explicit PolygonRasterizer(IGeometry* area);
 
-  // Calls use(row, first column, end column) for each run of covered cells in the window of the grid that begins at
-  // (column, row): rows downwards, runs to the right, all counted from the window's corner. A cell's answer does not
-  // depend on the window, and may come twice.
+  // Calls use(row, first column, end column) for each run of covered cells in a window of the grid, which begins at
+  // (column, row). Rows and columns are counted from the window's upper left corner. Whether a cell is covered does not
+  // depend on the window. A cell may be reported twice.
   template <class Use>
   void ForEachRun(const Grid& grid, std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height,
                   Use&& use) const {
@@ -29,7 +29,7 @@ class PolygonRasterizer {
  private:
   struct Edge {
     double low, high;  // y of its ends
-    double x, slope;   // x at the lower end, and its change for each unit of y
+    double x, slope;   // x at the lower end, and its change per unit of y
     std::size_t polygon;
   };
   struct Crossing {
@@ -60,13 +60,13 @@ class PolygonRasterizer {
     }
   }
 
-  // Where borders cross a height: polygon by polygon, from left to right.
+  // Finds where borders cross a horizontal line, sorted by polygon, then from left to right.
   void Cross(double y, std::vector<Crossing>& crossings) const;
   std::size_t StripOf(double y) const { return static_cast<std::size_t>((y - m_low) / m_stripHeight); }
 
-  // The edges that touch a strip lie together, so a row looks at few more than those it crosses.
+  // Edges are grouped by horizontal strips, so that a row tests few more than it crosses.
   std::vector<Edge> m_edges;
-  std::vector<std::size_t> m_strips;  // where each begins in m_edges, and the end
+  std::vector<std::size_t> m_strips;  // where each strip begins in m_edges, and the end
   double m_low = 0, m_high = 0, m_stripHeight = 1;
   double m_left = 0, m_right = 0;
 };

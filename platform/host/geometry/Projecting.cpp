@@ -28,23 +28,24 @@ bool IsMercator(ISpatialReference* map) {
   return HasMethod(map, {u"Mercator", u"Popular Visualisation Pseudo Mercator"});
 }
 
-// Two neighbouring points, and their images.
+// Two adjacent points, and their projected positions.
 struct Step {
   WKSPoint from, to, fromImage, toImage;
 
   bool Lands() const { return !fromImage.IsEmpty() || !toImage.IsEmpty(); }
-  // How far the images lie apart, along the axis on which that is more of a size; infinite when one is missing.
+  // Returns the distance of the projected positions relative to `size`, on the axis where it is larger; infinite if one
+  // is missing.
   double Jump(PointPair size) const {
     if (fromImage.IsEmpty() != toImage.IsEmpty()) return std::numeric_limits<double>::infinity();
     return std::fmax(std::fabs(toImage.x - fromImage.x) / size.x, std::fabs(toImage.y - fromImage.y) / size.y);
   }
 };
 
-// Puts points on another map, in place.
+// Projects points in place.
 using MapPoints = FunctionRef<HRESULT(std::span<WKSPoint>)>;
 
-// Where a step crosses an edge of the map, like the date line or the horizon, the images reach that edge. It is found
-// by halving the step.
+// If a step crosses an edge of the map, like the date line or the horizon, the bounds must reach that edge. Bisects the
+// step to find it.
 HRESULT ReachEdge(Step step, PointPair size, MapPoints toMap, WKSEnvelope& bounds) {
   constexpr int halvings = 48;
   const double jump = step.Jump(size);
@@ -56,14 +57,14 @@ HRESULT ReachEdge(Step step, PointPair size, MapPoints toMap, WKSEnvelope& bound
     if (image.IsEmpty() && !step.fromImage.IsEmpty() && !step.toImage.IsEmpty())  // a gap, which has two edges
       RETURN_IF_FAILED(ReachEdge(second, size, toMap, bounds));
     step = first.Lands() && !(second.Jump(size) > first.Jump(size)) ? first : second;
-    if (std::isfinite(jump) && !(step.Jump(size) > jump / 2)) break;  // the map is steep here, not torn
+    if (std::isfinite(jump) && !(step.Jump(size) > jump / 2)) break;  // the map is only stretched here, not cut open
   }
   const WKSPoint sides[] = {step.fromImage, step.toImage};
   bounds = Union(bounds, BoundsOf(sides));
   return S_OK;
 }
 
-// At a pole all longitudes meet.
+// An area around a pole includes all longitudes.
 void ReachPoles(const WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to, WKSEnvelope& bounds) {
   if (!IsGeographic(to)) return;
   for (const double latitude : {-90.0, 90.0}) {
@@ -95,7 +96,7 @@ MapStretch::MapStretch(ISpatialReference* map)
       map->get_MetersPerUnit(&metersPerUnit) != S_OK || !(metersPerUnit > 0))
     return;
   const ComPtr<ISpatialReference> degrees = DegreesOf(map);
-  // What the equator measures on the map tells its scale there, which some maps reduce.
+  // Some projections reduce the scale at the equator, so it is measured there.
   WKSPoint equator{0, 0};
   if (Failed(Project({&equator, 1}, degrees, map)) || equator.IsEmpty()) return;
   WKSPoint ends[] = {equator, {equator.x + farEast, equator.y}};
@@ -110,14 +111,14 @@ PointPair MapStretch::At(double y) const {
   const double up = (y - m_equator) / m_radius;
   if (m_radius == 0 || !std::isfinite(up)) return {1, 1};
   if (m_isMercator) return {m_atEquator * std::cosh(up), m_atEquator * std::cosh(up)};
-  constexpr double atPole = 1e-6;  // of the way around the equator
+  constexpr double atPole = 1e-6;  // the least length of a parallel, relative to the equator
   const double latitude = m_keepsAreas ? std::asin(std::clamp(up, -1.0, 1.0)) : up;
   const double wider = m_atEquator / std::max(std::cos(latitude), atPole);
   return {wider, m_keepsAreas ? 1 / wider : 1};
 }
 
 double WayAround(ISpatialReference* reference) {
-  thread_local std::map<ComPtr<ISpatialReference>, double> known;  // references with one definition are one object
+  thread_local std::map<ComPtr<ISpatialReference>, double> known;  // equal definitions are one object
   const auto [entry, isNew] = known.try_emplace(reference);
   WKSEnvelope world;
   if (isNew) entry->second = IsGeographic(reference) ? 360 : GetHorizon(reference, world) ? world.Width() : 0;
@@ -125,7 +126,7 @@ double WayAround(ISpatialReference* reference) {
 }
 
 std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax) {
-  const double turn = WayAround(reference), farthest = 2 * turn;  // what is further off was never on this map
+  const double turn = WayAround(reference), farthest = 2 * turn;  // coordinates farther away are not on this map
   const double west = std::min(extent.xmin, xmin), east = std::max(extent.xmax, xmax);
   std::vector<double> turns;
   if (turn > 0 && west >= -farthest && east <= farthest)
@@ -137,7 +138,7 @@ std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* refe
 
 WKSEnvelope OnceAround(const WKSEnvelope& together, std::span<const WKSEnvelope> rasters,
                        ISpatialReference* reference) {
-  constexpr double rounding = 1e-6, mostTurns = 1.1;  // of the whole globe, whose first column may come again
+  constexpr double rounding = 1e-6, mostTurns = 1.1;  // a raster of the whole globe may repeat its first column
   const double turn = WayAround(reference);
   if (!(turn > 0 && together.Width() > turn * (1 + rounding))) return together;
   WKSEnvelope once{together.xmin, together.ymin, together.xmin + turn, together.ymax};
@@ -151,7 +152,7 @@ WKSEnvelope OnceAround(const WKSEnvelope& together, std::span<const WKSEnvelope>
 }
 
 WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, const WKSEnvelope& envelope) {
-  WKSEnvelope part, touched;  // a side that is only touched counts where nothing else does
+  WKSEnvelope part, touched;  // `touched` has no width, and is used only if there is no other part
   for (const double turn : TurnsOnto(extent, reference, envelope.xmin, envelope.xmax)) {
     const WKSEnvelope piece =
         Intersection(extent, {envelope.xmin + turn, envelope.ymin, envelope.xmax + turn, envelope.ymax});
@@ -161,9 +162,9 @@ WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, cons
   return part.IsEmpty() ? touched : part;
 }
 
-// Those of an envelope's images; empty where there are none.
+// Computes the bounds of a projected envelope; empty if no point can be projected.
 static HRESULT FindBounds(const WKSEnvelope& envelope, MapPoints toMap, WKSEnvelope& out) {
-  // The edges alone say nothing about what lies inside.
+  // Includes the inside, because the edges alone do not determine the bounds.
   constexpr std::size_t side = 21;
   std::vector<WKSPoint> points;
   for (std::size_t row = 0; row < side; ++row)
@@ -187,7 +188,7 @@ HRESULT ProjectVisible(WKSEnvelope& envelope, ISpatialReference* from, ISpatialR
   const auto toMap = [&](std::span<WKSPoint> points) { return Project(points, from, to); };
   RETURN_IF_FAILED(FindBounds(envelope, toMap, bounds));
   ReachPoles(envelope, from, to, bounds);
-  // What lies wholly beyond the end of the map stays where it is.
+  // Clips to the map, except if everything lies outside.
   if (WKSEnvelope horizon; GetHorizon(to, horizon))
     if (const WKSEnvelope cut = Intersection(bounds, horizon); cut.Width() > 0 && cut.Height() > 0) bounds = cut;
   envelope = bounds;
@@ -203,7 +204,7 @@ HRESULT Project(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReferenc
 }
 
 HRESULT ProjectRaster(WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to) {
-  constexpr double nearlyAll = 0.9;  // of the map
+  constexpr double nearlyAll = 0.9;  // of the map's width
   const WKSEnvelope own = extent;
   RETURN_IF_FAILED(Project(extent, from, to));
   const double around = DifferInPlace(from, to) ? WayAround(to) : 0;
@@ -241,7 +242,7 @@ HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpa
   const double around = WayAround(to);
   std::vector<PointPair> sizes;
   const auto measureAt = [&](std::span<const PointPair> places) -> HRESULT {
-    std::vector<WKSPoint> ends;  // of the cell's axes at each place
+    std::vector<WKSPoint> ends;  // of the cell's axes, at each position
     for (const PointPair& place : places) {
       const double x = extent.xmin + place.x * extent.Width(), y = extent.ymin + place.y * extent.Height();
       ends.insert(ends.end(), {{x - cell.x / 2, y}, {x + cell.x / 2, y}, {x, y + cell.y / 2}, {x, y - cell.y / 2}});
@@ -259,7 +260,7 @@ HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpa
   // The middle first, then the middles of the four quarters.
   constexpr PointPair places[] = {{0.5, 0.5}, {0.25, 0.25}, {0.75, 0.25}, {0.25, 0.75}, {0.75, 0.75}};
   RETURN_IF_FAILED(measureAt(places));
-  if (sizes.empty()) {  // of some tiles only a corner lies on the globe
+  if (sizes.empty()) {  // some tiles have only a corner on the globe
     constexpr int side = 20;
     std::vector<PointPair> all;
     for (int i = 0; i < side * side; ++i) all.push_back({(i % side + 0.5) / side, (i / side + 0.5) / side});

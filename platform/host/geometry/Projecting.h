@@ -1,49 +1,51 @@
-// Points, cells and heights from one spatial reference to another.
+// Projects points, cells and heights from one spatial reference to another.
 #pragma once
 
 #include "platform/host/geometry/Grid.h"
 
 namespace tovi {
 
-// Whether coordinates have to be carried from one to the other. A missing reference says nothing, so it cannot differ.
+// Whether coordinates must be projected from one reference to the other. False if one is missing.
 inline bool DifferInPlace(ISpatialReference* a, ISpatialReference* b) {
   return IsValidSpatialReference(a) && IsValidSpatialReference(b) && !IsSameSpatialReference(a, b);
 }
 
-// In place; a point without an image becomes empty. E_FAIL when there is no way between the references.
+// Projects the points in place; a point that cannot be projected becomes empty. E_FAIL if there is no transformation
+// between the references.
 HRESULT Project(std::span<WKSPoint> points, ISpatialReference* from, ISpatialReference* to);
 
-// The bounds of an envelope in another reference, like Project, for what need not lie on that map, as a block of a
-// reader may lie beyond the globe: it then becomes empty. E_FAIL when there is no way between the references.
+// Like Project, for an envelope that may lie outside the map, like a requested block beyond the globe: it then becomes
+// empty. E_FAIL if there is no transformation between the references.
 HRESULT ProjectVisible(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to);
 
-// The bounds of an envelope in another reference, like Project, for a raster that is to lie there. Where it crosses the
-// line at which a map of the whole globe is cut open, like the date line, it runs on beyond that line, as it would
-// otherwise reach from one end of the map to the other.
+// Like Project, for the extent of a raster. If the raster crosses the line where a map of the whole globe is cut open,
+// like the date line, its extent continues beyond that line, because it would otherwise reach from one end of the map
+// to the other.
 HRESULT ProjectRaster(WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to);
 
-// The size of a raster's cells in another reference: that of the cell in the middle of the raster's extent, or of a
-// more usual one where a pole or the edge of the map tears that apart. E_FAIL and unchanged when no cell has any.
+// Converts a raster's cell size to another reference, as measured in the middle of its extent. If a pole or the edge of
+// the map distorts that cell, the result is the median of several cells. E_FAIL if no cell can be projected; `cell` is
+// then unchanged.
 HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to, PointPair& cell);
 
-// The cells that suit a raster in another reference: square ones there, which cover as much ground. What looks at
-// neighbours, like the functions of terrain, is best served by these. In its own reference the raster's cells stay.
+// Returns the cell size for a raster in another reference: square cells of the same area on the ground, because
+// functions that look at neighbours, like those for terrain, work best with these. In its own reference, the raster
+// keeps its cells.
 HRESULT FitCells(const Grid& raster, ISpatialReference* to, PointPair& cell);
 
-// How many cells of another grid one cell covers on the ground, for grids in any references; E_FAIL when it has no
-// size.
+// Computes how many cells of `other` one cell of `grid` covers on the ground, for grids in any references. E_FAIL if
+// its size is unknown.
 HRESULT CompareCells(const Grid& grid, const Grid& other, double& out);
 
-// The zone of the universal transverse Mercator projection in which the middle of an extent in degrees lies, as the
-// number of its reference, for messages.
+// Returns the EPSG code of the UTM zone in the middle of an extent in degrees, for messages.
 int ZoneInMetres(const WKSEnvelope& degrees);
 
-// The valid area of a map that ends somewhere: the square world of Mercator's projection. False for others.
+// Returns the square world of Mercator projections, beyond which they are not valid. False for other maps.
 bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out);
 
-// How many times as long as on the ground distances are to the right and up a map of the whole globe: in Mercator's
-// projection, and on cylinders with even longitudes and latitudes or areas. On a sphere, which is within half a
-// percent.
+// The scale factors of a map of the whole globe to the right and up: how much longer a distance is than on the ground.
+// For Mercator, equidistant cylindrical and cylindrical equal-area projections. Computed on a sphere, which is accurate
+// to half a percent.
 class MapStretch {
  public:
   explicit MapStretch(ISpatialReference* map);
@@ -52,45 +54,44 @@ class MapStretch {
 
  private:
   bool m_isMercator = false, m_keepsAreas = false;
-  double m_equator = 0, m_radius = 0;  // of the globe, in units of the map at its equator
+  double m_equator = 0, m_radius = 0;  // y of the equator, and the globe's radius in map units at the equator
   double m_atEquator = 1;
 };
 
-// The length of the way around the globe on a map that shows all of it from left to right, in longitudes or like
-// Mercator's projection: so far apart, two numbers stand for one place. 0 for other maps.
+// Returns the width of a full turn around the globe, for geographic systems and Mercator projections: x and x plus this
+// width are the same place. 0 for other maps.
 double WayAround(ISpatialReference* reference);
 
-// Longitudes are a circle: 340 is -20. How far east a place between `xmin` and `xmax` may be moved, in whole turns, to
-// touch the extent; 0 alone, if any, where x runs around no globe.
+// Longitudes repeat: 340 is -20. Returns by how many units, in full turns, the range from `xmin` to `xmax` can be moved
+// east to touch the extent. Only 0, if any, for maps that do not repeat.
 std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax);
 
-// The bounds of several rasters together on such a map. Where they reach around the globe more than once, as some count
-// longitudes from 0 and others from -180, the first one that shows the whole globe tells where it begins.
+// Returns the common bounds of several rasters on such a map. If these are wider than a full turn, because some rasters
+// count longitudes from 0 and others from -180, they get the sides of the first raster that shows the whole globe.
 WKSEnvelope OnceAround(const WKSEnvelope& together, std::span<const WKSEnvelope> rasters, ISpatialReference* reference);
 
-// The bounds of what an envelope covers of an extent in the same reference, whichever way its longitudes are counted;
-// empty when they share no point.
+// Returns the bounds of the part of `extent` that an envelope in the same reference covers. Longitudes may differ by
+// full turns. Empty if they share no point.
 WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, const WKSEnvelope& envelope);
 
-// The radius of the body on which a reference lies, as a multiple of the Earth's: exactly 1 for references of the
-// Earth.
+// Returns the radius of the reference's celestial body relative to the Earth's; exactly 1 for the Earth.
 double SizeOfBody(ISpatialReference* reference);
 
-// The reference without heights; itself where it has none.
+// Returns the reference without its vertical part; the same one if it has none.
 ComPtr<ISpatialReference> HorizontalPartOf(ISpatialReference* reference);
-// The horizontal part of one reference with the heights of another, which has some.
+// Combines the horizontal part of `map` with the vertical part of `heights`, which must have one.
 ComPtr<ISpatialReference> WithHeightsOf(ISpatialReference* map, ISpatialReference* heights);
 
-// From where a reference counts heights.
+// The zero level of a reference's heights.
 enum class HeightOrigin { Unstated, Ellipsoid, Sea };
 HeightOrigin HeightOriginOf(ISpatialReference* reference);
-// Whether heights mean the same in both. True when either does not say what its heights are: nothing can be converted.
+// Whether both have the same vertical system. True if one has none, because nothing can be converted then.
 bool IsVCSSame(ISpatialReference* a, ISpatialReference* b);
-// The metres in one unit of its heights. A reference without heights counts as one in metres.
+// Returns the size of the reference's height unit in metres; 1 if it has no heights.
 double SizeOfHeightUnit(ISpatialReference* reference);
 
-// Converts the heights of points that are given in `from`. A height without an image becomes NaN. E_FAIL when PROJ
-// knows no true way, as when a geoid grid is not installed; that is the answer for no points too.
+// Converts the heights of points that are given in `from`. A height that cannot be converted becomes NaN. E_FAIL if
+// PROJ has no exact transformation, for example because a geoid grid is not installed; also if `points` is empty.
 HRESULT TransformHeights(ISpatialReference* from, ISpatialReference* to, std::span<const WKSPoint> points,
                          std::span<double> heights);
 

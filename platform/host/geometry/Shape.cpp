@@ -21,7 +21,7 @@ constexpr Kind polyline{toviGeometryPolyline, "9335520B-5A29-4DDE-A9D4-F3AEFE244
 constexpr Kind polygon{toviGeometryPolygon, "00A5CB42-52DA-11D0-A8F2-00608C85EDE5"_guid};
 constexpr Kind bag{toviGeometryBag, "10B5F5C0-3781-11D2-BCC5-0000F875BCCE"_guid};
 
-// Null for what a shape does not hold.
+// Null for types that a shape cannot hold.
 const Kind* KindOf(const OGRGeometry& geometry) {
   switch (wkbFlatten(geometry.getGeometryType())) {
     case wkbMultiPoint: return &multipoint;
@@ -47,7 +47,7 @@ void ForEachPolygon(const OGRGeometry& geometry, Use&& use) {
   });
 }
 
-// Each polygon apart: as parts of one shape, overlapping ones would cancel out.
+// Repairs each polygon by itself: as parts of one shape, overlapping ones would cancel out.
 std::unique_ptr<OGRMultiPolygon> ValidPolygons(const OGRGeometry& geometry) {
   const GdalUse gdal;
   auto polygons = std::make_unique<OGRMultiPolygon>();
@@ -60,7 +60,7 @@ std::unique_ptr<OGRMultiPolygon> ValidPolygons(const OGRGeometry& geometry) {
   return polygons;
 }
 
-// The shapes of a layer, or the areas collected from them.
+// Reads the shapes of a layer, or the areas collected from them, at first use.
 class SourcedVertices {
  public:
   explicit SourcedVertices(std::shared_ptr<const ShapeSource> source, bool areAreas = false)
@@ -90,7 +90,7 @@ class SourcedVertices {
 
 struct Vertices {
   std::shared_ptr<const OGRGeometry> ogr;
-  std::shared_ptr<const SourcedVertices> sourced = nullptr;  // in their place
+  std::shared_ptr<const SourcedVertices> sourced = nullptr;  // instead of `ogr`, for a large layer
 
   const std::shared_ptr<const OGRGeometry>& All() const { return sourced ? sourced->All() : ogr; }
   const Kind& KindOfAll() const {
@@ -137,7 +137,7 @@ class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
 
   HRESULT Transform(ISpatialReference* target) {
     const GdalUse gdal;
-    // GDAL cuts areas around a pole only for the longitudes that their own map is made of.
+    // GDAL cuts areas around a pole correctly only in the geographic system of their own map.
     if (IsProjected(m_reference) && IsGeographic(target))
       if (const ComPtr<ISpatialReference> degrees = DegreesOf(m_reference); degrees != target) {
         RETURN_IF_FAILED(Project(degrees));
@@ -145,7 +145,7 @@ class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
       }
     OGRCoordinateTransformation* way = ThreadTransformation(m_reference, target);
     if (!way) return E_FAIL;
-    // Areas around a pole or across the date line are cut there for longitudes.
+    // In geographic systems, GDAL cuts areas around a pole or across the date line there.
     std::shared_ptr<OGRGeometry> moved(OGRGeometryFactory::transformWithOptions(Ogr().get(), way, nullptr));
     if (!moved || !KindOf(*moved)) return E_FAIL;
     moved->assignSpatialReference(nullptr);
@@ -210,7 +210,7 @@ ComPtr<IGeometry> MakeGeometry(const OGRGeometry* source, ISpatialReference* ref
     return made;
   }
   std::unique_ptr<OGRGeometry> straight = Made(source->getLinearGeometry());
-  if (!KindOf(*straight))  // a surface of triangles or faces
+  if (!KindOf(*straight))  // a TIN or a polyhedral surface
     straight.reset(OGRGeometryFactory::forceToMultiPolygon(straight.release()));
   straight->assignSpatialReference(nullptr);
   return MakeShape(std::move(straight), reference);
@@ -321,7 +321,7 @@ ComPtr<IGeometry> Unite(IGeometry* a, IGeometry* b) {
   return MakeGeometry(std::unique_ptr<OGRGeometry>(first->Union(second.get())).get(), ReferenceOf(a));
 }
 
-// The areas of a result; null when it has none.
+// Returns the polygons of a result; null if it has none.
 static ComPtr<IGeometry> AreasOf(const OGRGeometry* result, IGeometry* like) {
   auto areas = std::make_unique<OGRMultiPolygon>();
   if (result) ForEachPolygon(*result, [&](const OGRPolygon& part) { areas->addGeometry(&part); });
@@ -339,7 +339,7 @@ ComPtr<IGeometry> SubtractAreas(IGeometry* from, IGeometry* what) {
   const auto first = OgrGeometry(from), second = OgrGeometry(what);
   if (!first || !second) return from;
   const std::unique_ptr<OGRGeometry> rest(first->Difference(second.get()));
-  if (!rest) return from;  // no answer, so nothing is known to be taken away
+  if (!rest) return from;  // GEOS failed, so nothing is removed
   return AreasOf(rest.get(), from);
 }
 ComPtr<IGeometry> GrowArea(IGeometry* area, double distance) {
@@ -360,7 +360,7 @@ namespace {
 
 using MovePoints = std::function<HRESULT(std::span<WKSPoint>)>;
 
-// GDAL moves all vertices of a shape through one of these.
+// Lets GDAL move all vertices of a shape with a function.
 class PointMover final : public OGRCoordinateTransformation {
  public:
   explicit PointMover(MovePoints move) : m_move(std::move(move)) {}
@@ -394,15 +394,15 @@ class PointMover final : public OGRCoordinateTransformation {
   MovePoints m_move;
 };
 
-// Null when a vertex has no place.
+// Null if a vertex cannot be moved.
 std::unique_ptr<OGRGeometry> MoveVertices(const OGRGeometry& source, MovePoints move) {
   std::unique_ptr<OGRGeometry> moved = Made(source.clone());
   PointMover way(std::move(move));
   return moved->transform(&way) == OGRERR_NONE ? std::move(moved) : nullptr;
 }
 
-// Of its diagonal, the longest edge of a shape that is to be projected. An edge strays by the square of its length:
-// then, by less than a hundredth of a cell of any raster that shows the shape in ten thousand columns.
+// The longest edge of a shape to be projected, relative to its diagonal. The error grows with the square of the length:
+// with this one, it is less than a hundredth of a cell in any raster that shows the shape in ten thousand columns.
 constexpr double longestEdge = 1.0 / 1024;
 
 double DiagonalOf(const OGRGeometry& shape) {
@@ -412,7 +412,8 @@ double DiagonalOf(const OGRGeometry& shape) {
 }
 
 std::unique_ptr<OGRGeometry> WithShortEdges(const OGRGeometry& shape, ISpatialReference* reference) {
-  // The smaller a part of the world, the less its edges bend: these stray by two billionths of the diagonal.
+  // Edges bend less in a smaller part of the world, so they can be longer: their error is two billionths of the
+  // diagonal.
   constexpr double metresPerDegree = 2e7 / 180, bend = 0.1, longestOfSmall = 1.0 / 16;
   std::unique_ptr<OGRGeometry> dense = Made(shape.clone());
   const double diagonal = shape.IsEmpty() ? 0 : DiagonalOf(shape);
@@ -423,7 +424,7 @@ std::unique_ptr<OGRGeometry> WithShortEdges(const OGRGeometry& shape, ISpatialRe
   return dense;
 }
 
-// Whether an edge that was short before the shape was projected leads across the map.
+// Whether an edge that was short before the projection leads across the map.
 bool IsTorn(const OGRGeometry& projected) {
   struct Visitor final : OGRDefaultConstGeometryVisitor {
     using OGRDefaultConstGeometryVisitor::visit;
@@ -440,11 +441,11 @@ bool IsTorn(const OGRGeometry& projected) {
   return edges.longest > usualStretch * longestEdge * DiagonalOf(projected);
 }
 
-// Whether the border of an area, once projected, runs around what lies outside: the area held the place opposite to the
-// middle of the map. A border that encloses nothing ran around the whole world.
+// Whether the projected border of an area encloses the outside, because the area contains the antipode of the map's
+// centre. If the border encloses nothing, it ran around the whole world.
 bool IsInsideOut(const OGRGeometry& shape, const OGRGeometry& projected) {
   const auto fillings = [](const OGRGeometry& areas) {
-    std::vector<double> parts;  // of their bounds, negative for clockwise outlines
+    std::vector<double> parts;  // areas relative to their bounds, negative for clockwise outlines
     ForEachPolygon(areas, [&](const OGRPolygon& part) {
       const OGRLinearRing* const outline = part.getExteriorRing();
       OGREnvelope bounds;
@@ -462,10 +463,10 @@ bool IsInsideOut(const OGRGeometry& shape, const OGRGeometry& projected) {
   return false;
 }
 
-// One meridian is at 180° and at -180°, and lies on the map at places that differ by rounding. A raster has cells in
+// 180° and -180° are the same meridian, but their projected positions differ by rounding. A raster could have cells in
 // the gap between neighbours that meet there, so vertices are rounded to micrometres.
 ComPtr<IGeometry> WithoutGaps(const OGRGeometry& projected, ISpatialReference* target) {
-  constexpr double steps = 0x1p20;  // in each metre
+  constexpr double steps = 0x1p20;  // per metre
   const auto round = [](std::span<WKSPoint> points) {
     for (WKSPoint& point : points) point = {std::round(point.x * steps) / steps, std::round(point.y * steps) / steps};
     return S_OK;
@@ -473,7 +474,7 @@ ComPtr<IGeometry> WithoutGaps(const OGRGeometry& projected, ISpatialReference* t
   return MakeGeometry(MoveVertices(projected, round).get(), target);
 }
 
-// Where the map ends or is cut open, so is the shape.
+// Cuts the shape where the map ends or is cut open.
 HRESULT PutOnMap(IGeometry* source, const MapReach& map, ISpatialReference* target, ComPtr<IGeometry>& out) {
   ComPtr<IGeometry> placed;
   RETURN_IF_FAILED(ProjectShape(source, map.Degrees(), placed));
@@ -553,7 +554,7 @@ ComPtr<IGeometry> Shifted(IGeometry* source, PointPair way) {
   return FromPixels(source, way, {1, -1}, ReferenceOf(source));
 }
 
-// The pieces of a part of a shape, moved by whole turns, inside an area. Where the two only touch there are none.
+// Adds the pieces of a part that lie inside an area, after moving it by full turns. Adds none if the two only touch.
 static void AddPieces(const OGRGeometry& part, const OGRGeometry& area, bool isBox, ISpatialReference* reference,
                       OGRGeometryCollection& out) {
   OGREnvelope edges, bounds;

@@ -19,10 +19,10 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
   static constexpr GUID iid = "3C0D83C2-7C2F-4E1B-9AF3-64A7C9B1E0D5"_guid;
   static constexpr GUID clsid = "5B2F7C0E-90C6-4B0B-8B6B-0A5B9E0E7A11"_guid;
 
-  // Only of the known objects. GDAL's object caches answers even in constant operations, so a thread that uses it holds
-  // the mutex of the known references.
+  // Only set in known objects. GDAL's object caches results even in const functions, so a thread must hold the mutex of
+  // the known references while it uses this.
   OGRSpatialReference system;
-  struct Facts {       // which any thread may ask for at any time
+  struct Facts {       // safe for any thread at any time
     std::string text;  // the definition, by which equal systems are found
     std::string name;
     std::int32_t code = 0;
@@ -31,7 +31,7 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
     double sizeOfBody = 1;  // see SizeOfBody
   };
   Facts facts;
-  // The known objects, which live as long as the process, for the whole system and for its horizontal part.
+  // The known objects for the whole system and for its horizontal part. They live as long as the process.
   const SpatialReference *whole = nullptr, *horizontal = nullptr;
 
   HRESULT get_Name(BSTR* out) override { return HandOut(FromUtf8(facts.name), out); }
@@ -65,7 +65,7 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
  protected:
   void* Find(const GUID& wanted) noexcept override {
     if (wanted == iid) return this;
-    // The marks have no operations, so any interface pointer of the object serves for them.
+    // Markers have no methods, so any interface pointer of the object will do.
     if ((wanted == IGeographicSystem::iid && facts.isGeographic) ||
         (wanted == IProjectedSystem::iid && facts.isProjected))
       return static_cast<ISpatialReference*>(this);
@@ -99,13 +99,13 @@ Known& KnownReferences() {
   return known;
 }
 
-// GeoPackage files have a system also for coordinates without one.
+// GeoPackage files use these systems for coordinates without a reference.
 bool IsPlaceholder(const OGRSpatialReference& system) {
   const std::string_view name = system.GetName() ? system.GetName() : "";
   return name == "Undefined geographic SRS" || name == "Undefined Cartesian SRS";
 }
 
-// Null for none, for the unknown system, and for an object that was created but never loaded.
+// Null if the reference is missing, unknown, or was created but never loaded.
 ComPtr<SpatialReference> Concrete(ISpatialReference* reference) {
   const ComPtr<SpatialReference> concrete = Query<SpatialReference>(reference);
   return concrete && concrete->whole ? concrete : nullptr;
@@ -113,7 +113,7 @@ ComPtr<SpatialReference> Concrete(ISpatialReference* reference) {
 
 using Pair = std::pair<const SpatialReference*, const SpatialReference*>;
 
-// Every block of a reprojected raster asks, and a comparison is slow and not safe for several threads.
+// Caches the results, because every block of a reprojected raster asks, and comparing is slow and not thread-safe.
 bool AreEquivalent(const SpatialReference* a, const SpatialReference* b) {
   if (a == b) return true;
   static std::map<Pair, bool> answers;
@@ -125,20 +125,21 @@ bool AreEquivalent(const SpatialReference* a, const SpatialReference* b) {
   return answer->second;
 }
 
-// The thread's own copy of a known reference's system, also for others who write it into files.
+// Returns the thread's own copy of a known reference's system, which is also written to files.
 const OGRSpatialReference& OwnSystem(const SpatialReference* known) {
   const auto copy = [known] {
     const std::lock_guard lock(KnownReferences().mutex);
     return OGRSpatialReference(known->system);
   };
-  // The first copy makes GDAL open its PROJ context for the thread, which has to outlive them all.
+  // The first copy makes GDAL open the thread's PROJ context, which must outlive all copies.
   thread_local const OGRSpatialReference opensContext = copy();
   thread_local std::map<const SpatialReference*, OGRSpatialReference> copies;
   const auto found = copies.find(known);
   return found != copies.end() ? found->second : copies.emplace(known, copy()).first->second;
 }
 
-// PROJ's objects serve one thread at a time, and a rendered chain asks for few pairs.
+// Each thread has its own transformations, because PROJ's objects are not thread-safe. A rendered chain needs few
+// pairs.
 OGRCoordinateTransformation* WayBetween(const SpatialReference* a, const SpatialReference* b) {
   struct Destroy {
     void operator()(OGRCoordinateTransformation* t) const { OGRCoordinateTransformation::DestroyCT(t); }
@@ -148,7 +149,7 @@ OGRCoordinateTransformation* WayBetween(const SpatialReference* a, const Spatial
   const auto [entry, isNew] = known.try_emplace({a, b});
   if (isNew) {
     const GdalUse gdal;
-    // Without the grid of a geoid, PROJ's rough way would leave heights as they are and call that a success.
+    // If a geoid grid is missing, PROJ's ballpark transformation would leave heights unchanged and report success.
     OGRCoordinateTransformationOptions options;
     options.SetBallparkAllowed(!a->facts.hasHeights || !b->facts.hasHeights);
     entry->second.reset(OGRCreateCoordinateTransformation(&OwnSystem(a), &OwnSystem(b), options));
@@ -156,7 +157,7 @@ OGRCoordinateTransformation* WayBetween(const SpatialReference* a, const Spatial
   return entry->second.get();
 }
 
-// The ellipsoids and spheres that stand for the Earth differ by half a percent at most, and no other body is that near.
+// The ellipsoids and spheres of the Earth differ by half a percent at most, and no other body is that similar.
 double FindSizeOfBody(const OGRSpatialReference& system) {
   constexpr double equator = 6378137, mostOfEarth = 0.005;
   OGRErr result = OGRERR_NONE;
@@ -262,7 +263,7 @@ HeightOrigin HeightOriginOf(ISpatialReference* reference) {
 
 constexpr int heightAxis = 2;
 
-// Depths count down from where heights count up.
+// Returns the direction of the vertical axis: up for heights, down for depths.
 static OGRAxisOrientation HeightAxisOf(const OGRSpatialReference& system) {
   OGRAxisOrientation orientation = OAO_Other;
   system.GetAxis(nullptr, heightAxis, &orientation);
@@ -347,11 +348,11 @@ HRESULT TransformHeights(ISpatialReference* from, ISpatialReference* to, std::sp
   return S_OK;
 }
 
-// Beyond the outline of many maps of the world, PROJ names places that the map shows elsewhere: the way back from there
-// leads to another point. Only points that are marked as shown are looked at.
+// Outside the outline of many world maps, PROJ returns positions that the map shows elsewhere: projected back, they
+// lead to another point. Clears `isShown` for such points, and tests only points for which it is set.
 static void DropBeyondOutline(ISpatialReference* map, std::span<const double> x, std::span<const double> y,
                               std::span<int> isShown) {
-  constexpr double tolerance = 1000;  // metres; PROJ is less exact only far from where a map is of use
+  constexpr double tolerance = 1000;  // metres; PROJ's error is larger only far outside the useful range of a map
   const double metersPerUnit = Ask(map, &ISpatialReference::get_MetersPerUnit);
   const ComPtr<ISpatialReference> degrees = DegreesOf(map);
   OGRCoordinateTransformation *there = ThreadTransformation(map, degrees), *back = ThreadTransformation(degrees, map);
@@ -373,8 +374,8 @@ static void DropBeyondOutline(ISpatialReference* map, std::span<const double> x,
   }
 }
 
-// Whether the map goes on around many points for as far as they lie apart. A few places tell that, so that ordinary
-// maps pay nothing for their outline.
+// Whether many points are certainly inside the outline: the map continues around them by as much as they are apart.
+// Tests only a few positions, so that ordinary maps are not slowed down.
 static bool LieFarInside(ISpatialReference* map, std::span<const double> x, std::span<const double> y) {
   constexpr std::size_t side = 16, fewest = 4 * side * side;
   if (x.size() < fewest) return false;
@@ -397,7 +398,7 @@ bool TransformPoints(ISpatialReference* from, ISpatialReference* to, std::span<d
   if (!gdal) return false;
   OGRCoordinateTransformation* transformation = ThreadTransformation(from, to);
   if (!transformation) return false;
-  // Maps that go around the globe show each place again and again.
+  // Maps that repeat around the globe have no outline.
   const bool mayLieBeyond = IsProjected(from) && !(WayAround(from) > 0) && !LieFarInside(from, x, y);
   std::vector<double> ownX, ownY;
   if (mayLieBeyond) {

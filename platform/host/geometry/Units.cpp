@@ -7,13 +7,13 @@ namespace tovi {
 namespace {
 
 struct Unit {
-  std::int32_t code;  // 0 for what hosts have no code for
-  // All are read, in the spellings that PlainName makes equal. Hosts get the first one, and files the second, which
-  // UDUNITS knows.
+  std::int32_t code;  // 0 if hosts have no code for it
+  // All spellings that are read; PlainName ignores small differences. Hosts get the first one, and files the second,
+  // which UDUNITS knows.
   const char16_t* names[8];
   double size = 1;
-  const char16_t* of = nullptr;  // it is so many of these; null for what is made of nothing else
-  double zero = 0;               // of temperatures, how far their 0 lies above the absolute one
+  const char16_t* of = nullptr;  // the unit is `size` times this one; null for a base unit
+  double zero = 0;               // of temperatures: how far their 0 is above absolute zero
 };
 constexpr Unit units[] = {
     {toviMillimeters, {u"Millimeters", u"mm"}, 0.001, u"m"},
@@ -101,7 +101,7 @@ constexpr Prefix prefixes[] = {{u"kilo", 1e3},  {u"hecto", 1e2}, {u"centi", 1e-2
                                {u"d", 1e-1},    {u"c", 1e-2},    {u"m", 1e-3},     {u"u", 1e-6},     {u"n", 1e-9},
                                {u"G", 1e9},     {u"T", 1e12}};
 
-// Without what differs between spellings: "metres" and "Meter", "US survey foot" and "US_survey_foot", "in." and "in".
+// Removes differences between spellings: "metres" and "Meter", "US survey foot" and "US_survey_foot", "in." and "in".
 String PlainName(TextView name) {
   String plain = ReplaceNoCase(ReplaceNoCase(MakeLower(name), u"metre", u"meter"), u"degrees", u"degree");
   plain = ReplaceNoCase(ReplaceNoCase(plain, u"\u2103", u"\u00B0c"), u"\u2109", u"\u00B0f");
@@ -111,13 +111,13 @@ String PlainName(TextView name) {
   return plain;
 }
 
-constexpr double rounding = 1e-6;  // feet for surveys are longer by twice as much
+constexpr double rounding = 1e-6;  // US survey feet are longer than feet by twice as much
 
-// A size times powers of metres, seconds, grams and whatever else is named.
+// A factor times powers of metres, seconds, grams and other base units.
 struct Measure {
   double size = 1;
   std::map<String, int> powers = {};
-  double zero = 0;  // of a temperature; differences and rates of them have none
+  double zero = 0;  // of a temperature; differences and rates have none
 
   void Multiply(const Measure& other, int power) {
     size *= std::pow(other.size, power);
@@ -170,14 +170,14 @@ Measure MeaningOf(TextView name) {
     const Unit* const known = Find(rest);
     if (!known) continue;
     Measure part = MeaningOf(*known);
-    // Letters may be of any case, but a megawatt is no milliwatt.
+    // Case is ignored, except that "MW" is a megawatt, and no milliwatt.
     part.size *= name.starts_with(u'M') && prefix.name == u"m" && isWritten(*known, rest) ? 1e6 : prefix.size;
     return part;
   }
   return {1, {{MakeLower(name), 1}}};
 }
 
-// Takes "2", "-2", "^2" or "**-2" from the front of a text; 1 where none stands there.
+// Removes a power like "2", "-2", "^2" or "**-2" from the front of a text and returns it; 1 if there is none.
 int TakePower(TextView& text) {
   std::size_t start = text.starts_with(u"**") ? 2 : text.starts_with(u'^') ? 1 : 0;
   const std::size_t sign = start;
@@ -205,7 +205,7 @@ double TakeNumber(TextView& text) {
   return number > 0 ? number : 1;
 }
 
-// Factors like "kg m-2 s-1", "W/(m2 sr)" or "mm per day".
+// Reads factors like "kg m-2 s-1", "W/(m2 sr)" or "mm per day".
 Measure ReadFactors(TextView text) {
   constexpr TextView ends = u" ./*()^+";
   Measure all;
@@ -241,7 +241,7 @@ Measure ReadFactors(TextView text) {
   return all;
 }
 
-// What is measured may precede, as in "rain [mm/day]", or a remark follow, as in "hPa (surface)".
+// Returns the unit without the quantity, as in "rain [mm/day]", or a remark, as in "hPa (surface)".
 TextView WithoutRemark(TextView text) {
   if (const std::size_t start = text.rfind(u'['); text.ends_with(u']') && start != TextView::npos)
     return text.substr(start + 1, text.size() - start - 2);
@@ -250,7 +250,7 @@ TextView WithoutRemark(TextView text) {
   return isRemark ? text.substr(0, start) : text;
 }
 
-// Whether what follows a length, like " a.s.l.", " NAVD88" or " \u00FC. NHN", says from where it counts.
+// Whether the text after a length, like " a.s.l.", " NAVD88" or " \u00FC. NHN", names the zero level.
 bool IsReference(TextView text) {
   String plain = MakeLower(text);
   std::erase_if(plain, [](char16_t c) { return TextView(u" .+_").find(c) != TextView::npos; });
@@ -259,7 +259,7 @@ bool IsReference(TextView text) {
   return std::ranges::any_of(references, [&](TextView known) { return plain.starts_with(known); });
 }
 
-// Whether what follows a length, like "/day", " per day" or ".day**-1", says how often it comes.
+// Whether the text after a length, like "/day", " per day" or ".day**-1", makes it a rate.
 bool IsRate(TextView text, const Measure& rate) {
   const bool isOfTime = rate.powers.size() == 1 && rate.powers.begin()->second == -1;
   return isOfTime && TextView(u" /.*").find(text.front()) != TextView::npos &&
@@ -291,9 +291,9 @@ String PlainText(TextView text) {
   return plain;
 }
 
-// Files give rain in either way.
+// Files state rain as mass per area or as depth. Converts the former to the latter.
 Measure WithWaterAsDepth(Measure measure) {
-  constexpr double depthOfGram = 1e-6;  // metres, on a square metre
+  constexpr double depthOfGram = 1e-6;  // metres, for a gram on a square metre
   const auto mass = measure.powers.find(u"g"), length = measure.powers.find(u"m");
   if (mass == measure.powers.end() || length == measure.powers.end() || mass->second != 1 || length->second != -2)
     return measure;
@@ -325,7 +325,7 @@ StatedUnit ReadUnit(TextView text) {
     if (parts == 1) return whole;
     return {IsLength(whole.code) ? LengthOfSize(SizeOfUnit(whole.code) / parts) : 0, whole.perTime};
   }
-  // A remark may follow, as in "ft (NAVD88)", or what is measured precede, as in "sigma0 [dB]".
+  // A remark may follow, as in "ft (NAVD88)", or the quantity may precede, as in "sigma0 [dB]".
   if (const std::size_t bracket = text.find_first_of(u"([");
       bracket != TextView::npos && text.find_last_of(u")]") == text.size() - 1) {
     if (const StatedUnit unit = ReadUnit(text.substr(0, bracket)); unit.code) return unit;

@@ -1,4 +1,4 @@
-// What references say of their heights, in words.
+// Describes the heights of a spatial reference in words.
 #pragma once
 
 #include "platform/host/geometry/SpatialReference.h"
@@ -6,8 +6,8 @@
 namespace tovi {
 
 struct VerticalSystem {
-  String name;   // empty where heights are not stated
-  String level;  // from where they count
+  String name;   // empty if the reference has no heights
+  String level;  // the zero level
   bool countsDown = false;
 };
 VerticalSystem VerticalSystemOf(ISpatialReference* reference);

@@ -1,4 +1,4 @@
-// How rasters, datasets and bands with slices are asked for them.
+// Interfaces for the slices of rasters, datasets and bands.
 #pragma once
 
 #include "platform/host/documents/Array.h"
@@ -11,11 +11,11 @@ struct IRaster;
 struct IRasterHistogram;
 struct IRasterStatistics;
 
-// Answered by every raster, so that a definition passes through plain and composed ones to their sources.
+// Implemented by every raster, so that a definition is passed on to the sources of composed rasters.
 struct IMultidimensionalDefinitionAccess : Interface<> {
   static constexpr GUID iid = "C36CB5B7-ECEE-429A-9856-56513B04DC06"_guid;
-  virtual HRESULT get_Definition(IMultidimensionalDefinition** out) = 0;        // none: S_OK and null
-  virtual HRESULT put_Definition(IMultidimensionalDefinition* definition) = 0;  // S_FALSE where it is fixed
+  virtual HRESULT get_Definition(IMultidimensionalDefinition** out) = 0;        // S_OK and null if there is none
+  virtual HRESULT put_Definition(IMultidimensionalDefinition* definition) = 0;  // S_FALSE if it is fixed
 };
 
 struct IRasterEnumeration : Interface<> {
@@ -23,10 +23,10 @@ struct IRasterEnumeration : Interface<> {
   virtual HRESULT Next(IRaster** out) = 0;  // S_FALSE and null at the end
   virtual HRESULT Reset() = 0;
   virtual HRESULT get_Count(std::int32_t* out) = 0;
-  virtual HRESULT GetAll(IArray** out) = 0;  // whatever the position
+  virtual HRESULT GetAll(IArray** out) = 0;  // regardless of the position
 };
 
-// Answered by rasters with slices only.
+// Implemented only by rasters with slices.
 struct IMultidimensionalRaster : Interface<IMultidimensionalDefinitionAccess> {
   static constexpr GUID iid = "C733AA49-C849-40FC-9054-9E6D0BB02CB0"_guid;
   virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** out) = 0;  // of the selected slices
@@ -38,11 +38,11 @@ struct IMultidimensionalRaster : Interface<IMultidimensionalDefinitionAccess> {
   virtual HRESULT put_DefinitionFixed(VARIANT_BOOL value) = 0;
 };
 
-// The way to ask datasets, bands and rasters alike whether they have slices.
+// Implemented by datasets, bands and rasters alike. Tells whether they have slices.
 struct IMultidimensionalDataset : Interface<> {
   static constexpr GUID iid = "54CEA947-0DA1-4EFD-AE5A-119E15AF7DB4"_guid;
-  virtual HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* info) = 0;  // E_PENDING without a raster info
-  virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** out) = 0;     // none: S_FALSE and null
+  virtual HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* info) = 0;  // E_PENDING if there is no raster info
+  virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** out) = 0;     // S_FALSE and null if there is none
   virtual HRESULT get_IsMultidimensional(VARIANT_BOOL* out) = 0;
 };
 
@@ -53,7 +53,8 @@ struct IMultidimensionalRasterDataset : Interface<> {
 
 struct IMultidimensionalRasterBand : Interface<> {
   static constexpr GUID iid = "A7BC5D91-6767-4E04-BBC5-4AD3DAC02A59"_guid;
-  virtual HRESULT GetStatistics(const char16_t* variable, IRasterStatistics** out) = 0;  // none: S_FALSE and null
+  // S_FALSE and null if there are none.
+  virtual HRESULT GetStatistics(const char16_t* variable, IRasterStatistics** out) = 0;
   virtual HRESULT GetHistogram(const char16_t* variable, IRasterHistogram** out) = 0;
 };
 

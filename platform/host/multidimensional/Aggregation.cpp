@@ -6,16 +6,16 @@
 namespace tovi {
 
 constexpr double unitStep = -recurringLimit;             // the start of a season of 3 months is -(7 × 1000000 + 3)
-constexpr double mostValues = 1e7;                       // more are a slip in the interval
-constexpr const char16_t* intervalsName = u"intervals";  // of a dimension: "1 months since 2020-05-01T00:00:00"
+constexpr double mostValues = 1e7;                       // more are probably a wrong interval
+constexpr const char16_t* intervalsName = u"intervals";  // a property, like "1 months since 2020-05-01T00:00:00"
 
-// The smallest start and the largest end.
+// Returns the smallest start and the largest end.
 static DimensionValue Hull(std::span<const DimensionValue> values) {
   DimensionValue hull = values.front();
   for (const DimensionValue& value : values) hull = {std::min(hull.start, value.start), std::max(hull.end, value.end)};
   return hull;
 }
-// A value that selects exactly these.
+// Returns a value that selects exactly these.
 static DimensionValue Gathered(std::span<const DimensionValue> values, const CubeDimension& dimension) {
   if (values.size() == 1) return values.front();
   if (!dimension.IsClimatology()) return Hull(values);
@@ -32,7 +32,7 @@ static std::vector<DimensionValue> ExplicitValues(const Aggregation& how) {
   return values;
 }
 
-// The seasons in which the values lie, each with its number.
+// Returns the seasons that contain the values, each with its number.
 static std::vector<DimensionValue> RecurringValues(const Aggregation& how, const CubeDimension& dimension) {
   const auto interval = static_cast<std::int32_t>(std::clamp(how.interval, 1.0, unitStep - 1));
   const double kind = RecurringValue(how.units, interval, 0).start;
@@ -46,7 +46,7 @@ static std::vector<DimensionValue> RecurringValues(const Aggregation& how, const
   return seasons;
 }
 
-// Start k, always counted from the first, so that months keep the day of the month.
+// Returns start k. Always counts from the first start, so that months keep the day of the month.
 static double StepFrom(double first, double steps, toviTimeUnits unit) {
   return unit == toviTimeUnknown ? first + steps : AddTime(first, steps, unit);
 }
@@ -57,8 +57,8 @@ static String TextOfIntervals(const Aggregation& how, const String& start) {
   return NumberToText(how.interval) + u" " + units[how.units] + u" since " + start;
 }
 
-// Whether so much is missing at the end of an interval that its number is likely to be wrong: little for a sum. Images
-// that come now and then tell nothing of that.
+// Whether so much is missing at the end of an interval that its result is likely to be wrong. A sum needs nearly all
+// values. Images at irregular times are ignored, because their gaps mean nothing.
 static bool EndsEarly(std::span<const double> places, const DimensionValue& interval, bool isSum) {
   const double leastPart = isSum ? 0.03 : 0.4;  // of the interval
   if (places.size() < 2) return false;
@@ -69,7 +69,7 @@ static bool EndsEarly(std::span<const double> places, const DimensionValue& inte
          interval.end - places.back() - longest > leastPart * (interval.end - interval.start);
 }
 
-// Steps that gather the values lying in them; empty ones are left out.
+// Returns steps that gather the values within them, except empty ones.
 static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDimension& dimension, String& doubt) {
   std::vector<DimensionValue> values = dimension.values;
   if (values.empty()) return values;
@@ -92,7 +92,7 @@ static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDim
   std::vector<DimensionValue> gathered, intervals;
   for (double k = 0; !(startOf(k) > how.maximum); ++k) {
     const double start = startOf(k), next = startOf(k + 1), end = endOf(start, next);
-    if (isTime && next == start) continue;  // hours of a day that our month lacks
+    if (isTime && next == start) continue;  // hours of a date that the Gregorian calendar lacks
     const auto begin = firstBehind(start), behind = firstBehind(end);
     if (begin == values.end() || !(next > start)) break;
     if (begin != behind) {
@@ -100,7 +100,7 @@ static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDim
       intervals.push_back({start, end});
       continue;
     }
-    // Pass over most of a long gap at once; steps of the calendar differ in length by less than a tenth.
+    // Skips most of a long gap at once. Steps of the calendar differ in length by less than a tenth.
     k += std::max(0.0, std::floor((placeOf(*begin) - end) / (next - start) * 0.9) - 2);
   }
   if (isTime && intervals.size() > 1 && EndsEarly(PositionsOf(dimension), intervals.back(), how.isSum))
@@ -201,7 +201,7 @@ void GeneratedValues::TakeBoundsFrom(const CubeDimension& dimension) {
   if (dimension.values.empty()) return;
   const DimensionValue hull = Hull(dimension.values);
   if (std::isnan(minimum)) minimum = hull.start;
-  // A step that begins where the last range ends would lie behind it.
+  // A step that begins exactly where the last range ends would lie outside.
   if (std::isnan(maximum)) maximum = dimension.HasRanges() ? std::nextafter(hull.end, hull.start) : hull.end;
 }
 

@@ -1,4 +1,4 @@
-// How the values of one dimension are grouped, and what they are then.
+// Groups the values of one dimension, and computes the new values.
 #pragma once
 
 #include <bit>
@@ -12,7 +12,7 @@ struct IMultidimensionalInfo;
 
 inline constexpr double longestYear = 366;
 
-// The bits count: stored definitions hold them as they are.
+// The exact bits matter, because stored definitions contain them.
 inline constexpr double unsetBound = std::bit_cast<double>(std::uint64_t{0x7FF8000000000001});
 
 struct Aggregation {
@@ -21,9 +21,9 @@ struct Aggregation {
   double interval = 0;
   double minimum = unsetBound, maximum = unsetBound;
   double duration = -1;
-  std::vector<double> starts = {}, ends = {};  // explicit intervals; one of them may be missing
-  String fault = {};                           // a sentence about what a document says and nobody understands
-  bool isSum = false;                          // of the values in an interval: one that lacks some has too little
+  std::vector<double> starts = {}, ends = {};  // explicit intervals; one of the lists may be empty
+  String fault = {};                           // describes what a document says and the reader does not understand
+  bool isSum = false;                          // whether values are summed: an interval that lacks some has too little
 };
 
 struct IAggregationDefinition : Interface<> {
@@ -47,22 +47,22 @@ struct IAggregationDefinition2 : Interface<IAggregationDefinition> {
   static constexpr GUID iid = "51D75852-382D-4F36-9797-424E6EB819A2"_guid;
   virtual HRESULT AggregateMultidimensionalInfo(IMultidimensionalInfo* source, IMultidimensionalInfo** out) = 0;
 };
-// Answered by definitions that were read from a document, which may name units that there are not, or days that are
-// none. These count as not set.
+// Implemented by definitions that were read from a document, which may contain unknown units or invalid dates. These
+// count as not set.
 struct IDocumentFault : Interface<> {
   static constexpr GUID iid = "8E1B7C52-5B0D-4E0B-9C39-6E0A4D0F7A31"_guid;
-  virtual HRESULT get_Fault(BSTR* out) = 0;  // a sentence; empty when all was understood
+  virtual HRESULT get_Fault(BSTR* out) = 0;  // a sentence; empty if everything was understood
 };
-// The class belongs to the library.
+// The library implements the class.
 inline constexpr GUID CLSID_AggregationDefinition = "DE5E388C-9132-43CE-858B-9A811C7A1DB6"_guid;
 
 Aggregation ValuesOf(IAggregationDefinition* definition);
-// Makes the library's object and lets it read a JSON document.
+// Creates the library's object and lets it read a JSON document.
 HRESULT ToAggregationDefinition(TextView text, ComPtr<IAggregationDefinition>& out);
 
-// Turns the values of a dimension into what tells where they lie. A level lies at the depth or height that its file
-// states, which is seldom the middle of its layer. Seasons of a climatology share their years, so that only the date
-// which the file gives them tells one from another. Other times last from their start to their end.
+// Returns a function that converts a value of the dimension to its position. A level is at the depth or height that its
+// file states, which is seldom the middle of its layer. Seasons of a climatology share their years, so only the date
+// stated by the file tells them apart. Other times last from their start to their end.
 inline auto PlacesOf(const CubeDimension& dimension) {
   return [isStated = !dimension.IsTime() || dimension.IsClimatology()](const DimensionValue& value) {
     const bool hasPlace = isStated && !RECURRING(value.start) && !std::isnan(value.centre);
@@ -70,7 +70,7 @@ inline auto PlacesOf(const CubeDimension& dimension) {
   };
 }
 
-// The same as one number: a level, the number of a recurring season, or when a time begins.
+// Like PlacesOf, but returns one number: a level, the number of a recurring season, or the start of a time.
 inline auto StartsOf(const CubeDimension& dimension) {
   return [placeOf = PlacesOf(dimension)](const DimensionValue& value) {
     const DimensionValue place = placeOf(value);
@@ -80,39 +80,40 @@ inline auto StartsOf(const CubeDimension& dimension) {
 
 std::vector<double> PositionsOf(const CubeDimension& dimension);  // each as one number
 
-// Whether the values are to become seasons that come back every year or every day.
+// Whether the values are to become seasons that recur every year or every day.
 bool MakesSeasons(const Aggregation& how);
 
 // Replaces the dimension's values in every variable that has it. Each new value selects the slices that it gathers.
-// E_INVALIDARG for an empty or unknown dimension, and for seasons that do not come back. `doubt` gets what people are
-// told of a series that ends within its last interval, like one of years.
+// E_INVALIDARG for an empty or unknown dimension, and for seasons that cannot recur. `doubt` gets a warning if the
+// series ends within its last interval, like a year.
 HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out, String* doubt = nullptr);
 
-// The months, years or other steps for which the values of a time were gathered, from the first to the last moment: a
-// mean of a few images in May is that of May. None where nobody tells, or where the values have changed since.
+// Returns the months, years or other steps to which a time was aggregated, from the first to the last moment: the mean
+// of a few images in May stands for all of May. Empty if the steps are unknown, or if the values have changed since.
 std::vector<DimensionValue> IntervalsOf(const CubeDimension& dimension);
 
-// Start k is the minimum and k intervals, as long as it is not above the maximum; its end is a duration later, or the
-// next start when the duration is below 0. Without `ranges` all values are points.
+// Start k is the minimum and k intervals, as long as it does not exceed the maximum. Its end is a duration later, or
+// the next start if the duration is negative. Without `ranges`, all values are points.
 struct GeneratedValues {
   double minimum, maximum, duration, interval;
   toviTimeUnits unit = toviTimeUnknown;  // unknown: plain numbers
   bool ranges = false;
 
-  void TakeBoundsFrom(const CubeDimension& dimension);  // those that are NaN
+  void TakeBoundsFrom(const CubeDimension& dimension);  // replaces bounds that are NaN
 };
 HRESULT GenerateDimensionValues(const GeneratedValues& how, std::vector<DimensionValue>& out);
 
-// A season that comes back, as a value of a dimension: the start tells the kind, the end is its number. Months and days
-// are those of the year, hours those of the day.
+// Returns a recurring season as a value of a dimension: the start encodes the kind, and the end is the number. Months
+// and days are counted within the year, and hours within the day.
 DimensionValue RecurringValue(toviTimeUnits unit, std::int32_t interval, std::int32_t season);
 toviTimeUnits UnitOfSeason(double recurringStart);
-// The dimension with such seasons where its numbers are months from 1 to 12 that count from no date; else as it is.
+// Converts whole numbers from 1 to 12 that are months of no particular year to such seasons. Returns any other
+// dimension unchanged.
 CubeDimension AsSeasons(const CubeDimension& dimension);
-// The mean length of such a season in days.
+// Returns the mean length of such a season in days.
 double LengthOfSeason(double recurringStart);
-// The number of the season in which the middle of a period lies, for the kind that a recurring start tells; 0 for an
-// unknown kind.
+// Returns the number of the season that contains the middle of a period. The recurring start tells the kind of season;
+// 0 for an unknown kind.
 std::int32_t SeasonOf(const DimensionValue& period, double recurringStart, const SourceTime& calendar = {});
 
 }  // namespace tovi

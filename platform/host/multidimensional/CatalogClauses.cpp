@@ -13,7 +13,7 @@ namespace {
 
 // ---- clauses
 
-// Tests that must all hold, or of which one must; brackets show what belongs together.
+// Joins several tests in brackets.
 String Group(const std::vector<String>& tests, TextView between) {
   if (tests.size() < 2) return tests.empty() ? String() : tests.front();
   String text = u"(";
@@ -28,7 +28,7 @@ class ClauseWriter {
   ClauseWriter(IFields* fields, const ClauseOptions& options, bool isExact)
       : m_fields(fields), m_options(options), m_isExact(isExact) {}
 
-  // The tests of one variable's entries; "" when they restrict nothing.
+  // Returns the tests for one variable's entries; "" if they restrict nothing.
   String OfVariable(const String& variable, const std::vector<const SliceDefinition::Entry*>& entries) const {
     std::vector<String> tests;
     if (!IsAnyVariable(variable) && m_options.hasVariableField && HasField(c_name_Variable))
@@ -38,7 +38,7 @@ class ClauseWriter {
       const auto isSame = [&](const String& dimension) { return EqualNoCase(dimension, entry->dimension); };
       if (entry->dimension.empty() || std::ranges::any_of(done, isSame)) continue;
       done.push_back(entry->dimension);
-      std::vector<DimensionValue> values;  // alternatives may stand in several entries
+      std::vector<DimensionValue> values;  // alternatives may be in several entries
       for (const SliceDefinition::Entry* other : entries)
         if (isSame(other->dimension)) values.insert(values.end(), other->values.begin(), other->values.end());
       if (String test = OfDimension(entry->dimension, values); !test.empty()) tests.push_back(std::move(test));
@@ -64,7 +64,7 @@ class ClauseWriter {
     const bool isDate = about.type == toviFieldDate || (isTime && !EqualNoCase(field, c_name_StdTime));
     std::vector<String> tests;
     for (const DimensionValue& value : values) {
-      if (RECURRING(value.start) && !m_isExact) return {};  // no comparison finds the days of a season
+      if (RECURRING(value.start) && !m_isExact) return {};  // no comparison selects the days of a recurring season
       tests.push_back(OfValue(field, value, isDate));
     }
     return AnyOf(tests);
@@ -127,7 +127,7 @@ String ConstructQueryExpression(const SliceDefinition& definition, const CubeInf
   if (definition.entries.empty()) return {};
   const ClauseWriter writer(fields, options, cube != nullptr);
   SliceDefinition asked = definition;
-  std::vector<String> ofFields;  // what is asked of the table's own fields, like the identifier of its rows
+  std::vector<String> ofFields;  // tests on the table's other fields, like the identifier of its rows
   if (cube) {
     const auto isOwnField = [&](const SliceDefinition::Entry& entry) {
       const auto hasDimension = [&](const CubeVariable& variable) { return variable.Find(entry.dimension) != nullptr; };
@@ -148,7 +148,7 @@ String ConstructQueryExpression(const SliceDefinition& definition, const CubeInf
     for (const SliceDefinition::Entry& other : asked.entries)
       if (other.variable == entry.variable || IsAnyVariable(other.variable)) entries.push_back(std::addressof(other));
     String clause = writer.OfVariable(entry.variable, entries);
-    if (clause.empty()) return AllOf(ofFields);  // one that takes every row makes the others idle
+    if (clause.empty()) return AllOf(ofFields);  // this variable selects every row, so the others do not matter
     if (std::ranges::find(ofVariables, clause) == ofVariables.end()) ofVariables.push_back(std::move(clause));
   }
   ofFields.insert(ofFields.begin(), AnyOf(ofVariables));
@@ -192,7 +192,7 @@ HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, TextVie
     if (variableField >= 0) {
       Variant value;
       RETURN_IF_FAILED(row->get_Value(variableField, &value));
-      if (value.vt != VT_BSTR || View(value.bstrVal).empty()) continue;  // a row of no variable
+      if (value.vt != VT_BSTR || View(value.bstrVal).empty()) continue;  // the row belongs to no variable
       name = View(value.bstrVal);
     }
     auto& values = found[name];

@@ -1,4 +1,4 @@
-// Slices as rows of a catalog's table: definitions become clauses, and rows become an information.
+// Slices as rows of a catalog's table. Converts definitions to SQL clauses, and rows to a description of the slices.
 #pragma once
 
 #include "platform/host/multidimensional/CubeInfo.h"
@@ -10,26 +10,26 @@ struct IFields;
 struct IQueryFilter;
 struct ITable;
 
-// The fields beside a dimension's own: where a range ends, and which of several slices at the same place a row is.
+// Additional fields of a dimension: the end of a range, and the number of a slice among several at the same position.
 inline String EndFieldOf(TextView dimension) { return String(dimension) + u"_Max"; }
 inline String TwinFieldOf(TextView dimension) { return String(dimension) + u"_Twin"; }
 
 struct ClauseOptions {
   bool hasVariableField = true;
-  String timeField = u"StdTime";  // compared instead of "StdTime"; "" leaves time out
+  String timeField = u"StdTime";  // compared instead of "StdTime"; "" ignores time
   bool usesBetween = false;
 };
-// "" when the definition restricts nothing, "1 = 0" when it selects nothing. With the cube's information the clause
-// compares exact values. Without fields every name counts as one.
+// Returns "" if the definition restricts nothing, and "1 = 0" if it selects nothing. With `cube`, the clause compares
+// exact values. Without `fields`, every dimension is taken for a field.
 String ConstructQueryExpression(const SliceDefinition& definition, const CubeInfo* cube, IFields* fields,
                                 const ClauseOptions& options = {});
 
-// A row's place on a dimension, from the dimension's field. False for a value that is no number and no date.
+// Reads a row's position on a dimension. False for a value that is neither a number nor a date.
 bool ReadPlace(const Variant& value, double& out);
 
-// The rows that the filter selects. `variable` names the only one where the table has no field "Variable"; `dimensions`
-// are names of fields with commas between, "" for "StdTime". Dates are times, whatever their field is called. S_FALSE
-// and no variable without a dimension or a row.
+// Describes the rows that the filter selects. `variable` is their variable if the table has no field "Variable";
+// `dimensions` has names of fields, separated by commas, "" for "StdTime". Fields with dates are times, whatever their
+// name. S_FALSE and no variable if there is no dimension or no row.
 HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, TextView variable, TextView dimensions,
                                     CubeInfo& out);
 

@@ -8,12 +8,12 @@
 namespace tovi {
 namespace {
 
-// Times are whole milliseconds, so that less than half of one is no difference.
+// Times are whole milliseconds, so less than half of one is no difference.
 constexpr double timeTolerance = 4e-9;
 
 double Tolerance(const CubeDimension& dimension) { return dimension.IsTime() ? timeTolerance : 0; }
 
-// Files hold many a depth in single precision: 5.078 became 5.078000068664551 there.
+// Files often store depths in single precision: 5.078 becomes 5.078000068664551.
 bool IsSameNumber(double a, double b, double tolerance) {
   if (a == b || std::abs(a - b) <= tolerance) return true;
   constexpr double mostWithFraction = 1 << 23;
@@ -23,11 +23,11 @@ bool IsSameNumber(double a, double b, double tolerance) {
   return tolerance == 0 && (isInSingles(a, b) || isInSingles(b, a));
 }
 
-// The depth or height that a source states, if any.
+// Returns the depth or height that a source states, if any.
 double LevelOf(const DimensionValue& value) { return value.start == value.end ? value.start : value.centre; }
 
-// Whether two values mean the same slice; one without a number among its twins means all of them. A level stays the
-// same whether its source tells how thick the layer around it is or not.
+// Whether two values mean the same slice. One without a number among its twins matches all of them. A level is the same
+// whether or not its source states the thickness of the layer.
 bool IsSameValue(const DimensionValue& a, const DimensionValue& b, double tolerance) {
   if (a.twin != b.twin && a.twin != 0 && b.twin != 0) return false;
   const bool areLevels = tolerance == 0;
@@ -42,7 +42,7 @@ auto* FindByName(List& list, TextView name) {
 }
 template <class List>
 auto* FindDimension(List& list, TextView name) {
-  // A name goes before another dimension's alias.
+  // A name takes precedence over another dimension's alias.
   for (auto& dimension : list)
     if (EqualNoCase(dimension.name, name)) return std::addressof(dimension);
   for (auto& dimension : list)
@@ -58,16 +58,17 @@ std::vector<std::size_t> PositionsWhere(const std::vector<DimensionValue>& value
   return positions;
 }
 
-// A range ends where the next one begins.
+// Returns the last moment of a range, which ends where the next one begins.
 double LastMomentOf(const DimensionValue& range) {
   return range.end > range.start ? range.end - millisecond : range.start;
 }
 
-// Days and hours are ordered by it as they are in a year, whose months all have 31 days.
+// Orders days and hours as in a year whose months all have 31 days.
 constexpr double daysOfMonth = 31, daysOfYear = 12 * daysOfMonth;
 double DayInYear(const SourceTime::Place& place) { return place.month * daysOfMonth + place.day; }
 
-// What a range of several years means in each of them, or on each day: the first hours of all days in April.
+// The season that a range of several years means in each of them, or on each day, like the first hours of all days in
+// April.
 class Season {
  public:
   // `next` is the season that follows it.
@@ -79,14 +80,14 @@ class Season {
     m_firstHour = first.hour;
     m_endHour = end.hour;
     if (IsPartOfDay() || range.start == range.end) m_endDay = DayInYear(placeOf(LastMomentOf(range))) + 1;
-    // Some files let the last year's season end when it begins.
+    // In some files, the last year's season ends where it begins.
     else if (m_firstDay == m_endDay) m_endDay = DayInYear(placeOf(next.start));
   }
   bool Holds(const SourceTime::Place& place) const {
     return IsWithin(DayInYear(place), m_firstDay, m_endDay) &&
            (!IsPartOfDay() || IsWithin(place.hour, m_firstHour, m_endHour));
   }
-  double Length() const {  // in days, about
+  double Length() const {  // in days, approximately
     if (IsPartOfDay()) return (m_endHour - m_firstHour) / 24 + (m_endHour < m_firstHour ? 1 : 0);
     return m_endDay - m_firstDay + (m_endDay <= m_firstDay ? daysOfYear : 0);
   }
@@ -140,7 +141,7 @@ void OwnProperties::Merge(const OwnProperties& more) {
 }
 
 HRESULT ParseDimensionValue(const CubeDimension& dimension, TextView text, DimensionValue& out) {
-  // Groups are known by their names.
+  // Groups are selected by name.
   const std::vector<String> labels = ElementsOf(ObjectOf<IStringArray>(dimension.properties.Get(u"Labels")).Get());
   for (std::size_t i = 0; i < std::min(labels.size(), dimension.values.size()); ++i)
     if (EqualNoCase(labels[i], text)) {
@@ -160,7 +161,7 @@ void SortValues(std::vector<DimensionValue>& values) {
   std::ranges::sort(values, [](const DimensionValue& a, const DimensionValue& b) {
     return std::tuple(a.start, a.end, a.twin) < std::tuple(b.start, b.end, b.twin);
   });
-  // One that is alone at its place in one source is the first of several in another.
+  // A value without twins in one source is the first of several in another.
   const auto isSame = [](const DimensionValue& a, const DimensionValue& b) {
     return a.IsAt(b) && (a.twin == b.twin || (a.twin == 0 && b.twin == 1));
   };
@@ -203,7 +204,8 @@ void CubeDimension::PutValues(std::vector<DimensionValue> newValues) {
   values = std::move(newValues);
   properties.Put(c_name_MdInfo_Dimension_HasRanges, HasRanges());
   if (!IsRecurring()) return;
-  // Seasons of every year are numbers, and no times since any day. Which day has which, the calendar tells.
+  // Recurring seasons are numbers, not times since a date. Days have other numbers in other calendars, but months do
+  // not.
   properties.Put(c_name_MdInfo_Dimension_Recurring, true);
   for (const char16_t* ofTimes : {c_name_MdInfo_Dimension_Unit, u"units", u"standard_name", u"axis"})
     properties.Set()->RemoveProperty(ofTimes);
@@ -227,7 +229,7 @@ void CubeDimension::Insert(DimensionValue value) {
 
 std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
   const double tolerance = Tolerance(*this);
-  // Lists ascend nearly always, and most questions are for one exact value of a long one.
+  // Lists are nearly always ascending, and most callers look for one exact value in a long one.
   const auto found = std::ranges::lower_bound(
       values, pair, [](const auto& a, const auto& b) { return std::pair(a.start, a.end) < std::pair(b.start, b.end); });
   if (found != values.end() && found->IsAt(pair)) {
@@ -259,20 +261,20 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
   if (IsClimatology()) {
     positions = select(isInside);
     if (!positions.empty()) return positions;
-    // Any of its years will do.
+    // The range may be in any year of the season.
     positions = SeasonsWith(pair);
     std::erase_if(positions, [&](std::size_t i) { return pair.start < values[i].start || values[i].end < pair.end; });
     return positions;
   }
   if (isSame(pair.start, pair.end)) {
     positions = select([&](const DimensionValue& v) {
-      if (RECURRING(v.start)) return isSame(v.end, pair.start);  // seasons are known by their numbers
-      // A month that is dated by its end holds no day of the next one.
+      if (RECURRING(v.start)) return isSame(v.end, pair.start);  // seasons are selected by number
+      // A month that is dated by its end contains no day of the next one.
       const bool isAtDate = isSame(v.centre, pair.start) && (!IsTime() || LastMomentOf(v) - v.start < 1);
       return isAtDate || ((v.start <= pair.start || isSame(v.start, pair.start)) && pair.start < v.end &&
                           !isSame(pair.start, v.end));
     });
-    // Ranges may overlap, or be dated by their ends, where the next ones begin.
+    // Ranges may overlap, or be dated by their ends, where the next ones begin. The nearest one counts.
     const auto distance = [&](std::size_t i) {
       const DimensionValue& v = values[i];
       return std::abs((std::isnan(v.centre) ? PositionOf(v) : v.centre) - pair.start);
@@ -304,20 +306,20 @@ std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) 
     }
     return around;
   };
-  // What lasts longer than a year is a season of another climatology.
+  // A period longer than a year is a season of another climatology.
   const bool isSeason = time.end - time.start > longestYear;
   const double date = std::isnan(time.centre) ? time.start : time.centre;
   const DimensionValue period = isSeason ? DimensionValue{date, date} : time;
   std::vector<std::size_t> found = seasonsAt(period);
   if (found.empty()) return found;
-  // Seasons may overlap, and those of other years come back, too.
+  // Seasons may overlap or recur in other years, so the nearest one counts.
   const auto distance = [&](std::size_t i) {
     const DimensionValue own = PlacesOf(*this)(values[i]);
     const double days = std::abs(DayInYear(calendar.PlaceOf(own)) - DayInYear(calendar.PlaceOf(period)));
     return std::pair(std::min(days, daysOfYear - days), std::abs(PositionOf(own) - PositionOf(period)));
   };
   if (found.size() > 1) found = {std::ranges::min(found, {}, distance)};
-  // The mean of a quarter is none of a month, unless there are no other months.
+  // The mean of a quarter is not that of a month, unless the dimension has no other months.
   const double start = values[found[0]].start;
   const double length = isSeason ? Season(time, time, calendar).Length() : time.end - time.start;
   const double longest = longestPeriod * (RECURRING(start) ? LengthOfSeason(start) : seasonAt(found[0]).Length());
@@ -329,8 +331,8 @@ std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) 
   return found;
 }
 
-// Ranges of a day or more describe whole days. Those of several single dates last to the last of them. Shorter ones
-// that are dated by their ends begin just behind the moment that ends the one before.
+// Ranges of a day or more describe whole days. Those made of several single dates last until the end of the last date.
+// Shorter ones that are dated by their ends begin just after the end of the previous one.
 std::vector<DimensionValue> CubeDimension::Periods() const {
   if (std::vector<DimensionValue> intervals = IntervalsOf(*this); !intervals.empty()) return intervals;
   const bool isWithoutGaps = std::ranges::adjacent_find(values, [](const DimensionValue& a, const DimensionValue& b) {
@@ -395,7 +397,7 @@ void CubeInfo::Add(const CubeInfo& other) {
       continue;
     }
     variable->properties.Merge(theirs.properties);
-    // Who does not say that they are flags contradicts nobody.
+    // A source that does not declare flags does not contradict one that does.
     for (std::size_t i = 0; i < std::min(variable->quantities.size(), theirs.quantities.size()); ++i)
       variable->quantities[i].kind = std::max(variable->quantities[i].kind, theirs.quantities[i].kind);
     for (const CubeDimension& added : theirs.dimensions) {
@@ -455,7 +457,7 @@ std::int64_t SliceSelection::RasterCount() const {
 std::vector<Slice> SliceSelection::Slices(std::size_t limit) const {
   std::vector<Slice> slices;
   for (const auto& [variable, values, lengths, isAsked] : variables) {
-    std::vector<std::size_t> turn(values.size());  // which of the selected values comes next, a dimension each
+    std::vector<std::size_t> turn(values.size());  // for each dimension, which of the selected values is next
     for (bool isDone = false; !isDone && slices.size() < limit;) {
       Slice slice{variable, {}, 0};
       std::size_t index = 0;
@@ -477,13 +479,13 @@ std::vector<Slice> SliceSelection::Slices(std::size_t limit) const {
 
 SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definition, Matching matching) {
   const auto isNamed = [&](const SliceDefinition::Entry& entry) { return cube.Find(entry.variable) != nullptr; };
-  // The only variable stands for whatever name a definition made for another raster has.
+  // If there is only one variable, it matches any name in a definition made for another raster.
   const bool takesAnyName = cube.variables.size() == 1 && std::ranges::none_of(definition.entries, isNamed);
   SliceSelection selection;
   for (std::size_t i = 0; i < cube.variables.size(); ++i) {
     const CubeVariable& variable = cube.variables[i];
     SliceSelection::OfVariable chosen{i, {}, {}, {}};
-    std::vector<std::optional<std::vector<std::size_t>>> asked(variable.dimensions.size());  // none: not restricted
+    std::vector<std::optional<std::vector<std::size_t>>> asked(variable.dimensions.size());  // empty if not restricted
     bool isAddressed = definition.entries.empty(), lacksDimension = false;
     for (const SliceDefinition::Entry& entry : definition.entries) {
       if (!takesAnyName && !IsAnyVariable(entry.variable) && entry.variable != variable.name) continue;
@@ -535,7 +537,7 @@ CubeInfo Subset(const CubeInfo& cube, const SliceSelection& selection) {
   return cut;
 }
 
-// Entries with the selected values: of all dimensions, or of those that the definition names.
+// Returns entries with the selected values, either of all dimensions or of those that the definition names.
 static SliceDefinition EntriesOf(const CubeInfo& cube, const SliceSelection& selection, bool ofAllDimensions) {
   SliceDefinition exact;
   for (const auto& [index, values, lengths, isAsked] : selection.variables) {

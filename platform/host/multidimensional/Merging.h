@@ -1,44 +1,45 @@
-// Several informations or definitions together.
+// Merges the slices of several rasters, or several definitions.
 #pragma once
 
 #include "platform/host/multidimensional/CubeInfo.h"
 
 namespace tovi {
 
-// How functions of several rasters bring their slices together.
+// How functions of several rasters combine their slices.
 struct MergeRules {
-  bool matchVariable = true;    // variables pair by name, else by position
-  bool unionDimension = false;  // dimensions have the values of any, else those common to all
+  bool matchVariable = true;    // pairs variables by name, otherwise by position
+  bool unionDimension = false;  // keeps all values of the dimensions, otherwise the common ones
 };
-// The slices that a function over these rasters has; null for rasters that take part in every slice. No variable is
-// left when they have nothing in common.
+// Returns the slices of a function over these rasters. Null stands for a raster that takes part in every slice. No
+// variable is left if they have nothing in common.
 //
-// Times are common that are the same. A single date takes part in every slice of the others. Rasters without a common
-// time still meet, unless the dimensions have the values of any: a season of every year wherever it recurs, a time in
-// the only range or interval around it, and a single range in every slice. A single one does so on other dimensions,
-// too.
+// Two times match if they are equal, or if one is in a range or interval that the other raster declares. A raster with
+// a single date is used for every slice of the others. If no times match, a season is used for its months in every
+// year, and a single range for every slice. On other dimensions, a single value is used for every slice, too. With
+// unionDimension, the output has the values of all rasters instead.
 CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
-// Whether rasters follow each other in time, like the files of single days, which may share their last and first hour.
-// Files of one name may share more, but less than half of their slices, where models stay apart.
+// Whether rasters follow each other in time, like files of single days, which may share their last and first hour.
+// Similarly named files may share more (`mostShared`), but less than half of their slices, because different models
+// must stay apart.
 bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t mostShared = 1);
-// Whether the merged slices may have other times in some of the rasters.
+// Whether a merged slice may combine different times.
 bool MeetsElsewhere(const CubeInfo& merged);
-// What people are told of slices that find no partner in the other rasters; empty when there are none.
+// Returns a message about slices that match none in the other rasters; empty if there are none.
 String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& rules, const CubeInfo& merged);
-// What people are told where overlapping forecasts, which are dated by when they began, meet the times of others.
+// Returns a warning if overlapping forecasts, whose date is the start of the run, are combined with other times.
 String WhatMeetsRuns(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
-// Variables that are not merged, as some raster has none of the name.
+// Variables that are not merged, because a raster has none of that name.
 struct LackedVariables {
   std::vector<String> names;
   std::size_t raster = 0;  // one that lacks the first of them
 };
 LackedVariables FindLackedVariables(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
-// What people are told when nothing is left; empty when no reason is known.
+// Returns a message that explains why nothing is left; empty if no reason is known.
 String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
-// Whether the merged variables stand for those of the same position in each raster, whatever their names.
+// Whether variables are paired by position, whatever their names.
 bool PairsByPosition(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 
-// The slices that both select. False when they have nothing in common.
+// Computes the slices that both select. False if there are none.
 bool Intersect(const SliceDefinition& a, const SliceDefinition& b, SliceDefinition& out);
 
 }  // namespace tovi

@@ -42,7 +42,7 @@ class DefinitionEntry final : public Object<IDefinitionEntry, IClone> {
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override;
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_DefinitionEntry, out); }
 
-  // Lists of numbers do not tell them.
+  // Restores the twins, because the interface has only lists of numbers.
   void TellTwins(std::vector<DimensionValue>& values) const {
     for (std::size_t i = 0; i < std::min(values.size(), m_twins.size()); ++i) values[i].twin = m_twins[i];
   }
@@ -54,7 +54,7 @@ class DefinitionEntry final : public Object<IDefinitionEntry, IClone> {
   ComPtr<IPropertySet> m_properties;
 };
 
-// Throws E_INVALIDARG for lists of different length.
+// Throws E_INVALIDARG if the lists differ in length.
 SliceDefinition::Entry ValueOf(IDefinitionEntry& entry) {
   BString variable, dimension;
   ComPtr<IDoubleArray> starts, ends;
@@ -192,7 +192,7 @@ class MultidimensionalDefinition final
     });
   }
 
-  // The entries as they stand in the text form.
+  // Writes the entries as in the text form.
   HRESULT SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) override {
     if (!json) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
@@ -226,8 +226,8 @@ class MultidimensionalDefinition final
 
 // ---- text
 
-// A number, a text, or nothing else. Whole numbers like 2020 and 20200131 name times, too: those that count days were
-// written with a point.
+// Reads a number or a text. Whole numbers like 2020 and 20200131 are dates too, because counts of days are written with
+// a decimal point.
 bool ReadValue(const Variant& written, const CubeDimension& dimension, DimensionValue& out) {
   String text = written.vt == VT_BSTR ? String(View(written.bstrVal)) : String();
   if (text.empty()) {
@@ -238,7 +238,8 @@ bool ReadValue(const Variant& written, const CubeDimension& dimension, Dimension
   return text.empty() || Succeeded(ParseDimensionValue(dimension, text, out));
 }
 
-// What is named alone. A slice that is made lies where the only one of that day lies, if there is one.
+// Returns what a single value selects. A slice that is made takes the position of the only slice in the named period
+// or, if there is not exactly one, the start of the period.
 DimensionValue NamedSlices(const CubeDimension& dimension, const DimensionValue& named, SlicesAre are) {
   if (named.start == named.end) return named;
   if (are == SlicesAre::Chosen) return dimension.Within(named);

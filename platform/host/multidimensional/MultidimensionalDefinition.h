@@ -1,4 +1,4 @@
-// Definitions of slices as objects. The class is a thin door to a SliceDefinition.
+// Definitions of slices as objects, which wrap a SliceDefinition.
 #pragma once
 
 #include "platform/host/documents/Json.h"
@@ -17,7 +17,7 @@ struct IDefinitionEntry : Interface<> {
   virtual HRESULT put_DimensionName(const char16_t* text) = 0;
   virtual HRESULT get_Values(IDoubleArray** out) = 0;
   virtual HRESULT put_Values(IDoubleArray* values) = 0;
-  virtual HRESULT get_EndValues(IDoubleArray** out) = 0;  // the values when none were put
+  virtual HRESULT get_EndValues(IDoubleArray** out) = 0;  // the values if none were set
   virtual HRESULT put_EndValues(IDoubleArray* values) = 0;
   virtual HRESULT get_Properties(IPropertySet** out) = 0;
   virtual HRESULT put_Properties(IPropertySet* properties) = 0;
@@ -27,34 +27,35 @@ inline constexpr GUID CLSID_DefinitionEntry = "6877A80A-99A5-4A57-9398-06EB8FCD5
 struct IMultidimensionalDefinition : Interface<> {
   static constexpr GUID iid = "2576990B-04EA-436F-93FE-F301AD80CF76"_guid;
   virtual HRESULT get_Count(std::int32_t* out) = 0;
-  virtual HRESULT GetEntry(std::int32_t index, IDefinitionEntry** out) = 0;  // live
+  virtual HRESULT GetEntry(std::int32_t index, IDefinitionEntry** out) = 0;  // not a copy
   virtual HRESULT Add(IDefinitionEntry* entry) = 0;
 };
 inline constexpr GUID CLSID_MultidimensionalDefinition = "27AEBDC9-D676-4015-8F2C-424F54B47B58"_guid;
 
-// Answered by the same object.
+// Implemented by the same object.
 struct ISliceDefinition : Interface<> {
   static constexpr GUID iid = "472DD2CD-C4E8-48E9-90A2-FBCC22BEC75C"_guid;
-  virtual HRESULT get_Index(std::int32_t* out) = 0;  // -1 when it has none
+  virtual HRESULT get_Index(std::int32_t* out) = 0;  // -1 if it has none
   virtual HRESULT put_Index(std::int32_t index) = 0;
   virtual HRESULT get_VariableName(BSTR* out) = 0;
   virtual HRESULT GetDimensionValue(const char16_t* dimension, double* out) = 0;
-  virtual HRESULT DropDimension(const char16_t* variable, const char16_t* dimension) = 0;  // null: of all variables
-  // S_FALSE and null when nothing changes or nothing is selected.
+  virtual HRESULT DropDimension(const char16_t* variable, const char16_t* dimension) = 0;  // null: for all variables
+  // S_FALSE and null if nothing changes or nothing is selected.
   virtual HRESULT Resolve(IMultidimensionalInfo* info, IMultidimensionalDefinition** out) = 0;
 };
 
-// From the object to the value and back. No object is no restriction.
+// Convert the object to a value and back. Null restricts nothing.
 SliceDefinition ValueOf(IMultidimensionalDefinition* definition);
 ComPtr<IMultidimensionalDefinition> MakeDefinition(const SliceDefinition& definition);
 
-// [{"variable":"sst","dimension":"StdTime","values":["2020-01-01",["2020-02-01","2020-03-01"],43951]}], or one entry.
-// With an information, texts are values of its dimensions: a year, a month or a day stands for all its slices, or for
-// one place where slices are made. E_INVALIDARG for anything else.
+// Parses one entry, or a list of entries:
+// [{"variable":"sst","dimension":"StdTime","values":["2020-01-01",["2020-02-01","2020-03-01"],43951]}]
+// With `cube`, texts are values of its dimensions: a year, a month or a day selects all slices in it or, if slices are
+// to be made, one position. E_INVALIDARG for anything else.
 enum class SlicesAre { Chosen, Made };
 HRESULT ParseDefinition(TextView text, const CubeInfo* cube, SliceDefinition& out,
                         SlicesAre slices = SlicesAre::Chosen);
-// The same of an argument, which may also hold JSON or the object; nothing given: no restriction.
+// Reads the same from an argument, which may also be JSON or the object. An empty argument restricts nothing.
 HRESULT ReadDefinition(const Variant& written, const CubeInfo& cube, SliceDefinition& out,
                        SlicesAre slices = SlicesAre::Chosen);
 HRESULT ToMultidimensionalDefinition(const char16_t* text, IMultidimensionalInfo* info,

@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// The variables that a name stands for; none for an unknown one.
+// Returns the variables that a name selects; none for an unknown one.
 static std::vector<CubeVariable*> Addressed(CubeInfo& cube, const char16_t* name) {
   std::vector<CubeVariable*> found;
   for (CubeVariable& variable : cube.variables)
@@ -21,7 +21,7 @@ static std::vector<CubeDimension*> Addressed(CubeInfo& cube, const char16_t* dim
   return found;
 }
 
-// The attributes of one variable, or of the whole dataset; null for an unknown variable.
+// Returns the attributes of one variable, or of the whole dataset; null for an unknown variable.
 static OwnProperties* FindProperties(CubeInfo& cube, const char16_t* name) {
   if (CubeVariable* variable = cube.Find(View(name))) return std::addressof(variable->properties);
   return IsAnyVariable(View(name)) ? std::addressof(cube.properties) : nullptr;
@@ -109,7 +109,7 @@ HRESULT MultidimensionalInfo::AddDimension(const char16_t* dimension, const char
       CubeDimension* own = owner->Find(View(dimension));
       if (!own) own = owner->Add({.name = dimension});
       if (!properties) continue;
-      // Of several variables each has its own set, because it may get values of its own.
+      // Several variables get a copy each, because their values may differ later.
       if (owners.size() == 1) own->properties.Adopt(properties);
       else own->properties = OwnProperties(properties);
     }
@@ -198,13 +198,13 @@ HRESULT MultidimensionalInfo::RenameDimension(const char16_t* variable, const ch
       renamed.properties.Adopt(dimension->properties.Set());
       if (!EqualNoCase(renamed.name, View(newName)))
         renamed.properties.Put(c_name_MdInfo_Dimension_Alias, renamed.name);
-      // The numbers are no longer the source's.
+      // The unit of the source no longer applies to the values.
       if (dimension->IsTime() && !EqualNoCase(dimension->name, View(newName)) && !dimension->IsRecurring())
         CountDays(renamed);
       renamed.name = newName;
       if (!renamed.IsTime()) {
         *dimension = std::move(renamed);
-      } else {  // time goes first
+      } else {  // time must be first
         owner->Remove(dimension->name);
         owner->Add(std::move(renamed));
       }

@@ -1,4 +1,4 @@
-// The information of a multidimensional raster as an object. Its class is a thin door to a CubeInfo.
+// The description of a multidimensional raster as an object, which wraps a CubeInfo.
 #pragma once
 
 #include "platform/host/documents/Json.h"
@@ -11,7 +11,7 @@ namespace tovi {
 struct IAggregationDefinition;
 struct IMultidimensionalDefinition;
 
-// "*" stands for every variable. Getters hand out live objects; unknown names are E_INVALIDARG.
+// "*" stands for every variable. Getters return live objects, not copies. Unknown names are E_INVALIDARG.
 struct IMultidimensionalInfo : Interface<> {
   static constexpr GUID iid = "583C9454-50F0-4DEF-BAD5-C9B39ADD39D2"_guid;
   virtual HRESULT AddVariable(const char16_t* name, IPropertySet* properties) = 0;
@@ -24,12 +24,12 @@ struct IMultidimensionalInfo : Interface<> {
   virtual HRESULT SetDimensionValues(const char16_t* dimension, const char16_t* variable, IDoubleArray* starts,
                                      IDoubleArray* ends) = 0;
   virtual HRESULT GetDimensionValues(const char16_t* dimension, const char16_t* variable, IDoubleArray** starts,
-                                     IDoubleArray** ends) = 0;  // points end where they start
+                                     IDoubleArray** ends) = 0;  // for points, the ends equal the starts
 };
 
 enum MultidimensionalLayout : std::int32_t {
   LayoutSlices = 0,  // the source is read slice by slice
-  LayoutSeries = 2,  // it computes whole series of pixels only
+  LayoutSeries = 2,  // the source computes only whole series of pixels
 };
 
 struct IMultidimensionalInfo3 : Interface<IMultidimensionalInfo> {
@@ -37,11 +37,11 @@ struct IMultidimensionalInfo3 : Interface<IMultidimensionalInfo> {
   virtual HRESULT AddDimensionValue(const char16_t* dimension, const char16_t* variable, double start, double end) = 0;
   virtual HRESULT RemoveDimension(const char16_t* dimension, const char16_t* variable) = 0;
   virtual HRESULT DropDimensions(IStringArray* dimensions, IMultidimensionalInfo3** out) = 0;
-  // A name that another variable bears already is no failure: the renamed variable is removed.
+  // If another variable already has the new name, the renamed variable is removed.
   virtual HRESULT RenameVariable(const char16_t* oldName, const char16_t* newName, IPropertySet* properties) = 0;
   virtual HRESULT RenameDimension(const char16_t* variable, const char16_t* oldName, const char16_t* newName) = 0;
   virtual HRESULT get_SliceCount(std::int32_t* out) = 0;
-  // Of a variable, or all; of one index, or all (-1).
+  // Returns the slices of one variable or all ("*"), and of one index or all (-1).
   virtual HRESULT GetSlices(const char16_t* variable, std::int32_t index, IArray** out) = 0;
   virtual HRESULT Subset(IMultidimensionalDefinition* definition, IMultidimensionalInfo3** out) = 0;
   virtual HRESULT Aggregate(IAggregationDefinition* definition, IMultidimensionalInfo3** out) = 0;
@@ -54,7 +54,7 @@ struct IMultidimensionalInfo3 : Interface<IMultidimensionalInfo> {
                                           IDoubleArray** starts, IDoubleArray** ends) = 0;
   virtual HRESULT PutVariableProperties(const char16_t* name, IPropertySet* properties) = 0;
   virtual HRESULT get_IsEmpty(VARIANT_BOOL* out) = 0;  // no variable
-  // Belongs to the raster whose function set it: copies start with LayoutSlices.
+  // Belongs to the raster whose function set it, so copies start with LayoutSlices.
   virtual HRESULT get_Layout(std::int32_t* out) = 0;
   virtual HRESULT put_Layout(std::int32_t layout) = 0;
 };
@@ -67,7 +67,7 @@ class MultidimensionalInfo final : public Object<IMultidimensionalInfo3, IClone,
 
   explicit MultidimensionalInfo(CubeInfo content = {}) : cube(std::move(content)) {}
 
-  CubeInfo cube;  // changed only by the owner of an information that nobody else holds yet
+  CubeInfo cube;  // changed only by its owner, before others have the object
   MultidimensionalLayout layout = LayoutSlices;
 
   HRESULT AddVariable(const char16_t* name, IPropertySet* properties) override;
@@ -119,9 +119,9 @@ class MultidimensionalInfo final : public Object<IMultidimensionalInfo3, IClone,
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
 };
 
-// The content of an information object; null for null, for any other object and for an information without variables.
+// Returns the content of an information object; null for any other object, and for an information without variables.
 const CubeInfo* CubeOf(IUnknown* info);
-// The same as an object; null under the same conditions.
+// Returns the object itself, or null under the same conditions.
 ComPtr<MultidimensionalInfo> InformationOf(IUnknown* info);
 
 }  // namespace tovi

@@ -1,4 +1,4 @@
-// The stored forms of an information: a stream of records, a JSON document, and XML that holds that document.
+// Stores an information as a stream of records, as JSON, and as XML that contains the JSON.
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
@@ -73,7 +73,7 @@ static void ReadProperties(IJSONObject* owner, OwnProperties& out) {
     if (!name.empty()) out.Put(name.c_str(), ValueFromJSON(value));
 }
 
-// People write dates for times.
+// Users write dates for times.
 static HRESULT ReadValues(IJSONObject* json, CubeDimension& out) {
   const auto read = [&](const Variant& value, double& number) {
     DimensionValue date{};
@@ -100,7 +100,7 @@ static HRESULT ReadValues(IJSONObject* json, CubeDimension& out) {
   return S_OK;
 }
 
-// Calls `read` with each object of a list; E_FAIL for an element that is none.
+// Calls `read` with each object of a list; E_FAIL if an element is no object.
 template <class Read>
 static HRESULT ForEachObject(IJSONObject* owner, const char16_t* name, const Read& read) {
   ComPtr<IJSONArray> list;
@@ -139,7 +139,7 @@ HRESULT MultidimensionalInfo::Load(IStream* stream) {
     RETURN_IF_FAILED(Read(stream, variables));
     if (variables > BytesLeft(stream)) return E_FAIL;
     for (std::uint32_t i = 0; i < variables; ++i) RETURN_IF_FAILED(LoadVariable(stream, read.variables.emplace_back()));
-    // The dataset's own attributes stand last, and other writers leave them out.
+    // The dataset's own attributes are last, and other writers omit them.
     if (BytesLeftOfRecord(stream) > 0) RETURN_IF_FAILED(LoadProperties(stream, read.properties));
     cube = std::move(read);
     layout = LayoutSlices;

@@ -1,35 +1,35 @@
-// Which slices of a multidimensional raster are wanted. A slice is the layer of one variable at one value of each of
-// its dimensions, such as time or depth.
+// Selects slices of a multidimensional raster. A slice is the layer of one variable at one value of each of its
+// dimensions, such as time or depth.
 #pragma once
 
 #include "platform/host/documents/PropertySet.h"
 
 namespace tovi {
 
-// A place on a dimension. A point ends where it starts.
+// A position on a dimension. The end of a point equals its start.
 struct DimensionValue {
   double start, end;
-  // Tells slices at the same place apart: 1, 2 and so on in the order of their source, 0 for one that is alone there.
-  // Whoever asks with 0 asks for all of them.
+  // Distinguishes slices at the same position: 1, 2 and so on in the order of their source, 0 for a single one. In a
+  // definition, 0 selects all of them.
   std::int32_t twin = 0;
-  // Where the source itself puts a range, if anywhere. Months of a climatology share thirty years.
+  // The position that the source states for a range, if any. Months of a climatology share the same thirty years.
   double centre = std::numeric_limits<double>::quiet_NaN();
-  // Rasters of other times meet here. One that lacks the value takes part with the season in which it lies, or with the
-  // only value that it has.
+  // Whether rasters with different times are combined here. One that lacks the value uses the season that contains it,
+  // or its only value.
   bool isMeeting = false;
 
   bool IsAt(const DimensionValue& other) const { return start == other.start && end == other.end; }
   bool operator==(const DimensionValue& other) const { return IsAt(other) && twin == other.twin; }
 };
 
-// Entries of one variable on different dimensions must all hold; values on the same dimension are alternatives; entries
-// of different variables add up. No entry at all selects every slice.
+// Entries of one variable on different dimensions must all match; values on the same dimension are alternatives;
+// entries of different variables are combined. Without any entry, every slice is selected.
 struct SliceDefinition {
   struct Entry {
     String variable;                          // "" and "*" address every variable
     String dimension = {};                    // "": all slices of the variable
     std::vector<DimensionValue> values = {};  // alternatives
-    ComPtr<IPropertySet> properties = {};     // travels along and selects nothing; may be null
+    ComPtr<IPropertySet> properties = {};     // passed along, but selects nothing; may be null
 
     bool operator==(const Entry& other) const {
       return variable == other.variable && EqualNoCase(dimension, other.dimension) && values == other.values;
@@ -38,15 +38,16 @@ struct SliceDefinition {
   static constexpr std::int32_t noIndex = -1;
 
   std::vector<Entry> entries;
-  // The slice's position among those of its variable: a label for caches and tiles, true for one raster only.
+  // The slice's position among those of its variable. It is only a label for caches and tiles, and valid for one
+  // raster.
   std::int32_t index = noIndex;
 
-  // The name when all entries name one variable, else "". Statistics are asked for under it.
+  // Returns the variable's name if all entries have the same one, else "". Statistics are requested under this name.
   String VariableName() const;
-  // Where the definition lies on a dimension: the position of its first value there; NaN when it names none.
+  // Returns the position of the definition's first value on a dimension; NaN if it has none.
   double PositionOn(TextView dimension) const;
 
-  // Definitions are equal when they select by the same entries; the index selects nothing.
+  // Definitions are equal if their entries are; the index selects nothing.
   bool operator==(const SliceDefinition& other) const { return entries == other.entries; }
 };
 

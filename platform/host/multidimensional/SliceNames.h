@@ -1,5 +1,5 @@
-// What people are told about variables and dimensions. Those that a raster does not have: "There is no dimension time,
-// but StdTime." The answers are empty for names that it has.
+// Messages about variables and dimensions. Those about missing names are like "There is no dimension time, but
+// StdTime.", and empty if the raster has the name.
 #pragma once
 
 #include "platform/host/multidimensional/CubeInfo.h"
@@ -9,9 +9,10 @@ namespace tovi {
 String Listed(const std::vector<String>& names);  // "a, b and c"
 String NoSuchVariable(const CubeInfo& cube, TextView name);
 String NoSuchDimension(const CubeInfo& cube, TextView name);
-// For the first such name in a definition. A raster with one variable takes any name for it.
+// Returns the message about the first missing name in a definition. A raster with one variable accepts any name for it.
 String NoSuchSlices(const CubeInfo& cube, const SliceDefinition& definition);
-// Where all slices of a variable are joined, along several dimensions; empty when only one has several values.
+// Returns a message if all slices of a variable are joined along several dimensions; empty if only one has several
+// values.
 String WhatIsJoined(const CubeInfo& cube);
 
 }  // namespace tovi

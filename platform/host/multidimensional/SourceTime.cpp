@@ -18,7 +18,7 @@ struct UnitName {
   TextView name;
   toviTimeUnits unit;
 };
-// What files write besides the full names that StringToTimeUnits knows.
+// Abbreviations in files. StringToTimeUnits knows the full names.
 constexpr UnitName shortNames[] = {
     {u"ms", toviTimeMilliseconds}, {u"msec", toviTimeMilliseconds}, {u"msecs", toviTimeMilliseconds},
     {u"s", toviTimeSeconds},       {u"sec", toviTimeSeconds},       {u"secs", toviTimeSeconds},
@@ -36,14 +36,14 @@ constexpr PartOfMillisecond shortUnits[] = {
     {u"ns", 1e-6}, {u"nanosec", 1e-6},  {u"nanosecs", 1e-6},  {u"nanosecond", 1e-6},  {u"nanoseconds", 1e-6},
 };
 
-// Units of numbers that are dates, and the steps that they stand for.
+// Units of numbers that are written dates, and the units of the same times as steps.
 constexpr std::pair<TextView, TextView> writtenDates[] = {
     {u"day as %Y%m%d.%f", u"days since 1970-01-01"}, {u"month as %Y%m.%f", u"months since 1970-01-01"},
     {u"year as %Y.%f", u"years since 1970-01-01"},   {u"YYYYMMDD", u"days since 1970-01-01"},
     {u"YYYYMM", u"months since 1970-01-01"},         {u"YYYY", u"years since 1970-01-01"},
 };
 
-// "1800-1-1 00:00:0.0 +1:00", also "… UTC": what stands behind the day, in milliseconds.
+// Parses what follows the date in "1800-1-1 00:00:0.0 +1:00" or "… UTC", in milliseconds.
 bool ParseClock(TextView text, std::int64_t& out) {
   const std::vector<String> parts = Split(text, u" ");
   out = 0;
@@ -64,7 +64,7 @@ bool ParseClock(TextView text, std::int64_t& out) {
   if (next < parts.size() && parts[next].front() >= u'0' && parts[next].front() <= u'9') {
     TextView clock = parts[next++];
     if (clock.back() == u'Z' || clock.back() == u'z') clock.remove_suffix(1);
-    // A zone may follow the time without a blank.
+    // A zone may follow the time without a space.
     const std::size_t sign = clock.find_first_of(u"+-");
     std::int64_t zone = 0;
     if (sign != TextView::npos) {
@@ -89,8 +89,8 @@ bool ParseClock(TextView text, std::int64_t& out) {
   return next == parts.size();
 }
 
-// The day number of a date of the Julian calendar, on the scale of sys_days. Richards, "Calendars", in the Explanatory
-// Supplement to the Astronomical Almanac (2013), chapter 15.
+// Returns the day number of a date in the Julian calendar, on the scale of sys_days. Richards, "Calendars", in the
+// Explanatory Supplement to the Astronomical Almanac (2013), chapter 15.
 std::int64_t DaysFromJulian(std::int64_t year, unsigned month, unsigned day) {
   const std::int64_t a = (14 - static_cast<std::int64_t>(month)) / 12;
   const std::int64_t y = year + 4800 - a, m = static_cast<std::int64_t>(month) + 12 * a - 3;
@@ -105,7 +105,7 @@ std::int64_t DaysFromGregorian(std::int64_t year, unsigned month, unsigned day) 
 
 const std::int64_t gregorianReform = DaysFromGregorian(1582, 10, 15);
 
-// In milliseconds; of calendar steps about.
+// In milliseconds; approximate for calendar units.
 double LengthOf(toviTimeUnits unit) {
   constexpr double lengths[] = {dayLength,
                                 1,
@@ -135,7 +135,7 @@ toviTimeUnits SourceTimeUnit(TextView text) {
   return StringToTimeUnits(text);
 }
 
-// Of those that are steps of the calendar; 0 for units of one length.
+// Returns the number of months in a calendar unit; 0 for units of constant length.
 static std::int64_t MonthsIn(toviTimeUnits unit) {
   constexpr std::int64_t months[] = {0, 0, 0, 0, 0, 0, 0, 1, 12, 120, 1200};
   return months[unit];
@@ -216,7 +216,7 @@ SourceTime::Date SourceTime::DateOf(std::int64_t dayNumber) const {
     return {year, month, static_cast<unsigned>(day) + 1};
   }
   if (m_calendar == Calendar::Julian || (m_calendar == Calendar::Standard && dayNumber < gregorianReform)) {
-    // Its years begin with March, and four of them have 1461 days.
+    // Here, years begin with March, and four of them have 1461 days.
     const std::int64_t marchDay = dayNumber - DaysFromJulian(0, 3, 1), year = FloorOf(4 * marchDay + 3, 1461);
     const std::int64_t day = marchDay - FloorOf(1461 * year, 4), month = (5 * day + 2) / 153;  // 0: March
     return {month < 10 ? year : year + 1, static_cast<unsigned>(month < 10 ? month + 3 : month - 9),
@@ -263,7 +263,7 @@ bool SourceTime::Parse(TextView unit, TextView calendar, SourceTime& out) {
     }
   if (parsed.m_unit == toviTimeUnknown) return false;
 
-  parsed.m_calendar = Calendar::Standard;  // also without a name
+  parsed.m_calendar = Calendar::Standard;  // the default without a name
   if (const TextView name = UsualCalendar(calendar); !name.empty()) {
     const auto known = std::ranges::find_if(calendars, [&](const auto& c) { return EqualNoCase(c.first, name); });
     if (known == std::end(calendars)) return false;
@@ -280,7 +280,7 @@ bool SourceTime::Parse(TextView unit, TextView calendar, SourceTime& out) {
   for (std::size_t i = 0; i < fields.size(); ++i)
     if (!ParseNumber(fields[i], numbers[i]) || numbers[i] != std::floor(numbers[i])) return false;
   double year = day.front() == u'-' ? -numbers[0] : numbers[0];
-  // Before the year 1 of these calendars there is the year -1; the others count as astronomers do.
+  // In these calendars, the year -1 is before the year 1; the others have a year 0, as in astronomy.
   if (year < 0 && (parsed.m_calendar == Calendar::Standard || parsed.m_calendar == Calendar::Julian)) ++year;
   if (std::abs(year) > 9999 || numbers[1] < 1 || numbers[1] > 12 || numbers[2] < 1) return false;
   parsed.m_date = {static_cast<std::int64_t>(year), static_cast<unsigned>(numbers[1]), 1};
@@ -338,7 +338,7 @@ double SourceTime::TimeAt(Moment moment) const {
   const Date date = DateOf(day);
   const std::int64_t length = LengthOfGregorianMonth(date.year, date.month) * dayLength;
   std::int64_t passed = (static_cast<std::int64_t>(date.day) - 1) * dayLength + moment - day * dayLength;
-  // The same fraction of the month keeps the season and the order, and distinct times distinct.
+  // Keeping the fraction of the month preserves the season and the order, and distinct times stay distinct.
   if (m_calendar == Calendar::Days360)
     passed = std::llround(static_cast<double>(passed) * static_cast<double>(length) / (30.0 * dayLength));
   return FromTimePoint(sys_days(std::chrono::days(DaysFromGregorian(date.year, date.month, 1))) +
@@ -356,7 +356,7 @@ std::optional<SourceTime::Moment> SourceTime::MomentOf(double time) const {
     const std::int64_t passed = (static_cast<std::int64_t>(date.day) - 1) * dayLength + clock;
     const Moment moment = DayNumber({date.year, date.month, 1}) * dayLength +
                           std::llround(static_cast<double>(passed) * 30 / static_cast<double>(length));
-    // Stretched times are whole milliseconds again. Of those that become the same one, a whole second is meant.
+    // Stretched times are rounded to milliseconds. If two of them become the same one, the whole second is meant.
     const Moment second = FloorOf(moment + 500, 1000) * 1000;
     return std::abs(second - moment) == 1 && TimeAt(second) == time ? second : moment;
   }
@@ -395,7 +395,7 @@ double SourceTime::NumberOf(Moment moment) const {
     return static_cast<double>(moment - DayNumber(m_date) * dayLength - m_milliseconds) / tovi::LengthOf(m_unit) /
            m_parts;
   const auto after = [&](double steps) { return AfterMonths(static_cast<std::int64_t>(steps) * months); };
-  double whole = std::floor(static_cast<double>(moment - after(0)) / tovi::LengthOf(m_unit));  // about
+  double whole = std::floor(static_cast<double>(moment - after(0)) / tovi::LengthOf(m_unit));  // approximately
   while (after(whole) > moment) --whole;
   while (after(whole + 1) <= moment) ++whole;
   return whole + static_cast<double>(moment - after(whole)) / static_cast<double>(after(whole + 1) - after(whole));
@@ -408,7 +408,7 @@ SourceTime::Place SourceTime::PlaceOf(const DimensionValue& period) const {
   const Moment moment = MiddleOf(period);
   const std::int64_t day = FloorOf(moment, dayLength);
   const Date date = DateOf(day);
-  constexpr std::int64_t leapYear = 2000;  // so that a date has one number in all years
+  constexpr std::int64_t leapYear = 2000;  // a leap year, so that a date has the same number in all years
   const std::int64_t dayOfYear = DayNumber({leapYear, date.month, date.day}) - DayNumber({leapYear, 1, 1}) + 1;
   return {date.month, date.day, static_cast<unsigned>(dayOfYear),
           static_cast<double>(moment - day * dayLength) / hourLength};
@@ -450,7 +450,7 @@ HRESULT SourceTime::FromText(TextView text, double& start, double& end) const {
                                    : named.span == NamedTime::Month ? DayNumber({date.year, date.month + 1, 1})
                                                                     : DayNumber(date) + 1);
   start = TimeAt(moment);
-  // It lasts until the next one begins, also over days that only our months have.
+  // Lasts until the next one begins, so it includes days that only the Gregorian calendar has.
   end =
       named.span == NamedTime::Moment ? start : FromTimePoint(ToTimePoint(TimeAt(next)) - std::chrono::milliseconds(1));
   return S_OK;

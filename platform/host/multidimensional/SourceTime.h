@@ -1,20 +1,20 @@
-// Times as climate and forecast files hold them: numbers with a unit like "days since 1850-01-01" and a calendar, or
-// written dates, like 18500131.5 with the unit "day as %Y%m%d.%f".
+// Times in climate and forecast files: numbers with a unit like "days since 1850-01-01" and a calendar, or written
+// dates, like 18500131.5 with the unit "day as %Y%m%d.%f".
 #pragma once
 
 #include "platform/host/multidimensional/StdTime.h"
 
 namespace tovi {
 
-// GDAL's word for "seconds since 1970-01-01" in GRIB files, which other programs don't know.
+// GDAL's name for "seconds since 1970-01-01" in GRIB files, which other programs do not know.
 inline constexpr TextView unitOfGrib = u"sec UTC";
 
-// The standard name of what tells for how long after its run each forecast is.
+// The standard name of the dimension that tells how long after the start of its run a forecast is valid.
 inline constexpr const char16_t* nameOfSteps = u"forecast_period";
 
-// The unit of a text in full or as files write it, like "yr" or "hrs".
+// Reads the name of a time unit, in full or as files abbreviate it, like "yr" or "hrs".
 toviTimeUnits SourceTimeUnit(TextView text);
-// The mean length of the unit, where years have 365.25 days.
+// Returns the mean length of the unit in days; years have 365.25 days.
 double DaysIn(toviTimeUnits unit);
 
 struct CubeDimension;
@@ -22,40 +22,43 @@ struct DimensionValue;
 
 class SourceTime {
  public:
-  // That of a dimension, whose values are times of ours; nothing when its source has none.
+  // Returns the scale in the source of a dimension, whose values are already on that of StdTime; empty if it has none.
   static std::optional<SourceTime> Of(const CubeDimension& dimension);
-  // For questions about days and months only: seasons of every year have a calendar, but no unit. Else it is ours.
+  // Returns a scale for questions about days and months only, because recurring seasons have a calendar, but no unit.
+  // Gregorian if none is stated.
   static SourceTime CalendarOf(const CubeDimension& dimension);
-  // False for a unit that is no time since a date, and for an unknown calendar: then the numbers stay what they are.
+  // False for a unit that is no time since a date, and for an unknown calendar. The numbers then stay as they are.
   static bool Parse(TextView unit, TextView calendar, SourceTime& out);
-  // Whether the unit looks like one of time ("… since …", "… as %Y…"), so that a failure to parse it is worth telling.
+  // Whether the unit looks like one of time ("… since …", "… as %Y…"), so that a failure to parse it deserves a
+  // warning.
   static bool LooksLikeTime(TextView unit);
-  // Few programs know units of written dates. That of the steps which say the same; any other as it is.
+  // Converts a unit of written dates, which few programs know, to the unit of the same times as steps. Returns any
+  // other text unchanged.
   static TextView UnitOfSteps(TextView unit);
-  // Some libraries write "360" or "365_days". The name that all of them know; any other text as it is.
+  // Converts spellings like "360" or "365_days" to the name that all libraries know. Returns any other text unchanged.
   static TextView UsualCalendar(TextView calendar);
 
-  // The same date of ours; NaN for what no calendar reaches. A day that our month lacks is its last millisecond, and
-  // months that all have 30 days are stretched over ours.
+  // Returns the same date on the scale of StdTime; NaN if it is out of range. A day that the Gregorian month lacks
+  // becomes its last millisecond, and months of 30 days are stretched to the length of the Gregorian ones.
   double ToStdTime(double value) const;
-  // The number that means this time, in steps; NaN for a date that the calendar lacks.
+  // Returns the number for a time; NaN for a date that the calendar lacks.
   double FromStdTime(double time) const;
-  // Where a file puts a period: at the centre that its source gave it, else in its middle.
+  // Returns the number for a period: that of the centre stated by its source, else of its middle.
   double FromPeriod(const DimensionValue& period) const;
 
-  // Where the middle of a period lies. Times on a date that the calendar lacks belong to the day before.
+  // The date and hour in the middle of a period. Times on a date that the calendar lacks belong to the day before.
   struct Place {
     unsigned month, day, dayOfYear;  // from 1
-    double hour;                     // from 0, with what has passed of it
+    double hour;                     // from 0, with its fraction
   };
   Place PlaceOf(const DimensionValue& period) const;
-  bool HasDatesOf(const SourceTime& other) const;  // of the last centuries
-  // Counts units from a time on, or from the beginning of the unit in which it lies.
+  bool HasDatesOf(const SourceTime& other) const;  // at least in the last centuries
+  // Returns a scale that counts units from a time on, or from the beginning of the unit that contains it.
   SourceTime StepsFrom(double time, toviTimeUnits unit) const;
   SourceTime StepsFromBeginning(double time, toviTimeUnits unit) const;
 
-  // What the calendar itself calls a time. `end` is the last moment of the day, month or year that a text without a
-  // time of day names, else the same as `start`. E_INVALIDARG for dates that the calendar lacks.
+  // Converts texts in this calendar. `end` is the last moment of the day, month or year that a text without a time of
+  // day names, else the same as `start`. E_INVALIDARG for dates that the calendar lacks.
   HRESULT FromText(TextView text, double& start, double& end) const;
   String ToText(double time) const;
 
@@ -73,7 +76,7 @@ class SourceTime {
   unsigned LengthOf(std::int64_t year, unsigned month) const;
   std::int64_t DayNumber(const Date& date) const;
   Date DateOf(std::int64_t dayNumber) const;
-  std::int64_t MonthsOfUnit() const;  // 0 for units of one length
+  std::int64_t MonthsOfUnit() const;  // 0 for units of constant length
   Moment AfterMonths(std::int64_t months) const;
   Moment After(double value) const;
   double TimeAt(Moment moment) const;
@@ -86,16 +89,17 @@ class SourceTime {
   Calendar m_calendar = Calendar::Proleptic;
   toviTimeUnits m_unit = toviTimeDays;
   bool m_isWritten = false;  // numbers are dates, not steps
-  double m_parts = 1;        // of the unit that one step is: nanoseconds are parts of a millisecond
+  double m_parts = 1;        // length of a step in units: nanoseconds are fractions of a millisecond
   Date m_date{1970, 1, 1};
-  std::int64_t m_milliseconds = 0;  // of the reference's day
+  std::int64_t m_milliseconds = 0;  // time of day of the reference
 };
 
-// Dimensions called otherwise than "StdTime" hold times of ours, too, where their unit says so.
+// Sets or detects the unit that tells that a dimension with another name than "StdTime" has values on that scale.
 void CountDays(CubeDimension& dimension);
 bool CountsDays(const CubeDimension& dimension);
 
-// A time on a dimension, as the calendar of its source calls it; dates that only ours has are ours.
+// Convert a dimension's times and texts in the calendar of its source. Dates that only the Gregorian calendar has are
+// read in that one.
 HRESULT TimeFromText(const CubeDimension& dimension, TextView text, double& start, double& end);
 String TimeToText(const CubeDimension& dimension, double time);
 String DateToText(const CubeDimension& dimension, double time);  // the same, without midnight

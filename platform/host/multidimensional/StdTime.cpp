@@ -13,7 +13,7 @@ constexpr sys_days epoch = std::chrono::year(1899) / 12 / 30;
 constexpr double millisecondsOfDay = 86400000;
 
 TimePoint ToTimePoint(double time) {
-  // Ten thousand years on each side are more than any calendar here serves; beyond them numbers could overflow.
+  // No calendar needs more than ten thousand years on each side; numbers beyond that could overflow.
   const double clamped = std::clamp(std::isnan(time) ? 0 : time, -4e6, 4e6);
   return epoch + milliseconds(std::llround(clamped * millisecondsOfDay));
 }

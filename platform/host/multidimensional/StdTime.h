@@ -1,5 +1,6 @@
 // The time scale of dimensions called "StdTime": days since 1899-12-30T00:00 UTC in the proleptic Gregorian calendar,
-// linear also before day 0. All times are whole milliseconds, divided once, so that equal times are equal numbers.
+// also linear before day 0. All times are whole milliseconds that were divided only once, so equal times are equal
+// numbers.
 #pragma once
 
 #include <chrono>
@@ -8,19 +9,19 @@
 
 namespace tovi {
 
-inline constexpr TextView unitOfStdTime = u"days since 1899-12-30 00:00:00";  // as files state it
+inline constexpr TextView unitOfStdTime = u"days since 1899-12-30 00:00:00";  // as written in files
 inline constexpr double millisecond = 1.0 / (24 * 60 * 60 * 1000);
 
-// "2020-01-31", "2020/1/31 12:30", "2020-01-31T12:30:15.250+01:00", "2020-01", "2020". E_INVALIDARG for anything else,
-// and `out` stays.
+// Reads "2020-01-31", "2020/1/31 12:30", "2020-01-31T12:30:15.250+01:00", "2020-01" or "2020". E_INVALIDARG for
+// anything else; `out` is then unchanged.
 HRESULT StringToTime(TextView text, double& out);
-String TimeToString(double time);  // "2020-01-31T12:30:15", with ".250" when there are milliseconds
+String TimeToString(double time);  // "2020-01-31T12:30:15", with ".250" if there are milliseconds
 
-// Dates of the host count the time of day away from zero before day 0.
+// Convert to and from the host's dates. Before day 0, their fraction still counts forward: -1.25 is 06:00 on day -1.
 double TimeToDate(double time);
 double DateToTime(double date);
 
-// A dimension value that stands for a season of every year. No calendar time lies there.
+// Whether a dimension value stands for a recurring season. No calendar reaches that far back.
 constexpr double recurringLimit = -1000000;
 inline bool RECURRING(double value) { return value <= recurringLimit; }
 
@@ -38,18 +39,18 @@ enum toviTimeUnits : std::int32_t {
   toviTimeCenturies = 10,
 };
 toviTimeUnits StringToTimeUnits(TextView text);  // singular or plural, any case
-String NoSuchTimeUnits(TextView text);           // a sentence that says which there are
+String NoSuchTimeUnits(TextView text);           // a message that lists the known units
 
-// The time so many units later. Months and longer are steps of the calendar, the day cut to the month's length; a
-// fraction is that part of the next step.
+// Returns the time `count` units later. Months and longer units are steps of the calendar, with the day limited to the
+// month's length; a fraction is that part of the next step.
 double AddTime(double time, double count, toviTimeUnits unit);
 
 using TimePoint = std::chrono::sys_time<std::chrono::milliseconds>;
 TimePoint ToTimePoint(double time);
 double FromTimePoint(TimePoint time);
 
-// Forms without separators: "YYYYMMDD", "YYYYMMDDhhmm", "YYYYMMDDhhmmss". The first trims blanks, the second names the
-// form, "" when the digits do not fit.
+// For forms without separators: "YYYYMMDD", "YYYYMMDDhhmm", "YYYYMMDDhhmmss". The first function trims blanks; the
+// second returns the form, or "" if the digits fit none.
 String ValidateTimeValue(TextView text);
 String GetTimeValueFormat(TextView text);
 

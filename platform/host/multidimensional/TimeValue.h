@@ -7,9 +7,9 @@ namespace tovi {
 
 struct ITimeValue : Interface<> {
   static constexpr GUID iid = "8D3F6E0B-50C4-4C0F-9B7E-6A1D2C9F4E35"_guid;
-  // A text in one of the forms that GetTimeValueFormat names; E_INVALIDARG when it does not have that form.
+  // Parses a text in a form that GetTimeValueFormat returns; E_INVALIDARG if it has another form.
   virtual HRESULT ParseText(const char16_t* text, const char16_t* format) = 0;
-  virtual HRESULT get_Date(double* out) = 0;  // as dates of the host are
+  virtual HRESULT get_Date(double* out) = 0;  // on the host's scale, see TimeToDate
   virtual HRESULT put_Date(double date) = 0;
   virtual HRESULT get_Year(std::int32_t* out) = 0;
   virtual HRESULT get_Month(std::int32_t* out) = 0;  // from 1

@@ -18,7 +18,7 @@ static HRESULT ToVariant(const Map& map, Variant& out, const Encode& encode) {
   return S_OK;
 }
 
-// `kinds` are those of what follows the name.
+// `kinds` are the types of the fields after the name.
 template <class Map, class Decode>
 static HRESULT FromVariant(Map& map, const VARIANT& value, std::initializer_list<VARTYPE> kinds, const Decode& decode) {
   map.clear();

@@ -1,4 +1,4 @@
-// Cutting a tile out of a block and putting one into it, for algorithms that keep validity in the first band alone.
+// Copies a tile out of a block or into one, for algorithms that use the validity of the first band for all bands.
 #pragma once
 
 #include "platform/host/pixels/PixelBlock.h"
@@ -6,13 +6,13 @@
 namespace tovi {
 
 enum class RegionCopy : std::int32_t {
-  Crop = 0,   // the source from the offsets on fills the destination; what it does not reach becomes invalid
-  Paste = 1,  // the whole source goes to the offsets of the destination, whose other pixels stay
+  Crop = 0,   // fills the destination from the source at the offsets; pixels beyond the source become invalid
+  Paste = 1,  // copies the whole source to the offsets in the destination, whose other pixels are unchanged
 };
 
-// Copies pixels bit for bit, cut to both blocks. Unlike CopyWindow it gives every band the validity of the source's
-// first. `bandLimit` is the number of bands to copy; with 0 it is all, and both blocks must have as many. False, and
-// nothing is written, for a negative offset, pixels of different sizes or too few bands.
+// Copies pixels bit for bit, clipped to both blocks. Unlike CopyWindow, gives every band the validity of the source's
+// first band. `bandLimit` is the number of bands to copy; 0 means all, and then both blocks must have the same number.
+// Returns false, without writing anything, for a negative offset, different pixel sizes or too few bands.
 bool CopyPixelBlockRegion(const PixelBlock& source, PixelBlock& destination, std::int32_t rowOffset,
                           std::int32_t columnOffset, RegionCopy mode, std::int32_t bandLimit = 0);
 

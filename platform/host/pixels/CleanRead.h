@@ -1,4 +1,4 @@
-// What a reader finds under invalid pixels.
+// Clears invalid pixels after a read.
 #pragma once
 
 #include "platform/host/pixels/PixelBlock.h"
@@ -6,10 +6,10 @@
 
 namespace tovi {
 
-// Stands around what fills a block. Functions leave under invalid pixels what the memory held before, which may be a
-// picture for somebody else. The outermost read of a thread clears that: it never leaves the process, and whoever reads
-// the same pixels again gets the same bytes. Of a failed read nothing is left. Until it ends, nobody edits what is
-// read.
+// Put this around the code that fills a block. Functions leave old memory contents in invalid pixels, which may be
+// parts of somebody else's image. The outermost read of a thread clears them, so that they never leave the process, and
+// reading the same pixels again returns the same bytes. After a failed read, the whole block is cleared. Edits wait
+// until the read has ended.
 //
 //   CleanRead read(block);
 //   return read.End(Fill(block));
@@ -24,11 +24,11 @@ class CleanRead : NotCopied {
   }
 
  private:
-  // A host's thread may have served somebody else before, whose failures are none of this reader's.
+  // Clears earlier errors, because a host's thread may have worked for somebody else before.
   struct FreshErrors {
     FreshErrors() noexcept;
   };
-  const FreshErrors m_errors;  // before the hold, which tells the outermost read
+  const FreshErrors m_errors;  // before m_hold, which would hide that this is the outermost read
   const ReadHold m_hold;
   PixelBlock& m_block;
   bool m_isFilled = false;

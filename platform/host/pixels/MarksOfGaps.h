@@ -1,4 +1,4 @@
-// Numbers like -999 and -9999.9, which many write where nothing was measured. They lie far below all others.
+// Detects NoData values like -999 and -9999.9 that are not declared. They are far below all other values.
 #pragma once
 
 #include <algorithm>
@@ -18,7 +18,7 @@ class MarksOfGaps {
     double& extreme = isMark ? m_highestMark : m_lowestValue;
     extreme = isMark ? std::max(extreme, number) : std::min(extreme, number);
   }
-  // What lies so many times as far below 0 as any other number.
+  // Returns the NoData value if it is at least `times` as far below 0 as any other value.
   std::optional<double> Found(double times = 2) const {
     const bool stands = std::isfinite(m_highestMark) && m_lowestValue > m_highestMark / times;
     return stands ? std::optional(m_highestMark) : std::nullopt;

@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// Several running values, so that the loops vectorise. Whole numbers add up exactly in any order.
+// Uses several running sums, so that the loops vectorise. For whole numbers, the order does not change the result.
 constexpr std::int64_t lanes = 8;
 
 FOR_WIDE_VECTORS double Dot(const double* a, const double* b, std::int64_t count) {
@@ -71,7 +71,7 @@ Distribution Moments::Summarise() const {
   if (m_count == 0) return result;
   for (std::size_t a = 0; a < zeros.size(); ++a) {
     result.means[a] = static_cast<double>(m_sums[a] / m_count);
-    // In this order a constant band has exactly no variance.
+    // In this order, the variance of a constant band is exactly 0.
     for (std::size_t b = 0; b <= a; ++b)
       result.covariance[a][b] = result.covariance[b][a] =
           static_cast<double>((m_count * m_products[a][b] - m_sums[a] * m_sums[b]) / (m_count * m_count));

@@ -1,13 +1,14 @@
-// Which numbers count as the one that a raster states for missing pixels.
+// The range of values that count as NoData.
 #pragma once
 
 #include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {
 
-// Programs round floating numbers when they write them as text, and resampling alters their last digits. So those
-// nearby count, too, as far away as for GDAL. Of the end of a range, mixing with neighbours may have left any part that
-// is still beyond measure; but the end of single precision is nothing that was left of that of doubles.
+// Programs round floating-point values when they write them as text, and resampling changes their last digits. So
+// values near NoData count too, with the same tolerance as in GDAL. If NoData is an extreme value, like -3.4e38,
+// interpolation with valid neighbours may have left any fraction of it, so all values down to a small fraction count.
+// But -3.4e38 does not count as a fraction of the extreme value of F64, -1.8e308.
 inline PixelRange NoDataRange(double noData, rstPixelType type) {
   type = RealPixelType(type);
   const auto [low, high] = QueryMinMax(type);
@@ -16,7 +17,7 @@ inline PixelRange NoDataRange(double noData, rstPixelType type) {
   const double least = std::max(beyondMeasure, std::fabs(noData) * leastPart);
   if (noData <= -beyondMeasure) return {low, -least};
   if (noData >= beyondMeasure) return {least, high};
-  constexpr double digits = 2 * double{std::numeric_limits<float>::epsilon()};  // also of doubles, made of floats
+  constexpr double digits = 2 * double{std::numeric_limits<float>::epsilon()};  // also for F64 made from F32
   const double nearer = noData * (1 - digits) / (1 + digits), farther = noData * (1 + digits) / (1 - digits);
   return {std::min(nearer, farther), std::max(nearer, farther)};
 }

@@ -1,5 +1,5 @@
-// Pixels of some bands over one window. For each band a contiguous array, row by row from the top, and one validity bit
-// a pixel: pixel p is bit 0x80 >> p % 8 of byte p / 8, running on across rows, 1 = valid.
+// Pixels of some bands in one window. Each band has a contiguous array, row by row from the top, and a mask with one
+// validity bit per pixel: pixel p is bit 0x80 >> p % 8 of byte p / 8, continuing across rows, 1 = valid.
 #pragma once
 
 #include <memory>
@@ -29,12 +29,12 @@ struct IPixelBlock : Interface<> {
 
 struct IPixelBlock3 : Interface<> {
   static constexpr GUID iid = "0ED55C8F-1EC2-4B40-A5D9-F3DA548F1F40"_guid;
-  // Arrays over the block's own memory: writes land in the block.
+  // Return arrays that share the block's memory: writing to them changes the block.
   virtual HRESULT get_PixelDataByRef(std::int32_t band, VARIANT* out) = 0;
   virtual HRESULT get_MaskByRef(std::int32_t band, VARIANT* out) = 0;
 };
 
-// A view of validity bits. Writes land in the memory that it was made over.
+// A view of validity bits in memory that it does not own.
 class BitMask {
  public:
   BitMask(std::uint8_t* bits, std::int32_t width, std::int32_t height) noexcept
@@ -54,15 +54,16 @@ class BitMask {
   std::int64_t CountValidBits() const noexcept;
   bool AnyValid() const noexcept;
   bool AllValid() const noexcept { return AllValid(0, Count()); }
-  bool AllValid(std::int64_t first, std::int64_t count) const noexcept;  // running on across rows
-  // Valid pixels among the eight neighbours; 0 when the pixel itself is invalid. What lies outside counts as invalid.
+  bool AllValid(std::int64_t first, std::int64_t count) const noexcept;  // continuing across rows
+  // Returns the number of valid pixels among the eight neighbours; 0 if the pixel itself is invalid. Pixels outside the
+  // mask count as invalid.
   int CountValidAroundValidPixel(std::int64_t pixel) const noexcept;
 
   void SetAllValid() noexcept;
   void SetAllInvalid() noexcept;
   void Invert() noexcept;
   void SetValid(std::int32_t column, std::int32_t row, std::int32_t width, std::int32_t height) noexcept;
-  // Copies (or combines) the w × h window at (sc, sr) of another mask to (tc, tr), cut to both masks.
+  // Copies the w × h window at (sc, sr) of another mask to (tc, tr), clipped to both masks.
   void Copy(const BitMask& source, std::int32_t tc, std::int32_t tr, std::int32_t sc, std::int32_t sr, std::int32_t w,
             std::int32_t h) noexcept;
   void Intersect(const BitMask& sameSize) noexcept;
@@ -75,7 +76,7 @@ class BitMask {
 
 inline std::size_t MaskBytes(std::int64_t pixels) { return static_cast<std::size_t>((pixels + 7) / 8); }
 
-// A mask with memory of its own, all invalid at first.
+// A mask that owns its memory, initially all invalid.
 class OwnMask : public BitMask {
  public:
   OwnMask(std::int32_t width, std::int32_t height)
@@ -86,18 +87,18 @@ class OwnMask : public BitMask {
   std::unique_ptr<std::uint8_t[]> m_memory;
 };
 
-// A new block is all zero and all valid.
+// A block of pixels, initially all zero and all valid.
 class PixelBlock final : public Object<IPixelBlock, IPixelBlock3, IPixelBlockInit> {
  public:
   static constexpr GUID iid = "5C0E6B1B-9D1F-4A53-8E0C-6E4C1D5B7A21"_guid;
   static constexpr GUID clsid = "AB1B6868-B08C-443A-B7EF-F6B2FDEC434C"_guid;
 
   PixelBlock() = default;
-  // Throws what Init answers.
+  // Throws a ResultError if Init fails.
   static ComPtr<PixelBlock> Create(std::int32_t width, std::int32_t height, std::int32_t bands, rstPixelType type,
                                    std::int32_t seriesLength = 1);
-  // All valid too, but with whatever its memory held: for a read, which decides every pixel. Clearing them first would
-  // take as long as copying them.
+  // Also all valid, but the pixels are uninitialised: for reads, which set every pixel. Clearing them first would take
+  // as long as copying them.
   static ComPtr<PixelBlock> ForReading(std::int32_t width, std::int32_t height, std::int32_t bands, rstPixelType type,
                                        std::int32_t seriesLength = 1);
 
@@ -105,10 +106,10 @@ class PixelBlock final : public Object<IPixelBlock, IPixelBlock3, IPixelBlockIni
   std::int32_t Height() const noexcept { return m_height; }
   std::int32_t Bands() const noexcept { return m_bands; }
   rstPixelType Type() const noexcept { return m_type; }
-  std::int32_t SeriesLength() const noexcept { return m_series; }  // values in each pixel
+  std::int32_t SeriesLength() const noexcept { return m_series; }  // values per pixel
   std::int64_t Count() const noexcept { return std::int64_t{m_width} * m_height; }
   std::size_t BytesPerPixel() const noexcept { return PixelSize(m_type) * static_cast<std::size_t>(m_series); }
-  std::size_t Bytes() const noexcept {  // of all bands with their masks
+  std::size_t Bytes() const noexcept {  // all bands with their masks
     return (static_cast<std::size_t>(Count()) * BytesPerPixel() + MaskBytes(Count())) *
            static_cast<std::size_t>(m_bands);
   }
@@ -148,12 +149,12 @@ class PixelBlock final : public Object<IPixelBlock, IPixelBlock3, IPixelBlockIni
     void operator()(std::uint8_t* memory) const noexcept;
   };
   std::unique_ptr<std::uint8_t[], Free> m_memory;
-  std::size_t m_bandBytes = 0, m_maskBytes = 0;  // of a band's pixels and mask together, of its mask; both padded
+  std::size_t m_bandBytes = 0, m_maskBytes = 0;  // size of a band with its mask, and of the mask; both padded
   std::int32_t m_bands = 0, m_width = 0, m_height = 0, m_series = 1;
   rstPixelType m_type = rstU8;
 };
 
-// A word that names the type of a block: the type's code, and above bit 8 the number of values in each pixel.
+// A type word contains the pixel type, and above bit 8 the number of values per pixel.
 constexpr rstPixelType TypeOfWord(std::int32_t word) { return static_cast<rstPixelType>(word & 0xFF); }
 constexpr std::int32_t SeriesOfWord(std::int32_t word) { return word >> 8 > 1 ? word >> 8 : 1; }
 

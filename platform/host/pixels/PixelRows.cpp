@@ -37,7 +37,7 @@ static void StoreValid(const double* values, T* pixels, const BitMask& mask, std
   if (mask.AllValid(first, count)) return StoreAll<T, rounding, wraps>(values, pixels + first, count);
   const std::uint8_t* bits = mask.GetBits();
   for (std::int64_t i = 0; i < count; ++i) {
-    // Whole bytes of valid pixels go without a test for each pixel.
+    // Stores whole bytes of valid pixels at once, without testing each pixel.
     if (((first + i) & 7) == 0) {
       std::int64_t end = i;
       while (end + 8 <= count && bits[(first + end) >> 3] == 0xFF) end += 8;
@@ -49,7 +49,7 @@ static void StoreValid(const double* values, T* pixels, const BitMask& mask, std
   }
 }
 
-// The loop that is compiled for a rule's rounding and overflow.
+// Returns the loop that was compiled for a rule's rounding and overflow.
 template <class T>
 static auto ChooseStore(const Store& rule) {
   using enum Store::Rounding;
@@ -71,7 +71,7 @@ static FOR_WIDE_VECTORS void LimitAll(const From* __restrict values, To* __restr
 
 template <class From>
 static FOR_WIDE_VECTORS void MaskNaNs(const From* values, BitMask mask, std::int64_t first, std::int64_t count) {
-  std::int64_t found = 0;  // most runs have none, and this loop is fast
+  std::int64_t found = 0;  // most runs have no NaN, and this loop is fast
   for (std::int64_t i = 0; i < count; ++i) found += values[i] != values[i];
   if (found == 0) return;
   for (std::int64_t i = 0; i < count; ++i)
@@ -90,7 +90,7 @@ void StorePixels(const Real* values, PixelBlock& block, std::int32_t band, std::
     const auto store = ChooseStore<decltype(tag)>(rule);
     if constexpr (std::is_same_v<Real, double>)
       if (!limit.ChangesValues()) return store(values, pixels, mask, first, count);
-    if constexpr (std::is_floating_point_v<decltype(tag)>)  // which are not rounded
+    if constexpr (std::is_floating_point_v<decltype(tag)>)  // not rounded
       if (mask.AllValid(first, count)) return LimitAll(values, pixels + first, count, limit);
     constexpr std::int64_t step = 512;
     double limited[step];
@@ -108,7 +108,7 @@ static std::int32_t SourceBand(std::span<const std::int32_t> map, std::int32_t b
   return map.empty() ? band : band < static_cast<std::int32_t>(map.size()) ? map[static_cast<std::size_t>(band)] : -1;
 }
 
-// Numbers of a block's elements: two for each complex pixel, the series of a series pixel.
+// Returns how many numbers a pixel has: two if it is complex, the series length if it is a series.
 static std::int64_t ElementsPerPixel(const PixelBlock& block) {
   return std::int64_t{block.SeriesLength()} * (IsComplex(block.Type()) ? 2 : 1);
 }
@@ -120,8 +120,8 @@ template <class T, class IsMissing>
   return any;
 }
 
-// Makes the pixels of a band invalid for which `isMissing` holds; of a series, all values, and of a complex pixel the
-// real part while the other is 0.
+// Makes pixels of a band invalid if `isMissing` is true for their value. This must hold for all values of a series, and
+// for the real part of a complex pixel whose imaginary part is 0.
 template <class T, class IsMissing>
 static void MaskWhere(PixelBlock& block, std::int32_t band, IsMissing isMissing) {
   const T* pixels = block.Pixels<T>(band);
@@ -130,7 +130,7 @@ static void MaskWhere(PixelBlock& block, std::int32_t band, IsMissing isMissing)
   if (elements == 1) {
     for (std::int64_t first = 0; first < count; first += runLength) {
       const std::int64_t end = std::min(count, first + runLength);
-      if (IsAnyMissing(pixels + first, end - first, isMissing))  // which nearly no run has
+      if (IsAnyMissing(pixels + first, end - first, isMissing))  // rarely true
         for (std::int64_t i = first; i < end; ++i)
           if (isMissing(pixels[i])) mask.SetInvalid(i);
     }
@@ -147,7 +147,8 @@ static void MaskWhere(PixelBlock& block, std::int32_t band, IsMissing isMissing)
   }
 }
 
-// The ends of the floats' range mark missing pixels. Texts round them, and overviews hold means of them and of others.
+// Masks the extreme values of the floating-point range, which are NoData. Texts round them, and overviews contain means
+// of them and valid values.
 static void MaskBeyondMeasure(PixelBlock& block, std::int32_t band) {
   VisitPixelType(RealPixelType(block.Type()), [&](auto tag) {
     using T = decltype(tag);
@@ -156,7 +157,7 @@ static void MaskBeyondMeasure(PixelBlock& block, std::int32_t band) {
   });
 }
 
-// Limits of a type by its code, so that U4 ends at 15 although it is stored in a byte.
+// `range` is that of the pixel type: U4 ends at 15, although it is stored in a byte.
 template <class To, class From>
 static FOR_WIDE_VECTORS void ConvertElements(const From* __restrict source, std::int64_t sourceStep,
                                              To* __restrict target, std::int64_t targetStep, std::int64_t count,

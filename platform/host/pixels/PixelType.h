@@ -1,12 +1,12 @@
-// The cell types of rasters.
+// The pixel types of rasters.
 #pragma once
 
 #include "platform/runtime/Variant.h"
 
 namespace tovi {
 
-// U1, U2 and U4 hold small numbers in whole bytes. Complex pixels are (real, imaginary) pairs. Codes 15 to 22 are
-// records whose meaning only the function knows that makes them.
+// U1, U2 and U4 are stored in whole bytes. Complex pixels are pairs (real, imaginary). Types 15 to 22 are records that
+// only the function that creates them can interpret.
 enum rstPixelType : std::int32_t {
   rstUnknown = -1,
   rstU1,
@@ -55,22 +55,22 @@ struct PixelRange {
 constexpr PixelRange Union(const PixelRange& a, const PixelRange& b) {
   return {std::min(a.low, b.low), std::max(a.high, b.high)};
 }
-PixelRange QueryMinMax(rstPixelType type) noexcept;  // by type and not by storage: 0 … 15 for U4
+PixelRange QueryMinMax(rstPixelType type) noexcept;  // of the type, not of its storage: 0 to 15 for U4
 
-// The default NoData of a type, in the kind that holds its values; empty for records.
+// Returns the default NoData value of a type, as a variant of the matching type; empty for records.
 Variant GetNoDataValue(rstPixelType type);
 
-rstPixelType PixelTypeOfKind(VARTYPE kind) noexcept;        // the type that holds values of this kind
-rstPixelType RealPixelType(rstPixelType type) noexcept;     // the type of the parts of a complex one; others unchanged
+rstPixelType PixelTypeOfKind(VARTYPE kind) noexcept;        // the type for the values of a variant type
+rstPixelType RealPixelType(rstPixelType type) noexcept;     // the type of each part of a complex type; others unchanged
 const char16_t* PixelTypeName(rstPixelType type) noexcept;  // "U8", "F32"
-rstPixelType PixelTypeFromName(TextView name) noexcept;     // any letter case; rstUnknown for other texts
+rstPixelType PixelTypeFromName(TextView name) noexcept;     // ignores letter case; rstUnknown for other texts
 
-// The smallest real type that holds both ranges.
+// Returns the smallest real type that can store the values of both types.
 rstPixelType CommonPixelType(rstPixelType a, rstPixelType b) noexcept;
-// Whether every value of `from` is also one of `to`.
+// Returns whether `to` can store every value of `from`.
 bool Holds(rstPixelType to, rstPixelType from) noexcept;
 
-// Calls `use` with a value of the C++ type that stores a real type's pixels; false for other types.
+// Calls `use` with a value of the C++ type that stores pixels of a real type; returns false for other types.
 template <class Use>
 bool VisitPixelType(rstPixelType type, Use&& use) {
   switch (type) {

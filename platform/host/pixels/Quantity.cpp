@@ -7,7 +7,7 @@ bool NeedNote(std::span<const NumberKind> kinds, rstPixelType type) {
   return most > NumberKind::Unseen || (most == NumberKind::Measurements && IsInteger(type));
 }
 
-constexpr const char16_t* words[] = {u"YES", u"UNSEEN", u"UNKNOWN", u"NO"};  // in the order of the kinds
+constexpr const char16_t* words[] = {u"YES", u"UNSEEN", u"UNKNOWN", u"NO"};  // indexed by NumberKind
 
 String NoteOf(std::span<const NumberKind> kinds) {
   const bool areAlike = std::ranges::min(kinds) == std::ranges::max(kinds);

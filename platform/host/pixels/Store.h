@@ -1,32 +1,34 @@
-// How the result of a formula becomes a pixel.
+// How the result of a formula is stored in a pixel.
 #pragma once
 
 #include "platform/host/pixels/PixelType.h"
 
 namespace tovi {
 
-// A value is first limited, then a NaN is replaced, then it is rounded and fitted into the integer. Floating pixels are
-// not rounded, F32 only to the nearest float. Most functions name a constant and perhaps add to it:
+// A value is first limited, then NaN is replaced, and then the value is rounded and converted to the integer type.
+// Floating-point pixels are not rounded, except that F32 gets the nearest float. Most functions use one of the
+// constants, perhaps with changes:
 //   Store::RoundClamp.Within({0, 255}).With(Store::NaN::Invalid)
 struct Store {
   enum class Rounding {
     Nearest,       // floor(v + 0.5)
     Truncate,      // towards zero
-    HalfTruncate,  // v + 0.5 towards zero: like Nearest but for negative values
+    HalfTruncate,  // v + 0.5 towards zero: like Nearest, except for negative values
   };
   enum class Overflow {
-    // The low bits of a 32-bit integer (64-bit for U32), which takes its most negative value where it has no room.
+    // Keeps the low bits of a 32-bit integer (64-bit for U32). Values beyond the range of that integer become its
+    // minimum.
     Wrap,
-    Clamp,     // integers end where their storage ends; floating pixels may become infinite
-    Saturate,  // every pixel ends where its type ends: U4 at 15, F32 at the largest float
+    Clamp,     // limits integers to the range of their storage; floating-point pixels may become infinite
+    Saturate,  // limits every pixel to the range of its type: U4 to 15, F32 to the largest float
   };
   enum class NaN {
-    Keep,              // in floating pixels; a clamped integer becomes 0, and a wrapped one has no room for it
-    Zero,              // this and the next three hold for floating pixels too
-    Low,               // the lowest value that the pixel's type and the limits allow
+    Keep,              // in floating-point pixels; integers become 0 if clamped, and count as too large if wrapped
+    Zero,              // like the next three, also for floating-point pixels
+    Low,               // the lowest value that the pixel type and the limits allow
     High,              // the highest
     Invalid,           // the pixel becomes invalid
-    InvalidInInteger,  // an integer pixel becomes invalid, a floating one keeps it
+    InvalidInInteger,  // an integer pixel becomes invalid, a floating-point pixel stays NaN
   };
   static constexpr double infinity = std::numeric_limits<double>::infinity();
 
@@ -49,7 +51,7 @@ inline constexpr Store Store::HalfTruncateWrap{Rounding::HalfTruncate, Overflow:
 
 namespace detail {
 
-// The first two steps of a rule, for pixels of one type.
+// The first two steps of a rule, limits and NaN, for pixels of one type.
 struct Limiter {
   Limiter(const Store& rule, PixelRange ofType) : range(rule.limits) {
     const PixelRange both{std::max(range.low, ofType.low), std::min(range.high, ofType.high)};
@@ -71,7 +73,8 @@ struct Limiter {
   double forNaN = std::numeric_limits<double>::quiet_NaN();
 };
 
-// The last two steps, without a branch or a call when the rule is a constant, so that loops vectorise.
+// The last two steps, rounding and conversion. If the rule is constant, they need no branch or call, so that loops
+// vectorise.
 template <class T>
 T RoundAndFit(double v, Store::Rounding rounding, bool wraps) {
   if constexpr (std::is_floating_point_v<T>) {
@@ -96,7 +99,7 @@ T RoundAndFit(double v, Store::Rounding rounding, bool wraps) {
 
 }  // namespace detail
 
-// One value as a T. It has no validity, so the rules that would take it away keep the NaN.
+// Converts one value to a T. There is no mask, so the rules that make pixels invalid keep NaN.
 template <class T>
 T StoreValue(double v, const Store& rule) {
   const detail::Limiter limit(rule, {std::numeric_limits<T>::lowest(), std::numeric_limits<T>::max()});

@@ -1,4 +1,4 @@
-// Slices that lie one after the other become series, pixel after pixel.
+// Transposes slices, which are stored one after the other, into a series for each pixel.
 #pragma once
 
 #include <cstdint>
@@ -7,11 +7,11 @@
 
 namespace tovi {
 
-// As many fill a line of the processor's cache. Whoever turns fewer at a time fetches each line again for the next
-// ones.
+// The number of slices that fill a line of the processor's cache. With fewer at a time, each line would be fetched
+// again for the next slices.
 constexpr std::int32_t slicesAtOnce = 16;
 
-// Four numbers of each of four rows become four columns.
+// Transposes a square of 4 × 4 numbers.
 template <class Number>
 void TurnSquare(const Number* const* rows, std::int64_t first, Number* out, std::ptrdiff_t stride) {
   using Bits = std::conditional_t<sizeof(Number) == 1, std::uint8_t,
@@ -33,11 +33,11 @@ void TurnSquare(const Number* const* rows, std::int64_t first, Number* out, std:
   }
 }
 
-// The numbers of `count` rows, column after column.
+// Transposes `count` rows: writes the numbers column by column. Columns are `stride` numbers apart.
 template <class Number>
 void Turn(const Number* const* rows, std::int32_t count, std::int64_t columns, Number* out, std::ptrdiff_t stride) {
   std::int64_t column = 0;
-  if constexpr (sizeof(Number) <= 4)  // longer ones fit no vector of every processor
+  if constexpr (sizeof(Number) <= 4)  // larger ones do not fit into the vectors of every processor
     if (count % 4 == 0)
       for (; column + 4 <= columns; column += 4, out += 4 * stride)
         for (std::int32_t row = 0; row < count; row += 4) TurnSquare(rows + row, column, out + row, stride);

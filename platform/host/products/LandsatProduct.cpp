@@ -62,8 +62,8 @@ std::vector<Item> ReadXml(const std::string& path) {
   return items;
 }
 
-// "LC08_L2SP_008059_20191201_20200825_02_T1_SR_B4.TIF" tells the instrument, the satellite, the level and the date, also
-// where the document was not downloaded. "LC08_008059_20191201" tells less.
+// Returns the instrument, the satellite, the level and the date from a name like
+// "LC08_L2SP_008059_20191201_20200825_02_T1_SR_B4.TIF", in case the MTL document is missing.
 std::vector<Item> ItemsInName(const std::string& file) {
   const std::vector<String> parts = Split(FromUtf8(file.substr(0, file.find('.'))), u"_");
   const std::size_t place = parts.size() < 7 ? 2 : 3;

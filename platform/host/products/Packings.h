@@ -1,5 +1,4 @@
-// What the whole numbers of a file stand for: the file states a scale and an offset, or else the document of its product
-// does.
+// The scale and offset of stored values, from the file or, if it has none, from the document of its product.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"

@@ -135,7 +135,7 @@ std::vector<const SensorBand*> BandsOf(GDALDataset& dataset, const std::string& 
 struct Origin {
   String satellite;
   std::string time;                      // "20210908T042701", or the day alone
-  std::optional<std::int32_t> baseline;  // of the processing, as the file states it: 301
+  std::optional<std::int32_t> baseline;  // processing baseline, for example 301 for 03.01
 };
 
 // Nearly all files are of other kinds, and the patterns take long to build.

@@ -1,4 +1,4 @@
-// Rasters and datasets as collections of bands. A dataset answers what its full raster does.
+// Rasters and datasets as collections of bands. A dataset returns the bands of its full raster.
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/RasterBand.h"
 
@@ -56,7 +56,7 @@ HRESULT Raster::Add(IRasterBand* band, std::int32_t index) {
     impl->get_BandIndex(&added.index);
     auto noData = ListOf(BandCount(), [this](std::int32_t i) { return NoDataElement(view.noData, i); });
     noData.insert(noData.begin() + index, NoDataElement(dataset->About().noData, added.index));
-    if (view.bands.empty()) {  // the first band settles the grid
+    if (view.bands.empty()) {  // the first band determines the grid
       RasterView whole = dataset->FullRaster()->view;
       whole.bands.clear();
       view = std::move(whole);
@@ -96,7 +96,7 @@ HRESULT Raster::Clear() { return Keep(view, {}); }
 HRESULT Raster::SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) {
   return GuardOut(out, [&]() -> HRESULT {
     const String folder = FolderOf(workspace);
-    // Nobody would look for pixels in the file of a chain.
+    // Nobody would expect pixels in the file of a function chain.
     if (folder.empty() || !IsPlainName(View(name)) || IsFunctionDatasetFile(View(name))) return E_INVALIDARG;
     if (view.bands.empty()) return E_FAIL;
     const String path = JoinPath(folder, name);

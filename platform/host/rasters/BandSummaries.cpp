@@ -9,9 +9,9 @@ namespace tovi {
 
 constexpr TileSize tile{1024, 1024};
 constexpr std::size_t maximumBins = 2048;
-constexpr std::int32_t mostCovariedBands = 16;  // the work grows with the square
+constexpr std::int32_t mostCovariedBands = 16;  // the cost grows with the square
 
-// The bins of a band whose range is known; those of small types need none.
+// Creates the bins of a band with a known range. Types of up to 8 bits do not need it.
 static BandHistogram MakeBins(rstPixelType type, const BandStatistics& statistics) {
   PixelRange range{statistics.minimum, statistics.maximum};
   if (type <= rstS8) range = QueryMinMax(type);
@@ -24,12 +24,12 @@ static BandHistogram MakeBins(rstPixelType type, const BandStatistics& statistic
 
 using TakeBlock = FunctionRef<void(const PixelBlock&)>;
 
-// Of the pixels in all blocks that `walk` hands over. It is called once for each pass.
+// Summarises the pixels of all blocks that `walk` delivers. It is called once for each pass.
 static HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass, FunctionRef<HRESULT(TakeBlock)> walk,
                          std::vector<BandSummary>& out) {
   std::vector<BandSummary> all(static_cast<std::size_t>(bands));
   std::vector<Tally> tallies(all.size());
-  std::optional<Moments> moments;  // during the first pass
+  std::optional<Moments> moments;  // for the first pass
   if (bands > 1 && bands <= mostCovariedBands) moments.emplace(bands);
   const auto forRuns = [&](auto&& use) {
     return walk([&](const PixelBlock& block) {
@@ -73,7 +73,7 @@ static HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass,
   return S_OK;
 }
 
-// The value that `percent` of the values precede in that order. Rearranges them.
+// Returns the value at this percentile, in the given order. Rearranges the values.
 template <class Order>
 static double ValueAfter(std::vector<double>& values, double percent, Order order) {
   const auto count = static_cast<double>(values.size());
@@ -93,7 +93,7 @@ void HistogramBins::Add(const double* values, std::int64_t count) {
 }
 
 std::size_t HistogramBins::Find(double value) const {
-  if (m_last == 0) return 0;  // the only bin may be endless
+  if (m_last == 0) return 0;  // the only bin may have an infinite width
   std::size_t bin = std::min(static_cast<std::size_t>((value - m_histogram.low) / m_step), m_last);
   if (value < Edge(bin)) --bin;  // the division may round across an edge
   else if (bin < m_last && value >= Edge(bin + 1)) ++bin;
@@ -107,7 +107,7 @@ HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, 
   const std::vector<ComPtr<Raster>> slices = raster.Copy()->EachSlice();
   const Grid& grid = raster.view.grid;
   const bool isOneBlock = slices.size() == 1 && grid.columns <= tile.width && grid.rows <= tile.height;
-  ComPtr<PixelBlock> kept;  // for the second pass
+  ComPtr<PixelBlock> kept;  // cached for the second pass
   const auto walk = [&](TakeBlock take) -> HRESULT {
     if (kept) {
       take(*kept);
@@ -125,7 +125,7 @@ HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, 
     return PrepareTiles(slices, {}, type, tile, prepare);
   };
   RETURN_IF_FAILED(Guard([&] { return Summarize(raster.BandCount(), type, secondPass, walk, out); }));
-  // A row of covariances is counted by the bands of the dataset.
+  // Covariances are listed by the dataset's bands, so they need all of these in order.
   const bool inDatasetOrder =
       raster.view.Dataset() && ListOf(raster.view.bands, &BandOf::index) == ListOf(raster.BandCount(), std::identity());
   for (BandSummary& band : out)
@@ -149,7 +149,8 @@ HRESULT ComputeSummaries(const Raster& raster, const Sampling& sampling, std::ve
   RasterView& view = sample->view;
   view.grid.columns = std::max(view.grid.columns / sampling.skipX, 1);
   view.grid.rows = std::max(view.grid.rows / sampling.skipY, 1);
-  if (sampling.skipX > 1 || sampling.skipY > 1) view.resampling = rstNearest;  // a sample of pixels, not of means
+  // Samples pixels instead of averaging them.
+  if (sampling.skipX > 1 || sampling.skipY > 1) view.resampling = rstNearest;
   RETURN_IF_FAILED(ComputeSummaries(*sample, sampling.ignored, sampling.secondPass, out));
   for (BandSummary& band : out) {
     band.statistics.skipFactorX = sampling.skipX;
@@ -167,7 +168,7 @@ BandHistogram ComputeInnerHistogram(const PixelBlock& block, std::int32_t band, 
 
   const double low = ValueAfter(values, lowPercent, std::less());
   const double high = std::max(low, ValueAfter(values, highPercent, std::greater()));
-  // With a margin, a histogram that is stored still serves somewhat smaller percentages.
+  // The margin makes a stored histogram usable for somewhat smaller percentages.
   const double margin = IsInteger(block.Type()) ? std::floor((high - low) / 2) : high / 2 - low / 2;
   const auto [minimum, maximum] = std::ranges::minmax(values);
   const PixelRange range{std::max(low - margin, minimum), std::min(high + margin, maximum)};

@@ -6,15 +6,14 @@
 namespace tovi {
 
 struct BandSummary {
-  BandStatistics statistics;  // not valid for a band without a valid pixel
-  BandHistogram histogram;    // empty when it would have needed a second pass
+  BandStatistics statistics;  // invalid if the band has no valid pixel
+  BandHistogram histogram;    // empty if it would have needed a second pass
 };
 
-// Counts values into the equal bins of a histogram, between whose edges they lie. The last bin holds the upper edge
-// too.
+// Counts values in the equal bins of a histogram. Each bin includes its lower edge, and the last one both edges.
 class HistogramBins {
  public:
-  explicit HistogramBins(BandHistogram& histogram);  // with one bin at least
+  explicit HistogramBins(BandHistogram& histogram);  // needs at least one bin
   void Add(const double* values, std::int64_t count);
 
  private:
@@ -26,19 +25,20 @@ class HistogramBins {
   const double m_step;
 };
 
-// All bands of the raster as it is set now, over all slices that it selects. Pixels that are invalid, not finite or
-// equal to one of `ignored` do not count. Histograms have one bin [v, v + 1) for each value of an integer band, over
-// the whole range of types up to 8 bits; where there would be more than 2048, and for other types, 2048 equal bins from
-// the minimum to the maximum. Types of more than 8 bits need a second pass for them; E_HISTOGRAMS when that one fails.
+// Computes the statistics and histograms of all bands in the raster's current view, over all slices that it selects.
+// Ignores pixels that are invalid, not finite or equal to one of `ignored`.
+// An integer band has one bin [v, v + 1) for each value, over the whole range of types up to 8 bits. Other types, and
+// ranges of more than 2048 values, have 2048 equal bins from the minimum to the maximum. Types of more than 8 bits need
+// a second pass for their histograms; E_HISTOGRAMS if that fails.
 HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, bool secondPass,
                          std::vector<BandSummary>& out);
-// The same for a block of real pixels.
+// The same for a block of real (not complex) pixels.
 std::vector<BandSummary> ComputeSummaries(const PixelBlock& block, bool secondPass);
-// The same for the pixels that a sampling takes, as a dataset stores them.
+// The same for a sample of a dataset's stored pixels.
 HRESULT ComputeSummaries(const Raster& raster, const Sampling& sampling, std::vector<BandSummary>& out);
 
-// A histogram of one band whose bins lie around what remains without so many percent of the pixels at each end. Pixels
-// further out count in the end bins.
+// Returns the histogram of one band without the given percentages of pixels at both ends. Pixels outside its range
+// count in the first or last bin.
 BandHistogram ComputeInnerHistogram(const PixelBlock& block, std::int32_t band, double lowPercent, double highPercent);
 
 }  // namespace tovi

@@ -1,5 +1,4 @@
-// What transforms of sensor models are built on: the settings of the ground's height, and the search for the place
-// where a line of sight meets it.
+// Base of sensor models: the elevation settings, and the search for the point where a line of sight meets the ground.
 #pragma once
 
 #include "platform/host/geometry/BasicTransform.h"
@@ -7,29 +6,30 @@
 
 namespace tovi {
 
-// The model of a class below. Places are longitudes and latitudes of WGS 84, heights are above its ellipsoid.
+// The sensor model of a derived class. Points are longitude and latitude in WGS 84; heights are above its ellipsoid.
 class SensorModel {
  public:
-  // In place, between native space and places at the given heights. Many threads call it at once.
+  // Transforms points in place, between native space and the ground at the given heights. Must be thread-safe.
   virtual HRESULT Look(toviTransformDirection direction, std::span<WKSPoint> points,
                        std::span<const double> heights) const = 0;
-  virtual double UsualHeight() const = 0;  // of the ground that the model was made for
+  virtual double UsualHeight() const = 0;  // height of the ground that the model was made for
 
  protected:
   ~SensorModel() = default;
 };
 
-// In place, with heights as the settings of the terrain mean them. `heights` becomes those of the ground.
+// Transforms pixels to the ground, in place, and sets `heights` to those of the ground: above the geoid or the
+// ellipsoid, as the terrain's settings say.
 HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<WKSPoint> points,
                    std::span<double> heights);
-// Heights that are NaN become those of the ground.
+// Transforms ground points to pixels, in place. Heights that are NaN are replaced by those of the ground.
 HRESULT FindPixels(const SensorModel& model, const Terrain& terrain, std::span<WKSPoint> points,
                    std::span<double> heights);
-// With one of the two.
+// Calls the one of the two that belongs to the direction.
 HRESULT TransformWithHeights(const SensorModel& model, const Terrain& terrain, const MapSide& side,
                              toviTransformDirection direction, std::span<WKSPointZ> points);
 
-// Its state has a MapSide called `side`, whose model is in WGS 84, and a Terrain called `terrain`.
+// `State` needs a MapSide `side`, whose model is in WGS 84, and a Terrain `terrain`.
 template <class Self, class State, class... Interfaces>
 class SensorTransform
     : public ModelTransform<Self, State, IElevationSettings2, IPointTransform3D, IGround, Interfaces...>,
@@ -88,7 +88,7 @@ class SensorTransform
   Terrain& Ground() override { return this->state.terrain; }
 
  protected:
-  virtual WKSPoint Middle() const = 0;  // of the image, on the ground of the usual height
+  virtual WKSPoint Middle() const = 0;  // centre of the image, on ground of the usual height
 
   HRESULT Carry(toviTransformDirection direction, std::span<WKSPoint> points) const override {
     std::vector<double> heights(points.size(), noCoordinate);

@@ -15,9 +15,9 @@ namespace {
 
 constexpr std::int16_t versions[] = {1};
 constexpr PersistedClass about{CLSID_RasterColormap, u"RasterColormap", versions};
-constexpr std::int32_t mostValues = 1 << 16;  // of the pixel types that have colours
+constexpr std::int32_t mostValues = 1 << 16;  // pixel types with colours have up to 16 bits
 
-// A value, its red, green and blue, and perhaps its alpha.
+// Reads a value, its red, green and blue, and optionally alpha.
 bool ReadEntry(const std::vector<Variant>& numbers, std::vector<std::uint32_t>& colours) {
   std::int32_t value = 0;
   if (numbers.size() < 4 || numbers.size() > 5 || !JSONTo(numbers[0], value) || value < 0 || value >= mostValues)
@@ -33,7 +33,7 @@ bool ReadEntry(const std::vector<Variant>& numbers, std::vector<std::uint32_t>& 
   return true;
 }
 
-// Says why these numbers are no entry.
+// Reports why these numbers are not a valid entry.
 HRESULT RefuseEntry(const std::vector<Variant>& numbers, TextView path, const String& place) {
   double value = 0;
   const bool isEntryOfOthers =
@@ -46,8 +46,7 @@ HRESULT RefuseEntry(const std::vector<Variant>& numbers, TextView path, const St
                                    : u""));
 }
 
-// The path may come from a table's field and lead anywhere. So the size is limited, and errors quote nothing of the
-// file.
+// The path may come from a table and lead anywhere. So the size is limited, and messages do not quote the file.
 HRESULT ReadColormapFile(TextView path, std::vector<std::uint32_t>& colours) {
   constexpr std::uintmax_t mostBytes = 8 << 20;  // 128 for each value
   std::error_code error;
@@ -57,7 +56,7 @@ HRESULT ReadColormapFile(TextView path, std::vector<std::uint32_t>& colours) {
   const HRESULT result = error ? ResultFromErrno(error.value()) : ReadFile(path, text);
   if (Failed(result)) return ChainError(result, path, {});
 
-  // Exports begin with lines of words, and names may stand behind the colours.
+  // Exported files may have a header, and names after the colours.
   const auto isNumber = [](const Variant& word) {
     double number = 0;
     return JSONTo(word, number);
@@ -181,7 +180,7 @@ static ComPtr<IRasterColormap> ColormapOfClasses(ITable& table) {
     std::array<std::int32_t, 3> colour;
     if (Failed(row->get_Value(valueField, &value))) return nullptr;
     const std::optional<double> code = NumberIn(value);
-    if (!code || !columns.Read(*row, colour)) continue;  // as in the row of a sum
+    if (!code || !columns.Read(*row, colour)) continue;  // e.g. a row with totals
     const bool isOther = *code == std::trunc(*code) && (*code < 0 || *code >= mostValues);
     if (!ReadEntry({isOther ? Variant(0) : value, colour[0], colour[1], colour[2]}, isOther ? last : colours))
       return nullptr;

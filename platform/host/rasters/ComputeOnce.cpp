@@ -8,7 +8,7 @@ namespace {
 
 thread_local SharedRead* nextShared = nullptr;
 thread_local int depth = 0;
-thread_local std::map<std::uint64_t, KeptPixels> lastBlocks;  // by the serial number of their dataset
+thread_local std::map<std::uint64_t, KeptPixels> lastBlocks;  // by the dataset's serial number
 
 struct Nesting {
   Nesting() noexcept { ++depth; }
@@ -17,8 +17,8 @@ struct Nesting {
   }
 };
 
-// Fills the block from pixels of the same dataset that are kept already, also from a part of them. What a function
-// computes may depend on its reader's whole grid, so another window on the same cells does not count.
+// Fills the block from cached pixels of the same dataset, or a part of them. The whole grids must be equal, and not
+// only the cells, since a function's results may depend on its reader's grid.
 bool TakeFrom(const KeptPixels& last, const KeptPixels& wanted, PixelBlock& block, SharedRead* shared) {
   const std::optional<CellOffset> window = last.Find(wanted, block);
   if (!window || !(last.key == wanted.key)) return false;

@@ -1,5 +1,5 @@
-// What hosts do with raster datasets besides reading them: editing, pyramids, copies, closing. Functions need hardly
-// any of it.
+// What hosts do with raster datasets besides reading them: editing, pyramids, copying, closing. Functions need little
+// of it.
 #pragma once
 
 #include "platform/host/datasets/StorageDef.h"
@@ -13,11 +13,11 @@ struct IRasterDataset4 : Interface<> {
   static constexpr GUID iid = "CEB04628-FE3E-4244-AD06-FBB0754E0016"_guid;
   virtual HRESULT Close() = 0;
   virtual HRESULT Reopen() = 0;
-  virtual HRESULT get_ItemDescription(BSTR* out) = 0;  // a sentence for people
+  virtual HRESULT get_ItemDescription(BSTR* out) = 0;  // a sentence for users
 };
 
-// Changes the statistics, histograms and colour map of all bands of a dataset at once. The reserved places hold the
-// hosts' order; no dataset serves them.
+// Edits the statistics, histograms and colormap of all bands of a dataset. The reserved methods keep the order that
+// hosts expect; no dataset implements them.
 struct IRasterDatasetEdit : Interface<> {
   static constexpr GUID iid = "BA86A917-98EC-4994-B692-760ABEDCC306"_guid;
   virtual HRESULT ReservedEdit1() { return E_NOTIMPL; }
@@ -42,11 +42,12 @@ struct IRasterDatasetEdit3 : Interface<IRasterDatasetEdit2> {
                                          VARIANT_BOOL secondPass) = 0;
 };
 
-// Puts a dataset elsewhere on the map.
+// Changes the georeferencing of a dataset.
 struct IGeoDatasetSchemaEdit : Interface<> {
   static constexpr GUID iid = "6B267C02-28CC-11D3-9F67-00C04F6BDF0C"_guid;
   virtual HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* out) = 0;
-  virtual HRESULT AlterSpatialReference(ISpatialReference* reference) = 0;  // labels only, coordinates stay
+  // Assigns it without reprojecting coordinates.
+  virtual HRESULT AlterSpatialReference(ISpatialReference* reference) = 0;
 };
 struct IGeoDatasetSchemaEdit2 : Interface<IGeoDatasetSchemaEdit> {
   static constexpr GUID iid = "0A6A2FAA-047D-4792-8732-D766D496BECA"_guid;
@@ -56,19 +57,19 @@ struct IGeoDatasetSchemaEdit2 : Interface<IGeoDatasetSchemaEdit> {
   virtual HRESULT ReservedSchemaEdit2() { return E_NOTIMPL; }
 };
 
-// Reduced copies of all stored rasters that a dataset reads. A level has half the columns and rows of the one before.
+// Overviews of all stored rasters that a dataset reads. Each level has half the columns and rows of the previous one.
 struct IRasterPyramid : Interface<> {
   static constexpr GUID iid = "81BD0A10-6FB6-11D3-A407-0004AC1B1D86"_guid;
   virtual HRESULT get_Present(VARIANT_BOOL* out) = 0;
-  virtual HRESULT put_MinimumSize(IPnt* size) = 0;  // the columns and rows into which Create's last level fits
+  virtual HRESULT put_MinimumSize(IPnt* size) = 0;  // the last level that Create builds fits into this size
   virtual HRESULT get_MinimumSize(IPnt** out) = 0;
-  virtual HRESULT Create() = 0;  // classes are taken from the nearest cell, measures are interpolated
+  virtual HRESULT Create() = 0;  // by nearest neighbour for classes; interpolates measurements
 };
 struct IRasterPyramid2 : Interface<IRasterPyramid> {
   static constexpr GUID iid = "F4E73742-71C1-425E-B889-E4FAD1EA63D0"_guid;
   virtual HRESULT get_PyramidLevel(std::int32_t* out) = 0;
-  virtual HRESULT get_PyramidResamplingMethod(std::int32_t* out) = 0;       // -1: not known
-  virtual HRESULT Build(std::int32_t levels, std::int32_t resampling) = 0;  // -1 levels go down to a single block
+  virtual HRESULT get_PyramidResamplingMethod(std::int32_t* out) = 0;       // -1 if unknown
+  virtual HRESULT Build(std::int32_t levels, std::int32_t resampling) = 0;  // -1 levels: down to a single block
 };
 struct IRasterPyramid3 : Interface<IRasterPyramid2> {
   static constexpr GUID iid = "31ED1FA3-3850-4CE2-9CE4-0D40701024D6"_guid;
@@ -76,10 +77,11 @@ struct IRasterPyramid3 : Interface<IRasterPyramid2> {
 };
 struct IRasterPyramid4 : Interface<IRasterPyramid3> {
   static constexpr GUID iid = "6BA57454-B8B9-4889-91C8-E1DC3539FF17"_guid;
-  virtual HRESULT BuildAs(IRasterStorageDef* storage) = 0;  // Build with its levels and its resampling
+  virtual HRESULT BuildAs(IRasterStorageDef* storage) = 0;  // Build, with levels and resampling from `storage`
 };
 
-// Whole-dataset work as tools ask for it. The last four values of BuildPyramids are for stores that have such choices.
+// Operations on a whole dataset, as tools call them. The last four arguments of BuildPyramids are for formats that have
+// such options.
 struct IRasterDatasetOperation : Interface<> {
   static constexpr GUID iid = "DE8327BB-E318-4810-AC49-D0343D0BC571"_guid;
   virtual HRESULT BuildPyramids(std::int32_t levels, std::int32_t resampling, std::int32_t compression,
@@ -93,22 +95,22 @@ struct IRasterDatasetOperation : Interface<> {
 
 struct IRasterDatasetInfo : Interface<> {
   static constexpr GUID iid = "681DCDF0-A80B-402F-842A-DE2421B82C2C"_guid;
-  virtual HRESULT get_StorageDef(IRasterStorageDef** out) = 0;  // a new one, of the dataset's blocks and pyramids
-  virtual HRESULT get_FileList(IStringArray** out) = 0;         // all that the pixels come from, with their side files
+  virtual HRESULT get_StorageDef(IRasterStorageDef** out) = 0;  // a new one, with the dataset's block size and pyramids
+  virtual HRESULT get_FileList(IStringArray** out) = 0;         // all files behind the pixels, with their sidecar files
 };
 
 struct IRasterDatasetPrivate : Interface<> {
   static constexpr GUID iid = "83370E8D-9F6B-11D2-9F35-00C04F8ED1D7"_guid;
-  // A dataset that gave up being permanent deletes its file when it is released, unless it is saved again.
+  // A dataset that is no longer permanent deletes its file when it is released, unless it is saved again.
   virtual HRESULT get_IsPermanent(VARIANT_BOOL* out) = 0;
   virtual HRESULT put_IsPermanent(VARIANT_BOOL value) = 0;
   virtual HRESULT InnerItem(std::int32_t index, IRasterBand** out) = 0;
-  virtual HRESULT put_Shared(VARIANT_BOOL value) = 0;        // whether its workspace finds it while it has no file
-  virtual HRESULT Init() = 0;                                // describes itself anew, and writes nothing
-  virtual HRESULT Inner(IUnknown** out) = 0;                 // the dataset itself, also inside an aggregate
-  virtual HRESULT put_Workspace(IWorkspace* workspace) = 0;  // the folder in which a temporary dataset will be saved
-  virtual HRESULT get_Changed(VARIANT_BOOL* out) = 0;        // since it was last written
-  virtual HRESULT UpdateTableItem(VARIANT_BOOL value) = 0;   // writes the stored form; S_FALSE and nothing for false
+  virtual HRESULT put_Shared(VARIANT_BOOL value) = 0;        // whether its workspace finds it before it has a file
+  virtual HRESULT Init() = 0;                                // updates the description; writes nothing
+  virtual HRESULT Inner(IUnknown** out) = 0;                 // the dataset itself, even if it is aggregated
+  virtual HRESULT put_Workspace(IWorkspace* workspace) = 0;  // the folder where a temporary dataset will be saved
+  virtual HRESULT get_Changed(VARIANT_BOOL* out) = 0;        // since it was last saved
+  virtual HRESULT UpdateTableItem(VARIANT_BOOL value) = 0;  // saves the dataset; false does nothing and returns S_FALSE
 };
 
 struct IRasterDatasetImpl : Interface<> {
@@ -116,29 +118,29 @@ struct IRasterDatasetImpl : Interface<> {
   virtual HRESULT CopyRasterDataset(const char16_t* name, IWorkspace* workspace, IDataset** out) = 0;
   virtual HRESULT get_IsGeoreferenced(VARIANT_BOOL* out) = 0;
   virtual HRESULT CreateAttributeTableName(BSTR* out) = 0;
-  virtual HRESULT get_AttributeTable(ITable** out) = 0;      // null and S_FALSE without one
-  virtual HRESULT GetRasterInfoFlag(VARIANT_BOOL* out) = 0;  // whether it computes only the bands that are asked for
-  // A copy that is open and has no file of its own, together with the data that it reads, which go into the folder.
+  virtual HRESULT get_AttributeTable(ITable** out) = 0;      // null and S_FALSE if there is none
+  virtual HRESULT GetRasterInfoFlag(VARIANT_BOOL* out) = 0;  // whether it computes only the requested bands
+  // Copies the dataset and the data that it reads into the folder. The copy is open and has no file of its own.
   virtual HRESULT CopyToFolder(const char16_t* folder, VARIANT_BOOL reserved, IDataset** out) = 0;
-  // The same, and the files of a product go there too. `product` holds a stream in which the product is persisted, and
-  // afterwards a new one, whose product reads the copies.
+  // The same, including the files of a product. `product` holds a stream with the persisted product, and receives a new
+  // one, whose product reads the copies.
   virtual HRESULT ExportToFolder(const char16_t* folder, VARIANT_BOOL reserved, VARIANT* product, IDataset** out) = 0;
-  // A table with "Value" and "Count" for each value of a single band of integers: counted here, or by the caller.
+  // Creates a table with "Value" and "Count" for a single integer band, from its pixels or from the given counts.
   virtual HRESULT BuildAttributeTable() = 0;
   virtual HRESULT BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleArray* counts) = 0;
   virtual HRESULT DeleteSelf() = 0;
   virtual HRESULT CanResample(VARIANT_BOOL* out) = 0;  // whether it computes on its reader's grid
   virtual HRESULT ReservedImplOperation() { return E_NOTIMPL; }
-  // Such a copy that reads the same data.
+  // Returns an open copy without a file that reads the same data.
   virtual HRESULT CreateCopyWithNewPaths(IDataset** out) = 0;
-  virtual HRESULT AlterNoDataValue(const VARIANT& value) = 0;  // one number, one for each band, or empty for none
+  virtual HRESULT AlterNoDataValue(const VARIANT& value) = 0;  // one number, one per band, or empty for none
 };
 
-// Between which cell sizes the pixels differ; 0 and 0 when that is not known. Stored rasters do not answer it.
+// The range of cell sizes between which the pixels differ; 0 and 0 if unknown. Stored rasters do not implement it.
 struct IMultiresolutionRasterDataset : Interface<> {
   static constexpr GUID iid = "CD075F9E-617A-4B50-8FF8-BA20A2A0E3DF"_guid;
   virtual HRESULT GetCellSizeRange(double* smallest, double* largest) = 0;
-  // Lifts the limit of a mosaic below on the rasters that make one block, and puts it back.
+  // Lifts the limit on the number of rasters per block in a mosaic below, and restores it.
   virtual HRESULT ReleaseRasterCountLimit() = 0;
   virtual HRESULT RestoreRasterCountLimit() = 0;
 };

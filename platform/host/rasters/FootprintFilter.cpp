@@ -4,7 +4,7 @@ namespace tovi {
 
 constexpr std::int64_t noNeighbour = -1;
 
-// The first valid neighbour of a pixel, beginning with those that share a side with it.
+// Returns the first valid neighbour of a pixel, starting with those that share an edge.
 static std::int64_t FindNeighbour(const BitMask& mask, std::int32_t column, std::int32_t row) {
   constexpr std::int32_t steps[][2] = {{-1, 0}, {1, 0}, {0, -1}, {0, 1}, {-1, -1}, {1, -1}, {-1, 1}, {1, 1}};
   for (const auto& [right, down] : steps) {
@@ -15,7 +15,7 @@ static std::int64_t FindNeighbour(const BitMask& mask, std::int32_t column, std:
   return noNeighbour;
 }
 
-// For each invalid pixel that has a valid neighbour.
+// Calls `visit` for each invalid pixel with a valid neighbour.
 template <class Visit>
 static void VisitEdge(const BitMask& mask, Visit visit) {
   for (std::int32_t r = 0; r < mask.GetHeight(); ++r)

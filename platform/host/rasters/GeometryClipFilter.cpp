@@ -26,7 +26,7 @@ static void Mark(const PolygonRasterizer& area, const PixelFilter::Place& place,
 }
 
 HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const {
-  constexpr double growth = 1.02;  // projected sides bulge between the points that are carried over
+  constexpr double growth = 1.02;  // straight edges bulge between their vertices when they are projected
   const Grid& grid = corner.grid;
   const double left = grid.extent.xmin + static_cast<double>(corner.column) * grid.CellWidth();
   const double top = grid.extent.ymax - static_cast<double>(corner.row) * grid.CellHeight();
@@ -36,7 +36,7 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
   const ComPtr<IEnvelope> near = MakeEnvelope(tile, grid.reference);
   if (DifferInPlace(grid.reference, own)) {
     if (!ThreadTransformation(grid.reference, own)) return E_FAIL;
-    if (Failed(near->Project(own))) return S_OK;  // none of the shapes' map is there
+    if (Failed(near->Project(own))) return S_OK;  // the tile is outside the range of the shapes' projection
     near->Expand(growth, growth, VARIANT_TRUE);
   }
   const auto prepare = [&](IGeometry* bag, const WKSEnvelope& around,
@@ -59,7 +59,7 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
     std::shared_ptr<const Area> area;
     RETURN_IF_FAILED(
         largeShapes->Get<Area>(static_cast<std::size_t>(number), area, [&](Area& fresh, std::size_t& bytes) -> HRESULT {
-          constexpr std::size_t timesOfVertices = 5;  // as many bytes
+          constexpr std::size_t timesOfVertices = 5;  // memory per byte of WKB
           bytes = timesOfVertices * OgrGeometry(bag)->WkbSize();
           return prepare(bag, grid.extent, fresh);
         }));
@@ -70,7 +70,7 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
 
 HRESULT GeometryClipFilter::MarkByTiles(const Place& place, BitMask& inside) const {
   constexpr std::int32_t height = 1024;
-  // A tile wider than the map would reach longitudes that no turn leads to.
+  // A wider tile than the map would cover longitudes more than a full turn away.
   const std::int32_t width = std::clamp(place.grid.columns, 1, height);
   using Tile = std::optional<OwnMask>;
   const auto tileOf = [](std::int64_t cell, std::int32_t side) { return (cell >= 0 ? cell : cell - side + 1) / side; };
@@ -90,7 +90,7 @@ HRESULT GeometryClipFilter::MarkByTiles(const Place& place, BitMask& inside) con
                0, width, height);
     return S_OK;
   };
-  std::vector<CellOffset> ofOthers;  // tiles that other readers are filling
+  std::vector<CellOffset> ofOthers;  // tiles that other threads are filling
   const std::int64_t endColumn = place.column + inside.GetWidth(), endRow = place.row + inside.GetHeight();
   for (std::int64_t row = tileOf(place.row, height); row * height < endRow; ++row)
     for (std::int64_t column = tileOf(place.column, width); column * width < endColumn; ++column)

@@ -1,4 +1,4 @@
-// Cuts the pixels of a raster to an area.
+// Clips a raster to an area.
 #pragma once
 
 #include "platform/host/geometry/PolygonRasterizer.h"
@@ -8,27 +8,27 @@
 namespace tovi {
 
 enum toviClippingType : std::int32_t {
-  toviClippingOutside = 1,  // what lies outside the area goes; any other value but 2 means the same
+  toviClippingOutside = 1,  // drops what lies outside the area, as does any other value but 2
   toviClippingInside = 2,
 };
 
-// Where the grid or the area has no reference, the coordinates of both are taken for the same.
+// If the grid or the area has no spatial reference, their coordinates are taken as they are.
 class GeometryClipFilter : public PixelFilter {
  public:
   GeometryClipFilter(ComPtr<IGeometry> area, std::int32_t type);
 
   HRESULT Transform(PixelBlock& block, const Place& place) const override;
-  // Makes the mask of a block valid where its pixels stay.
+  // Marks the pixels of a block that remain as valid.
   HRESULT Select(const Place& place, BitMask& staying) const;
-  // Makes the mask of a block valid where its pixels lie in the area, and leaves it as it is elsewhere.
+  // Marks the pixels inside the area as valid, and leaves the others unchanged.
   HRESULT MarkArea(const Place& place, BitMask& inside) const;
 
  private:
   struct Prepared {
     ComPtr<ISpatialReference> reference;
-    std::optional<PolygonRasterizer> area;  // none when there is no way to the reference
+    std::optional<PolygonRasterizer> area;  // empty if the area cannot be projected to the reference
   };
-  // The area in the coordinates of a reference, prepared when it is first asked for.
+  // Returns the area in the given reference; it is projected and prepared at first use.
   const std::optional<PolygonRasterizer>& AreaIn(ISpatialReference* reference) const;
 
   struct Cells {
@@ -37,7 +37,7 @@ class GeometryClipFilter : public PixelFilter {
       return grid.HasCellsOf(other.grid) && IsSameSpatialReference(grid.reference, other.grid.reference);
     }
   };
-  // An area of a large layer is not prepared as a whole: each tile reads the shapes that touch it.
+  // An area from a large layer is not prepared as a whole: each tile reads the shapes that intersect it.
   HRESULT MarkByTiles(const Place& place, BitMask& inside) const;
   HRESULT FillTile(const Place& corner, BitMask& inside) const;
 
@@ -45,8 +45,8 @@ class GeometryClipFilter : public PixelFilter {
   std::int32_t m_type;
   mutable std::mutex m_mutex;
   mutable std::list<Prepared> m_prepared;
-  KeptPartsByKey<Cells> m_tiles;        // which of their cells lie in the area
-  KeptPartsByKey<Cells> m_largeShapes;  // prepared for the tiles that they touch
+  KeptPartsByKey<Cells> m_tiles;        // which cells of a tile lie in the area
+  KeptPartsByKey<Cells> m_largeShapes;  // prepared once for all tiles that they intersect
 };
 
 }  // namespace tovi

@@ -1,5 +1,5 @@
-// What is learnt from whole rasters when the first read needs it: of each slice by itself, and of what a writer asks
-// for by itself.
+// Values derived from whole rasters when a read first needs them: one for each slice, and for each extent that a writer
+// requests.
 #pragma once
 
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
@@ -15,7 +15,7 @@ namespace tovi {
 template <class T>
 class LazyBySlice {
  public:
-  // `slices` are what the value is learnt from, each narrowed to the slice that is read.
+  // `slices` are the rasters that the value is derived from, each restricted to the slice that is read.
   HRESULT Get(std::initializer_list<const Raster*> slices, std::shared_ptr<const T>& out,
               FunctionRef<HRESULT(T&)> build) const {
     String key;
@@ -30,7 +30,7 @@ class LazyBySlice {
     out = {value, built};
     return S_OK;
   }
-  // What was learnt of rasters without slices; null until somebody has built it.
+  // Returns the value for rasters without slices; null if it has not been built yet.
   std::shared_ptr<const T> WithoutSlices() const {
     const std::lock_guard lock(m_mutex);
     const auto found = m_kept.find(u"");
@@ -39,7 +39,7 @@ class LazyBySlice {
   }
 
  private:
-  // Writers of cubes go through all slices for each part of the map, so as many are kept as a long series has.
+  // Writers of cubes go through all slices for each part of the map, so the cache has room for a long series.
   static constexpr std::size_t mostSlices = 4096;
   struct Kept {
     std::shared_ptr<const Lazy<T>> value;

@@ -2,11 +2,12 @@
 
 namespace tovi {
 
-constexpr double tolerance = 1e-5;  // of a cell
+constexpr double tolerance = 1e-5;  // in cells
 
-// Where `cells` cells of another grid begin, when both their ends lie on borders of this grid's cells, that many apart.
+// Returns where `cells` cells of another grid begin, if both their ends are on borders of this grid's cells, as many
+// apart.
 static std::optional<std::int64_t> FirstCell(double begin, double end, std::int32_t cells) {
-  constexpr double farthest = 1e15;  // doubles still tell whole numbers apart
+  constexpr double farthest = 1e15;  // up to here, doubles are exact for whole numbers
   const double first = std::floor(begin + 0.5);
   const bool fits = std::fabs(begin - first) <= tolerance && std::fabs(end - first - cells) <= tolerance;
   if (!fits || std::fabs(first) > farthest) return std::nullopt;

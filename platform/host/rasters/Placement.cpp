@@ -13,7 +13,7 @@ static WKSPoint Between(WKSPoint a, WKSPoint b, double way) {
 
 bool ReachesAround(const Grid& grid, const Grid& native) {
   const double tolerance = hair * native.CellWidth(), fullTurn = WayAround(native.reference);
-  // A dataset that is wider than a full turn has pixels of its own all over its extent.
+  // A dataset that is wider than a full turn has pixels of its own everywhere in its extent.
   const double west = std::min(native.extent.xmin, native.extent.xmax - fullTurn);
   const double east = std::max(native.extent.xmax, native.extent.xmin + fullTurn);
   return fullTurn > 0 && (grid.extent.xmin < west - tolerance || grid.extent.xmax > east + tolerance);
@@ -25,7 +25,8 @@ Placement::Placement(const RasterView& view, const Grid& native) : m_grid(view.g
   m_projects = DifferInPlace(m_grid.reference, m_mapSide);
   m_isUpright = !m_projects && (!m_transform || Query<IUprightTransform>(m_transform));
   FindLongitudes();
-  // A few exact points tell nothing about the hills between them, so terrain is approximated only when that is asked.
+  // A few exact points say nothing about the hills between them, so positions on terrain are interpolated only on
+  // request.
   if (ElevationRasterOf(m_transform)) {
     m_tolerance = 0;
     m_largestPatch = 16;
@@ -52,7 +53,7 @@ HRESULT Placement::Exact(std::span<WKSPoint> points) const {
     point = {m_grid.extent.xmin + (point.x + 0.5) * cellWidth, m_grid.extent.ymax - (point.y + 0.5) * cellHeight};
   if (m_projects) RETURN_IF_FAILED(Project(points, m_grid.reference, m_mapSide));
   const double nativeWidth = m_native.CellWidth(), nativeHeight = m_native.CellHeight();
-  // The same meridian has many numbers: 190 in one file is -170 in another. The one nearest to the dataset counts.
+  // A meridian has several numbers: 190 in one file is -170 in another. Use the one nearest to the dataset.
   if (!std::isnan(m_west)) {
     const double farWest = (m_west + m_east - m_fullTurn) / 2, nudge = m_transform ? 0 : hair * nativeWidth;
     for (WKSPoint& point : points)
@@ -70,17 +71,17 @@ HRESULT Placement::Exact(std::span<WKSPoint> points) const {
 PointPair Placement::CellSize(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height) const {
   if (!m_projects && !m_transform)
     return {m_grid.CellWidth() / m_native.CellWidth(), m_grid.CellHeight() / m_native.CellHeight()};
-  // The middle alone would not do: it may lie on a pole, where a cell covers all longitudes.
+  // The centre alone is not enough: it may be a pole, where a cell covers all longitudes.
   constexpr PointPair places[] = {{0.5, 0.5}, {0.25, 0.25}, {0.75, 0.25}, {0.25, 0.75}, {0.75, 0.75}};
   const auto cut = [](std::int64_t& first, std::int32_t& count, std::int32_t cells) {
     const std::int64_t end = std::min<std::int64_t>(first + count, cells), start = std::max<std::int64_t>(first, 0);
-    if (start >= end) return;  // some readers want pixels around the raster
+    if (start >= end) return;  // readers may request pixels around the raster
     first = start;
     count = static_cast<std::int32_t>(end - start);
   };
   cut(column, width, m_grid.columns);
   cut(row, height, m_grid.rows);
-  std::vector<WKSPoint> points;  // of each place its own, then those of the next cells to the right and below
+  std::vector<WKSPoint> points;  // for each place: its position, and those of the next cells to the right and below
   for (const PointPair& place : std::span(places).first(m_isUpright ? 1 : std::size(places))) {
     const double x = static_cast<double>(column) + std::floor(place.x * width);
     const double y = static_cast<double>(row) + std::floor(place.y * height);
@@ -102,10 +103,11 @@ double Placement::Coarseness() const {
   return std::min(cell.x, cell.y);
 }
 
-// An exact point costs as much as a hundred pixels. So the grid is cut into square patches, each with 3 × 3 exact
-// points. Where these lie flat, the pixels are placed linearly between them; other patches are quartered, and the
-// smallest are placed pixel by pixel. The middle point alone would not do: a conformal map bends only the edges.
-// Patches belong to the raster's grid, not to the window.
+// An exact position costs as much as a hundred resampled pixels. So the grid is divided into square patches with 3 × 3
+// exact points. If these are nearly flat, the pixels between are interpolated linearly; other patches are quartered,
+// and the smallest are computed pixel by pixel. Testing only the point in the middle is not enough, since a conformal
+// projection bends only the edges. Patches are aligned to the raster's grid, so that results do not depend on the
+// window.
 class Placement::CurvedWindow {
  public:
   CurvedWindow(const Placement& placement, std::int64_t column, std::int64_t row, std::int32_t height, Places& out)
@@ -128,7 +130,7 @@ class Placement::CurvedWindow {
   static constexpr std::size_t nodesOfPatch = 9;
 
   struct Box {
-    std::int64_t left, top, right, bottom;  // the last two lie outside
+    std::int64_t left, top, right, bottom;  // the last two are exclusive
     bool IsEmpty() const { return left >= right || top >= bottom; }
     Box Quarter(int across, int down) const {
       const std::int64_t half = (right - left) / 2, x = left + across * half, y = top + down * half;
@@ -144,7 +146,7 @@ class Placement::CurvedWindow {
     return static_cast<std::size_t>((row - m_window.top) * m_out.width + column - m_window.left);
   }
 
-  // Nodes are listed row by row. False when one has no place. Large patches are held to more than the tolerance, as
+  // Nodes are listed row by row. Returns false if one has no position. Large patches have a stricter tolerance, since
   // quartering them costs next to nothing.
   bool IsFlat(const Box& patch, const WKSPoint* nodes) const {
     const double tolerance = m_placement.m_tolerance * smallestPatch / static_cast<double>(patch.right - patch.left);
@@ -156,7 +158,7 @@ class Placement::CurvedWindow {
            isNear(nodes[3], Between(nodes[0], nodes[6], 0.5)) && isNear(nodes[5], Between(nodes[2], nodes[8], 0.5));
   }
 
-  // A quarter of a patch, from the node at its upper left corner and those right of and below that.
+  // Interpolates a quarter of a patch, from the node at its upper left corner, and those to the right and below.
   void FillLinearly(const Box& quarter, const WKSPoint* node) {
     const Box part = Visible(quarter);
     const double perPixel = 1 / static_cast<double>(quarter.right - quarter.left);

@@ -1,18 +1,18 @@
-// Where the pixels of a raster lie on its dataset. Places are in native cells, (0, 0) the upper left corner of the
-// first.
+// Maps the pixels of a raster to positions on its dataset. Positions are in native cells; (0, 0) is the upper left
+// corner of the first one.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {
 
-// Coordinates a hair below a cell's border belong to it: they come from sums that are a few bits off.
+// Tolerance in cells: a coordinate just below a cell's border counts as on it, since sums are off by a few bits.
 inline constexpr double hair = 1e-6;
 
-// Places of the centres of a window's pixels; NaN where there is none.
+// Positions of the centres of a window's pixels; NaN where there is none.
 struct Places {
-  // On an upright grid x depends on the column alone and y on the row alone, and each is kept once. Otherwise there is
-  // one of each for every pixel, row by row.
+  // On an axis-aligned grid, x depends only on the column and y only on the row, so each is stored once. On others,
+  // both are stored for every pixel, row by row.
   bool isUpright = false;
   std::int32_t width = 0;
   std::vector<double> x, y;
@@ -24,32 +24,32 @@ struct Places {
   }
 };
 
-// A pixel has one place, whatever window it is asked for with.
+// The position of a pixel does not depend on the window in which it is requested.
 class Placement {
  public:
   Placement(const RasterView& view, const Grid& native);
 
   bool IsUpright() const { return m_isUpright; }
   HRESULT Window(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height, Places& out) const;
-  // Native columns and rows that one cell of the raster covers, where these are fewest in a part of it. (1, 1) where
-  // the part has no place.
+  // Returns how many native columns and rows one pixel covers, where these are fewest in the window; (1, 1) if the
+  // window has no position.
   PointPair CellSize(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height) const;
-  // The same for the whole raster, along the axis where they are fewer.
+  // The same for the whole raster, along the axis with fewer cells.
   double Coarseness() const;
 
  private:
   class CurvedWindow;
-  // Positions on the raster (column, row; whole numbers are centres) to places, in place.
+  // Transforms positions on the raster (column, row; whole numbers are centres) to native ones, in place.
   HRESULT Exact(std::span<WKSPoint> points) const;
   void FindLongitudes();
 
   const Grid &m_grid, &m_native;
-  IGeodataXform* m_transform = nullptr;  // when it moves pixels
-  ComPtr<ISpatialReference> m_mapSide;   // the reference in which the dataset, or its transform, wants points
+  IGeodataXform* m_transform = nullptr;  // null unless it moves pixels
+  ComPtr<ISpatialReference> m_mapSide;   // the reference that the dataset, or its transform, expects
   bool m_projects = false, m_isUpright = false;
-  // The dataset's longitudes, when those of the raster may be a full turn away from them.
+  // Longitudes of the dataset, if those of the raster may differ from them by a full turn.
   double m_west = noCoordinate, m_east = noCoordinate, m_fullTurn = 0;
-  double m_tolerance = 1.0 / 64;  // of a native cell
+  double m_tolerance = 1.0 / 64;  // in native cells
   std::int32_t m_largestPatch = 128;
 };
 

@@ -45,7 +45,7 @@ HRESULT BasicRasterBand::get_CompleteName(BSTR* out) {
   return Guard([&] { return HandOut(String(dataset.Text()) + u"(" + m_dataset->BandName(m_index) + u")", out); });
 }
 
-// The name to show tells the band's position, whatever the band is called.
+// The display name contains the band's position, whatever the name of the band is.
 HRESULT BasicRasterBand::get_BrowseName(BSTR* out) {
   if (!m_browseName.empty()) return HandOut(m_browseName, out);
   BString dataset;
@@ -91,7 +91,7 @@ HRESULT BasicRasterBand::get_PropertySet(IPropertySet** out) {
   return own ? HandOut(own, out) : E_FAIL;
 }
 
-// ---- what the pixels are
+// ---- properties of the pixels
 
 HRESULT BasicRasterBand::get_Width(std::int32_t* out) {
   return WhileHeld([&] { return OwnRaster()->get_Width(out); });

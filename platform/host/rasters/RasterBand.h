@@ -1,4 +1,4 @@
-// The bands of datasets. A band keeps nothing itself: it asks its dataset, which it keeps alive.
+// The bands of datasets. A band stores nothing itself: it asks its dataset, which it keeps alive.
 #pragma once
 
 #include "platform/host/rasters/DatasetInterfaces.h"
@@ -8,15 +8,15 @@ namespace tovi {
 
 struct IRasterBand : Interface<> {
   static constexpr GUID iid = "31E6C041-EC46-11D1-8D21-0000F8780535"_guid;
-  virtual HRESULT HasTable(VARIANT_BOOL* out) = 0;  // S_FALSE without one; `out` may be null
+  virtual HRESULT HasTable(VARIANT_BOOL* out) = 0;  // S_FALSE if there is none; `out` may be null
   virtual HRESULT get_HasStatistics(VARIANT_BOOL* out) = 0;
-  virtual HRESULT ComputeStatsAndHist() = 0;  // from every pixel
+  virtual HRESULT ComputeStatsAndHist() = 0;  // reads every pixel
   virtual HRESULT get_Statistics(IRasterStatistics** out) = 0;
-  virtual HRESULT get_AttributeTable(ITable** out) = 0;  // null and S_FALSE without one
+  virtual HRESULT get_AttributeTable(ITable** out) = 0;  // null and S_FALSE if there is none
   virtual HRESULT get_Histogram(IRasterHistogram** out) = 0;
   virtual HRESULT get_RasterDataset(IRasterDataset** out) = 0;
   virtual HRESULT get_Bandname(BSTR* out) = 0;
-  virtual HRESULT get_RepresentationType(std::int32_t* out) = 0;  // 0 thematic, 1 measured
+  virtual HRESULT get_RepresentationType(std::int32_t* out) = 0;  // 0: thematic, 1: measurements
   virtual HRESULT get_ReservedFlag(VARIANT_BOOL* out) = 0;
   virtual HRESULT ReservedOperation() = 0;
 };
@@ -30,7 +30,7 @@ struct IEnumRasterBand : Interface<> {
 struct IRasterBandImpl : Interface<> {
   static constexpr GUID iid = "C86BCE16-FAB5-429D-AFC8-6B706804577E"_guid;
   virtual HRESULT get_HasHistogram(VARIANT_BOOL* out) = 0;
-  virtual HRESULT get_BandIndex(std::int32_t* out) = 0;  // in the band's dataset, also when a raster holds the band
+  virtual HRESULT get_BandIndex(std::int32_t* out) = 0;  // in the band's dataset, even if a raster holds the band
 };
 
 struct IRasterBandEdit : Interface<> {
@@ -52,19 +52,19 @@ struct IRasterBandColormap : Interface<> {
   virtual HRESULT AlterColormap(IUnknown* colormap) = 0;
 };
 
-// The band alone, on the grid of its dataset.
+// The pixels of this band, on its dataset's grid.
 struct IRawPixels : Interface<> {
   static constexpr GUID iid = "2A96E4F7-58BD-4C13-97A0-3B8D1F6E74C5"_guid;
   virtual HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** out) = 0;
   virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;
   virtual HRESULT Write(IPnt* topLeft, IPixelBlock* block) = 0;
-  // Brackets a series of reads. The cache is a raster of the band; ReturnCache tells how many are still out.
+  // Brackets a series of reads. The cache is a raster of the band; ReturnCache returns how many are still in use.
   virtual HRESULT AcquireCache(IUnknown** out) = 0;
   virtual HRESULT ReturnCache(IUnknown* cache, std::int32_t* left) = 0;
   virtual HRESULT get_NumCacheRefs(std::int32_t* out) = 0;
 };
 
-// The name of a band opens the dataset, and finds the band there.
+// The name of a band opens its dataset, and finds the band there.
 struct IRasterBandName : Interface<> {
   static constexpr GUID iid = "BC25E121-168B-11D2-8D25-0000F8780535"_guid;
   virtual HRESULT get_DatasetName(IDatasetName** out) = 0;
@@ -72,10 +72,11 @@ struct IRasterBandName : Interface<> {
 };
 inline constexpr GUID CLSID_RasterBandName = "BC25E113-168B-11D2-8D25-0000F8780535"_guid;
 
-// The NoData value of a band, of one that may be an array; empty for none, and for the number that hosts write then.
+// Returns the NoData value of a band, from one that may be an array. Empty if there is none, or if it is the number by
+// which hosts say so.
 Variant NoDataOfHosts(const VARIANT& noData, std::int32_t band);
 
-// A band that its dataset has released, when it closed or came to have fewer, answers E_FAIL.
+// Returns E_FAIL after its dataset has released it: when the dataset closed, or when it has fewer bands.
 class BasicRasterBand
     : public Object<IRasterBand, IDataset, IGeoDataset2, IRasterProps, IRasterDataset, INativeTypeInfo, IRasterBandImpl,
                     IRasterBandEdit2, IRasterBandColormap, IRasterPyramid, IRawPixels, IMultidimensionalRasterBand,
@@ -126,7 +127,7 @@ class BasicRasterBand
   HRESULT OpenFromFile(const char16_t*) override { return E_NOTIMPL; }
   HRESULT get_NativeType(IUnknown** out) override { return Answer(nullptr, out, S_FALSE); }
 
-  // Place, size and type are those of the dataset; only a raster shows others.
+  // Extent, size and type are those of the dataset; only a raster can change them.
   HRESULT get_SpatialReference(ISpatialReference** out) override {
     return Ask(&IGeoDataset::get_SpatialReference, out);
   }
@@ -145,10 +146,10 @@ class BasicRasterBand
   HRESULT get_PixelType(rstPixelType* out) override;
   HRESULT put_PixelType(rstPixelType) override { return E_NOTIMPL; }
   HRESULT get_NoDataValue(VARIANT* out) override;
-  HRESULT put_NoDataValue(const VARIANT& value) override;  // empty: none
+  HRESULT put_NoDataValue(const VARIANT& value) override;  // an empty value removes it
   HRESULT get_MeanCellSize(IPnt** out) override;
 
-  // What the source keeps of a variable; nothing is computed.
+  // Returns what the source stores for a variable; computes nothing.
   HRESULT GetStatistics(const char16_t* variable, IRasterStatistics** out) override;
   HRESULT GetHistogram(const char16_t*, IRasterHistogram** out) override { return Answer(nullptr, out, S_FALSE); }
   HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* info) override {
@@ -170,7 +171,7 @@ class BasicRasterBand
   HRESULT get_Colormap(IUnknown** out) override;
   HRESULT AlterColormap(IUnknown* colormap) override { return Ask(&IRasterDatasetEdit::AlterColormap, colormap); }
 
-  // Pyramids are made for all bands together.
+  // Pyramids are built for all bands together.
   HRESULT get_Present(VARIANT_BOOL* out) override;
   HRESULT put_MinimumSize(IPnt* size) override { return Ask(&IRasterPyramid::put_MinimumSize, size); }
   HRESULT get_MinimumSize(IPnt** out) override { return Ask(&IRasterPyramid::get_MinimumSize, out); }
@@ -184,7 +185,7 @@ class BasicRasterBand
   HRESULT get_NumCacheRefs(std::int32_t* out) override { return Answer(m_cacheCount, out); }
 
  protected:
-  // The answer of `ask` while the band belongs to its dataset.
+  // Calls `ask`, unless the dataset has released the band.
   template <class Question>
   HRESULT WhileHeld(Question&& ask) const {
     return m_isReleased ? E_FAIL : Guard([&]() -> HRESULT { return ask(); });
@@ -193,7 +194,7 @@ class BasicRasterBand
  private:
   friend class BasicRasterDataset;
 
-  // An operation of the dataset; E_NOTIMPL when that lacks the interface.
+  // Calls an operation of the dataset; E_NOTIMPL if it lacks the interface.
   template <class I, class... Parameters, class... Values>
   HRESULT Ask(HRESULT (I::*operation)(Parameters...), Values&&... values) const {
     const auto dataset = m_dataset.Query<I>();

@@ -1,11 +1,11 @@
-// The name of a band: the complete name of its dataset, "\" and the band's own.
+// The name of a band: the complete name of its dataset, "\" and the name of the band.
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
 
-// The band of that name; when it has been renamed since, "Band_3" is still the third. -1 for none.
+// Finds a band by its name. "Band_3" finds the third one even if it was renamed. -1 if there is none.
 std::int32_t FindBand(BasicRasterDataset& dataset, const String& name) {
   std::int32_t found = -1;
   dataset.get_BandIndex(name.c_str(), &found);

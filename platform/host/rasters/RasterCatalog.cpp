@@ -16,17 +16,17 @@
 namespace tovi {
 namespace {
 
-constexpr const char16_t* locationField = u"location";  // of gdaltindex
+constexpr const char16_t* locationField = u"location";  // written by gdaltindex
 constexpr const char16_t* usualFields[] = {u"URI", u"Path", locationField, u"ImagePath"};
 
-// Answered by objects that a catalog keeps in place of a path.
+// Implemented by objects that a catalog stores instead of a path.
 struct IStoredPath : Interface<> {
   static constexpr GUID iid = "0FC1719B-B1AA-4D23-AF07-932490A18075"_guid;
   virtual HRESULT Reserved() = 0;
   virtual HRESULT get_Path(BSTR* out) = 0;
 };
 
-// A table knows its own place also as "file/table", so the folder is the first that exists.
+// The path of a table may be "file/table", so this returns the first parent that is a folder.
 String ExistingFolderOf(TextView path) {
   String folder(FolderOf(path));
   while (!folder.empty() && !IsFolder(folder)) folder = String(FolderOf(folder));
@@ -38,18 +38,18 @@ String PlacedPath(TextView table, TextView path) {
   return PlaceFile(path, [&](const String& own) { return JoinPath(ExistingFolderOf(FullPath(table)), own); });
 }
 
-// GDAL knows an image at once, but only after a look at its whole folder that no table is in it.
+// Recognises images early. For these, GDAL would scan the whole folder before it reports that there is no table.
 bool IsImage(TextView path) {
   const GdalUse gdal;
   const GDALDriverH driver = GDALIdentifyDriver(ToFileName(path).c_str(), nullptr);
   return driver && !GDALGetMetadataItem(driver, GDAL_DCAP_VECTOR, nullptr);
 }
 
-// In no order. A folder that is called like a pattern is that one.
+// The result is not sorted. An existing folder is taken literally, even if its name looks like a pattern.
 std::vector<std::filesystem::path> PathsLike(const std::filesystem::path& pattern) {
   std::error_code none;
   if (pattern.empty() || std::filesystem::exists(pattern, none)) return {pattern};
-  if (!pattern.has_filename()) return PathsLike(pattern.parent_path());  // it ends with "/"
+  if (!pattern.has_filename()) return PathsLike(pattern.parent_path());  // the pattern ends with "/"
   std::vector<std::filesystem::path> found;
   for (const std::filesystem::path& folder : PathsLike(pattern.parent_path()))
     for (const auto& entry : std::filesystem::directory_iterator(folder.empty() ? "." : folder, none))
@@ -59,7 +59,7 @@ std::vector<std::filesystem::path> PathsLike(const std::filesystem::path& patter
   return found;
 }
 
-// A raster, a chain or the folder of a product.
+// Whether this is a raster, a function chain or the folder of a product.
 bool IsRaster(const std::filesystem::path& path) {
   const String name = FromFileName(path.string());
   if (IsPipe(path) || HasExtension(name, u"ovr")) return false;  // overviews belong to the file beside them
@@ -67,7 +67,8 @@ bool IsRaster(const std::filesystem::path& path) {
          (HasExtension(name, u"SAFE") && IsFolder(name) && !FindProductFile(name).empty());
 }
 
-// Also what is none, but has the extension of the others, like a failed download: whoever opens it refuses it by name.
+// Includes files that are no rasters, but have the same extension, like a failed download: opening them fails with a
+// message that names the file.
 std::vector<String> RastersLike(TextView pattern) {
   std::vector<std::filesystem::path> paths = PathsLike(ToNative(pattern));
   std::set<std::filesystem::path> extensions;
@@ -87,10 +88,11 @@ std::int32_t FindRasterField(const Fields& fields, TextView name) {
   if (!name.empty()) return fields.IndexOf(name);
   if (const std::int32_t field = fields.IndexOf(toviFieldRaster); field >= 0) return field;
   const std::int32_t location = fields.IndexOf(locationField);
-  const bool isIndex = location >= 0 && fields[location].name == locationField;  // letter for letter
+  const bool isIndex = location >= 0 && fields[location].name == locationField;  // case-sensitive
   for (const char16_t* usual : usualFields) {
     const std::int32_t field = fields.IndexOf(usual);
-    const bool isOrbit = EqualNoCase(usual, u"Path") && (isIndex || fields.IndexOf(u"Row") >= 0);  // a satellite's
+    // Path and row of a satellite's orbit.
+    const bool isOrbit = EqualNoCase(usual, u"Path") && (isIndex || fields.IndexOf(u"Row") >= 0);
     if (field >= 0 && !IsNumeric(fields[field].type) && !isOrbit) return field;
   }
   return -1;

@@ -1,32 +1,31 @@
-// Tables whose rows stand for rasters: those with a field of rasters, and any table with footprints and a column of
-// paths, as gdaltindex writes one.
+// Catalogs: tables whose rows refer to rasters. They have a field of rasters, or footprints and a column of paths, like
+// those that gdaltindex writes.
 #pragma once
 
 #include "platform/host/tables/BasicTable.h"
 
 namespace tovi {
 
-// The field that says where an item's raster is: the one of that name; without a name the field of rasters, else the
-// first of "URI", "Path", "location" (gdaltindex) and "ImagePath" that the table has and that can hold a path. -1 when
-// there is none.
+// Returns the field that refers to an item's raster: the one called `name`; without a name the field of rasters, else
+// the first of "URI", "Path", "location" (gdaltindex) and "ImagePath" that can hold a path. -1 if there is none.
 std::int32_t FindRasterField(const Fields& fields, TextView name = {});
-// The field that says what an item is to a mosaic: 1 for an image, others for overviews and what is not shown. -1 for
-// a table that is no mosaic's: people may call a column of their own "Category".
+// Returns the field with the role of an item in a mosaic: 1 for an image, other numbers for overviews and hidden items.
+// -1 if the table does not belong to a mosaic, since any table may have a column "Category".
 std::int32_t FindCategoryField(const Fields& fields);
 inline constexpr const char16_t* noRasterField =
     u"It has no column that names rasters, like location, URI, Path or ImagePath.";
 
-// What OpenRaster takes to open the raster of a row: a name, an open raster or a path. Empty when the row has none. A
-// relative path starts in the table's folder, or else where the program runs.
+// Returns what OpenRaster needs to open the raster of a row: a name, an open raster or a path. Empty if the row has
+// none. A relative path starts in the table's folder, else in the working directory.
 Variant ItemSource(const BasicTable& table, Row& row, std::int32_t rasterField);
 
-// The paths of items of the catalog in a file, none for any other file: of all, or at least of those whose paths
-// contain one of the texts.
+// Returns the paths of a catalog's items; empty if the file is not a catalog. With `containing`, paths that contain
+// none of these texts may be left out.
 std::vector<String> PathsOfItems(TextView table, std::span<const String> containing = {});
 
-// The rasters that one path stands for in a list: the items of a catalog or, with "*" and "?", the files that are
-// rasters or chains, and the folders of products, in order; also an item of each, as in "*.SAFE\\10m". Any other path
-// stands for itself, whether there is a file or not, and so does a pattern that fits none.
+// Expands a path in a list of rasters. A catalog becomes its items; a pattern with "*" or "?" becomes the matching
+// rasters, chains and product folders, sorted, or an item in each of them, as in "*.SAFE\\10m". Any other path is
+// returned as it is, even if there is no such file, and so is a pattern without a match.
 std::vector<String> FindRasters(TextView path);
 
 }  // namespace tovi

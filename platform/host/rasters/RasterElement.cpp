@@ -5,7 +5,7 @@
 namespace tovi {
 namespace {
 
-// What the elements of datasets and of bands share.
+// Common base of the elements of datasets and bands.
 template <class... Own>
 class Element : public Object<IRasterElement, IElementGeography, Own...> {
  public:

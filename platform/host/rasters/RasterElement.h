@@ -1,4 +1,4 @@
-// Data elements: plain records by which tools list a dataset and its bands without keeping it open.
+// Data elements: plain records, with which tools list a dataset and its bands without keeping it open.
 #pragma once
 
 #include "platform/host/rasters/RasterDataset.h"
@@ -9,7 +9,7 @@ struct IRasterElement : Interface<> {
   static constexpr GUID iid = "E2C87DF0-33D9-4A47-9B67-FA54B2FD7966"_guid;
   virtual HRESULT get_Name(BSTR* out) = 0;
   virtual HRESULT get_CatalogPath(BSTR* out) = 0;
-  virtual HRESULT get_Children(IArray** out) = 0;  // of a dataset its bands; a band has none
+  virtual HRESULT get_Children(IArray** out) = 0;  // the bands of a dataset; a band has none
   // Whether the children and the other values are filled in, or only the names.
   virtual HRESULT get_HasAllChildren(VARIANT_BOOL* out) = 0;
   virtual HRESULT get_HasAllValues(VARIANT_BOOL* out) = 0;
@@ -35,7 +35,7 @@ struct IBandElement : Interface<> {
   virtual HRESULT get_NoDataValue(VARIANT* out) = 0;
 };
 
-// Marks an element as a dataset hands it out.
+// Marks an element that a dataset has returned.
 struct IElementResult : Interface<> {
   static constexpr GUID iid = "29FBED10-A332-11D5-931B-0080C71A3226"_guid;
 };
@@ -46,7 +46,7 @@ struct IDatasetComponent : Interface<> {
   virtual HRESULT get_WorkspaceDataset(IDataset** out) = 0;  // may be null
 };
 
-// The dataset as it is now, listed under this name and path.
+// Creates an element for the dataset in its current state, with this name and path.
 ComPtr<IElementResult> MakeRasterElement(const BasicRasterDataset& dataset, TextView name, TextView catalogPath);
 
 }  // namespace tovi

@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// The class answers IArray too, so it stands wherever a list of histograms does.
+// The class also implements IArray, so it can be used as a list of histograms.
 struct IRasterHistograms : Interface<> {
   static constexpr GUID iid = "5BC31BB5-F7C3-4CAD-9B8E-176CD7399D22"_guid;
   virtual HRESULT get_Count(std::int32_t* out) = 0;

@@ -21,7 +21,7 @@ class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
     *y = size.y;
     return S_OK;
   }
-  // The coarsest level that loses no detail, 0 when all do; -1 when there is none at all.
+  // Returns the coarsest level that loses no detail; 0 if all do, -1 if there are no levels.
   HRESULT GetLevelEx(double x, double y, std::int32_t, std::int32_t* out) override {
     if (!out) return E_POINTER;
     constexpr double tolerance = 1 + 1e-6;

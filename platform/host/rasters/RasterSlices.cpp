@@ -1,11 +1,11 @@
-// A raster's slices, as hosts and functions over lists of rasters see them.
+// The slices of a raster, for hosts and for functions on lists of rasters.
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {
 namespace {
 
-// The selected slices of a raster, each as a raster that stands for it alone.
+// Iterates over the selected slices of a raster, each as a raster that is fixed to it.
 class SliceRasters final : public Object<IRasterEnumeration> {
  public:
   SliceRasters(const Raster& raster, const CubeInfo& cube, const SliceSelection& selection) : m_raster(raster.Copy()) {
@@ -44,7 +44,7 @@ ComPtr<Raster> Raster::SliceAt(const SliceDefinition& definition) {
   if (!Slices()) return this;
   const ComPtr<Raster> slice = Copy();
   if (!definition.entries.empty()) slice->view.slices = definition;
-  // Without the index, which is true for what is selected here only.
+  // Without the index, which is valid only for this selection.
   const SliceDefinition exact = AskSources(slice->Slices()->cube, {}, false);
   if (!exact.entries.empty()) slice->view.slices = {.entries = exact.entries};
   slice->view.slicesAreFixed = true;

@@ -1,11 +1,11 @@
-// Rasters in streams.
+// Persistence of rasters in streams.
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {
 
-// Marks the number of datasets where choices follow that older streams do not have.
+// Set in the number of datasets if options follow, which older streams do not have.
 constexpr std::uint32_t hasChoices = std::uint32_t{1} << 31;
 
 static bool MakesChoices(const RasterView& view) {
@@ -44,7 +44,7 @@ HRESULT WriteView(const RasterView& view, IStream* stream) {
   RETURN_IF_FAILED(Write(stream, view.pixelType));
   RETURN_IF_FAILED(WriteVariant(stream, view.noData));
   RETURN_IF_FAILED(Write(stream, view.Method()));
-  // The transform of the first dataset comes back with that.
+  // The transform of the first dataset is restored together with that.
   const bool own =
       !view.bands.empty() && IsSameTransform(view.transform, view.bands.front().dataset->About().transform);
   RETURN_IF_FAILED(Write(stream, static_cast<std::uint8_t>(own)));
@@ -61,7 +61,7 @@ HRESULT Raster::Save(IStream* stream, bool clearDirty) {
     for (BasicRasterDataset* dataset : datasets) {
       ComPtr<IName> name;
       const HRESULT named = dataset->NameInDocuments(name);
-      // Pixels in memory have no name; they persist themselves or not at all.
+      // Pixels in memory have no name: the dataset persists itself, if it can.
       RETURN_IF_FAILED(SaveObject(Failed(named) ? dataset->Identity() : name, stream, clearDirty));
     }
     RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(view.bands.size())));

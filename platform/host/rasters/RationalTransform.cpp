@@ -1,5 +1,6 @@
-// A camera as rational polynomials of longitude, latitude and height: Tao and Hu, "A comprehensive study of the
-// rational function model for photogrammetric processing", 2001. GDAL evaluates them; the heights are ours.
+// Camera model with rational polynomial coefficients (RPC) of longitude, latitude and height: Tao and Hu, "A
+// comprehensive study of the rational function model for photogrammetric processing", 2001. GDAL evaluates the
+// polynomials; heights are found here.
 #include <cpl_string.h>
 #include <gdal_alg.h>
 
@@ -42,7 +43,7 @@ bool RationalTransform::Take(const std::vector<String>& items) {
   for (const double scale :
        {model.dfLINE_SCALE, model.dfSAMP_SCALE, model.dfLAT_SCALE, model.dfLONG_SCALE, model.dfHEIGHT_SCALE})
     if (!std::isnormal(scale)) return false;
-  // The polynomials lead from the ground to the image. The way back is searched for, down to this error in pixels.
+  // The polynomials lead from the ground to the image. The inverse is found by iteration, up to this error in pixels.
   constexpr double closeEnough = 1e-5;
   options.SetNameValue("RPC_MAX_ITERATIONS", "100");
   state.items = items;
@@ -59,7 +60,7 @@ void RationalTransform::Persist(Archive& archive) {
   if (archive.reads && Succeeded(archive.Result()) && !Take(ElementsOf(items.Get()))) archive.Note(E_FAIL);
 }
 
-// GDAL counts from the image's corner.
+// In GDAL, coordinates start at the corner of the image, and y points down.
 HRESULT RationalTransform::Look(toviTransformDirection direction, std::span<WKSPoint> points,
                                 std::span<const double> heights) const {
   if (direction == toviNativeToMap)

@@ -1,4 +1,4 @@
-// The height of the ground under a sensor, and where its lines of sight meet the ground.
+// Finds the height of the ground under a sensor, and the points where its lines of sight meet the ground.
 #include "platform/host/rasters/SensorTransform.h"
 
 #include "platform/host/geometry/Projecting.h"
@@ -8,21 +8,21 @@
 namespace tovi {
 namespace {
 
-// Elevation models have small voids, where radar or stereo images saw nothing. A cell in one gets the heights at both
-// ends of its row and its column, the nearer count more. Lakes are wider both ways, and beyond the edge of all cells
-// there is ground on one side at most.
+// Fills small voids in elevation models, where radar or stereo images have no data. A cell gets the mean of the heights
+// at both ends of its row and its column, weighted by distance. Lakes are too wide for that, and at the outer edge
+// there is ground on one side at most, so neither is filled.
 class VoidFiller {
  public:
   static constexpr std::int64_t reach = 8;  // cells
 
   VoidFiller(const double* cells, std::int64_t width) : m_cells(cells), m_width(width) {}
 
-  // All cells within reach must be there. NaN where the void is too large.
+  // All cells within reach must be available. Returns NaN if the void is too large.
   double HeightAt(std::int64_t cell) const {
     double sum = 0, weights = 0;
     for (const std::int64_t way : {std::int64_t{1}, m_width}) {
       const std::int64_t ahead = StepsToGround(cell, way), behind = StepsToGround(cell, -way);
-      if (ahead + behind - 1 > reach) continue;  // the void's width, which is the same for all its cells
+      if (ahead + behind - 1 > reach) continue;  // the width of the void, which is the same for all its cells
       sum += m_cells[cell + ahead * way] / static_cast<double>(ahead);
       sum += m_cells[cell - behind * way] / static_cast<double>(behind);
       weights += 1 / static_cast<double>(ahead) + 1 / static_cast<double>(behind);
@@ -41,19 +41,19 @@ class VoidFiller {
   std::int64_t m_width;
 };
 
-// Values of a raster's first band between the centres of its cells. It reads small tiles and keeps some, since the
-// points of one question may lie close together or all over the raster.
+// Interpolates between the cells of a raster's first band. Reads small tiles and caches some, since points may be close
+// together or spread over the whole raster.
 class Surface {
  public:
   explicit Surface(const Raster& raster) : m_raster(raster), m_grid(raster.view.grid) {}
 
-  // Bilinear, from the valid ones of four cells; NaN where the cell under the point is not valid.
+  // Bilinear, from the valid ones of four cells. NaN if the cell under the point is invalid.
   HRESULT ValueAt(WKSPoint point, double& out) {
     out = noCoordinate;
     const double x = (point.x - m_grid.extent.xmin) / m_grid.CellWidth();
     const double y = (m_grid.extent.ymax - point.y) / m_grid.CellHeight();
     if (!(x >= 0 && y >= 0 && x < m_grid.columns && y < m_grid.rows)) return S_OK;
-    // Counted from the centres of the cells before the first, so that no number is negative.
+    // Counted from the centres of an additional first column and row, so that no number is negative.
     const auto column = static_cast<std::int64_t>(x + 0.5), row = static_cast<std::int64_t>(y + 0.5);
     const double s = x + 0.5 - static_cast<double>(column), t = y + 0.5 - static_cast<double>(row);
     RETURN_IF_FAILED(Fetch({column / tileSize, row / tileSize}));
@@ -146,7 +146,7 @@ void Terrain::Persist(Archive& archive) {
   archive(u"CorrectGeoid", correctsGeoid);
 }
 
-// The ground's heights. Where the terrain does not know them, it is as high as the model assumes.
+// Returns the heights of the ground. Where the terrain has none, uses the height that the model assumes.
 static HRESULT FindHeights(const SensorModel& model, const Terrain& terrain, std::span<const WKSPoint> places,
                            std::span<double> out) {
   RETURN_IF_FAILED(terrain.Heights(places, out));
@@ -173,9 +173,9 @@ HRESULT FindPixels(const SensorModel& model, const Terrain& terrain, std::span<W
 
 namespace {
 
-// The height at which a line of sight meets the ground. Each guess gives a place; below the ground that lies higher
-// than the guess, and above it lower. So the answer is between the highest of the first and the lowest of the second
-// kind, also on a cliff, where no place is as high as its guess.
+// Searches the height at which a line of sight meets the ground. Each guess leads to a point on the map. If the ground
+// there is higher, the guess was too low, else too high. So the result is between the highest guess that was too low
+// and the lowest that was too high, even at a cliff, where no point has the height of its guess.
 struct GroundSearch {
   std::size_t index;
   WKSPoint pixel;
@@ -183,7 +183,7 @@ struct GroundSearch {
   double low = -INFINITY, high = INFINITY;
   double lastGuess = noCoordinate, lastMiss = noCoordinate;
 
-  // False when this guess was good enough. The next one is where the misses would be 0 if the ground were a slope.
+  // Returns false if this guess was good enough. The next one assumes an even slope (secant method).
   bool Continue(double miss) {
     constexpr double closeEnough = 1e-3;  // metres
     (miss > 0 ? low : high) = guess;
@@ -225,7 +225,7 @@ HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<W
     std::size_t still = 0;
     for (std::size_t i = 0; i < open.size(); ++i) {
       const double miss = found[i] - open[i].guess;
-      heights[open[i].index] -= miss;  // the guess belongs to the place
+      heights[open[i].index] -= miss;  // the height that belongs to the position
       if (!places[i].IsEmpty() && open[i].Continue(miss)) open[still++] = open[i];
     }
     open.resize(still);

@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-// One pixel in the type of a block, as bytes.
+// Returns one pixel in the type of a block, as bytes.
 static std::vector<std::uint8_t> PixelOf(double value, rstPixelType type) {
   std::vector<std::uint8_t> bytes(PixelSize(type));
   VisitPixelType(type, [&](auto pixel) {
@@ -22,7 +22,7 @@ static std::vector<std::vector<std::uint8_t>> GapsOf(const RasterView& view, con
                 [&](std::int32_t band) { return PixelOf(GapValue(view, block.Type(), band), block.Type()); });
 }
 
-// Calls `use` with the size of a pixel as a constant.
+// Calls `use` with the size of a pixel as a constant, for the compiler.
 template <class Use>
 static void WithPixelSize(rstPixelType type, const Use& use) {
   switch (PixelSize(type)) {
@@ -34,7 +34,7 @@ static void WithPixelSize(rstPixelType type, const Use& use) {
   }
 }
 
-// Puts plain blocks into the series, from place `first` on. What is invalid in them becomes a gap there, too.
+// Copies plain blocks into a series, from index `first` on. Invalid pixels become gaps.
 static void PutSlices(std::span<const ComPtr<PixelBlock>> slices, std::int32_t first,
                       std::span<const std::vector<std::uint8_t>> gaps, PixelBlock& series) {
   for (std::int32_t band = 0; band < series.Bands(); ++band)
@@ -57,7 +57,7 @@ static void PutSlices(std::span<const ComPtr<PixelBlock>> slices, std::int32_t f
     });
 }
 
-// Copies numbers into a narrower type. False when it lacks any of them.
+// Copies numbers to a narrower type. False if it cannot hold all of them exactly.
 template <class Real, class Narrow>
 static FOR_WIDE_VECTORS bool CopyExactly(const Real* __restrict numbers, std::int64_t count, Narrow* __restrict out) {
   using Bits = std::conditional_t<sizeof(Real) == 4, std::uint32_t, std::uint64_t>;
@@ -71,7 +71,7 @@ static FOR_WIDE_VECTORS bool CopyExactly(const Real* __restrict numbers, std::in
   return differing == 0;
 }
 
-// Of valid pixels only.
+// The same for valid pixels only.
 template <class Real, class Narrow>
 static bool CopyExactly(const PixelBlock& from, std::int32_t band, Narrow* out) {
   const Real* const numbers = from.Pixels<Real>(band);
@@ -98,7 +98,7 @@ static bool CopyExactly(const PixelBlock& from, std::int32_t band, PixelBlock& t
 template <class Real>
 static void TurnSlices(const PixelBlock& slices, std::int32_t bands, std::int32_t band, std::int64_t first,
                        PixelBlock& series) {
-  constexpr std::int64_t most = 1024;  // pixels, of which some slices have room in the processor's cache
+  constexpr std::int64_t most = 1024;  // pixels at once, so that some slices fit into the processor's cache
   std::vector<Real> numbers(static_cast<std::size_t>(slicesAtOnce * most));
   std::array<const Real*, slicesAtOnce> rows;
   for (std::size_t k = 0; k < rows.size(); ++k) rows[k] = numbers.data() + k * most;

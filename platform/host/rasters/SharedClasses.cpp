@@ -21,13 +21,13 @@ static bool IsColour(const Field& column) {
                              [&](TextView name) { return EqualNoCase(column.name, name); });
 }
 
-// How many pixels a class has is true for one raster only.
+// The number of pixels in a class holds for one raster only.
 static bool CountsPixels(const Field& column) {
   return column.use == GFU_PixelCount || EqualNoCase(column.name, u"Count");
 }
 
-// Whether a few windows show more numbers than classes do, or mostly others than those that have colours. A tile of
-// classes may have lost these.
+// Whether this is an image: a few windows contain more values than there are classes, or mostly values without a
+// colour. If not, it may be a tile of classes that has lost its colours.
 static bool HoldsImage(const Raster& raster, const ColourTable& colours) {
   constexpr std::int32_t side = 32, places = 3;
   constexpr std::size_t mostClasses = 32;
@@ -40,7 +40,7 @@ static bool HoldsImage(const Raster& raster, const ColourTable& colours) {
     const std::int32_t row = (grid.rows - height) / (places - 1) * (place / places);
     std::vector<double> pixels(static_cast<std::size_t>(block->Count()));
     if (Failed(raster.Read(column, row, *block))) {
-      ClearErrors();  // whoever wants these pixels will be told
+      ClearErrors();  // whoever needs these pixels gets the error
       break;
     }
     LoadPixelsOrNaN(*block, 0, 0, block->Count(), pixels.data());
@@ -64,7 +64,7 @@ void SharedClasses::Add(const Raster& raster) {
     return;
   }
   const BasicRasterDataset& dataset = *raster.view.bands.front().dataset;
-  constexpr std::size_t mostUncoloured = 16;  // others are like them
+  constexpr std::size_t mostUncoloured = 16;  // a sample is enough
   if (const auto colormap = ColormapOf(dataset); colormap && !m_differInColours) AddColours(*colormap);
   else if (!colormap && !dataset.About().isComputed && m_uncoloured.size() < mostUncoloured)
     m_uncoloured.push_back(raster.Copy());
@@ -75,7 +75,7 @@ void SharedClasses::Add(const Raster& raster) {
   if (const auto table = dataset.AttributeTable().Query<ITable>()) AddTable(*table);
 }
 
-// Files also state black for codes that nobody has given a colour, so it gives way to any other.
+// Files also declare black for codes that have no colour, so any other colour replaces it.
 void SharedClasses::AddColours(IRasterColormap& colormap) {
   const ColourTable table(colormap);
   const auto add = [this](ColourEntry& known, ColourEntry other) {
@@ -96,7 +96,7 @@ void SharedClasses::AddTable(ITable& table) {
   if (Failed(table.get_Fields(&fields)) || Failed(fields->get_Count(&count)) ||
       Failed(fields->FindField(u"Value", &codes)) || codes < 0 || Failed(table.Search(nullptr, VARIANT_TRUE, &cursor)))
     return;
-  std::vector<std::pair<std::int32_t, std::size_t>> places;  // there and here
+  std::vector<std::pair<std::int32_t, std::size_t>> places;  // column in the table, and in m_columns
   for (std::int32_t place = 0; place < count; ++place) {
     Field field;
     fields->get_Field(place, &field);
@@ -124,7 +124,7 @@ std::vector<const SharedClasses::Column*> SharedClasses::CommonColumns() const {
   std::vector<const Column*> common;
   for (const Column& column : m_columns)
     if (!column.differs && !(m_differInColours && IsColour(column.field))) common.push_back(&column);
-  if (common.size() == 1) common.clear();  // codes alone say nothing
+  if (common.size() == 1) common.clear();  // a column of codes alone says nothing
   return common;
 }
 
@@ -146,7 +146,7 @@ void SharedClasses::PutInto(IRasterInfo3& info) const {
   info.put_AttributeTable(nullptr);
   const std::vector<const Column*> columns = CommonColumns();
   if (columns.empty()) return;
-  info.put_AttributeTableRowLimit(INT32_MAX);  // documents hold no more rows than the limit
+  info.put_AttributeTableRowLimit(INT32_MAX);  // documents store no more rows than this
   const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID}});
   std::map<double, RowValues> classes;
   for (std::size_t i = 0; i < columns.size(); ++i) {

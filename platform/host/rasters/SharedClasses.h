@@ -1,5 +1,4 @@
-// The classes of rasters that are shown as one: their colours, and the names and whatever else their attribute tables
-// tell.
+// The common classes of rasters that are combined: their colours, and the columns of their attribute tables.
 #pragma once
 
 #include "platform/host/rasters/Colormap.h"
@@ -10,36 +9,37 @@ namespace tovi {
 
 class SharedClasses {
  public:
-  // Who tells nothing contradicts nobody, unless it is a photo in grey. Colours remain while no code has two, and
-  // columns of the tables while all that state something for a code state the same.
+  // Adds the classes of a raster. One without colours or a table does not conflict with others, unless it is a grey
+  // photo. Colours are kept while no code has two different ones, and a column while all tables that have a value for a
+  // code agree.
   void Add(const Raster& raster);
 
   bool HaveColours() const { return !m_colours.colours.empty() || !m_colours.others.empty(); }
   bool DifferInColours() const { return m_differInColours; }
-  // Sentences for users, of colours and names that rasters have and the output has not.
+  // Messages for users about colours and names that the inputs have, but not the output.
   std::vector<String> WhatIsLost() const;
-  // Replaces what the info says of classes.
+  // Replaces the colours and the attribute table of the info.
   void PutInto(IRasterInfo3& info) const;
 
  private:
   struct Column {
     Field field;
-    std::map<double, Variant> values = {};  // by codes, which have a column, too
+    std::map<double, Variant> values = {};  // by code; the codes have a column as well
     bool differs = false;
   };
   void AddColours(IRasterColormap& colormap);
   void AddTable(ITable& table);
   std::vector<const Column*> CommonColumns() const;
 
-  bool m_havePicture = false;  // of several bands, which has no classes
+  bool m_havePicture = false;  // a raster has several bands, and so no classes
   bool m_differInColours = false;
   ColourTable m_colours;                     // from code 0 on
-  std::vector<ComPtr<Raster>> m_uncoloured;  // files that came before these
+  std::vector<ComPtr<Raster>> m_uncoloured;  // files that were added before the first one with colours
   std::vector<Column> m_columns;
 };
 
-// For hosts that show classes by their colours themselves: functions that this thread binds while it lives, and
-// whenever they are bound again, make mosaics of the classes that rasters share. Other hosts get red, green and blue.
+// For hosts that display classes in their colours. While this object exists, functions that this thread binds create
+// mosaics with the common classes, also when they are bound again later. Other hosts get red, green and blue bands.
 class ClassesInMosaics : NotCopied {
  public:
   explicit ClassesInMosaics(bool areKept = true) noexcept;

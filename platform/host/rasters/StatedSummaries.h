@@ -1,11 +1,11 @@
-// Statistics and histograms that somebody has stated, and nobody counted.
+// Marks statistics and histograms that a user has declared, and not computed from pixels.
 #pragma once
 
 #include "platform/host/rasters/Statistics.h"
 
 namespace tovi {
 
-// Stated ones are true for each slice of a series, counted ones for all of its slices together.
+// Declared ones hold for each slice of a series, computed ones for all of its slices together.
 struct IStatedSummary : Interface<> {
   static constexpr GUID iid = "CDA866DF-B17E-4F6E-AA7B-C8173AC4FEBD"_guid;
   virtual bool IsStated() = 0;

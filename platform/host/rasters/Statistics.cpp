@@ -7,12 +7,12 @@ namespace tovi {
 namespace {
 
 constexpr std::int16_t versions[] = {1};
-constexpr std::int16_t statisticsVersions[] = {2};  // 2 has covariances and ignored values
+constexpr std::int16_t statisticsVersions[] = {2};  // 2 adds covariances and ignored values
 constexpr PersistedClass aboutStatistics{CLSID_RasterStatistics, u"RasterStatistics", statisticsVersions};
 constexpr PersistedClass aboutHistogram{CLSID_RasterHistogram, u"RasterHistogram", versions};
 
-// Older streams and documents, and other programs state 0 for what nobody has counted. A band with two values has a
-// deviation, and no median outside its range.
+// Older streams and other programs write 0 for values that were not computed. If minimum and maximum differ, the
+// deviation cannot be 0, and the median is between them.
 void ForgetUncounted(BandStatistics& values) {
   if (!(values.minimum < values.maximum)) return;
   if (values.mean == 0 && values.standardDeviation == 0) values.mean = unknownNumber;
@@ -45,7 +45,7 @@ class RasterStatistics final : public PersistedSummary<IRasterStatistics> {
     return S_OK;
   }
 
-  // Statistics are valid when a document has the range. Without it there is nothing to tell.
+  // In documents, statistics are valid if they have a range; without one, none are written.
   void Persist(Archive& archive) override {
     if (archive.reads) m_values = {.minimum = unknownNumber, .maximum = unknownNumber};
     if (archive.form == Archive::Stream) archive(u"IsValid", m_values.isValid);
@@ -68,12 +68,12 @@ class RasterStatistics final : public PersistedSummary<IRasterStatistics> {
   }
 
  private:
-  // Streams have a place for each number, documents name only those that are known.
+  // Streams have a place for each number; documents contain only known ones.
   static void PersistIfKnown(Archive& archive, const char16_t* name, double& number) {
     if (archive.reads || archive.form == Archive::Stream || !std::isnan(number)) archive(name, number);
   }
 
-  // Documents go without an empty list.
+  // Documents omit an empty list.
   static void PersistNumbers(Archive& archive, const char16_t* name, std::vector<double>& numbers) {
     const bool isStream = archive.form == Archive::Stream;
     if (isStream ? archive.version < 2 : !archive.reads && numbers.empty()) return;

@@ -8,29 +8,29 @@ namespace tovi {
 
 inline constexpr double unknownNumber = std::numeric_limits<double>::quiet_NaN();
 
-// What is not known of a band is NaN, and the count of its pixels 0: a function often knows the range of its results
-// and nothing more.
+// Unknown values are NaN, and the pixel count is 0: a function often knows only the range of its results.
 struct BandStatistics {
   bool isValid = false;
-  double minimum = 0, maximum = 0, mean = unknownNumber, standardDeviation = unknownNumber;  // deviation over n
-  std::int32_t skipFactorX = 1, skipFactorY = 1;  // 0: nobody has looked at the pixels, the range is a possible one
+  // The standard deviation is divided by n, not by n - 1.
+  double minimum = 0, maximum = 0, mean = unknownNumber, standardDeviation = unknownNumber;
+  std::int32_t skipFactorX = 1, skipFactorY = 1;  // 0: pixels were not read, and the range is the possible one
   std::int64_t pixelCount = 0;
   double median = unknownNumber;
-  std::vector<double> covariances = {};    // with each band of the dataset, over n; may be absent
-  std::vector<double> ignoredValues = {};  // those that did not count
+  std::vector<double> covariances = {};  // with each band of the dataset, divided by n; may be empty
+  std::vector<double> ignoredValues = {};
 
   bool HasMoments() const { return isValid && mean == mean && standardDeviation == standardDeviation; }
 };
 
-// Raster info, bands and key properties hold the same object by reference.
+// Raster info, bands and key properties share one object.
 struct IRasterStatistics : Interface<> {
   static constexpr GUID iid = "7E7E6103-FA34-11D1-8D22-0000F8780535"_guid;
-  virtual HRESULT get_Values(BandStatistics* out) = 0;  // S_FALSE while they are not valid
+  virtual HRESULT get_Values(BandStatistics* out) = 0;  // S_FALSE if they are not valid
   virtual HRESULT put_Values(const BandStatistics& values) = 0;
 };
 
 struct BandHistogram {
-  double low = 0, high = 0;  // outer edges; the bins between them are equal
+  double low = 0, high = 0;  // outer edges of the bins, which have equal widths
   std::vector<double> counts;
 };
 

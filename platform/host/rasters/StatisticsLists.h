@@ -1,4 +1,4 @@
-// Statistics and histograms of several bands together.
+// Lists of statistics and histograms, one for each band.
 #pragma once
 
 #include "platform/host/documents/TypedList.h"
@@ -19,19 +19,19 @@ struct IRasterHistogramArray : TypedListInterface<IRasterHistogram> {
   static constexpr const char16_t* elementName = u"RasterHistogram";
 };
 
-// What was computed for one band, as it is stored with a function.
+// The statistics and the histogram of one band, as stored with a function.
 struct IBandStatisticsResult : Interface<> {
   static constexpr GUID iid = "DBE269BF-6BDE-43F2-9BFB-D90551D7EFE3"_guid;
-  virtual HRESULT get_Statistics(IRasterStatistics** out) = 0;  // null when there are none
+  virtual HRESULT get_Statistics(IRasterStatistics** out) = 0;  // null if there are none
   virtual HRESULT get_Histogram(IRasterHistogram** out) = 0;
 };
 ComPtr<IBandStatisticsResult> MakeBandStatisticsHolder(IRasterStatistics* statistics, IRasterHistogram* histogram);
 
-// The record in an object; for null statistics that are not valid, and a histogram without bins.
+// Returns the record in an object. Null gives invalid statistics, or a histogram without bins.
 BandStatistics RecordOf(IRasterStatistics* statistics);
 BandHistogram RecordOf(IRasterHistogram* histogram);
 
-// What somebody states of a band, as it is true of the band's numbers once they are unpacked.
+// Converts declared statistics of packed values to those of the unpacked ones.
 ComPtr<IRasterStatistics> StateUnpacked(IRasterStatistics* statistics, const Packing& packing);
 ComPtr<IRasterHistogram> StateUnpacked(IRasterHistogram* histogram, const Packing& packing);
 

@@ -7,14 +7,14 @@
 namespace tovi {
 namespace {
 
-// So many running values that the compiler makes vectors of the loops over them.
+// Number of parallel sums, with which the compiler vectorises the loops.
 constexpr std::int64_t lanes = 32;
 
 struct Sums {
   double differences = 0, squares = 0;
 };
 
-// Of the differences from a number like them, so that a large mean takes no digits from the squares.
+// Sums up differences from a similar number, so that the squares keep their precision if the mean is large.
 template <class Number>
 FOR_WIDE_VECTORS Sums SumFrom(double origin, const Number* values, std::int64_t count) {
   double sums[lanes] = {}, squares[lanes] = {};
@@ -70,7 +70,7 @@ Tally Tally::RunOf(const Number* numbers, std::int64_t count) const {
   return run;
 }
 
-// Joined run by run, so that no precision is lost in long sums.
+// Merged run by run, so that long sums keep their precision.
 void Tally::Add(const double* numbers, std::int64_t count) {
   if (count > 0) Add(RunOf(numbers, count));
 }

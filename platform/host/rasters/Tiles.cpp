@@ -14,7 +14,7 @@ class TileReader {
       : m_rasters(rasters), m_window(window), m_type(type), m_size(size), m_slices(slices), m_prepare(prepare) {}
 
   HRESULT Run(std::int32_t threads) {
-    const ThreadLimit limit(threads);  // only a single tile shares its rows among them
+    const ThreadLimit limit(threads);  // the rows of a tile are shared among threads only if it is the only one
     const auto wanted = static_cast<std::int32_t>(std::min<std::int64_t>(threads, m_count));
     m_places = std::vector<Place>(static_cast<std::size_t>(2 * std::max(wanted, 1)));
     RETURN_IF_FAILED(WorkTogether(wanted, [this] {
@@ -26,13 +26,13 @@ class TileReader {
   }
 
  private:
-  // A tile that is ready. It stays with the thread that made it, which uses its memory again.
+  // A finished tile. It stays with the thread that computed it, which reuses the memory.
   struct Ready {
     std::int64_t index = -1;
     ComPtr<PixelBlock> tile;
     FinishTile finish;
   };
-  // Each thread has a tile that is ready and another in work, so there are places enough for those that are not taken.
+  // Each thread has one finished tile and one in progress, so this is enough for all that are waiting.
   struct Place {
     Ready* ready = nullptr;
     std::condition_variable isTaken;
@@ -50,7 +50,7 @@ class TileReader {
     WaitFor(last);
   }
 
-  // The first failure tells the reason. The lock is held.
+  // The first failure is the one that is reported. Requires the lock.
   void Fail(HRESULT result) {
     if (!m_failed) {
       m_result = result;
@@ -74,13 +74,13 @@ class TileReader {
     WaitFor(last);
     last = {index, tile, std::move(finish)};
     HandIn(last);
-    constexpr std::size_t large = 4 << 20;  // bytes of which no thread should hold two
+    constexpr std::size_t large = 4 << 20;  // bytes; a thread should not hold two tiles of that size
     if (tile->Bytes() > large) WaitFor(last);
     return S_OK;
   }
 
-  // Whoever hands in the tile whose turn it is goes on with all that are ready behind it: to wake the thread of each
-  // one takes longer than to write it.
+  // The thread whose tile is next in turn also delivers the finished ones after it: waking their threads would take
+  // longer than writing the tiles.
   void HandIn(Ready& own) {
     std::unique_lock lock(m_mutex);
     PlaceOf(own.index).ready = &own;
@@ -98,7 +98,7 @@ class TileReader {
       place.isTaken.notify_all();
     }
     m_isTaking = false;
-    if (m_failed) Fail(m_result);  // others wait until their tiles are out of use
+    if (m_failed) Fail(m_result);  // other threads wait until their tiles are no longer in use
   }
 
   void WaitFor(const Ready& tile) {
@@ -121,7 +121,7 @@ class TileReader {
   std::mutex m_mutex;
   std::vector<Place> m_places;
   std::int64_t m_taken = 0;
-  bool m_isTaking = false;  // a thread is at it
+  bool m_isTaking = false;  // a thread is delivering tiles
   HRESULT m_result = S_OK;
   ComPtr<IErrorInfo> m_error;
 };

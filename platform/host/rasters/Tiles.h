@@ -1,4 +1,4 @@
-// Reading a whole raster: tiles are computed side by side and handed over one after the other.
+// Reads whole rasters: tiles are computed in parallel, and delivered one after the other.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -10,34 +10,33 @@ struct TileSize {
   std::int32_t width, height;
 };
 
-// Pixels of a raster's grid; without a width all of them.
+// A window on a raster's grid; without a width, the whole raster.
 struct PixelWindow {
   std::int32_t column = 0, row = 0, width = 0, height = 0;
 };
 PixelWindow WholeUnlessGiven(const PixelWindow& window, const Grid& grid);
 
-// Blocks for a reader who takes multiples of that size. Where the raster's pixels are computed in tiles, a block holds
-// whole ones, so that threads do not wait for each other's.
+// Returns the block size for a reader that needs multiples of `smallest`. If the raster's pixels are computed in tiles,
+// blocks contain whole tiles, so that threads do not wait for each other.
 TileSize BlocksOf(const Raster& raster, TileSize smallest);
 
-// Takes a tile whose first pixel is at (column, row) of the window. Tiles at the right and lower edge are cut to it.
+// Receives a tile whose first pixel is at (column, row) of the window. Tiles at the right and lower edge are smaller.
 using TakeTile = std::function<HRESULT(std::int32_t column, std::int32_t row, PixelBlock& tile)>;
 
-// From the top, row by row of tiles, each from the left. `take` is called by one thread at a time; its failure, like
-// that of a read, ends the work and is the result. With the raster's count of slices, each pixel has its values in all
-// of them.
+// Reads tiles row by row, from the top left. `take` is called by one thread at a time. If it or a read fails, the work
+// stops and returns the failure. If `slices` is the raster's slice count, each pixel has its values in all slices.
 HRESULT ReadTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,
                   const TakeTile& take, std::int32_t threads = GetProcessorCount(), std::int32_t slices = 1);
 
-// The same for work on a tile that need not wait for those before it: `prepare` is called by many threads at once, and
-// what it answers when the tile's turn has come.
+// The same for work that can be done in any order: `prepare` is called by many threads at once, and the function that
+// it returns is called when it is the tile's turn.
 using FinishTile = std::function<HRESULT()>;
 using PrepareTile = std::function<FinishTile(std::int32_t column, std::int32_t row, PixelBlock& tile)>;
 HRESULT PrepareTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,
                      const PrepareTile& prepare, std::int32_t threads = GetProcessorCount(), std::int32_t slices = 1);
 
-// The same for several rasters of one size, like the slices of a cube: first all tiles of rasters[0]. Threads share
-// them also where each raster is a single tile.
+// The same for several rasters of one size, like the slices of a cube, beginning with all tiles of rasters[0]. Threads
+// share the work even if each raster is a single tile.
 using PrepareTileOf =
     std::function<FinishTile(std::size_t raster, std::int32_t column, std::int32_t row, PixelBlock& tile)>;
 HRESULT PrepareTiles(std::span<const ComPtr<Raster>> rasters, const PixelWindow& window, rstPixelType type,

@@ -11,7 +11,7 @@ Grid UprightGrid(const BasicRasterDataset::Description& about) {
   if (Failed(about.transform->TransformPoints(toviNativeToMap, std::size(corners), corners))) return own;
   const auto& [upperLeft, upperRight, lowerLeft, lowerRight] = corners;
 
-  constexpr double tolerance = 1e-3;  // of a cell
+  constexpr double tolerance = 1e-3;  // in cells
   const auto isLevel = [&](WKSPoint a, WKSPoint b) { return std::fabs(a.y - b.y) < tolerance * own.CellHeight(); };
   const auto isPlumb = [&](WKSPoint a, WKSPoint b) { return std::fabs(a.x - b.x) < tolerance * own.CellWidth(); };
   if (isLevel(upperLeft, upperRight) && isLevel(lowerLeft, lowerRight) && isPlumb(upperLeft, lowerLeft) &&
@@ -19,7 +19,7 @@ Grid UprightGrid(const BasicRasterDataset::Description& about) {
     return own;
 
   const double across = std::fabs(lowerRight.x - upperLeft.x), down = std::fabs(lowerRight.y - upperLeft.y);
-  const bool hasDiagonal = across > 0 && down > 0;  // false too when a corner has no place
+  const bool hasDiagonal = across > 0 && down > 0;  // also false if a corner has no position
   const double diagonal = hasDiagonal ? std::hypot(across, down) : std::hypot(own.extent.Width(), own.extent.Height());
   const double cell = diagonal / std::hypot(own.columns, own.rows);
   return cell > 0 ? SnapGrid(own.extent, cell, cell, own.reference, 0.5) : own;

@@ -1,12 +1,12 @@
-// The grid on which a dataset is shown when nobody asks for another.
+// The default grid of a dataset.
 #pragma once
 
 #include "platform/host/rasters/RasterDataset.h"
 
 namespace tovi {
 
-// The dataset's own cells, as long as its rows and columns run along the axes of the map. An image that is turned or
-// warped gets square cells, as many along its diagonal as it has itself: the choice of GDALSuggestedWarpOutput.
+// Returns the dataset's own grid if its rows and columns follow the axes of the map. An image that is rotated or warped
+// gets square cells, with as many along the diagonal as it has itself, like GDALSuggestedWarpOutput.
 Grid UprightGrid(const BasicRasterDataset::Description& about);
 
 }  // namespace tovi

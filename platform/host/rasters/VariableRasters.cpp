@@ -12,7 +12,7 @@ ComPtr<Raster> OpenOwnRaster(const Raster& raster, const String& variable) {
   if (raster.view.pixelType != dataset->About().pixelType) whole->view.pixelType = raster.view.pixelType;
   const ComPtr<Raster> all = raster.Copy();
   all->view.slices = {};
-  all->view.showsAllItems = false;  // of mosaics; functions ask for them on principle
+  all->view.showsAllItems = false;  // an option for mosaics, which functions always set
   if (all->ShowsWholeDataset()) return whole;
   for (BandOf& band : all->view.bands) {
     if (band.index >= whole->BandCount()) return nullptr;

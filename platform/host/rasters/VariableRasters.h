@@ -1,19 +1,19 @@
-// The way to a variable's own cells and pixel type. A raster of several variables shows all of them on the cells of the
-// first, in a type that holds the values of all.
+// Access to a variable in its own grid and pixel type. A raster of several variables shows all of them on the grid of
+// the first, in a type that holds the values of all.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {
 
-// Answered by files with variables, and by what hands their pixels on as they are.
+// Implemented by files with variables, and by functions that pass their pixels on unchanged.
 struct IVariableRasters : Interface<> {
   static constexpr GUID iid = "F0536593-46E8-4C3D-8770-3168D16E16B5"_guid;
-  virtual HRESULT OpenVariable(const char16_t* name, IRaster** out) = 0;  // none: S_FALSE and null
+  virtual HRESULT OpenVariable(const char16_t* name, IRaster** out) = 0;  // S_FALSE and null if there is none
 };
 
-// The variable as its file has it, unless another pixel type has been chosen for the raster. Null when nobody knows, or
-// when the raster shows another part of its dataset than all.
+// Opens the variable as its file stores it, unless the raster has been given another pixel type. Null if unknown, or if
+// the raster shows only a part of its dataset.
 ComPtr<Raster> OpenOwnRaster(const Raster& raster, const String& variable);
 
 }  // namespace tovi

@@ -1,4 +1,4 @@
-// Folders as workspaces. All who have a folder open share one object, so that its events reach them all.
+// Folders as workspaces. All callers that open a folder share one object, so that its events reach all of them.
 #include "platform/host/rasters/Workspace.h"
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/tables/MemoryWorkspace.h"
@@ -10,8 +10,8 @@
 namespace tovi {
 namespace {
 
-// A listener that is not counted must not finish dying while another thread tells it of an event, so it disconnects
-// under this lock. Listeners also disconnect while they are told.
+// Events hold no reference to a sink, which must not be destroyed while another thread notifies it. So it disconnects
+// under this lock, which is recursive, because a sink may also disconnect while it is notified.
 std::recursive_mutex eventsMutex;
 
 class FolderWorkspace;
@@ -27,7 +27,7 @@ class FolderWorkspace final
   ~FolderWorkspace() override { Folders().Remove(this); }
 
   void Close() {
-    const EditScope edit;  // as the datasets let go of their chains
+    const EditScope edit;  // datasets release their chains
     const std::lock_guard lock(eventsMutex);
     m_events.Fire<IWorkspaceEvents>([](IWorkspaceEvents& sink) { sink.OnCloseWorkspace(); });
     Folders().Remove(this);
@@ -54,7 +54,7 @@ class FolderWorkspace final
     return S_OK;
   }
 
-  // As a dataset the folder has its names; it is not ours to copy, delete or rename.
+  // As a dataset, a folder has a name, but cannot be copied, deleted or renamed.
   HRESULT get_Name(BSTR* out) override { return HandOut(FileOf(m_folder), out); }
   HRESULT get_FullName(IName** out) override {
     return Guard([&] { return HandOut(MakeWorkspaceName(m_folder).Query<IName>(), out); });
@@ -77,7 +77,7 @@ class FolderWorkspace final
   LiveList<BasicRasterDataset, LetterCase::Counts> m_open;
 };
 
-// Stands for a sink that must not be counted. One whose last reference is gone hears nothing more.
+// Forwards events to a sink without holding a reference. A sink whose last reference is gone gets no more events.
 class EventForwarder final : public Object<IWorkspaceEvents> {
  public:
   explicit EventForwarder(IWorkspaceEvents& sink) : m_sink(sink), m_object(dynamic_cast<Unknown*>(&sink)) {}
@@ -94,7 +94,7 @@ class EventForwarder final : public Object<IWorkspaceEvents> {
   }
 
   IWorkspaceEvents& m_sink;
-  Unknown* const m_object;  // the same; null for a sink that a host has built in its own way
+  Unknown* const m_object;  // the same object; null for a sink that a host has implemented by itself
 };
 
 class WorkspaceEventConnection final : public Object<IConnectionHelper> {
@@ -110,7 +110,8 @@ class WorkspaceEventConnection final : public Object<IConnectionHelper> {
     if (std::ranges::count(m_connections, connection.source, &Connection::source) > 0) return S_FALSE;
     return Guard([&]() -> HRESULT {
       const std::lock_guard lock(eventsMutex);
-      m_connections.reserve(m_connections.size() + 1);  // a connection that is made must be remembered
+      // Allocated first, since a connection that was made must be remembered.
+      m_connections.reserve(m_connections.size() + 1);
       RETURN_IF_FAILED(connection.point->Advise(Make<EventForwarder>(*listener)->Identity(), &connection.cookie));
       m_connections.push_back(connection);
       return S_OK;
@@ -163,7 +164,7 @@ HRESULT CloseWorkspace(IWorkspace* workspace) {
 }
 
 const Provider workspacesAt(openWorkspaceAt, [](const String& path, ComPtr<IUnknown>& out) -> HRESULT {
-  // Workspaces in memory have plain names.
+  // Workspaces in memory have plain names instead of paths.
   ComPtr<IWorkspace> workspace = IsFullPath(path) ? nullptr : FindMemoryWorkspace(path);
   if (!workspace) RETURN_IF_FAILED(OpenFolderWorkspace(path, workspace));
   out = workspace.Query<IUnknown>();

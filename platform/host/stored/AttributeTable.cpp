@@ -38,8 +38,7 @@ static std::optional<GDALRATFieldType> ColumnTypeOf(toviFieldType type) {
   }
 }
 
-// GDAL's tables have no empty cells. Of their numbers only NaN tells that there is none, which colours and values of
-// pixels cannot be.
+// GDAL's tables have no empty cells. Only NaN can mark a missing number, but colours and pixel values cannot be NaN.
 static bool CanBeEmpty(const GDALRasterAttributeTable& table, int column) {
   return table.GetTypeOfCol(column) == GFT_Real && table.GetUsageOfCol(column) == GFU_Generic;
 }
@@ -54,7 +53,7 @@ static void PutValueAt(GDALRasterAttributeTable& target, int row, int column, co
   }
 }
 
-// Columns of our own tables tell it by their names.
+// The columns of tables made here are recognised by their names.
 static GDALRATFieldUsage UseOf(const Field& field) {
   constexpr struct {
     TextView name;
@@ -67,7 +66,7 @@ static GDALRATFieldUsage UseOf(const Field& field) {
   return GFU_Generic;
 }
 
-// The counts of a histogram's bins alone, without the values that they belong to.
+// Whether the table has only the counts of a histogram's bins, without the values that they belong to.
 static bool IsHistogram(const GDALRasterAttributeTable& table) {
   for (int column = 0; column < table.GetColumnCount(); ++column)
     if (table.GetUsageOfCol(column) != GFU_PixelCount) return false;
@@ -79,7 +78,7 @@ static const GDALRasterAttributeTable* TableOf(GDALRasterBand& band) {
   return table && !IsHistogram(*table) ? table : nullptr;
 }
 
-// The names of the values from 0 on. Some formats have no other table.
+// Makes a table from the names of the values from 0 on. Some formats have no other table.
 static ComPtr<ITable> TableOfNames(char** names) {
   const auto fields = MakeFields(
       {{.name = u"OID", .type = toviFieldOID}, {.name = u"Value", .type = toviFieldInteger}, {.name = u"ClassName"}});
@@ -92,7 +91,7 @@ static ComPtr<ITable> TableOfNames(char** names) {
 
 static bool IsColour(GDALRATFieldUsage use) { return use >= GFU_Red && use <= GFU_AlphaMax; }
 
-// One more than the highest value; 0 when the values cannot number the rows, or do not tell them apart.
+// Returns one more than the highest value; 0 if the values cannot be used as row numbers, or are not unique.
 static int CountCodes(const std::vector<RowValues>& rows, std::size_t valueField) {
   constexpr double most = 65536;
   std::unordered_set<double> found;
@@ -121,7 +120,7 @@ bool HasClassTable(GDALRasterBand& band) {
   return !GDALDataTypeIsFloating(band.GetRasterDataType()) && TableOf(band) != nullptr;
 }
 
-// PCIDSK files have a list without any names from the second question on.
+// PCIDSK files return a list without any names from the second call on.
 char** ClassNamesOf(GDALRasterBand& band) {
   char** const names = band.GetCategoryNames();
   return CSLCount(names) > 0 ? names : nullptr;
@@ -167,8 +166,8 @@ ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band) {
     fields->Add({.name = FromUtf8(source->GetNameOfCol(column)),
                  .type = TypeOfColumn(source->GetTypeOfCol(column)),
                  .use = source->GetUsageOfCol(column)});
-  // The column that holds the pixels' values may have any name. Without one the rows follow the values, in equal steps
-  // from the first bin on.
+  // The column with the pixel values may have any name. Without one, the rows stand for successive values, in equal
+  // steps from the first bin on.
   const int valueColumn = fields->IndexOf(u"Value") >= 0 ? -1 : source->GetColOfUsage(GFU_MinMax);
   if (valueColumn >= 0) fields->Rename(valueColumn + 1, u"Value");
   const bool numbersRows = fields->IndexOf(u"Value") < 0;
@@ -199,14 +198,14 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
       RETURN_IF_FAILED(row.get_Value(i, &values[static_cast<std::size_t>(i)]));
     return S_OK;
   }));
-  // In these files the number of a row is the value that it tells about, and its colours are the palette.
+  // In these files, a row's number is its pixel value, and the colours of the rows are the palette.
   const bool isNumbered = !keepsRows && EQUAL(band.GetDataset()->GetDriverName(), "HFA");
   const int codes = isNumbered && valueField >= 0 ? CountCodes(rows, static_cast<std::size_t>(valueField)) : 0;
   const bool leavesColours = isNumbered && (codes == 0 || band.GetColorTable());
-  const bool areShares = ColourColumns(table).AreShares();  // of which GDAL makes whole numbers
+  const bool areShares = ColourColumns(table).AreShares();  // fractions, which GDAL would round to whole numbers
 
   GDALDefaultRasterAttributeTable target;
-  std::vector<std::size_t> kept;  // the field of each column
+  std::vector<std::size_t> kept;  // the field for each column
   int valueColumn = -1, countColumn = -1;
   for (std::int32_t index = 0; index < fieldCount; ++index) {
     Field field;

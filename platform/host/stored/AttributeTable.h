@@ -1,4 +1,4 @@
-// Attribute tables of stored rasters: a row for each value of the pixels.
+// Attribute tables of stored rasters, with a row for each pixel value.
 #pragma once
 
 #include <unordered_map>
@@ -9,29 +9,28 @@ class GDALRasterBand;
 
 namespace tovi {
 
-// Whether the band is one of codes and has a table that tells about them. A histogram is kept as a table too.
+// Whether the band has integers and a table that describes them. Ignores tables that are only a histogram.
 bool HasClassTable(GDALRasterBand& band);
 
-// The names of the values from 0 on; null when there are none.
+// Returns the names of the values from 0 on; null if there are none.
 char** ClassNamesOf(GDALRasterBand& band);
 
-// A table with the field "OID", those of the file, and always one called "Value"; null when the band has none, or only
-// a histogram.
+// Returns a table with the field "OID", those of the file, and always one called "Value". Null if the band has none, or
+// only a histogram.
 ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band);
 
-// The classes that a variable tells of by the texts of its flag_values, flag_meanings and flag_colors. Null without
-// names and colours.
+// Returns the classes that a variable describes by its attributes flag_values, flag_meanings and flag_colors. Null if
+// there are neither names nor colours.
 ComPtr<ITable> TableOfFlags(TextView values, TextView names, TextView colours);
 
 using ValueCounts = std::unordered_map<double, std::int64_t>;  // how many pixels have each value
 
-// Whether a column tells how many pixels have each value.
+// Whether a column has the number of pixels for each value.
 bool HasPixelCounts(ITable& table);
 
-// Numbers stay numbers and all else becomes text; identifiers, shapes, blobs and rasters are left out. The counts of
-// the band's pixels replace those of the table, which are left out where none are known. Null keeps what the table
-// says.
-// Some formats number their rows by the values, and get a row for each, unless the table is to be read as it is.
+// Writes numbers as numbers and everything else as text; identifiers, shapes, blobs and rasters are left out. `counts`
+// replaces the pixel counts in the table, or removes them if it is empty; null keeps them. Some formats number their
+// rows by the values, and get a row for each value, unless `keepsRows` is set.
 HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCounts* counts, bool keepsRows);
 
 }  // namespace tovi

@@ -10,16 +10,16 @@
 #include "platform/runtime/Files.h"
 
 namespace tovi {
-// Of TIFF files.
+// Tags of TIFF files.
 constexpr std::uint16_t modelTag = 272, blackLevelTag = 50714;
 
-// Whether a JPEG file has thermal data, by the kind of segment that one maker's cameras put them in. Ordinary pictures
-// of these cameras lack it.
+// Whether a JPEG file has thermal data, which one maker's cameras store in their own kind of segment. Ordinary pictures
+// of these cameras have no such segment.
 static bool HasThermalSegment(const String& path) {
   constexpr unsigned char thermal = 0xE3, pixels = 0xDA, sign = 0xFF;
   std::ifstream file(ToNative(path), std::ios::binary);
   file.seekg(2);
-  unsigned char head[4] = {};  // sign, kind and length
+  unsigned char head[4] = {};  // marker, kind and length
   while (file.read(reinterpret_cast<char*>(head), sizeof head) && head[0] == sign && head[1] != pixels) {
     if (head[1] == thermal) return true;
     const int length = head[2] << 8 | head[3];
@@ -39,8 +39,8 @@ static bool Holds(const std::string& text, TextView part) {
   return MakeLower(FromUtf8(text)).find(MakeLower(String(part))) != String::npos;
 }
 
-// Newer sensors of the light from above count in hundredths, which some of them state. Only they measure what falls on
-// level ground.
+// Returns the unit of the downwelling light sensor's values. Newer sensors use hundredths; some state that, and only
+// they measure the irradiance on level ground.
 static double UnitOfIrradiance(const pugi::xml_document& xmp) {
   if (double stated = 0; ParseNumber(FromUtf8(ValueOfXmp(xmp, "IrradianceScaleToSIUnits")), stated) && stated > 0)
     return stated;
@@ -79,7 +79,7 @@ HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, Com
                                      std::pair("EXIF_Model", "EXIF"), std::pair("CameraModel", "FLIR")})
     if (camera.empty()) camera = TextOfItem(*image, name, domain);
   const String model = ModelOf(camera, TextOfItem(*image, "EXIF_Make"), !planck.empty(), path);
-  // Whoever knows the camera may still need what it has written.
+  // Users may know the camera, but still need the values that it has written.
   if (model.empty() && ValueOfXmp(xmp, "RadiometricCalibration").empty()) return S_FALSE;
   if (!model.empty()) properties->SetProperty(u"Model", Variant(model));
   properties->SetProperty(u"FilePath", Variant(FullPath(path)));
@@ -98,7 +98,7 @@ HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, Com
                                      u"VignettingPolynomial2DName", u"VignettingPolynomial2D"})
     put(name, ValueOfXmp(xmp, ToUtf8(name)));
   put(u"XMP:Camera:BandName", ValueOfXmp(xmp, "BandName"));
-  // The ground receives what falls on a level plane, while the sensor on top tilts with the aircraft.
+  // Prefers the irradiance on level ground, because the sensor tilts with the aircraft.
   for (const char* const name : {"HorizontalIrradiance", "SpectralIrradiance"}) {
     double irradiance = 0;
     if (!ParseNumber(FromUtf8(ValueOfXmp(xmp, name)), irradiance)) continue;
@@ -113,7 +113,7 @@ HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, Com
   return S_OK;
 }
 
-// Counts that the camera has stored as a PNG image mostly have their bytes in the wrong order there.
+// Counts that the camera has stored as a PNG image mostly have swapped bytes.
 ComPtr<BasicRasterDataset> ReadThermalCounts(const String& path, GDALDataset& picture) {
   char** const subdatasets = picture.GetMetadata("SUBDATASETS");
   const char* const name = CSLFetchNameValue(subdatasets, "SUBDATASET_1_NAME");
@@ -132,7 +132,7 @@ ComPtr<BasicRasterDataset> ReadThermalCounts(const String& path, GDALDataset& pi
   bool isSwapped = std::string_view(counts->GetDriver()->GetDescription()) == "PNG";
   if (ParseNumber(FromUtf8(TextOfItem(picture, "RawValueMedian", "FLIR")), median) &&
       ParseNumber(FromUtf8(TextOfItem(picture, "RawValueRange", "FLIR")), range)) {
-    std::int64_t asStored = 0, asSwapped = 0;  // pixels in the range that the camera has noted
+    std::int64_t asStored = 0, asSwapped = 0;  // pixels in the range that the camera has recorded
     for (std::int64_t i = 0; i < block->Count(); ++i) {
       asStored += std::fabs(pixels[i] - median) <= range;
       asSwapped += std::fabs(swapped(pixels[i]) - median) <= range;

@@ -1,4 +1,4 @@
-// What drones' and handheld cameras write into their images beside the pixels.
+// Metadata that cameras of drones and handheld cameras write into their images.
 #pragma once
 
 #include "platform/host/rasters/RasterDataset.h"
@@ -9,13 +9,13 @@ namespace tovi {
 
 namespace CameraUtil {
 
-// What turns an image's numbers into physical quantities: "Model" names how, the other values go with it. Lists are
-// texts with ", " between the numbers. S_FALSE and null for an image without such data.
+// Returns what converts an image's values to physical quantities: "Model" names the method, and the other values are
+// its parameters. Lists are texts with ", " between the numbers. S_FALSE and null if the image has no such data.
 HRESULT QueryRadiometricProps(const BasicRasterDataset& dataset, ComPtr<IPropertySet>& out);
 
 }  // namespace CameraUtil
 
-// The counts of a thermal sensor that a camera has hidden behind an ordinary picture; null when there are none.
+// Returns the counts of a thermal sensor, which some cameras store inside an ordinary picture; null if there are none.
 ComPtr<BasicRasterDataset> ReadThermalCounts(const String& path, GDALDataset& picture);
 
 }  // namespace tovi

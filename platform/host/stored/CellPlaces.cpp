@@ -5,9 +5,11 @@
 
 namespace tovi {
 
-constexpr double farthestLongitude = 360, farthestLatitude = 90;  // what lies beyond stands for "nowhere"
+// Coordinates beyond these mark cells without a position.
+constexpr double farthestLongitude = 360, farthestLatitude = 90;
 
-// Some products have means of coordinates. Of cells on the date line these come out on the other side of the globe.
+// Some products average coordinates. Near the date line, this puts cells on the other side of the globe, so they are
+// dropped.
 static void DropFalseMeans(CellPlaces& places) {
   constexpr double aside = 90;
   const auto distance = [](double a, double b) { return std::fabs(std::remainder(a - b, 360)); };
@@ -20,7 +22,7 @@ static void DropFalseMeans(CellPlaces& places) {
     }
 }
 
-// Ocean models write 0, 0 for cells on land that they leave out. A single such cell may really lie there.
+// Ocean models write 0, 0 for land cells that they leave out. A single such cell may really be there, so it is kept.
 static void DropZeros(CellPlaces& places) {
   std::vector<double>& x = places.longitudes;
   const auto isZero = [&](std::size_t i) { return x[i] == 0 && places.latitudes[i] == 0; };

@@ -1,18 +1,18 @@
-// Where the cells of variables lie that have no even grid: those of a satellite's swath, or of a curved model grid.
+// Positions of cells that are not on a regular grid, like those of a satellite's swath or of a curved model grid.
 #pragma once
 
 #include "platform/host/stored/CubeFile.h"
 
 namespace tovi {
 
-// In place of a method by which pixels between such cells are made: like those of any other file, as the reader wants.
+// Instead of a resampling method: uses that of the reader, as for any other file.
 inline constexpr std::int32_t methodOfReader = -1;
 
-// Those of all rows or of some.
+// The positions of all rows or of some.
 struct CellPlaces {
   std::int32_t columns = 0, rows = 0;
-  bool hasVectors = false;                    // one longitude for each column and one latitude for each row
-  std::vector<double> longitudes, latitudes;  // else both for each cell, row by row; degrees, NaN where there is none
+  bool hasVectors = false;                    // one longitude per column and one latitude per row
+  std::vector<double> longitudes, latitudes;  // otherwise both for each cell, row by row; in degrees, NaN if unknown
 
   double Longitude(std::int32_t column, std::int32_t row) const {
     return longitudes[hasVectors ? static_cast<std::size_t>(column) : Index(column, row)];
@@ -25,24 +25,23 @@ struct CellPlaces {
   }
 };
 
-// Along one side of a map. Where longitudes leave the circle and begin anew, as 359, 0, 1 do, they run on instead, and
-// the first one is between -180 and 180.
+// Makes longitudes along one side of a map continuous: 359, 0, 1 becomes -1, 0, 1.
 void Unwrap(std::vector<double>& longitudes);
 
-// Why no longitudes and latitudes are known for an array.
+// Returns a message that explains why an array has no longitudes and latitudes.
 String WhyNoPlaces(const CubeArray& array);
 
-// Reads them by whole rows, from any thread.
+// Reads positions by whole rows. Thread-safe.
 class CellPlaceReader {
  public:
-  // For an array of the file. E_GEOLOCATION when the file does not tell them.
+  // Opens the coordinates of an array. E_GEOLOCATION if the file has none.
   HRESULT Open(const String& file, const CubeArray& array);
   HRESULT Read(std::int32_t firstRow, std::int32_t rows, CellPlaces& out) const;
 
   std::int32_t Columns() const { return m_columns; }
   std::int32_t Rows() const { return m_rows; }
   bool HasVectors() const { return m_longitudes.isVector; }
-  std::int32_t RowsOfChunk() const;  // so many are read at the cost of one; at least 1
+  std::int32_t RowsOfChunk() const;  // number of rows that cost as much to read as one; at least 1
 
  private:
   struct Degrees {

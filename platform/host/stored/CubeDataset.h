@@ -1,4 +1,4 @@
-// Datasets over a file with variables and dimensions.
+// Datasets for files with variables and dimensions.
 #pragma once
 
 #include "platform/host/rasters/RasterDataset.h"
@@ -6,20 +6,21 @@
 
 namespace tovi {
 
-// All slices of a file as one dataset, on the grid of its first variable. E_FAIL when a variable that is kept has no
-// even grid; only files that no swath function can take over are then shown in pixel space.
+// Opens all slices of a file as one dataset, on the grid of its first variable. E_FAIL if a selected variable has no
+// regular grid, except in files that no swath function can read: these are shown in pixel space.
 HRESULT OpenCubeDataset(const String& path, const CubeOptions& options, ComPtr<BasicRasterDataset>& out);
-// The one slice of a path like MDIM:"a.nc":/sst[3].
+// Opens the single slice of a path like MDIM:"a.nc":/sst[3].
 HRESULT OpenSliceDataset(const String& path, ComPtr<BasicRasterDataset>& out);
 
-// Whether the file keeps its series in chunks, the blocks of the dataset. Reading a part of a chunk unpacks all of it.
+// Whether the file stores its series in chunks, which are the dataset's blocks. Reading a part of a chunk unpacks all
+// of it.
 bool HasChunks(const BasicRasterDataset& dataset);
 
-bool IsCommonNDPath(TextView path);  // by its extension or its format: netCDF, HDF, GRIB, …
-// Whether it opens with at least one variable. Not for the path of a slice.
+bool IsCommonNDPath(TextView path);  // by extension or format: netCDF, HDF, GRIB, …
+// Whether the file opens with at least one variable. False for the path of a slice.
 bool IsNDPath(const String& path);
 bool IsZarr(TextView path);
 bool IsVRT(TextView path);
-bool IsDatasetURL(TextView name);  // of the web, or one of GDAL's file systems
+bool IsDatasetURL(TextView name);  // a web address, or a path in one of GDAL's virtual file systems
 
 }  // namespace tovi

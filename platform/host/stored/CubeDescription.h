@@ -7,10 +7,10 @@ class GDALDataset;
 
 namespace tovi {
 
-// All arrays of an open file, and what they tell about each other. To collect them takes longest of all, so whoever has
-// the file open keeps them.
+// All arrays of an open file, and how they describe each other. Collecting them is the slowest step, so callers keep
+// them as long as the file is open.
 struct CubeArrays;
-std::shared_ptr<const CubeArrays> CollectArrays(GDALDataset& file);  // null when it has none
+std::shared_ptr<const CubeArrays> CollectArrays(GDALDataset& file);  // null if it has none
 
 struct CubeDescription {
   CubeInfo info;

@@ -21,10 +21,11 @@
 namespace tovi {
 namespace {
 
-// The library of HDF4 serves one thread at a time, and GDAL lets others in that ask for arrays.
+// HDF4's library is not thread-safe, and GDAL does not lock it while arrays are read.
 using LibraryLock = std::unique_lock<std::recursive_mutex>;
 LibraryLock LockHdf4() {
-  static std::recursive_mutex& mutex = *new std::recursive_mutex;  // files may be closed after everything else is gone
+  // Files may be closed after static objects are destroyed.
+  static std::recursive_mutex& mutex = *new std::recursive_mutex;
   return LibraryLock(mutex);
 }
 
@@ -32,10 +33,10 @@ bool IsHdf4(const std::string& name) {
   return !name.starts_with("/vsi") && FileBytes(name).At(0, 4) == "\x0e\x03\x13\x01";
 }
 
-// By its path, and with so many axes: a single moment can have one of time in front of its own.
+// The path and the number of axes, because an array with a single time can get an additional axis for it.
 using ArrayKey = std::pair<std::string, std::size_t>;
 
-// An open file, and the arrays that its thread has asked for.
+// An open file, and the arrays that were opened through it.
 struct OpenCube {
   OpenCube() = default;
   OpenCube(const OpenCube&) = delete;
@@ -52,7 +53,7 @@ struct OpenCube {
   Handle dataset;
   std::shared_ptr<GDALGroup> root;
   std::map<ArrayKey, std::shared_ptr<GDALMDArray>> arrays = {};
-  std::shared_ptr<const CubeArrays> all = {};  // once it was described
+  std::shared_ptr<const CubeArrays> all = {};  // null until the file is described
   std::vector<std::pair<CubeOptions, CubeDescription>> descriptions = {};
 
   const CubeDescription& Describe(const CubeOptions& options) {
@@ -71,12 +72,12 @@ struct OpenCube {
   }
 };
 
-// Every handle of a file is opened with the options that were in force at the first opening.
+// Opens all handles of a file with the options that were in force at the first opening.
 class HandleOpener {
  public:
   HandleOpener(std::string name, bool isHdf4)
       : m_name(std::move(name)), m_isHdf4(isHdf4), m_options(CPLGetThreadLocalConfigOptions()) {
-    // GDAL would let the longitudes of the whole globe begin at 180° west, and leave the pixels where they are.
+    // By default, GDAL would let the longitudes of the whole globe begin at 180° west, but not move the pixels.
     m_options.SetNameValue("GRIB_ADJUST_LONGITUDE_RANGE", "NO");
   }
 
@@ -97,7 +98,7 @@ class HandleOpener {
   CPLStringList m_options;
 };
 
-// Those of "NAME=text" that only this layer looks at.
+// Whether an option "NAME=text" matters only to this layer.
 bool IsOwnOption(std::string_view option) {
   constexpr std::string_view own[] = {"GDAL_NETCDF_OPEN_HTTP_URLS=",
                                       "GDAL_NETCDF_UNPACK_PIXELS=",
@@ -120,9 +121,9 @@ class CubeFile::Handles : public Pool<std::shared_ptr<OpenCube>> {
  public:
   explicit Handles(const std::string& name) : Handles(name, IsHdf4(name)) {}
 
-  // To be held as long as a handle is borrowed.
+  // Hold this lock as long as a handle is borrowed.
   LibraryLock Enter() const { return m_isHdf4 ? LockHdf4() : LibraryLock(); }
-  // Whoever opens a file that is in use shares its handles, and what they have found out about it.
+  // Returns the handles of a file. If it is already open, they are shared, with everything that is known about it.
   static std::shared_ptr<Handles> For(const String& path, const std::string& name);
 
   std::shared_ptr<const SharedBlocks> BlocksOf(const ArrayKey& key, const CubeArray& array) const {
@@ -150,9 +151,9 @@ class CubeFile::Handles : public Pool<std::shared_ptr<OpenCube>> {
 std::shared_ptr<CubeFile::Handles> CubeFile::Handles::For(const String& path, const std::string& name) {
   static std::mutex mutex;
   static std::map<std::string, std::weak_ptr<Handles>> all;
-  String version;  // a file that was written anew is another one
+  String version;  // a file that was written again counts as another one
   const bool isFile = Succeeded(GetFileVersion(path, version)) && !IsFolder(path) && !HasExtension(path, u"vrt");
-  if (!isFile) return std::make_shared<Handles>(name);  // made of other files, or from the web
+  if (!isFile) return std::make_shared<Handles>(name);  // depends on other files, or is remote
   std::string key = name + "\n" + ToUtf8(version);
   const CPLStringList options(CPLGetThreadLocalConfigOptions());
   for (int i = 0; i < options.size(); ++i)
@@ -167,7 +168,7 @@ std::shared_ptr<CubeFile::Handles> CubeFile::Handles::For(const String& path, co
 CubeFile::~CubeFile() = default;
 std::shared_ptr<const CubeFile> CubeFile::Empty() { return std::shared_ptr<const CubeFile>(new CubeFile); }
 
-// The variable that an item of a file names, by itself or with its groups; "" for none.
+// Returns the variable that an item of a file names, with or without its groups; "" if there is none.
 static String VariableOf(const CubeDescription& file, TextView item) {
   for (std::size_t i = 0; i < file.arrays.size(); ++i)
     if (const String& name = file.info.variables[i].name;
@@ -242,15 +243,15 @@ std::vector<String> ChosenVariables(const String& path) {
 
 namespace {
 
-// Slices that follow each other along one axis of an array, and are read at once.
+// Slices that follow each other on one axis of an array, and are read at once.
 struct SliceRun {
   const std::string* path;
   std::vector<GUInt64> start;  // for each axis of the array
   std::size_t axis = 0;
-  std::size_t first = 0, count = 1;  // among the slices asked for
+  std::size_t first = 0, count = 1;  // among the requested slices
 };
 
-// Runs end at multiples of `lengths`, which has one for each axis.
+// Divides slices into runs, which end at multiples of `lengths` on each axis.
 std::vector<SliceRun> RunsOf(const CubeArray& array, std::span<const Slice> slices, std::int32_t band,
                              const std::vector<std::uint64_t>& lengths) {
   std::vector<SliceRun> runs;
@@ -282,7 +283,8 @@ std::vector<SliceRun> RunsOf(const CubeArray& array, std::span<const Slice> slic
   return runs;
 }
 
-// As many slices as the processor's cache holds, in whole chunks of the file: reading a part of one unpacks all of it.
+// Returns how many slices to read at once: as many as fit into the processor's cache, in whole chunks of the file,
+// because reading a part of a chunk unpacks all of it.
 std::vector<std::uint64_t> RunLengths(const GDALMDArray& source, std::size_t sliceBytes) {
   constexpr std::size_t mostBytes = std::size_t{5} << 18;
   std::vector<std::uint64_t> lengths;
@@ -295,13 +297,13 @@ std::vector<std::uint64_t> RunLengths(const GDALMDArray& source, std::size_t sli
   return lengths;
 }
 
-// The stored numbers of a run of slices, and where those of each pixel are.
+// The stored numbers of a run of slices, and the strides that lead to each pixel.
 struct StoredNumbers {
   const void* data;
   std::ptrdiff_t sliceStride, columnStride, rowStride, origin;
 };
 
-// Where the pixels go.
+// Where the pixels are written.
 struct Target {
   void* pixels;  // of the window's first pixel and the run's first slice
   std::ptrdiff_t pixelStride, rowStride;
@@ -342,8 +344,8 @@ class Unpacker {
       if (HasMissing(numbers + i, 1)) numbers[i] = others[i];
   }
 
-  // Pixels of one row. Tiles of some slices and columns stay in the nearest cache while they are turned: the file has
-  // slice after slice, a block the series of pixel after pixel.
+  // Unpacks one row. Works in tiles of some slices and columns, which stay in the fastest cache while they are
+  // transposed: the file has slice after slice, and a block the series of pixel after pixel.
   void Row(const StoredNumbers& from, const Target& to, std::int32_t row, std::int32_t slices) const {
     Pixel tile[slicesAtOnce][columnsAtOnce];
     const Pixel* rows[slicesAtOnce];
@@ -365,11 +367,11 @@ class Unpacker {
  private:
   static constexpr std::int32_t columnsAtOnce = 128;
   static constexpr bool isLong = std::is_integral_v<Stored> && sizeof(Stored) == 8;
-  // Fill values are known as doubles, which round the longest integers.
+  // Fill values are doubles, which round the longest integers.
   using Comparable = std::conditional_t<isLong, double, Stored>;
 
-  // Each loop does one thing, so that the compiler vectorises it. Answers where the pixels are: the stored numbers
-  // themselves, where nothing changes them, else `out`.
+  // Each loop does one thing, so that the compiler vectorises it. Returns the stored numbers themselves if nothing
+  // changes them, else `out`.
   const Pixel* Unpack(const Stored* numbers, std::ptrdiff_t stride, std::int32_t count, Pixel* out,
                       std::uint8_t* anyValid) const {
     Stored inARow[columnsAtOnce];
@@ -407,7 +409,7 @@ class Unpacker {
     return (number < m_lowest) | (number > m_highest);
   }
 
-  mutable std::atomic<bool> m_losesDigits{false};  // of an integer that no double holds
+  mutable std::atomic<bool> m_losesDigits{false};  // whether an integer does not fit into a double
   std::vector<Comparable> m_fills;
   Comparable m_lowest, m_highest;
   bool m_isLimited;
@@ -416,8 +418,8 @@ class Unpacker {
   Pixel m_missing;
 };
 
-// Calls `use` with the types of the stored numbers and of the pixels that they become. False when the block has another
-// type than the array, and no floating one.
+// Calls `use` with the types of the stored numbers and of the resulting pixels. False if the block has neither the
+// array's type nor a floating one.
 template <class Use>
 bool VisitTypes(const CubeArray& array, rstPixelType type, const Use& use) {
   const auto withStored = [&](auto stored) {
@@ -458,7 +460,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
     const std::shared_ptr<OpenCube> cube = m_handles->Borrow();
     const GDALMDArray* const first = cube ? cube->Array({array.path, array.axisCount}) : nullptr;
     if (!first) return ChainGdalError(m_path);
-    ForgetGdalError();  // what GDAL could do without when it opened the file
+    ForgetGdalError();  // errors that did not prevent GDAL from opening the file
 
     const std::size_t sliceBytes = width * height * first->GetDataType().GetSize();
     std::vector<SliceRun> runs = RunsOf(array, slices, band, RunLengths(*first, sliceBytes));
@@ -522,7 +524,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
         const Target target{block.Pixels<Pixel>(bandOfBlock) + firstPixel * length + run.first,
                             static_cast<std::ptrdiff_t>(length), static_cast<std::ptrdiff_t>(length) * block.Width(),
                             anyValid.data(), window.columns};
-        constexpr std::int64_t fewestNumbers = 1 << 16;  // as unpacking one takes no longer than reading it
+        constexpr std::int64_t fewestNumbers = 1 << 16;  // for each thread, because unpacking is as fast as reading
         const auto count = static_cast<std::int32_t>(run.count);
         const auto unpack = [&](std::int32_t from, std::int32_t end) {
           for (; from < end; ++from) unpacker.Row(numbers, target, from, count);

@@ -1,5 +1,5 @@
-// Files whose arrays vary over the map and along further dimensions such as time or depth: netCDF, HDF, GRIB and Zarr,
-// by GDAL's multidimensional interface. A file is described once, and then read from any thread.
+// Reads files whose arrays have further dimensions than the map, such as time or depth: netCDF, HDF, GRIB and Zarr,
+// with GDAL's multidimensional interface. A file is described once, and then read from any thread.
 #pragma once
 
 #include "platform/host/geometry/Grid.h"
@@ -11,73 +11,75 @@
 namespace tovi {
 
 struct CubeOptions {
-  std::vector<String> variables = {};  // ignoring case; none: all
-  String spatialReference = {};        // in place of the file's own
+  std::vector<String> variables = {};  // ignoring case; empty: all
+  String spatialReference = {};        // replaces the file's own
   bool unpacks = true;                 // physical values instead of the stored numbers
-  std::string array = {};              // only this one, also when it is no variable: vectors are one row
-  static CubeOptions InForce();        // those that the thread's RasterOpenOptions hold
+  std::string array = {};              // only this array, even if it is no variable; a vector becomes one row
+  static CubeOptions InForce();        // from the thread's RasterOpenOptions
   bool operator==(const CubeOptions&) const = default;
 };
 
-// The variables of a file that the thread's RasterOpenOptions choose. None when the file has none of them: it then
-// shows all, like a file beside it to which they belong.
+// Returns the variables of a file that the thread's RasterOpenOptions select. Empty if the file has none of them: then
+// it shows all, because the names belong to another file that is opened too.
 std::vector<String> ChosenVariables(const String& path);
 
-// Where the slices of one variable lie in its array, and how its numbers are to be read.
+// Describes where the slices of one variable are in its array, and how to read its numbers.
 struct CubeArray {
   std::string path;  // in the file, with its groups
   Grid grid;         // from north to south, whatever the order of the rows in the file
-  // Whether the cells are evenly spaced on the map. Swaths are not, and lie in pixel space here.
+  // Whether the cells are evenly spaced on the map. Swaths are not, and are shown in pixel space here.
   bool isRegular = true;
   bool isPlaced = true;  // false for an array without coordinates
-  // The arrays that tell where cells without even spaces lie: each of them, or each column and each row. May be empty.
+  // Arrays with the positions of unevenly spaced cells: for each cell, or for each column and each row. May be empty.
   std::string longitudes, latitudes;
-  std::vector<String> movingCoordinates = {};       // that are other ones in each slice, so that no map shows the array
-  std::size_t axisCount = 0, xAxis = 0, yAxis = 0;  // a vector has no axis for y: then it is axisCount
+  std::vector<String> movingCoordinates = {};       // they differ between slices, so the array has no map
+  std::size_t axisCount = 0, xAxis = 0, yAxis = 0;  // a vector has no y axis: yAxis is then axisCount
   std::optional<std::size_t> bandAxis;
   std::int32_t bandCount = 1;
-  // Final and preliminary months: where one version has no number, the next one may. No dimension of the variable.
+  // An axis of versions, like final and preliminary months: if one has no number, the next one may. It is no dimension
+  // of the variable.
   std::optional<std::size_t> versionAxis;
   std::uint64_t versionCount = 1;
-  std::vector<String> bandNames = {};             // none: the file has no names for them
-  std::vector<double> bandWavelengths = {};       // in nanometres; none: the bands are no colours of light
-  bool isMirrored = false, isUpsideDown = false;  // in the file, columns run to the west, rows to the north
-  std::int32_t blockWidth = 0, blockHeight = 0;   // of the file's chunks; 0 without any
+  std::vector<String> bandNames = {};             // empty if the file has none
+  std::vector<double> bandWavelengths = {};       // in nanometres; empty if the bands have none
+  bool isMirrored = false, isUpsideDown = false;  // in the file, columns run west, or rows north
+  std::int32_t blockWidth = 0, blockHeight = 0;   // of the file's chunks; 0 if it has none
 
   struct Axis {
     std::size_t axis;                   // of the array
-    std::vector<std::uint64_t> places;  // along it, of each value of the dimension
-    // Forecasts may have an axis for their runs and one for the steps of each: `places` then counts the steps of all.
+    std::vector<std::uint64_t> places;  // on that axis, for each value of the dimension
+    // Forecasts may have one axis for their runs and one for the steps of each: `places` then counts the steps of all
+    // runs.
     std::size_t stepAxis = 0;
     std::uint64_t steps = 1;
 
-    // Where one value of the dimension is on the axes of the array.
+    // Sets the position of a value of the dimension on the axes of the array.
     void Put(std::size_t value, auto& start) const {
       if (steps > 1) start[stepAxis] = places[value] % steps;
       start[axis] = places[value] / steps;
     }
   };
   std::vector<Axis> dimensions;  // in the order of the variable's dimensions
-  // Files that are sorted by time may have an array for each moment of a variable. The first axis, that of time, then
-  // counts what is listed here, also where an array is a single moment and lacks it.
+  // Files that are sorted by time may have an array for each time of a variable. The first axis, time, then counts the
+  // elements of this list, even if an array has a single time and lacks that axis.
   struct Moment {
     std::string path;
     std::uint64_t place = 0;  // on the array's own axis
   };
-  std::vector<Moment> moments = {};  // none: `path` has all
-  // When it was measured, if it has no dimension of time; NaN where the file does not say.
+  std::vector<Moment> moments = {};  // empty if `path` has all times
+  // The time of measurement, if the variable has no dimension of time; NaN if the file does not state it.
   double time = std::numeric_limits<double>::quiet_NaN();
-  bool isLasting = false;  // it has no such dimension beside others in its file that do
+  bool isLasting = false;  // it has no dimension of time, but other variables of the file do
 
-  std::int32_t storedType = 0;  // GDAL's
+  std::int32_t storedType = 0;  // a GDALDataType
   rstPixelType type = rstUnknown;
   Packing packing;
   std::vector<double> fillValues;  // stored numbers; the first one is the reported NoData
-  // Beyond these stored numbers nothing is valid.
+  // Stored numbers outside these limits are invalid.
   double lowest = -std::numeric_limits<double>::infinity(), highest = std::numeric_limits<double>::infinity();
 };
 
-// A window of an array's grid, inside it.
+// A window inside an array's grid.
 struct CubeWindow {
   std::int64_t column, row;
   std::int32_t columns, rows;
@@ -85,27 +87,27 @@ struct CubeWindow {
 
 class CubeFile {
  public:
-  // E_FAIL for a file without any variable. `path` may be anything that GDAL opens, and "a.nc\wind" is the file with
-  // only this variable.
+  // E_FAIL for a file without any variable. `path` may be anything that GDAL opens; "a.nc\wind" opens only this
+  // variable.
   static HRESULT Open(const String& path, const CubeOptions& options, std::shared_ptr<const CubeFile>& out);
   static std::shared_ptr<const CubeFile> Empty();  // without variables
   ~CubeFile();
 
   const String& Path() const { return m_path; }  // of the file
-  const String& Name() const { return m_name; }  // as it was asked for
+  const String& Name() const { return m_name; }  // as requested
   const String& Format() const { return m_format; }
   const CubeInfo& Info() const { return m_info; }
   const CubeArray& Array(std::size_t variable) const { return m_arrays[variable]; }
 
-  // Fills a window of the block, at (column, row), with one band of some slices of a variable. The block has the
-  // array's type or a floating one, and holds one value a pixel for each slice, in their order. A pixel is valid where
-  // any slice is; `missing` stands where a slice has none.
+  // Reads one band of some slices of a variable into a window of the block, at (column, row). The block has the array's
+  // type or a floating one, and for each pixel one value per slice, in their order. A pixel is valid if any slice is; a
+  // slice without a value gets `missing`.
   HRESULT Read(std::span<const Slice> slices, std::int32_t band, const CubeWindow& window, double missing,
                PixelBlock& block, std::int32_t bandOfBlock, std::int32_t column, std::int32_t row) const;
-  // What is read from now on comes from the file as it is now.
+  // Later reads use the current state of the file.
   void Forget() const;
 
-  std::optional<BandStatistics> Statistics(std::size_t variable) const;  // those that the file keeps
+  std::optional<BandStatistics> Statistics(std::size_t variable) const;  // as stored in the file
 
  private:
   CubeFile() = default;
@@ -117,8 +119,9 @@ class CubeFile {
   std::shared_ptr<Handles> m_handles;
 };
 
-// One array by its path, and the place on each dimension but the map's and that of bands:
-// MDIM:"/data/ocean.nc":/sst[3,0]. It delivers stored numbers; with VALUES in place of MDIM, what these mean.
+// An array, and the position on each of its dimensions except those of the map and of bands:
+// MDIM:"/data/ocean.nc":/sst[3,0]. This returns stored numbers; with VALUES instead of MDIM, it returns physical
+// values.
 struct SlicePath {
   String file;
   std::string array;
@@ -128,12 +131,13 @@ struct SlicePath {
 std::optional<SlicePath> ParseSlicePath(TextView path);
 String ToText(const SlicePath& path);
 SlicePath PathOf(const CubeFile& file, const Slice& slice);
-// The slice in a file that was opened for the path's array only; false when the array has none there.
+// Finds the slice in a file that was opened only for the path's array; false if the array has no such slice.
 bool SliceOf(const CubeFile& file, const SlicePath& path, Slice& out);
 
-// GDAL's own name of an array in a store, ZARR:"heat.zarr":/wind, or of one of its slices, ZARR:"heat.zarr":/wind:2.
+// GDAL's own name of an array in a Zarr store, ZARR:"heat.zarr":/wind, or of one of its slices,
+// ZARR:"heat.zarr":/wind:2.
 struct ZarrName {
-  String item;  // the array as people name it: heat.zarr\wind
+  String item;  // the array as users write it: heat.zarr\wind
   bool isSlice = false;
 };
 std::optional<ZarrName> ParseZarrName(TextView path);

@@ -1,4 +1,4 @@
-// Pixel types as GDAL has them.
+// Converts between pixel types and those of GDAL.
 #pragma once
 
 #include <gdal_priv.h>
@@ -7,7 +7,8 @@
 
 namespace tovi {
 
-// The first row with a type counts. Integers of 64 bits are read as doubles, and those of a few bits are kept in bytes.
+// The first row with a type counts. 64-bit integers are read as doubles, and integers of a few bits are stored in
+// bytes.
 inline constexpr std::pair<rstPixelType, GDALDataType> gdalTypes[] = {
     {rstU8, GDT_Byte},
     {rstU16, GDT_UInt16},

@@ -9,7 +9,7 @@
 
 namespace tovi {
 
-// By which GDAL tells threads apart.
+// Returns the number by which GDAL tells threads apart.
 static GIntBig& ThreadNumber() {
   auto* number = static_cast<GIntBig*>(CPLGetTLS(CTLS_RESPONSIBLEPID));
   if (!number) {
@@ -28,19 +28,19 @@ static GIntBig UnknownNumber() {
 static thread_local GIntBig realNumber = 0;
 
 static Handle Open(const std::string& path) {
-  // Windows of uncompressed tiles go straight into our blocks instead of through GDAL's block cache: ten times as fast.
-  // The option is read when a file is opened.
+  // Reads windows of uncompressed tiles directly instead of through GDAL's block cache, which is ten times as fast. The
+  // option is read when a file is opened.
   const CPLConfigOptionSetter direct("GTIFF_DIRECT_IO", "YES", true);
   const NamedDataset named(path);
   const GIntBig before = std::exchange(ThreadNumber(), UnknownNumber());
   Handle handle(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY));
-  // Some parts are opened only for the first pixel.
+  // Some parts are opened only when the first pixel is read.
   std::uint8_t pixel = 0;
   if (handle && handle->GetRasterCount() > 0 && HasUnlistedParts(path) &&
       handle->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, 1, 1, &pixel, 1, 1, GDT_Byte, 0, 0, nullptr) != CE_None)
-    ForgetGdalError();  // whoever wants this pixel will be told
+    ForgetGdalError();  // the caller that needs this pixel gets the error
   ThreadNumber() = before;
-  // GDAL keeps the system's reasons for itself. A name of GDAL's own is no file.
+  // GDAL does not report the system's errors. Names of GDAL's own are no files.
   if (const HRESULT kept = handle || HasGdalError() ? S_OK : TryReading(path); Failed(kept) && kept != E_FILE_NOT_FOUND)
     NoteGdalError(ToUtf8(View(RasterErrorMessage(kept))).c_str());
   return handle;
@@ -54,7 +54,7 @@ Handle OpenHandle(const std::string& path) {
     Handle handle = Open(path);
     const bool isWhole =
         i == mostTries || (StateOfFile(path).number == number && !StagingFolder::IsBeingDelivered(path));
-    if (handle || !isWhole) ForgetGdalError();  // what GDAL could do without is no reason for a later failure
+    if (handle || !isWhole) ForgetGdalError();  // errors that did not prevent opening are no reason for a later failure
     if (isWhole) return handle;
   }
 }
@@ -80,7 +80,8 @@ bool WatchedFile::TakesHandle() const {
 bool WatchedFile::IsUnchanged() const {
   const FileState now = StateOfFile(m_path);
   const std::lock_guard lock(m_mutex);
-  if (m_state.number != now.number || m_state == now) return true;  // who reads a replaced file has all of it
+  // A reader of a replaced file still has all of the old one.
+  if (m_state.number != now.number || m_state == now) return true;
   CPLError(CE_Failure, CPLE_FileIO, "It was changed while it was read.");
   return false;
 }

@@ -1,5 +1,5 @@
-// A GDAL handle serves one thread at a time. Readers borrow one; there are as many as ever read at once. A mosaic opens
-// thousands of files, so only so many handles wait in all pools together: those that were used last.
+// Only one thread at a time can use a GDAL handle. Readers borrow one, so there are as many as are used at once. A
+// mosaic opens thousands of files, so the number of idle handles in all pools is limited; the last ones used are kept.
 #pragma once
 
 #include <gdal_priv.h>
@@ -16,20 +16,21 @@ namespace tovi {
 
 using Handle = GDALDatasetUniquePtr;
 
-// All of its files are open then, and from the same delivery.
+// Opens a raster with all of its files, and makes sure that they were delivered together.
 Handle OpenHandle(const std::string& path);
 
-// As many as a series of images has, while the process has room for as many open files of other kinds.
+// Returns how many idle handles are kept: enough for a series of images, if the process may open twice as many files.
 std::size_t MostWaitingHandles();
 
-// The file behind several handles. Pixels of two files, or from before and after a change, would not fit together.
+// Watches the file behind several handles, because pixels of two files, or from before and after a change, do not fit
+// together.
 class WatchedFile {
  public:
   explicit WatchedFile(const std::string& path) : m_path(path), m_state(StateOfFile(path)) {}
-  // False, with an error of GDAL's: for a handle that was opened now, and for what an older one has read.
+  // Both return false, with a GDAL error: the first for a handle that was just opened, the second after reading.
   bool TakesHandle() const;
   bool IsUnchanged() const;
-  void Forget() const;  // what it was like
+  void Forget() const;  // accepts any state of the file again
 
  private:
   const std::string m_path;
@@ -59,10 +60,10 @@ class Pool {
     T handle = m_open();
     return !handle || m_file.TakesHandle() ? std::move(handle) : T();
   }
-  // After reading: whether all pixels are from one state of the file. Otherwise there is an error of GDAL's.
+  // Call this after reading. Whether all pixels are from the same state of the file; otherwise there is a GDAL error.
   bool IsUnchanged() const { return m_file.IsUnchanged(); }
   void Return(T handle) const {
-    std::list<Waiting> closed;  // without the lock: closing a file takes time
+    std::list<Waiting> closed;  // destroyed after the lock, because closing a file takes time
     const std::lock_guard lock(All().mutex);
     std::list<Waiting>& waiting = All().waiting;
     waiting.push_back({std::move(handle), this});
@@ -71,7 +72,7 @@ class Pool {
     std::erase(waiting.front().pool->m_free, waiting.begin());
     closed.splice(closed.begin(), waiting, waiting.begin());
   }
-  // What is read from now on comes from the files as they are now.
+  // Later reads use the current state of the files.
   void Forget() const {
     const GdalUse gdal{GdalUse::IfThere()};
     auto closed = std::make_unique<std::list<Waiting>>();
@@ -89,12 +90,12 @@ class Pool {
   };
   struct Shared {
     std::mutex mutex;
-    std::list<Waiting> waiting;  // the last used at the end
+    std::list<Waiting> waiting;  // the last ones used are at the end
   };
   // Never destroyed: datasets may outlive everything else in the process.
   static Shared& All() {
     static Shared& all = *new Shared;
-    // A forked process would read on where this one has left off in a file, and the other way round.
+    // A forked process would share the file positions of this one, so idle handles are closed before a fork.
     static const int sharesNothing = pthread_atfork(CloseAll, Unlock, Unlock);
     (void)sharesNothing;
     return all;
@@ -116,8 +117,8 @@ class Pool {
 class HandlePool : public Pool<Handle> {
  public:
   explicit HandlePool(const std::string& path) : Pool(path, [path] { return OpenHandle(path); }) {}
-  // Virtual rasters and some satellites' products read their files through handles that GDAL shares among all that one
-  // thread opens, while ours go from thread to thread. So each borrower counts as a thread that never was before.
+  // Virtual rasters and some satellites' products read their files through handles that GDAL shares within a thread,
+  // while handles of this pool go from thread to thread. So each borrower gets a new thread number.
   Handle Borrow() const;
   void Return(Handle handle) const;
 };

@@ -1,4 +1,4 @@
-// The transform of a file that is not placed upright on a map.
+// The transform of a file that is rotated, or placed by control points or a camera model.
 #include <gdal_priv.h>
 
 #include "platform/host/gdal/GdalSetup.h"
@@ -45,14 +45,14 @@ ComPtr<IGeodataXform> CameraBehindMap(const String& file) {
   return camera ? ChainTransforms(MakeAffineTransform(toPixels, nullptr), camera) : nullptr;
 }
 
-// Some drivers tell {0, 1, 0, 0, 0, 1} of an image without a placement. Grids of points always have one.
+// Some drivers return {0, 1, 0, 0, 0, 1} for an image without georeferencing. Grids of points always have one.
 static bool IsPlaced(GDALDataset& dataset, const double (&placement)[6]) {
   constexpr double none[] = {0, 1, 0, 0, 0, 1};
   constexpr std::string_view gridsOfPoints[] = {"XYZ", "GSAG", "GSBG", "GS7BG", "HF2", "ZMap"};
   return !std::ranges::equal(placement, none) || std::ranges::count(gridsOfPoints, dataset.GetDriverName()) > 0;
 }
 
-// Of several placements the one counts that GDAL's tools take.
+// If there are several placements, the order of precedence is that of GDAL's tools.
 ComPtr<IGeodataXform> MakeImageTransform(GDALDataset& dataset) {
   double placement[6];
   if (dataset.GetGeoTransform(placement) == CE_None && IsPlaced(dataset, placement)) {

@@ -6,12 +6,12 @@
 
 namespace tovi {
 
-constexpr double mostOfOpacity = 0.2;  // of its pixels are partly transparent in other ways than most
+constexpr double mostOfOpacity = 0.2;  // largest share of pixels with unusual values in a band of opacity
 constexpr const char* settledOption = "MARKED_BANDS_ARE_LIGHT";
 
-// Opacity is nearly everywhere 0 or one other number, mostly the highest, and few more where a part is translucent.
-// Light changes from pixel to pixel, or is dim where it does not, as near infrared over water. The share of pixels that
-// speak for light; none where all are 0.
+// Returns the share of pixels that indicate light instead of opacity; empty if all are 0. Opacity is nearly everywhere
+// 0 or one other number, mostly the highest, with few more if a part is translucent. Light changes from pixel to pixel,
+// or is dim where it does not, like near infrared over water.
 static std::optional<double> VarietyOf(GDALRasterBand& band, double leastOfFull) {
   constexpr int fewestBlocks = 3, mostBlocks = 48, mostColumns = 256, mostRows = 16, enough = 1000;
   constexpr std::size_t mostLevels = 4;
@@ -21,7 +21,7 @@ static std::optional<double> VarietyOf(GDALRasterBand& band, double leastOfFull)
   std::map<double, int> counts;  // of numbers other than 0
   int seen = 0;
   for (int i = 0; i < std::min(blocks, seen < enough ? mostBlocks : fewestBlocks); ++i) {
-    constexpr double goldenRatio = 0.6180339887498949;  // its multiples lie evenly, however many there are
+    constexpr double goldenRatio = 0.6180339887498949;  // its multiples are spread evenly, however many there are
     const int block = static_cast<int>(std::fmod(0.5 + i * goldenRatio, 1) * blocks);
     const int left = block % across * width, top = block / across * height;
     const int columns = std::min(width, band.GetXSize() - left), rows = std::min(height, band.GetYSize() - top);
@@ -51,12 +51,13 @@ static std::optional<double> VarietyOf(GDALRasterBand& band, double leastOfFull)
 MarkedBand LookAtMarkedBand(GDALDataset& dataset, int number) {
   GDALRasterBand& band = *dataset.GetRasterBand(number);
   const std::string_view format = dataset.GetDriverName();
-  // In these formats the number of bands gives each its role, whatever it holds. What GDAL masks by may be opacity.
+  // In these formats, the number of bands determines the role of each, whatever it holds. Only a band that GDAL uses as
+  // a mask may be opacity.
   const bool isByNumber = format == "MRF" || format == "GPKG";
   if (isByNumber && !(dataset.GetRasterBand(1)->GetMaskFlags() & GMF_ALPHA)) return {MarkedBand::Light};
   if (ReadLight(FromUtf8(band.GetDescription()))) return {MarkedBand::Light};
-  if (format == "PNG" || format == "WEBP") return {MarkedBand::Opacity};  // which have no other fourth band
-  // Other numbers than bytes are marked by somebody, but tools hand the mark on to tiles of any bands.
+  if (format == "PNG" || format == "WEBP") return {MarkedBand::Opacity};  // these formats have no other fourth band
+  // Bands of other types than bytes were marked on purpose, but tools copy the mark to tiles of any bands.
   const bool isByDefault = band.GetRasterDataType() == GDT_Byte || isByNumber;
   const std::optional<double> variety =
       VarietyOf(band, isByDefault ? QueryMinMax(PixelTypeOf(band.GetRasterDataType())).high / 4 : 0);
@@ -67,7 +68,7 @@ MarkedBand LookAtMarkedBand(GDALDataset& dataset, int number) {
 }
 
 bool JudgeTogether(std::span<ComPtr<Raster>> tiles) {
-  std::vector<std::pair<std::size_t, bool>> marked;  // and whether it shows light
+  std::vector<std::pair<std::size_t, bool>> marked;  // index, and whether it shows light
   double sum = 0;
   for (std::size_t i = 0; i < tiles.size(); ++i)
     if (const Variant variety = tiles[i]->Property(c_name_VarietyOfMarkedBand); !IsEmpty(variety)) {

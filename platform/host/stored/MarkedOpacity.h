@@ -1,5 +1,5 @@
-// Files mark a band as the opacity of the others that may be something else: GDAL does so with the fourth band of
-// bytes, also where that sees near infrared.
+// Files may mark a band as the opacity of the others although it is something else: GDAL does so with the fourth band
+// of bytes, even if it shows near infrared.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -12,19 +12,19 @@ struct MarkedBand {
   enum Kind {
     Opacity,
     Light,
-    Empty,  // it tells neither: the image is transparent, or it is black there
+    Empty,  // undecided: the image is transparent, or black there
   };
   Kind kind = Opacity;
-  // The share of pixels that speak for light, where they have decided.
+  // The share of pixels that indicate light, if that was decisive.
   std::optional<double> variety = {};
 };
-MarkedBand LookAtMarkedBand(GDALDataset& dataset, int number);  // the first one is 1
+MarkedBand LookAtMarkedBand(GDALDataset& dataset, int number);  // counted from 1
 
-// Datasets answer the variety under this name, but do not list it.
+// Datasets return the variety under this name, but do not list it.
 inline constexpr const char16_t* c_name_VarietyOfMarkedBand = u"VarietyOfMarkedBand";
 
-// Tiles of one image are judged together: above snow, near infrared is 255 nearly everywhere, as opacity is. Those that
-// were taken for something else than all together are opened anew; whether there were any.
+// Judges tiles of one image together: above snow, near infrared is 255 nearly everywhere, like opacity. Opens tiles
+// again that were judged differently, and returns whether there were any.
 bool JudgeTogether(std::span<ComPtr<Raster>> tiles);
 
 }  // namespace tovi

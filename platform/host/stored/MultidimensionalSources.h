@@ -1,4 +1,4 @@
-// How hosts and functions look into a file of variables and dimensions without opening it as a raster.
+// Interfaces for hosts and functions to inspect a file with variables and dimensions without opening it as a raster.
 #pragma once
 
 #include "platform/host/documents/PropertySet.h"
@@ -9,15 +9,15 @@ struct IFields;
 struct IMultidimensionalInfo;
 struct IRasterDataset;
 
-// Of all variables of a source, also those on uneven grids. A key is the path of a slice.
+// Describes all variables of a source, including those on irregular grids. A key is the path of a slice.
 struct IMultidimensionalSourceOpener : Interface<> {
   static constexpr GUID iid = "ED61A96B-8073-437C-8D4E-E4B02C315FFC"_guid;
   virtual HRESULT Open(const char16_t* path, IPropertySet* options, IMultidimensionalInfo** out) = 0;
-  // "Path", "Variable", "Group" and "Dimensions", a set with a number, or "start|end", for each.
+  // Returns "Path", "Variable", "Group" and "Dimensions", a set with a number, or "start|end", for each dimension.
   virtual HRESULT DescribeKey(const VARIANT& key, IPropertySet** out) = 0;
-  // One for each dimension, and one with "_Max" behind its name for one with ranges.
+  // Adds a field for each dimension, and one with the suffix "_Max" if the dimension has ranges.
   virtual HRESULT AddDimensionFields(IMultidimensionalInfo* info, IFields* fields) = 0;
-  // S_FALSE: keys already hold final numbers.
+  // Returns S_FALSE, because keys already have the final numbers.
   virtual HRESULT ConvertDimensionValue(const char16_t* dimension, const char16_t* variable,
                                         IMultidimensionalInfo* info, IDoubleArray* value) = 0;
 };
@@ -27,7 +27,7 @@ struct IVariableNames : Interface<> {
   virtual HRESULT ReservedNames1() { return E_NOTIMPL; }
   virtual HRESULT ReservedNames2() { return E_NOTIMPL; }
   virtual HRESULT ReservedNames3() { return E_NOTIMPL; }
-  virtual HRESULT GetVariableNames(VARIANT* names, VARIANT* reserved) = 0;  // an array of texts; the other stays empty
+  virtual HRESULT GetVariableNames(VARIANT* names, VARIANT* reserved) = 0;  // an array of texts; `reserved` stays empty
 };
 struct IMultidimensionalSourceNames : Interface<> {
   static constexpr GUID iid = "D23D9945-3920-4319-B777-8DAFF282117D"_guid;
@@ -38,7 +38,7 @@ inline constexpr GUID CLSID_MultidimensionalSourceOpener = "A9C5829E-FE22-4857-8
 struct IVariableKeyNames : Interface<> {
   static constexpr GUID iid = "9AAF3C26-7796-4171-BB5A-2844DEF87E59"_guid;
   virtual HRESULT get_Variables(IStringArray** out) = 0;
-  virtual HRESULT put_Variables(IStringArray* names) = 0;  // null or empty: all; letter case does not count
+  virtual HRESULT put_Variables(IStringArray* names) = 0;  // null or empty: all; ignores case
 };
 struct IVariableKeyPath : Interface<> {
   static constexpr GUID iid = "F8C71017-2A6C-4156-A443-1C33791CCC0A"_guid;
@@ -55,12 +55,12 @@ struct IVariableKeys : Interface<> {
 };
 inline constexpr GUID CLSID_VariableKeyEnumerator = "C41E9800-C4D2-493A-A9F3-78479F4C20F8"_guid;
 
-// As IRasterDataset. Its OpenFromPath opens a multidimensional source while the option OPEN_AS_MDIM is held.
+// Implements IRasterDataset. OpenFromPath opens a multidimensional source while the option OPEN_AS_MDIM is set.
 inline constexpr GUID CLSID_RasterDataset = "51298BDE-B405-446C-8A12-3EABC2716B0B"_guid;
 
 struct IRasterOpenOptions : Interface<> {
   static constexpr GUID iid = "632E1FDE-A700-4094-A13A-211D9A19F315"_guid;
-  virtual HRESULT SetOption(const char16_t* name, const char16_t* text) = 0;  // as long as the object lives
+  virtual HRESULT SetOption(const char16_t* name, const char16_t* text) = 0;  // valid as long as the object exists
 };
 inline constexpr GUID CLSID_RasterOpenOptions = "D67EAA29-CA59-43A8-BD93-55919B9F70E8"_guid;
 

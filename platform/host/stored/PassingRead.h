@@ -1,6 +1,6 @@
-// While it lives, GDAL keeps no unpacked tiles of what this thread reads. Whoever goes through hundreds of files comes
-// back to none of them before GDAL's cache has dropped it, and fresh memory for each tile takes as long as unpacking
-// it.
+// While an object of this class exists, GDAL does not cache unpacked tiles that this thread reads. If hundreds of files
+// are read in turn, no tile is needed again before GDAL's cache has dropped it, and allocating memory for each tile
+// takes as long as unpacking it.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@ namespace tovi {
 
 class PassingRead {
  public:
-  // Without effect where the thread's share of the cache has room for all that is read, in so many bytes.
+  // Has no effect if the thread's share of the cache has room for all `bytes` that will be read.
   explicit PassingRead(std::int64_t bytes);
   ~PassingRead() { s_isUnderWay = m_before; }
   PassingRead(const PassingRead&) = delete;

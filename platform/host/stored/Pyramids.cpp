@@ -26,7 +26,7 @@ const char* MethodName(rstResamplingTypes method) {
   return "NEAREST";
 }
 
-// Levels to the size of a block, which is where readers stop asking for coarser ones.
+// Returns factors down to the size of a block, beyond which readers request no coarser level.
 std::vector<int> Factors(GDALDataset& dataset, std::int32_t levels) {
   std::vector<int> factors;
   const int size = std::max(dataset.GetRasterXSize(), dataset.GetRasterYSize());
@@ -43,8 +43,8 @@ HRESULT BuildPyramids(const String& path, std::int32_t levels, rstResamplingType
   const GdalUse gdal;
   ForgetGdalError();
   return Guard([&]() -> HRESULT {
-    // GDAL writes beside the file that it opened. It gets links in a folder of its own, so that nobody sees unfinished
-    // levels.
+    // GDAL writes beside the file that it opened. It opens a link in a temporary folder, so that unfinished levels are
+    // never visible.
     const std::string pyramids = ToNative(path) + pyramidExtension;
     StagingFolder staging(pyramids);
     const fs::path link = staging.Link(ToNative(path));

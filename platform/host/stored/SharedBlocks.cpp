@@ -16,7 +16,7 @@ struct Block {
   std::vector<std::size_t> count;  // on each axis
 };
 
-// A box of an array whose numbers lie one after the other, the last axis fastest.
+// A contiguous box of an array; the last axis varies fastest.
 struct Box {
   std::vector<GUInt64> start;
   std::vector<std::size_t> count;
@@ -28,14 +28,14 @@ struct Box {
   }
 };
 
-// Where memory is missing, GDAL can fail without a word.
+// GDAL can fail without an error if there is no memory.
 HRESULT ReadNumbers(const GDALMDArray& array, const Box& box, std::uint8_t* out) {
   errno = 0;
   if (array.Read(box.start.data(), box.count.data(), nullptr, nullptr, array.GetDataType(), out)) return S_OK;
   return errno == ENOMEM ? E_OUTOFMEMORY : E_FAIL;
 }
 
-// Copies what two boxes have in common, from `axis` on.
+// Copies the intersection of two boxes, from `axis` on.
 void CopyCommon(const Box& from, const std::uint8_t* source, const Box& to, std::uint8_t* target, std::size_t axis,
                 std::size_t numberSize) {
   const GUInt64 first = std::max(from.start[axis], to.start[axis]);
@@ -72,7 +72,7 @@ const PackedChunks* SharedBlocks::ChunksOf(const GDALMDArray& array) const {
   return m_chunks.get();
 }
 
-// Only then it pays to keep blocks: who wants a single slice gets it without them.
+// Whether slices are read one by one from the same block. Only then does it pay to keep blocks.
 bool SharedBlocks::IsReadAgain(const Place& start, const std::vector<std::size_t>& count,
                                const Place& blockSize) const {
   bool isPart = false, isSameBlock = true, isSamePlace = true;
@@ -92,7 +92,7 @@ bool SharedBlocks::IsReadAgain(const Place& start, const std::vector<std::size_t
 
 HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>& start,
                            const std::vector<std::size_t>& count, std::uint8_t* out) const {
-  static const std::size_t mostBytes = MemoryUpTo(std::size_t{256} << 20);  // of a block that is kept
+  static const std::size_t mostBytes = MemoryUpTo(std::size_t{256} << 20);  // of a kept block
   const Box wanted{start, count};
   const GDALExtendedDataType& type = array.GetDataType();
   const auto& dimensions = array.GetDimensions();
@@ -110,17 +110,17 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
   const bool isReadAgain = IsReadAgain(start, count, blockSize);
   if (!chunks && !isReadAgain) return ReadNumbers(array, wanted, out);
 
-  std::vector<std::size_t> across;  // blocks of the box, along each axis
+  std::vector<std::size_t> across;  // number of blocks on each axis
   std::size_t blocks = 1;
   for (std::size_t axis = 0; axis < start.size(); ++axis) {
     across.push_back((start[axis] + count[axis] - 1) / blockSize[axis] - start[axis] / blockSize[axis] + 1);
     blocks *= across.back();
   }
-  // Without chunks GDAL reads it, whose arrays serve one thread.
+  // Without `packed`, GDAL reads the block, and its arrays are not thread-safe.
   const auto takeBlock = [&](std::size_t index, const PackedChunks* packed) -> HRESULT {
     Box box{Place(start.size()), std::vector<std::size_t>(start.size())};
     std::size_t number = 0, numbersOfAll = 1;
-    bool isWhole = true;  // on the map: who reads a part of it there mostly comes back for the rest
+    bool isWhole = true;  // on the map: after a part of it, the rest is mostly read too
     for (std::size_t axis = start.size(); axis-- > 0; index /= across[axis]) {
       const GUInt64 length = dimensions[axis]->GetSize(), place = start[axis] / blockSize[axis] + index % across[axis];
       const GUInt64 first = place * blockSize[axis], end = std::min(first + blockSize[axis], length);
@@ -152,7 +152,7 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
     return S_OK;
   };
 
-  std::vector<std::uint8_t> isLeft(blocks, 1);  // to GDAL
+  std::vector<std::uint8_t> isLeft(blocks, 1);  // blocks for GDAL
   if (chunks)
     RETURN_IF_FAILED(ParallelWork(static_cast<std::int64_t>(blocks), [&](std::int64_t first, std::int64_t end) {
       for (auto i = static_cast<std::size_t>(first); i < static_cast<std::size_t>(end); ++i) {

@@ -1,5 +1,5 @@
-// Files often keep their arrays in compressed blocks that hold a few columns and rows of many slices. Reading one slice
-// unpacks all of them, so whoever reads slice after slice finds the unpacked blocks here.
+// Files often store their arrays in compressed blocks with a few columns and rows of many slices. Reading one slice
+// unpacks all of them, so the unpacked blocks are kept here for reading slice after slice.
 #pragma once
 
 #include <gdal_priv.h>
@@ -16,14 +16,14 @@ namespace tovi {
 class KeptParts;
 class PackedChunks;
 
-// Of one array.
+// The blocks of one array.
 class SharedBlocks {
  public:
-  // `path` is that of the array in the file.
+  // `path` is the array's path in the file.
   SharedBlocks(std::string file, std::string path, std::size_t xAxis, std::size_t yAxis);
   ~SharedBlocks();
 
-  // Like GDALMDArray::Read of `count` numbers on each axis from `start` on, in the array's own type.
+  // Like GDALMDArray::Read, for `count` numbers on each axis from `start` on, in the array's own type.
   HRESULT Read(const GDALMDArray& array, const std::vector<GUInt64>& start, const std::vector<std::size_t>& count,
                std::uint8_t* out) const;
 
@@ -39,7 +39,7 @@ class SharedBlocks {
   mutable Place m_last;  // where the last read began
   mutable bool m_isReadBySlices = false;
   mutable std::once_flag m_looksForChunks;
-  mutable std::unique_ptr<const PackedChunks> m_chunks;  // null when only GDAL can read them
+  mutable std::unique_ptr<const PackedChunks> m_chunks;  // null if only GDAL can read them
 };
 
 }  // namespace tovi

@@ -12,7 +12,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// The file on the disk that GDAL's name of a raster leads to. Empty for what lies elsewhere.
+// Returns the file on disk that GDAL's name of a raster contains; empty if there is none.
 std::string FileInName(GDALDataset& dataset) {
   std::error_code none;
   for (const std::string& file : FilesOf(dataset))
@@ -20,7 +20,7 @@ std::string FileInName(GDALDataset& dataset) {
   return {};
 }
 
-// Virtual rasters keep all that is known of them in their own text. GDAL would write it in place as the raster closes.
+// Virtual rasters have all metadata in their own text, which GDAL would overwrite in place when the raster is closed.
 HRESULT ChangeVirtualRaster(Handle raster, const std::function<HRESULT(GDALDataset&)>& change) {
   const String path = FromFileName(raster->GetDescription());
   const HRESULT result = change(*raster);
@@ -31,7 +31,7 @@ HRESULT ChangeVirtualRaster(Handle raster, const std::function<HRESULT(GDALDatas
   return WriteFile(path, text);
 }
 
-// Databases keep it in tables, and change as a whole or not at all.
+// Databases have it in tables, and change either completely or not at all.
 HRESULT ChangeDatabase(const std::string& name, const std::function<HRESULT(GDALDataset&)>& change) {
   Handle raster(GDALDataset::Open(name.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
   if (!raster) return ChainGdalError(FromFileName(name));
@@ -44,7 +44,7 @@ HRESULT ChangeBeside(const std::string& name, const std::string& file,
                      const std::function<HRESULT(GDALDataset&)>& change) {
   const fs::path sideFile = file + ".aux.xml";
   StagingFolder staging(sideFile);
-  // GDAL writes beside the file that it opened.
+  // GDAL writes beside the file that it opened, so it opens a link in a temporary folder.
   const std::string link = staging.Link(file);
   std::string linked = name;
   linked.replace(name.find(file), file.size(), link);

@@ -1,4 +1,5 @@
-// What GDAL keeps beside a raster that it only reads: statistics, histograms, properties, often the place on the map.
+// Metadata that GDAL stores beside a raster that it only reads: statistics, histograms, properties, often the
+// georeferencing.
 #pragma once
 
 #include <functional>
@@ -11,7 +12,8 @@ namespace tovi {
 
 class HandlePool;
 
-// `change` gets the raster and alters what is known of it. The side file is replaced when the new one is whole.
+// Calls `change` with the raster, to change its metadata. The sidecar file is replaced only when the new one is
+// complete.
 HRESULT ChangeSideFile(const HandlePool& handles, const std::function<HRESULT(GDALDataset&)>& change);
 
 }  // namespace tovi

@@ -1,4 +1,4 @@
-// Datasets in files and in all else that GDAL opens.
+// Datasets for files, and for everything else that GDAL opens.
 #pragma once
 
 #include "platform/host/rasters/RasterDataset.h"

@@ -11,19 +11,20 @@
 
 namespace tovi {
 
-constexpr std::uint16_t keys = 34735, numbers = 34736, texts = 34737;  // the tags of a reference
+constexpr std::uint16_t keys = 34735, numbers = 34736, texts = 34737;  // TIFF tags of a spatial reference
 
-// Whether GDAL has the reference from the tags of a TIFF file alone.
+// Whether GDAL reads the reference only from the tags of a TIFF file.
 static bool HasItFromTags(GDALDataset& dataset) {
   const auto* const withSideFile = dynamic_cast<const GDALPamDataset*>(&dataset);
   double transform[6];
   return !CPLGetConfigOption("GDAL_GEOREF_SOURCES", nullptr) && !CPLGetConfigOption("GTIFF_SRS_SOURCE", nullptr) &&
          withSideFile && dataset.GetDriverName() == std::string_view("GTiff") &&
          dataset.GetGeoTransform(transform) == CE_None && dataset.GetGCPCount() == 0 &&
-         !withSideFile->GDALPamDataset::GetSpatialRef();  // the side file's own, which GDAL has read by now
+         !withSideFile->GDALPamDataset::GetSpatialRef();  // that of the sidecar file, which GDAL has read by now
 }
 
-// All that the tags say about it. Without a placement the file may have both from a side file; then it is "".
+// Returns the contents of all reference tags. Without georeferencing in the tags, both may come from a sidecar file;
+// the result is then "".
 static std::string StatementOf(const TiffTags& tags) {
   constexpr std::uint16_t cellSize = 33550, placement = 34264;
   if (!tags.Has(keys) || (!tags.Has(cellSize) && !tags.Has(placement))) return {};
@@ -36,8 +37,8 @@ static std::string StatementOf(const TiffTags& tags) {
   return statement;
 }
 
-// The code of a projected system of EPSG's, when the tags state it as GDAL does: with a name and the usual units, and
-// without heights. 0 for any other statement.
+// Returns the EPSG code of a projected system if the tags state it as GDAL does: with a name and the usual units, and
+// without heights. 0 for any other form.
 static int CodeOf(const TiffTags& tags) {
   const std::string stated = tags.WholeNumbers(keys);
   int code = 0, end = 0;
@@ -48,13 +49,13 @@ static int CodeOf(const TiffTags& tags) {
   return end > 0 && stated.size() == static_cast<std::size_t>(end) ? code : 0;
 }
 
-// The system of the code, when its names are those in the tags; else null. GDAL would look for all the names in PROJ's
-// database, which takes a fifth of the time of a small command, and then take the system of the code.
+// Returns the system of the code if its names are those in the tags; else null. GDAL would search PROJ's database for
+// all the names, which takes a fifth of the time of a small command, and then use the system of the code.
 static ComPtr<ISpatialReference> CodedReference(const TiffTags& tags) {
   const int code = CodeOf(tags);
   OGRSpatialReference system;
   if (code == 0 || system.importFromEPSG(code) != OGRERR_NONE) return nullptr;
-  const char* const ownCode = system.GetAuthorityCode(nullptr);  // another one for a code that is out of use
+  const char* const ownCode = system.GetAuthorityCode(nullptr);  // differs from `code` if that is deprecated
   const char* const geographic = system.GetAttrValue("GEOGCS");
   const bool isWhole = ownCode && ownCode == std::to_string(code) && geographic && system.GetLinearUnits() == 1 &&
                        tags.Text(texts) == std::string(system.GetName()) + '|' + geographic + '|';
@@ -74,7 +75,7 @@ ComPtr<ISpatialReference> ReferenceOf(GDALDataset& dataset) {
   }
   ComPtr<ISpatialReference> reference = CodedReference(tags);
   if (!reference) reference = MakeSpatialReference(dataset.GetSpatialRef());
-  if (!reference) return nullptr;  // the next file may find PROJ's database again
+  if (!reference) return nullptr;  // not cached, because the next file may find PROJ's database again
   const std::lock_guard lock(mutex);
   return known.emplace(statement, reference).first->second;
 }

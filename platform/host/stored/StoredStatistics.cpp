@@ -18,7 +18,7 @@ constexpr const char* covariancesItem = "STATISTICS_COVARIANCES";
 
 constexpr const char *minimumItem = "STATISTICS_MINIMUM", *maximumItem = "STATISTICS_MAXIMUM";
 
-// Viewers make them of a few pixels, between which the highest and the lowest lie.
+// Viewers estimate statistics from a few pixels, which may miss the highest and the lowest ones.
 static bool IsEstimated(const char* answer) { return answer && CPLTestBool(answer); }
 
 static GDALRasterBandPamInfo* SideFileOf(GDALRasterBand& band) {
@@ -32,13 +32,13 @@ static bool HasEstimatedHistogram(GDALRasterBand& band) {
          IsEstimated(CPLGetXMLValue(stored->psSavedHistograms, "HistItem.Approximate", nullptr));
 }
 
-// GDAL itself knows statistics only with mean and deviation.
+// GDAL itself returns statistics only if they include mean and standard deviation.
 static bool ReadRange(GDALRasterBand& band, BandStatistics& out) {
   return ParseNumber(FromUtf8(TextOfItem(band, minimumItem)), out.minimum) &&
          ParseNumber(FromUtf8(TextOfItem(band, maximumItem)), out.maximum);
 }
 
-// Empty when one of them is no number: the others would stand in the wrong places.
+// Empty if one of them is no number, because the others would be in the wrong positions.
 static std::vector<double> ReadCovariances(GDALRasterBand& band) {
   std::vector<double> row;
   for (const String& item : Split(FromUtf8(TextOfItem(band, covariancesItem)), u", "))
@@ -46,7 +46,7 @@ static std::vector<double> ReadCovariances(GDALRasterBand& band) {
   return row;
 }
 
-// GDAL puts an integer into the middle of its bin; here it is the lower edge.
+// Returns the difference between the edges of bins here and in GDAL, which puts an integer into the middle of its bin.
 static double LowerEdge(GDALRasterBand& band, const BandHistogram& histogram) {
   const bool hasBinForEach = histogram.high - histogram.low == static_cast<double>(histogram.counts.size());
   return hasBinForEach && !GDALDataTypeIsFloating(band.GetRasterDataType()) ? 0.5 : 0;
@@ -58,7 +58,7 @@ static void RemoveSummary(GDALRasterBand& band) {
     if (const std::string item = items[i]; item.starts_with("STATISTICS_"))
       band.SetMetadataItem(item.substr(0, item.find('=')).c_str(), nullptr);
 
-  // GDAL has no operation that removes a histogram.
+  // GDAL has no function that removes a histogram.
   GDALRasterBandPamInfo* const stored = SideFileOf(band);
   if (!stored || !stored->psSavedHistograms) return;
   CPLDestroyXMLNode(std::exchange(stored->psSavedHistograms, nullptr));
@@ -84,7 +84,7 @@ static void WriteSummary(const StoredSummary& summary, GDALRasterBand& band) {
 
 static bool HasAll(const StoredSummary& summary) { return RecordOf(summary.statistics.Get()).HasMoments(); }
 
-// As far as a file keeps them: it holds 14 digits, and whole counts.
+// Compares with the precision of a file, which has 14 digits and whole counts.
 static bool IsAlike(const StoredSummary& a, const StoredSummary& b) {
   const BandStatistics first = RecordOf(a.statistics.Get()), second = RecordOf(b.statistics.Get());
   const auto differs = [](double x, double y) {
@@ -158,7 +158,7 @@ StoredSummary StoredSummaries::Of(std::int32_t band) const {
   return band >= 0 && band < std::ssize(m_bands) ? m_bands[static_cast<std::size_t>(band)] : StoredSummary();
 }
 
-// A side file cannot take away what the file itself states, all of it or a mean beside another range.
+// A sidecar file cannot remove statistics that the file itself states, neither all of them nor only the mean.
 void StoredSummaries::WriteIntoFile(const std::map<std::int32_t, StoredSummary>& bands) const {
   const GdalUse gdal;
   Handle handle = m_handles.Borrow();

@@ -10,17 +10,17 @@ namespace {
 
 // Narrower files are read in whole rows anyway.
 constexpr int widestWindow = 1024;
-// Thin strips are decoded and kept in slabs of about this size.
+// Thin strips are decoded and kept together, in slabs of about this size.
 constexpr std::size_t slabBytes = std::size_t{1} << 20;
 // Threads work on two rows of windows at a time: the end of one and the beginning of the next.
 constexpr std::size_t windowRowsKept = 2;
-// A sequential file that must go back begins again at the top, so it keeps at least this much.
+// To go back in a sequential file, decoding begins again at the top, so at least this much is kept.
 constexpr std::size_t sequentialBytes = std::size_t{32} << 20;
 
-// What the strips of all files may take together.
+// Returns the limit for the strips of all files together.
 std::size_t MemoryLimit() { return static_cast<std::size_t>(UsableMemory() / 4); }
 
-// Neighbouring strips of some bands, band after band. The pixels never change once they are there.
+// Adjacent strips of some bands, band after band. The pixels never change after they were decoded.
 struct Slab {
   std::mutex decoding;
   std::unique_ptr<std::uint8_t[]> pixels;
@@ -37,7 +37,7 @@ class StripStream {
   CPLErr Read(const StripWindow& window);
 
  private:
-  // All streams of the process, which share the memory. The lock also guards their lists of slabs.
+  // All streams of the process, which share the memory. The mutex also guards their lists of slabs.
   struct Shelf {
     std::mutex mutex;
     std::set<StripStream*> streams;
@@ -63,11 +63,11 @@ class StripStream {
   const HandlePool& m_handles;
   int m_slabRows;
 
-  std::map<int, std::shared_ptr<Slab>> m_slabs;  // by their number from the top
+  std::map<int, std::shared_ptr<Slab>> m_slabs;  // by number, from the top
   std::atomic<std::size_t> m_slabsKept;
   std::uint64_t m_lastUse = 0;
 
-  // Of a sequential file: the one decoder, and the slab that it has come to.
+  // For a sequential file: the only decoder, and the slab that it has reached.
   std::mutex m_inOrder;
   Handle m_decoder;
   int m_nextSlab = 0;
@@ -93,7 +93,7 @@ StripStream::~StripStream() {
   TheShelf().bytes -= m_slabs.size() * SlabBytes();
 }
 
-// The slabs with these numbers, decoded or not. They live as long as the caller holds them.
+// Returns the slabs with these numbers, decoded or not. They stay alive as long as the caller holds them.
 std::vector<std::shared_ptr<Slab>> StripStream::Claim(int first, int last) {
   Shelf& shelf = TheShelf();
   const std::lock_guard lock(shelf.mutex);
@@ -113,7 +113,7 @@ std::vector<std::shared_ptr<Slab>> StripStream::Claim(int first, int last) {
   return slabs;
 }
 
-// Beyond the limit, the files that nobody has read for longest give up their slabs.
+// Beyond the memory limit, drops the slabs of files that were not read for longest.
 void StripStream::MakeRoom() {
   while (m_slabs.size() > m_slabsKept) DropOldestSlab();
   while (TheShelf().bytes > MemoryLimit()) {
@@ -130,7 +130,7 @@ void StripStream::DropOldestSlab() {
   TheShelf().bytes -= SlabBytes();
 }
 
-// Past GDAL's cache, which would hold a second copy; but decoding one band may have put its neighbours there.
+// Bypasses GDAL's cache, which would hold a second copy. But decoding one band may have put the others there.
 CPLErr StripStream::DecodeStrip(GDALRasterBand& band, int strip, std::uint8_t* out) const {
   GDALRasterBlock* const cached = band.TryGetLockedBlockRef(0, strip);
   if (!cached) return band.ReadBlock(0, strip, out);
@@ -156,7 +156,8 @@ CPLErr StripStream::Decode(GDALDataset& dataset, int index, Slab& slab) const {
   return CE_None;
 }
 
-// Threads that need the same slabs share the work: each takes those that nobody is at, and then waits for the rest.
+// Threads that need the same slabs share the work: each decodes those that no other thread is decoding, and then waits
+// for the rest.
 CPLErr StripStream::DecodeInParallel(int first, std::span<const std::shared_ptr<Slab>> slabs) {
   for (const bool waits : {false, true})
     for (std::size_t i = 0; i < slabs.size(); ++i) {
@@ -173,7 +174,8 @@ CPLErr StripStream::DecodeInParallel(int first, std::span<const std::shared_ptr<
 
 CPLErr StripStream::DecodeInOrder(int first, std::span<const std::shared_ptr<Slab>> slabs) {
   const std::lock_guard lock(m_inOrder);
-  // A thread has overtaken others, which will ask for the rows that the decoder passes on its way.
+  // If this thread is ahead of others, keeps the rows that the decoder passes on its way, because the others will need
+  // them.
   const auto reach = static_cast<int>(m_slabsKept / windowRowsKept);
   const int begin = first - m_nextSlab <= reach ? std::min(first, m_nextSlab) : first;
   for (int index = begin; index < first + std::ssize(slabs); ++index) {
@@ -182,7 +184,7 @@ CPLErr StripStream::DecodeInOrder(int first, std::span<const std::shared_ptr<Sla
     Handle decoder = m_decoder ? std::move(m_decoder) : m_handles.Borrow();
     if (!decoder || Decode(*decoder, index, *slab) != CE_None) return CE_Failure;
     m_nextSlab = index + 1;
-    // At the end of the file the decoder is closed: its buffers can be as large as the image.
+    // Closes the decoder at the end of the file, because its buffers can be as large as the image.
     if (std::int64_t{m_nextSlab} * m_slabRows < m_layout.rows) m_decoder = std::move(decoder);
   }
   return CE_None;
@@ -231,7 +233,7 @@ StripReader::StripReader(GDALDataset& dataset, const HandlePool& handles) : m_ha
   m_layout.bandCount = dataset.GetRasterCount();
   m_layout.type = band.GetRasterDataType();
   m_layout.bandsLieApart = TextOfItem(dataset, "INTERLEAVE", "IMAGE_STRUCTURE") == "BAND";
-  // GDAL shows a file in one strip as single rows, but knows no place in the file for the last one.
+  // GDAL shows a file with a single strip as single rows, but states no offset in the file for the last one.
   const int lastStrip = (m_layout.rows - 1) / m_layout.stripRows;
   m_layout.isSequential = lastStrip == 0 || !band.GetMetadataItem(CPLSPrintf("BLOCK_OFFSET_0_%d", lastStrip), "TIFF");
   ForgetGdalError();
@@ -240,7 +242,7 @@ StripReader::StripReader(GDALDataset& dataset, const HandlePool& handles) : m_ha
 StripReader::~StripReader() = default;
 
 bool StripReader::HasRoomFor(int rows, std::size_t bands) const {
-  // GDAL would need the memory for a strip that is higher than the window too, and once for each thread.
+  // For a strip that is higher than the window, GDAL would need the memory too, and once for each thread.
   return rows <= m_layout.stripRows ||
          windowRowsKept * m_layout.RowBytes() * static_cast<std::size_t>(rows) * bands <= MemoryLimit();
 }

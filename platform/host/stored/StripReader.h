@@ -1,6 +1,6 @@
-// Reads files that are compressed in strips of whole rows. No part of a strip can be had without decoding all of it, so
-// windows that lie side by side would each decode the same strips again, and every thread would keep its own copy of
-// them. Here a strip is decoded once, and kept for all threads while its rows are being read.
+// Reads files that are compressed in strips of whole rows. Reading a part of a strip decodes all of it, so adjacent
+// windows would decode the same strips again, and every thread would keep its own copy. Here a strip is decoded once,
+// and kept for all threads while its rows are being read.
 #pragma once
 
 #include <map>
@@ -21,16 +21,16 @@ class StripStream;
 
 class StripReader {
  public:
-  // Null for a file whose windows GDAL reads well by itself. The pool must outlive the reader.
+  // Null for a file whose windows GDAL itself reads well. The pool must outlive the reader.
   static std::unique_ptr<StripReader> For(GDALDataset& dataset, const HandlePool& handles);
   StripReader(GDALDataset& dataset, const HandlePool& handles);
   ~StripReader();
 
-  // Whether the strips under so many rows of so many bands have room in memory.
+  // Whether the strips for so many rows of so many bands fit into memory.
   bool HasRoomFor(int rows, std::size_t bands) const;
-  // Bands count from 1. After a failure GDAL's last error tells why.
+  // Bands count from 1. After a failure, GDAL's last error has the reason.
   CPLErr Read(std::span<const int> bands, const StripWindow& window) const;
-  // What is read from now on is decoded anew. Reads that are under way keep their strips.
+  // Later reads decode the strips again. Reads that are in progress keep theirs.
   void Forget() const;
 
   struct Layout {

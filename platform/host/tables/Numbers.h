@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// That of a number, or of a text that is one, with a decimal point. None for all other values.
+// Returns a number, also if it is stored as a text with a decimal point. Empty for all other values.
 inline std::optional<double> NumberIn(const VARIANT& value) {
   double number = 0;
   const bool isNumber =

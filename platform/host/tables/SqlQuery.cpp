@@ -54,7 +54,7 @@ bool TypesFit(const SqlNode& test, std::span<const toviFieldType> columns) {
 
 // ---- dates
 
-// A text as a date: a moment, or all of the day, month or year that it names.
+// Converts a text to a date, or to the range of a day, month or year.
 bool ReadDate(SqlNode& text) {
   const String spaced = SpacedDate(text.text);
   NamedTime time;
@@ -112,7 +112,7 @@ Value ValueOf(const VARIANT& value) {
   return {value.vt == VT_DATE ? Type::Date : Type::Number, number};
 }
 
-// Columns of texts and numbers hold dates, too: "2020-12-31" and 20201231.
+// Converts dates in columns of texts and numbers, like "2020-12-31" and 20201231.
 Value DateAmong(const Value& value) {
   SqlNode date{Sql::Text, {}, value.type == Type::Number ? DateInDigits(value.number) : String(value.Text())};
   return !date.text.empty() && ReadDate(date) ? Value{Type::Date, date.number, date.last, value.text} : value;

@@ -6,10 +6,10 @@
 
 namespace tovi {
 
-// Comparisons with null are neither true nor false, and such a row does not qualify. Texts compare exactly, also with
-// LIKE; dates to the millisecond. A text compares with a number by the number that it holds. One that is compared with
-// a date is a date, or all of a day, a month or a year: with '2020-01' dates of that month are equal, not later. LIKE
-// sees a date as "2020-01-31 12:00:00", without the time at midnight.
+// Comparisons with null are neither true nor false, so the row is not selected. Texts are case-sensitive, also with
+// LIKE; dates are compared to the millisecond. A text is converted to a number if it is compared with one. If it is
+// compared with a date, it stands for a moment, or for a whole day, month or year: all dates in January are equal to
+// '2020-01', and not later. For LIKE, a date is a text like "2020-01-31 12:00:00", without the time at midnight.
 class SqlQuery {
  public:
   enum Code { Ready = 0, DoesNotParse = 1, TypesDoNotFit = 2, NeedsColumnTypes = 8 };

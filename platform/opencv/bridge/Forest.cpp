@@ -8,24 +8,26 @@
 namespace tovi {
 namespace {
 
-constexpr std::int64_t samplesOfTrees = 256;  // their values and the upper nodes of a tree stay in the nearest cache
+// So many that their values and the upper nodes of a tree fit into the nearest cache.
+constexpr std::int64_t samplesOfTrees = 256;
 constexpr std::int64_t sideBySide = 8;
 
-// Where the value of a variable lies: samples that walk side by side lie together, variable by variable.
+// Returns the position of a variable's value. Samples that are evaluated together are stored together, variable by
+// variable.
 std::size_t PlaceOf(std::int64_t sample, std::int64_t variable, std::int64_t variables) {
   const std::int64_t group = sample / sideBySide;
   return static_cast<std::size_t>((group * variables + variable) * sideBySide + sample % sideBySide);
 }
 
-// Whole numbers in the order of the values. No limit is as large as NaN, or as infinity.
+// Returns integers in the order of the values. NaN and infinity are above every limit.
 std::uint32_t OrderOf(float value) {
   constexpr std::uint32_t sign = 0x80000000;
   if (std::isnan(value)) value = std::numeric_limits<float>::infinity();
-  const auto bits = std::bit_cast<std::uint32_t>(value + 0.0F);  // the two zeros are one number
+  const auto bits = std::bit_cast<std::uint32_t>(value + 0.0F);  // makes -0 and 0 the same
   return bits & sign ? ~bits : bits | sign;
 }
 
-// OpenCV trusts the numbers in a model, so those that it takes for indexes are checked before.
+// OpenCV trusts the numbers in a model, so those that it uses as indexes are checked first.
 class ModelCheck {
  public:
   explicit ModelCheck(const cv::FileNode& model)
@@ -37,7 +39,7 @@ class ModelCheck {
         m_isClassifier(static_cast<int>(model["is_classifier"]) != 0),
         m_countsAll(static_cast<int>(model["global_var_idx"]) != 0 || m_chosen.empty()) {
     m_isSound = static_cast<int>(model["format"]) >= 3 && !m_types.empty();
-    if (m_isSound) m_types.pop_back();  // the answer's
+    if (m_isSound) m_types.pop_back();  // the type of the response
     for (const int chosen : m_chosen) m_isSound = m_isSound && IsIndexOf(chosen, m_types);
     const cv::FileNode trees = model["trees"];
     for (const cv::FileNode& tree : trees) m_isSound = m_isSound && IsTree(tree["nodes"]);
@@ -55,7 +57,7 @@ class ModelCheck {
     return i >= 0 && static_cast<std::size_t>(i) < list.size();
   }
 
-  // Nodes come with their left branch before the right one; each that splits needs both.
+  // The left branch of a node comes before the right one. Each node that splits needs both.
   bool IsTree(const cv::FileNode& nodes) const {
     std::int64_t missing = 1;
     for (const cv::FileNode& node : nodes) {
@@ -118,7 +120,7 @@ void Forest::AddNode(float limit, std::int32_t variable, std::int32_t left, doub
   m_values.push_back(value);
 }
 
-// Puts the two successors of each node side by side.
+// Stores the two children of each node side by side.
 HRESULT Forest::TakeTrees() {
   const std::vector<cv::ml::DTrees::Node>& nodes = m_model->getNodes();
   const std::vector<cv::ml::DTrees::Split>& splits = m_model->getSplits();
@@ -182,7 +184,8 @@ void Forest::Predict(const float* values, std::int64_t stride, std::int64_t coun
   }
 }
 
-// Trees refuse all samples when one has a category that none of them has learnt. That one alone has no result.
+// OpenCV refuses all samples if one has a category that was not in the training. Halves the samples until only that one
+// has no result.
 void Forest::PredictCategories(const cv::Mat& rows, float* results) const {
   try {
     cv::Mat found(rows.rows, 1, CV_32F, results);
@@ -198,7 +201,7 @@ void Forest::PredictCategories(const cv::Mat& rows, float* results) const {
   }
 }
 
-// Calls take(sample, the leaf that it comes to).
+// Calls take(sample, its leaf).
 template <class Take>
 void Forest::Walk(const Tree& tree, const std::uint32_t* samples, std::int64_t count, const Take& take) const {
   const Node* const nodes = m_nodes.data();
@@ -211,7 +214,7 @@ void Forest::Walk(const Tree& tree, const std::uint32_t* samples, std::int64_t c
       const Node& node = nodes[at[i]];
       return left[at[i]] + (own[node.variable + i] > node.limit);
     };
-    // Asking after every third step whether all have arrived costs least.
+    // It is fastest to test after every third step whether all samples have arrived.
     for (std::int32_t step = 0; step < tree.depth && moves != 0; step += 3) {
       for (std::uint32_t i = 0; i < sideBySide; ++i) at[i] = next(i);
       for (std::uint32_t i = 0; i < sideBySide; ++i) at[i] = next(i);
@@ -235,12 +238,12 @@ void Forest::Average(const std::uint32_t* samples, std::int64_t count, float* re
     results[i] = static_cast<float>(sums[i]) * (1.0F / static_cast<float>(m_trees.size()));
 }
 
-// A sample whose first label can no longer be reached asks no further trees: mostly half of them agree. The others move
-// together.
+// Samples whose leading label cannot be overtaken any more skip the remaining trees, mostly after half of them. The
+// other samples are moved together.
 void Forest::Vote(std::uint32_t* samples, std::int64_t count, float* results) const {
   const std::size_t labels = m_labels.size();
   std::vector<std::uint16_t> votes(labels * samplesOfTrees);
-  std::int64_t places[samplesOfTrees];  // of the samples' results
+  std::int64_t places[samplesOfTrees];  // positions of the samples' results
   std::iota(places, places + count, 0);
   std::size_t missing = m_trees.size(), nextCount = missing / 2;  // trees that have not voted
   for (const Tree& tree : m_trees) {
@@ -252,7 +255,7 @@ void Forest::Vote(std::uint32_t* samples, std::int64_t count, float* results) co
     std::int64_t undecided = 0;
     for (std::int64_t i = 0; i < count; ++i) {
       const std::uint16_t* const own = &votes[static_cast<std::size_t>(i) * labels];
-      std::size_t first = 0, second = 0;  // label, and votes
+      std::size_t first = 0, second = 0;  // leading label, and votes of the next one
       for (std::size_t label = 1; label < labels; ++label) {
         const bool leads = own[label] > own[first];
         second = std::max<std::size_t>(second, own[leads ? first : label]);

@@ -1,5 +1,5 @@
-// The model of a forest is OpenCV's; its trees are walked here, for many samples at once, which gives the same results
-// several times as fast.
+// A random forest that OpenCV loads. Its trees are evaluated here, for many samples at once, which gives the same
+// results several times as fast.
 #pragma once
 
 #include <opencv2/ml.hpp>
@@ -22,12 +22,12 @@ class Forest final : public RandomTrees {
   };
   struct Node {
     std::uint32_t limit;
-    std::uint32_t variable;  // where its values begin, among those of the samples that walk side by side
+    std::uint32_t variable;  // position of its first value in a group of samples that are evaluated together
   };
 
   HRESULT TakeTrees();
   void AddNode(float limit, std::int32_t variable, std::int32_t left, double value);
-  // Samples are whole numbers in the order of their values, which are compared faster.
+  // Samples are integers in the order of their values, because these are compared faster.
   template <class Take>
   void Walk(const Tree& tree, const std::uint32_t* samples, std::int64_t count, const Take& take) const;
   void Average(const std::uint32_t* samples, std::int64_t count, float* results) const;
@@ -35,14 +35,14 @@ class Forest final : public RandomTrees {
   void PredictCategories(const cv::Mat& rows, float* results) const;
 
   const std::int32_t m_variableCount;
-  // A sample goes on to `left` when its variable is at most the node's limit, else to left + 1. A leaf leads to itself,
-  // so that samples can walk side by side until the last of them has arrived.
+  // A sample continues at `left` if its variable is at most the node's limit, and otherwise at left + 1. A leaf leads
+  // to itself, so that samples can be evaluated together until the last one has reached its leaf.
   std::vector<Node> m_nodes;
   std::vector<std::uint32_t> m_left;  // of each node
-  std::vector<double> m_values;       // of each node in a regression, else the index of its label
+  std::vector<double> m_values;       // in a regression that of each node, otherwise the index of its label
   std::vector<Tree> m_trees;
-  std::vector<float> m_labels;  // none in a regression
-  // Kept for models with variables that are categories, whose nodes ask other questions.
+  std::vector<float> m_labels;  // empty in a regression
+  // Only for models with categorical variables, whose nodes have other conditions. OpenCV evaluates these itself.
   cv::Ptr<cv::ml::RTrees> m_model;
 };
 

@@ -1,4 +1,5 @@
-// One operation of map algebra, pixel by pixel and band by band: a function of one number, a comparison, a choice.
+// Computes one operation of map algebra, pixel by pixel and band by band: a function of one number, a comparison, or a
+// choice.
 
 #include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -16,7 +17,7 @@ using Args = FunctionArguments<ILocalOperationFunctionArguments>;
 
 constexpr double undefined = std::numeric_limits<double>::quiet_NaN();
 
-// Computes a run. What is undefined, or outside the range of the output's type, becomes NaN.
+// Computes a run. Undefined results, and those outside the range of the output's type, become NaN.
 using Computation = void (*)(const Run<double>& run, PixelRange range);
 
 inline double Within(PixelRange range, double v) { return ((v >= range.low) & (v <= range.high)) ? v : undefined; }
@@ -35,7 +36,7 @@ template <double (*formula)(double, double)>
   for (std::int64_t i = 0; i < run.count; ++i)
     out[i] = ((a[i] == a[i]) & (b[i] == b[i])) ? Within(range, formula(a[i], b[i])) : undefined;
 }
-// Of all operands, one after the other.
+// Combines all operands, one after the other.
 template <double (*formula)(double, double)>
 void OfMany(const Run<double>& run, PixelRange range) {
   double* __restrict const out = run.Out();
@@ -48,7 +49,7 @@ void OfMany(const Run<double>& run, PixelRange range) {
   for (std::int64_t i = 0; i < run.count; ++i) out[i] = Within(range, out[i]);
 }
 
-// Two operands in the precision of the pixels among them.
+// Two operands, rounded to the precision of the rasters among them.
 struct Rounded {
   Rounded(const Run<double>& run, PixelPrecision precision) : rounded(run) {
     for (std::int32_t k = 0; k < 2; ++k)
@@ -84,14 +85,14 @@ void ChooseByPosition(const Run<double>& run, PixelRange range) {
   }
 }
 
-// The output's pixel type, by the one that holds all operands.
+// Determines the output's pixel type from the type that can hold all operands.
 enum class Result {
-  Kept,      // that type
+  Kept,      // the same type
   Boolean,   // 0 or 1
-  Real,      // with room for fractions
-  Huge,      // with room for the exponentials of small numbers
-  Signed,    // with room for the opposite number
-  Absolute,  // with room for that of the lowest number
+  Real,      // can hold fractions
+  Huge,      // can hold exponentials of small numbers
+  Signed,    // can hold the negated values
+  Absolute,  // can hold the absolute value of the lowest number
   Squared,
   Whole,  // an integer
 };
@@ -114,13 +115,13 @@ rstPixelType TypeOf(Result result, rstPixelType kept) {
 }
 
 enum Traits {
-  Leads = 1,      // the first operand decides about the others, and counts neither for the type nor for the bands
-  HasGaps = 2,    // operands may be invalid, but for one that leads
-  TakesMore = 4,  // any number of operands from `operands` on
-  Chooses = 8,    // each pixel is that of an operand as it is
-  Fails = 16,     // some numbers have no result
-  Compares = 32,  // two operands
-  Rounds = 64,    // or changes the sign: the result counts in the same unit
+  Leads = 1,      // the first operand is a condition or position, and does not affect type and bands
+  HasGaps = 2,    // operands may be invalid, except for one that leads
+  TakesMore = 4,  // `operands` is the minimum, and there is no maximum
+  Chooses = 8,    // each result is the unchanged pixel of an operand
+  Fails = 16,     // the result is undefined for some numbers
+  Compares = 32,  // compares two operands
+  Rounds = 64,    // rounds or changes the sign, so the result has the same unit
 };
 
 struct Operation {
@@ -192,10 +193,10 @@ class LocalOperationFunction final : public RasterFunction {
 
  private:
   std::vector<Input> m_operands;
-  std::vector<Input> m_withFractions;  // the same for readers that take fractions, where these are chosen
+  std::vector<Input> m_withFractions;  // the same, for readers that accept fractions; only if the operation chooses
   const Operation* m_operation = nullptr;
   PixelRange m_range{};        // of the output's own type
-  PixelPrecision m_precision;  // in which a raster is compared with a number
+  PixelPrecision m_precision;  // for comparing a raster with a number
 };
 
 HRESULT LocalOperationFunction::Bind(Binding& binding) {
@@ -212,9 +213,9 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   const std::vector<bool> isConstant = ListOf(values, [](const Variant& value) { return IsConstant(value); });
   RETURN_IF_FAILED(binding.ShareGrid(m_operands));
   rstPixelType kept = rstUnknown;
-  std::vector<Input*> counted;  // the rasters, but for one that leads
+  std::vector<Input*> counted;  // the rasters, except for one that leads
   for (std::size_t i = 0; i < m_operands.size(); ++i) {
-    const rstPixelType type = std::max(m_operands[i].PixelType(), rstU8);  // the smaller ones are bytes too
+    const rstPixelType type = std::max(m_operands[i].PixelType(), rstU8);  // smaller types are processed as bytes
     if (!IsReal(type)) return binding.Refuse(Args::Rasters, E_PIXEL_TYPE);
     if (i == 0 && m_operation->Is(Leads)) continue;
     kept = kept == rstUnknown ? type : CommonPixelType(kept, type);
@@ -226,7 +227,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
     bands = std::ranges::min(counted, {}, &Input::BandCount)->BandCount();
     WarnOfOtherBands(binding, counted);
   }
-  if (m_operation->Is(Leads) && first.BandCount() != bands) {  // its first band decides for all
+  if (m_operation->Is(Leads) && first.BandCount() != bands) {  // its first band applies to all
     if (const std::int32_t own = first.BandCount(); own > 1)
       binding.Warn(
           FormatString(u"The condition has %d bands, the output %d: only its first counts. ExtractBand "
@@ -246,7 +247,8 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   const std::size_t firstChoice = m_operation->Is(Leads) ? 1 : 0;
   const bool keepsKind = m_operation->Is(Chooses) && !counted.empty();
   Input& like = counted.empty() || (!keepsKind && !isConstant[0]) ? first : *counted.front();
-  const bool isGiven = m_operation->result == Result::Boolean || m_operation->Is(Chooses);  // numbers of the user's
+  // The values are constants of the user.
+  const bool isGiven = m_operation->result == Result::Boolean || m_operation->Is(Chooses);
   const Numbers numbers = keepsKind ? Numbers::Some : isGiven ? Numbers::Given : Numbers::Derived;
   RETURN_IF_FAILED(binding.Describe(like, {.numbers = numbers,
                                            .pixelType = result,
@@ -256,7 +258,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   if (m_operation->Is(Rounds | Chooses)) KeepUnit(binding, UnitOf::Choices, counted);
   if (m_operation->Is(Compares) && counted.size() == 2)
     binding.Warn(DifferingUnits(*counted[0]->raster, *counted[1]->raster));
-  // Between two classes lies none, whichever method the reader has chosen for the rest.
+  // Classes must not be interpolated, whichever resampling method the reader uses for other bands.
   for (std::size_t i = 0; i < m_operands.size() && m_operation->Is(Compares); ++i)
     if (!isConstant[i] && m_operands[i].raster->view.MayHoldCodes())
       m_operands[i].UseOwnSettings({.picksBands = true, .doubtful = DoubtfulNumbers::AllCodes});
@@ -306,7 +308,7 @@ const LayerClass entry(about.clsid, about.name, FunctionRow<about>.create);
 const Class described = ArgumentsOf<about, Args>({.clsid = "3B4A5E5B-4ACE-4219-BAA9-289B5C431E74"_guid});
 const LayerClass argumentsEntry(described.clsid, described.name, described.create);
 
-// The same for functions that hand on the pixels that it picks, in the packing which these share.
+// The same operation for functions that pass on the selected pixels with their common scale and offset.
 constexpr FunctionClass ofStored{
     .clsid = GuidOfName(u"StoredPixelsOperation"),
     .name = u"StoredPixelsOperation",

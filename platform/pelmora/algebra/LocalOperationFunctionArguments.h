@@ -12,7 +12,7 @@ enum toviLocalOperation : std::int32_t {
   toviLocalASin = 7,
   toviLocalATan = 8,
   toviLocalAbs = 10,
-  toviLocalAnd = 17,  // the logical operations take any number but 0 for true
+  toviLocalAnd = 17,  // for logical operations, any number except 0 is true
   toviLocalNot = 18,
   toviLocalOr = 19,
   toviLocalXor = 20,
@@ -37,7 +37,7 @@ enum toviLocalOperation : std::int32_t {
   toviLocalNotEqual = 46,
   toviLocalRoundDown = 48,
   toviLocalRoundUp = 49,
-  toviLocalSetNull = 50,  // (condition, value): the value where the condition is 0, nothing elsewhere
+  toviLocalSetNull = 50,  // (condition, value): the value if the condition is 0, otherwise NoData
   toviLocalSin = 51,
   toviLocalSinH = 52,
   toviLocalSquare = 53,
@@ -47,8 +47,8 @@ enum toviLocalOperation : std::int32_t {
   toviLocalATan2 = 61,
   toviLocalLargest = 67,
   toviLocalSmallest = 70,
-  toviLocalConditional = 78,  // (condition, a, b): a where the condition is not 0, else b
-  toviLocalPick = 84,         // (position, rasters …): the raster of that position, from 1
+  toviLocalConditional = 78,  // (condition, a, b): a if the condition is not 0, otherwise b
+  toviLocalPick = 84,         // (position, rasters …): the raster at that position, starting at 1
   toviLocalACosH = 91,
   toviLocalATanH = 92,
 };

@@ -1,4 +1,4 @@
-// Functions that make one value of several slices, and the names of the statistics that tell where a value lies.
+// Functions that compute one value from several slices, and the names of the statistics that return positions.
 #pragma once
 
 #include "platform/pelmora/arguments/Arguments.h"
@@ -7,7 +7,7 @@ namespace tovi {
 
 struct IRasterAggregationFunction : Interface<> {
   static constexpr GUID iid = "BD9CD69E-7BA0-40D7-BE42-FA101534E32D"_guid;
-  // How many slices or rasters make one pixel; E_PENDING before the function is bound.
+  // Returns the number of slices or rasters for one pixel; E_PENDING before the function is bound.
   virtual HRESULT get_SliceCount(std::int32_t* out) = 0;
 };
 
@@ -17,11 +17,11 @@ enum toviArgStatisticsType : std::int32_t {
   toviArgMedian,
   toviDuration,    // length of the longest run of values in a range
   toviRangeCount,  // number of values in a range
-  // In a multidimensional raster the following give the dimension's value in place of the position.
+  // In a multidimensional raster, the following return the dimension's value instead of the position.
   toviArgMaxValue,
   toviArgMinValue,
   toviArgMedianValue,
-  toviOccurrence,  // the value that meets a comparison
+  toviOccurrence,  // the value that fulfils a comparison
   toviOccurrenceValue,
 };
 inline constexpr Choice argStatisticsTypes[] = {
@@ -36,7 +36,7 @@ inline constexpr Choice argStatisticsTypes[] = {
     {u"Occurrence", toviOccurrence, u"the position at which Value is found"},
     {u"OccurrenceValue", toviOccurrenceValue, u"the date or depth at which Value is found"},
 };
-// In any letter case; -1 for any other text.
+// Ignores case. -1 for any other text.
 inline toviArgStatisticsType StringToArgStatisticsType(TextView text) {
   const Choice* const choice = FindChoice(argStatisticsTypes, text);
   return static_cast<toviArgStatisticsType>(choice ? choice->value : -1);

@@ -1,4 +1,4 @@
-// A list of argument values; the class belongs to the class library. It also answers IArray.
+// A list of argument values, which also implements IArray. The class is in the class library.
 #pragma once
 
 #include "platform/host/documents/Array.h"
@@ -7,7 +7,7 @@ namespace tovi {
 
 struct IArgumentArray : Interface<> {
   static constexpr GUID iid = "6C659D26-29F1-4FD1-A4F3-06335A5CA29E"_guid;
-  // Takes over the elements of another array; names are opened. S_FALSE and no change when that one is empty.
+  // Copies the elements of another array, and opens names. S_FALSE and no change if that array is empty.
   virtual HRESULT PutFromArray(IArray* source) = 0;
 };
 inline constexpr GUID CLSID_ArgumentArray = "926DCB90-DA33-45A2-8A24-907B66367AA9"_guid;

@@ -1,4 +1,5 @@
-// Arguments in documents: all values as stream, XML and JSON, and the short JSON in which people write functions.
+// Reads and writes arguments in documents: all values as a stream, XML and JSON, and the short JSON in which users
+// write functions.
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/arguments/ArgumentArray.h"
 #include "platform/pelmora/arguments/ArgumentValues.h"
@@ -11,14 +12,14 @@
 
 namespace tovi {
 
-// Members that the converter adds to an object.
+// Whether the converter adds this member to objects.
 static bool IsMark(TextView member) { return member == u"type" || member == u"_object_id"; }
 
 static bool IsPlaceholder(const VARIANT& value) {
   return value.vt == VT_BSTR && (View(value.bstrVal) == u"$" || View(value.bstrVal) == u"$$");
 }
 
-// "$Name" stands for a variable, whatever the argument is.
+// "$Name" refers to a variable, for any argument.
 static TextView VariableNameOf(const VARIANT& value) {
   const TextView text = value.vt == VT_BSTR ? View(value.bstrVal) : TextView();
   const auto begins = [](char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z') || c == u'_'; };
@@ -69,7 +70,7 @@ HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mappe
       out = nested;
       return nested->FromJSON(object, mapper);
     }
-    // Documents refer to what stands in several places.
+    // In documents, objects that are used several times are references.
     if (!TryGet(object.Get(), u"type", member) && !TryGet(object.Get(), u"_object_ref_id", member)) return E_INVALIDARG;
     ComPtr<IUnknown> read;
     RETURN_IF_FAILED(ObjectFromJSON(object, nullptr, read));
@@ -87,7 +88,7 @@ bool BasicFunctionArguments::IsFirstRaster(const ArgumentRow& wanted) const {
   return false;
 }
 
-// "", [] and {}: programs write them for what is not given.
+// Whether the value is "", [] or {}, which programs write for missing values.
 static bool IsBlank(const VARIANT& json) {
   std::int32_t members = 0;
   if (const auto object = ObjectOf<IJSONObject>(json)) return Succeeded(object->get_Count(&members)) && members == 0;
@@ -95,27 +96,27 @@ static bool IsBlank(const VARIANT& json) {
   return json.vt == VT_BSTR && Trim(View(json.bstrVal)).empty();
 }
 
-// "@Field.Name" and "$$" stand for something of a catalog's row.
+// "@Field.Name" and "$$" refer to the row of a catalog.
 static bool StandsForValue(const VARIANT& json) {
   return json.vt == VT_BSTR && View(json.bstrVal).find_first_of(u"@$") == 0;
 }
 
-// A variable or a scalar, which holds what the argument would.
+// Whether the value is a variable or a scalar, which contains the argument's value.
 static bool IsHolder(const VARIANT& json) {
   String type;
   TryGet(ObjectOf<IJSONObject>(json).Get(), u"type", type);
   return EqualNoCase(type, u"RasterFunctionVariable") || EqualNoCase(type, u"Scalar");
 }
 
-// Programs also write the default, which may be no choice or out of range, and 0 or -1 where nothing was chosen.
+// Programs also write the default, even if it is not a valid choice or out of range, and 0 or -1 if nothing was chosen.
 static bool StandsForNone(const ArgumentRow& row, const VARIANT& json) {
   double number = 0;
   if (!TakesNumber(row) || !JSONTo(json, number)) return false;
   return number == row.fallback || (!row.choices.empty() && (number == 0 || number == -1));
 }
 
-// An object of a class that people do not write for the argument, like an open table in place of shapes. Empty for JSON
-// that is no object of a class, and where numbers or texts belong.
+// Reads an object of a class that users do not write for this argument, like an open table instead of shapes. Empty if
+// the JSON is not an object of a class, and for arguments with numbers or texts.
 static Variant ReadObjectOfClass(const ArgumentRow& row, const VARIANT& json) {
   constexpr ArgumentKind plainKinds[] = {ArgumentKind::Boolean, ArgumentKind::Text, ArgumentKind::DoubleArray,
                                          ArgumentKind::LongArray, ArgumentKind::StringArray};
@@ -129,8 +130,8 @@ static Variant ReadObjectOfClass(const ArgumentRow& row, const VARIANT& json) {
 static HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& json,
                          IRasterFunctionTemplateMapper* mapper, Variant& out);
 
-// What a variable or a scalar holds is read as the argument's own value. Those of rasters know what they hold, and one
-// that holds another is left alone: each level would be read twice as often as the one around it.
+// The value of a variable or a scalar is read like the argument's own value. Variables of rasters read their value
+// themselves. Nested ones are skipped, because each level would be read twice as often as the one around it.
 static HRESULT ReadHolder(TextView owner, const ArgumentRow& row, const VARIANT& json,
                           IRasterFunctionTemplateMapper* mapper, Variant& out) {
   out = ValueFromJSON(json);
@@ -142,11 +143,11 @@ static HRESULT ReadHolder(TextView owner, const ArgumentRow& row, const VARIANT&
   return scalar ? scalar->put_Value(value) : S_OK;
 }
 
-// The value of an argument in any document; a failure names the argument and its `owner`.
+// Reads the value of an argument from any document. Errors name the argument and its `owner`.
 static HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& json,
                          IRasterFunctionTemplateMapper* mapper, Variant& out) {
   if (IsHolder(json)) return ReadHolder(owner, row, json, mapper, out);
-  const bool isRaster = TakesRasters(row) && ObjectOf<IUnknown>(json);  // {} is none, [] a list of none
+  const bool isRaster = TakesRasters(row) && ObjectOf<IUnknown>(json);  // {} is no raster, and [] is an empty list
   const bool isBlank = IsBlank(json) && !isRaster;
   if (json.vt == VT_NULL || StandsForValue(json) || (isBlank && json.vt == VT_BSTR)) {
     out = ValueFromJSON(json);
@@ -160,7 +161,7 @@ static HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& 
     if (!isBlank && !StandsForNone(row, json)) return ChainError(E_INVALIDARG, owner, row.name, Refusal(row, json));
     out = json;
   }
-  // In a text some functions count bands from 1.
+  // Texts are kept, because some functions count bands in texts from 1.
   const bool isNumberList = row.kind == ArgumentKind::LongArray || row.kind == ArgumentKind::DoubleArray;
   if (isNumberList && json.vt == VT_BSTR) out = json;
   return S_OK;
@@ -221,8 +222,8 @@ HRESULT BasicFunctionArguments::ConvertValues(bool inDocument, NamedValues& out)
   return S_OK;
 }
 
-// Named values have one form in documents of all versions. Whether a document can hold a function is for the function's
-// table of versions to say, which may allow older ones than the class names as supported.
+// Named values have the same form in documents of all versions. Whether a document can contain a function is determined
+// by the function's table of versions, which may allow older ones than the class declares.
 HRESULT BasicFunctionArguments::Save(IStream* stream, bool) {
   if (!stream) return E_POINTER;
   return Guard([&]() -> HRESULT {
@@ -291,7 +292,7 @@ HRESULT BasicFunctionArguments::DeserializeJSONObject(IPropertySet*, IJSONObject
       const ArgumentRow* row = FindRow(name);
       for (const ArgumentRow& rule : sliceRules)
         if (!row && name == rule.name) row = &rule;
-      // A text that was put may begin like the name of a variable.
+      // A text value may begin like the name of a variable.
       Variant value;
       const auto read = row && row->kind == ArgumentKind::Text ? ReadValue : ReadMember;
       if (row) RETURN_IF_FAILED(read(m_about.name, *row, written, mapper, value));

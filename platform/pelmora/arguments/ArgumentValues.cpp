@@ -18,7 +18,7 @@
 namespace tovi {
 namespace {
 
-// Each reader below answers an empty value for what is not of its kind.
+// All readers below return an empty value if the argument does not accept what is written.
 
 TextView TextIn(const VARIANT& value) { return value.vt == VT_BSTR ? View(value.bstrVal) : TextView(); }
 
@@ -30,7 +30,7 @@ bool IsWhole(double number) {
 
 bool LooksLikeJson(TextView text) { return text.starts_with(u'{') || text.starts_with(u'['); }
 
-// The object or array that a text holds; any other value stays.
+// Returns the object or array that a text contains; other values are returned unchanged.
 Variant ParsedJson(const VARIANT& written) {
   const String text(Trim(TextIn(written)));
   if (!LooksLikeJson(text) || FileExists(text)) return written;
@@ -39,7 +39,7 @@ Variant ParsedJson(const VARIANT& written) {
   return Succeeded(array->Parse(text.c_str())) ? Variant(array) : Variant(written);
 }
 
-// A text that is broken JSON is no path.
+// A text with invalid JSON is not a path.
 Variant PathIn(const VARIANT& value) {
   const TextView text = TextIn(value);
   return text.empty() || (LooksLikeJson(Trim(text)) && !FileExists(text)) ? Variant() : Variant(FindData(text));
@@ -52,7 +52,8 @@ Variant ReadNumber(const ArgumentRow& row, const VARIANT& written) {
   if (const Choice* choice = FindChoice(row.choices, text)) return choice->value;
   double number = 0;
   if (!JSONTo(written, number)) return row.acceptsNames && !text.empty() ? Variant(written) : Variant();
-  // Documents of hosts may hold lower numbers, but people mean what they write.
+  // Hosts may save lower numbers in documents, which are raised to the minimum. Numbers that users type are not
+  // changed.
   if (row.raises && written.vt != VT_BSTR) number = std::max(number, row.low);
   if (!Allows(row, number)) return {};
   return row.kind == ArgumentKind::Double ? Variant(number) : Variant(static_cast<std::int32_t>(number));
@@ -67,14 +68,14 @@ Variant ReadBoolean(const VARIANT& written) {
   return JSONTo(written, number) && (number == 0 || std::abs(number) == 1) ? Variant(written) : Variant();
 }
 
-// Where the row lists the texts, in their own spelling.
+// If the text is in the row's list, returns it with the spelling of the list.
 Variant ReadListed(const ArgumentRow& row, const VARIANT& written) {
   for (const char16_t* listed : row.texts)
     if (EqualNoCase(listed, TextIn(written))) return String(listed);
   return {};
 }
 
-// Empty for a list that holds anything but numbers and texts.
+// Empty if the list contains anything except numbers and texts.
 String JoinedItems(IJSONArray* list, TextView separator) {
   String text;
   for (const Variant& item : ElementsOf(list)) {
@@ -85,7 +86,8 @@ String JoinedItems(IJSONArray* list, TextView separator) {
   return text;
 }
 
-// A document that is kept as a text may be written as JSON, and a row that shows its form takes nothing else.
+// A document that is stored as a text may also be written as JSON. If the row has an example of its form, nothing else
+// is accepted.
 Variant ReadText(const ArgumentRow& row, const VARIANT& written) {
   if (!row.texts.empty()) return ReadListed(row, written);
   if (row.form && !TextIn(written).empty() && ParsedJson(written).vt == VT_BSTR) return {};
@@ -100,7 +102,7 @@ Variant ReadText(const ArgumentRow& row, const VARIANT& written) {
              : value;
 }
 
-// In "1,,2" a number is missing, and those after it would move up.
+// Whether a number is missing, as in "1,,2". Otherwise the following ones would move to its position.
 bool LacksElement(TextView text) {
   bool awaitsOne = false;
   for (const char16_t c : text) {
@@ -112,8 +114,8 @@ bool LacksElement(TextView text) {
   return false;
 }
 
-// "1 2 3", "1,2,3", "1;2;3" or "[1, 2, 3]", where JSON has infinite numbers in quotes. Cells of a spreadsheet have tabs
-// between them.
+// Reads "1 2 3", "1,2,3", "1;2;3" or "[1, 2, 3]". Infinite numbers are in quotes in JSON, and cells copied from a
+// spreadsheet are separated by tabs.
 Variant NumbersInText(ArgumentKind kind, String text) {
   std::ranges::replace(text, u'\t', u' ');
   if (LacksElement(text)) return {};
@@ -122,7 +124,7 @@ Variant NumbersInText(ArgumentKind kind, String text) {
   const bool isEmptyList = Split(text, u",; []").empty();
   if (numbers.empty() && !isEmptyList) return {};
   const bool areWhole = std::ranges::all_of(numbers, IsWhole<std::int32_t>);
-  // Whole numbers stay whole where any numbers may stand: to Selection 3 and 3.0 mean different things.
+  // Integers stay integers, because they may have another meaning: for Selection, 3 and 3.0 differ.
   const bool hasPoint = text.find(u'.') != TextView::npos;
   if (kind == ArgumentKind::DoubleArray && (hasPoint || !areWhole)) return MakeDoubleArray(numbers);
   if (!areWhole) return {};
@@ -132,17 +134,17 @@ Variant NumbersInText(ArgumentKind kind, String text) {
 Variant ReadNumbers(ArgumentKind kind, const VARIANT& written) {
   if (written.vt == VT_BSTR) return NumbersInText(kind, String(TextIn(written)));
   const auto array = ObjectOf<IJSONArray>(written);
-  // Whole numbers stay whole here, too.
+  // Integers stay integers here, too.
   if (array)
     return kind == ArgumentKind::LongArray || IsArrayLong(array) ? Variant(ToLongArray(array))
                                                                  : Variant(ToDoubleArray(array));
-  const Variant value = ValueFromJSON(written);  // one number, or a pair
+  const Variant value = ValueFromJSON(written);  // a single number, or a pair
   const std::vector<double> numbers = value.vt == VT_BOOL ? std::vector<double>() : NumbersOf(value);
   const bool areWhole = std::ranges::all_of(numbers, IsWhole<std::int32_t>);
   return numbers.empty() || (kind == ArgumentKind::LongArray && !areWhole) ? Variant() : value;
 }
 
-// "0-3 3 - 10" as "0 3 3 10".
+// Converts "0-3 3 - 10" to "0 3 3 10".
 String WithoutDashes(TextView written) {
   const String ranges = ReplaceNoCase(written, u" - ", u"-");
   String numbers;
@@ -153,7 +155,7 @@ String WithoutDashes(TextView written) {
   return numbers;
 }
 
-// The range of a list is that of each number.
+// Applies the row's range to each number of a list.
 Variant ReadNumbersInRange(const ArgumentRow& row, const VARIANT& written) {
   const bool areRanges = written.vt == VT_BSTR && TextView(row.name).ends_with(u"Ranges");
   const Variant value = ReadNumbers(row.kind, areRanges ? Variant(WithoutDashes(TextIn(written))) : Variant(written));
@@ -161,7 +163,7 @@ Variant ReadNumbersInRange(const ArgumentRow& row, const VARIANT& written) {
   return std::ranges::any_of(NumbersOf(value), isOutside) ? Variant() : value;
 }
 
-// An empty text keeps its place, unless there is nothing else. Some writers wrap the list: {"value": […]}.
+// Keeps empty texts, unless all are empty. Some programs wrap the list: {"value": […]}.
 Variant ReadTexts(const ArgumentRow& row, const VARIANT& written) {
   const Variant value = ParsedJson(written);
   if (value.vt == VT_BSTR && !row.separator) return MakeStringArray({{String(TextIn(value))}});
@@ -180,10 +182,10 @@ Variant ReadTexts(const ArgumentRow& row, const VARIANT& written) {
 
 struct Coordinates {
   std::vector<double> numbers;
-  ComPtr<ISpatialReference> reference;  // null: that of the raster
+  ComPtr<ISpatialReference> reference;  // null for that of the raster
 };
 
-// So many numbers, and perhaps a reference of one word after them: "6 49.6 EPSG:4326".
+// Reads this many numbers, optionally followed by a spatial reference: "6 49.6 EPSG:4326".
 std::optional<Coordinates> CoordinatesIn(TextView text, std::size_t count) {
   std::vector<String> words = Split(text, u",; []");
   Coordinates read;
@@ -206,7 +208,7 @@ String ListText(const VARIANT& value) {
 Variant ReadGeometryOf(const VARIANT& json, toviGeometryType type) {
   ComPtr<IGeometry> geometry;
   if (ReadGeometry(ObjectOf<IJSONObject>(json), type, geometry) == S_OK) return geometry;
-  const Variant value = ValueFromJSON(json);  // one that says itself what it is
+  const Variant value = ValueFromJSON(json);  // an object that declares its type
   return ObjectOf<IGeometry>(value) ? value : Variant();
 }
 
@@ -223,12 +225,12 @@ Variant ReadExtent(const VARIANT& written) {
   const auto read = CoordinatesIn(ListText(value), 4);
   if (!read) return {};
   const WKSEnvelope box{read->numbers[0], read->numbers[1], read->numbers[2], read->numbers[3]};
-  // Sides in another order would quietly give another place.
+  // Coordinates in another order would be a different place without any warning.
   if (box.xmin > box.xmax || box.ymin > box.ymax) return {};
   return MakeEnvelope(box, read->reference);
 }
 
-// One shape, a list of them, or a file.
+// Reads a shape, a list of shapes, or a file.
 Variant ReadShape(const VARIANT& written) {
   const Variant value = ParsedJson(written);
   if (Variant extent = ReadExtent(value); !IsEmpty(extent) && !ObjectOf<IJSONObject>(value)) return extent;
@@ -256,7 +258,7 @@ Variant ReadReference(const VARIANT& written) {
 
 // ---- rasters, tables, colours
 
-// A function inside the value has said what is wrong; of other values nobody has.
+// If a function inside the value has described an error, returns the result, else S_FALSE.
 HRESULT WhyNot(HRESULT result) { return ErrorText().empty() ? S_FALSE : result; }
 
 HRESULT ReadRaster(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper,
@@ -273,7 +275,7 @@ HRESULT ReadRaster(const ArgumentRow& row, const VARIANT& written, IRasterFuncti
   return Failed(result) ? WhyNot(result) : S_OK;
 }
 
-// A pattern among others stands for its files in their place, unless these are one raster together.
+// Replaces patterns in a list by their files, unless these form a single raster.
 ComPtr<IJSONArray> ExpandPatterns(std::span<const Variant> elements) {
   const auto list = MakeJSONArray();
   for (const Variant& element : elements) {
@@ -285,12 +287,12 @@ ComPtr<IJSONArray> ExpandPatterns(std::span<const Variant> elements) {
   return list;
 }
 
-// Whether a list may as well be one raster with all of the slices.
+// Whether the argument also accepts a single raster with all slices instead of a list.
 bool TakesOne(const ArgumentRow& row) { return row.alias && TextView(row.alias) == u"Raster"; }
 
-// Whether a pattern stands for one raster with the slices of all its files. Files that cannot follow each other, like
-// models of the same days, stay rasters of their own, and so do those with other variables or cells, as the function
-// brings these together. Images of one date each do so, too, in lists that are not also called "Raster".
+// Whether a pattern refers to one raster with the slices of all its files. Files that do not follow each other, like
+// models for the same days, stay separate rasters. So do those with different variables or cells, because the function
+// combines them. If the list cannot also be called "Raster", images with one date each stay separate, too.
 bool IsOneSeries(const ArgumentRow& row, TextView path, bool ofMoments = false) {
   const bool takesOne = TakesOne(row);
   const std::vector<String> files = FilesOfList(String(path));
@@ -307,7 +309,7 @@ bool IsOneSeries(const ArgumentRow& row, TextView path, bool ofMoments = false) 
            std::fabs(own.extent.xmin - all.extent.xmin) < all.CellWidth() / 2 &&
            std::fabs(own.extent.ymax - all.extent.ymax) < all.CellHeight() / 2;
   };
-  // Files of one moment each may have no dimension of time until they are joined.
+  // Files with a single time may have no time dimension until they are joined.
   const auto areMoments = [&] {
     const CubeDimension* const times = joined->Slices()->cube.variables[0].Find(c_name_StdTime);
     return times && times->values.size() == files.size() &&
@@ -320,7 +322,8 @@ bool IsOneSeries(const ArgumentRow& row, TextView path, bool ofMoments = false) 
   return isSeries;
 }
 
-// What a text leads to where a list of rasters belongs. Files of one map each are one raster only if they say when.
+// Returns the rasters that a text refers to if a list is expected. Files with a single map are only joined if they have
+// times.
 std::vector<String> RastersAt(const ArgumentRow& row, TextView path) {
   if (IsOneSeries(row, path)) return {String(path)};
   const auto isMap = [](const String& file) {
@@ -328,7 +331,7 @@ std::vector<String> RastersAt(const ArgumentRow& row, TextView path) {
     return Succeeded(OpenRaster(Variant(file), map)) && map->SliceCount() < 2;
   };
   std::vector<String> files = FilesOfList(String(path));
-  if (files.empty() && !FileExists(path)) files = Split(path, u";");  // of other formats, which have no slices to join
+  if (files.empty() && !FileExists(path)) files = Split(path, u";");  // they have other formats, and no slices to join
   const bool areMaps = path.find(u';') != TextView::npos && !files.empty() && std::ranges::all_of(files, isMap);
   ComPtr<Raster> joined;
   const bool isOne = !areMaps || Succeeded(OpenRaster(Variant(path), joined));
@@ -336,15 +339,15 @@ std::vector<String> RastersAt(const ArgumentRow& row, TextView path) {
   return isOne ? FindRasters(path) : files;
 }
 
-// One raster alone is a list too.
+// A single raster is also accepted as a list.
 HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper,
                     Variant& out) {
   Variant value = ParsedJson(written);
-  // So is a pattern, which means the same in a list of its own.
+  // So is a pattern, which has the same meaning if it is the only element of a list.
   const std::vector<Variant> elements = ElementsOf(ObjectOf<IJSONArray>(value));
   const bool areTexts = std::ranges::all_of(elements, [](const Variant& each) { return each.vt == VT_BSTR; });
   if (elements.size() == 1 && areTexts) value = elements.front();
-  // Files of one moment each are one series in a list of either form.
+  // Files with a single time each are one series, in both forms of a list.
   if (elements.size() > 1 && areTexts && TakesOne(row))
     if (const String files = Join(elements, u";", [](const Variant& file) { return To<String>(PathIn(file)); });
         IsOneSeries(row, files, true))
@@ -369,8 +372,8 @@ HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunct
   return S_OK;
 }
 
-// An object that need not say what it is. A failure names a member that its class does not know; S_FALSE when the JSON
-// is none of the class at all.
+// Reads an object that need not declare its type. Fails if the class does not know a member, which the message names.
+// S_FALSE if the JSON does not describe an object of the class.
 HRESULT ReadMembers(IJSONObject* json, const char16_t* type, Variant& out) {
   const WatchedMembers members(json);
   Variant own;
@@ -383,7 +386,7 @@ HRESULT ReadMembers(IJSONObject* json, const char16_t* type, Variant& out) {
   return S_OK;
 }
 
-// Rows need not say what they are.
+// Reads a table. Rows need not declare their type.
 Variant ReadTable(const VARIANT& written) {
   const Variant value = ParsedJson(written);
   const auto json = ObjectOf<IJSONObject>(value);
@@ -408,20 +411,20 @@ HRESULT ReadColours(const ArgumentRow& row, const VARIANT& written, Variant& out
   return S_OK;
 }
 
-// The row names the class when it is another one.
+// The row names the class if it is not RasterStatistics.
 HRESULT ReadStatistics(const ArgumentRow& row, const VARIANT& written, Variant& out) {
   const char16_t* const type = row.objectClass ? row.objectClass : u"RasterStatistics";
   const Variant value = ParsedJson(written);
   const auto array = ObjectOf<IJSONArray>(value);
   if (!array) {
-    const auto typed = ObjectOf<IArray>(ValueFromJSON(value));  // a list that says itself what it is
+    const auto typed = ObjectOf<IArray>(ValueFromJSON(value));  // a list that declares its type
     if (typed) out = typed;
     return typed ? S_OK : S_FALSE;
   }
   const ComPtr<IArray> list = MakeObjectArray();
   for (const Variant& element : ElementsOf(array)) {
     Variant statistics;
-    if (element.vt != VT_NULL) {  // null: those of the band are not known
+    if (element.vt != VT_NULL) {  // null: the statistics of the band are unknown
       const auto json = ObjectOf<IJSONObject>(element);
       const HRESULT result = json ? ReadMembers(json, type, statistics) : S_FALSE;
       if (result != S_OK) return result;
@@ -443,7 +446,7 @@ Variant ReadTransforms(const VARIANT& written) {
                                [](const auto& read) { return read.template Query<IGeodataXform>(); }));
 }
 
-// A row that lists names takes one of them in place of the object.
+// If the row lists names, one of them is accepted instead of the object.
 HRESULT ReadObject(const ArgumentRow& row, const VARIANT& written, Variant& out) {
   out = ReadListed(row, written);
   if (!IsEmpty(out)) return S_OK;
@@ -459,7 +462,7 @@ HRESULT ReadObject(const ArgumentRow& row, const VARIANT& written, Variant& out)
   return S_OK;
 }
 
-// A where clause stays a text.
+// A where clause is kept as a text.
 HRESULT ReadFilter(const VARIANT& written, Variant& out) {
   const Variant value = ParsedJson(written);
   if (const auto json = ObjectOf<IJSONObject>(value)) {
@@ -470,7 +473,7 @@ HRESULT ReadFilter(const VARIANT& written, Variant& out) {
   return S_OK;
 }
 
-// People state it once, beside the corners.
+// Uses the spatial reference of the extent if there is no other, because users write it only once.
 void PutReferenceOfExtent(IRasterInfo& info) {
   const ComPtr<ISpatialReference> own = Ask(&info, &IRasterInfo::get_SpatialReference);
   const ComPtr<IEnvelope> extent = Ask(&info, &IRasterInfo::get_Extent);
@@ -493,8 +496,8 @@ HRESULT ReadRasterInfo(const VARIANT& written, IRasterFunctionTemplateMapper* ma
   return result;
 }
 
-// A template knows the places of its files only when it is made where these are written. One with a fault stays JSON,
-// and whoever applies it tells the fault.
+// The template is created here, because the paths of its files are relative to the place where they are written. If it
+// has an error, the JSON is kept, and the function that applies it reports the error.
 Variant ReadFunction(const VARIANT& written) {
   const Variant value = ParsedJson(written);
   if (value.vt == VT_BSTR) return PathIn(value);
@@ -507,7 +510,7 @@ Variant ReadFunction(const VARIANT& written) {
   return value;
 }
 
-// What would be in the file may stand there itself.
+// The contents of the file may also be given directly.
 Variant ReadFilePath(const VARIANT& written) {
   const Variant value = ParsedJson(written);
   return value.vt == VT_BSTR ? PathIn(value) : ReadText({}, value);
@@ -546,16 +549,16 @@ HRESULT Read(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemp
   return S_OK;
 }
 
-// ---- for people
+// ---- texts for users
 
 String ExpectedText(const ArgumentRow& row) {
   return row.texts.empty() ? u"a text" : u"one of " + Join(row.texts, u", ");
 }
 
-// What follows the other forms of an object.
+// Returns the accepted names as an addition to the other forms of an object.
 String OrItsNames(const ArgumentRow& row) { return row.texts.empty() ? String() : u", or " + ExpectedText(row); }
 
-// What people write for objects of the library's classes.
+// Examples of how users write objects of the library's classes.
 constexpr struct {
   const char16_t *objectClass, *form;
 } formsOfClasses[] = {
@@ -569,7 +572,7 @@ constexpr struct {
      uR"({"variables": [{"name": "depth", "dimensions": [{"name": "StdZ", "values": [0, 10]}]}]})"},
 };
 
-// " from 0 to 1"; empty without limits.
+// Returns a text like " from 0 to 1"; empty without limits.
 String RangeOf(const ArgumentRow& row) {
   const String low = NumberToText(row.low), high = NumberToText(row.high);
   const String upTo = row.high == below1 ? u" and below 1" : std::isfinite(row.high) ? u" and up to " + high : u"";
@@ -588,7 +591,7 @@ String ExpectedNumber(const ArgumentRow& row) {
          (row.takesOthers ? String() : RangeOf(row));
 }
 
-// What somebody meant who wrote something else; empty when there is no telling.
+// Guesses the intended value if another one was written; empty if that is not possible.
 String MeantBy(const ArgumentRow& row, const String& written) {
   std::vector<String> names(row.texts.begin(), row.texts.end());
   for (const Choice& choice : row.choices) names.emplace_back(choice.name);
@@ -622,8 +625,8 @@ HRESULT ReadArgument(const ArgumentRow& row, const VARIANT& written, IRasterFunc
   GetErrorInfo(&earlier);
   const HRESULT result = Read(row, written, mapper, out);
   if (Failed(result)) return result;
-  SetErrorInfo(earlier);                                      // trying what a text might be leaves some behind
-  if (out.vt == VT_UNKNOWN && !out.punkVal) out = Variant();  // a list with an element of another kind
+  SetErrorInfo(earlier);                                      // attempts to interpret a text may leave errors behind
+  if (out.vt == VT_UNKNOWN && !out.punkVal) out = Variant();  // a list with an element of another type
   return IsEmpty(out) ? S_FALSE : result;
 }
 
@@ -651,7 +654,7 @@ const char16_t* FormOf(const ArgumentRow& row) {
   return nullptr;
 }
 
-// What an argument of the name does in every function that has it.
+// Returns the description of arguments that have the same meaning in all functions.
 const char16_t* HelpOf(const ArgumentRow& row) {
   static constexpr struct {
     const char16_t *name, *help;
@@ -690,7 +693,7 @@ String DefaultOf(const ArgumentRow& row) {
   if (!TakesNumber(row) && !HasDefaultNumbers(row)) return {};
   for (const Choice& choice : row.choices)
     if (choice.value == row.fallback) return choice.name;
-  // A default that nobody may write stands for "not given", and so does the largest number.
+  // If users may not write the default, it means "not given". The same applies to the largest number.
   constexpr auto largest = std::numeric_limits<double>::max();
   const bool isNumber = std::abs(row.fallback) != largest && row.fallback != std::numeric_limits<std::int32_t>::max() &&
                         row.fallback != std::numeric_limits<std::int32_t>::min();
@@ -743,7 +746,7 @@ String Refusal(const ArgumentRow& row, const VARIANT& written) {
   if (written.vt != VT_UNKNOWN || Failed(TextOf(written.punkVal, text))) To(written, text);
   if (LooksLikeJson(Trim(text)) && ParsedJson(Variant(text)).vt == VT_BSTR) return FaultInJSON(text);
   if (text.size() > longest) text = text.substr(0, longest) + u"…";
-  // It may stand behind coordinates, too.
+  // It may also follow coordinates.
   if (const String code = text.substr(text.rfind(u' ') + 1); code.starts_with(u"EPSG:") && !ReferenceFromText(code))
     return u"There is no " + code + u".";
   const String meant = MeantBy(row, text);
@@ -774,7 +777,7 @@ String FindData(TextView text) {
   if (!places) return path;
   String placed = PlaceFile(path, [&](const String& own) { return places->Find(own, own); });
   if (placed != path || IsFullPath(path)) return placed;
-  // What is missing there is not taken from the folder in which somebody happens to work.
+  // Missing files are not searched in the current working directory.
   if (FileExists(FilePathIn(path))) return places->Find(path, path);
   if (FileOf(path).find_first_of(u"*?[") == TextView::npos) return path;
   const String folder(FolderOf(path).empty() ? u"." : FolderOf(path));

@@ -12,7 +12,7 @@ const Choice* FindChoice(std::span<const Choice> choices, TextView name) {
   for (const Choice& choice : choices) {
     const TextView known = choice.name;
     if (EqualNoCase(known, name)) return &choice;
-    // A constant ends with the name, and begins with what it is a choice of.
+    // A constant begins with the name of its type, and ends with that of the choice.
     const bool isConstant = name.size() > known.size() && EqualNoCase(name.substr(0, 4), u"tovi") &&
                             EqualNoCase(name.substr(name.size() - known.size()), known);
     if (isConstant && (!found || known.size() > View(found->name).size())) found = &choice;
@@ -22,7 +22,7 @@ const Choice* FindChoice(std::span<const Choice> choices, TextView name) {
 
 Variant Dereference(const VARIANT& value) {
   Variant current(value);
-  for (int depth = 0; depth < 64; ++depth) {  // a cycle of variables ends here
+  for (int depth = 0; depth < 64; ++depth) {  // limits cycles of variables
     Variant next;
     if (const auto holder = ObjectOf<IObjectHolder>(current)) {
       next = Ask(holder, &IObjectHolder::get_Object);
@@ -111,7 +111,7 @@ HRESULT BasicFunctionArguments::GetObject(TextView name, IUnknown** out) const {
   return HandOut(stored->punkVal, out);
 }
 
-// False when the value is no list of numbers, nor one number. An empty list is one.
+// Returns false if the value is neither a list of numbers nor a number. The list may be empty.
 static bool ReadNumbers(const VARIANT& value, std::vector<double>& out) {
   const auto add = [&out](const VARIANT& one) { return To(one, out.emplace_back()); };
   if (const auto numbers = ObjectOf<IDoubleArray>(value)) {
@@ -172,7 +172,7 @@ ComPtr<IPropertySet> PropertiesOf(const VARIANT& value) {
 }
 
 ComPtr<BasicFunctionArguments> BasicFunctionArguments::Copy() const {
-  const bool isBare = m_about.clsid == GUID();  // what stands around a raster that was bound in place of arguments
+  const bool isBare = m_about.clsid == GUID();  // a raster that was bound without arguments
   const auto copy = isBare ? Make<BasicFunctionArguments>(m_about) : Create<BasicFunctionArguments>(m_about.clsid);
   if (!copy) throw ResultError(REGDB_E_CLASSNOTREG);
   copy->m_values.Replace(m_values.Now());
@@ -213,7 +213,7 @@ HRESULT BasicFunctionArguments::PutInRange(const char16_t* name, Variant value) 
     const bool hasLimits = row->low > -unlimited || row->high < unlimited;
     if (number < row->low && row->raises) {
       value = row->kind == ArgumentKind::Long ? Variant(static_cast<std::int32_t>(row->low)) : Variant(row->low);
-    } else if (hasLimits && !(number >= row->low && number <= row->high)) {  // nor is NaN within limits
+    } else if (hasLimits && !(number >= row->low && number <= row->high)) {  // also rejects NaN
       return E_INVALIDARG;
     }
   }

@@ -5,10 +5,11 @@
 
 namespace tovi {
 
-ComPtr<ILongArray> IndicesOfBandNumbers(const std::vector<double>& numbers);  // from 0, of numbers from 1
+// Converts numbers from 1 to indices from 0.
+ComPtr<ILongArray> IndicesOfBandNumbers(const std::vector<double>& numbers);
 
-// The indices of the bands that a value lists; null when there are none. A text has numbers from 1, as people count,
-// and any other list has the indices themselves.
+// Returns the indices of the bands in a value; null if there are none. Texts contain numbers from 1, and all other
+// lists contain indices.
 ComPtr<ILongArray> BandIndicesOf(const VARIANT& value);
 
 }  // namespace tovi

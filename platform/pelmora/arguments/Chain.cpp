@@ -20,7 +20,7 @@ bool TakeParts(const ComPtr<Holder>& holder, FunctionParts& out) {
   return true;
 }
 
-// What an object holds.
+// Returns the objects that an object contains.
 Objects MembersOf(IUnknown* object) {
   const auto raster = Query<Raster>(object);
   if (FunctionParts parts; !raster && GetFunctionParts(object, parts))
@@ -59,7 +59,7 @@ class Walk {
     if (!object) return S_OK;
     const HRESULT before = m_visitor.beforeOperate ? m_visitor.beforeOperate(object) : S_OK;
     RETURN_IF_FAILED(before);
-    // Entered once, a cycle ends, and a graph whose nodes share others costs no more than its edges.
+    // Each object is entered only once. So cycles end, and shared nodes are not processed repeatedly.
     if (before != S_FALSE && m_entered.insert(Query<IUnknown>(object)).second)
       for (const ComPtr<IUnknown>& member : MembersOf(object)) RETURN_IF_FAILED(Visit(member));
     return m_visitor.operate ? m_visitor.operate(object) : S_OK;
@@ -70,7 +70,7 @@ class Walk {
   std::set<ComPtr<IUnknown>> m_entered;
 };
 
-// The objects of a chain that a test picks, each once, the outermost first.
+// Collects the objects of a chain that pass a test, the outermost first, without duplicates.
 template <class Test>
 HRESULT Collect(IUnknown* root, IArray* found, const Test& isWanted) {
   std::set<ComPtr<IUnknown>> known;

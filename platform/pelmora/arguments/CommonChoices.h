@@ -1,4 +1,4 @@
-// The names of choices that many functions offer.
+// Choices that many functions have in common.
 #pragma once
 
 #include "platform/pelmora/arguments/Arguments.h"

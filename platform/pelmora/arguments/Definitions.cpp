@@ -57,7 +57,7 @@ void RefreshCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRo
                              const ArgumentRow& definition) {
   if (DefinitionsStayOut::IsThere()) return;
   Guard([&]() -> HRESULT {
-    if (ObjectOf<IJSONObject>(arguments.Value(cachedDefinitionName))) return S_FALSE;  // a caller's own
+    if (ObjectOf<IJSONObject>(arguments.Value(cachedDefinitionName))) return S_FALSE;  // set by the caller
     ComPtr<IJSONObject> found;
     if (const Variant path = arguments.ValueOf(file); path.vt == VT_BSTR) CreateSerializerObject(path.bstrVal, &found);
     if (!found) GetDefinition(arguments.ValueOf(definition), &found);

@@ -1,31 +1,31 @@
-// Definitions: what a function has learnt or looks for, such as a trained classifier or a set of spectra, as a document
-// in JSON. Arguments name its file or hold the document itself. They keep the document's text too, so that a saved
-// chain works where the file is not at hand.
+// Definitions are JSON documents with what a function has learnt or searches for, like a trained classifier or a set of
+// spectra. Arguments contain the path of the file, or the document itself. They also store the document's text, so that
+// a saved chain works without the file.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 
-// Under this name arguments keep the text.
+// The name under which arguments store the text.
 inline constexpr const char16_t* cachedDefinitionName = u"JcdFileCachedAsString";
 
-// The document in the file at the path.
+// Reads the document from a file.
 HRESULT CreateSerializerObject(const char16_t* path, IJSONObject** out);
-// The document whose text the arguments keep; S_FALSE and null without one.
+// Returns the document whose text is stored in the arguments; S_FALSE and null if there is none.
 HRESULT GetCachedDefinitionFile(IRasterFunctionArguments* arguments, IJSONObject** out);
-// A definition that was given as an object, or as a text: its JSON or the path of its file. S_FALSE and null when it is
-// neither; the failure of reading the file.
+// Reads a definition from an object, or from a text with its JSON or its path. S_FALSE and null if it is neither. If
+// the file cannot be read, returns this error.
 HRESULT GetDefinition(const VARIANT& value, IJSONObject** out);
-// What counts for a Bind: the file that the first argument names, else the text, else the second argument. Null when
-// none of them can be read; `fault` then says what is wrong with the file, unless there is none.
+// Returns the definition for Bind: the file in the first argument, else the stored text, else the second argument. Null
+// if none can be read; `fault` then describes what is wrong with the file, unless there is none.
 ComPtr<IJSONObject> FindDefinition(const BasicFunctionArguments& arguments, const ArgumentRow& file,
                                    const ArgumentRow& definition, String& fault);
-// Before arguments are saved: the text becomes that of the definition as it is now. It stays when there is none, and
-// while somebody only asks for paths.
+// Call it before arguments are saved: updates the stored text to the current definition. The text is not changed if
+// there is no definition, or if the arguments are only saved to find paths.
 void RefreshCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& file, const ArgumentRow& definition);
 
-// Lives while arguments are saved for the paths that they hold, and not to be kept. Definitions can be large.
+// Put this around saving arguments only to find the paths in them. Definitions are left out, because they can be large.
 class DefinitionsStayOut : NotCopied {
  public:
   DefinitionsStayOut() : m_outer(std::exchange(isThere, true)) {}
@@ -38,10 +38,10 @@ class DefinitionsStayOut : NotCopied {
   const bool m_outer;
 };
 
-// After arguments are loaded: the text that they kept becomes their definition. E_FAIL for one that is no definition.
+// Call it after arguments were loaded: converts the stored text to their definition. E_FAIL if it is not a valid one.
 HRESULT TakeCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& definition);
 
-// Arguments with a definition: `file` is the argument that names its file, `definition` the one that holds it.
+// Arguments with a definition: `file` is the argument with its path, and `definition` the one with the document.
 //   class ClassifyFunctionArguments final
 //       : public DefinitionArguments<I::ClassifierDefinitionFile, I::ClassifierDefinition, I> { … };
 template <const auto& file, const auto& definition, class... Interfaces>
@@ -51,7 +51,7 @@ class DefinitionArguments : public FunctionArguments<Interfaces...> {
  public:
   using Base::Base;
 
-  // The argument that the definition comes from, for messages.
+  // Returns the argument that contains the definition, for messages.
   static const char16_t* Holder(const BasicFunctionArguments& arguments) {
     return definition.IsGiven(arguments) && !file.IsGiven(arguments) ? definition.name : file.name;
   }
@@ -60,7 +60,7 @@ class DefinitionArguments : public FunctionArguments<Interfaces...> {
     return path.empty() ? Holder(arguments) : Holder(arguments) + (u": " + path);
   }
 
-  // Another definition makes the text untrue.
+  // The stored text is removed if the definition changes.
   HRESULT PutValue(const char16_t* name, const VARIANT& value) override {
     if (IsDefinition(name)) Base::Remove(cachedDefinitionName);
     return Base::PutValue(name, value);
@@ -88,12 +88,12 @@ class DefinitionArguments : public FunctionArguments<Interfaces...> {
   }
 
  protected:
-  // The text comes after the definition's arguments, which would remove it.
+  // Read the text after the definition's arguments, because setting these removes it.
   HRESULT ReadCachedDefinition(IJSONObject* json) {
     String text;
     return TryGet(json, cachedDefinitionName, text) ? Base::PutValue(cachedDefinitionName, Variant(text)) : S_OK;
   }
-  // For classes whose streams give the definition back as an object.
+  // For classes whose streams restore the definition as an object.
   HRESULT LoadWithDefinition(IStream* stream) {
     RETURN_IF_FAILED(Base::Load(stream));
     return TakeCachedDefinition(*this, definition);

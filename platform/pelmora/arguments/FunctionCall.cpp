@@ -8,7 +8,7 @@
 
 namespace tovi {
 
-// A copy, so that the chain does not follow what the caller later does to the view.
+// A copy, so that later changes to the caller's view do not affect the chain.
 static Variant ValueOf(const ComPtr<Raster>& raster) {
   return raster ? Variant(static_cast<IRaster*>(raster->Copy())) : Variant();
 }
@@ -25,10 +25,10 @@ static String ClassNameOf(const std::variant<const char16_t*, GUID>& function) {
   return String(text.substr(text.find(u'.') + 1));
 }
 
-// Arguments keep values of any name for hosts, so that a misspelt one would be ignored.
+// Reports unknown names. Arguments accept values with any name from hosts, so a misspelt one would be ignored.
 static HRESULT CheckNames(const FunctionCall& call, TextView className, IRasterFunction* function,
                           BasicFunctionArguments& arguments) {
-  std::vector<ArgumentRow> ofValues;  // which these make known, like the parameters of a Python class
+  std::vector<ArgumentRow> ofValues;  // rows that depend on values, like the parameters of a Python class
   const auto isUnknown = [&](const NamedArgument& argument) {
     const auto lacks = [&](std::span<const ArgumentRow> rows) {
       return std::ranges::none_of(rows, [&](const ArgumentRow& row) { return TextView(row.name) == argument.name; });

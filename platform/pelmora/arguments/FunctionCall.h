@@ -1,5 +1,5 @@
-// One function applied to named values, in one call: how a function or a dataset builds a chain of its own. The class
-// is found by name or identifier, so that no family has to include another.
+// Applies a function to named values in one call, so that functions and datasets can build chains. The function is
+// found by name or identifier, so its header need not be included.
 #pragma once
 
 #include <variant>
@@ -9,7 +9,7 @@
 
 namespace tovi {
 
-// The value of one argument: an input, a raster, a list of either, or whatever a Variant holds.
+// The value of an argument: an input, a raster, a list of either, or any Variant.
 struct NamedArgument {
   NamedArgument(const char16_t* argument, const ComPtr<Raster>& raster);
   NamedArgument(const char16_t* argument, const Input& input) : NamedArgument(argument, input.raster) {}
@@ -25,14 +25,14 @@ struct NamedArgument {
 struct FunctionCall {
   std::variant<const char16_t*, GUID> function;  // u"SlopeFunction", or its class identifier
   std::vector<NamedArgument> values;
-  rstPixelType pixelType = rstUnknown;  // asked of the function, as a host would
+  rstPixelType pixelType = rstUnknown;  // requested from the function, as by a host
 };
 
-// New arguments of the class that belongs to a function, "SlopeFunction"; of the generic one when it has none.
+// Creates the arguments object for a function like "SlopeFunction"; a generic one if it has no class of its own.
 ComPtr<IRasterFunctionArguments> NewArgumentsOf(TextView functionClass);
 
-// The full raster of a new function dataset. A failure is the function's Bind's; REGDB_E_CLASSNOTREG for an unknown
-// class.
+// Returns the full raster of a new function dataset. Returns the error of the function's Bind, or REGDB_E_CLASSNOTREG
+// for an unknown class.
 HRESULT ApplyFunction(const FunctionCall& call, ComPtr<Raster>& out);
 
 }  // namespace tovi

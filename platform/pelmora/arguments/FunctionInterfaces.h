@@ -1,4 +1,4 @@
-// What a function answers to hosts and to its dataset, and the converter that a host may give the dataset.
+// The interfaces of functions for hosts and for their datasets, and the converter that a host may assign to a dataset.
 #pragma once
 
 #include "platform/host/rasters/RasterInfo.h"
@@ -19,65 +19,67 @@ struct IRasterFunction : Interface<> {
   virtual HRESULT get_Valid(VARIANT_BOOL* out) = 0;
   virtual HRESULT Update() = 0;
   virtual HRESULT get_RasterInfo(IRasterInfo3** out) = 0;
-  // S_FALSE counts as success.
+  // S_FALSE is treated as success.
   virtual HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) = 0;
 };
 
-// What a function's dataset has stored about itself and must not take over, since the function has made it untrue.
+// Stored properties of a function's dataset that must not be used, because the function has made them invalid.
 enum InvalidDatasetProperties : std::int32_t {
   InvalidTransform = 1,
   InvalidStatistics = 2,
   InvalidHistograms = 4,
-  InvalidKeyProperties = 8,  // all but the stored raster info
+  InvalidKeyProperties = 8,  // all except the stored raster info
 };
 
-// For functions without a cache the operations on it succeed and do nothing.
+// If a function has no cache, the methods for it succeed and do nothing.
 struct IRasterFunction2 : Interface<> {
   static constexpr GUID iid = "CB7476D9-8621-4A5E-A693-ADBA10F25308"_guid;
   virtual HRESULT ComputeFootprint(std::int32_t pointsOfSide, IGeometry** footprint) = 0;
   virtual HRESULT RefreshCache() = 0;
-  virtual HRESULT ClearCache(IUnknown* arguments) = 0;  // of these arguments, or of those bound when null
-  // The function's own files for an area, or for null all of them; S_FALSE when it has none.
+  virtual HRESULT ClearCache(IUnknown* arguments) = 0;  // for these arguments, or for the bound ones if null
+  // Returns the function's own files for an area, or all if it is null; S_FALSE if there are none.
   virtual HRESULT GetFiles(IGeometry* area, IStringArray** out) = 0;
   virtual HRESULT get_ProcessingCost(double* out) = 0;
   virtual HRESULT get_IsCacheStale(VARIANT_BOOL* out) = 0;
-  virtual HRESULT get_IsActive(VARIANT_BOOL* out) = 0;  // false: as it is bound, it hands on its input's pixels
+  virtual HRESULT get_IsActive(VARIANT_BOOL* out) = 0;  // false if it passes on its input's pixels, as it is bound
   virtual HRESULT get_InvalidDatasetProperties(std::int32_t* out) = 0;
   virtual HRESULT put_InvalidDatasetProperties(std::int32_t flags) = 0;
-  // The outline of the first input and its middle; either may be left out.
+  // Returns the outline of the first input and its centre; either may be null.
   virtual HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) = 0;
 };
 
-// The Resampling of a new function. VARIANT_TRUE and VARIANT_FALSE are decisions.
+// The value of Resampling for a new function. VARIANT_TRUE and VARIANT_FALSE are explicit decisions.
 inline constexpr std::int16_t resamplingUndecided = -2;
 
 struct IRasterFunctionImpl : Interface<> {
   static constexpr GUID iid = "A596DD8E-A081-4F44-A0A1-29F9ED4055F2"_guid;
-  // Whether a function that can do both computes on its reader's grid or on its own. It counts from the next Bind on.
+  // Whether a function that supports both computes on its reader's grid or on its own. It takes effect at the next
+  // Bind.
   virtual HRESULT get_Resampling(std::int16_t* out) = 0;
   virtual HRESULT put_Resampling(std::int16_t value) = 0;
-  // Computes the statistics of the datasets below: those that are missing, or all anew.
+  // Computes the statistics of the input datasets: only missing ones, or all.
   virtual HRESULT ComputeStatsHistogram(VARIANT_BOOL anew) = 0;
   virtual HRESULT get_WorkingBlockSize(IPnt** out) = 0;
-  // The datasets whose statistics must exist before pixels are read; null when there are none.
+  // Returns the datasets whose statistics must be computed before pixels are read; null if there are none.
   virtual HRESULT QueryDatasetsForPrecomputingStats(IArray** out) = 0;
   virtual HRESULT get_FileList(IStringArray** out) = 0;  // GetFiles without an area
 };
 
-// Answered by the functions of this library.
+// Implemented by the functions of this library.
 struct ILibraryFunction : Interface<> {
   static constexpr GUID iid = "0B6E5A0C-5D0B-4C8F-9B57-7F0C3E0B1D62"_guid;
   virtual ComPtr<IUnknown> Arguments() const = 0;  // of the last Bind; null before
-  // Another function made it, and hands on all that it was given itself: nobody is told of what has no effect here.
+  // Call it if the function was created by another one, which passes on all of its own arguments: no warnings of
+  // arguments without an effect are given.
   virtual void ServeAnotherFunction() = 0;
-  // Writes by what it computes other pixels of the same arguments than other functions. False when it has settings of
-  // its own, so that no other is like it.
+  // Writes what distinguishes its pixels from those that other functions compute from the same arguments. False if it
+  // has settings of its own, so that no other function is equivalent.
   virtual bool WriteIdentity(IStream* out) = 0;
 };
 
 struct IRasterFunction3 : Interface<> {
   static constexpr GUID iid = "1B2C9C83-514C-4E5C-B9CF-7EE517DE43AA"_guid;
-  // False, or any other answer than S_OK, stops the dataset from marking NoData values invalid after a read.
+  // If false, or if the result is not S_OK, the dataset does not mark NoData values as invalid after a read.
   virtual HRESULT get_NeedsNoDataMask(VARIANT_BOOL* out) = 0;
   virtual HRESULT Reserved() = 0;  // S_FALSE
 };
@@ -87,34 +89,37 @@ struct ILeafRasterFunction : Interface<> {
   static constexpr GUID iid = "7686FD51-6554-489E-8092-9C27AEB7474E"_guid;
 };
 
-// Marks a function that has pixels between the slices that its output lists, and is asked for what its reader wants.
+// Marks a function that can compute pixels between the slices of its output. It gets the slice definition that its
+// reader requests.
 struct IInterpolatesSlices : Interface<> {
   static constexpr GUID iid = "C2E235F2-7F9E-46A8-821D-E557F8B53CC8"_guid;
 };
 
-// Marks a function that draws lines as pixels, where users may expect shapes.
+// Marks a function that draws lines as pixels, although users may expect vector features.
 struct IDrawsLines : Interface<> {
   static constexpr GUID iid = "5C0A2C63-2E0B-4E0C-9A41-6D6C9D2F7B18"_guid;
 };
-// Answered by a function that computes many slices at once. Its Read then gets blocks with a series in each pixel.
+// Implemented by functions that compute many slices at once. Read then gets blocks with a series in each pixel.
 struct ISeriesFunction : Interface<> {
   static constexpr GUID iid = "3DF6A8AB-861F-4B00-AE84-13F2FD0F67D3"_guid;
-  virtual bool ReadsSeries(const RasterView& view) const = 0;  // those that the view selects; others come one by one
+  // Whether it supports those that the view selects; otherwise they are read one by one.
+  virtual bool ReadsSeries(const RasterView& view) const = 0;
 };
 
-// Brings computed pixels into a block of another type.
+// Converts computed pixels to the type of another block.
 struct IPixelConverter : Interface<> {
   static constexpr GUID iid = "8050B99F-C33C-4830-9471-46A5D25836CF"_guid;
-  virtual HRESULT Convert(IPixelBlock* source, IPixelBlock* target) = 0;  // anything but S_OK leaves it to the caller
+  // If the result is not S_OK, the caller has to convert.
+  virtual HRESULT Convert(IPixelBlock* source, IPixelBlock* target) = 0;
 };
-inline constexpr GUID CLSID_PixelConverter = "0753BA49-C44A-4821-B2E9-D5082336AC37"_guid;  // converts as Convert does
+inline constexpr GUID CLSID_PixelConverter = "0753BA49-C44A-4821-B2E9-D5082336AC37"_guid;  // same as Convert
 
-// Marks a converter that wants the nearest cells, not interpolated ones.
+// Marks a converter that needs nearest-neighbour resampling.
 struct INearestReadsConverter : Interface<> {
   static constexpr GUID iid = "4290BD49-4FBE-48BC-B58F-7379749A9BC0"_guid;
 };
 
-// Answered by datasets that take a converter.
+// Implemented by datasets that accept a converter.
 struct IPixelConversion : Interface<> {
   static constexpr GUID iid = "A225E58E-9C52-4A35-9E51-CE11235C3F50"_guid;
   virtual HRESULT get_PixelConverter(IPixelConverter** out) = 0;

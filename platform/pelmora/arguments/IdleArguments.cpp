@@ -34,7 +34,7 @@ static bool Accepts(const OtherArgument& other, const ArgumentRow& row, const Va
   return std::ranges::count(std::span(other.values).first(other.count), number) > 0;
 }
 
-// "PercentClip or Histogram".
+// Returns the accepted values, like "PercentClip or Histogram".
 static String AcceptedBy(const OtherArgument& other, const ArgumentRow* row) {
   if (other.text) return other.text;
   String list;
@@ -49,7 +49,7 @@ static String AcceptedBy(const OtherArgument& other, const ArgumentRow* row) {
   return list;
 }
 
-// The only choice that is not accepted; empty when there are several. It takes fewer words.
+// Returns the only choice that is not accepted, which is a shorter text; empty if there are several.
 static String RefusedBy(const OtherArgument& other, const ArgumentRow* row) {
   if (!row || other.count == 0 || row->choices.size() != other.count + 1) return {};
   const std::span accepted = std::span(other.values).first(other.count);
@@ -58,7 +58,7 @@ static String RefusedBy(const OtherArgument& other, const ArgumentRow* row) {
   return refused == row->choices.end() ? String() : refused->name;
 }
 
-// What follows "does nothing"; empty for an argument that has an effect.
+// Returns the text that follows "does nothing"; empty if the argument has an effect.
 static String WhyIdle(const BasicFunctionArguments& settings, std::span<const ArgumentRow> rows, const ArgumentRow& row,
                       const Raster* input) {
   const OtherArgument& other = row.onlyWith;
@@ -72,7 +72,8 @@ static String WhyIdle(const BasicFunctionArguments& settings, std::span<const Ar
     return accepted.empty() ? FormatString(u" without %s.", other.name)
                             : FormatString(u" unless %s is %s.", other.name, accepted);
   }
-  // Two that are only given together would ask for each other without end.
+  // Tests the other argument only if it needs certain values: two arguments that require each other would cause endless
+  // recursion.
   if (needed && (other.count > 0 || other.text) && IsSaid(settings, *needed))
     if (String reason = WhyIdle(settings, rows, *needed, input); !reason.empty()) return reason;
   if (preferred && IsSaid(settings, *preferred) && WhyIdle(settings, rows, *preferred, input).empty())

@@ -1,5 +1,4 @@
-// Arguments that have no effect beside the others, or on the raster at hand. Each row says what its argument depends
-// on.
+// Finds arguments that have no effect because of others, or for the current raster. The rows contain these conditions.
 #pragma once
 
 #include "platform/pelmora/arguments/Arguments.h"
@@ -8,28 +7,30 @@ namespace tovi {
 
 struct IRasterFunction;
 
-// What a function declares: its own arguments, or those of their class. RasterFunction.cpp knows.
+// Returns the arguments that a function declares: its own, or those of its class of arguments. Implemented in
+// RasterFunction.cpp.
 extern Provided<std::span<const ArgumentRow>(IRasterFunction* function, const BasicFunctionArguments& arguments)>
     declaredRows;
 
-// Whether the argument has a value that differs from its default. Documents may state all defaults.
+// Whether the value of the argument differs from its default. Documents may contain all defaults.
 bool IsSaid(const BasicFunctionArguments& arguments, const ArgumentRow& row);
 
-// A sentence for each argument that was said in vain: "Invert does nothing unless ConstantFillCheck is false." The
-// settings are what counts: the arguments, perhaps with others. `input` may be null.
+// Returns a sentence for each argument that was set without an effect: "Invert does nothing unless ConstantFillCheck is
+// false." `settings` are the effective arguments, which may include others. `input` may be null.
 std::vector<String> FindIdleArguments(const BasicFunctionArguments& arguments, const BasicFunctionArguments& settings,
                                       std::span<const ArgumentRow> rows, const Raster* input);
 
-// How often this thread has brought the slices of several rasters together.
+// Returns how often this thread has merged the slices of several rasters.
 std::int64_t& MergesOfSlices();
 
-// The first argument that is missing although it would have an effect, and must be there then; null when there is none.
+// Returns the first argument that is missing although it is needed; null if there is none. Arguments without an effect
+// are not needed.
 const ArgumentRow* FindMissingArgument(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows);
-// "MosaicMethod Seamline needs it."
+// Returns a text like "MosaicMethod Seamline needs it."
 String WhyNeeded(const ArgumentRow& missing, std::span<const ArgumentRow> rows);
 
-// For the help of an argument: "Only with ConstantFillCheck false." Empty for one that always has an effect. `other` is
-// the row of the argument that it depends on, or null.
+// Returns a sentence for the help of an argument: "Only with ConstantFillCheck false." Empty if it always has an
+// effect. `other`, which may be null, is the row of the argument on which it depends.
 String DependenceOf(const ArgumentRow& row, const ArgumentRow* other);
 
 }  // namespace tovi

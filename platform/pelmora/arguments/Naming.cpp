@@ -41,7 +41,7 @@ HRESULT ConvertSet(IPropertySet* set, bool inDocument, Variant& out) {
   return S_OK;
 }
 
-// Keeps the path of a file with the way to it.
+// Stores the path of a file together with its relative path.
 struct IFilePlace : Interface<> {
   static constexpr GUID iid = "6E0C6A7B-2D53-4C1F-9B0A-51F7C3D8E924"_guid;
 };
@@ -73,7 +73,7 @@ class FilePlace final : public Persisted<IScalar, IFilePlace> {
 };
 const LayerClass placeClass(aboutPlace.clsid, aboutPlace.name, CreateObject<FilePlace>);
 
-// The path of a file with which the text begins. Empty when none is there.
+// Returns the path of an existing file at the beginning of the text; empty if there is none.
 TextView LeadingFile(TextView text) {
   const TextView file = FilePathIn(text);
   return file.data() == text.data() && FileExists(file) ? file : TextView();
@@ -125,7 +125,7 @@ HRESULT DocumentNames::Get(BasicRasterDataset& dataset, ComPtr<IName>& out) {
 }
 
 HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& out) {
-  static thread_local int depth = 0;  // a list or a set may hold itself
+  static thread_local int depth = 0;  // a list or a set may contain itself
   constexpr int deepest = 200;
   return Guard([&]() -> HRESULT {
     const Nesting nesting(depth);
@@ -140,7 +140,7 @@ HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& 
     const ComPtr<Raster> raster = Query<Raster>(value.punkVal);
     if (raster && raster->ShowsWholeDataset()) dataset = raster->view.Dataset();
     ComPtr<IName> name;
-    if (dataset && Failed(NameOf(*dataset, name))) {  // in memory
+    if (dataset && Failed(NameOf(*dataset, name))) {  // it is in memory
       if (const auto table = dataset.Query<BasicTable>()) out = MakeRecordSet(table);
       return S_OK;
     }
@@ -173,7 +173,7 @@ Variant PlaceInDocument(const VARIANT& value, PathsOf what, bool inDocument) {
   const TextView text = View(value.bstrVal);
   if (what == PathsOf::Rasters) return PlaceOfRaster(text);
   if (what == PathsOf::Files) return PlaceOfFile(text, inDocument);
-  // Nobody says what the text is, so the file is asked.
+  // The kind of the file is unknown, so it is opened to find out.
   if (ExtensionOf(LeadingFile(text)).empty()) return value;
   ComPtr<BasicRasterDataset> dataset;
   return Succeeded(OpenRasterDataset(String(text), dataset)) ? Variant(MakeRasterDatasetName(text))

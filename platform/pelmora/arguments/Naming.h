@@ -1,12 +1,12 @@
-// What documents store in place of open datasets.
+// Determines what documents contain instead of open datasets.
 #pragma once
 
 #include "platform/pelmora/arguments/Arguments.h"
 
 namespace tovi {
 
-// Lives while something is written. A dataset that stands in several places of it has one name there, so that documents
-// can write that once.
+// Put this around writing a document. A dataset that is used several times then has a single name object, which
+// documents can write once.
 class DocumentNames : NotCopied {
  public:
   DocumentNames();
@@ -20,22 +20,21 @@ class DocumentNames : NotCopied {
   std::map<ComPtr<BasicRasterDataset>, ComPtr<IName>> m_names;
 };
 
-// An open raster or dataset becomes its name, also inside arrays and property sets, which are copied for it. A raster
-// that shows something else than its whole dataset, and all other values, stay as they are and persist themselves. In
-// XML and JSON (`inDocument`) names travel in an object holder. A table without a name goes with its rows, as a record
-// set.
+// Replaces an open raster or dataset by its name, also in arrays and property sets, which are copied for this. A raster
+// that does not show its whole dataset, and all other values, are saved directly. In XML and JSON (`inDocument`), names
+// are in an object holder. A table without a name is saved with its rows, as a record set.
 HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& out);
 
-// What the texts of an argument are paths of.
+// The kind of paths in an argument's texts.
 enum class PathsOf { Nothing, Rasters, Files, Anything };
-PathsOf PathsIn(const ArgumentRow* row, TextView name);  // of an argument that its class does not know: null
-// In a document the path of a raster becomes a name, also in a list, and in a stream that of another file one that
-// TextOfPlace takes out again. Both find their data after these have moved along with the document.
+PathsOf PathsIn(const ArgumentRow* row, TextView name);  // `row` is null for an argument that its class does not know
+// In a document, replaces the path of a raster by a name, also in lists. In a stream, replaces the path of another file
+// by an object that TextOfPlace converts back. Both find data that were moved together with the document.
 Variant PlaceInDocument(const VARIANT& value, PathsOf what, bool inDocument);
-Variant TextOfPlace(const VARIANT& value);  // any other value as it is
-// An empty list of the same kind, its elements named alike. Null when the kind is not available.
+Variant TextOfPlace(const VARIANT& value);  // returns any other value unchanged
+// Creates an empty list of the same type, with the same name for its elements. Null if this type is not available.
 ComPtr<IArray> MakeListLike(IArray* list);
-// What a holder was put around; any other object as it is.
+// Returns the object in a holder; any other object is returned unchanged.
 ComPtr<IUnknown> TakeOut(IUnknown* object);
 
 }  // namespace tovi

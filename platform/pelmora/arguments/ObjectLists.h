@@ -1,4 +1,4 @@
-// Arguments that list objects of one kind: statistics, histograms, geometries.
+// Arguments with a list of objects of one type: statistics, histograms, geometries.
 #pragma once
 
 #include "platform/host/documents/TypedList.h"
@@ -10,11 +10,12 @@ inline bool IsNull(const VARIANT& value) {
   return IsEmpty(value) || value.vt == VT_NULL || (value.vt == VT_UNKNOWN && !value.punkVal);
 }
 
-// The elements of any kind of list, also of one in JSON or in a text with JSON. Another value is its own only element.
+// Returns the elements of any kind of list, including one in JSON or in a text with JSON. For any other value, the
+// result contains only this value.
 std::vector<Variant> LooseElementsOf(const VARIANT& value);
 
-// What a value lists of the elements of `List`: objects, variables that hold them, or their JSON. Null elements keep
-// their places. None when an element is something else.
+// Returns the elements of `List` in a value: objects, variables with objects, or their JSON. Null elements are kept.
+// Returns nothing if an element is of another type.
 template <class List, class Element = typename List::Element>
 std::optional<std::vector<ComPtr<Element>>> ListedObjects(const VARIANT& value) {
   if (const auto list = ObjectOf<List>(value)) return ElementsOf<Element>(list.Get());
@@ -29,7 +30,8 @@ std::optional<std::vector<ComPtr<Element>>> ListedObjects(const VARIANT& value) 
   return listed;
 }
 
-// A typed get that gives an array of objects. Null and S_FALSE when there is no value, or it lists something else.
+// For typed getters that return an array of objects. Null and S_FALSE if there is no value, or if it lists something
+// else.
 template <class List>
 HRESULT HandOutAsArray(const VARIANT& value, IArray** out) {
   return GuardOut(out, [&]() -> HRESULT {
@@ -41,7 +43,7 @@ HRESULT HandOutAsArray(const VARIANT& value, IArray** out) {
   });
 }
 
-// A typed get that gives the list in its own class. Null and `whenAbsent` when there is no value.
+// For typed getters that return the list in its own class. Null and `whenAbsent` if there is no value.
 template <class List>
 HRESULT HandOutAsList(const VARIANT& value, List** out, HRESULT whenAbsent) {
   return GuardOut(out, [&]() -> HRESULT {

@@ -13,14 +13,14 @@
 namespace tovi {
 namespace {
 
-// An object by its identity, or a path.
+// The identity of an object, or a path.
 using InputKey = std::pair<ComPtr<IUnknown>, String>;
 
-// What an opened chain was like. Inputs within it that are open too have states of their own, so that those of a deep
-// chain do not hold all that is below each of its levels.
+// The state of an opened chain. Open inputs within it have their own states, so that the states of a deep chain do not
+// contain everything below each of its levels.
 struct State {
   std::vector<Variant> values;
-  std::map<ComPtr<IUnknown>, std::int64_t> members;  // the open inputs, and which opening of each
+  std::map<ComPtr<IUnknown>, std::int64_t> members;  // the open inputs, with the serial number of their opening
 };
 struct Opened {
   ComPtr<Raster> raster;
@@ -30,24 +30,24 @@ struct Opened {
 
 thread_local int depth = 0;
 thread_local std::map<InputKey, Opened> opened;
-thread_local std::map<String, ComPtr<Raster>> chains;  // by what they are made of
+thread_local std::map<String, ComPtr<Raster>> chains;  // by a digest of their contents
 thread_local std::int64_t openings = 0;
 thread_local std::map<InputKey, ComPtr<ITable>> tables;
 
-// A document holds a name for each place where it reads a file.
+// A document contains a separate name for each use of a file.
 InputKey KeyOf(const Variant& input) {
   if (input.vt == VT_BSTR) return {nullptr, String(View(input.bstrVal))};
   if (String path = PathOfName(input); !path.empty()) return {nullptr, std::move(path)};
   return {ObjectOf<IUnknown>(input), {}};
 }
 
-// A raster's name leads to the table of its classes, and its path to none.
+// The name of a raster refers to the table of its classes, but its path does not refer to a table.
 InputKey TableKeyOf(const Variant& input) {
   return {ObjectOf<IUnknown>(input), input.vt == VT_BSTR ? String(View(input.bstrVal)) : String()};
 }
 
-// The objects of a chain and the values that they hold, down to its members. A function may give a template new values
-// and open it again, once for each item of a collection for example.
+// Returns the objects of a chain and their values, down to its members. A function may change the values in a template
+// and open it again, for instance for each item of a collection.
 template <class IsMember>
 std::vector<Variant> ValuesDownTo(IUnknown* chain, const IsMember& isMember) {
   std::vector<Variant> values;
@@ -78,11 +78,11 @@ State StateOf(IUnknown* chain) {
   return state;
 }
 
-// What a function and its arguments are, with the datasets of the inputs that are open. A document that has the same
-// chain in several places has objects of its own for each.
+// A digest of a function and its arguments, with the datasets of open inputs. If a document contains the same chain
+// several times, each has its own objects.
 class ChainRecord {
  public:
-  // Empty for a chain that only itself is like.
+  // Empty if the chain cannot be compared with others.
   static String Of(IUnknown* chain) {
     ChainRecord record;
     return record.TakeChain(chain) ? GetDigest(record.m_stream) : String();
@@ -132,7 +132,7 @@ bool IsSameValue(const Variant& a, const Variant& b) {
   return (a.vt == VT_R8 && std::isnan(a.dblVal) && std::isnan(b.dblVal)) || IsEqual(a, b);
 }
 
-// Whether an input and all that it reads are still as they were when it was opened.
+// Whether an input and everything that it reads are unchanged since it was opened.
 bool IsCurrent(const InputKey& key, const Opened& input, std::set<ComPtr<IUnknown>>& checked) {
   if (key.first && !checked.insert(key.first).second) return true;
   const State& state = input.state;
@@ -161,7 +161,7 @@ String PathOfName(const VARIANT& value) {
   return isFile ? String(path.Text()) : String();
 }
 
-// Whether a quarter or less is left of the thread's stack. Hosts give their threads as much as they like.
+// Whether at most a quarter of the thread's stack is left. Its size depends on the host.
 static bool IsStackShort() noexcept {
   struct Stack {
     void* end = nullptr;
@@ -187,7 +187,7 @@ OpeningScope::~OpeningScope() {
 }
 
 bool OpeningScope::IsTooDeep() noexcept {
-  constexpr int deepest = 300;  // as many as XML can hold
+  constexpr int deepest = 300;  // the limit of XML documents
   return depth > deepest || IsStackShort();
 }
 bool OpeningScope::IsOutermost() noexcept { return depth == 1; }
@@ -210,7 +210,7 @@ HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster
     if (isNew) known->second = out->Copy();  // its first reader may change the view
     else out = ShareWithOthers(*known->second);
   }
-  // After opening: a Bind may complete its own arguments.
+  // This comes after opening, because Bind may change its own arguments.
   opened.insert_or_assign(key, Opened{out->Copy(), StateOf(key.first), ++openings});
   return S_OK;
 }

@@ -24,7 +24,7 @@ static HRESULT OpenPath(const VARIANT& path, ComPtr<Raster>& out) {
   return S_OK;
 }
 
-// An image that hangs on a row. The set keeps its table alive, and with it the image.
+// Opens an image that is attached to a row. The property set keeps its table alive, and so the image.
 static HRESULT OpenAttachment(IPropertySet& place, ComPtr<Raster>& out) {
   const auto table = ObjectOf<IAttachmentTable>(PropertyOf(&place, u"Catalog"));
   std::int64_t row = 0, wanted = 0;
@@ -72,7 +72,7 @@ static HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
     return OpenObject(opened, out);
   }
   if (FunctionParts parts; GetFunctionParts(object, parts)) {
-    // A template without a function looks itself for the one of its name.
+    // A template without a function finds the one with its name itself.
     if (!parts.function) parts.function = Query<IRasterFunction>(object);
     return OpenFunction(parts, out);
   }
@@ -83,7 +83,7 @@ static HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
     RETURN_IF_FAILED(array->get_Element(0, &first));
     return OpenRaster(Variant(first), out);
   }
-  if (const auto json = Query<IJSONObject>(object)) {  // one that holds a place instead of members
+  if (const auto json = Query<IJSONObject>(object)) {  // it contains a path instead of members
     BString place;
     RETURN_IF_FAILED(json->ToText(0, &place));
     return OpenRaster(Variant(place.Text()), out);
@@ -96,12 +96,12 @@ static HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
   return E_INVALIDARG;
 }
 
-// Whether opening the value makes a new dataset; other values are one, or only lead to another value.
+// Whether opening the value creates a new dataset. Other values are datasets, or refer to other values.
 static bool NeedsOpening(const VARIANT& value) {
   return value.vt == VT_BSTR || ObjectOf<IName>(value) || ObjectOf<IRasterFunction>(value);
 }
 
-// The numbers of a value that can be a constant raster. A text is a path, also in a list.
+// Returns the numbers of a value that can become a constant raster. Texts are always paths, also in a list.
 static std::vector<double> ConstantsOf(const VARIANT& value) {
   if (value.vt == VT_BSTR) return {};
   for (const Variant& element : ElementsOf(ObjectOf<IVariantArray>(value).Get()))
@@ -141,13 +141,13 @@ HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster
   std::vector<double> numbers = ConstantsOf(constant);
   if (numbers.empty()) return OpenRaster(value, out);
   if (numbers.size() == 1) numbers.assign(static_cast<std::size_t>(std::max(shape.bands, 1)), numbers[0]);
-  // Whoever states a number in single precision means a fraction, also where it is whole.
+  // A number in single precision is floating-point, even if it has no fraction.
   const rstPixelType type = constant.vt == VT_R4 ? rstF32 : rstUnknown;
   out = MakeConstantRaster(shape.grid, numbers, type);
   return S_OK;
 }
 
-// A path that stands where a raster may is saved as a raster's name, but can be that of a table.
+// If an argument accepts rasters, a path is saved as the name of a raster, but may be that of a table.
 static HRESULT OpenNamed(IName& name, ComPtr<IUnknown>& out) {
   const HRESULT result = name.Open(&out);
   BString path;
@@ -187,7 +187,7 @@ HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out) {
   const auto open = [&](ComPtr<ITable>& table) { return TryToOpenTable(followed, table); };
   const bool leadsToTable = followed.vt == VT_BSTR || ObjectOf<IName>(followed);
   const HRESULT result = leadsToTable ? OpenTableOnce(followed, open, out) : open(out);
-  // Many only ask whether there is a table, and would take this for a no.
+  // Many callers only ask whether there is a table, and would interpret this error as a no.
   if (result == E_OUTOFMEMORY) throw std::bad_alloc();
   return result;
 }
@@ -241,7 +241,7 @@ static bool HasColumns(const VARIANT& value, std::span<const char16_t* const> co
   return true;
 }
 
-// A catalog may stand where a raster does.
+// A catalog may be given instead of a raster.
 static bool Opens(const Variant& value) {
   const Variant followed = Dereference(value);
   ComPtr<Raster> raster;
@@ -249,13 +249,13 @@ static bool Opens(const Variant& value) {
 }
 
 const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows) {
-  // The definition that was in a file which is gone, when the arguments have kept it.
+  // Whether the definition of a deleted file is still stored in the arguments.
   const auto hasDefinition = [&] {
     return arguments.Has(cachedDefinitionName) || std::ranges::any_of(rows, [&](const ArgumentRow& row) {
              return ObjectOf<IJSONObject>(arguments.ValueOf(row)) != nullptr;
            });
   };
-  // The only raster has been read, if perhaps as what no other function knows.
+  // If there is only one raster, the function has read it, possibly in a form that only it supports.
   const bool hasSeveral = std::ranges::count_if(rows, TakesRasters) > 1;
   for (const ArgumentRow& row : rows) {
     const Variant value = arguments.ValueOf(row);
@@ -267,7 +267,7 @@ const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<
       opens = FileExists(View(value.bstrVal)) || hasDefinition() || ParseJSONObject(View(value.bstrVal));
     else if (row.kind == ArgumentKind::Geometry && isFile)
       opens = HasShapes(String(View(value.bstrVal)), !row.takesOthers);
-    else if (row.kind == ArgumentKind::Table && isFile)  // the arguments may keep the rows of one that is gone
+    else if (row.kind == ArgumentKind::Table && isFile)  // the arguments may still contain the rows of a deleted table
       opens =
           IsTable(value) || (View(row.name) != detail::carriedRows && IsTable(arguments.Value(detail::carriedRows)));
     if (row.kind == ArgumentKind::Raster && !row.takesOthers && ListsSeveral(value)) {

@@ -1,5 +1,5 @@
-// Where paths have gone, while a host moves or copies data. Each thread has one object of each class; the classes
-// belong to the class library.
+// New places of paths while a host moves or copies data. Each thread has one object of each class; the classes are in
+// the class library.
 #pragma once
 
 #include "platform/runtime/Text.h"
@@ -7,22 +7,23 @@
 
 namespace tovi {
 
-// Folders that moved.
+// Maps folders that were moved.
 struct IRelativePathManager : Interface<> {
   static constexpr GUID iid = "CFC7E9A2-2941-4832-92FF-9F21F2566951"_guid;
-  virtual HRESULT ResolvePath(const char16_t* path, BSTR* out) = 0;  // S_FALSE for a path in no mapped folder
-  // Also maps as many parents of the folder to those of its replacement.
+  virtual HRESULT ResolvePath(const char16_t* path, BSTR* out) = 0;  // S_FALSE if the path is not in a mapped folder
+  // Also maps this number of the folder's parents to those of its replacement.
   virtual HRESULT AddPathMapping(const char16_t* folder, const char16_t* replacement, std::int32_t parents) = 0;
   virtual HRESULT RemovePathMapping(const char16_t* folder) = 0;
   virtual HRESULT Clear() = 0;
 };
 inline constexpr GUID CLSID_RelativePathManager = "C012229B-6FD7-4610-9130-002A588BF177"_guid;
 
-// What was copied, and into which folder. Unknown paths are S_FALSE.
+// Maps copied files to their copies and folders. S_FALSE for unknown paths.
 struct ICopyToPathManager : Interface<> {
   static constexpr GUID iid = "B6251DEE-BB8A-4006-ACA7-04A7A7D23B35"_guid;
   virtual HRESULT GetCopiedPath(const char16_t* source, BSTR* out) = 0;
-  virtual HRESULT GetCopiedFolder(const char16_t* source, BSTR* out) = 0;  // of a path whose neighbours were copied
+  // For a path in a folder from which others were copied.
+  virtual HRESULT GetCopiedFolder(const char16_t* source, BSTR* out) = 0;
   virtual HRESULT AddCopy(const char16_t* source, const char16_t* target, const char16_t* folder) = 0;
   virtual HRESULT Clear() = 0;
 };

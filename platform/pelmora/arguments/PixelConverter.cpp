@@ -1,4 +1,4 @@
-// The plain pixel converter: it rounds, and limits values to the target's type.
+// The standard pixel converter: rounds values and clamps them to the target's type.
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/arguments/FunctionInterfaces.h"
 
@@ -10,7 +10,7 @@ class PixelConverter final : public Object<IPixelConverter> {
   HRESULT Convert(IPixelBlock* source, IPixelBlock* target) override {
     const ComPtr<PixelBlock> from = Query<PixelBlock>(source), to = Query<PixelBlock>(target);
     if (!from || !to) return E_INVALIDARG;
-    if (from->Bands() != to->Bands()) return S_FALSE;  // only the caller knows which bands are meant
+    if (from->Bands() != to->Bands()) return S_FALSE;  // only the caller knows which bands are needed
     return Guard([&] { return tovi::Convert(*from, *to); });
   }
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_PixelConverter, out); }

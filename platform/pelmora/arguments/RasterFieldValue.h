@@ -1,4 +1,4 @@
-// Rasters, datasets and names as values of a field of rasters.
+// Rasters, datasets and names as values of a raster field.
 #pragma once
 
 #include "platform/host/tables/RasterField.h"

@@ -1,18 +1,19 @@
-// The raster info that an argument stands for.
+// Converts the value of an argument to a raster info.
 #pragma once
 
 #include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {
 
-// A new object: a copy of a raster info, what JSON says of one, or the description of whatever opens as a raster.
+// Returns a new object: a copy of a raster info, one from JSON, or the description of anything that can be opened as a
+// raster.
 HRESULT CopyOfRasterInfo(const VARIANT& value, ComPtr<IRasterInfo3>& out);
-// Whether the value itself says what a raster is like; otherwise a raster stands there as an example.
+// Whether the value itself is a description; otherwise it is a raster as an example.
 bool DescribesInfo(const VARIANT& value);
-// A new info with a raster's cells and band count, without its pixel type and NoData.
+// Creates an info with a raster's cells and band count, but without its pixel type and NoData value.
 HRESULT DescribeCells(IRaster* raster, ComPtr<IRasterInfo>& out);
-// The two shades of the checkerboard that stands in for missing pixels: a third and two thirds of the range of a small
-// integer, else 0 and 1.
+// Returns the two values of the checkerboard that replaces missing pixels: a third and two thirds of the range for
+// small integer types, otherwise 0 and 1.
 PixelRange CheckerboardValues(rstPixelType type);
 
 }  // namespace tovi

@@ -1,5 +1,5 @@
-// What a path leads to when a raster is wanted: a slice or all of a scientific file, a chain of functions, or any other
-// file that GDAL opens.
+// Opens the raster to which a path refers: a slice or all of a scientific file, a function chain, or any other file
+// that GDAL opens.
 #include "platform/pelmora/arguments/RasterPaths.h"
 
 #include <glob.h>
@@ -17,7 +17,8 @@
 
 namespace tovi {
 
-// Whether GDAL knows where a layer without coordinates lies, from a file beside it or in the way of its format.
+// Whether GDAL knows the georeferencing of a layer without coordinates, from a sidecar file or from properties of its
+// format.
 static bool IsPlacedByGdal(const CubeFile& file) {
   ComPtr<BasicRasterDataset> layer;
   const bool isPlaced = Succeeded(OpenStoredRasterDataset(file.Name(), layer)) &&
@@ -26,9 +27,9 @@ static bool IsPlacedByGdal(const CubeFile& file) {
   return isPlaced;
 }
 
-// Files with slices, or with variables, on even grids. GDAL also writes ordinary rasters into such files, as "Band1";
-// these, and layers that only GDAL can place, stay ordinary rasters, unless they were chosen among others, or are
-// spectra, whose wavelengths GDAL does not tell.
+// Opens files with slices or variables on regular grids. GDAL also writes ordinary rasters into such files, as "Band1".
+// These, and layers that only GDAL can georeference, are opened as ordinary rasters. Exceptions are variables that were
+// selected, and spectra, because GDAL does not return their wavelengths.
 static bool OpenAsCube(const CubeFile& file, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
   const CubeInfo& cube = file.Info();
   const bool isOrdinary = cube.SliceCount() == 0 && cube.variables.size() == 1 && options.variables.empty() &&
@@ -39,9 +40,10 @@ static bool OpenAsCube(const CubeFile& file, const CubeOptions& options, ComPtr<
   return isCube;
 }
 
-// Files with swaths or curved grids, which the class library brings to even ones.
+// Opens files with swaths or curvilinear grids, which a function resamples to regular ones.
 static bool OpenAsSwaths(const CubeFile& file, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
-  String swath;  // stands for the whole file: opened by itself it is stored pixels, where walks over chains end
+  // Represents the whole file; if it is opened directly, it consists of stored pixels, where traversals of chains end.
+  String swath;
   for (std::size_t i = 0; i < file.Info().variables.size() && swath.empty(); ++i)
     if (!file.Array(i).longitudes.empty()) swath = ToText(SlicePath{file.Path(), file.Array(i).path, {}});
   ComPtr<Raster> raster;
@@ -56,7 +58,8 @@ static bool OpenAsSwaths(const CubeFile& file, const CubeOptions& options, ComPt
   return out != nullptr;
 }
 
-// Of other files a part of a name is enough, but GDAL would show a variable without its times. S_FALSE for these.
+// Rejects incomplete names of variables: for other files a part of a name is sufficient, but GDAL would open a variable
+// without its times. S_FALSE for other files.
 static HRESULT RefuseOtherNames(const String& path) {
   const TextView file = ContainerOf(path), item = TextView(path).substr(std::min(file.size() + 1, path.size()));
   std::shared_ptr<const CubeFile> whole;
@@ -70,9 +73,9 @@ static HRESULT RefuseOtherNames(const String& path) {
   return ChainError(E_INVALIDARG, path, {}, NoSuchVariable(whole->Info(), item));
 }
 
-// S_FALSE for a file that is better opened as an ordinary raster.
+// S_FALSE if the file should be opened as an ordinary raster.
 static HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
-  std::shared_ptr<const CubeFile> file;  // stays open, so that those who look into it again need not start anew
+  std::shared_ptr<const CubeFile> file;  // keeps the file open, so that later callers do not need to open it again
   if (!IsCommonNDPath(path)) return S_FALSE;
   CubeOptions options = CubeOptions::InForce();
   options.variables = {};
@@ -89,7 +92,7 @@ static HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& o
   return S_FALSE;
 }
 
-// All slices of files that follow each other in time, say.
+// Opens all slices of several files, for instance if they follow each other in time.
 static HRESULT OpenTogether(const std::vector<String>& files, ComPtr<BasicRasterDataset>& out) {
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(
@@ -108,7 +111,7 @@ static HRESULT OpenChain(const String& path, ComPtr<BasicRasterDataset>& out) {
   return S_OK;
 }
 
-// Shells write a "/" behind the name of a folder.
+// Removes the "/" that shells append to the name of a folder.
 static String WithoutLastSlash(const String& path) {
   const TextView container = ContainerOf(path), folder = container.substr(0, container.find_last_not_of(u"/\\") + 1);
   if (folder.empty() || folder == container || !IsFolder(folder)) return path;
@@ -124,7 +127,7 @@ static HRESULT Open(const String& given, ComPtr<BasicRasterDataset>& out) {
   if (const HRESULT asVariables = OpenAsVariables(path, out); asVariables != S_FALSE) return asVariables;
   const HRESULT opened = OpenStoredRasterDataset(path, out);
   if (Succeeded(opened) || !IsCommonNDPath(path)) return opened;
-  // Of some files GDAL shows the arrays, but no bands.
+  // For some files, GDAL lists arrays, but no bands.
   ComPtr<IErrorInfo> reason;
   GetErrorInfo(&reason);
   if (Succeeded(OpenCubeDataset(path, CubeOptions::InForce(), out))) return S_OK;

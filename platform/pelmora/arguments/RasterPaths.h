@@ -1,12 +1,12 @@
-// What a text may lead to when a raster is wanted.
+// Interprets texts that refer to rasters.
 #pragma once
 
 #include "platform/runtime/Text.h"
 
 namespace tovi {
 
-// The files behind "a.nc;b.nc" or "*.nc", which are one raster together, also where a variable is named behind each, as
-// in "*.nc\\wind". None when the text is a plain path.
+// Returns the files of "a.nc;b.nc" or "*.nc", which form one raster. Each may be followed by a variable, as in
+// "*.nc\\wind". Empty if the text is a plain path.
 std::vector<String> FilesOfList(const String& text);
 
 }  // namespace tovi

@@ -1,5 +1,5 @@
-// The arguments of an item function refer to the row of a catalog: by variables that are named like a field, and by
-// texts like "@Field.CloudCover". Resolving puts the values in their places.
+// Replaces references to a catalog's row in the arguments of an item function: variables whose names are those of
+// fields, and texts like "@Field.CloudCover".
 #include "platform/pelmora/arguments/Resolving.h"
 
 #include "platform/host/documents/JsonConverter.h"
@@ -24,7 +24,7 @@ ComPtr<IRasterFunctionVariable> VariableOf(const VARIANT& value) {
   return variable.Query<IRasterFunctionTemplate>() ? nullptr : variable;
 }
 
-// One member of a value that holds several.
+// Returns one element of a value that contains several.
 Variant MemberOf(const Variant& whole, TextView key) {
   if (const auto set = ObjectOf<IPropertySet>(whole)) return PropertyOf(set, String(key).c_str());
   auto json = ObjectOf<IJSONObject>(whole);
@@ -38,7 +38,7 @@ Variant MemberOf(const Variant& whole, TextView key) {
   return {};
 }
 
-// Where values come from.
+// The sources of the values.
 struct ValueSource {
   IRow* row;
   IPropertySet* properties;
@@ -62,14 +62,14 @@ struct ValueSource {
     return reference.key.empty() ? whole : MemberOf(whole, reference.key);
   }
 
-  // What a text refers to; empty when that is nothing, or something absent.
+  // Returns the value to which a text refers; empty if it is not a reference, or if there is no such value.
   Variant ByText(TextView text) const {
     if (IsItem(text)) return Item();
     const std::optional<FieldReference> reference = ParseFieldReference(text);
     return reference ? Referred(*reference) : Variant();
   }
 
-  // What a variable's names or its own text refer to; empty when that is nothing.
+  // Returns the value to which a variable's names or its text refer; empty if there is none.
   Variant ReferredBy(IRasterFunctionVariable& variable) const {
     const BString name = Ask(&variable, &IRasterFunctionVariable::get_Name);
     const ComPtr<IStringArray> aliases = Ask(&variable, &IRasterFunctionVariable::get_Aliases);
@@ -90,14 +90,14 @@ struct ValueSource {
     return value.vt == VT_BSTR ? ByText(Trim(View(value.bstrVal))) : Variant();
   }
 
-  // A variable that refers to nothing keeps its own value.
+  // A variable without a reference keeps its own value.
   Variant Resolve(const VARIANT& value) const {
     const Variant found = ReferredBy(value);
     return IsEmpty(found) && VariableOf(value) ? Dereference(value) : found;
   }
 };
 
-// The value in the form in which an argument of the row is kept; empty when it is none of that kind.
+// Converts the value to the form in which an argument of the row is stored; empty if that is not possible.
 Variant Convert(const ArgumentRow& row, const Variant& value) {
   const auto as = [&](VARTYPE kind) {
     Variant converted = value;
@@ -124,7 +124,7 @@ Variant Convert(const ArgumentRow& row, const Variant& value) {
   }
 }
 
-// A list of rasters: one reference for all of it, or one for each element.
+// Resolves a list of rasters: either one reference to the whole list, or one for each element.
 Variant ResolveList(const ValueSource& source, const VARIANT& value) {
   if (Variant whole = source.Resolve(value); !IsEmpty(whole)) return whole;
   std::vector<Variant> elements;
@@ -144,7 +144,7 @@ Variant ResolveList(const ValueSource& source, const VARIANT& value) {
   return changed ? Variant(resolved) : Variant();
 }
 
-// The arguments of a function class among those of a template, wherever they stand.
+// Finds the arguments of a function class in those of a template, at any depth.
 ComPtr<BasicFunctionArguments> FindArguments(IUnknown* root, const GUID& function) {
   ComPtr<BasicFunctionArguments> found;
   ForeachDatasetName(root, {.beforeOperate = [&](IUnknown* object) {

@@ -1,27 +1,27 @@
-// For classes of arguments that do more with the row of a catalog than put its values in their places.
+// For classes of arguments that use the row of a catalog in their own ways.
 #pragma once
 
 #include "platform/pelmora/arguments/Arguments.h"
 
 namespace tovi {
 
-// "@Field.Date" stands for a field of the row, "@Field.Date[Pan]" for a member of what it holds, "@Field.Date[]" for
-// all of it.
+// "@Field.Date" refers to a field of the row, "@Field.Date[Pan]" to an element of its value, and "@Field.Date[]" to all
+// elements.
 struct FieldReference {
   String field, key;
   bool collects = false;
 };
-std::optional<FieldReference> ParseFieldReference(TextView text);  // none for any other text
+std::optional<FieldReference> ParseFieldReference(TextView text);  // empty for any other text
 
-// The value of the field that an argument refers to, by its variable or by a text like "@Field.Colours". Empty when it
-// refers to no field of the row.
+// Returns the value of the field to which an argument refers, by its variable or by a text like "@Field.Colours". Empty
+// if it does not refer to a field of the row.
 Variant ReferredField(IRasterFunctionArguments& arguments, const char16_t* name, IRow* row);
 
-// While the properties hold this name, whatever its value, a number passes for a raster.
+// If the properties contain this name, with any value, a number is accepted instead of a raster.
 inline constexpr const char16_t* acceptsScalarProperty = u"acceptsScalar";
 
-// Replaces the argument by what it refers to in the row or the properties, as a value of the kind that `argument`
-// states. An argument that refers to nothing, or to something else, stays.
+// Replaces the value of the argument by the one to which it refers in the row or the properties, converted to the kind
+// of `argument`. Arguments without such a reference are not changed.
 void ResolveArgument(BasicFunctionArguments& arguments, const ArgumentRow& argument, IRow* row,
                      IPropertySet* properties);
 

@@ -1,11 +1,11 @@
-// Arguments that load something for a Bind.
+// Arguments that load data for Bind.
 #pragma once
 
 #include "platform/runtime/Unknown.h"
 
 namespace tovi {
 
-// A Bind keeps everybody from reading. What takes long and changes nothing that others read comes before it.
+// During Bind, all reads are blocked. Slow work that does not affect reads is done before it.
 struct ISlowArguments : Interface<> {
   static constexpr GUID iid = "EDBEF2C6-F24B-443C-B3FE-EE7A78BB3E1B"_guid;
   virtual HRESULT Prepare() = 0;

@@ -1,11 +1,12 @@
-// Arguments with a table whose rows go along into documents, since it may be out of reach where those are read.
+// Arguments with a table whose rows are also saved, because the table may not be available where the document is
+// opened.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 
-// What an argument for a table holds: the table, or any other object as it is stored.
+// Returns the value of an argument for a table: the table, or any other object as it is stored.
 HRESULT GetTableOrObject(const BasicFunctionArguments& arguments, const ArgumentRow& row, IUnknown** out);
 
 namespace detail {
@@ -16,12 +17,12 @@ HRESULT CarryRows(const char16_t* table, NamedValues& values);
 
 }  // namespace detail
 
-// Opens the table or, when that fails, its rows. Null and S_OK when neither is given; otherwise the failure is that of
-// the table.
+// Opens the table, or its stored rows if that fails. Null and S_OK if there are neither. If both fail, returns the
+// error of the table.
 HRESULT OpenTableOrRows(const BasicFunctionArguments& arguments, const char16_t* table, ComPtr<ITable>& out);
 
-// `table` is the argument that holds it. One of the interfaces declares the rows: ARGUMENT_ROW(…,
-// AttributeTableAsRecordSet, …). They go with their table: a change of one removes the other.
+// `table` is the argument with the table. One of the interfaces must declare the rows: ARGUMENT_ROW(…,
+// AttributeTableAsRecordSet, …). If the table or the rows change, the other one is removed.
 template <const auto& table, class... Interfaces>
 class TableArguments : public FunctionArguments<Interfaces...> {
   using Base = FunctionArguments<Interfaces...>;
@@ -45,9 +46,9 @@ class TableArguments : public FunctionArguments<Interfaces...> {
   }
 
  protected:
-  // The rows as people list them, which has members that are no arguments. S_FALSE when there are none.
+  // Reads the rows in the form that users write, which has members that are not arguments. S_FALSE if there are none.
   virtual HRESULT ReadRows(IJSONObject* json) = 0;
-  // The table of a function's JSON. Rows that stand there count before a place where they may be. S_FALSE when there is
+  // Reads the table from a function's JSON. Rows take precedence over the path of a table. S_FALSE if there are
   // neither.
   HRESULT UpdateTableFromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
     bool isThere = false;

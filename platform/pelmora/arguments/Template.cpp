@@ -8,12 +8,12 @@
 
 namespace tovi {
 
-// A failure that nobody has explained yet is explained by the text.
+// Adds the explanation if a failure has not yet described its reason.
 static HRESULT Explained(HRESULT result, const String& earlierErrors, const char16_t* explanation) {
   return Failed(result) && ErrorText() == earlierErrors ? ChainError(result, {}, {}, explanation) : result;
 }
 
-// S_FALSE for what is neither XML nor JSON.
+// S_FALSE if the text is neither XML nor JSON.
 static HRESULT LoadText(TextView text, ComPtr<IRasterFunctionTemplate>& out) {
   const TextView content = Trim(text);
   const String earlier = ErrorText();
@@ -40,7 +40,7 @@ HRESULT LoadRasterFunction(TextView text, ComPtr<IRasterFunctionTemplate>& out) 
       const String path = FullPath(text);
       const DocumentFolder folder(FolderOf(path));
       RETURN_IF_FAILED(ReadFile(path, content));
-      if (Trim(content).starts_with(u'<')) {  // XML says itself how its letters are written
+      if (Trim(content).starts_with(u'<')) {  // XML declares its encoding
         out = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
         if (!out) return REGDB_E_CLASSNOTREG;
         const String earlier = ErrorText();

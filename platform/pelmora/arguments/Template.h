@@ -1,5 +1,5 @@
-// Templates: functions with their arguments, in which named variables stand where values will be. A template is a
-// function and a variable at the same time, so templates nest wherever a raster can stand. The classes belong to the
+// Templates are functions with their arguments, in which named variables represent missing values. A template is both a
+// function and a variable, so it can be used instead of any raster, also in other templates. The classes are in the
 // class library.
 #pragma once
 
@@ -12,15 +12,15 @@ struct IJSONObject;
 struct IRasterFunction;
 struct IRasterFunctionTemplateMapper;
 
-// A placeholder, or the value that was put there.
+// A placeholder, or the value that replaced it.
 struct IRasterFunctionVariable : Interface<> {
   static constexpr GUID iid = "BF661E16-879D-4B7E-8A05-96E2476EEF17"_guid;
   virtual HRESULT get_Name(BSTR* out) = 0;
   virtual HRESULT put_Name(const char16_t* text) = 0;
   virtual HRESULT get_Value(VARIANT* out) = 0;
   virtual HRESULT put_Value(const VARIANT& value) = 0;
-  // Takes the value that a set of named values (or a raster, for a variable that stands for one) has for it. S_FALSE
-  // when there is none.
+  // Sets the value with this name from a set of named values (or a raster, if the variable represents one). S_FALSE if
+  // there is none.
   virtual HRESULT UpdateValue(IUnknown* source) = 0;
   virtual HRESULT put_Description(const char16_t* text) = 0;
   virtual HRESULT get_Description(BSTR* out) = 0;
@@ -31,10 +31,10 @@ struct IRasterFunctionVariable : Interface<> {
 };
 struct IRasterFunctionVariable2 : Interface<IRasterFunctionVariable> {
   static constexpr GUID iid = "EA5D0C91-BCD7-43F7-9B39-78F8F9D0A568"_guid;
-  virtual HRESULT get_IsFixed(VARIANT_BOOL* out) = 0;  // UpdateValue leaves the value
+  virtual HRESULT get_IsFixed(VARIANT_BOOL* out) = 0;  // UpdateValue does not change the value
   virtual HRESULT put_IsFixed(VARIANT_BOOL value) = 0;
-  virtual HRESULT put_IsPublic(VARIANT_BOOL value) = 0;  // offered to the user of the template
-  virtual HRESULT get_IsPublic(VARIANT_BOOL* out) = 0;   // S_FALSE when nobody has said
+  virtual HRESULT put_IsPublic(VARIANT_BOOL value) = 0;  // users of the template can set it
+  virtual HRESULT get_IsPublic(VARIANT_BOOL* out) = 0;   // S_FALSE if it was not specified
 };
 inline constexpr GUID CLSID_RasterFunctionVariable = "1799317A-C5AB-4AEE-8C99-96A5CF1BA0E6"_guid;
 
@@ -51,14 +51,14 @@ struct IRasterFunctionTemplate : Interface<> {
   virtual HRESULT put_Help(const char16_t* text) = 0;
   virtual HRESULT get_Properties(IPropertySet** out) = 0;
   virtual HRESULT put_Properties(IPropertySet* properties) = 0;
-  // Searches of the template and all below it, the outermost first.
+  // These search the template and everything below it, and return the outermost result first.
   virtual HRESULT FindMemberFunctionsByCLSID(const GUID& clsid, IArray** out) = 0;
   virtual HRESULT FindMemberFunctionsByName(const char16_t* name, IArray** out) = 0;
   virtual HRESULT FindMemberFunctionsArgumentsByCLSID(const GUID& clsid, IArray** out) = 0;
   virtual HRESULT ToJSON(IJSONObject** out) = 0;
-  // The template is also read from the short form that people write:
+  // Also accepts the short form that users write:
   // {"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "$Elevation", "ZFactor": 2}}
-  // The mapper, or null, knows templates by name.
+  // The mapper, which may be null, finds templates by name.
   virtual HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) = 0;
   virtual HRESULT get_FunctionType(std::int32_t* out) = 0;
   virtual HRESULT put_FunctionType(std::int32_t type) = 0;
@@ -70,7 +70,7 @@ struct IRasterFunctionTemplate : Interface<> {
   virtual HRESULT put_Group(const char16_t* text) = 0;
   virtual HRESULT get_Tag(BSTR* out) = 0;
   virtual HRESULT put_Tag(const char16_t* text) = 0;
-  // The file is XML. Data that lie beside the file are found again after both have moved.
+  // The file is in XML. Data in the same folder are found even after both were moved.
   virtual HRESULT SaveToFile(const char16_t* path) = 0;
   virtual HRESULT LoadFromFile(const char16_t* path) = 0;
   virtual HRESULT SaveToString(BSTR* out) = 0;
@@ -78,7 +78,7 @@ struct IRasterFunctionTemplate : Interface<> {
   virtual HRESULT get_ThumbnailEx(BSTR* out) = 0;
   virtual HRESULT put_ThumbnailEx(const char16_t* text) = 0;
 };
-// Later versions of the template's interface add no operation.
+// Later versions of the template's interface have no additional methods.
 struct IRasterFunctionTemplate2 : Interface<IRasterFunctionTemplate> {
   static constexpr GUID iid = "E312D8AF-1B60-482B-AE13-B8E111CFC894"_guid;
 };
@@ -93,13 +93,13 @@ struct IRasterFunctionTemplate5 : Interface<IRasterFunctionTemplate4> {
 };
 inline constexpr GUID CLSID_RasterFunctionTemplate = "0B67BD89-4783-4A6F-BE52-143DB3660C11"_guid;
 
-// The named values that a template is bound with.
+// The named values for binding a template.
 inline constexpr GUID CLSID_RasterFunctionTemplateArguments = "E7E9FA4F-FCC6-483D-9450-FF38B6A2C315"_guid;
 
-// Answered by functions over a collection of rasters.
+// Implemented by functions of a collection of rasters.
 struct IRasterCollectionFunction : Interface<> {
   static constexpr GUID iid = "4A9B568D-75EA-4891-BD64-6DB765D43E86"_guid;
-  // For each raster, for each group of them, for the result. Null and S_FALSE when there is none.
+  // The functions for each raster, for each group of rasters, and for the result. Null and S_FALSE if there is none.
   virtual HRESULT get_ItemFunction(IRasterFunction** out) = 0;
   virtual HRESULT put_ItemFunction(IRasterFunction* function) = 0;
   virtual HRESULT get_AggregationFunction(IRasterFunction** out) = 0;
@@ -110,17 +110,18 @@ struct IRasterCollectionFunction : Interface<> {
   virtual HRESULT put_MosaicOperation(const VARIANT& value) = 0;
   virtual HRESULT get_Definition(BSTR* out) = 0;  // a where clause
   virtual HRESULT put_Definition(const char16_t* clause) = 0;
-  virtual HRESULT get_AggregationDefinition(IAggregationDefinition** out) = 0;  // E_PENDING before a Bind
+  virtual HRESULT get_AggregationDefinition(IAggregationDefinition** out) = 0;  // E_PENDING before Bind
 };
 
-// Knows templates by name.
+// Finds templates by name.
 struct IRasterFunctionTemplateMapper : Interface<> {
   static constexpr GUID iid = "FAD854E0-E6E6-42B3-9505-A44D62607932"_guid;
   virtual HRESULT CreateFunctionTemplate(const char16_t* name, IRasterFunctionTemplate** out) = 0;  // a new copy
 };
 inline constexpr GUID CLSID_RasterJSONTypeMapper = "246DB223-ADA0-49BB-9C2E-F9525FF45661"_guid;
 
-// A new template: from its XML or JSON, from a file of either, or the one that is registered under a name.
+// Creates a template: from its XML or JSON, from a file with one of these, or from the one that is registered under a
+// name.
 HRESULT LoadRasterFunction(TextView text, ComPtr<IRasterFunctionTemplate>& out);
 
 }  // namespace tovi

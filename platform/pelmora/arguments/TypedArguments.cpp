@@ -8,7 +8,7 @@
 
 namespace tovi {
 
-// A geometry, or the path of a file that holds some.
+// Accepts a geometry, or the path of a file with shapes.
 static HRESULT ReadShapeOrPath(const Variant& element, Variant& out) {
   out = Dereference(element);
   if (IsNull(out) || ObjectOf<IGeometry>(out)) return S_OK;
@@ -66,7 +66,7 @@ ComPtr<IQueryFilter> FilterOf(const VARIANT& value) {
 
 namespace tovi::detail {
 
-// Runs a typed operation on the values behind an interface.
+// Calls a getter or setter with the object that stores the values of an interface.
 template <class Operation>
 static HRESULT OnValues(IUnknown* self, const ArgumentRow& row, Operation operation) {
   const auto values = Query<BasicFunctionArguments>(self);
@@ -139,7 +139,7 @@ HRESULT GetInterface(IUnknown* self, const ArgumentRow& row, const GUID& iid, vo
   return OnValues(self, row, [&](const BasicFunctionArguments& values) {
     const Variant value = values.ValueOf(row);
     auto object = ObjectOf<IUnknown>(value);
-    // Documents may hold whole numbers where any may stand.
+    // Documents may contain integers for floating-point numbers.
     if (iid == IDoubleArray::iid && ObjectOf<ILongArray>(value))
       object = MakeDoubleArray(NumbersOf(value)).Query<IUnknown>();
     return object && Succeeded(object->QueryInterface(iid, out)) ? S_OK : row.whenAbsent;
@@ -174,7 +174,7 @@ CompletedClass::CompletedClass(const ArgumentsClass& given, TextView functionNam
   std::vector<TextView> passed(without.begin(), without.end());
   for (const ArgumentRow& row : declared) {
     if (std::find(passed.begin(), passed.end(), row.name) != passed.end()) continue;
-    passed.emplace_back(row.name);  // two interfaces may reach one argument
+    passed.emplace_back(row.name);  // two interfaces may contain the same argument
     rows.push_back(row);
   }
   about.name = name.c_str();

@@ -1,5 +1,6 @@
-// Each argument is declared once, by a line of its class's interface. The line gives the row of the class's table, the
-// two typed operations in their place, and a constant by which Bind reads the argument:
+// Each argument is declared once, by a line in the interface of its class. The line defines the row in the class's
+// table, the typed getter and setter at their position in the interface, and a constant with which Bind reads the
+// argument:
 //
 //   struct IBlurFunctionArguments : ArgumentsInterface {
 //     static constexpr GUID iid = GuidOfName(u"IBlurFunctionArguments");
@@ -14,12 +15,12 @@
 //
 //   const FunctionEntry<about, Args, BlurFunction> entry;
 //
-// The options are the members of ArgumentRow, in their order. An operation that does something else is overridden in a
-// class derived from FunctionArguments<…>. A later version of an interface derives from Interface<IEarlier>.
+// The options are the members of ArgumentRow, in the same order. To change a getter or setter, override it in a class
+// derived from FunctionArguments<…>. A later version of an interface is derived from Interface<IEarlier>.
 //
 //   declared as                    typed operations take    Bind reads
 //   double, int32_t, int16_t       the same                 the same
-//   an enumeration                 the same                 the same; it may be a number that is no choice
+//   an enumeration                 the same                 the same; it may be a number that is not a choice
 //   bool                           VARIANT_BOOL             bool
 //   String                         const char16_t*, BSTR*   String
 //   Variant                        VARIANT                  Variant
@@ -30,7 +31,7 @@
 //   IRasterInfo*                   the same                 ComPtr, also of an object in JSON or of a raster's cells
 //   IGeometry*, ITable*            the same                 ComPtr, also of what a file holds
 //   IQueryFilter*                  the same                 ComPtr, also of a where clause
-//   another interface pointer      the same                 ComPtr, empty when the value is something else
+//   another interface pointer      the same                 ComPtr, empty if the value has another type
 #pragma once
 
 #include "platform/host/rasters/Colormap.h"
@@ -40,27 +41,27 @@
 #include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/runtime/ClassIdentity.h"
 
-// get_Name, then put_Name.
+// Declares get_Name, then put_Name.
 #define ARGUMENT(Type, Name, ...)       \
   ARGUMENT_ROW(Type, Name, __VA_ARGS__) \
   ARGUMENT_GET(Type, get_##Name, Name)  \
   ARGUMENT_PUT(Type, put_##Name, Name)
 
-// put_Name, then get_Name.
+// Declares put_Name, then get_Name.
 #define ARGUMENT_PUT_FIRST(Type, Name, ...) \
   ARGUMENT_ROW(Type, Name, __VA_ARGS__)     \
   ARGUMENT_PUT(Type, put_##Name, Name)      \
   ARGUMENT_GET(Type, get_##Name, Name)
 
-// An argument without typed operations. Each line adds an overload of DeclaredRows that outranks those before it and
-// whose result type lists their rows and its own; so the last one knows all.
+// Declares an argument without getter and setter. Each line adds an overload of DeclaredRows with a higher rank than
+// the previous ones. Its return type lists their rows and the new one, so the last overload has all rows.
 #define ARGUMENT_ROW(Type, Name, ...)                                         \
   static constexpr Argument<Type> Name{u"" #Name, {__VA_ARGS__}};             \
   using RowsTo##Name = decltype(DeclaredRows(detail::TopRank()))::With<Name>; \
   [[maybe_unused]] static constexpr RowsTo##Name DeclaredRows(detail::Rank<RowsTo##Name::count>) { return {}; }
 
-// Single operations on a declared argument, for one that is missing, stands apart, or has another name (putref_) or
-// type than its partner.
+// Declare a single getter or setter of an argument. Use them if the other one is missing, is at another position, or
+// has another name (putref_) or type.
 #define ARGUMENT_GET(Type, Operation, Name) \
   virtual HRESULT Operation(detail::Typed<Type>::Out* out) { return detail::Typed<Type>::Get(this, Name, out); }
 #define ARGUMENT_PUT(Type, Operation, Name) \
@@ -68,21 +69,21 @@
 
 namespace tovi {
 
-// The description that an argument holds, or one of the cells alone of the raster that it names: for an output on the
-// same cells, that raster's numbers and bands say nothing. Null for anything else.
+// Returns the raster info in an argument. If it refers to a raster, returns only a description of its cells, because
+// the output does not depend on its pixel type and bands. Null for anything else.
 ComPtr<IRasterInfo> RasterInfoOf(const VARIANT& value);
-// The shapes that a value holds: one, a list of them, those in a file, or their JSON. What is null keeps its place.
+// Reads the shapes of a value: one, a list of them, those in a file, or their JSON. Null elements are kept.
 HRESULT ReadShapesOf(const VARIANT& value, std::vector<ComPtr<IGeometry>>& out);
-// All of them as one; null when there is none.
+// Returns all shapes as a single one; null if there is none.
 HRESULT ReadGeometryOf(const VARIANT& value, ComPtr<IGeometry>& out);
 ComPtr<IGeometry> GeometryOf(const VARIANT& value);
 ComPtr<ITable> TableOf(const VARIANT& value);
-// Also of the text of a where clause.
+// Also accepts the text of a where clause.
 ComPtr<IQueryFilter> FilterOf(const VARIANT& value);
 
 namespace detail {
 
-// The typed operations of the object `self`. All answer E_NOTIMPL for an argument that its class goes without.
+// The typed getters and setters of the object `self`. They return E_NOTIMPL if its class does not have the argument.
 template <class T>
 HRESULT GetNumber(IUnknown* self, const ArgumentRow& row, T* out);  // int16, int32, double
 HRESULT GetBoolean(IUnknown* self, const ArgumentRow& row, VARIANT_BOOL* out);
@@ -90,12 +91,13 @@ HRESULT GetText(IUnknown* self, const ArgumentRow& row, BSTR* out);
 HRESULT GetVariant(IUnknown* self, const ArgumentRow& row, VARIANT* out);
 HRESULT GetUnknown(IUnknown* self, const ArgumentRow& row, IUnknown** out);
 HRESULT GetInterface(IUnknown* self, const ArgumentRow& row, const GUID& iid, void** out);
-HRESULT GetFilter(IUnknown* self, const ArgumentRow& row, IQueryFilter** out);  // E_NOINTERFACE: the value is none
+// E_NOINTERFACE if the value is not a filter
+HRESULT GetFilter(IUnknown* self, const ArgumentRow& row, IQueryFilter** out);
 HRESULT PutVariant(IUnknown* self, const ArgumentRow& row, const VARIANT& value);
 HRESULT PutBoolean(IUnknown* self, const ArgumentRow& row, VARIANT_BOOL value);
 HRESULT PutText(IUnknown* self, const ArgumentRow& row, const char16_t* value);
 
-// What the declared type of an argument means: its kind, its typed operations, and what Bind reads of a value.
+// What the declared type of an argument determines: its kind, its getter and setter, and the type that Bind reads.
 template <class T>
 struct Typed {  // numbers and enumerations
   using In = T;
@@ -203,7 +205,7 @@ struct Typed<I*> {
   static HRESULT Put(IUnknown* self, const ArgumentRow& row, I* value) { return PutVariant(self, row, Variant(value)); }
 };
 
-// A higher rank converts to every lower one, and overload resolution takes the nearest.
+// A higher rank can be converted to each lower one, and overload resolution prefers the nearest.
 template <int n>
 struct Rank : Rank<n - 1> {};
 template <>
@@ -220,7 +222,7 @@ struct RowList {
   static void AppendTo([[maybe_unused]] std::vector<ArgumentRow>& rows) { (rows.push_back(arguments), ...); }
 };
 
-// Owns the name and the rows of a class's description.
+// Stores the name and the rows of a class's description.
 struct CompletedClass {
   CompletedClass(const ArgumentsClass& given, TextView functionName, const std::vector<ArgumentRow>& declared,
                  std::initializer_list<const char16_t*> without);
@@ -233,7 +235,7 @@ struct CompletedClass {
 
 }  // namespace detail
 
-// A declared argument. Where a name is wanted, it is its name.
+// A declared argument. It converts to its name.
 template <class T>
 struct Argument : ArgumentRow {
   constexpr Argument(const char16_t* declaredName, const ArgumentRow& options) : ArgumentRow(options) {
@@ -241,25 +243,25 @@ struct Argument : ArgumentRow {
     if (kind == kindOfType) kind = detail::Typed<T>::kind;
     if constexpr (requires { detail::Typed<T>::objectClass; })
       if (!objectClass) objectClass = detail::Typed<T>::objectClass;
-    if (std::is_enum_v<T> && choices.empty()) throw "an enumeration needs .choices";  // stops the compiler
+    if (std::is_enum_v<T> && choices.empty()) throw "an enumeration needs .choices";  // causes a compile error
   }
   constexpr operator const char16_t*() const { return name; }
   constexpr operator TextView() const { return name; }
 
-  // The value; the row's default when it is absent or does not convert.
+  // Returns the value, or the row's default if it is absent or cannot be converted.
   auto operator()(const BasicFunctionArguments& arguments) const {
     return detail::Typed<T>::Read(*this, Value(arguments));
   }
   bool IsGiven(const BasicFunctionArguments& arguments) const { return !IsEmpty(Value(arguments)); }
-  // For a Bind whose default is not the row's: Args::Columns.IfGiven(arguments).value_or(3).
+  // For defaults that differ from the row's: Args::Columns.IfGiven(arguments).value_or(3).
   auto IfGiven(const BasicFunctionArguments& arguments) const {
     return IsGiven(arguments) ? std::optional((*this)(arguments)) : std::nullopt;
   }
-  // The value in the form in which it was given, behind any variable; empty when there is none.
+  // Returns the value in its original form, behind any variable; empty if there is none.
   Variant Value(const BasicFunctionArguments& arguments) const { return arguments.ValueOf(*this); }
 };
 
-// The parent of an interface that has ARGUMENT lines. It adds no operation.
+// The base of interfaces with ARGUMENT lines. It has no methods.
 struct ArgumentsInterface : Interface<> {
   static constexpr detail::RowList<> DeclaredRows(detail::Rank<0>) { return {}; }
 
@@ -267,11 +269,11 @@ struct ArgumentsInterface : Interface<> {
   ~ArgumentsInterface() = default;
 };
 
-// For FunctionClass::rows: the rows of a struct that derives from ArgumentsInterface and has ARGUMENT_ROW lines.
+// For FunctionClass::rows: the rows of a struct that is derived from ArgumentsInterface and has ARGUMENT_ROW lines.
 template <class Declared>
 inline constexpr std::span<const ArgumentRow> rowsOf = decltype(Declared::DeclaredRows(detail::TopRank()))::table;
 
-// Functions of several rasters read these besides their own arguments.
+// Additional arguments of all functions of several rasters.
 struct SliceRules : ArgumentsInterface {
   ARGUMENT_ROW(
       bool, MatchVariable, .fallback = true,
@@ -282,8 +284,8 @@ struct SliceRules : ArgumentsInterface {
 };
 inline constexpr std::span<const ArgumentRow> sliceRules = rowsOf<SliceRules>;
 
-// The class of arguments that answers these interfaces. Its table holds their rows, in this order. Inside a derived
-// class an argument hides a type of its name: write tovi::Raster.
+// The class of arguments that implements these interfaces. Its table consists of their rows, in this order. In a
+// derived class, arguments hide types with the same name: write tovi::Raster.
 template <class... Interfaces>
 class FunctionArguments : public Extended<BasicFunctionArguments, Interfaces...> {
  public:
@@ -299,9 +301,9 @@ class FunctionArguments : public Extended<BasicFunctionArguments, Interfaces...>
   }
 };
 
-// The class T as the arguments of a function. The description needs only what is its own: the rows are T's, and the
-// name is the function's with "Arguments". `without` names arguments of a shared interface that mean nothing to this
-// function; their typed operations answer E_NOTIMPL.
+// Registers the class T as the arguments of a function. By default, the rows are those of T, and the name is that of
+// the function with "Arguments". `without` lists arguments of a shared interface that this function does not have;
+// their getters and setters return E_NOTIMPL.
 template <const auto& function, class T>
 Class ArgumentsOf(ArgumentsClass own, std::initializer_list<const char16_t*> without = {}) {
   own.function = function.clsid;

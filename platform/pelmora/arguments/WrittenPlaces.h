@@ -1,16 +1,16 @@
-// Where functions write that were read from a document.
+// Restricts the places to which functions from a document can write.
 #pragma once
 
 #include "platform/pelmora/arguments/Arguments.h"
 
 namespace tovi {
 
-// Whoever opens a document need not know it, so a folder or file that its functions write to lies beside the document
-// or in the user's folder for caches. Any other place becomes one there, always the same. To be called when arguments
-// have been read; changes nothing outside of documents.
+// Users may open documents that they do not know. So the folders and files to which functions write must be next to the
+// document, or in the user's cache folder. Any other path is replaced by one there, which is always the same. Call it
+// after arguments were read; it only affects documents.
 void KeepPlacesNear(BasicFunctionArguments& arguments);
 
-// A variable among such places becomes the value that it has, so that nobody can put another one into it.
+// Replaces variables for such paths by their values, so that they cannot be changed later.
 void FixPlaces(BasicFunctionArguments& arguments);
 
 }  // namespace tovi

@@ -14,8 +14,8 @@ struct UsualBands {
   bool mustSeeIt = false;           // false colours, which show other light, will not do
 };
 
-// The bands of the image that see this light. Where it does not tell, the usual ones are taken, with a warning. Those
-// of an image that tells of other light are refused if they must see it.
+// Finds the bands for this light. If the image does not declare what its bands show, the usual ones are used, with a
+// warning. With `mustSeeIt`, fails if the image declares other light for them.
 HRESULT FindLight(const Binding& binding, const Input& image, const UsualBands& usual, std::vector<std::int32_t>& out);
 
 // Warns of names and wavelengths that no band has, and names the bands that were found in their place.
@@ -26,11 +26,11 @@ void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery 
 HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const Raster& raster, const BandQuery& query,
                         std::span<const std::int32_t> found);
 
-// "B4" in a formula is the fourth band. Who wrote it may mean another one that the file or its product calls so.
+// "B4" in a formula is the fourth band. Warns if the file or its product has another band with this name.
 void WarnOfOtherNumber(const Binding& binding, const Raster& raster, TextView word);
 
-// For formulas that combine rasters band by band, before they leave out bands that only some of them have. Single bands
-// of other light may well meet.
+// For formulas that combine rasters band by band. Call this before bands are left out that only some rasters have. Does
+// not warn about single bands, which are often combined on purpose.
 void WarnOfOtherBands(const Binding& binding, const InputList<const Input>& rasters);
 void WarnOfFewerBands(const Binding& binding, std::int32_t most, std::int32_t shown, TextView remedy);
 

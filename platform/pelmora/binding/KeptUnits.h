@@ -6,17 +6,16 @@
 namespace tovi {
 
 enum class UnitOf {
-  Sums,     // and differences: those of temperatures count from another zero, and state none
-  Choices,  // also means, and numbers that are only rounded
+  Sums,     // also differences; those of temperatures get no unit, because their zero point differs
+  Choices,  // also means and rounded values
 };
-// After Describe, which takes other numbers than the input's for those of another unit: the output states the unit that
-// all of these inputs state. Numbers of the user's beside them count in it, and are none of the inputs. Users are told
-// of units that differ.
+// Call this after Describe, which drops the unit of computed values: gives the output the unit that all of these inputs
+// declare. Numbers that the user typed are not among the inputs; they count in the same unit. Warns if units differ.
 void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs);
 // After Describe, for rasters that are subtracted. Nobody takes classes from what was measured, so all of them were.
 void TakeForMeasured(const InputList<Input>& inputs, bool picksBands);
 
-// What to say where bands of the same number state two units; else empty.
+// Returns a warning if two bands with the same number have different units; otherwise empty.
 String DifferingUnits(const Raster& first, const Raster& other);
 
 }  // namespace tovi

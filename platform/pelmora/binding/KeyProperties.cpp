@@ -81,8 +81,7 @@ BandFacts BasicFunction::FactsOf(std::int32_t band) {
   const auto isRange = [](const char16_t* name) { return EqualNoCase(name, c_name_WavelengthMin); };
   const bool losesLight = made.losesLight || std::ranges::any_of(m_about.withheld, isRange);
   const bool keepsColour = !losesLight && facts.colour != u"Alpha";  // red in other tones is red
-  if (made.losesMeaning)
-    static_cast<MeaningOfNumbers&>(facts) = {.colour = keepsColour ? facts.colour : String()};
+  if (made.losesMeaning) static_cast<MeaningOfNumbers&>(facts) = {.colour = keepsColour ? facts.colour : String()};
   for (const char16_t* const name : m_about.withheld) facts.Put(name, {});
   if (losesLight) {
     const String name = made.losesLight ? String() : facts.name;

@@ -36,11 +36,9 @@ static std::optional<bool> StatesDepths(const Raster& raster) {
   return std::nullopt;
 }
 
-bool HoldsDepths(const Raster& raster) {
-  return StatesDepths(raster).value_or(false) && MayBeHeights(raster);
-}
+bool HoldsDepths(const Raster& raster) { return StatesDepths(raster).value_or(false) && MayBeHeights(raster); }
 
-// Only its own columns and rows place it.
+// Whether the extent only counts columns and rows, because the raster is not georeferenced.
 static bool LiesNowhere(const Raster& raster) {
   const Grid& grid = raster.view.grid;
   return grid.extent == WKSEnvelope{-0.5, 0.5 - grid.rows, grid.columns - 0.5, 0.5};

@@ -14,7 +14,7 @@ String WithoutReference(const Raster& raster, TextView consequence);
 // A raster without a spatial reference counts in that of the one beside it, as the output does.
 void PlaceLike(const ComPtr<Raster>& other, ComPtr<Raster>& raster);
 
-// Whether the first band holds depths, as its file says.
+// Whether the first band holds depths, according to its file.
 bool HoldsDepths(const Raster& raster);
 
 // Looks at the rasters that a function puts together.

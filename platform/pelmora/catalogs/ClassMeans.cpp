@@ -8,7 +8,7 @@
 namespace tovi {
 namespace {
 
-constexpr std::int32_t tileSide = 512, pieceSide = 128;  // pieces of a tile are read side by side
+constexpr std::int32_t tileSide = 512, pieceSide = 128;  // the pieces of a tile are read in parallel
 
 std::int32_t FindField(ITable& table, const char16_t* name) {
   std::int32_t field = -1;
@@ -29,7 +29,7 @@ class ClassSums {
     for (const auto& [value, name] : classes) m_places.emplace(value, m_places.size());
   }
 
-  // Takes the pixels of a piece that begins at (column, row) of the tile of class values.
+  // Adds the pixels of a piece that begins at (column, row) of the tile of class values.
   HRESULT Add(const PixelBlock& classes, std::int32_t column, std::int32_t row, const PixelBlock& piece) {
     const std::int32_t width = piece.Width();
     std::vector<double> values(static_cast<std::size_t>(width));
@@ -74,8 +74,8 @@ class ClassSums {
     }
   };
   std::size_t m_bands;
-  std::vector<Entry> m_entries;                  // for each class, one for each band
-  std::map<std::int32_t, std::size_t> m_places;  // of the class values
+  std::vector<Entry> m_entries;                  // for each class, one element per band
+  std::map<std::int32_t, std::size_t> m_places;  // index of each class value
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// What classes look like on a raster, learnt from areas where somebody has seen them.
+// Learns the mean spectra of classes from training areas on a raster.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -6,14 +6,14 @@
 
 namespace tovi {
 
-// The table's field of class values, "Classvalue" or else "Value"; null without one.
+// Returns the table's field with the class values, "Classvalue" or else "Value"; null if there is none.
 const char16_t* ClassFieldOf(ITable& features);
 
-// The name of each class value that the features have: what its first row has in the field "Classname", else the value.
+// Reads the name of each class value: the field "Classname" in its first row, or else the value.
 HRESULT ReadClassNames(ITable& features, std::map<std::int32_t, String>& out);
 
-// Those names, by ascending class value, and one mean value in each band (class by class): NaN where the class has no
-// valid pixel. A pixel that is invalid in the first band counts in none.
+// Returns these names in the order of class values, and the mean value of each band (class by class); NaN if the class
+// has no valid pixel. Pixels that are invalid in the first band are ignored in all.
 HRESULT ComputeClassMeanSpectra(const ComPtr<Raster>& raster, ITable* features, std::vector<String>& names,
                                 std::vector<double>& means);
 

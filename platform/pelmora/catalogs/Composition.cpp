@@ -10,12 +10,12 @@
 namespace tovi {
 namespace {
 
-// ---- runs of up to 64 pixels, with one bit for each, the first pixel's the highest
+// ---- runs of up to 64 pixels as bits; the first pixel is the highest bit
 
 constexpr std::int64_t wordPixels = 64;
 constexpr std::uint64_t FirstBits(std::int64_t count) { return count >= 64 ? ~0ULL : ~(~0ULL >> count); }
 
-// A mask has one byte more than it needs, so nine can be read where 64 pixels begin.
+// A mask has an additional byte at its end, so nine bytes can always be read for 64 pixels.
 std::uint64_t LoadBits(const BitMask& mask, std::int64_t first, std::int64_t count) {
   std::uint8_t bytes[9] = {};
   const std::uint8_t* const source = mask.GetBits() + (first >> 3);
@@ -62,11 +62,11 @@ struct Overlap {
             static_cast<std::int32_t>(std::min<std::int64_t>(item.Width(), std::int64_t{block.Width()} - column))),
         firstRow(std::max(0, -row)),
         endRow(static_cast<std::int32_t>(std::min<std::int64_t>(item.Height(), std::int64_t{block.Height()} - row))) {}
-  std::int32_t firstColumn, endColumn, firstRow, endRow;  // of the item
+  std::int32_t firstColumn, endColumn, firstRow, endRow;  // in the item
 };
 
-// Takes the item's pixels where the block has none, and calls combine(pixel of the item, pixel of the block, count) for
-// each run of pixels that both have.
+// Copies pixels of the item to invalid pixels of the block, and calls combine(pixel of the item, pixel of the block,
+// count) for each run of pixels that are valid in both.
 template <class T, class Combine>
 void ComposePixels(const PixelBlock& item, std::int32_t column, std::int32_t row, PixelBlock& block, std::int32_t band,
                    Combine&& combine) {
@@ -83,7 +83,7 @@ void ComposePixels(const PixelBlock& item, std::int32_t column, std::int32_t row
       const std::uint64_t offered = LoadBits(itemMask, from, count);
       if (!offered) continue;
       const std::uint64_t present = LoadBits(blockMask, to, count), fresh = offered & ~present;
-      // What is there already first: an operator must not meet the pixels that are only now added.
+      // Processes existing pixels first, because the operator must not get those that are added now.
       ForEachRun(offered & present, [&](int first, int end) { combine(from + first, to + first, end - first); });
       if (!fresh) continue;
       ForEachRun(fresh, [&](int first, int end) {
@@ -94,8 +94,8 @@ void ComposePixels(const PixelBlock& item, std::int32_t column, std::int32_t row
   }
 }
 
-// Lays the item onto the block, or below it. A weight is the item's share of the pixel, but for what opacity does: a
-// pixel hides what lies below as far as it is opaque, as gdalwarp has it.
+// Puts the item on top of the block, or below it. The weight is the item's share of the pixel, apart from opacity: a
+// translucent pixel hides the one below in proportion to its opacity, as gdalwarp does it.
 template <class T, class WeightOf>
 void Overlay(const PixelBlock& item, std::int32_t column, std::int32_t row, PixelBlock& block, std::int32_t band,
              const OpacityBand& opacity, bool isBelow, const WeightOf& weightOf) {
@@ -118,7 +118,7 @@ void Overlay(const PixelBlock& item, std::int32_t column, std::int32_t row, Pixe
         }
         weight = mine > 0 ? mine / (mine + there) : 0;
       }
-      // Only a mixture is rounded, and an item that counts in full hides even a NaN.
+      // Only blended values are rounded. An item with weight 1 even replaces NaN.
       if (weight >= 1) target[to + i] = source[from + i];
       else if (weight > 0)
         target[to + i] = StoreValue<T>(
@@ -128,7 +128,7 @@ void Overlay(const PixelBlock& item, std::int32_t column, std::int32_t row, Pixe
   });
 }
 
-// The operators without a memory.
+// For operators without a state.
 template <class T>
 void ComposeBand(const PixelBlock& item, std::int32_t column, std::int32_t row, PixelBlock& block, std::int32_t band,
                  rstMosaicOperatorType type, const OpacityBand& opacity) {
@@ -158,7 +158,7 @@ void ComposeBand(const PixelBlock& item, std::int32_t column, std::int32_t row, 
   }
 }
 
-// ---- the operators with a memory
+// ---- the operators with a state
 
 template <class... Interfaces>
 class BlockOperator : public Object<IMosaicOperator, Interfaces...> {
@@ -197,7 +197,7 @@ class MeanMosaicOperator final : public BlockOperator<> {
 
  private:
   struct Sums {
-    std::vector<double> totals = {};  // of the pixels that more than one item has
+    std::vector<double> totals = {};  // of pixels with more than one item
     std::vector<std::uint32_t> counts = {};
   };
 
@@ -209,7 +209,7 @@ class MeanMosaicOperator final : public BlockOperator<> {
       for (int i = 0; i < count; ++i) {
         double& total = sums.totals[static_cast<std::size_t>(to + i)];
         std::uint32_t& items = sums.counts[static_cast<std::size_t>(to + i)];
-        if (items == 0) {  // the block has the only value so far, unchanged
+        if (items == 0) {  // so far, the block contains the only value
           total = static_cast<double>(target[to + i]);
           items = 1;
         }
@@ -234,7 +234,7 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
     m_seamWidth = pixels;
     return S_OK;
   }
-  HRESULT put_Type(std::int32_t) override { return S_OK; }  // the area has been grown accordingly
+  HRESULT put_Type(std::int32_t) override { return S_OK; }  // the area has already been changed accordingly
   HRESULT put_Outline(IEnvelope* outline) override { return Keep(m_outline, CoordsOf(outline)); }
   HRESULT SetItem(std::int32_t width, std::int32_t height, IEnvelope* place, IGeometry* area) override {
     return Guard([&]() -> HRESULT {
@@ -273,7 +273,7 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
 
   std::int32_t m_seamWidth = 10;
   WKSEnvelope m_outline;
-  std::vector<double> m_weights;  // of the item's pixels; none: all count in full
+  std::vector<double> m_weights;  // of the item's pixels; empty if all weights are 1
   std::vector<bool> m_holdCodes;  // by band
   OpacityBand m_opacity;
 };
@@ -321,14 +321,15 @@ HRESULT ComposeBlock(const PixelBlock& item, std::int32_t column, std::int32_t r
   };
   for (std::int32_t band = 0; band < std::min(item.Bands(), block.Bands()); ++band)
     if (band != opacity.band) RETURN_IF_FAILED(compose(band));
-  return opacity.band == noBand ? S_OK : compose(opacity.band);  // which all others needed as it was
+  // Last, because the other bands needed the original opacity.
+  return opacity.band == noBand ? S_OK : compose(opacity.band);
 }
 
 bool PlaceItem(const WKSEnvelope& item, const WKSEnvelope& block, double cellWidth, double cellHeight,
                ItemWindow& out) {
   const WKSEnvelope common = Intersection(item, block);
   if (!(common.Width() > 0) || !(common.Height() > 0)) return false;
-  // A border that lies within 0.4 cells after a pixel's own begins with that pixel.
+  // A side up to 0.4 cells after the beginning of a pixel is moved there.
   const double column = std::floor((common.xmin - block.xmin) / cellWidth + 0.4);
   const double row = std::floor((block.ymax - common.ymax) / cellHeight + 0.4);
   const double left = block.xmin + column * cellWidth, top = block.ymax - row * cellHeight;

@@ -43,7 +43,7 @@ HRESULT FindBounds(IGeometry* shape, ISpatialReference* reference, WKSEnvelope& 
 }
 
 void ShapesOfAreas::Add(IGeometry* shape) {
-  if (!shape || IsReadInParts(shape)) return;  // a large layer of polygons
+  if (!shape || IsReadInParts(shape)) return;  // a large layer of polygons, which is read in parts
   const std::shared_ptr<const OGRGeometry> vertices = OgrGeometry(shape);
   if (!vertices) return;
   const auto count = [&](const OGRGeometry& one) {

@@ -1,4 +1,4 @@
-// Where the features of a class lie.
+// Finds the extent of a class's features.
 #pragma once
 
 #include "platform/host/tables/Table.h"
@@ -6,29 +6,29 @@
 
 namespace tovi {
 
-// The envelope of all features, whose shapes have that reference; empty when there is none.
+// Returns the envelope of all features, in the given spatial reference of their shapes; empty if there are none.
 HRESULT FindBounds(IFeatureClass& features, ISpatialReference* reference, ComPtr<IEnvelope>& out);
-// The bounds of a shape on another map, which are narrower than those of the box around it.
+// Returns the bounds of a shape on another map. They are smaller than those of its projected envelope.
 HRESULT FindBounds(IGeometry* shape, ISpatialReference* reference, WKSEnvelope& out);
 
-// One polygon of all areas of the class; null when it has none.
+// Unites all areas of the class into one polygon; null if it has none.
 HRESULT UniteFeatures(IFeatureClass& features, ComPtr<IGeometry>& out);
 
-// Counts the shapes where areas are needed: points and lines beside them have none.
+// Counts the shapes without an area, like points and lines, if areas are needed.
 class ShapesOfAreas {
  public:
-  void Add(IGeometry* shape);  // or several in one
+  void Add(IGeometry* shape);  // one or several shapes
   void Tell(const Binding& binding, const char16_t* argument) const;
 
  private:
   std::int64_t m_all = 0, m_others = 0;
 };
 
-// Whether numbers without a spatial reference miss the raster, but would lie on it as degrees.
+// Whether coordinates without a spatial reference are outside the raster, but would be inside if they were degrees.
 bool LookLikeDegrees(IEnvelope* shapes, const Grid& raster);
 inline constexpr const char16_t* degreesWithoutReference = u"These look like degrees. Add EPSG:4326 behind them.";
-// Shapes without a spatial reference are taken to have the raster's. Warns when those of a file, which the argument's
-// value names, then lie outside the raster.
+// Shapes without a spatial reference are assumed to be in the raster's. Warns if the shapes of a file, which the
+// argument names, are outside the raster then.
 void WarnOfUnplacedShapes(const Binding& binding, const VARIANT& written, IEnvelope* shapes, const Grid& raster);
 
 }  // namespace tovi

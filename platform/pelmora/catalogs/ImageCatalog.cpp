@@ -9,7 +9,7 @@
 
 namespace tovi {
 
-// In the order that the filter's options ask for.
+// Iterates in the order that the filter's options request.
 static HRESULT ForeachItem(BasicTable& items, IQueryFilter* filter, std::size_t most,
                            const std::function<HRESULT(Row&, std::int32_t)>& use) {
   const ComPtr<IPropertySet> options = TermsOf(filter).options;
@@ -37,7 +37,7 @@ static HRESULT FindItem(BasicTable& items, std::int32_t identifier, ComPtr<IRow>
   return found == S_OK || Failed(found) ? found : E_INVALIDARG;
 }
 
-// Where a value leads, as an open dataset; the value itself when nothing opens.
+// Returns the dataset that a value refers to, or the value itself if it cannot be opened.
 static Variant Opened(const Variant& source) {
   ComPtr<Raster> raster;
   if (source.vt != VT_BSTR) return source;
@@ -81,7 +81,7 @@ ComPtr<QueryFilter> CombineQueryFilters(IQueryFilter* a, IQueryFilter* b) {
     ComPtr<IGeometry> moved;
     if (Failed(ProjectShape(first.geometry, ReferenceOf(second.geometry), moved))) moved = first.geometry;
     both.geometry = IntersectAreas(second.geometry, moved);
-    if (!both.geometry) {  // no place is in both
+    if (!both.geometry) {  // they do not intersect
       both.geometry = second.geometry;
       both.identifiers = Make<IdentifierSet>();
     }

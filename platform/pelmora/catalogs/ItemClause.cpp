@@ -3,7 +3,7 @@
 namespace tovi {
 namespace {
 
-// The comparison that says the same when its sides are exchanged: > for <.
+// Returns the equivalent comparison with exchanged sides: > for <.
 Sql Mirror(Sql test) {
   return test == Sql::Less             ? Sql::Greater
          : test == Sql::Greater        ? Sql::Less
@@ -12,7 +12,7 @@ Sql Mirror(Sql test) {
                                        : test;
 }
 
-// The comparison that holds where this one does not: >= for <.
+// Returns the negated comparison: >= for <.
 Sql Opposite(Sql test) {
   return test == Sql::Less             ? Sql::GreaterOrEqual
          : test == Sql::Greater        ? Sql::LessOrEqual
@@ -22,7 +22,7 @@ Sql Opposite(Sql test) {
                                        : Sql::Equal;
 }
 
-// The number that a literal stands for.
+// Returns the value of a numeric literal.
 std::optional<double> NumberOf(const SqlNode& value) {
   if (value.kind == Sql::Number || value.kind == Sql::Date) return value.number;
   const auto positive = value.kind == Sql::Negative ? NumberOf(value.parts[0]) : std::nullopt;
@@ -30,7 +30,7 @@ std::optional<double> NumberOf(const SqlNode& value) {
 }
 bool IsLiteral(const SqlNode& value) { return value.kind == Sql::Text || NumberOf(value); }
 
-// The tests connected by AND or OR; a single test needs no connective.
+// Joins the tests with AND or OR. A single test is returned unchanged.
 SqlNode Connected(Sql kind, std::vector<SqlNode> parts) {
   return parts.size() == 1 ? std::move(parts[0]) : SqlNode{kind, std::move(parts)};
 }
@@ -39,7 +39,7 @@ class Rewriter {
  public:
   explicit Rewriter(const Fields& items) : m_items(items) {}
 
-  // Nothing when the test says nothing about the item.
+  // Returns nothing if the test does not restrict the items.
   std::optional<SqlNode> Rewrite(const SqlNode& test, bool negated) const;
 
  private:
@@ -51,7 +51,7 @@ class Rewriter {
     const std::int32_t field = m_items.IndexOf(toviFieldOID);
     return field < 0 ? u"OBJECTID" : m_items[field].name;
   }
-  // Makes the identifiers of items out of all that a test says; false when it speaks of something else.
+  // Replaces TrajectoryID by the identifier of items; false if the test contains other columns.
   bool RenameTrajectories(SqlNode& node) const {
     if (node.kind == Sql::Minimum || node.kind == Sql::Maximum) return false;
     if (node.kind == Sql::Column && !EqualNoCase(node.text, u"TrajectoryID")) return false;
@@ -87,7 +87,7 @@ std::optional<SqlNode> Rewriter::RewriteList(const SqlNode& list, bool negated) 
   for (const SqlNode& part : list.parts) {
     std::optional<SqlNode> rewritten = Rewrite(part, negated);
     if (rewritten) parts.push_back(std::move(*rewritten));
-    else if (!isAnd) return std::nullopt;  // any item may hold a record for this part
+    else if (!isAnd) return std::nullopt;  // any item may contain a record that matches this part
   }
   return parts.empty() ? std::nullopt : std::optional(Connected(isAnd ? Sql::And : Sql::Or, std::move(parts)));
 }
@@ -113,7 +113,7 @@ std::optional<SqlNode> Rewriter::RewriteComparison(Sql comparison, TextView colu
   return SqlNode{comparison, {SqlColumn(isUpper ? least : greatest), value}};
 }
 
-// The range of a list; of identifiers, the list of their items.
+// Converts a list to its range. A list of identifiers becomes the list of their items.
 std::optional<SqlNode> Rewriter::RewriteIn(const SqlNode& test) const {
   const std::vector<SqlNode> values(test.parts.begin() + 1, test.parts.end());
   if (test.parts[0].kind != Sql::Column || !std::all_of(values.begin(), values.end(), NumberOf)) return std::nullopt;

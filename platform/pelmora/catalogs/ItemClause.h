@@ -1,6 +1,6 @@
-// Where clauses over records, for the items that hold the records. An item's row tells the range of each of its
-// records' fields: "Depth_Min" and "Depth_Max", "StartTime" and "EndTime". Its records have identifiers of their own,
-// which begin at the item's identifier times 2^20; "TrajectoryID" is the item's identifier.
+// Converts where clauses on records to clauses on the items that contain the records. The row of an item has the range
+// of each field of its records: "Depth_Min" and "Depth_Max", "StartTime" and "EndTime". The identifiers of its records
+// begin at the item's identifier times 2^20; "TrajectoryID" is the item's identifier.
 #pragma once
 
 #include "platform/gavrinth/WhereClause.h"
@@ -8,10 +8,10 @@
 
 namespace tovi {
 
-inline constexpr int recordBits = 20;  // of a record's identifier; the others are its item's
+// Number of bits for the record in its identifier; the others are those of the item.
+inline constexpr int recordBits = 20;
 
-// A clause that selects every item that may hold a record for which the first one is true. Nothing when that can be any
-// item.
+// Returns a clause that selects every item that may contain a matching record. Empty if any item may contain one.
 std::optional<SqlNode> MakeItemClause(const SqlNode& records, const Fields& items);
 
 }  // namespace tovi

@@ -1,5 +1,5 @@
-// Chains that a function has opened into a catalog, and files that it has opened from one: none of its inputs leads
-// there.
+// Function chains that a function has opened into a catalog, and files that it has opened from one. They are not among
+// its inputs.
 #pragma once
 
 #include "platform/host/rasters/RasterDataset.h"
@@ -8,7 +8,7 @@ namespace tovi {
 
 struct IListedChains : Interface<> {
   static constexpr GUID iid = "7B0E3C52-94D1-4C0A-9E63-1F5A8D27C6B4"_guid;
-  virtual std::vector<ComPtr<BasicRasterDataset>> ListedChains() const = 0;  // each once
+  virtual std::vector<ComPtr<BasicRasterDataset>> ListedChains() const = 0;  // without duplicates
 };
 
 }  // namespace tovi

@@ -1,5 +1,4 @@
-// How hosts and datasets set up a function that shows a catalog of rasters as one. The class belongs to the class
-// library.
+// The interfaces of the mosaic function for hosts and datasets. The class is in the class library.
 #pragma once
 
 #include "platform/host/tables/Table.h"
@@ -12,19 +11,19 @@ struct IIdentifierSet;
 struct IRasterFunction;
 struct IRasterFunctionArguments;
 
-// The order in which items take part.
+// The order in which items are used.
 enum toviMosaicMethod : std::int32_t {
-  toviMosaicNone = 0,        // of their identifiers
-  toviMosaicCenter = 1,      // those first whose centres are nearest to that of the requested area
-  toviMosaicNadir = 2,       // the same by the point that the sensor stood above
-  toviMosaicViewpoint = 3,   // nearest to a point
-  toviMosaicAttribute = 4,   // whose field is nearest to a base value
+  toviMosaicNone = 0,        // by identifier
+  toviMosaicCenter = 1,      // by the distance of their centres from the centre of the requested area
+  toviMosaicNadir = 2,       // the same with the point below the sensor
+  toviMosaicViewpoint = 3,   // by the distance from a point
+  toviMosaicAttribute = 4,   // by the difference of a field from a base value
   toviMosaicLockRaster = 5,  // only the listed items, in the order of the list
-  toviMosaicNorthwest = 6,   // nearest to the upper left corner of the mosaic
+  toviMosaicNorthwest = 6,   // by the distance from the upper left corner of the mosaic
   toviMosaicSeamline = 7,    // by the field SOrder, blended along seamlines
 };
 
-// Persists one colour.
+// A persistable object with a single colour.
 struct IFillStyle : Interface<> {
   static constexpr GUID iid = "F3435802-5779-11D0-98BF-00805F7CED21"_guid;
   virtual HRESULT get_Color(std::uint32_t* out) = 0;  // 0xRRGGBB
@@ -43,14 +42,14 @@ struct IFillStyle : Interface<> {
 
 inline constexpr GUID CLSID_FillStyle = "5F7120DD-F3BC-43DA-BBC0-F8273F71F789"_guid;
 
-// What is put counts for the reads that begin afterwards.
+// Changes apply to reads that begin afterwards.
 struct IMosaicFunction : Interface<> {
   static constexpr GUID iid = "2E7A3BB4-76E1-4B84-A359-68233D60450A"_guid;
-  MOSAIC_TEXT(WhereClause)  // of the whole catalog
+  MOSAIC_TEXT(WhereClause)  // for the whole catalog
   MOSAIC_OBJECT(IGeometry, ClipGeometry)
-  virtual HRESULT putref_FilterDefinition(IIdentifierSet* identifiers) = 0;  // only these items; persists
+  virtual HRESULT putref_FilterDefinition(IIdentifierSet* identifiers) = 0;  // only these items are used; it is saved
   virtual HRESULT get_FilterDefinition(IIdentifierSet** out) = 0;
-  // Fields of the catalog, by default those with the usual names.
+  // Names of the catalog's fields; the defaults are the usual ones.
   MOSAIC_TEXT(RasterFieldName)
   MOSAIC_TEXT(LowPSFieldName)
   MOSAIC_TEXT(MinPSFieldName)
@@ -58,35 +57,36 @@ struct IMosaicFunction : Interface<> {
   MOSAIC_TEXT(LevelFieldName)
   MOSAIC_OBJECT(IMosaicLODInfos, LODInfos)
   virtual HRESULT get_MaxCellSize(IPnt** out) = 0;
-  virtual HRESULT put_MaxCellSize(IPnt* size) = 0;  // null: 0 and 0
-  MOSAIC_VALUE(VARIANT_BOOL, StoredFlag)            // kept for the host
+  virtual HRESULT put_MaxCellSize(IPnt* size) = 0;  // null is the same as 0 and 0
+  MOSAIC_VALUE(VARIANT_BOOL, StoredFlag)            // only stored for the host
   MOSAIC_OBJECT(IUnknown, FootprintSymbol)          // an IFillStyle
   virtual HRESULT get_MosaicMethod(toviMosaicMethod* out) = 0;
-  // S_FALSE, and no change, when a bound catalog lacks the field that seamlines need.
+  // S_FALSE and no change if a bound catalog lacks the field for seamlines.
   virtual HRESULT put_MosaicMethod(toviMosaicMethod method) = 0;
   MOSAIC_TEXT(OrderField)
   virtual HRESULT get_OrderBaseValue(VARIANT* out) = 0;
   virtual HRESULT put_OrderBaseValue(const VARIANT& value) = 0;
   MOSAIC_TEXT(LockFieldName)
-  MOSAIC_TEXT(LockRasterIDs)  // with commas or semicolons between
+  MOSAIC_TEXT(LockRasterIDs)  // separated by commas or semicolons
   MOSAIC_OBJECT(IMapPoint, Viewpoint)
   MOSAIC_VALUE(VARIANT_BOOL, Ascending)
   MOSAIC_VALUE(rstMosaicOperatorType, MosaicOperator)
-  MOSAIC_OBJECT(IMosaicOperator, CustomMosaicOperator)  // putting one makes the operator rstMosaicCustom
+  MOSAIC_OBJECT(IMosaicOperator, CustomMosaicOperator)  // setting one changes the operator to rstMosaicCustom
   MOSAIC_TEXT(ExtraWhereClause)
   virtual HRESULT putref_ExtraFilterDefinition(IIdentifierSet* identifiers) = 0;
   virtual HRESULT get_ExtraFilterDefinition(IIdentifierSet** out) = 0;
   virtual HRESULT put_MaxPSLimit(double cellSize) = 0;
   virtual HRESULT ResetMaxPSLimit() = 0;
   virtual HRESULT get_Catalog(ITable** out) = 0;
-  virtual HRESULT get_RasterFieldIndex(std::int32_t* out) = 0;  // -1 and S_FALSE without a catalog, as below
+  // -1 and S_FALSE if there is no catalog; also for the next two
+  virtual HRESULT get_RasterFieldIndex(std::int32_t* out) = 0;
   virtual HRESULT get_MinPSFieldIndex(std::int32_t* out) = 0;
   virtual HRESULT get_MaxPSFieldIndex(std::int32_t* out) = 0;
-  virtual HRESULT IsBeyondMaxCellSize(double x, double y, VARIANT_BOOL* out) = 0;  // S_FALSE when not
-  MOSAIC_VALUE(std::int32_t, MaxRastersPerMosaic)                                  // in one block; below 0: no limit
+  virtual HRESULT IsBeyondMaxCellSize(double x, double y, VARIANT_BOOL* out) = 0;  // S_FALSE if it is not
+  MOSAIC_VALUE(std::int32_t, MaxRastersPerMosaic)  // in one block; negative if there is no limit
 };
 
-// Some hosts know the same operations by this identifier.
+// Some hosts use this identifier for the same methods.
 struct IMosaicFunctionTwin : Interface<IMosaicFunction> {
   static constexpr GUID iid = "9BEAEF50-906F-4BB9-A693-92C9A63BAABC"_guid;
 };
@@ -95,20 +95,21 @@ struct IMosaicFunction2 : Interface<IMosaicFunctionTwin> {
   static constexpr GUID iid = "5CABFE6C-7070-4567-A984-CDB229401EEC"_guid;
   MOSAIC_VALUE(VARIANT_BOOL, ClipToFootprint)
   MOSAIC_VALUE(VARIANT_BOOL, DodgingEnabled)
-  // The clause by which items are searched at a cell size, whose reference is the point's; without one, at any.
+  // Returns the clause for searching items at a cell size, which is in the point's spatial reference; for any cell size
+  // if it is null.
   virtual HRESULT GetWhereClause(IMapPoint* cellSize, BSTR* out) = 0;
   virtual HRESULT Search(IQueryFilter* filter, IMapPoint* cellSize, ICursor** out) = 0;
   MOSAIC_VALUE(VARIANT_BOOL, ClipToBoundary)
-  MOSAIC_OBJECT(IRaster, FallbackRaster)  // shown where no item is
+  MOSAIC_OBJECT(IRaster, FallbackRaster)  // shown where there is no item
 };
 
 struct IMosaicFunction3 : Interface<IMosaicFunction2> {
   static constexpr GUID iid = "9E80C295-EE39-4555-9D65-4AD5CCCA6A20"_guid;
-  MOSAIC_VALUE(std::int32_t, BlendWidth)  // the whole part of BlendWidthValue
-  // False: items are passed over whose footprints add nothing, instead of looking at pixels.
+  MOSAIC_VALUE(std::int32_t, BlendWidth)  // BlendWidthValue without its fraction
+  // If false, items whose footprints add nothing are skipped without testing for invalid pixels.
   MOSAIC_VALUE(VARIANT_BOOL, CheckHoles)
   MOSAIC_VALUE(double, BlendWidthValue)
-  MOSAIC_VALUE(std::int32_t, BlendWidthUnits)  // 1: pixels, others: units of the map
+  MOSAIC_VALUE(std::int32_t, BlendWidthUnits)  // 1: pixels, otherwise map units
 };
 
 struct IMosaicFunctionImpl : Interface<> {
@@ -123,12 +124,12 @@ struct IMosaicFunctionImpl : Interface<> {
   virtual HRESULT RefreshPixelTypeAndNoData() = 0;
   MOSAIC_OBJECT(IUnknown, ItemFunction)  // a function or a template
   MOSAIC_OBJECT(IRasterFunctionArguments, ItemFunctionArguments)
-  // Draws the footprints into a block of bytes that begins at the pixel `origin`.
+  // Draws the footprints into a block of bytes that begins at pixel `origin`.
   virtual HRESULT RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixelBlock* block) = 0;
-  virtual HRESULT GetItemRaster(const char16_t* whereClause, IRaster** out) = 0;  // of the first item that qualifies
+  virtual HRESULT GetItemRaster(const char16_t* whereClause, IRaster** out) = 0;  // of the first matching item
   virtual HRESULT GetRasterDataset(const char16_t* whereClause, IRasterDataset** out) = 0;
   MOSAIC_VALUE(VARIANT_BOOL, ClipCategories2To4)
-  virtual HRESULT GetSettingsDigest(BSTR* out) = 0;  // S_FALSE when pixels depend on more than plain settings
+  virtual HRESULT GetSettingsDigest(BSTR* out) = 0;  // S_FALSE if pixels do not only depend on simple settings
   MOSAIC_OBJECT(IMapPoint, ViewerPoint)
 };
 

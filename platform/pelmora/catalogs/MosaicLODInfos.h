@@ -1,4 +1,4 @@
-// The levels of detail of a mosaic. The class belongs to the class library.
+// The levels of detail of a mosaic. The class is in the class library.
 #pragma once
 
 #include "platform/runtime/Unknown.h"
@@ -11,14 +11,14 @@ struct IMosaicLODInfos : Interface<> {
   virtual HRESULT Add(double cellSize, double value) = 0;
   virtual HRESULT QueryLevel(std::int32_t index, double* cellSize, double* value) = 0;
   virtual HRESULT RemoveAll() = 0;
-  // A cell size that is asked for is multiplied and divided by these, once both are put.
-  virtual HRESULT put_ScaleDivisor(double value) = 0;  // above 0
+  // The requested cell size is multiplied and divided by these, if both are set.
+  virtual HRESULT put_ScaleDivisor(double value) = 0;  // must be positive
   virtual HRESULT get_ScaleDivisor(double* out) = 0;
   virtual HRESULT put_ScaleMultiplier(double value) = 0;
   virtual HRESULT get_ScaleMultiplier(double* out) = 0;
-  // The level that serves a cell size, and the value that items of this level have in their level field. E_FAIL when
-  // there is none. Between two levels the mode decides: 0 and 2 keep to the finer one, 3 to the coarser one, 1 and 4
-  // take the nearer.
+  // Returns the level for a cell size, and its value in the level field of items. E_FAIL if there is none. The mode
+  // determines the result between two levels: the finer one for 0 and 2, the coarser one for 3, and the nearer one for
+  // 1 and 4.
   virtual HRESULT FindLevel(double cellSize, std::int32_t mode, double* levelCellSize, double* value) = 0;
 };
 inline constexpr GUID CLSID_MosaicLODInfos = "E3F15E14-512A-49AF-8078-EF31813D6EAB"_guid;

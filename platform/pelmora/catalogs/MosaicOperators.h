@@ -1,4 +1,4 @@
-// The names of what becomes of pixels that several rasters have.
+// The names of the mosaic operators.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -15,7 +15,7 @@ inline constexpr const char16_t* helpOfMosaicOperators =
     u"What a pixel gets where rasters overlap: the value of the first or the last one, the smallest, largest or mean "
     u"value, the sum, or a blend, where the first one lies on top and fades towards its edges.";
 
-// The one that an argument chooses; rstMosaicUnknown where that names none.
+// Returns the operator that an argument selects; rstMosaicUnknown if it is not valid.
 inline rstMosaicOperatorType OperatorOf(const BasicFunctionArguments& arguments,
                                         const Argument<rstMosaicOperatorType>& argument) {
   const rstMosaicOperatorType type = argument(arguments);
@@ -23,24 +23,25 @@ inline rstMosaicOperatorType OperatorOf(const BasicFunctionArguments& arguments,
   return isKnown ? type : rstMosaicUnknown;
 }
 
-// What the numbers of a mosaic are.
+// Returns how the values of a mosaic relate to those of its rasters.
 constexpr Numbers NumbersOf(rstMosaicOperatorType type) {
   return type == rstMosaicSum                              ? Numbers::Measured
          : type == rstMosaicMean || type == rstMosaicBlend ? Numbers::Mixed
                                                            : Numbers::Some;
 }
-// With bands of these kinds: a blend mixes no codes.
+// The same for bands of these kinds, because codes are not blended.
 inline Numbers NumbersOf(rstMosaicOperatorType type, const std::vector<NumberKind>& kinds) {
   const bool keepsCodes = type == rstMosaicBlend && std::ranges::find(kinds, NumberKind::Codes) != kinds.end();
   return keepsCodes ? Numbers::Some : NumbersOf(type);
 }
 
-// Whether only one raster is seen where several lie.
+// Whether overlapping rasters hide each other.
 constexpr bool HidesOthers(rstMosaicOperatorType type) {
   return type == rstMosaicFirst || type == rstMosaicLast || type == rstMosaicBlend;
 }
 
-// Rasters that share their cells are joined on these, whatever cells a reader has, unless footprints cut through them.
+// Rasters with common cells are combined on these, regardless of the reader's cells, unless they are clipped to
+// footprints.
 constexpr Judges JudgesOf(rstMosaicOperatorType type, bool shareCells) {
   const bool isExtreme = type == rstMosaicMin || type == rstMosaicMax;
   return isExtreme ? Judges::Results : shareCells ? Judges::Joins : Judges::Nothing;

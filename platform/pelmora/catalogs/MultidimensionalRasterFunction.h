@@ -1,4 +1,4 @@
-// What hosts ask of a file that is shown as a multidimensional raster.
+// The interface of functions that show a file as a multidimensional raster.
 #pragma once
 
 #include "platform/runtime/Unknown.h"
@@ -9,13 +9,13 @@ struct IMultidimensionalRasterFunctionImpl : Interface<> {
   static constexpr GUID iid = "599CD43F-B123-4374-96B4-1D9A7825F9A0"_guid;
   virtual HRESULT get_Catalog(IUnknown** out) = 0;
   virtual HRESULT get_MosaicFunction(IUnknown** out) = 0;
-  virtual HRESULT get_Path(BSTR* out) = 0;  // S_FALSE before a Bind
+  virtual HRESULT get_Path(BSTR* out) = 0;  // S_FALSE before Bind
 };
 
-// Answered by mosaics.
+// Implemented by mosaics.
 struct IMosaicEdits : Interface<> {
   static constexpr GUID iid = "8D076B50-AD95-4535-960E-FBFA0549E31D"_guid;
-  virtual bool IsEdited() const = 0;  // whether a host has set anything, or changed items, apart from the arguments
+  virtual bool IsEdited() const = 0;  // whether a host has changed settings or items, apart from the arguments
 };
 
 }  // namespace tovi

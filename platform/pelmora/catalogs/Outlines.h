@@ -1,11 +1,11 @@
-// Where the images lie that a table only lists.
+// Adds the outlines of images to a table that only lists them.
 #pragma once
 
 #include "platform/host/tables/BasicTable.h"
 
 namespace tovi {
 
-// Mosaics find their items by shapes: a table of images without any is replaced by a copy that has their outlines.
+// Replaces a table of images without shapes by a copy with their outlines, because mosaics find their items by shape.
 HRESULT AddOutlines(ComPtr<BasicTable>& table);
 
 }  // namespace tovi

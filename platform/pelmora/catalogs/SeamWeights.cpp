@@ -12,9 +12,9 @@ struct PixelPoint {
   double column, row;
 };
 
-// Distances of pixels to the nearest edge of an area, as far as a seam is wide. Outlines may have many thousands of
-// edges. Neighbours among these lie in a common box, as do neighbours among boxes, so few edges are measured for a
-// pixel.
+// Computes the distances of pixels from the nearest edge of an area, up to the width of a seam. Outlines may have many
+// thousands of edges. So neighbouring edges are grouped into boxes, and these into larger ones, and only few edges are
+// tested for each pixel.
 class EdgeDistances {
  public:
   EdgeDistances(const Grid& grid, std::int32_t width, const WKSEnvelope& outline)
@@ -50,9 +50,9 @@ class EdgeDistances {
     }
     if (!boxes.empty()) m_levels.push_back(std::move(boxes));
   }
-  // In multiples of 1/1024 pixel. Coordinates that are counted from the corner of another block differ in their last
-  // digits, and a mixture that lies halfway between two integers must not. The edge that was nearest to the pixel
-  // before is near this one, too: most others are farther away.
+  // The result is rounded to 1/1024 pixel, because coordinates relative to another block differ in their last digits,
+  // and a blended value halfway between two integers must not. `nearest` is the nearest edge of the previous pixel: it
+  // is also close to this one, so that most others can be skipped.
   double Distance(double column, double row, std::size_t& nearest) const {
     double square = m_reach * m_reach;
     if (nearest < m_edges.size()) square = std::min(square, m_edges[nearest].SquareTo(column, row));
@@ -89,7 +89,7 @@ class EdgeDistances {
     }
   };
 
-  // Counted from the centre of the first pixel.
+  // Returns the position relative to the centre of the first pixel.
   PixelPoint PixelOf(double x, double y) const {
     return {(x - m_grid.extent.xmin) / m_grid.CellWidth() - 0.5, (m_grid.extent.ymax - y) / m_grid.CellHeight() - 0.5};
   }
@@ -101,7 +101,7 @@ class EdgeDistances {
            areNear(a.row, b.row, m_first.row) || areNear(a.row, b.row, m_last.row);
   }
 
-  // Looks in a box for an edge that is nearer than the one found so far.
+  // Searches a box for an edge that is nearer than the nearest one so far.
   void Search(std::size_t level, std::size_t box, PixelPoint pixel, double& square, std::size_t& nearest) const {
     if (level == 0) {
       const std::size_t end = std::min(m_edges.size(), (box + 1) * edgesPerBox);
@@ -126,10 +126,11 @@ class EdgeDistances {
   }
 
   const Grid& m_grid;
-  PixelPoint m_first, m_last;  // corners of the outline; NaN without one
+  PixelPoint m_first, m_last;  // corners of the outline; NaN if there is none
   double m_reach;
   std::vector<Edge> m_edges;
-  std::vector<std::vector<Box>> m_levels;  // the first has the edges, the last is one box
+  // The boxes of the first level contain the edges, and the last level is a single box.
+  std::vector<std::vector<Box>> m_levels;
 };
 
 void AddEdges(const OGRGeometry& area, EdgeDistances& distances) {

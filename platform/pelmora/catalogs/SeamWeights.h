@@ -1,13 +1,13 @@
-// How much each pixel of an item counts near the edge of the item's area.
+// Computes the weights of an item's pixels near the edge of its area.
 #pragma once
 
 #include "platform/host/geometry/Grid.h"
 
 namespace tovi {
 
-// For each pixel of the grid, row by row: min(1, d / width), with the distance d in pixels from the pixel's centre to
-// the edge of the area; 0 outside the area. A pixel gets the same weight whatever grid with these cells it lies in.
-// Edges along the sides of `outline` do not count: nothing lies beyond them.
+// Returns the weight of each pixel in row-major order: min(1, d / width), where d is the distance in pixels from the
+// pixel's centre to the edge of the area; 0 outside the area. The weight does not depend on the grid, as long as its
+// cells are the same. Edges along the sides of `outline` are ignored, because there is nothing beyond them.
 std::vector<double> SeamWeights(const Grid& grid, IGeometry* area, std::int32_t width, const WKSEnvelope& outline = {});
 
 }  // namespace tovi

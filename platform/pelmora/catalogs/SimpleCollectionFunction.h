@@ -1,4 +1,4 @@
-// Functions through which a dataset reaches the catalog of the rasters below it.
+// Functions through which a dataset accesses the catalog of its rasters.
 #pragma once
 
 #include "platform/host/rasters/VariableRasters.h"
@@ -9,11 +9,11 @@ namespace tovi {
 
 struct ISimpleCollectionFunction : Interface<> {
   static constexpr GUID iid = "4CEDFCFF-C264-4C18-BF62-CFDA3FCB1063"_guid;
-  virtual HRESULT get_Catalog(IImageCatalog** out) = 0;     // S_FALSE, and `out` untouched, when there is none
-  virtual HRESULT get_QueryFilter(IQueryFilter** out) = 0;  // what the function selects from it; null: all
+  virtual HRESULT get_Catalog(IImageCatalog** out) = 0;     // S_FALSE and no change to `out` if there is none
+  virtual HRESULT get_QueryFilter(IQueryFilter** out) = 0;  // what the function selects from it; null for all
 };
 
-// The object of a function that shows its input's pixels and catalog as its own. The function has an operation
+// The object of a function that passes on its input's pixels and catalog. The function must have a method
 // InputDataset().
 template <class Function>
 class CatalogFunctionObject : public FunctionObject<Function, ISimpleCollectionFunction, IVariableRasters> {

@@ -62,7 +62,7 @@ static void RepeatBeyondEdges(const WKSEnvelope& extent, TablePoints& found) {
   }
 }
 
-// Where the points of a query lie.
+// Returns the extent of a query, including its reach.
 static WKSEnvelope Surroundings(const PointQuery& query) {
   WKSEnvelope around = query.extent;
   if (around.IsEmpty()) return around;
@@ -75,7 +75,7 @@ static WKSEnvelope Surroundings(const PointQuery& query) {
   return around;
 }
 
-// Carries the points into the reference of the query, and leaves out those beyond its reach.
+// Projects the points to the query's spatial reference, and removes those outside its reach.
 static HRESULT Place(const PointQuery& query, ISpatialReference* from, TablePoints& found) {
   if (DifferInPlace(from, query.reference)) {
     std::vector<WKSPoint> places;
@@ -110,7 +110,7 @@ static HRESULT Place(const PointQuery& query, ISpatialReference* from, TablePoin
   return S_OK;
 }
 
-// The selection's own place, if it has one, leaves the query's to the search through what was found.
+// If the selection has its own geometry, the query's extent is only applied to the results.
 static ComPtr<IQueryFilter> FilterOf(const PointQuery& query, ISpatialReference* ofTable) {
   QueryFilter::Terms terms = TermsOf(query.selection);
   terms.whereClause = CombineQueryExpression(terms.whereClause, query.whereClause);
@@ -130,7 +130,7 @@ bool GoesAround(const WKSEnvelope& extent, ISpatialReference* reference) {
 ComPtr<IGeometry> SearchArea(const WKSEnvelope& extent, ISpatialReference* reference, ISpatialReference* ofTable) {
   const ComPtr<IEnvelope> area = MakeEnvelope(extent, reference);
   if (DifferInPlace(reference, ofTable)) {
-    constexpr double growth = 1.02;  // projected sides bulge between the points that are carried over
+    constexpr double growth = 1.02;  // projected sides may bulge between the points that are transformed
     if (Failed(area->Project(ofTable))) return nullptr;
     area->Expand(growth, growth, VARIANT_TRUE);
   }

@@ -1,4 +1,4 @@
-// The points of a table inside an extent, with the numbers that belong to them.
+// Reads the points of a table inside an extent, with their values.
 #pragma once
 
 #include "platform/host/tables/QueryFilter.h"
@@ -8,31 +8,31 @@
 namespace tovi {
 
 struct PointQuery {
-  WKSEnvelope extent = {};                   // its edges belong to it; an empty one has room for all points
-  double reach = 0;                          // points count that lie so far beyond the extent; infinity: all of them
-  ComPtr<ISpatialReference> reference = {};  // of the extent, and of the points that are found; null: the table's
-  ComPtr<IQueryFilter> selection = {};       // holds besides the rest
-  String whereClause = {};                   // the same
-  std::int32_t valueField = -1;              // its numbers count; none: the points' heights
+  WKSEnvelope extent = {};  // includes its edges; if it is empty, all points are found
+  double reach = 0;         // distance outside the extent up to which points are found; infinity for all
+  ComPtr<ISpatialReference> reference = {};  // of the extent and the results; null for the table's
+  ComPtr<IQueryFilter> selection = {};       // an additional condition
+  String whereClause = {};                   // an additional condition
+  std::int32_t valueField = -1;              // if negative, the points' heights are the values
   std::vector<std::int32_t> furtherFields = {};
 };
 
-// Whether the extent goes once around the world, so that its left edge is its right one.
+// Whether the extent covers the whole world, so that its left and right edges coincide.
 bool GoesAround(const WKSEnvelope& extent, ISpatialReference* reference);
 
-// Points come in the order of their features, and the vertices of a multipoint or a line in theirs. A point without a
-// value or a place is left out. Where the extent goes around the world, all points follow once more, a full turn away,
-// so that those near one edge are also found beyond the other.
+// Points are in the order of their features, and the vertices of a multipoint or a line in their order. Points without
+// a value or valid coordinates are skipped. If the extent covers the whole world, all points are repeated with a shift
+// of a full turn, so that those near one edge are also found beyond the other.
 struct TablePoints {
   std::vector<ScatteredPoint> points;        // z is the value
-  std::vector<std::vector<double>> further;  // for each further field, a number for each point; NaN where there is none
+  std::vector<std::vector<double>> further;  // one list for each of furtherFields, with a number for each point, or NaN
 };
-// A field of texts holds numbers where they can be read as such, beside words like "NA" for what is missing.
+// Text fields may contain numbers, along with words like "NA" for missing values.
 HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints& out);
-// The vertices of one geometry. A lone point is none.
+// Reads the vertices of a geometry. A single point has none.
 HRESULT ReadPoints(IGeometry* geometry, const PointQuery& query, TablePoints& out);
 
-// Where a table has the features that may lie in an extent; null when that cannot be told.
+// Returns the area of a table's reference in which features may intersect the extent; null if it cannot be computed.
 ComPtr<IGeometry> SearchArea(const WKSEnvelope& extent, ISpatialReference* reference, ISpatialReference* ofTable);
 
 }  // namespace tovi

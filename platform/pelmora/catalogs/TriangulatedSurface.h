@@ -1,4 +1,4 @@
-// A surface of triangles as an object that hosts are handed, and as a file.
+// A triangulated surface as an object for hosts, and as a file.
 #pragma once
 
 #include "platform/host/geometry/Geometry.h"
@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// Places without a surface answer NaN and S_OK.
+// Returns NaN and S_OK outside the surface.
 struct ITriangulationSurface : Interface<> {
   static constexpr GUID iid = "23FFD401-973F-11D5-8111-00C04FA0ADF8"_guid;
   virtual HRESULT GetNaturalValue(double x, double y, double* out) = 0;
@@ -24,19 +24,19 @@ struct ITriangulationStore : Interface<> {
 
 struct Surface {
   Triangulation triangles;
-  ComPtr<IGeometry> area;  // a polygon outside of which there is no surface; null for no limit
-  WKSEnvelope extent;      // whose points it has
+  ComPtr<IGeometry> area;  // a polygon that limits the surface; null if there is none
+  WKSEnvelope extent;      // the extent whose points it contains
   ComPtr<ISpatialReference> reference;
-  String source;  // tells the points from others; may be empty
+  String source;  // identifies the source of the points; may be empty
 };
-// An object over the surface, which nobody changes any more.
+// Creates an object for the surface, which must not be modified afterwards.
 ComPtr<ITriangulationSurface> MakeSurfaceObject(std::shared_ptr<const Surface> surface);
 
-// A stored surface is a folder with one file. Saving replaces an earlier one when it is complete; it fails where that
-// is not wanted.
+// A stored surface is a folder with one file. An existing one is replaced after the new one is complete; if `replaces`
+// is false, saving fails.
 HRESULT SaveSurface(const Surface& surface, TextView folder, bool replaces);
-HRESULT LoadSurface(TextView folder, Surface& out);  // E_FILE_NOT_FOUND when there is none
-// Removes the stored surface, and its folder when nothing else is in it. S_FALSE for a folder that holds no surface.
+HRESULT LoadSurface(TextView folder, Surface& out);  // E_FILE_NOT_FOUND if there is none
+// Deletes the stored surface, and its folder if that is empty then. S_FALSE if the folder contains no surface.
 HRESULT DeleteSurface(TextView folder);
 
 }  // namespace tovi

@@ -1,4 +1,4 @@
-// Functions that find features in a raster.
+// Functions that extract features from a raster.
 #pragma once
 
 #include "platform/host/tables/RecordSet.h"
@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// Pixels of a raster, ends excluded.
+// A rectangle of pixels; the ends are exclusive.
 struct PixelRectangle {
   double firstColumn, firstRow, endColumn, endRow;
 };
@@ -14,17 +14,17 @@ struct PixelRectangle {
 struct IVectorizationFunction : Interface<> {
   static constexpr GUID iid = "9CB8B633-EF20-4103-8B28-2EDCE02AF3ED"_guid;
   virtual HRESULT GetFields(IFields** out) = 0;  // of the features; may be null
-  // May be null. "tx", "ty": columns and rows of the tiles that the function wants to see; "COPY": read all rows once.
+  // May be null. "tx", "ty": columns and rows of the tiles that the function needs; "COPY": read all rows once.
   virtual HRESULT GetVectorizationProperties(IPropertySet** out) = 0;
   virtual HRESULT Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) = 0;  // null: no features
 };
 
-// Functions that find features by a query of their own.
+// Functions that find features by a query.
 struct IVectorizationFunction2 : Interface<IVectorizationFunction> {
   static constexpr GUID iid = "D7E55510-8182-40C9-8C03-29F3210E2652"_guid;
   virtual HRESULT GetRecords(IQueryFilter* filter, IPropertySet* properties, IRecordSet** out) = 0;
   virtual HRESULT BeginQuery(IQueryFilter* filter, IPropertySet* properties) = 0;
-  virtual HRESULT NextRow(IRowValues* row) = 0;  // fills the row; S_FALSE at the end
+  virtual HRESULT NextRow(IRowValues* row) = 0;  // fills `row`; S_FALSE at the end
   virtual HRESULT get_Count(std::int64_t* out) = 0;
   virtual HRESULT get_SelectedIdentifiers(IIdentifierSet** out) = 0;
   virtual HRESULT EndQuery() = 0;
@@ -32,38 +32,38 @@ struct IVectorizationFunction2 : Interface<IVectorizationFunction> {
 
 struct IEnumRecordSet;
 
-// Answered by functions that show the features of all items of a catalog as one collection.
+// Implemented by functions that merge the features of all items of a catalog.
 struct IMergeFunction : Interface<> {
   static constexpr GUID iid = "BEAE9BA1-9F81-478D-A24C-32B9AE964A7C"_guid;
-  // The records of one item after the other.
+  // Returns the features of one item after the other.
   virtual HRESULT GetRecordSets(IQueryFilter* filter, IPropertySet* properties, IEnumRecordSet** out) = 0;
-  // A text and an object that the host keeps here.
+  // A text and an object that the host stores here.
   virtual HRESULT get_Text(BSTR* out) = 0;
   virtual HRESULT put_Text(const char16_t* text) = 0;
   virtual HRESULT get_Object(IUnknown** out) = 0;
   virtual HRESULT putref_Object(IUnknown* object) = 0;
-  virtual HRESULT GetTimeExtent(IUnknown* unused, double* start, double* end) = 0;  // 0 and 0 when nobody knows
-  virtual HRESULT get_FootprintFeatureClass(IFeatureClass** out) = 0;               // whose rows are the items
+  virtual HRESULT GetTimeExtent(IUnknown* unused, double* start, double* end) = 0;  // 0 and 0 if it is unknown
+  virtual HRESULT get_FootprintFeatureClass(IFeatureClass** out) = 0;               // its rows are the items
 };
 
-// A property of such a table: a raster, whose slices are those in which the function looks for features.
+// A property of such a table: a raster with the slices in which the function searches for features.
 inline constexpr const char16_t* slicesOfFeatures = u"Slices";
 
-// The features of a function as a table. The class belongs to the class library.
+// The features of a function as a table. The class is in the class library.
 struct IRasterFunctionTable : Interface<> {
   static constexpr GUID iid = "00623FED-9F1F-4236-B6B4-0372E01C1F65"_guid;
-  // Binds the function. E_INVALIDARG for one that finds no features.
+  // Binds the function. E_INVALIDARG if it does not return features.
   virtual HRESULT Init(const char16_t* name, IRasterFunction* function, IUnknown* arguments,
                        IPropertySet* properties) = 0;
   virtual HRESULT get_Function(IRasterFunction** out) = 0;
   virtual HRESULT get_Arguments(IUnknown** out) = 0;
   virtual HRESULT get_Properties(IPropertySet** out) = 0;
-  // A bound function for one cursor, so that cursors share no state.
+  // Returns a bound function for one cursor, so that cursors share no state.
   virtual HRESULT AcquireFunction(IRasterFunction** out) = 0;
   virtual HRESULT ReleaseFunction(IRasterFunction* function) = 0;
-  // One feature: where the function sees something.
+  // Returns a table with one feature: the area in which the function finds features.
   virtual HRESULT GetFootprintFeatureClass(IFeatureClass** out) = 0;
-  virtual HRESULT put_WhereClause(const char16_t* clause) = 0;  // of all searches, besides their own
+  virtual HRESULT put_WhereClause(const char16_t* clause) = 0;  // for all searches, in addition to their own
   virtual HRESULT get_WhereClause(BSTR* out) = 0;
 };
 inline constexpr GUID CLSID_RasterFunctionTable = "5C6142F2-A09E-43D1-AAD0-D144F038B192"_guid;

@@ -1,16 +1,16 @@
-// A service by which a host takes over the data of function datasets that are copied, to put them into a package of
-// its own for example. The layer has no such class; a host that has one registers it.
+// A service with which hosts take over the data of copied function datasets, for instance to put them into a package.
+// This library has no such class; a host registers its own.
 #pragma once
 
 #include "platform/host/datasets/Names.h"
 
 namespace tovi {
 
-// An offer that is taken may say that paths which begin with `old` begin with `replacement` from now on. Otherwise
-// the service has put the data into the copy's folder of caches.
+// If an offer is accepted, the result may be that paths beginning with `old` now begin with `replacement`. Otherwise
+// the service has put the data into the copy's cache folder.
 struct ICopyRelocation : Interface<> {
   static constexpr GUID iid = "7D6332FB-5454-428A-AC19-863E30331367"_guid;
-  virtual HRESULT get_UsesCacheFolder(VARIANT_BOOL* out) = 0;  // false: the service wants no offers
+  virtual HRESULT get_UsesCacheFolder(VARIANT_BOOL* out) = 0;  // if false, the service wants no offers
   virtual HRESULT OfferPath(const char16_t* path, VARIANT_BOOL* isTaken, BSTR* old, BSTR* replacement) = 0;
   virtual HRESULT OfferWorkspace(IWorkspaceName* workspace, VARIANT_BOOL* isTaken, BSTR* old, BSTR* replacement) = 0;
 };

@@ -23,7 +23,7 @@ bool Contains(const std::vector<String>& paths, const String& path) {
 class Collector final : public DataPlaces {
  public:
   std::vector<String> paths;
-  bool hasMore = false;  // data that are in no file here
+  bool hasMore = false;  // data that are not in local files
 
   String Note(const String& path) override {
     if (m_seen.insert(path).second) paths.push_back(path);
@@ -48,7 +48,8 @@ class Mover final : public DataPlaces {
 
 bool IsSeparator(char16_t c) { return c == u'/' || c == u'\\'; }
 
-// What changes whenever the file does. A dataset that a chain holds itself needs no file at its place.
+// Writes the versions of the path's files, which change whenever a file does. A dataset that is contained in the chain
+// itself may have no file.
 HRESULT WriteStamps(const String& path, IStream* stream) {
   const std::vector<String> files = AllFilesOf(path);
   if (files.empty() && !IsFunctionDatasetFile(path)) return E_FAIL;
@@ -60,8 +61,8 @@ HRESULT WriteStamps(const String& path, IStream* stream) {
   return S_OK;
 }
 
-// What the names of files contain that may be those of the target, or lead on to them; nothing without a target. Files
-// that belong together share their base name.
+// Returns texts in the names of files that may be the target, or may refer to it; empty without a target. Files that
+// belong together have the same base name.
 std::vector<String> NamesAround(TextView target) {
   if (target.empty()) return {};
   std::error_code unknown;
@@ -92,7 +93,7 @@ HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out) {
 }
 
 HRESULT AddPathsOfChains(std::vector<String>& paths) {
-  const OpeningScope opening;  // each chain opens those below it
+  const OpeningScope opening;  // each chain opens those that it reads
   return Guard([&]() -> HRESULT {
     for (std::size_t i = 0; i < paths.size(); ++i) {
       if (!IsFunctionDatasetFile(paths[i]) || !FileExists(paths[i])) continue;
@@ -118,7 +119,7 @@ std::vector<String> FilesOfItems(std::vector<String> paths, TextView target) {
       files.emplace(FullPath(FilePathIn(item)));
       if (HasExtension(item, u"vrt")) std::ranges::copy(AllFilesOf(item, wanted), std::inserter(files, files.end()));
       if (!IsFunctionDatasetFile(item) || seen.contains(item)) continue;
-      std::vector<String> below{item};  // the chain's own inputs, which may be catalogs again
+      std::vector<String> below{item};  // the inputs of the chain, which may be catalogs again
       AddPathsOfChains(below);
       files.insert(below.begin(), below.end());
       std::ranges::copy(below, std::back_inserter(paths));
@@ -151,7 +152,7 @@ String FindMoved(const String& path) {
 }
 
 String GetNewPath(TextView target, TextView path) {
-  const String plain = NormalizePath(FullPath(path));  // ".." would lead out of the target
+  const String plain = NormalizePath(FullPath(path));  // ".." would lead outside of the target
   TextView folder = FolderOf(plain);
   while (!folder.empty() && IsSeparator(folder.front())) folder.remove_prefix(1);
   if (folder.size() >= 2 && folder[1] == u':') folder.remove_prefix(std::min<std::size_t>(3, folder.size()));

@@ -1,40 +1,43 @@
-// The places of the data that an object leads to, wherever their names stand in it.
+// Finds the paths of the data that an object refers to, at any depth.
 #pragma once
 
 #include "platform/host/datasets/Names.h"
 
 namespace tovi {
 
-// The paths of all files that the object reads, each once: of rasters, tables, definitions and Python modules.
+// Returns the paths of all files that the object reads, without duplicates: rasters, tables, definitions and Python
+// modules.
 HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out);
-// Tells what the object reads, and what it makes of that, from any other. A failure when it reads data of which no file
-// tells, like pixels in memory or on a server.
+// Returns an identifier for the data that the object reads, and for what it computes from them. Fails if it reads data
+// that are not in files, like pixels in memory or on a server.
 HRESULT IdentifySource(IUnknown* object, String& out);
-// Also tells its pixels from those before a file of its data changed: the source, a "-", and what the files are like.
+// The same, but the identifier also changes if a data file does. It consists of the source's, a "-", and the versions
+// of the files.
 HRESULT IdentifyPixels(IUnknown* object, String& out);
-TextView SourceIn(TextView identity);  // of pixels; empty for any other text
-// Puts behind each chain in a file the data that it reads, as far as they are not among the paths.
+TextView SourceIn(TextView identity);  // the first part of an identifier of pixels; empty for any other text
+// After each function chain in a file, inserts the data that it reads, unless they are already in the list.
 HRESULT AddPathsOfChains(std::vector<String>& paths);
-// The files of the rasters that the catalogs among the paths list, at any depth. There may be very many; with a target,
-// those that writing it could touch are enough.
+// Returns the files of the rasters in the catalogs among the paths, at any depth. There may be very many. With a
+// target, returns only those that may be affected when it is written.
 std::vector<String> FilesOfItems(std::vector<String> paths, TextView target = {});
-// A copy of the object whose names lead to other places. The object stays as it is, and shares pixels in memory.
+// Returns a copy of the object with other paths. The original is not changed, and pixels in memory are shared.
 HRESULT CopyWithPlaces(IUnknown* object, const std::function<String(const String& path)>& place, ComPtr<IUnknown>& out);
 
-// Puts `to` in the place of `from`, a path or its beginning up to a separator; false when it does not begin so.
+// If the path is `from`, or begins with it up to a separator, replaces this part by `to`; else returns false.
 bool ReplacePath(TextView from, TextView to, String& path);
-// The path as long as something is there, else where the host says that its folder went, if it is there.
+// Returns the path if it exists, else the place to which the host says that its folder was moved, if the file exists
+// there.
 String FindMoved(const String& path);
-// The folder inside `target` that receives data from `path`: the path's own folders are kept below it, so that equal
-// names from two folders do not meet.
+// Returns the folder inside `target` for data from `path`. It contains the folders of the original path, so that files
+// with equal names from different folders do not collide.
 String GetNewPath(TextView target, TextView path);
 
-// All files behind the paths, as for FilesBehind.
+// Returns all files for the paths, as in FilesBehind.
 std::vector<String> FilesOfPaths(std::vector<String> paths, TextView target);
 
 class Raster;
-// All files that the raster's pixels come from, with their side files, as far as they can be found; of a catalog's
-// items only those that writing the target could touch.
+// Returns all files from which the raster's pixels come, with their sidecar files, as far as they can be found. Of a
+// catalog's items, returns only those that may be affected when the target is written.
 std::vector<String> FilesBehind(const Raster& raster, TextView target);
 
 }  // namespace tovi

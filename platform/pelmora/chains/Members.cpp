@@ -12,7 +12,7 @@
 namespace tovi {
 namespace {
 
-// The place of a name that stands for a stored raster or a stored chain; empty for all other objects.
+// Returns the path of a name that refers to a stored raster or a stored chain; empty for all other objects.
 String PlaceOf(IUnknown* object) {
   BString place;
   if (Query<IRasterDatasetName>(object)) Query<IName>(object)->get_NameString(&place);
@@ -23,7 +23,7 @@ class MemberWalk {
  public:
   MemberWalk(Members which, const std::function<HRESULT(BasicRasterDataset&)>& use) : m_which(which), m_use(use) {}
 
-  // A template that is the function of its holder is a part of that holder, not an input.
+  // A template may be the function of its holder. Then it is a part of the holder, and not an input.
   HRESULT VisitMembers(IUnknown* holder) {
     FunctionParts parts;
     if (!GetFunctionParts(holder, parts)) return VisitValue(holder);
@@ -47,7 +47,7 @@ class MemberWalk {
     return ForeachDatasetName(value, {.beforeOperate = visit});
   }
 
-  // Texts among the values of an object that name a file.
+  // Returns the texts among an object's values that are file names.
   static std::vector<String> PathsHeldBy(IUnknown* object) {
     std::vector<Variant> values;
     if (const auto arguments = Query<IRasterFunctionArguments>(object)) {
@@ -57,7 +57,7 @@ class MemberWalk {
     } else if (const auto list = Query<IVariantArray>(object)) {
       values = ElementsOf(list);
     } else {
-      values.push_back(Dereference(Variant(object)));  // a text that stands in a list of objects
+      values.push_back(Dereference(Variant(object)));  // a text in a list of objects
     }
     std::vector<String> paths;
     for (const Variant& value : values)
@@ -70,7 +70,7 @@ class MemberWalk {
     return (m_which != Members::Functions || IsFunctionDatasetFile(path)) && m_paths.insert(path).second;
   }
 
-  // Nothing says that a text stands for a raster, so one that opens none is passed over, and nobody learns of it.
+  // It is unknown whether the text refers to a raster. So if it cannot be opened, it is skipped without an error.
   HRESULT VisitPath(const String& path) {
     if (!IsWanted(path)) return S_OK;
     ComPtr<BasicRasterDataset> dataset;
@@ -87,7 +87,7 @@ class MemberWalk {
     ComPtr<Raster> raster;
     const HRESULT opened = OpenRaster(Variant(input), raster);
     if (Succeeded(opened)) return VisitDataset(*raster->view.Dataset());
-    // A template may be a recipe that its function binds itself, to each item of a collection for example.
+    // A template may be meant for the function to bind, for instance to each item of a collection.
     return Query<IRasterFunctionTemplate>(input) ? VisitMembers(input) : opened;
   }
 
@@ -107,7 +107,7 @@ class MemberWalk {
 
 HRESULT ForeachDataset(IUnknown* root, Members which, const std::function<HRESULT(BasicRasterDataset&)>& use) {
   return Guard([&] {
-    const OpeningScope opening;  // what lies below a template is opened with it, and not again at each level
+    const OpeningScope opening;  // everything below a template is opened only once, and not again at each level
     const HRESULT result = MemberWalk(which, use).VisitMembers(root);
     return Failed(result) ? result : S_OK;
   });

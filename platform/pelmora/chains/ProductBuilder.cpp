@@ -26,12 +26,12 @@ String WithoutStacMark(TextView source) {
   return String(mark < 0 ? source : source.substr(static_cast<std::size_t>(mark) + stacItemMark.size() + 1));
 }
 
-// The item of a file is called after the file, so that it goes where that goes.
+// The name of an item in a file contains the path of the file, so that it is updated if the file is moved.
 ComPtr<IName> NameOf(const String& source, const Subdataset& item) {
   return MakeRasterDatasetName(FileExists(source) ? source + u"\\" + item.item : item.path);
 }
 
-// A source that is nothing but a list of rasters shows the first one.
+// If a source only consists of a list of rasters, returns the first one.
 ComPtr<IName> NameOfWhole(const String& source) {
   const std::vector<Subdataset> all = QuerySubdatasets(source);
   ComPtr<BasicRasterDataset> whole;

@@ -18,24 +18,24 @@
 namespace tovi {
 namespace {
 
-constexpr const char16_t* marker = u"tilecache";  // a folder without this file is no cache
+constexpr const char16_t* marker = u"tilecache";  // a folder without this file is not a cache
 constexpr double levelTolerance = 1e-6, placeTolerance = 1e-3;
 constexpr std::int32_t packetSide = TileCache::tileSide * TileCache::packetTiles, levels = 32;
 
-// Whose pixels they are. Those of a source in memory serve only the process that has it.
+// Identifies the source of the pixels. If they are in memory, the cache is only used by the same process.
 String IdentityOf(const Raster& source) {
   static const String process = FormatString(u"%d %s", getpid(), GetFormattedTime());
   if (String identity; Succeeded(IdentifyPixels(source.Copy()->Identity(), identity))) return identity;
   String text = process;
   for (const BandOf& band : source.view.bands)
     text += FormatString(u" %lld %d", static_cast<std::int64_t>(band.dataset->About().serial), band.index);
-  static std::atomic<std::int32_t> unlike{0};  // nobody can tell what another filter does, or what has no such form
+  static std::atomic<std::int32_t> unlike{0};  // other filters, and views that cannot be written, cannot be compared
   const ComPtr<IStream> view = CreateMemoryStream();
   if (source.view.filter || Failed(WriteView(source.view, view))) text += FormatString(u" %d", ++unlike);
   return GetDigest(ToUtf8(text + GetDigest(view)));
 }
 
-// Waits for a lock as long as packets may take, and no longer than the read is wanted.
+// Waits for a lock for at most the time that packets may take, unless the read is cancelled.
 HRESULT Acquire(FileLock& lock, const String& path) {
   using namespace std::chrono_literals;
   const auto end = std::chrono::steady_clock::now() + 60s;
@@ -89,7 +89,7 @@ class StoredTileCache final : public TileCache {
     const WKSEnvelope& origin = m_source->view.grid.extent;
     const double c = (grid.extent.xmin + static_cast<double>(column) * cx - origin.xmin) / cx;
     const double r = (origin.ymax - grid.extent.ymax + static_cast<double>(row) * cy) / cy;
-    // Cells that lie between those of the cache have other pixels.
+    // Cells between those of the cache have different pixels.
     if (std::fabs(c - std::round(c)) > placeTolerance || std::fabs(r - std::round(r)) > placeTolerance) return false;
     out = {level, std::llround(c), std::llround(r)};
     if (m_slices && Failed(Select(slices, 0, out.slice))) return false;
@@ -101,7 +101,7 @@ class StoredTileCache final : public TileCache {
 
   // ---- slices
 
-  // The selected slice of that number.
+  // Returns the selected slice with this index.
   HRESULT Select(const SliceDefinition& definition, std::int32_t number, TileSlice& out) const {
     const CubeInfo& cube = m_slices->cube;
     const auto index = static_cast<std::size_t>(number);
@@ -109,7 +109,7 @@ class StoredTileCache final : public TileCache {
     if (index >= selected.size()) return E_INVALIDARG;
     const Slice& slice = selected[index];
     out = {cube.variables[slice.variable].name, slice.index, cube.DefinitionOf(slice)};
-    return IsPlainName(out.variable) ? S_OK : E_INVALIDARG;  // it becomes a part of file names
+    return IsPlainName(out.variable) ? S_OK : E_INVALIDARG;  // it is used in file names
   }
   HRESULT FindSlice(std::int32_t number, TileSlice& out) const override {
     out = {};
@@ -207,7 +207,7 @@ class StoredTileCache final : public TileCache {
     const std::int64_t endRow = std::min(place.row + block.Height(), Rows(place.level));
     for (std::int64_t row = place.row / packetSide; row * packetSide < endRow; ++row)
       for (std::int64_t column = place.column / packetSide; column * packetSide < endColumn; ++column) {
-        // The part of the block that lies in the packet.
+        // The part of the block inside the packet.
         const std::int64_t left = std::max(place.column, column * packetSide);
         const std::int64_t top = std::max(place.row, row * packetSide);
         const auto width = static_cast<std::int32_t>(std::min(endColumn, (column + 1) * packetSide) - left);
@@ -236,8 +236,8 @@ class StoredTileCache final : public TileCache {
     return JoinPath(m_folder, prefix + FormatString(u"L%02d_R%04xC%04x.tif", level, row, column));
   }
 
-  // S_FALSE for a missing packet that is not to be made. Others may clear the cache at any moment: a packet that went
-  // is made anew.
+  // S_FALSE for a missing packet if `fills` is false. Other processes may clear the cache at any time, so a packet that
+  // was deleted is created again.
   HRESULT ReadPacket(const Packet& packet, bool fills, std::int64_t column, std::int64_t row, PixelBlock& part) {
     const String path = PathOf(packet);
     const auto read = [&]() -> HRESULT {
@@ -254,7 +254,7 @@ class StoredTileCache final : public TileCache {
     }
     const HRESULT again = read();
     if (again != E_FILE_NOT_FOUND || FileExists(path)) return again;
-    ClearErrors();  // it went once more, and the source is still there
+    ClearErrors();  // it was deleted again, so the source is read directly
     const auto made = PixelBlock::ForReading(part.Width(), part.Height(), part.Bands(), m_source->view.pixelType);
     RETURN_IF_FAILED(SourceOf(packet)->Read(column, row, *made));
     return Convert(*made, part);
@@ -268,15 +268,15 @@ class StoredTileCache final : public TileCache {
                static_cast<std::int32_t>(std::min<std::int64_t>(packetSide, Columns(packet.level) - column)),
                static_cast<std::int32_t>(std::min<std::int64_t>(packetSide, Rows(packet.level) - row)));
     if (m_slices) source->view.slices = packet.slice.definition;
-    source->view.slicesAreFixed = true;  // a packet holds one slice only
+    source->view.slicesAreFixed = true;  // a packet contains only one slice
     return source;
   }
 
-  // S_FALSE for a missing one that is not to be made.
+  // S_FALSE for a missing packet if `fills` is false.
   HRESULT OpenPacket(const Packet& packet, bool fills, ComPtr<Raster>& out) {
     const String path = PathOf(packet);
     if (FindOpen(path, out)) return S_OK;
-    if (!FileExists(path) || Failed(OpenStandIn(path, out))) {  // a file that does not open is made anew
+    if (!FileExists(path) || Failed(OpenStandIn(path, out))) {  // a file that cannot be opened is created again
       ClearErrors();
       if (!fills) return S_FALSE;
       RETURN_IF_FAILED(MakePacket(packet, path));
@@ -286,7 +286,8 @@ class StoredTileCache final : public TileCache {
     return S_OK;
   }
 
-  // The marker comes first and in one step: other processes never see a folder with anything else and without it.
+  // The marker is created first and atomically, so that other processes never see a folder with contents but without
+  // it.
   HRESULT MarkedFolder() const {
     const String cache(FolderOf(m_folder));
     RETURN_IF_FAILED(MakeFolder(cache));
@@ -295,7 +296,7 @@ class StoredTileCache final : public TileCache {
     return mark ? MakeFolder(m_folder) : ChainError(E_ACCESSDENIED, {}, cache);
   }
 
-  // Nobody reads pixels again that the same source had before its data changed.
+  // Deletes pixels from before the source's data changed, because they are never read again.
   void RemoveEarlier() const {
     namespace fs = std::filesystem;
     const TextView name = FileOf(m_folder), source = SourceIn(name);
@@ -315,7 +316,8 @@ class StoredTileCache final : public TileCache {
     RETURN_IF_FAILED(Acquire(
         lock, FormatLockPath(m_folder, slice.variable, level, row * packetTiles, column * packetTiles, slice.index)));
     ComPtr<Raster> made;
-    if (FileExists(path) && Succeeded(OpenStandIn(path, made))) return S_OK;  // by another one, meanwhile
+    // Another process has created it in the meantime.
+    if (FileExists(path) && Succeeded(OpenStandIn(path, made))) return S_OK;
     ClearErrors();
     return SaveRaster(*SourceOf(packet), path, {.compression = Compression::Lossless, .standsIn = true, .threads = 1});
   }
@@ -343,10 +345,10 @@ class StoredTileCache final : public TileCache {
   };
   const String m_folder;
   const ComPtr<Raster> m_source;
-  const ComPtr<MultidimensionalInfo> m_slices;  // null for a source without any
+  const ComPtr<MultidimensionalInfo> m_slices;  // null for a source without slices
   std::atomic<bool> m_readsThrough{true};
   std::mutex m_mutex;
-  std::list<OpenedPacket> m_open;  // the last used one first
+  std::list<OpenedPacket> m_open;  // the most recently used one first
 };
 
 class TileCacheFactory final : public Object<ITileCacheFactory> {
@@ -371,7 +373,7 @@ HRESULT OpenTileCache(TextView folder, TextView name, const Raster& source, ComP
   if (folder.empty() || !IsPlainName(name)) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     const String path = JoinPath(FullPath(folder), name);
-    // A folder of that name that holds anything else stays alone.
+    // A folder with this name that contains anything else is not changed.
     std::error_code error;
     if (FileExists(path) && !std::filesystem::is_empty(ToNative(path), error) && !FileExists(JoinPath(path, marker)))
       return ChainError(E_ACCESSDENIED, {}, path, u"The folder is no cache.");

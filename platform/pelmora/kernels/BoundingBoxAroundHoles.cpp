@@ -33,9 +33,10 @@ HRESULT BoundingBoxAroundHoles::Compute(const PixelBlock* block, std::int32_t la
 
   for (std::int32_t row = area.firstRow; row <= area.lastRow; ++row) {
     const std::int64_t start = std::int64_t{row} * m_columns;
-    // The pixels of a row that lie in one byte of the masks are looked at together.
+    // Pixels of a row in the same byte of the masks are tested together.
     for (std::int32_t column = area.firstColumn, end; column <= area.lastColumn; column = end + 1) {
-      if (row == m_holes.lastRow && column >= m_holes.firstColumn) {  // no hole here moves a side, up to the right one
+      // Up to the right side, holes in this row do not change the box.
+      if (row == m_holes.lastRow && column >= m_holes.firstColumn) {
         const std::int32_t next = m_holes.lastColumn + 1;
         column = std::max(column, next - static_cast<std::int32_t>((start + next) & 7));
         if (column > area.lastColumn) break;

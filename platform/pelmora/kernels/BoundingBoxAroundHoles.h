@@ -1,5 +1,5 @@
-// The part of a block that still has invalid pixels while one input after the other fills it. Later inputs are read
-// only there, and none when the block is full.
+// Finds the part of a block that still has invalid pixels while several inputs fill it. Further inputs are only read
+// there, and not at all if the block is full.
 #pragma once
 
 #include <array>
@@ -10,17 +10,16 @@ namespace tovi {
 
 class BoundingBoxAroundHoles {
  public:
-  enum Bands { FirstBand, AllBands };  // whose masks count; of all, a pixel is a hole when one band lacks it
+  enum Bands { FirstBand, AllBands };  // whose masks are used; with AllBands, a pixel is a hole if any band lacks it
 
   BoundingBoxAroundHoles(const PixelBlock& block, Bands bands);
 
-  // Looks for holes up to a column and a row of the block. Holes only ever disappear, so a later search for the same
-  // part looks only into the box of the one before, and not even there while its sides still stand. S_FALSE when there
-  // is none.
+  // Searches for holes up to a column and a row of the block. Holes can only disappear, so a later search of the same
+  // part is limited to the previous box, and skipped if the box's sides are unchanged. S_FALSE if there are no holes.
   HRESULT Compute(const PixelBlock* block, std::int32_t lastColumn, std::int32_t lastRow);
 
-  // All four included. The sides are those of whole mask bytes, eight pixels, but for the first and last column that
-  // were searched.
+  // All four are inclusive. The sides are rounded to whole bytes of the mask, eight pixels, except for the first and
+  // the last column of the search.
   struct Box {
     std::int32_t firstColumn, lastColumn, firstRow, lastRow;
     bool operator==(const Box&) const = default;
@@ -28,7 +27,7 @@ class BoundingBoxAroundHoles {
   const Box& Holes() const { return m_holes; }  // only after S_OK
 
  private:
-  // A byte of the masks, as it was when it moved a side of the box.
+  // The byte of the masks that determined a side of the box, with its value at that time.
   struct Edge {
     std::int64_t byte;
     int valid;

@@ -15,15 +15,15 @@ constexpr int fewest = 12, terms = 8;
 constexpr double outlierProbability = 1 - 1e-6;
 constexpr double smallestScale = 1e-12;
 
-// The observations that are looked at, numbered from 0 without gaps.
+// Indices of the valid observations, without gaps.
 using Selection = std::vector<int>;
 
 struct Model {
-  Selection observations;                                     // that it was fitted to
-  Eigen::Matrix<double, terms, Eigen::Dynamic> coefficients;  // of the terms that Observations has
-  Eigen::Matrix<double, terms, terms> uncertainty;            // the coefficients' covariance, for a scale of 1
+  Selection observations;                                     // to which it was fitted
+  Eigen::Matrix<double, terms, Eigen::Dynamic> coefficients;  // of the terms in Observations
+  Eigen::Matrix<double, terms, terms> uncertainty;            // covariance of the coefficients, for a scale of 1
   Eigen::RowVectorXd squaredError, scale;
-  int used = 0;  // terms
+  int used = 0;  // number of terms
 
   double Freedom() const { return std::max(1.0, static_cast<double>(observations.size()) - used); }
 };
@@ -32,8 +32,8 @@ struct Piece {
   Model model;
 };
 
-// How much an error is lowered by so many further terms, on a scale where noise alone gives chi-square numbers of that
-// many degrees (Bartlett). `freedom` is what the terms leave.
+// Returns how much additional terms reduce an error, on a scale on which pure noise has a chi-square distribution with
+// this number of degrees (Bartlett). `freedom` are the remaining degrees of freedom.
 double Gain(double before, double after, double more, double freedom) {
   return std::max(0.0, freedom + more / 2 - 1) * std::log(std::max(1.0, before / after));
 }
@@ -52,7 +52,7 @@ Eigen::RowVectorXd MediansOf(const Eigen::MatrixXd& columns) {
   return medians;
 }
 
-// How far values are from a fit that passes over those far from the others (Tukey's bisquare).
+// Returns the distances of values from a robust fit, which ignores outliers (Tukey's bisquare).
 Eigen::VectorXd RobustErrors(const Eigen::MatrixXd& design, const Eigen::VectorXd& values) {
   constexpr int rounds = 5;
   constexpr double bisquare = 4.685, perDeviation = 0.6745;
@@ -74,7 +74,7 @@ Eigen::MatrixXd StepsIn(const Eigen::MatrixXd& columns) {
   const Eigen::Index count = columns.rows() - 1;
   return columns.bottomRows(count) - columns.topRows(count);
 }
-// The smallest of these steps in each column, apart from none.
+// Returns the smallest step in each column that is not zero.
 Eigen::RowVectorXd UnitsOf(const Eigen::MatrixXd& steps) {
   Eigen::RowVectorXd units(steps.cols());
   for (Eigen::Index b = 0; b < steps.cols(); ++b) {
@@ -88,7 +88,7 @@ Eigen::RowVectorXd UnitsOf(const Eigen::MatrixXd& steps) {
 
 int TermsFor(std::size_t observations) { return observations < 18 ? 4 : observations < 24 ? 6 : 8; }
 
-// What noise exceeds with the rest of a probability.
+// Returns the chi-square quantile.
 double ChiSquareLimit(double probability, double freedom) {
   if (probability >= 1) return std::numeric_limits<double>::infinity();
   return quantile(boost::math::chi_squared(freedom), std::max(probability, 0.0));
@@ -127,7 +127,7 @@ class Observations {
   int Count() const { return static_cast<int>(m_dates.size()); }
   double Date(int i) const { return m_dates[static_cast<std::size_t>(i)]; }
 
-  // Segments follow one another without gaps: each begins at the change that ended the one before.
+  // Segments follow each other without gaps: each begins at the change that ended the previous one.
   void FindSegments(std::vector<CCDCModelSegment>& out) const {
     std::vector<Piece> pieces;
     Model model;
@@ -146,7 +146,7 @@ class Observations {
         end = step;
         model = before.size() < fewest ? FitLevel(start, end, Fit(after)) : Fit(before);
       }
-      // What came before a stable period has its season.
+      // Observations before a stable period get its season.
       if (start > first) Add(pieces, {first, start, FitLevel(first, start, model)});
       Add(pieces, {start, end, model});
     }
@@ -164,8 +164,8 @@ class Observations {
                             [static_cast<std::size_t>(m_positions[static_cast<std::size_t>(i)])];
     return taken;
   }
-  // The median step from one observation to the next, apart from what the trend and the season add to it. A change is
-  // a single large step, and a cloud makes two.
+  // Returns the median difference between successive observations, after removing trend and season. A change is a
+  // single large step, and a cloud causes two, so they hardly affect the median.
   Eigen::RowVectorXd NoiseOf(const Eigen::MatrixXd& values) const {
     if (values.cols() == 0) return {};
     const Eigen::MatrixXd steps = StepsIn(values),
@@ -196,7 +196,7 @@ class Observations {
     std::iota(range.begin(), range.end(), first);
     return range;
   }
-  // Of observations that are too few to tell their season: it is that of another model, on a level of their own.
+  // For too few observations to determine the season: uses the season of another model, and fits only the level.
   Model FitLevel(int first, int end, const Model& seasonal) const {
     Model model = seasonal;
     model.observations = Range(first, end);
@@ -208,7 +208,7 @@ class Observations {
     model.squaredError = (values.rowwise() - model.coefficients.row(0)).colwise().squaredNorm();
     return model;
   }
-  // Of all observations that are left, when they hold no stable year, apart from those that the others speak against.
+  // Fits all remaining observations if they contain no stable year, except for outliers.
   Model FitRest(int first, const Model& before) const {
     const bool isBrief = Count() - first < fewest || Date(Count() - 1) - Date(first) < year;
     if (first > 0 && isBrief) return FitLevel(first, Count(), before);
@@ -224,15 +224,15 @@ class Observations {
   }
   double Score(const Model& model, int i) const { return Residuals(model, i).cwiseQuotient(model.scale).squaredNorm(); }
 
-  // The variance of what a model says where its terms are these, for a scale of 1.
+  // Returns the variance of a model's prediction for these terms, for a scale of 1.
   static double Uncertainty(const Model& model, const Eigen::RowVectorXd& at) {
     return at * model.uncertainty * at.transpose();
   }
 
   // ---- tests
 
-  // What a term more would explain of a model's errors: `sum` is their sum where the term is 1, `at` that of the
-  // model's terms, `count` the number of such observations.
+  // Returns how much an additional term would explain of a model's errors. The term is 1 for `count` observations;
+  // `sum` is the sum of their errors, and `at` the sum of their terms in the model.
   double GainOf(const Model& model, const Eigen::RowVectorXd& sum, const Eigen::RowVectorXd& at, double count) const {
     const double freedom = model.Freedom() - 1, own = count - Uncertainty(model, at);
     if (freedom < 1 || own < 1e-6 * count) return 0;
@@ -244,7 +244,8 @@ class Observations {
     }
     return gain;
   }
-  // The observation that a model would fit much better without, as a position among its own; their number if none.
+  // Returns the observation without which the model would fit much better, as an index into the model's observations;
+  // their number if there is none.
   std::size_t Oddest(const Model& model) const {
     double most = m_outlierLimit;
     std::size_t odd = model.observations.size();
@@ -257,8 +258,8 @@ class Observations {
     }
     return odd;
   }
-  // Where a step would explain most of a model's errors, if noise hardly gives such a one: a position among its
-  // observations, or 0.
+  // Finds the step that would explain most of a model's errors, if it is unlikely to be noise. Returns an index into
+  // the model's observations, or 0.
   std::size_t StepIn(const Model& model, std::size_t margin) const {
     const std::size_t count = model.observations.size();
     Eigen::RowVectorXd sum = Eigen::RowVectorXd::Zero(m_values.cols()), at = Eigen::RowVectorXd::Zero(terms);
@@ -275,13 +276,14 @@ class Observations {
     }
     return step;
   }
-  // What noise alone exceeds in one of so many places with the probability that the settings allow.
+  // Returns the limit that pure noise exceeds at any of `places` places only with the probability that the settings
+  // allow.
   double LimitOfBest(double places, double freedom) const {
     return ChiSquareLimit(1 - (1 - m_settings.probability) / places, freedom);
   }
 
-  // A change that a model has learnt before it was seen: the observations on its shorter side don't fit a model of the
-  // others.
+  // Finds a change that was included in a model before it was detected: the observations on its shorter side do not fit
+  // a model of the others. Returns the first observation after it, or 0.
   int HiddenStep(const Model& model) const {
     const Selection& all = model.observations;
     const auto anomalies = static_cast<std::size_t>(std::max(m_settings.minimumAnomalies, 1));
@@ -297,7 +299,7 @@ class Observations {
     return std::all_of(first, first + count, isOff) ? *changed : 0;
   }
 
-  // Adds a piece, or joins it to the last one where a single model describes both as well.
+  // Adds a piece, or joins it with the last one if a single model fits both as well.
   void Add(std::vector<Piece>& pieces, Piece piece) const {
     if (!pieces.empty()) {
       Piece& last = pieces.back();
@@ -321,7 +323,7 @@ class Observations {
 
   // ---- the search
 
-  // The shortest period from `start` on that holds enough observations over a year.
+  // Finds the shortest period from `start` on with enough observations and at least a year.
   bool Window(int start, const std::vector<bool>& isCloudy, Selection& out) const {
     out.clear();
     for (int i = start; i < Count(); ++i) {
@@ -332,7 +334,7 @@ class Observations {
     return false;
   }
 
-  // Describes the next stable period.
+  // Finds the next stable period and fits a model to it.
   bool FindStart(int start, Model& model) const {
     for (; start < Count(); ++start) {
       std::vector<bool> isCloudy(static_cast<std::size_t>(Count()));
@@ -355,7 +357,7 @@ class Observations {
     }
     return false;
   }
-  // Neither a step nor a trend within a stable period stands out from what values differ by anyway.
+  // Whether neither a step nor a trend in the period exceeds the usual differences between values.
   bool IsStable(const Model& model) const {
     if (StepIn(model, 1) > 0) return false;
     const double span = (Date(model.observations.back()) - Date(model.observations.front())) / year;
@@ -365,7 +367,7 @@ class Observations {
     return drift.cwiseAbs2().cwiseQuotient(variance).sum() <= m_limit;
   }
 
-  // Clouds and shadows are far from a robust fit of the season.
+  // Marks clouds and shadows, which are far from a robust fit of the season.
   void MarkClouds(const Selection& selected, std::vector<bool>& isCloudy) const {
     constexpr double far = 4.89;
     Eigen::MatrixXd design(static_cast<Eigen::Index>(selected.size()), 3);
@@ -378,7 +380,7 @@ class Observations {
     }
   }
 
-  // Whether a test holds for as many observations in a row as make a change.
+  // Whether a test is true for as many successive observations as are needed for a change.
   template <class Test>
   bool HoldsInARow(int first, int direction, int end, const Test& test) const {
     const int anomalies = std::max(m_settings.minimumAnomalies, 1);
@@ -388,7 +390,8 @@ class Observations {
     return true;
   }
 
-  // Extends a model from its last observation in a direction up to the next change, and answers where that is.
+  // Extends a model from its last observation in one direction up to the next change, and returns the place of the
+  // change.
   int Extend(Model& model, int last, int direction, int end) const {
     Selection joined = model.observations;
     int fitted = last;
@@ -398,15 +401,15 @@ class Observations {
       model = Fit(joined);
     };
     const auto isOff = [&](int at) { return Score(model, at) > m_limit; };
-    // A model that has seen too little of the season, or of the trend, errs more. The whole variance of what it says
-    // would hide changes in the second or third year; false ones are joined again.
+    // A model has larger errors if it covers only a small part of the season or the trend. With the full variance of
+    // its prediction, changes in the second or third year would be missed; false changes are joined again later.
     const auto isUnforeseen = [&](int at) {
       return Score(model, at) > m_limit * std::sqrt(1 + Uncertainty(model, m_terms.row(at)));
     };
     int i = last + direction;
     for (; i != end; i += direction) {
       if (HoldsInARow(i, direction, end, isOff)) {
-        // A model that has not seen the last observations may be all that is off.
+        // Possibly the observations only differ because the model was not fitted to the latest ones.
         if (model.observations.size() < joined.size()) refit();
         if (HoldsInARow(i, direction, end, isUnforeseen)) break;
       }
@@ -434,7 +437,7 @@ class Observations {
 
   const CCDCSettings& m_settings;
   std::vector<double> m_dates;
-  std::vector<std::int32_t> m_positions;  // in the lists that were given
+  std::vector<std::int32_t> m_positions;  // in the original lists
   double m_middle = 0;
   Eigen::Matrix<double, Eigen::Dynamic, terms> m_terms;
   Eigen::MatrixXd m_values, m_tmaskValues;

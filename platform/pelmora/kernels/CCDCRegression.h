@@ -1,6 +1,5 @@
-// Continuous change detection and classification, after Zhu and Woodcock (2014): a pixel's observations are described
-// by a trend and the seasons, and where several in a row no longer fit, something has changed and a new description
-// begins.
+// Continuous change detection and classification (Zhu and Woodcock 2014): the observations of a pixel are modelled by a
+// trend and the seasons. If several successive ones no longer fit, this is a change, and a new model begins.
 #pragma once
 
 #include <array>
@@ -12,24 +11,26 @@
 namespace tovi {
 
 struct CCDCSettings {
-  std::span<const std::int32_t> bands;       // that are modelled and can show a change
-  std::span<const std::int32_t> tmaskBands;  // in which clouds and shadows stand out; none: nothing is screened
-  double probability = 0.99;                 // of chi-square, above which an observation does not fit
-  double updatingFrequency = 365.25;         // days of new observations, after which the model is fitted again
-  std::int32_t minimumAnomalies = 6;         // so many in a row are a change
+  std::span<const std::int32_t> bands;       // those that are modelled and can show a change
+  std::span<const std::int32_t> tmaskBands;  // those that show clouds and shadows best; empty: no screening
+  double probability = 0.99;                 // of the chi-square distribution; observations beyond it do not fit
+  double updatingFrequency = 365.25;  // in days; the model is fitted again after this much time with new observations
+  std::int32_t minimumAnomalies = 6;  // this many successive ones are a change
 };
 
-// The model at day t is slope · t + intercept + Σ sin_k · sin(kωt) + cos_k · cos(kωt), where ω is a year's.
+// The model at day t is slope · t + intercept + Σ sin_k · sin(kωt) + cos_k · cos(kωt), with one year as the period of
+// ω.
 enum CCDCCoefficient { ccdcSlope, ccdcIntercept, ccdcSine1, ccdcCosine1, ccdcRmse = 8, ccdcCoefficients };
 inline constexpr double ccdcOmega = 0.017202423838958484;  // 2π / 365.25
 
 struct CCDCModelSegment {
-  std::int32_t first, last;                                  // observations
-  std::vector<std::array<double, ccdcCoefficients>> models;  // of each modelled band
+  std::int32_t first, last;                                  // indices of observations
+  std::vector<std::array<double, ccdcCoefficients>> models;  // one for each modelled band
 };
 
-// `values` has one list for each band of the input, as long as `dates`, which are in days. Segments are in time order
-// and do not overlap. A series of less than a year, or of fewer than twelve observations, has none, and fails.
+// `values` has one list for each band of the input, with as many elements as `dates`, which are in days. The segments
+// are in order of time, and do not overlap. Fails without segments if the series covers less than a year, or has fewer
+// than twelve observations.
 HRESULT CCDCRegression(std::span<const double> dates, std::span<const std::vector<double>> values,
                        const CCDCSettings& settings, std::vector<CCDCModelSegment>& out);
 

@@ -24,7 +24,7 @@ constexpr std::pair<TextView, Kind> kinds[] = {
 constexpr TextView svmTypes[] = {u"c_svc", u"nu_svc", u"one_class", u"epsilon_svr", u"nu_svr"};
 constexpr TextView svmKernels[] = {u"linear", u"polynomial", u"rbf", u"sigmoid", u"precomputed"};
 
-// A list that may be missing, but else has so many numbers.
+// Reads a list that may be missing, but otherwise must have this length.
 template <class T>
 static HRESULT ReadOptionalNumbers(const DocumentPart& part, const char16_t* name, std::int64_t count,
                                    std::vector<T>& out) {
@@ -41,7 +41,7 @@ static HRESULT ReadChoice(const DocumentPart& part, const char16_t* member, std:
   return S_OK;
 }
 
-// Classes without a whole colour get one by chance, the same in every Bind.
+// Classes without a complete colour get a random one, which is the same in every Bind.
 static HRESULT ReadClasses(const DocumentPart& entry, ClassifierDefinition& out) {
   std::vector<DocumentPart> list;
   RETURN_IF_FAILED(entry.GetParts(u"Classes", list));
@@ -68,7 +68,7 @@ static HRESULT ReadScaling(const DocumentPart& entry, ClassifierDefinition& out)
   return entry.GetNumbers(u"Maxs", out.bandCount, out.maxs);
 }
 
-// Only the upper triangle of each matrix is stored, row by row.
+// Only the upper triangle of each matrix is stored, in row-major order.
 static HRESULT ReadStatistics(const DocumentPart& entry, ClassifierDefinition& out) {
   std::vector<DocumentPart> parts;
   RETURN_IF_FAILED(entry.GetParts(u"MLC_Stats", std::ssize(out.classes), parts));

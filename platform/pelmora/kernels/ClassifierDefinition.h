@@ -1,4 +1,4 @@
-// The document that describes a trained classifier: its kind, its classes, and what the kind has learnt.
+// The document that describes a trained classifier: its type, its classes, and the trained parameters.
 #pragma once
 
 #include <array>
@@ -14,7 +14,7 @@ enum class ClassifierKind : std::int32_t {
   SupportVector,
   IsoCluster,
   RandomTrees,
-  CNTK,  // a network
+  CNTK,  // a neural network
   None,
   kNN,
   SAM,
@@ -33,39 +33,40 @@ struct ClassDefinition {
   std::int32_t classValue = 0, bandCount = 0;
   String name;
   std::array<std::int16_t, 3> colour{};  // red, green, blue
-  // What the kinds with a distribution for each class have learnt. The matrix is whole, row by row.
+  // Trained parameters of classifiers with a distribution for each class. The matrix is complete, in row-major order.
   double lnDet = 0;  // of the covariance matrix
   std::vector<double> means, inverseCovariance;
 };
 
-// How samples lie in the model's bytes: cells of `depth` numbers, the last of which is the place of the sample's class.
+// The layout of samples in the model's bytes: cells of `depth` numbers, the last of which is the index of the sample's
+// class.
 struct SampleBlockLayout {
   std::int32_t k = 0, sampleCount = 0, width = 0, height = 0, depth = 0;
 };
 
 struct ClassifierDefinition {
-  String source;  // where it comes from, for messages
+  String source;  // its path or name, for messages
   ClassifierKind kind = ClassifierKind::None;
-  bool rasterIsSegmented = false;  // the classifier knows segments, not pixels
-  std::int32_t bandCount = 0;      // numbers that describe a pixel or a segment
-  UsedAttributes usedAttributes;   // the numbers of a segment
+  bool rasterIsSegmented = false;  // if true, it classifies segments, not pixels
+  std::int32_t bandCount = 0;      // number of values that describe a pixel or a segment
+  UsedAttributes usedAttributes;   // the values that describe a segment
   std::vector<ClassDefinition> classes;
-  std::vector<double> mins, maxs;  // of each band, when the kind scales values by them
+  std::vector<double> mins, maxs;  // per band, if the classifier scales values by them
   SvmModel supportVectors;
   std::vector<std::uint8_t> modelBytes;
-  LearntPacking packing;  // of pixels
+  LearntPacking packing;  // scale and offset of the pixels in the training data
   std::int32_t miniBatchSize = 0;
   SampleBlockLayout samples;
   std::vector<double> thresholds;
-  // Not of the document: whether each of its bands counts for kinds that compare spectra.
+  // Not part of the document: whether each of its bands is used by classifiers that compare spectra.
   std::vector<bool> countsInSpectra;
 };
 
-// The first entry whose kind is known counts. E_INVALIDARG when something is missing, E_FAIL when sizes disagree; then
-// `fault` says what is wrong.
+// Reads the first entry with a known type. E_INVALIDARG if something is missing, E_FAIL if sizes disagree; `fault` then
+// describes the problem.
 HRESULT ReadClassifierDefinition(IJSONObject* definition, ClassifierDefinition& out, String& fault);
-// Names and mean spectra from the definition of a maximum likelihood classifier of pixels: all bands of the first
-// class, then of the next. Any other definition is E_INVALIDARG.
+// Reads names and mean spectra from the definition of a maximum likelihood classifier of pixels: all bands of the first
+// class, then those of the next. E_INVALIDARG for any other definition.
 HRESULT ReadClassDefinitions(IJSONObject* definition, std::int32_t& bandCount, std::vector<String>& names,
                              std::vector<double>& means, String& fault);
 

@@ -5,7 +5,7 @@
 namespace tovi {
 namespace {
 
-// Colours are counted in a cube of cells, by the upper six bits of red, green and blue.
+// Colours are counted in a cube of cells, given by the upper six bits of red, green and blue.
 constexpr std::int32_t cellsOfAxis = 64, valuesOfCell = 4;
 constexpr std::size_t cellCount = std::size_t{cellsOfAxis} * cellsOfAxis * cellsOfAxis;
 enum Axis : std::size_t { Red, Green, Blue };
@@ -19,7 +19,7 @@ std::size_t CellOf(ColourEntry colour) {
   return CellAt({RedOf(colour) / valuesOfCell, GreenOf(colour) / valuesOfCell, BlueOf(colour) / valuesOfCell});
 }
 
-// Some pixels. With their sums, the mean colours need no second reading of the picture.
+// A group of pixels. The sums give the mean colours without reading the image again.
 struct Tally {
   std::int64_t count = 0, red = 0, green = 0, blue = 0;
 
@@ -36,11 +36,11 @@ struct Tally {
 };
 using Histogram = std::vector<Tally>;
 
-// What reading the picture finds.
+// The result of reading the image.
 struct Census {
   std::int32_t maximumColours;
   Histogram histogram = Histogram(cellCount);
-  // The first distinct colours: one more than the maximum tells that there are too many.
+  // The first distinct colours, up to one more than the maximum, which shows that there are too many.
   std::unordered_map<ColourEntry, std::int32_t> indices = {};
 
   bool HasTooMany() const { return std::ssize(indices) > maximumColours; }
@@ -60,10 +60,10 @@ struct Census {
   }
 };
 
-// A block of cells, both bounds included.
+// A block of cells; both bounds are inclusive.
 struct ColorBox {
   Place low = {0, 0, 0}, high = {cellsOfAxis - 1, cellsOfAxis - 1, cellsOfAxis - 1};
-  std::int64_t count = 0;  // of its pixels
+  std::int64_t count = 0;  // number of its pixels
 
   std::int32_t Extent(Axis axis) const { return high[axis] - low[axis]; }
   std::int32_t Volume() const { return (Extent(Red) + 1) * (Extent(Green) + 1) * (Extent(Blue) + 1); }
@@ -80,7 +80,7 @@ struct ColorBox {
   }
 };
 
-// The smallest box around the pixels of one that has some.
+// Returns the smallest box that contains all pixels of a box. There must be some.
 ColorBox ShrinkBox(const ColorBox& box, const Histogram& histogram) {
   ColorBox hull{.low = box.high, .high = box.low};
   box.ForEachCell([&](const Place& place) {
@@ -95,7 +95,7 @@ ColorBox ShrinkBox(const ColorBox& box, const Histogram& histogram) {
   return hull;
 }
 
-// The pixels in each layer of the box across the axis.
+// Returns the number of pixels in each layer of the box along the axis.
 std::array<std::int64_t, cellsOfAxis> ComputeAxisHistogram(const ColorBox& box, Axis axis, const Histogram& histogram) {
   std::array<std::int64_t, cellsOfAxis> layers{};
   box.ForEachCell(
@@ -103,7 +103,7 @@ std::array<std::int64_t, cellsOfAxis> ComputeAxisHistogram(const ColorBox& box, 
   return layers;
 }
 
-// Cuts the longest axis after half of the pixels. Both ends of the box hold pixels, so both halves do.
+// Splits the longest axis at half of the pixels. There are pixels at both ends of the box, so neither half is empty.
 std::pair<ColorBox, ColorBox> SplitBox(const ColorBox& box, const Histogram& histogram) {
   const Axis axis = box.LongestAxis();
   const auto layers = ComputeAxisHistogram(box, axis, histogram);
@@ -116,7 +116,7 @@ std::pair<ColorBox, ColorBox> SplitBox(const ColorBox& box, const Histogram& his
   return {ShrinkBox(lower, histogram), ShrinkBox(upper, histogram)};
 }
 
-// The first of the boxes with the highest score; null when all are single cells.
+// Returns the first of the boxes with the highest score; null if all are single cells.
 ColorBox* SelectBoxToSplit(std::vector<ColorBox>& boxes, bool countsVolume) {
   ColorBox* selected = nullptr;
   double best = -1;
@@ -129,7 +129,8 @@ ColorBox* SelectBoxToSplit(std::vector<ColorBox>& boxes, bool countsVolume) {
   return selected;
 }
 
-// The first half of the boxes serves the frequent colours. Then large boxes count too, so that rare colours get theirs.
+// The first half of the boxes is split by the number of pixels. Then their size counts, too, so that rare colours get a
+// box.
 std::vector<ColorBox> CutIntoBoxes(const Histogram& histogram, std::int32_t most) {
   std::vector<ColorBox> boxes{ShrinkBox({}, histogram)};
   while (std::ssize(boxes) < most) {

@@ -13,8 +13,8 @@ static WKSEnvelope CombineExtents(const WKSEnvelope& soFar, const WKSEnvelope& n
   }
 }
 
-// The same place has many longitudes: 190 degrees in one raster are -170 in another, and a raster that goes all around
-// has every one.
+// Shifts longitudes by full turns so that the extents match: 190 degrees in one raster are -170 in another, and a
+// raster around the whole world contains every longitude.
 static void BringTogether(WKSEnvelope& a, WKSEnvelope& b, std::int32_t extentType) {
   constexpr double fullTurn = 360, almost = 1 - 1e-9;
   if (std::max(a.Width(), b.Width()) >= fullTurn * almost) {
@@ -24,14 +24,14 @@ static void BringTogether(WKSEnvelope& a, WKSEnvelope& b, std::int32_t extentTyp
   } else {
     const double distance = (a.xmin + a.xmax - b.xmin - b.xmax) / 2;
     const double shift = fullTurn * std::round(distance / fullTurn * almost);
-    // Rasters that only meet at the date line keep their longitudes.
+    // Rasters that only touch at the 180° meridian keep their longitudes.
     if (std::fabs(distance - shift) >= (a.Width() + b.Width()) / 2 * almost) return;
     b.xmin += shift;
     b.xmax += shift;
   }
 }
 
-// `count` cells with the next one.
+// Combines the cell size so far with that of the next raster, which is number `count`.
 static PointPair CombineCells(PointPair soFar, PointPair next, std::int32_t cellsizeType, double count) {
   switch (cellsizeType) {
     case toviCellsizeSmallest: return {std::min(soFar.x, next.x), std::min(soFar.y, next.y)};
@@ -41,8 +41,8 @@ static PointPair CombineCells(PointPair soFar, PointPair next, std::int32_t cell
   }
 }
 
-// On another map, cells of one size are some percent larger or smaller, and those in degrees get narrower towards the
-// poles. Round sizes differ as much: 0.0001 degrees stand for 10 m, and are 11.
+// Cells of the same size differ by some percent after projection, and cells in degrees become narrower towards the
+// poles. Rounded sizes differ as much: 0.0001 degrees are used for 10 m, but are 11 m.
 static bool StandForOneSize(const PointPair& cell, const PointPair& other) {
   constexpr double most = 1.15;
   const auto agree = [](double a, double b) { return std::max(a, b) < most * std::min(a, b); };
@@ -51,8 +51,8 @@ static bool StandForOneSize(const PointPair& cell, const PointPair& other) {
 
 static PointPair CellOf(const Grid& grid) { return {grid.CellWidth(), grid.CellHeight()}; }
 
-// The raster's cells on the common map. Where only the way there changed them, they are those of a raster that lies
-// there, which would else be resampled for nothing.
+// Returns the raster's cell size on the common map. If it only differs by projection from that of a raster on this map,
+// returns the latter, so that this one is not resampled unnecessarily.
 static HRESULT CellOnMap(const Grid& grid, std::span<const Grid* const> onMap, ISpatialReference* reference,
                          PointPair& out) {
   out = CellOf(grid);
@@ -66,7 +66,7 @@ static HRESULT CellOnMap(const Grid& grid, std::span<const Grid* const> onMap, I
   return FitCells(grid, reference, out);
 }
 
-// Moves the corner of an extent onto the nearest one of a raster's cells.
+// Moves the upper left corner of an extent to the nearest corner of a raster's cells.
 static void PutCornerOn(const Grid& cells, WKSEnvelope& extent) {
   const auto nearest = [](double place, double start, double cell) {
     return start + std::round((place - start) / cell) * cell;
@@ -75,7 +75,7 @@ static void PutCornerOn(const Grid& cells, WKSEnvelope& extent) {
   extent.ymax = nearest(extent.ymax, cells.extent.ymax, cells.CellHeight());
 }
 
-// Coordinates of an image's control points, on itself and on the map; none for what has no such points.
+// Returns the coordinates of an image's control points, in the image and on the map; empty if it has none.
 static std::vector<double> ControlPointsOf(const Raster& raster) {
   std::vector<WKSPoint> native, map;
   std::int32_t order = 0;
@@ -87,12 +87,12 @@ static std::vector<double> ControlPointsOf(const Raster& raster) {
   return coordinates;
 }
 
-// Null for what is no sensor image.
+// Returns null if the raster is not an image with a sensor model.
 static ComPtr<IGround> GroundOf(const Raster& raster) {
   return raster.view.Dataset() ? ElevationSettingsOf(raster.view.transform).Query<IGround>() : nullptr;
 }
 
-// A view that shows the whole image goes on doing so.
+// Assigns terrain heights to an image. If the view shows the whole image, its extent is adjusted.
 static HRESULT PutOnGround(const Terrain& ground, RasterView& view) {
   const BasicRasterDataset::Description& image = view.Dataset()->About();
   const bool isWhole = image.cells != Cells::OfReaderOnAnyMap && view.grid.extent == image.extent;

@@ -1,4 +1,4 @@
-// Several rasters on one grid.
+// Brings several rasters onto one grid.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -13,19 +13,21 @@ enum toviCellsizeType : std::int32_t {
   toviCellsizeMean = 3,
 };
 
-// The first known reference, in list order; null when there is none.
+// Returns the first known spatial reference, in the order of the list; null if there is none.
 ComPtr<ISpatialReference> ComputeSpatialReference(std::span<const ComPtr<Raster>> rasters);
 
-// Whether all are pixels of one image that control points place on the map, like two polarisations of a radar.
+// Whether all rasters are pixels of the same image, which is georeferenced by control points, like two polarisations of
+// a radar image.
 bool LieOnOneImage(std::span<const ComPtr<Raster>> rasters);
 
-// Sensor images show a point at one place on the map only if they take the ground to be at one height. Those that
-// nobody has given a height come to lie on the ground of the first that was given one, or of the first image. Constant
-// heights that were given stay, unless the images are known to show one place. The rasters' views change.
+// Images with sensor models only match on the map if they use the same terrain height. Those without a given height get
+// that of the first image that has one, or else that of the first image. Given constant heights are kept, unless
+// `showOnePlace` is true. Changes the views of the rasters.
 HRESULT ShareGround(std::span<const ComPtr<Raster>> rasters, bool showOnePlace = false);
 
-// The grid that the rules choose: extents and cell sizes are brought into the common reference and combined. -1 counts
-// as 0, other codes are E_INVALIDARG. Extents without a common area give E_NO_COMMON_EXTENT. `rounding` as in SnapGrid.
+// Returns the grid that the rules determine: extents and cell sizes are projected to the common spatial reference and
+// combined. -1 is treated as 0, other codes are E_INVALIDARG. E_NO_COMMON_EXTENT if the extents do not overlap. See
+// SnapGrid for `rounding`.
 HRESULT ComputeCommonGrid(std::span<const ComPtr<Raster>> rasters, std::int32_t extentType, std::int32_t cellsizeType,
                           double rounding, Grid& out);
 

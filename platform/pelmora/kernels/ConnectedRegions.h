@@ -1,4 +1,4 @@
-// Finds the connected regions of an image: neighbouring pixels that are alike have one label.
+// Finds the connected regions of an image: similar neighbouring pixels get the same label.
 #pragma once
 
 #include <algorithm>
@@ -8,18 +8,18 @@
 namespace tovi {
 
 enum class Neighbours {
-  Four,   // that share a side
-  Eight,  // that share a side or a corner
+  Four,   // neighbours share a side
+  Eight,  // neighbours share a side or a corner
 };
 
 struct LabelledRegion {
   std::int64_t pixels = 0;
-  std::int64_t first = 0;  // of them, in row order
+  std::int64_t first = 0;  // its first pixel in row-major order
 };
 
 namespace detail {
 
-// Labels that turn out to belong together, as trees whose roots are the smallest of them.
+// Equivalent labels, as a disjoint-set forest. The root of each tree is its smallest label.
 class LabelForest {
  public:
   std::int32_t Add() {
@@ -32,7 +32,8 @@ class LabelForest {
     b = Root(b);
     return a < b ? Parent(b) = a : Parent(a) = b;
   }
-  // Numbers the trees in the order of their roots; afterwards Parent gives the number. Returns how many there are.
+  // Numbers the trees in the order of their roots; afterwards Parent returns these numbers. Returns the number of
+  // trees.
   std::int32_t Number() {
     std::int32_t count = 0;
     for (std::int32_t label = 1; label < static_cast<std::int32_t>(m_parents.size()); ++label)
@@ -47,19 +48,19 @@ class LabelForest {
     return label;
   }
 
-  std::vector<std::int32_t> m_parents{0};  // label 0 is for pixels of no region
+  std::vector<std::int32_t> m_parents{0};  // label 0 is for pixels without a region
 };
 
-// Pixels of one row, from `begin` to `end`, each like the one before it.
+// Similar successive pixels of a row, from `begin` to `end`, which is exclusive.
 struct Run {
   std::int32_t begin, end, label;
 };
 
 }  // namespace detail
 
-// Writes a label for each of width × height pixels (fewer than 2^31): 1, 2, … by the first pixel of a region in row
-// order, 0 for pixels of no region. `belongs(pixel)` says whether a pixel has a region, `areAlike(pixel, neighbour)`
-// whether it has that of a neighbour. Returns what has each label.
+// Writes a label for each of width × height pixels (fewer than 2^31): 1, 2, … in the order of each region's first
+// pixel, and 0 for pixels without a region. `belongs(pixel)` returns whether a pixel belongs to a region,
+// `areAlike(pixel, neighbour)` whether it belongs to that of a neighbour. Returns the region for each label.
 template <class Belongs, class AreAlike>
 std::vector<LabelledRegion> LabelRegions(std::int32_t width, std::int32_t height, Neighbours neighbours,
                                          const Belongs& belongs, const AreAlike& areAlike, std::int32_t* labels) {

@@ -14,7 +14,7 @@ ContinuumRemover::ContinuumRemover(std::size_t bands) : m_hull(bands) {
   for (std::size_t band = 0; band < bands; ++band) m_places.push_back({static_cast<double>(band), band});
 }
 
-// The upper half of Andrew's monotone chain (1979). Answers the number of corners.
+// Computes the upper half of Andrew's monotone chain (1979). Returns the number of corners.
 std::size_t ContinuumRemover::FindHull(std::span<const double> values) {
   const auto isAbove = [](const Corner& middle, const Corner& left, const Corner& right) {
     return (middle.value - left.value) * (right.wavelength - left.wavelength) >
@@ -24,7 +24,8 @@ std::size_t ContinuumRemover::FindHull(std::span<const double> values) {
   for (const Place& place : m_places) {
     const Corner next{place.wavelength, values[place.band]};
     if (!std::isfinite(next.value)) continue;
-    if (count > 0 && m_hull[count - 1].wavelength == next.wavelength) {  // the highest value of a wavelength counts
+    // Of several values at a wavelength, the highest one is used.
+    if (count > 0 && m_hull[count - 1].wavelength == next.wavelength) {
       if (m_hull[count - 1].value >= next.value) continue;
       --count;
     }
@@ -36,7 +37,7 @@ std::size_t ContinuumRemover::FindHull(std::span<const double> values) {
 
 void ContinuumRemover::Remove(std::span<const double> values, std::span<double> results) {
   const std::size_t corners = FindHull(values);
-  std::size_t next = 0;  // the corner at which the present edge of the hull ends
+  std::size_t next = 0;  // the corner at the end of the hull's current edge
   Corner left{};
   double slope = 0;
   for (const auto& [wavelength, band] : m_places) {

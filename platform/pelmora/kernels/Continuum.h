@@ -1,5 +1,5 @@
-// Continuum removal (Clark and Roush 1984): a spectrum divided by its upper convex hull, which leaves the absorption
-// features and takes away brightness and slope.
+// Continuum removal (Clark and Roush 1984): divides a spectrum by its upper convex hull, which removes brightness and
+// slope, and leaves the absorption features.
 #pragma once
 
 #include <span>
@@ -9,16 +9,16 @@
 
 namespace tovi {
 
-// For many spectra over the same wavelengths. It keeps room to work in, so each thread needs its own copy.
+// For many spectra with the same wavelengths. It contains buffers, so each thread needs its own copy.
 class ContinuumRemover {
  public:
-  // Finite, in any order.
+  // The wavelengths must be finite, and may be in any order.
   explicit ContinuumRemover(std::span<const double> wavelengths);
-  // Bands without wavelengths lie at equal distances.
+  // For bands without wavelengths, which are treated as equidistant.
   explicit ContinuumRemover(std::size_t bands);
 
-  // One value and one result for each band. Values that are not finite stay as they are and take no part. Where the
-  // hull is not above 0 the result is 1.
+  // Expects one value and one result for each band. Values that are not finite are ignored and returned unchanged. The
+  // result is 1 if the hull is not above 0.
   void Remove(std::span<const double> values, std::span<double> results);
 
  private:
@@ -35,7 +35,7 @@ class ContinuumRemover {
   std::vector<Corner> m_hull;
 };
 
-// One spectrum. The wavelengths are none, or a finite one for each value: else E_INVALIDARG.
+// For a single spectrum. Pass either no wavelengths or a finite one for each value, else E_INVALIDARG is returned.
 HRESULT RemoveContinuum(std::span<const double> values, std::span<const double> wavelengths, std::vector<double>& out);
 
 }  // namespace tovi

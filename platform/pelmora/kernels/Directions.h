@@ -1,5 +1,5 @@
-// Numbers that count from the way up a map: compass directions, and the parts of vectors. On another map that way
-// points elsewhere.
+// Values that are relative to the map's north: compass directions, and the components of vectors. On another map, north
+// has another direction.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -8,24 +8,25 @@ namespace tovi {
 
 enum class VectorPart { Unknown, U, V, Magnitude, Direction };
 
-// By the standard names of climate and forecast data, like "eastward_wind" and "sea_water_y_velocity".
+// Determines the part by the standard names of climate and forecast data, like "eastward_wind" and
+// "sea_water_y_velocity".
 VectorPart PartOf(const CubeVariable& variable);
-// In many files only the names tell, which differ in one letter, like u10 and v10.
+// In many files, only the variables' names tell, which differ in one letter, like u10 and v10.
 VectorPart PartBeside(const CubeVariable& variable, const CubeVariable& other);
 
-// What a raster says that it holds, like "Vector_UV". Files of slices are all "Scientific", and their variables have
-// such names.
+// Returns the declared type of data, like "Vector_UV". For multidimensional files, which are all "Scientific", it is
+// derived from their variables.
 String DataTypeOf(const Raster& raster);
 
-// Whether the band holds directions in degrees, in the slice that the raster shows first.
+// Whether the band contains directions in degrees, in the first slice that the raster shows.
 bool ShowsDirections(const Raster& raster, std::int32_t band);
-// The first variable of which a band holds directions in degrees, among those that the raster may show. Its name is
-// empty for an ordinary raster.
+// Returns the first variable with a band of directions in degrees, among those that the raster may show. The name is
+// empty for a raster without variables.
 std::optional<String> FindDirections(const Raster& raster);
-// What to tell whoever averages them; empty where there are none.
+// Returns a warning for functions that average directions; empty if there are none.
 String WarningOfDirections(const Raster& averaged);
-// How far, in degrees, numbers of the raster that count from the way up its map point wrong on another one, at most; 0
-// where there are none.
+// Returns the largest error, in degrees, if values that are relative to the raster's north are shown on another map; 0
+// if there are none.
 double TurnOn(ISpatialReference* map, const Raster& raster);
 
 }  // namespace tovi

@@ -15,7 +15,7 @@ struct Tone {
 };
 using Tones = std::map<std::int32_t, Tone>;  // by band
 
-// Where the columns are. Answers the name of one that is missing, or null.
+// Finds the indices of the columns. Returns the name of a missing one, or null.
 using ToneFields = std::array<std::int32_t, std::size(columnsOfTones)>;
 const char16_t* FindToneFields(ITable& table, ToneFields& out) {
   for (std::size_t i = 0; i < out.size(); ++i)
@@ -104,7 +104,7 @@ class DodgingEngine final : public Object<IDodgingEngine> {
  private:
   struct Item {
     Tones tones;
-    ComPtr<Raster> cube;  // whose slices are measured as they are read; null: none
+    ComPtr<Raster> cube;  // its slices are measured when they are read; null if it has none
     LazyBySlice<Tones> tonesOfSlices;
 
     HRESULT TonesFor(const ComPtr<Raster>& reader, Tones& out) const {
@@ -140,8 +140,8 @@ class DodgingEngine final : public Object<IDodgingEngine> {
     }
   }
 
-  std::mutex m_mutex;                     // of the two maps, by item
-  std::map<std::int32_t, Tones> m_tones;  // the table's
+  std::mutex m_mutex;                     // protects the two maps, whose keys are items
+  std::map<std::int32_t, Tones> m_tones;  // from the table
   std::map<std::int32_t, std::shared_ptr<const Item>> m_prepared;
   std::int32_t m_sigmoidLevel = 0;
   bool m_measuresItems = false;

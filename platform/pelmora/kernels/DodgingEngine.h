@@ -1,4 +1,4 @@
-// Colour balancing: each band of each raster of a collection is brought to one mean and one deviation.
+// Colour balancing: adjusts each band of each raster in a collection to a common mean and standard deviation.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -11,30 +11,29 @@ inline constexpr const char16_t* columnsOfTones[] = {u"RasterOID", u"Band", u"Me
 inline constexpr const char16_t* helpOfTones =
     u"Mean and deviation of each raster's bands, which count from 0, and with the RasterOID -1 those that all are "
     u"brought to.";
-inline constexpr std::int32_t targetItem = -1;  // the RasterOID of what all rasters are brought to
+inline constexpr std::int32_t targetItem = -1;  // the RasterOID of the target values for all rasters
 
-// What users are told of a table, given as that argument, which has no target for some of so many bands. Empty where
-// none is missing.
+// Returns a warning if the table, which is the value of this argument, has no target for some of the bands; else empty.
 String MissingTargets(TextView argument, ITable& table, std::int32_t bands);
 
-// Once it is set up, many threads may prepare items and balance their blocks.
+// After Initialize, several threads may prepare items and balance their blocks.
 struct IDodgingEngine : Interface<> {
   static constexpr GUID iid = "861A381C-9AD0-4EC4-8C1E-08BE27180846"_guid;
-  // The table has `columnsOfTones`. Bands count from 0, and the rows of `targetItem` are the target. A band without
-  // numbers of its own or without a target passes unchanged.
+  // The table has `columnsOfTones`. Bands start at 0, and the rows of `targetItem` contain the target. A band without
+  // its own values or without a target is not changed.
   virtual HRESULT Initialize(ITable* table, rstPixelType type, std::int32_t bands) = 0;
-  // Above 0, integer results are bent by a sigmoid of this strength over the range of their type.
+  // If positive, a sigmoid of this strength is applied to integer results over the range of their type.
   virtual HRESULT put_SigmoidLevel(std::int32_t level) = 0;
-  // True: an item that the table lacks gets its numbers from its own pixels.
+  // If true, the values of an item that the table lacks are computed from its pixels.
   virtual HRESULT put_Option(VARIANT_BOOL measuresItems) = 0;
-  // S_FALSE for an item without numbers, which passes unchanged.
+  // S_FALSE for an item without values, which is not changed.
   virtual HRESULT PrepareItem(IUnknown* reserved, IRaster* raster, std::int32_t item) = 0;
-  // In place; masks stay. E_FAIL for an item that was never prepared.
+  // Changes the block in place, but not its masks. E_FAIL for an item that was not prepared.
   virtual HRESULT DodgeBlock(IRaster* reader, std::int32_t item, IPnt* topLeft, IPixelBlock* block) = 0;
 };
 inline constexpr GUID CLSID_DodgingEngine = "4EEFF6D2-EF24-43CC-97A4-5190D531C944"_guid;
 
-// Answered by the dodging function, which takes the engine at its next Bind.
+// Implemented by the dodging function, which uses the engine from its next Bind on.
 struct IDodgingFunction : Interface<> {
   static constexpr GUID iid = "157E6A8A-00C5-45FB-8D10-91E5EC261D2B"_guid;
   virtual HRESULT get_DodgingEngine(IDodgingEngine** out) = 0;

@@ -8,10 +8,10 @@
 namespace tovi {
 namespace {
 
-// ---- numbers by their order alone
+// ---- numbers that are only compared
 
 struct Entry {
-  std::uint64_t key;  // whose order is that of the numbers
+  std::uint64_t key;  // has the same order as the numbers
   std::size_t index;
 };
 
@@ -23,8 +23,8 @@ std::uint64_t KeyOf(double number) {
 }
 double NumberOf(std::uint64_t key) { return std::bit_cast<double>(key & signBit ? key ^ signBit : ~key); }
 
-// By one digit of the keys after the other, from the lowest. Those in which all keys agree are passed over, which are
-// most for numbers that were short or single.
+// Radix sort: sorts by one digit of the keys after the other, beginning with the lowest. Digits that are equal in all
+// keys are skipped, which are most of them for integers and single precision.
 void Sort(std::vector<Entry>& entries) {
   constexpr std::size_t digitBits = 11, digits = (64 + digitBits - 1) / digitBits, values = 1 << digitBits;
   const auto digitOf = [](std::uint64_t key, std::size_t digit) { return key >> digit * digitBits & (values - 1); };
@@ -41,7 +41,7 @@ void Sort(std::vector<Entry>& entries) {
   }
 }
 
-// Whole numbers that lie close together, like those of short integers, are found in a table. False for all others.
+// Uses a lookup table for integers in a small range, like those of 8 and 16 bits. Returns false for all others.
 bool RankByTable(std::span<double> numbers, std::vector<double>& different) {
   constexpr double longest = 1 << 16;
   double low = std::numeric_limits<double>::infinity(), high = -low;
@@ -51,7 +51,7 @@ bool RankByTable(std::span<double> numbers, std::vector<double>& different) {
     high = number > high ? number : high;
     areWhole = areWhole && (number != number || number == std::trunc(number));
   }
-  if (!areWhole || !(low <= high && high - low < longest)) return false;  // low stays above high without a number
+  if (!areWhole || !(low <= high && high - low < longest)) return false;  // without any number, low is still above high
   std::vector<std::int32_t> places(static_cast<std::size_t>(high - low) + 1);
   for (const double number : numbers)
     if (number == number) places[static_cast<std::size_t>(number - low)] = 1;
@@ -65,8 +65,8 @@ bool RankByTable(std::span<double> numbers, std::vector<double>& different) {
   return true;
 }
 
-// Replaces each number by its place among all different ones, counted from 0 for the lowest, and returns these. NaN
-// stays, and does not count.
+// Replaces each number by its rank among all distinct ones, starting at 0 for the lowest, and returns these. NaN is
+// ignored and not changed.
 std::vector<double> RankNumbers(std::span<double> numbers) {
   std::vector<double> different;
   if (RankByTable(numbers, different)) return different;
@@ -84,7 +84,7 @@ std::vector<double> RankNumbers(std::span<double> numbers) {
   return different;
 }
 
-// ---- statistics of which those of two sets of cells tell that of both
+// ---- statistics that can be combined from those of two sets of cells
 
 struct Minimum {
   double value;
@@ -110,8 +110,9 @@ struct Mean {
   double Result() const { return sum / count; }
 };
 
-// Squares about the mean, joined as by Chan, Golub and LeVeque, "Updating formulae and a pairwise algorithm for
-// computing sample variances" (1979): a plain high above the sea gets exactly 0.
+// The sum of squared deviations from the mean, combined as in Chan, Golub and LeVeque, "Updating formulae and a
+// pairwise algorithm for computing sample variances" (1979). So a plain at a high altitude has a deviation of exactly
+// 0.
 struct Deviation {
   double count, mean, squares;
 
@@ -132,12 +133,13 @@ std::size_t PlaceInSegment(std::int64_t position, std::int64_t length) {
   return static_cast<std::size_t>((position % length + length) % length);
 }
 
-// Takes the rows of the input one after the other, and knows the windows that end in the last one.
+// Takes the rows of the input one after the other, and computes the windows that end in the last one.
 //
-// After van Herk, "A fast algorithm for local minimum and maximum filters on rectangular and octagonal kernels" (1992):
-// each axis is cut into segments as long as the window, so that a window is the tail of one segment and the head of the
-// next. Unlike a running sum this never subtracts, so one huge value spoils no other window. Segments are counted from
-// the raster's corner, so every block adds the same numbers in the same order.
+// Uses the method of van Herk, "A fast algorithm for local minimum and maximum filters on rectangular and octagonal
+// kernels" (1992): each axis is divided into segments of the window's length, so that a window consists of the tail of
+// one segment and the head of the next. Unlike a running sum, this never subtracts, so a huge value does not affect the
+// precision of other windows. Segments are counted from the raster's corner, so that every block adds the same numbers
+// in the same order.
 template <class Part>
 class JoinedWindows {
  public:
@@ -171,7 +173,8 @@ class JoinedWindows {
 
  private:
   FOR_WIDE_VECTORS void JoinAlongRow(const double* cells, Part* out) {
-    constexpr std::size_t widestPlainWindow = 5;  // up to which joining cell by cell is faster, because it vectorises
+    // Up to this size, joining cell by cell is faster, because it is vectorised.
+    constexpr std::size_t widestPlainWindow = 5;
     Part* const parts = m_cells.data();
     for (std::size_t i = 0; i < m_cells.size(); ++i) parts[i] = Part::Of(cells[i]);
     if (m_columns > widestPlainWindow) return JoinBySegments(parts, out);
@@ -179,7 +182,7 @@ class JoinedWindows {
     for (std::size_t i = 1; i < m_columns; ++i) Join(i == 1 ? parts : out, parts + i, m_width, out);
   }
 
-  // `end` is that of the segment in which the windows from `first` on begin.
+  // `end` is the end of the segment in which the windows from `first` on begin.
   void JoinBySegments(const Part* parts, Part* out) const {
     for (std::size_t first = 0, end = m_columns - m_firstColumn; first < m_width; first = end, end += m_columns) {
       Part tail = Part::Of(missingCell), head = tail;
@@ -197,12 +200,12 @@ class JoinedWindows {
   const std::size_t m_columns, m_rows, m_width, m_firstColumn;
   std::size_t m_nextRow;  // in its segment
   std::vector<Part> m_cells = std::vector<Part>(m_width + m_columns - 1);
-  // Before m_nextRow the rows of the present segment, whose sum is the head. From there on the tails of the segment
-  // before: the sums from each row to its end.
+  // The rows before m_nextRow belong to the current segment, and m_head is their sum. The rows from m_nextRow on
+  // contain the tails of the previous segment: the sums from each row to its end.
   std::vector<Part> m_segment = std::vector<Part>(m_rows * m_width), m_head = std::vector<Part>(m_width);
 };
 
-// ---- the walk down a band
+// ---- processing a band
 
 // A rectangle of one band of the output.
 struct Strip {
@@ -221,7 +224,7 @@ HRESULT ComputeStrip(const FocalFilter& filter, const PixelBlock& in, std::int64
   const auto load = [&](std::int64_t taken, double* to) {
     LoadPixelsOrNaN(in, strip.band, taken * in.Width() + strip.left, std::ssize(cells), to);
   };
-  std::vector<double> places;  // for windows that take these
+  std::vector<double> places;  // for windows that need ranks instead of values
   [[maybe_unused]] const auto placesOf = [&](std::int64_t taken) {
     return &places[static_cast<std::size_t>(taken - strip.top) * cells.size()];
   };
@@ -254,8 +257,8 @@ HRESULT ComputeBand(const FocalFilter& filter, const PixelBlock& in, std::int64_
   if (filter.fillsOnly) mask.SetAllValid();
   else mask.Copy(in.Mask(band), 0, 0, filter.Left(), filter.Above(), out.Width(), out.Height());
 
-  // Strips are narrow enough for the rows of a window to stay in the cache. Each begins with rows and columns that give
-  // no result, so none is smaller than a few windows.
+  // Strips are narrow enough for the rows of a window to stay in the cache. Each strip first needs some rows and
+  // columns without results, so its size is at least that of a few windows.
   constexpr std::int64_t fewestWindows = 4, wholeMaskBytes = 8;
   const std::int64_t width = std::max(Windows::StripWidth(filter), fewestWindows * filter.columns);
   const auto computeRows = [&](std::int64_t top, std::int64_t bottom) -> HRESULT {

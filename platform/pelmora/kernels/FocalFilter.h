@@ -1,4 +1,4 @@
-// A statistic of the rectangle of cells around each pixel.
+// Computes a statistic of the rectangle of cells around each pixel.
 #pragma once
 
 #include "platform/host/pixels/PixelBlock.h"
@@ -9,26 +9,26 @@ enum toviFocalStatistic : std::int32_t {
   toviFocalMinimum = 1,
   toviFocalMaximum,
   toviFocalMean,
-  toviFocalStandardDeviation,  // over n
-  toviFocalMedian,             // of an even count the mean of the middle two
-  toviFocalMajority,           // the most frequent value; of several the smallest
+  toviFocalStandardDeviation,  // divided by n, not n - 1
+  toviFocalMedian,             // for an even count, the mean of the two in the middle
+  toviFocalMajority,           // the most frequent value; if there are several, the smallest
   toviFocalMinority,
 };
 
-// Only valid cells count. A pixel that is invalid stays so, unless the filter only fills: then valid pixels stay as
-// they are, and the others are computed where they have a valid neighbour.
+// Invalid cells are ignored. An invalid pixel stays invalid, unless `fillsOnly` is set: then valid pixels are not
+// changed, and the others are computed if they have a valid neighbour.
 struct FocalFilter {
   toviFocalStatistic statistic = toviFocalMean;
   std::int32_t columns = 3, rows = 3;
   bool fillsOnly = false;
 
-  // Cells of the window before its pixel. An even size has one more after it.
+  // Number of cells in the window before its pixel. A window of even size has one more after it.
   std::int32_t Left() const { return (columns - 1) / 2; }
   std::int32_t Above() const { return (rows - 1) / 2; }
 
-  // `in` holds the cells of all windows, the first one at (column, row) of its raster. Both blocks have real pixels.
-  // Results are rounded, and do not depend on how the raster is cut into blocks. Minimum, maximum, mean and deviation
-  // take the same time for any size of window.
+  // `in` must contain the cells of all windows, and begins at (column, row) of its raster. Both blocks must have real
+  // pixels. Results are rounded, and do not depend on how the raster is divided into blocks. For minimum, maximum, mean
+  // and standard deviation, the time does not depend on the window's size.
   HRESULT Compute(const PixelBlock& in, std::int64_t column, std::int64_t row, PixelBlock& out) const;
 };
 

@@ -40,7 +40,7 @@ HRESULT ComputeFootprint(BasicRasterDataset& dataset, std::int32_t points, IGeom
 HRESULT ComputeFootprint(const Raster& raster, std::int32_t points, IGeometry** outline, IMapPoint** center) {
   const Grid& grid = raster.view.grid;
   BasicRasterDataset* const dataset = raster.view.Dataset();
-  // A view that has set the transform of its image aside counts in the image's own cells.
+  // A view without the transform of its image is in the image's native coordinates.
   if (dataset && IsRealTransform(dataset->About().transform) && !IsRealTransform(raster.view.transform))
     return ComputeOutline(grid.extent, dataset->About().transform, dataset->About().reference, points, outline, center);
   return ComputeOutline(grid.extent, nullptr, grid.reference, points, outline, center);

@@ -1,14 +1,14 @@
-// Outlines of rasters on the map.
+// Computes outlines of rasters on the map.
 #pragma once
 
 #include "platform/host/rasters/RasterDataset.h"
 
 namespace tovi {
 
-// The outline of the dataset's extent with that many points a side, at least the corners, and the extent's middle; both
-// carried from native space to the map. Pixels are not looked at.
+// Returns the outline of the dataset's extent with this number of points per side, or at least its corners, and the
+// extent's centre. Both are transformed from native space to the map. Pixels are not read.
 HRESULT ComputeFootprint(BasicRasterDataset& dataset, std::int32_t points, IGeometry** outline, IMapPoint** center);
-// The outline and the middle of what a raster shows, in the raster's own reference.
+// Returns the outline and the centre of what a raster shows, in the raster's own spatial reference.
 HRESULT ComputeFootprint(const Raster& raster, std::int32_t points, IGeometry** outline, IMapPoint** center);
 
 }  // namespace tovi

@@ -9,13 +9,14 @@ namespace {
 
 using Numbers = std::vector<double>;
 
-// sums += weight · values, for a whole row: the one loop in which the time goes.
+// Adds weight · values to the sums of a whole row. Most of the time is spent in this loop.
 FOR_WIDE_VECTORS void AddWeighted(double weight, const double* values, Numbers& sums) {
   double* to = sums.data();
   for (std::size_t i = 0; i < sums.size(); ++i) to[i] += weight * values[i];
 }
 
-// In both rows, for the pixels from `start` on. Most rows lack few pixels, so whole stretches are passed over.
+// Sets invalid pixels to 0 in both rows, beginning with pixel `start` of the mask. Most rows have few of them, so whole
+// stretches are skipped.
 void ZeroInvalidPixels(const BitMask& mask, std::int64_t start, Numbers& values, Numbers& present) {
   constexpr std::int64_t stretch = 128;
   for (std::int64_t first = 0; first < std::ssize(values); first += stretch) {
@@ -26,8 +27,8 @@ void ZeroInvalidPixels(const BitMask& mask, std::int64_t start, Numbers& values,
   }
 }
 
-// Weighted means of one direction. Where nothing is missing the sum of the weights is always the same number, so that
-// a pixel's value does not depend on holes elsewhere in its block.
+// Computes weighted means in one direction. Without missing pixels, the sum of the weights is always the same number,
+// so a pixel's value does not depend on gaps elsewhere in its block.
 class Weights {
  public:
   explicit Weights(std::span<const double> weights)
@@ -121,7 +122,7 @@ void RowSmoother::CloseFirstRow() {
   } else {
     found.resize(means.size(), weightOfAll);
     upDown.Divide(means, found);
-    for (std::size_t i = 0; i < found.size(); ++i) {  // a column without a pixel takes no part
+    for (std::size_t i = 0; i < found.size(); ++i) {  // columns without a valid pixel are ignored
       means[i] = found[i] == 0 ? 0 : means[i];
       found[i] = found[i] == 0 ? 0 : 1;
     }

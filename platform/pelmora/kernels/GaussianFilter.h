@@ -1,4 +1,4 @@
-// Smoothing with a Gaussian that passes over invalid pixels.
+// Gaussian smoothing that ignores invalid pixels.
 #pragma once
 
 #include <deque>
@@ -7,43 +7,44 @@
 
 namespace tovi {
 
-// Where a Gaussian has fallen to a twentieth of its peak, in standard deviations. What lies farther away does not
-// count.
+// The distance, in standard deviations, at which a Gaussian is a twentieth of its maximum. Pixels farther away are
+// ignored.
 inline constexpr double gaussianReach = 2.447746830680816;  // sqrt(-2 ln 0.05)
 
-// Weights of the pixels from -radius to radius; the one in the middle is 1.
+// Returns the weights of the pixels from -radius to radius. The weight in the middle is 1.
 std::vector<double> GaussianWeights(double sigma, std::int32_t radius);
 
-// For each row of a block the columns whose values somebody will look at.
+// The columns whose values are needed, for each row of a block.
 using NeededPixels = std::vector<std::vector<std::int32_t>>;
 
 struct Smoothing {
   std::span<const double> across, down;  // weights, an odd number of each
-  double factor;                         // of the results
+  double factor;                         // with which the results are multiplied
   Store rule;
-  const NeededPixels* needed = nullptr;  // null: all. The others get no meaningful value.
+  const NeededPixels* needed = nullptr;  // null for all; the values of other pixels are undefined
 };
 
-// Smooths a band whose rows come one after the other, so that only the sums of unfinished rows are held. A pixel
-// becomes the weighted mean of the valid pixels around it, taken down the columns and then along the row.
+// Smooths a band row by row, so that only the sums of unfinished rows are in memory. A pixel becomes the weighted mean
+// of the valid pixels around it, computed first down the columns and then along the row.
 class RowSmoother {
  public:
-  // Writes the values of the valid pixels in these rows of a band. A row's validity must be there when its turn in Add
-  // comes.
+  // Writes the values of the valid pixels in these rows of a band. The mask of a row must be set before Add is called
+  // for it.
   RowSmoother(const Smoothing& smoothing, PixelBlock& out, std::int32_t band, std::int32_t first, std::int32_t end);
 
-  // Takes the row of the source that lies at `row` of the output, which may be above or below the block. It is wider
-  // than the output by the reach of the weights on each side. Rows come from the top; those left out count as invalid.
+  // Adds the row of the source at row `row` of the output, which may be above or below the block. On each side, it must
+  // be wider than the output by the radius of the weights. Add rows from top to bottom; skipped ones are treated as
+  // invalid.
   void Add(const BandOfBlock& source, std::int32_t sourceRow, std::int32_t row);
   void Finish();  // after the last row
 
  private:
-  // Weighted sums down the columns, for one row of the output.
+  // Weighted sums of the columns, for one row of the output.
   struct Sums {
     std::int32_t row = 0;
     std::vector<double> values;
-    std::vector<double> weights;  // empty as long as no pixel was missing
-    double weight = 0;            // of every column until then
+    std::vector<double> weights;  // empty as long as no pixel is missing
+    double weight = 0;            // the same for all columns until then
   };
   void OpenRowsThrough(std::int32_t last);
   void CloseFirstRow();
@@ -53,14 +54,15 @@ class RowSmoother {
   PixelBlock& m_out;
   std::int32_t m_band, m_nextRow, m_endRow;
   std::deque<Sums> m_open;
-  Sums m_spare;                             // keeps the memory of a closed row for the next
-  std::vector<double> m_values, m_present;  // of the row in hand; where pixels are missing both are 0
+  Sums m_spare;                             // reuses the memory of a finished row
+  std::vector<double> m_values, m_present;  // of the current row; both are 0 for missing pixels
   std::vector<double> m_results, m_resultWeights;
 };
 
-// Fills a band of `out`, a block that lacks the pixels of the source's edge under which the weights would reach out of
-// it. Each pixel that is valid in the source becomes `factor` times the weighted mean of the valid pixels around it,
-// taken down the columns and then along the row; the others stay invalid. Both lists of weights have an odd length.
+// Fills a band of `out`, a block that is smaller than the source by the radius of the weights on each side. Each pixel
+// that is valid in the source becomes `factor` times the weighted mean of the valid pixels around it, computed first
+// down the columns and then along the row. Invalid pixels stay invalid. The number of weights must be odd in both
+// directions.
 void SmoothBand(const BandOfBlock& source, std::span<const double> across, std::span<const double> down, double factor,
                 PixelBlock& out, std::int32_t band, const Store& rule);
 

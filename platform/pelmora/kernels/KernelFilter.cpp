@@ -11,7 +11,7 @@ struct SmallKernel {
   std::int8_t weights[9];
 };
 constexpr SmallKernel smallKernels[] = {
-    // gradients towards the east, and on clockwise
+    // gradients towards the east, and further clockwise
     {toviKernelGradientEast, {-1, 0, 1, -1, 0, 1, -1, 0, 1}},
     {toviKernelGradientSouthEast, {-1, -1, 0, -1, 0, 1, 0, 1, 1}},
     {toviKernelGradientSouth, {-1, -1, -1, 0, 0, 0, 1, 1, 1}},
@@ -36,7 +36,7 @@ constexpr SmallKernel smallKernels[] = {
     {toviKernelSharpenMore, {-1, -1, -1, -1, 9, -1, -1, -1, -1}},
 };
 
-// Position i in a row whose cells from `first` to `end` are repeated outwards in mirror order.
+// Returns the index of position i in a row whose cells from `first` to `end` are repeated outside in mirror order.
 std::int64_t Mirrored(std::int64_t i, std::int64_t first, std::int64_t end) {
   const std::int64_t length = end - first, period = 2 * length;
   const std::int64_t at = ((i - first) % period + period) % period;
@@ -58,7 +58,7 @@ Kernel PredefinedKernel(std::int32_t type) {
   return binomial;
 }
 
-// A band as numbers. Without invalid pixels `present` is empty.
+// The values of a band. `present` is empty if there are no invalid pixels.
 struct KernelFilter::Plane {
   std::int32_t width, height;
   std::vector<double> values;
@@ -102,7 +102,7 @@ void KernelFilter::Mirror(const Place& place, Plane& plane) const {
     }
 }
 
-// Leaves the margin alone, which is cut off.
+// Does not compute the margin, which is cut off later.
 void KernelFilter::Sum(const Plane& plane, PixelBlock& block, std::int32_t band) const {
   const std::int32_t marginX = m_kernel.columns / 2, marginY = m_kernel.rows / 2;
   const std::int32_t width = plane.width - 2 * marginX, height = plane.height - 2 * marginY;

@@ -1,4 +1,4 @@
-// Convolution: each pixel becomes a weighted sum of the pixels around it.
+// Convolution: replaces each pixel by a weighted sum of the pixels around it.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -7,11 +7,11 @@ namespace tovi {
 
 struct Kernel {
   std::int32_t columns = 0, rows = 0;
-  std::vector<double> weights;  // row by row from the upper left
+  std::vector<double> weights;  // in row-major order
 };
 
 enum toviKernelType : std::int32_t {
-  toviKernelOwn = -1,  // the weights are given
+  toviKernelOwn = -1,  // uses the given weights
   toviKernelGradientEast,
   toviKernelGradientSouthEast,
   toviKernelGradientSouth,
@@ -36,13 +36,14 @@ enum toviKernelType : std::int32_t {
   toviKernelNone = 255,
 };
 
-// The kernels that have a name; without weights for any other number.
+// Returns the kernel with this number; without weights if there is none.
 Kernel PredefinedKernel(std::int32_t type);
 
-// A missing pixel counts with the value of the pixel that is computed. Results are rounded and limited to the type.
+// A missing pixel is replaced by the value of the pixel that is computed. Results are rounded and clamped to the pixel
+// type.
 class KernelFilter final : public PixelFilter {
  public:
-  // With `mirrored`, the pixels at the edges of that raster are repeated outwards in mirror order.
+  // If `mirrored` is given, the pixels at the edges of that raster are repeated outside in mirror order.
   explicit KernelFilter(Kernel kernel, const std::optional<Grid>& mirrored = {})
       : m_kernel(std::move(kernel)), m_mirrored(mirrored) {}
 

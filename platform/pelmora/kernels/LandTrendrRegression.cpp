@@ -17,23 +17,23 @@ std::int32_t YearOf(double time) {
   return static_cast<int>(year_month_day(floor<std::chrono::days>(ToTimePoint(time))).year());
 }
 
-// One value a year.
+// One value for each year.
 struct Yearly {
   std::vector<double> years, values;
   std::size_t Count() const { return years.size(); }
 };
-using Vertices = std::vector<std::size_t>;  // positions in the years, ascending, with the first and the last
+using Vertices = std::vector<std::size_t>;  // indices of years in ascending order, including the first and the last one
 
-// ---- the pieces
+// ---- line segments
 
-// A continuous line with its turns at the vertices, by least squares.
+// A continuous piecewise linear function with its breaks at the vertices, fitted by least squares.
 struct BrokenLine {
   std::vector<double> heights;  // at the vertices
   double squaredError;
 };
 BrokenLine FitLine(const Yearly& series, const Vertices& vertices) {
   const std::size_t corners = vertices.size();
-  // Each year once, with the piece that it lies in and how far along it.
+  // Visits each year once, with its line segment and the relative position in it.
   const auto visit = [&](const auto& use) {
     for (std::size_t piece = 0; piece + 1 < corners; ++piece) {
       const double from = series.years[vertices[piece]], length = series.years[vertices[piece + 1]] - from;
@@ -41,7 +41,7 @@ BrokenLine FitLine(const Yearly& series, const Vertices& vertices) {
         use(piece, (series.years[i] - from) / length, series.values[i]);
     }
   };
-  // A height counts only in the two pieces that meet there, so each normal equation has its neighbours' heights alone.
+  // Each height only affects the two segments that meet there, so the normal equations are tridiagonal.
   std::vector<double> own(corners), next(corners);
   BrokenLine line{std::vector<double>(corners), 0};
   std::vector<double>& heights = line.heights;
@@ -88,7 +88,7 @@ void RemoveSpikes(double threshold, std::vector<double>& values) {
 
 // ---- vertices
 
-// Where a segment is farthest from its own line, and how far it is on the whole.
+// The point with the largest distance from a segment's regression line, and the mean squared distance.
 struct Departure {
   std::size_t farthest;
   double meanSquare = 0;
@@ -118,7 +118,7 @@ Departure DepartureOf(const Yearly& series, std::size_t first, std::size_t last)
   return result;
 }
 
-// The line without the inner vertex that it needs least.
+// Removes the inner vertex that contributes least to the fit.
 Vertices WithoutWeakest(const Yearly& series, const Vertices& vertices) {
   Vertices best;
   double least = std::numeric_limits<double>::infinity();
@@ -153,7 +153,7 @@ Vertices FindVertices(const Yearly& series, std::size_t wanted, std::size_t over
   return vertices;
 }
 
-// Moves inner vertices, each to the best year between its neighbours, as long as the line comes closer to the values.
+// Moves each inner vertex to the best year between its neighbours, until the fit no longer improves.
 BrokenLine Settle(const Yearly& series, Vertices& vertices) {
   BrokenLine best = FitLine(series, vertices);
   for (bool isMoving = true; isMoving;) {
@@ -179,7 +179,7 @@ struct Candidate {
   double pValue;
 };
 
-// The probability that noise alone is described so well by one of all possible placements of the vertices.
+// Returns the probability that pure noise can be fitted this well with one of all possible positions of the vertices.
 double PValue(double total, double error, std::size_t segments, std::size_t count) {
   const double freedom = static_cast<double>(count) - static_cast<double>(segments) - 1;
   if (freedom < 1 || !(total > 0)) return 1;
@@ -226,7 +226,8 @@ std::optional<Vertices> ChooseVertices(const Yearly& series, const LandTrendrSet
   }
   if (candidates.empty()) return std::nullopt;
   const double smallest = std::ranges::min_element(candidates, {}, &Candidate::pValue)->pValue;
-  // The most segments come first. Of lines that meet every year, the last one has the fewest.
+  // Candidates with the most segments come first. If some fit every year exactly, the one with the fewest segments is
+  // chosen.
   const auto isGood = [&](const Candidate& one) { return one.pValue <= settings.bestModelProportion * smallest; };
   if (smallest == 0) std::ranges::reverse(candidates);
   const auto chosen = std::ranges::find_if(candidates, isGood);
@@ -246,7 +247,7 @@ HRESULT ParseSnappingDate(TextView text, SnappingDay& out) {
   out = {};
   if (text.empty()) return S_OK;
   double time = 0;
-  // A leap year knows every day.
+  // A leap year has all days.
   if (const String inLeapYear = u"2000-" + String(text);
       text.size() == 5 && Succeeded(StringToTime(inLeapYear, time))) {
   } else if (text.size() < 8 || Failed(StringToTime(text, time))) {
@@ -264,7 +265,7 @@ HRESULT LandTrendrRegression(std::span<const LandTrendrObservation> series, cons
   RETURN_IF_FAILED(ParseSnappingDate(settings.snappingDate, day));
   if (settings.outputYears.empty()) return E_INVALIDARG;
 
-  // The observation of each year that is nearest to the day.
+  // Selects the observation of each year that is nearest to the snapping day.
   std::vector<const LandTrendrObservation*> chosen;
   for (const LandTrendrObservation& observation : series) {
     const std::int32_t year = YearOf(observation.time);
@@ -293,7 +294,8 @@ HRESULT LandTrendrRegression(std::span<const LandTrendrObservation> series, cons
   const std::optional<Vertices> found = ChooseVertices(searched, settings);
   const Vertices vertices = found.value_or(Vertices{0, searched.Count() - 1});
 
-  // Each segment reaches from the output year of its first vertex to that of its last one; together they cover all.
+  // Each segment extends from the output year of its first vertex to that of its last one. Together, they cover all
+  // years.
   const std::span<const double> years = settings.outputYears;
   const auto outputYearAt = [&](std::size_t vertex) {
     const auto later = std::ranges::lower_bound(years, searched.years[vertices[vertex]]);
@@ -313,7 +315,7 @@ HRESULT LandTrendrRegression(std::span<const LandTrendrObservation> series, cons
     BrokenLine line;
     if (found) {
       line = FitLine(values, vertices);
-    } else {  // nothing but noise: its mean
+    } else {  // only noise, so the mean is used
       const double mean = std::reduce(values.values.begin(), values.values.end()) / static_cast<double>(values.Count());
       line.heights.assign(2, mean);
       line.squaredError = 0;

@@ -1,5 +1,5 @@
-// Temporal segmentation of yearly values, after Kennedy, Yang and Cohen (2010): a pixel's years are described by a few
-// straight pieces that meet, so that a lasting change stands out from the noise between the years.
+// Temporal segmentation of yearly values (Kennedy, Yang and Cohen 2010): a pixel's values are approximated by a few
+// connected line segments, so that lasting changes stand out from the noise between years.
 #pragma once
 
 #include <array>
@@ -9,18 +9,19 @@
 namespace tovi {
 
 struct LandTrendrSettings {
-  TextView snappingDate;  // "06-30", or a full date of which month and day count; the middle of the year when empty
-  double bestModelProportion = 1.25;  // how much less significant than the best a model with more segments may be
+  TextView snappingDate;  // "06-30", or a full date whose year is ignored; empty for the middle of the year
+  // A model with more segments is preferred if its p-value is at most this multiple of the best one.
+  double bestModelProportion = 1.25;
   std::int32_t maximumSegments = 5, minimumObservations = 6;
-  double spikeThreshold = 0.9;  // from 0, where every point counts as a spike, to 1, where none does
+  double spikeThreshold = 0.9;  // from 0, where every point is a spike, to 1, where none is
   std::int32_t vertexCountOvershoot = 2;
-  double recoveryThreshold = 0.25;  // no recovery takes back more than this part of the range in a year
+  double recoveryThreshold = 0.25;  // the largest fraction of the range that may be recovered in a year
   double pValueThreshold = 0.1;
   bool preventsOneYearRecovery = true;
-  bool recoveryIncreases = false;  // whether growing vegetation has rising values
+  bool recoveryIncreases = false;  // whether values increase when vegetation grows
   std::int32_t startYear, endYear;
   std::span<const double> outputYears;
-  std::int32_t band;  // in which changes are looked for
+  std::int32_t band;  // in which changes are searched
   bool hasOtherBands = false;
 };
 
@@ -32,27 +33,27 @@ struct LandTrendrObservation {
 enum LandTrendrCoefficient { landTrendrSlope, landTrendrIntercept, landTrendrRmse, landTrendrMagnitude };
 
 struct LandTrendrSegment {
-  std::int32_t first, last;                   // output years; the last one of a segment is the first one of the next
-  std::vector<std::array<double, 4>> models;  // of the processing band, then of the others when they are asked for
+  std::int32_t first, last;  // indices of output years; the last one of a segment is the first one of the next
+  std::vector<std::array<double, 4>> models;  // of the band with the changes, then of the others if they are requested
 };
 
-// Segments are in time order and cover all output years. Too few years fail.
+// The segments are in order of time, and cover all output years. Fails if there are too few years.
 HRESULT LandTrendrRegression(std::span<const LandTrendrObservation> series, const LandTrendrSettings& settings,
                              std::vector<LandTrendrSegment>& out);
 
-// The day of the year that observations are taken near to, as "MM-DD" or a full date; the first of July when empty.
+// The day of the year from which the nearest observation is used, as "MM-DD" or a full date; the default is 1 July.
 struct SnappingDay {
   unsigned month = 7, day = 1;
 
-  double In(std::int32_t year) const;  // the 28th of February where a year lacks the 29th
+  double In(std::int32_t year) const;  // 28 February if the year has no 29th
 };
 HRESULT ParseSnappingDate(TextView text, SnappingDay& out);
 
-// The time of each slice along the dimension, and the calendar years of the first and the last. E_INVALIDARG when there
-// are none.
+// Returns the time of each slice along the dimension, and the years of the first and the last one. E_INVALIDARG if
+// there are none.
 HRESULT GetLandTrendrYearRange(const CubeDimension& dimension, std::int32_t& startYear, std::int32_t& endYear,
                                std::vector<double>& times);
-// The years that a dimension of yearly values has, ascending, and the snapping date in each of them.
+// Returns the years in a dimension of yearly values, in ascending order, and the snapping date in each of them.
 HRESULT GetLandTrendrYearValues(const CubeDimension& yearly, TextView snappingDate, std::vector<double>& years,
                                 std::vector<DimensionValue>& dates);
 

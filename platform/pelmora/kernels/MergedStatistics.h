@@ -1,14 +1,16 @@
-// Statistics of pixels that were counted in two parts.
+// Merges statistics of two sets of pixels.
 #pragma once
 
 #include "platform/host/rasters/BandSummaries.h"
 
 namespace tovi {
 
-// Both together, as if the pixels had been counted at once; the histogram's bins lie over the range of both, and each
-// old bin counts where its centre lies. False, and `out` stays, when one lacks a count or a histogram.
+// Returns the statistics as if all pixels had been counted together. The histogram covers the range of both, and each
+// old bin is added to the one that contains its centre. If a count or a histogram is missing, returns false and does
+// not change `out`.
 bool MergeStatistics(const BandSummary& a, const BandSummary& b, BandSummary& out);
-// The same for all bands, with covariances where both have those of all bands. A band that cannot be merged is empty.
+// Does the same for all bands, with covariances if both have those of all bands. The result for a band that cannot be
+// merged is empty.
 std::vector<BandSummary> MergeStatistics(std::span<const BandSummary> a, std::span<const BandSummary> b);
 
 }  // namespace tovi

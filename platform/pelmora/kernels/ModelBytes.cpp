@@ -6,7 +6,7 @@ namespace tovi {
 
 constexpr std::int8_t noDigit = -1;
 
-// The digits of base64 in the alphabet for addresses and file names.
+// The digits of base64url, the alphabet for URLs and file names.
 constexpr std::array<std::int8_t, 256> digits = [] {
   std::array<std::int8_t, 256> table{};
   table.fill(noDigit);
@@ -16,7 +16,7 @@ constexpr std::array<std::int8_t, 256> digits = [] {
   return table;
 }();
 
-// Appends the bytes of the text's whole groups. False for a character that is no digit.
+// Appends the bytes of all complete groups. Returns false for an invalid character.
 static bool AppendBytes(TextView text, std::vector<std::uint8_t>& bytes) {
   const std::size_t groups = text.size() / 4;
   bytes.resize(bytes.size() + groups * 3);
@@ -69,7 +69,7 @@ HRESULT ReadByteArrayAsStrings(const DocumentPart& entry, std::vector<std::uint8
   return Guard([&]() -> HRESULT {
     std::vector<std::uint8_t> bytes;
     list->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) {  // one after the other, as they can be large
+    for (std::int32_t i = 0; i < count; ++i) {  // read one by one, because they can be large
       Variant text;
       RETURN_IF_FAILED(list->get_Element(i, &text));
       if (text.vt != VT_BSTR || !AppendBytes(View(text.bstrVal), bytes))
@@ -77,7 +77,7 @@ HRESULT ReadByteArrayAsStrings(const DocumentPart& entry, std::vector<std::uint8
     }
     if (bytes.size() < static_cast<std::size_t>(size))
       return entry.Refuse(texts, u"holds fewer bytes than SizeOfByteArray says", E_FAIL);
-    bytes.resize(static_cast<std::size_t>(size));  // the rest is filler
+    bytes.resize(static_cast<std::size_t>(size));  // the rest is padding
     out = std::move(bytes);
     return S_OK;
   });

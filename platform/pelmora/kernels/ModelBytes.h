@@ -1,4 +1,4 @@
-// Trained models inside definitions.
+// Reads trained models from definitions.
 #pragma once
 
 #include "platform/host/documents/DocumentPart.h"
@@ -6,21 +6,21 @@
 
 namespace tovi {
 
-// The first of the document's "Definitions" whose "Classifier" is known; others are passed over. E_INVALIDARG without
-// one.
+// Returns the first of the document's "Definitions" with a known "Classifier"; others are skipped. E_INVALIDARG if
+// there is none.
 HRESULT FindModelEntry(const DocumentPart& document, FunctionRef<bool(TextView classifier)> isKnown,
                        std::optional<DocumentPart>& out);
 
-// The bytes of a trained model: "SizeOfByteArray" of them, in base64url texts in "ByteArrayAsArrayOfStrings". Whole
-// groups of four characters count. E_INVALIDARG without a size, E_FAIL for anything that is not that many bytes.
+// Reads the bytes of a trained model: "SizeOfByteArray" of them, as base64url texts in "ByteArrayAsArrayOfStrings".
+// Incomplete groups of four characters are ignored. E_INVALIDARG without a size, E_FAIL if there are fewer bytes or
+// invalid characters.
 HRESULT ReadByteArrayAsStrings(const DocumentPart& entry, std::vector<std::uint8_t>& out);
 
-// What the numbers stood for from which a model learnt: number × scale + offset, for each band. Empty where nothing is
-// known of it.
+// Scale and offset of the training data for each band: measured value = number × scale + offset. Empty if unknown.
 struct LearntPacking {
   std::vector<double> scales, offsets;
 };
-// "Scales" and "Offsets", which may be missing.
+// Reads "Scales" and "Offsets", which may be missing.
 HRESULT ReadLearntPacking(const DocumentPart& entry, std::int32_t bands, LearntPacking& out);
 
 }  // namespace tovi

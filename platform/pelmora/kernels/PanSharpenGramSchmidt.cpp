@@ -81,12 +81,13 @@ std::vector<double> PanSharpenGramSchmidt::ComputeMSToPanWeights(const BandMatri
 BandMatrix PanSharpenGramSchmidt::ComputeGramSchmidtMatrix(const BandMatrix& covariance,
                                                            std::span<const double> weights) {
   const std::size_t bands = weights.size();
-  // The colours depend on the simulated band, so one component is only noise from rounding. It counts as constant.
+  // The simulated band is a combination of the colours, so one component only consists of rounding errors. It is
+  // treated as constant.
   double noise = 0;
   for (std::size_t band = 0; band < bands; ++band) noise += 1e-12 * covariance[band][band];
 
   BandMatrix matrix(bands + 1, std::vector<double>(bands + 1));
-  BandMatrix components{{weights.begin(), weights.end()}};  // each as a mix of the colours
+  BandMatrix components{{weights.begin(), weights.end()}};  // each as a linear combination of the colours
   for (std::size_t i = 0; i < bands; ++i) {
     if (i > 0) {
       std::vector<double>& component = components.emplace_back(bands);

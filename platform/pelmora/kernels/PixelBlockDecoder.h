@@ -1,15 +1,15 @@
-// Samples that travel inside a trained model: a block whose pixels are lists of numbers.
+// Reads the samples in a trained model: a block in which each pixel is a list of numbers.
 #pragma once
 
 #include "platform/host/pixels/PixelBlock.h"
 
 namespace tovi {
 
-// Fills a block of one band, made for so many doubles in each pixel, and sets it all valid. The bytes are the numbers
-// row by row, each with its lowest byte first, and nothing else: another length is E_FAIL.
+// Fills a block of one band, which must have been created for this number of doubles per pixel, and makes it valid. The
+// bytes are little-endian numbers in row-major order. E_FAIL if their length does not match.
 HRESULT DecodePixelBlock(std::span<const std::uint8_t> bytes, PixelBlock& block);
 
-// The same for hosts.
+// The same, for hosts.
 struct IPixelBlockDecoder : Interface<> {
   static constexpr GUID iid = "05D7D838-0F41-4B17-B7EF-A2E9829AA218"_guid;
   virtual HRESULT Decode(SAFEARRAY* bytes, IPixelBlock* block) = 0;

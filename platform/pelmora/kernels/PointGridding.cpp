@@ -8,10 +8,10 @@
 namespace tovi {
 namespace {
 
-constexpr std::int32_t tileColumns = 256, tileRows = 64;  // whose sums stay in the cache
+constexpr std::int32_t tileColumns = 256, tileRows = 64;  // sums for this many pixels stay in the cache
 
-// Part of a block, with the map coordinates of its pixels' centres. These come from the whole grid, so that a pixel has
-// the same ones in every block.
+// A part of a block, with the map coordinates of its pixels' centres. They are computed from the whole grid, so that
+// they are the same in every block.
 struct Tile {
   Tile(const BlockPlace& at, std::int32_t firstColumn, std::int32_t firstRow, std::int32_t endColumn,
        std::int32_t endRow)
@@ -29,7 +29,7 @@ struct Tile {
     return {XOf(0) - margin, YOf(height) - margin, XOf(width) + margin, YOf(0) + margin};
   }
   std::int64_t Count() const { return std::int64_t{width} * height; }
-  // The pixel that a point lies in; -1 when it is not in the tile.
+  // Returns the pixel that contains a point; -1 if it is not in the tile.
   std::int64_t CellOf(const ScatteredPoint& point) const {
     BlockPlace::Cell cell = place.CellOf(point);
     cell.column -= left;
@@ -51,7 +51,7 @@ struct RowOfPixels {
   std::int32_t count;
 };
 
-// The weight holds the squared distance of the nearest point so far.
+// The weight is the squared distance of the nearest point so far.
 FOR_WIDE_VECTORS void TakeNearest(const RowOfPixels& row, const ScatteredPoint& point, double dy, double) {
   const double *const x = row.x, px = point.x, value = point.z, square = dy * dy;
   double* const __restrict values = row.values, * const __restrict weights = row.weights;
@@ -81,7 +81,7 @@ class TileGridding {
   TileGridding(const Tile& tile, const PointIndex& points)
       : m_tile(tile), m_points(points), m_values(static_cast<std::size_t>(tile.Count())), m_weights(m_values.size()) {}
 
-  // The search widens until each pixel has a point, beyond which none can be nearer.
+  // Increases the search radius until each pixel has a point, because points outside cannot be nearer.
   void Nearest(double radius) {
     for (double reach = std::min(m_points.SideOfBin(), radius);; reach = std::min(2 * reach, radius)) {
       const double square = reach * reach;
@@ -100,7 +100,7 @@ class TileGridding {
       if (dy * dy < closest) FindHits(row, point, dy);
     });
     for (std::size_t i = 0; i < m_values.size(); ++i) m_values[i] /= m_weights[i];
-    for (auto hit = m_hits.rbegin(); hit != m_hits.rend(); ++hit) {  // the first one has the last word
+    for (auto hit = m_hits.rbegin(); hit != m_hits.rend(); ++hit) {  // the first point has priority, so it comes last
       m_values[hit->pixel] = hit->value;
       m_weights[hit->pixel] = 1;
     }
@@ -147,7 +147,7 @@ class TileGridding {
     std::size_t pixel;
     double value;
   };
-  static constexpr double closest = 0x1p-1020;  // nearer squares have no finite weight
+  static constexpr double closest = 0x1p-1020;  // smaller squared distances have an infinite weight
 
   template <class IsValid>
   void MarkValid(const IsValid& isValid) {
@@ -163,7 +163,7 @@ class TileGridding {
     m_points.Find(m_tile.Grown(radius), m_found);
     for (const std::uint32_t position : m_found) {
       const ScatteredPoint& point = m_points.Points()[position];
-      const auto range = [](double centre, double cells, std::int32_t count) {  // a little wider than the circle
+      const auto range = [](double centre, double cells, std::int32_t count) {  // slightly wider than the circle
         const double first = std::max(std::floor(centre - cells - 0.5), 0.0);
         const double end = std::min(std::floor(centre + cells + 1.5), static_cast<double>(count));
         return std::pair(static_cast<std::int32_t>(std::min(first, static_cast<double>(count))),
@@ -208,10 +208,10 @@ class TileGridding {
   std::vector<double> m_values, m_weights;
   std::vector<std::uint8_t> m_isValid;
   std::vector<std::uint32_t> m_found;
-  std::vector<Hit> m_hits;  // points at the centre of a pixel, whose value it takes
+  std::vector<Hit> m_hits;  // points at the centre of a pixel, which gets their value
 };
 
-// Calls body(tile) for all parts of the block; those of one thread are whole rows.
+// Calls body(tile) for all parts of the block. Each thread processes whole rows.
 template <class Body>
 HRESULT ForEachTile(const BlockPlace& place, PixelBlock& block, const Body& body) {
   if (!IsReal(block.Type()) || block.SeriesLength() != 1) return E_NOTIMPL;

@@ -1,4 +1,4 @@
-// Pixels out of scattered points.
+// Interpolates scattered points into pixels.
 #pragma once
 
 #include "platform/host/geometry/Grid.h"
@@ -8,9 +8,10 @@
 namespace tovi {
 
 enum toviInterpolationMethod : std::int32_t {
-  toviInterpolateNearest = 0,          // the value of the nearest point
-  toviInterpolateLinear = 2,           // on a surface of triangles
-  toviInterpolateNaturalNeighbor = 3,  // the same points, weighted by the borders that the pixel would have with them
+  toviInterpolateNearest = 0,  // the value of the nearest point
+  toviInterpolateLinear = 2,   // on a triangulated surface
+  // The same surface, weighted by the borders that the pixel would have with its natural neighbours.
+  toviInterpolateNaturalNeighbor = 3,
   toviInterpolateInverseDistance = 4,  // the mean of the points, weighted by 1 / distance²
   toviInterpolateCellMean = 5,         // of the points in the pixel
   toviInterpolateCellMedian = 8,
@@ -19,21 +20,22 @@ constexpr bool UsesSurface(toviInterpolationMethod method) {
   return method == toviInterpolateLinear || method == toviInterpolateNaturalNeighbor;
 }
 
-// Points that are found by their place.
+// Finds points by their location.
 class PointIndex {
  public:
   PointIndex() = default;
-  explicit PointIndex(std::vector<ScatteredPoint> points);  // all with a finite place
+  explicit PointIndex(std::vector<ScatteredPoint> points);  // coordinates must be finite
 
-  // Gives all points at one place their mean, so that their order does not matter to who takes one of them.
+  // Assigns the mean to all points at the same location, so that the result does not depend on their order if only one
+  // is used.
   void ShareValues();
 
   const std::vector<ScatteredPoint>& Points() const { return m_points; }
-  // The positions of all points in a box, and of some around it, ascending.
+  // Returns the indices of all points in a box, and of some around it, in ascending order.
   void Find(const WKSEnvelope& box, std::vector<std::uint32_t>& out) const;
-  // Adds the same in any order.
+  // Appends the same indices in any order.
   void Collect(const WKSEnvelope& box, std::vector<std::uint32_t>& out) const;
-  double SideOfBin() const { return m_side; }  // has a few points on average
+  double SideOfBin() const { return m_side; }  // bins contain a few points on average
 
  private:
   std::int64_t ColumnOf(double x) const;
@@ -43,24 +45,24 @@ class PointIndex {
   WKSEnvelope m_extent;
   std::int64_t m_columns = 0, m_rows = 0;  // of bins
   double m_side = 1;                       // of a bin
-  std::vector<std::uint32_t> m_first;      // where the points of a bin begin; one more for the end
-  std::vector<std::uint32_t> m_order;      // the points, bin by bin
+  std::vector<std::uint32_t> m_first;      // index in m_order of each bin's first point, and the end
+  std::vector<std::uint32_t> m_order;      // the points, grouped by bin
 };
 
-// The pixels of a block that begins at (column, row) of the grid, whose coordinates the points have.
+// The pixels of a block that begins at (column, row) of the grid. Points are in the grid's coordinates.
 struct BlockPlace {
   const Grid& grid;
   std::int64_t column, row;
 
-  // The centre of a pixel, counted from the block's corner. It comes from the whole grid, and so is the same in every
-  // block.
+  // Returns the centre of a pixel, given by its column and row in the block. It is computed from the whole grid, so
+  // that it is the same in every block.
   WKSPoint Centre(std::int32_t ofColumn, std::int32_t ofRow) const {
     return {grid.extent.xmin + (static_cast<double>(column + ofColumn) + 0.5) * grid.CellWidth(),
             grid.extent.ymax - (static_cast<double>(row + ofRow) + 0.5) * grid.CellHeight()};
   }
 
-  // The pixel that a point lies in, counted from the block's corner in whole numbers that may be beyond the block, and
-  // where it lies there, from 0 at the left and the top to 1. A pixel has its left and upper edge.
+  // The pixel that contains a point: its column and row in the block, as integers that may be outside the block, and
+  // the position in the pixel, from 0 at the left and upper edge to 1. A pixel includes its left and upper edge.
   struct Cell {
     double column, row, x, y;
     bool IsIn(std::int32_t width, std::int32_t height) const {
@@ -74,14 +76,16 @@ struct BlockPlace {
   }
 };
 
-// The pixels go into the first band: rounded and limited to its type, and invalid where no point or surface is.
+// These functions fill the first band. Results are rounded and clamped to its type, and invalid if there is no point or
+// surface.
 //
-// By a method without a surface. Only points nearer than the radius count, but for the methods of whole cells. Which
-// points a pixel takes, and in which order, does not depend on the block.
+// For methods without a surface. Points farther away than the radius are ignored, except for CellMean and CellMedian.
+// The points for a pixel, and their order, do not depend on the block.
 HRESULT GridPoints(const PointIndex& points, toviInterpolationMethod method, double radius, const BlockPlace& place,
                    PixelBlock& block);
 
-// The values of a surface at the centres of pixels. Where it lies on another plane than the map, `toPlane` leads there.
+// Returns the values of a surface at the centres of the pixels. If the surface is not in map coordinates, `toPlane`
+// converts these to its own.
 using ToPlane = std::function<WKSPoint(const WKSPoint& onMap)>;
 HRESULT GridSurface(const Triangulation& surface, toviInterpolationMethod method, const BlockPlace& place,
                     PixelBlock& block, const ToPlane& toPlane = {});

@@ -1,5 +1,5 @@
 // Focal statistics that need all values of a window: the median, and the most and least frequent value. Each class
-// takes the rows of the input one after the other, and knows the results of the windows that end in the last one.
+// takes the rows of the input one after the other, and computes the results of the windows that end in the last one.
 #pragma once
 
 #include <array>
@@ -9,15 +9,16 @@
 
 namespace tovi {
 
-// Missing cells are NaN, and so is the result of a window without any other.
+// Missing cells are NaN. So is the result of a window with only missing cells.
 inline constexpr double missingCell = std::numeric_limits<double>::quiet_NaN();
 
-// So many columns of a window's rows stay in the cache.
+// Returns how many columns of a window's rows fit into the cache.
 inline std::int64_t CachedColumns(const FocalFilter& filter) { return 6000 / filter.rows; }
 
 // ---- small windows
 
-// The median of windows of side × side cells, for many at once: numbers are ordered by exchanges that do not branch.
+// Computes the median of windows of side × side cells, for many at once: values are sorted by exchanges without
+// branches.
 template <std::size_t side, class Number>
 class MedianWindows {
  public:
@@ -47,7 +48,7 @@ class MedianWindows {
   }
 
  private:
-  // One number from each of several windows side by side, for the processor's vector instructions.
+  // One number from each of several adjacent windows, for SIMD instructions.
   static constexpr std::size_t lanes = 8;
   using Lanes [[gnu::vector_size(lanes * sizeof(Number))]] = Number;
 
@@ -71,8 +72,9 @@ class MedianWindows {
     }
   }
 
-  // With its columns and then its rows sorted, the cell in row r and column c, counted from 1, has at least r × c cells
-  // of the window up to it, and as many from it on as the mirrored one. Few are left that can be in the middle.
+  // After sorting the columns and then the rows, at least r × c cells of the window are not greater than the cell in
+  // row r and column c, starting at 1. The same holds for cells that are not smaller, with the mirrored cell. So only
+  // few cells can be the median.
   static constexpr bool CanBeMiddle(std::size_t row, std::size_t column) {
     constexpr std::size_t half = side * side / 2 + 1;
     return (row + 1) * (column + 1) <= half && (side - row) * (side - column) <= half;
@@ -96,7 +98,8 @@ class MedianWindows {
         for (std::size_t column = 0; column < side; ++column)
           if (CanBeMiddle(row, column)) candidates[found++] = cells[column];
       }
-      // The least and the greatest of a little more than half of them are not the middle one, and make room for more.
+      // Among a little more than half of the candidates, the smallest and the largest cannot be the median. They are
+      // replaced by further ones.
       std::size_t next = count / 2 + 2;
       for (std::size_t held = next; held > 2; --held) {
         for (std::size_t i = 1; i < held; ++i) Exchange(candidates[0], candidates[i]);
@@ -108,7 +111,7 @@ class MedianWindows {
   }
 
   void CorrectWindowsWithGaps(double* out) const {
-    std::size_t afterGap = 0;  // the first column after the last gap
+    std::size_t afterGap = 0;  // the column after the last gap
     for (std::size_t i = 0; i < m_cells; ++i) {
       for (const std::vector<Number>& row : m_rows)
         if (row[i] != row[i]) afterGap = i + 1;
@@ -130,12 +133,14 @@ class MedianWindows {
   }
 
   const std::size_t m_width, m_cells;
-  std::array<std::vector<Number>, side> m_rows, m_sorted;  // the last rows in any order, and their columns sorted
+  // The last rows in any order, and the same with sorted columns.
+  std::array<std::vector<Number>, side> m_rows, m_sorted;
   std::array<bool, side> m_isWhole{};
   std::size_t m_oldest = 0;
 };
 
-// The most or the least frequent value of such windows, and of several the smallest: each cell is compared with all.
+// Computes the most or the least frequent value of such windows by comparing each cell with all others. If there are
+// several, returns the smallest.
 template <std::size_t side, class Number>
 class FrequentWindows {
  public:
@@ -160,7 +165,7 @@ class FrequentWindows {
         std::memcpy(&cells[i], &m_rows[i / side][first + i % side], sizeof(Lanes));
       Counts highest{};
       for (const Lanes& cell : cells) {
-        Counts score{};  // 0 for a missing cell, which does not equal itself
+        Counts score{};  // 0 for a missing cell, because NaN is not equal to itself
         for (const Lanes& other : cells) score -= cell == other;
         if (m_wantsRare) score = (score > 0) & (static_cast<Whole>(count + 1) - score);
         const Counts isBetter = (score > highest) | ((score == highest) & (cell < best));
@@ -179,20 +184,20 @@ class FrequentWindows {
 
   const bool m_wantsRare;
   const std::size_t m_width;
-  std::array<std::vector<Number>, side> m_rows;  // the last ones in any order
+  std::array<std::vector<Number>, side> m_rows;  // the last rows, in any order
   std::size_t m_oldest = 0;
 };
 
 // ---- bytes
 
-inline constexpr std::int64_t mostCountedCells = std::numeric_limits<std::int16_t>::max();  // of a window of bytes
+inline constexpr std::int64_t mostCountedCells = std::numeric_limits<std::int16_t>::max();  // in a window of bytes
 
-// After Perreault and Hébert, "Median filtering in constant time" (2007): each column of the window has a histogram,
-// and a window's is that of its left neighbour with one column exchanged.
+// Uses the method of Perreault and Hébert, "Median filtering in constant time" (2007): each column of the window has a
+// histogram. The histogram of a window is that of its left neighbour with one column replaced.
 template <int lowest>
 class CountedWindows {
  public:
-  static std::int64_t StripWidth(const FocalFilter&) { return 256; }  // whose histograms stay in the cache
+  static std::int64_t StripWidth(const FocalFilter&) { return 256; }  // their histograms stay in the cache
 
   CountedWindows(const FocalFilter& filter, std::size_t width, std::int64_t, std::int64_t)
       : m_filter(filter),
@@ -218,7 +223,7 @@ class CountedWindows {
   static constexpr std::int16_t none = -1;
   static constexpr std::int32_t binCount = 256, groupSize = 16, total = binCount + binCount / groupSize;
 
-  // The counts of all values, then of groups of values, then of all together.
+  // The counts of all values, followed by those of groups of values, and the total.
   struct Histogram {
     std::int16_t counts[total + groupSize];
 
@@ -229,7 +234,7 @@ class CountedWindows {
     }
   };
 
-  // A group of counts at once.
+  // A group of counts that is processed at once.
   using Group [[gnu::vector_size(groupSize * sizeof(std::int16_t))]] = std::int16_t;
 
   [[gnu::always_inline]] static void Exchange(std::int16_t* sums, const std::int16_t* entering,
@@ -242,7 +247,7 @@ class CountedWindows {
     std::memcpy(sums, &sum, sizeof(Group));
   }
 
-  // Of the window's values, only the group that holds the middle is kept up to date.
+  // Only the group of values that contains the median is kept up to date.
   FOR_WIDE_VECTORS void SelectMiddles(double* out) const {
     const auto columns = static_cast<std::size_t>(m_filter.columns);
     const Histogram nothing{};
@@ -275,7 +280,7 @@ class CountedWindows {
       std::int32_t value = group * groupSize;
       while (passed + window.counts[value] < half) passed += window.counts[value++];
       std::int32_t upper = value;
-      if (2 * (passed + window.counts[value]) == count) {  // the middle lies between two values
+      if (2 * (passed + window.counts[value]) == count) {  // the median is between two values
         const std::int32_t end = (group + 1) * groupSize;
         for (++upper; upper < end && window.counts[upper] == 0;) ++upper;
         if (upper == end) {
@@ -300,7 +305,7 @@ class CountedWindows {
     }
   }
 
-  // Of several the smallest value.
+  // If there are several, returns the smallest value.
   [[gnu::always_inline]] double MostOrLeastFrequent(const Histogram& window) const {
     std::int32_t best = 0;
     const auto take = [&](std::int32_t value, std::int32_t score) {
@@ -316,13 +321,13 @@ class CountedWindows {
 
   const FocalFilter& m_filter;
   std::vector<Histogram> m_columns;
-  std::vector<std::int16_t> m_recent;  // the last rows, as a ring
+  std::vector<std::int16_t> m_recent;  // the last rows, as a ring buffer
   std::size_t m_oldest = 0;
 };
 
-// ---- all others
+// ---- all other windows
 
-// A number for each place, and above these one for each group of them, one for each group of such groups …
+// A tree of numbers: one for each place, one for each group of places, one for each group of these groups, and so on.
 struct Levels {
   static constexpr std::size_t groupSize = 16;
 
@@ -336,7 +341,7 @@ struct Levels {
   std::vector<std::vector<std::int32_t>> numbers;
 };
 
-// How often each value occurs in a window, with sums of groups, by which the middle is found.
+// Counts how often each value occurs in a window. The sums of groups are used to find the median.
 class MiddleCounts {
  public:
   MiddleCounts(toviFocalStatistic, std::size_t places) : m_sums(places) {}
@@ -368,7 +373,7 @@ class MiddleCounts {
   std::int32_t m_total = 0;
 };
 
-// The same with the highest score of each group, by which the most or the least frequent value is found.
+// The same with the highest score of each group, which is used to find the most or the least frequent value.
 class ScoredCounts {
  public:
   ScoredCounts(toviFocalStatistic statistic, std::size_t places)
@@ -382,7 +387,7 @@ class ScoredCounts {
     else Lower(place, before);
   }
 
-  // Of several the smallest value.
+  // If there are several, returns the smallest value.
   double Result(const std::vector<double>& values) const {
     const std::int32_t best = std::ranges::max(m_best.numbers.back());
     if (best == 0) return missingCell;
@@ -421,8 +426,8 @@ class ScoredCounts {
   Levels m_best;
 };
 
-// For any numbers and windows. After Huang, Yang and Tang, "A fast two-dimensional median filtering algorithm" (1979):
-// a window's histogram is that of its left neighbour with one column of cells exchanged.
+// For any values and window sizes. Uses the method of Huang, Yang and Tang, "A fast two-dimensional median filtering
+// algorithm" (1979): the histogram of a window is that of its left neighbour with one column of cells replaced.
 template <class Counts>
 class SlidWindows {
  public:
@@ -435,7 +440,7 @@ class SlidWindows {
         m_width(width + m_columns - 1),
         m_recent(m_width * m_rows, none) {}
 
-  // Those among which Take's cells are places.
+  // Sets the distinct values. The cells that Take receives are indices into them.
   void SetValues(std::vector<double> values) {
     m_values = std::move(values);
     m_counts = Counts(m_statistic, m_values.size());
@@ -466,7 +471,7 @@ class SlidWindows {
 
   const toviFocalStatistic m_statistic;
   const std::size_t m_columns, m_rows, m_width;
-  std::vector<std::int32_t> m_recent;  // the last rows, as a ring; each column's cells lie together
+  std::vector<std::int32_t> m_recent;  // the last rows, as a ring buffer; the cells of each column are adjacent
   std::size_t m_oldest = 0;
   std::vector<double> m_values;
   Counts m_counts{m_statistic, 0};

@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-constexpr std::int32_t mostBands = 0xFFFF;  // more say that a definition is damaged
+constexpr std::int32_t mostBands = 0xFFFF;  // a definition with more is damaged
 
 static bool HaveOneSize(const PixelBlock& a, const PixelBlock& b) {
   return a.Width() == b.Width() && a.Height() == b.Height();

@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-// The members of a multiple geometry, or the single one itself.
+// Calls `use` for each part of a collection, or for the geometry itself if it is not one.
 template <class Use>
 static void ForEachPart(const OGRGeometry& geometry, Use&& use) {
   if (!OGR_GT_IsSubClassOf(geometry.getGeometryType(), wkbGeometryCollection)) return use(geometry);
@@ -18,7 +18,7 @@ static WKSPoint VertexOf(const OGRSimpleCurve& line, int index) { return {line.g
 
 static bool IsFinite(WKSPoint point) { return std::isfinite(point.x) && std::isfinite(point.y); }
 
-// A vertex that lies nowhere leaves a gap too.
+// A vertex with invalid coordinates counts as a gap, too.
 static bool IsClosed(const OGRLinearRing& ring) {
   const int count = ring.getNumPoints();
   for (int i = 0; i < count; ++i)
@@ -67,7 +67,7 @@ void ShapeBurner::BurnSegment(WKSPoint from, WKSPoint to, double value) {
   else BurnSteepSegment(from, to, value);
 }
 
-// In each column the pixel in which the line crosses the column's middle.
+// Burns one pixel in each column: the one in which the line crosses the column's centre.
 void ShapeBurner::BurnFlatSegment(WKSPoint left, WKSPoint right, double value) {
   const double first = ColumnOf(left.x), last = ColumnOf(right.x);
   if (first == last) return BurnPixel(first, RowOf((left.y + right.y) / 2), value);
@@ -79,7 +79,7 @@ void ShapeBurner::BurnFlatSegment(WKSPoint left, WKSPoint right, double value) {
   }
 }
 
-// In each row the pixel in which the line crosses the row's middle.
+// Burns one pixel in each row: the one in which the line crosses the row's centre.
 void ShapeBurner::BurnSteepSegment(WKSPoint lower, WKSPoint upper, double value) {
   const double first = RowOf(upper.y), last = RowOf(lower.y);
   if (first == last) return BurnPixel(ColumnOf((lower.x + upper.x) / 2), first, value);
@@ -109,7 +109,7 @@ HRESULT ShapeBurner::BurnPointsOrLines(IGeometry* shape, double value) {
   ComPtr<IEnvelope> envelope;
   RETURN_IF_FAILED(shape->get_Envelope(&envelope));
   const WKSEnvelope bounds = CoordsOf(envelope);
-  // The last pixel of a line may lie beside its end.
+  // The last pixel of a line may be next to its end.
   const double cell = m_grid.CellWidth(), left = m_grid.extent.xmin + static_cast<double>(m_column - 1) * cell;
   const WKSEnvelope window{left, bounds.ymin, left + (m_block.Width() + 2) * cell, bounds.ymax};
   for (const double turn : TurnsOnto(window, m_grid.reference, bounds.xmin, bounds.xmax)) {

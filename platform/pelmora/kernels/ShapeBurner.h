@@ -1,4 +1,4 @@
-// Points, lines and areas as pixels.
+// Rasterises points, lines and areas.
 #pragma once
 
 #include "platform/host/geometry/Grid.h"
@@ -6,7 +6,8 @@
 
 namespace tovi {
 
-// Which value stays where a point or a line meets a pixel that is burned already. Any other number counts as the first.
+// Determines which value is kept if a point or a line overlaps a pixel that already has one. Any other number is
+// treated as First.
 enum toviOverlapMethod : std::int32_t {
   toviOverlapFirst = 0,
   toviOverlapLast = 1,
@@ -14,22 +15,22 @@ enum toviOverlapMethod : std::int32_t {
   toviOverlapLargest = 3,
 };
 
-// Burns shapes into the first band of a block of real pixels, whose valid pixels are those that are burned. A pixel
-// gets the same value whatever block it lies in.
+// Rasterises shapes into the first band of a block of real pixels. Valid pixels are those that have been burned. The
+// value of a pixel does not depend on the block.
 class ShapeBurner {
  public:
   // The block begins at (column, row) of the grid.
   ShapeBurner(const Grid& grid, std::int64_t column, std::int64_t row, PixelBlock& block, toviOverlapMethod method)
       : m_grid(grid), m_column(column), m_row(row), m_block(block), m_method(method) {}
 
-  // The shape has the grid's coordinates, but for whole turns of longitudes, and the pixel type holds the value. A
-  // point burns the pixel that it lies in, a line one pixel in each column or row, a polygon those of
-  // PolygonRasterizer, over whatever they held. S_FALSE for a polygon that is not closed, and E_NOTIMPL for other kinds
-  // of shapes: they burn nothing.
+  // The shape must be in the grid's coordinates, except for full turns of longitude, and the pixel type must be able to
+  // hold the value. A point burns the pixel that contains it, and a line burns one pixel in each column or row. A
+  // polygon overwrites the pixels of PolygonRasterizer. Returns S_FALSE for a polygon that is not closed, and E_NOTIMPL
+  // for other shapes; these have no effect.
   HRESULT RasterizeGeometry(IGeometry* shape, double value);
 
  private:
-  // Whole numbers, counted from the block's corner; they may be far beyond the range of an integer.
+  // These return integers relative to the block's corner, which may be far outside the range of an integer type.
   double ColumnOf(double x) const;
   double RowOf(double y) const;
 

@@ -9,7 +9,7 @@ namespace {
 struct Spectrum {
   String name;
   double scale = 1;
-  std::vector<double> wavelengths, values;  // wavelengths in nanometres, none when nobody knows them
+  std::vector<double> wavelengths, values;  // wavelengths are in nanometres, and empty if unknown
 };
 
 class LibrarySpectrum final : public Object<ILibrarySpectrum> {
@@ -23,7 +23,7 @@ class LibrarySpectrum final : public Object<ILibrarySpectrum> {
   const Spectrum m_spectrum;
 };
 
-// The value of a line through the two nearest measurements.
+// Interpolates linearly between the two nearest measurements.
 double ValueAt(const std::vector<std::pair<double, double>>& curve, double wavelength) {
   const auto after = std::ranges::lower_bound(curve, wavelength, {}, &std::pair<double, double>::first);
   if (after == curve.end()) return std::nan("");
@@ -140,7 +140,7 @@ HRESULT SpectralLibrary::RemoveContinuum() {
       std::vector<double> features;
       RETURN_IF_FAILED(tovi::RemoveContinuum(spectrum.values, spectrum.wavelengths, features));
       spectrum.values = std::move(features);
-      spectrum.scale = 1;  // shares of the continuum have none
+      spectrum.scale = 1;  // values relative to the continuum have no scale
     }
     return S_OK;
   });

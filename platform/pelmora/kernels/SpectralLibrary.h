@@ -1,4 +1,4 @@
-// Spectra that somebody has measured, in a document, brought to the bands of a raster.
+// Reads measured spectra from a document, and resamples them to the bands of a raster.
 #pragma once
 
 #include "platform/host/documents/DocumentPart.h"
@@ -9,23 +9,23 @@ namespace tovi {
 struct ILibrarySpectrum : Interface<> {
   static constexpr GUID iid = "FE137721-C242-4515-B499-6A55262DA6E7"_guid;
   virtual HRESULT get_Name(BSTR* out) = 0;
-  virtual HRESULT get_ScaleFactor(double* out) = 0;  // 1 when the document gives none
+  virtual HRESULT get_ScaleFactor(double* out) = 0;  // 1 if the document contains none
   virtual HRESULT get_Values(IDoubleArray** out) = 0;
 };
 
-// Read from {"WavelengthUnit": "nm" or "um", "Wavelengths": [numbers], "Spectra": [{"Name": text, "Values": [numbers],
-// "ScaleFactor": number, "Wavelengths": [numbers, when they are its own]}]}.
+// The document's format: {"WavelengthUnit": "nm" or "um", "Wavelengths": [numbers], "Spectra": [{"Name": text,
+// "Values": [numbers], "ScaleFactor": number, "Wavelengths": [numbers, if they differ]}]}.
 struct ISpectralLibrary : Interface<> {
   static constexpr GUID iid = "024048CA-EB92-4334-BE34-A4F2BF607F05"_guid;
-  // Afterwards each spectrum has one value for each band: interpolated at the band's centre, NaN beyond the spectrum's
-  // ends. A raster without wavelengths needs spectra of exactly its band count, else E_FAIL.
+  // Resamples each spectrum to one value per band, interpolated at the band's centre; NaN outside the spectrum's range.
+  // For a raster without wavelengths, the spectra must have its number of bands, else E_FAIL is returned.
   virtual HRESULT MatchToRaster(IRaster* raster, std::int32_t reserved) = 0;
   virtual HRESULT RemoveContinuum() = 0;
   virtual HRESULT get_Spectra(IArray** out) = 0;  // in the document's order
 };
 inline constexpr GUID CLSID_SpectralLibrary = "D5BF1B30-F559-40E9-87C1-1339888FB46B"_guid;
 
-// E_INVALIDARG for a document without spectra, and when one of them has other than a value for each wavelength.
+// E_INVALIDARG if the document has no spectra, or if a spectrum does not have one value for each wavelength.
 HRESULT ReadSpectralLibrary(const DocumentPart& document, ComPtr<ISpectralLibrary>& out);
 
 }  // namespace tovi

@@ -12,7 +12,7 @@ static FOR_WIDE_VECTORS void ToShares(const double* values, std::int64_t count, 
       shares[i] = values[i] < range.low ? 0 : values[i] >= range.low ? 1 : values[i];
     return;
   }
-  // Halves are exact, and their differences stay finite for the widest range too.
+  // Halving the values is exact, and keeps differences finite even for the widest range.
   const double start = range.low * 0.5, length = range.high * 0.5 - start;
   for (std::int64_t i = 0; i < count; ++i) {
     double share = (values[i] * 0.5 - start) / length;
@@ -26,7 +26,7 @@ static FOR_WIDE_VECTORS void SpreadShares(double* shares, std::int64_t count, Pi
   for (std::int64_t i = 0; i < count; ++i) shares[i] = output.low + shares[i] * length;
 }
 
-// The bent shares of the whole numbers from `first` to `last`.
+// Creates a table of the curve for the integers from `first` to `last`.
 static LookupTable ComputeSigmoidLUT(PixelRange range, std::int32_t strength, double first, double last) {
   return {first, last, [&](double value) {
             ToShares(&value, 1, range, &value);
@@ -42,7 +42,8 @@ static LookupTable ComputeGammaLUT(PixelRange range, double exponent, double fir
 
 static double Logistic(double x) { return 1 / (1 + std::exp(-x)); }
 
-// How many bins lie before the one at which the running count exceeds `cut`; all but the last when none does.
+// Returns how many bins come before the one where the cumulative count exceeds `cut`; all except the last one if none
+// does.
 template <class Iterator>
 static double BinsWithin(Iterator bin, Iterator end, double cut) {
   double passed = 0;
@@ -95,7 +96,7 @@ std::optional<PixelRange> PercentClip(const BandHistogram& histogram, double low
   const double width = (histogram.high - histogram.low) / static_cast<double>(counts.size());
   const double low = histogram.low + width * BinsWithin(counts.begin(), counts.end(), total * lowPercent / 100);
   const double high = histogram.high - width * BinsWithin(counts.rbegin(), counts.rend(), total * highPercent / 100);
-  const bool hasBinForEachValue = width == 1 && histogram.low == std::floor(histogram.low);  // [v, v + 1)
+  const bool hasBinForEachValue = width == 1 && histogram.low == std::floor(histogram.low);  // each bin is [v, v + 1)
   return PixelRange{low, std::max(low, hasBinForEachValue ? high - 1 : high)};
 }
 

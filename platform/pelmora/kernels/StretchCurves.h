@@ -1,4 +1,4 @@
-// The curves by which a range of values is spread over another one for display.
+// The curves that map a range of values to another one for display.
 #pragma once
 
 #include "platform/host/pixels/PixelType.h"
@@ -7,16 +7,17 @@
 
 namespace tovi {
 
-// A value's share t of the way through a range, cut to 0 … 1 and bent, becomes the same share of the output range. An
-// empty range is a step: 0 below it, 1 from it on.
+// The relative position t of a value in a range is clamped to 0 … 1, transformed by a gamma or a sigmoid, and then used
+// as the position in the output range. An empty range is a step: 0 below it, and 1 from it on.
 class StretchCurve {
  public:
-  // t^(1 / gamma). A gamma that is not positive counts as 1.
+  // Uses t^(1 / gamma). A gamma that is not positive is replaced by 1.
   static StretchCurve OfGamma(PixelRange range, double gamma) { return {range, gamma > 0 ? 1 / gamma : 1, {}}; }
   static StretchCurve OfSigmoid(PixelRange range, std::int32_t strength) { return {range, 1, strength}; }
-  // For whole numbers, of which about `count` will come: powers are then taken once for each value, if that is less.
+  // Call it before processing about `count` integers: if it is faster, the curve is computed once for each possible
+  // value.
   void PrepareForWholeNumbers(std::int64_t count);
-  // NaN stays. `results` may be `values`.
+  // NaN is not changed. `results` may be the same array as `values`.
   void Apply(const double* values, std::int64_t count, PixelRange output, double* results) const;
 
  private:
@@ -31,15 +32,15 @@ class StretchCurve {
   std::optional<LookupTable> m_shares;
 };
 
-// An S from (0, 0) to (1, 1), the steeper in its middle the higher the strength.
+// An S-shaped curve from (0, 0) to (1, 1). The higher the strength, the steeper its middle.
 double Sigmoid(double x, std::int32_t strength);
 
-// The gamma that brings the mean to the middle of the stretch of this range, within 0.1 … 10. It is 1 for a mean that
-// is unknown or outside.
+// Returns the gamma that maps the mean to the middle of the output range, limited to 0.1 … 10. 1 if the mean is unknown
+// or outside the range.
 double ComputeGamma(double mean, PixelRange range);
 
-// The range without so many percent of the pixels at each end: from the first bin at which more than these are counted.
-// None when the histogram is empty.
+// Returns the range without these percentages of the pixels at each end: it begins at the first bin where the
+// cumulative count exceeds them. Empty if the histogram is empty.
 std::optional<PixelRange> PercentClip(const BandHistogram& histogram, double lowPercent, double highPercent);
 
 }  // namespace tovi

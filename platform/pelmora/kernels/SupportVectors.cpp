@@ -24,7 +24,7 @@ double Power(double base, std::int32_t exponent) {
   return result;
 }
 
-// How alike each sample is to a support vector.
+// Computes the kernel function of each sample and a support vector.
 void Compare(const SvmModel& model, const double* vector, const Samples& samples, double* out) {
   std::fill_n(out, samples.count, 0.0);
   for (std::int32_t feature = 0; feature < model.features; ++feature) {
@@ -42,7 +42,7 @@ void Compare(const SvmModel& model, const double* vector, const Samples& samples
   }
 }
 
-// One sum for all vectors.
+// Computes one sum over all vectors.
 void PredictValues(const SvmModel& model, const Samples& samples, double* results) {
   double alike[samplesAtOnce];
   std::fill_n(results, samples.count, 0.0);
@@ -59,7 +59,7 @@ void PredictValues(const SvmModel& model, const Samples& samples, double* result
   }
 }
 
-// Each pair of classes has a sum over the vectors of both, whose sign decides for one of them.
+// For each pair of classes, the sign of a sum over the vectors of both decides for one of them.
 class PairwiseVote {
  public:
   explicit PairwiseVote(const SvmModel& model)

@@ -1,4 +1,5 @@
-// Support vector machines as libsvm trains them: Chang and Lin, "LIBSVM: a library for support vector machines" (2011).
+// Support vector machines in the format of libsvm: Chang and Lin, "LIBSVM: a library for support vector machines"
+// (2011).
 #pragma once
 
 #include <cstdint>
@@ -15,19 +16,19 @@ struct SvmModel {
   std::int32_t degree = 0;
   double gamma = 0, coef0 = 0;
   std::int32_t classCount = 0, vectorCount = 0, features = 0;
-  std::vector<double> vectors;                       // all features of the first, then of the next
-  std::vector<double> coefficients;                  // likewise, classCount - 1 of each vector
-  std::vector<double> rho;                           // of each pair of classes: 0 and 1, 0 and 2, …, 1 and 2, …
-  std::vector<double> probA, probB;                  // of each pair; empty when the model gives no probabilities
-  std::vector<std::int32_t> labels, vectorsOfClass;  // of each class; empty when the model does not say
+  std::vector<double> vectors;                       // all features of the first vector, then those of the next
+  std::vector<double> coefficients;                  // classCount - 1 for each vector, in the same order
+  std::vector<double> rho;                           // for each pair of classes: 0 and 1, 0 and 2, …, 1 and 2, …
+  std::vector<double> probA, probB;                  // for each pair; empty if the model has no probabilities
+  std::vector<std::int32_t> labels, vectorsOfClass;  // for each class; empty if the model does not contain them
 };
 
-// False for a precomputed kernel, and for a classifier that does not say which vectors belong to which class.
+// Returns false for a precomputed kernel, and for a classifier that does not tell which vectors belong to which class.
 bool CanPredict(const SvmModel& model);
 
-// So many samples at once; feature f of sample i is at values[f * stride + i]. The result is the label of the class
-// that wins most pairs, the first of several, and for a regression the predicted value. All are NaN when the model
-// cannot predict. Many threads may ask at once.
+// Predicts `count` samples at once; feature f of sample i is values[f * stride + i]. The result is the label of the
+// class that wins most pairs (the first one if there are several), or the predicted value of a regression. All results
+// are NaN if the model cannot predict. Thread-safe.
 void svm_predict(const SvmModel& model, const double* values, std::int64_t stride, std::int64_t count, double* results);
 
 }  // namespace tovi

@@ -12,15 +12,15 @@ namespace {
 using Point = ScatteredPoint;
 
 constexpr double unknown = std::numeric_limits<double>::quiet_NaN();
-constexpr double half = 0x1p-53;  // of a unit in the last place of 1
+constexpr double half = 0x1p-53;  // half a unit in the last place of 1
 constexpr int next[] = {1, 2, 0}, last[] = {2, 0, 1};
 
 bool IsSamePlace(const Point& a, const Point& b) { return a.x == b.x && a.y == b.y; }
 
-// ---- Which side of a line a point lies on decides where triangles go, and must never be wrong. See Shewchuk,
-// "Adaptive Precision Floating-Point Arithmetic and Fast Robust Geometric Predicates", 1997.
+// ---- Exact predicates: the side of a line on which a point lies must never be wrong, because it determines the
+// triangles. See Shewchuk, "Adaptive Precision Floating-Point Arithmetic and Fast Robust Geometric Predicates", 1997.
 
-// A sum without rounding: parts that do not overlap, from small to large.
+// A sum without rounding: parts that do not overlap, in ascending order.
 class ExactSum {
  public:
   void AddProduct(double a, double b) {
@@ -59,7 +59,7 @@ double ExactTurn(const Point& a, const Point& b, const Point& c) {
   return sum.Rounded();
 }
 
-// Twice the area of the triangle; positive when c lies to the left of the way from a to b. The sign is exact.
+// Returns twice the area of the triangle; positive if c is to the left of the line from a to b. The sign is exact.
 inline double Turn(const Point& a, const Point& b, const Point& c) {
   constexpr double error = (3 + 16 * half) * half;
   const double left = (a.x - c.x) * (b.y - c.y), right = (a.y - c.y) * (b.x - c.x);
@@ -68,8 +68,9 @@ inline double Turn(const Point& a, const Point& b, const Point& c) {
   return ExactTurn(a, b, c);
 }
 
-// Whether the circle through a, b and c surely holds p. Points on the circle leave a choice between triangulations, so
-// a doubt within the last digits may count as no. It must not count as yes: edges would be turned to and fro forever.
+// Whether p is certainly inside the circle through a, b and c. If points are on the same circle, both triangulations
+// are valid, so uncertain cases may return false. They must not return true, because edges would then be flipped
+// endlessly.
 bool SurelyInCircle(const Point& a, const Point& b, const Point& c, const Point& p) {
   constexpr double error = (10 + 96 * half) * half;
   const double ax = a.x - p.x, ay = a.y - p.y, bx = b.x - p.x, by = b.y - p.y, cx = c.x - p.x, cy = c.y - p.y;
@@ -83,7 +84,7 @@ bool SurelyInCircle(const Point& a, const Point& b, const Point& c, const Point&
 
 // ---- the order of insertion
 
-// The place along Hilbert's curve, which keeps neighbours together.
+// Returns the position on a Hilbert curve, which keeps neighbouring points together.
 std::uint64_t CurveIndex(std::uint32_t x, std::uint32_t y) {
   std::uint64_t index = 0;
   for (std::uint32_t side = 1U << 30; side > 0; side >>= 1) {
@@ -99,13 +100,13 @@ std::uint64_t CurveIndex(std::uint32_t x, std::uint32_t y) {
   return index;
 }
 
-// Whether a point has a place. Its coordinates are multiplied with each other, so they must not be astronomical.
+// Whether a point has valid coordinates. They are multiplied with each other, so they must not be extremely large.
 bool HasPlace(const Point& point) {
   constexpr double farthest = 1e75;
   return std::fabs(point.x) < farthest && std::fabs(point.y) < farthest && std::isfinite(point.z);
 }
 
-// The points along the curve, each place once, whatever order they come in.
+// Returns the points in the order of the curve, with one point for each place, regardless of their original order.
 std::vector<Point> Sorted(const std::vector<Point>& points) {
   constexpr double cells = 0x7FFFFFFF;
   double left = INFINITY, bottom = INFINITY, right = -INFINITY, top = -INFINITY;
@@ -147,10 +148,10 @@ std::vector<Point> Sorted(const std::vector<Point>& points) {
   return sorted;
 }
 
-// Half of the points belong to the last round, a quarter to the one before, and so on. Each round meets triangles that
-// are small everywhere: Amenta, Choi, Rote, "Incremental Constructions con BRIO", 2003.
+// Half of the points are inserted in the last round, a quarter in the one before, and so on. So the triangles are
+// already small everywhere when a round begins: Amenta, Choi, Rote, "Incremental Constructions con BRIO", 2003.
 constexpr int rounds = 12;
-constexpr std::uint32_t goldenRatio = 0x9E3779B1;  // of 2^32: its multiples are spread evenly
+constexpr std::uint32_t goldenRatio = 0x9E3779B1;  // times 2^32: its multiples are evenly distributed
 int RoundOf(std::int32_t node) {
   return std::min(std::countl_zero((static_cast<std::uint32_t>(node) + 1) * goldenRatio), rounds - 1);
 }
@@ -159,13 +160,14 @@ int RoundOf(std::int32_t node) {
 
 // ---- searching
 
-// The triangle that holds a point, its edges included, or one outside of the hull.
+// The triangle that contains a point, including its edges, or a triangle outside the hull.
 struct Triangulation::Place {
   Facet facet;
-  std::array<double, 3> areas;  // between the point and the edge across from each corner
+  std::array<double, 3> areas;  // between the point and the edge opposite to each corner
 
   int Zeros() const { return (areas[0] == 0) + (areas[1] == 0) + (areas[2] == 0); }
-  // The corner across from an edge that the point lies on; with two such edges, the corner that it is at.
+  // Returns the corner opposite to an edge on which the point lies. If there are two such edges, FirstNonZero returns
+  // the corner at which the point lies.
   int FirstZero() const { return areas[0] == 0 ? 0 : areas[1] == 0 ? 1 : 2; }
   int FirstNonZero() const { return areas[0] != 0 ? 0 : areas[1] != 0 ? 1 : 2; }
 };
@@ -174,8 +176,8 @@ bool Triangulation::IsOutside(const Triangle& triangle) const {
   return triangle.corner[0] == outside || triangle.corner[1] == outside || triangle.corner[2] == outside;
 }
 
-// Walks towards the point, always across an edge that it lies behind. Which of two such edges is taken varies, so that
-// no walk can go round in a circle.
+// Walks towards the point, always crossing an edge that separates it from the triangle. If there are two such edges,
+// the choice varies, so that the walk cannot go in circles.
 Triangulation::Place Triangulation::Find(const Point& point, Facet near) const {
   Facet at = near >= 0 && near < std::ssize(m_triangles) ? near : 0;
   for (std::uint32_t step = 1;; ++step) {
@@ -190,7 +192,7 @@ Triangulation::Place Triangulation::Find(const Point& point, Facet near) const {
       if (a == outside || b == outside) continue;
       const double area = Turn(m_nodes[static_cast<std::size_t>(a)], m_nodes[static_cast<std::size_t>(b)], point);
       place.areas[static_cast<std::size_t>(side)] = area;
-      // The hull's own edges belong to it.
+      // The edges of the hull belong to it.
       if (area < 0 || (area == 0 && opposite == outside)) onward = triangle.neighbour[static_cast<std::size_t>(side)];
     }
     if (onward < 0) return place;
@@ -204,7 +206,7 @@ bool Triangulation::CircleHolds(const Triangle& triangle, const Point& point) co
   const auto node = [&](int i) -> const Point& {
     return m_nodes[static_cast<std::size_t>(triangle.corner[static_cast<std::size_t>(i)])];
   };
-  // The circle through two points and one infinitely far away is all that lies beyond their line.
+  // The circle through two points and one at infinity is the half-plane beyond their line.
   for (int i = 0; i < 3; ++i)
     if (triangle.corner[static_cast<std::size_t>(i)] == outside) return Turn(node(next[i]), node(last[i]), point) > 0;
   return SurelyInCircle(node(0), node(1), node(2), point);
@@ -218,7 +220,7 @@ void Triangulation::Relink(std::int32_t triangle, std::int32_t from, std::int32_
     }
 }
 
-// The triangle's first corner and the one across its first edge become the ends of a new edge in place of that one.
+// Replaces the triangle's first edge by the one between its first corner and the opposite corner of the neighbour.
 void Triangulation::Flip(std::int32_t triangle) {
   Triangle& own = m_triangles[static_cast<std::size_t>(triangle)];
   const std::int32_t across = own.neighbour[0];
@@ -235,7 +237,7 @@ void Triangulation::Flip(std::int32_t triangle) {
   Relink(besideB, triangle, across);
 }
 
-// C. L. Lawson's way: edges around a new point are turned until no circle holds it.
+// Lawson's algorithm: flips edges around a new point until it is in no triangle's circumcircle.
 void Triangulation::SettleEdges(std::int32_t node) {
   const Point point = m_nodes[static_cast<std::size_t>(node)];
   while (!m_unsettled.empty()) {
@@ -264,7 +266,7 @@ void Triangulation::Insert(std::int32_t node, Facet& near) {
 
   const std::int32_t parts[] = {first, second, third};
   m_unsettled.assign(std::begin(parts), std::end(parts));
-  if (!IsOutside(split) && place.Zeros() > 0) {  // the point lies on an edge, where one part is flat
+  if (!IsOutside(split) && place.Zeros() > 0) {  // the point is on an edge, so one of the parts is degenerate
     const std::int32_t flat = parts[place.FirstZero()];
     m_unsettled.push_back(m_triangles[static_cast<std::size_t>(flat)].neighbour[0]);
     Flip(flat);
@@ -272,7 +274,7 @@ void Triangulation::Insert(std::int32_t node, Facet& near) {
   SettleEdges(node);
 }
 
-// The first triangle, and what lies outside of it.
+// Creates the first triangle, and those outside of it.
 bool Triangulation::Begin(std::array<std::int32_t, 3>& first) {
   const auto count = static_cast<std::int32_t>(m_nodes.size());
   std::int32_t third = 2;
@@ -313,7 +315,7 @@ HRESULT Triangulation::Build(std::vector<Point> points) {
 
 // ---- values
 
-// Between the ends of the edge across from a corner. Both of its triangles get the same number.
+// Interpolates between the ends of the edge opposite to a corner. Both of its triangles give the same result.
 double Triangulation::OnEdge(const Triangle& triangle, int across, const Point& point) const {
   const auto [first, second] = std::minmax(triangle.corner[static_cast<std::size_t>(next[across])],
                                            triangle.corner[static_cast<std::size_t>(last[across])]);
@@ -335,7 +337,7 @@ double Triangulation::InPlane(const Place& place, const Point& point) const {
   const Point &a = node(0), &b = node(1), &c = node(2);
   const double width = std::max({a.x, b.x, c.x}) - std::min({a.x, b.x, c.x}),
                height = std::max({a.y, b.y, c.y}) - std::min({a.y, b.y, c.y});
-  if (first + second + third < flat * (width * width + height * height)) {  // rounding would tell more than the place
+  if (first + second + third < flat * (width * width + height * height)) {  // rounding errors would be too large
     first = ExactTurn(b, c, point);
     second = ExactTurn(c, a, point);
     third = ExactTurn(a, b, point);
@@ -351,7 +353,8 @@ double Triangulation::Linear(double x, double y, Facet& near) const {
   return IsOutside(m_triangles[static_cast<std::size_t>(near)]) ? unknown : InPlane(place, point);
 }
 
-// Of the circle through three points that run against the clock; false when they are nearly in line.
+// Returns the centre of the circle through three points in counterclockwise order; false if they are nearly on one
+// line.
 static bool FindCentre(const ScatteredPoint& first, const ScatteredPoint& second, const ScatteredPoint& third,
                        ScatteredPoint& out) {
   constexpr double flatness = 1e-7;
@@ -377,10 +380,10 @@ double Triangulation::NaturalNeighbor(double x, double y, Facet& near) const {
     if (second < start) std::swap(start, second);
   }
 
-  // The triangles that the point would replace leave a hole. Its rim, against the clock:
+  // The triangles that the point would replace form a hole. These are its edges, in counterclockwise order:
   struct Side {
     std::int32_t triangle;  // in the hole
-    int across;             // the corner that lies across from the edge
+    int across;             // the corner opposite to the edge
   };
   thread_local std::vector<Side> open;
   thread_local std::vector<Side> rim;
@@ -403,9 +406,9 @@ double Triangulation::NaturalNeighbor(double x, double y, Facet& near) const {
     }
   }
 
-  // The new borders meet in the centres of the circles through the point and two neighbours on the rim, the old ones in
-  // those of the triangles in the hole. Where three points are nearly in line, as beside the hull, the centre is too
-  // far away to be told. All places are seen from the point.
+  // Corners of the new Voronoi cell are the centres of the circles through the point and two neighbours on the rim;
+  // corners of the old cells are those of the triangles in the hole. If three points are nearly on one line, as near
+  // the hull, the centre is too far away to be computed. All coordinates are relative to the point.
   const auto offset = [&](std::int32_t node) {
     const Point& corner = m_nodes[static_cast<std::size_t>(node)];
     return Point{corner.x - x, corner.y - y, corner.z};
@@ -421,8 +424,8 @@ double Triangulation::NaturalNeighbor(double x, double y, Facet& near) const {
     const Point a = offset(node), b = offset(firstOf(rim[(i + 1) % rim.size()])), before = centre;
     if (!FindCentre({}, a, b, centre)) return InPlane(place, point);
     if (i == 0) continue;
-    // What the point takes lies between its border with the neighbour and the neighbour's old ones, which lead around
-    // the node from this side of the rim to the one before.
+    // The area that the point takes from a neighbour is between their new border and the neighbour's old ones, which
+    // lead around the node from this side of the rim to the previous one.
     double area = before.x * centre.y - centre.x * before.y;
     Point corner = centre;
     std::int32_t triangle = side.triangle;

@@ -1,4 +1,4 @@
-// A surface of triangles through scattered points.
+// A triangulated surface through scattered points.
 #pragma once
 
 #include <array>
@@ -12,28 +12,29 @@ struct ScatteredPoint {
   double x, y, z;
 };
 
-// The Delaunay triangulation of points. Once built it never changes: any number of threads may ask it.
+// The Delaunay triangulation of points. After Build it is never modified, and can be used by any number of threads.
 class Triangulation {
  public:
-  // Points with a number that is not finite are left out; several at one place are one with their mean. Cancelled
-  // work answers E_CANCELLED.
+  // Ignores points with a coordinate or value that is not finite, and replaces several points at one place by their
+  // mean. Returns E_CANCELLED if the work was cancelled.
   HRESULT Build(std::vector<ScatteredPoint> points);
 
-  // The points that the surface passes through; none when fewer than three are left, or all lie on one line.
+  // Returns the points of the surface; none if fewer than three are left, or if all are on one line.
   const std::vector<ScatteredPoint>& Nodes() const { return m_nodes; }
 
-  // Where a search ended. Each thread keeps its own, since a place near the last one is found at once.
+  // The triangle where a search ended. Each thread keeps its own, because places near the last one are found faster.
   using Facet = std::int32_t;
 
-  // The value at a place, the same whatever was asked before; NaN outside the hull of the points.
-  double Linear(double x, double y, Facet& near) const;  // in the plane of the triangle
-  // The neighbours that the place would have as a point weigh as much as the area that it would take from theirs:
-  // R. Sibson, "A brief description of natural neighbour interpolation", 1981. Smooth but for the points themselves.
+  // These return the value at a place, which does not depend on `near`; NaN outside the convex hull of the points.
+  double Linear(double x, double y, Facet& near) const;  // linear in the triangle
+  // Natural neighbour interpolation (R. Sibson, "A brief description of natural neighbour interpolation", 1981): the
+  // weight of each neighbour is the area that the place would take from it if it were added as a point. It is smooth
+  // except at the points themselves.
   double NaturalNeighbor(double x, double y, Facet& near) const;
 
  private:
-  // Corners run against the clock. The neighbour of the same index lies across from the corner. Beyond each edge of the
-  // hull lies a triangle whose third corner is `outside`, so that every edge has two sides.
+  // Corners are in counterclockwise order. The neighbour with the same index is opposite to the corner. Outside each
+  // edge of the hull there is a triangle whose third corner is `outside`, so that every edge has two triangles.
   struct Triangle {
     std::array<std::int32_t, 3> corner, neighbour;
   };
@@ -53,7 +54,7 @@ class Triangulation {
 
   std::vector<ScatteredPoint> m_nodes;
   std::vector<Triangle> m_triangles;
-  std::vector<std::int32_t> m_unsettled;  // while it is built
+  std::vector<std::int32_t> m_unsettled;  // only used while it is built
 };
 
 }  // namespace tovi

@@ -1,14 +1,14 @@
-// The light that the bands of a raster see.
+// The wavelengths of a raster's bands.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {
 
-// Wavelengths are given in nanometres or micrometres. No imager sees light shorter than 100 nm, or longer than 100 µm.
+// Wavelengths may be in nanometres or micrometres. No imager detects light shorter than 100 nm, or longer than 100 µm.
 inline double InNanometres(double wavelength) { return wavelength < 100 ? wavelength * 1000 : wavelength; }
 
-// What the key properties of one band say, in nanometres.
+// The key properties of a band, in nanometres.
 struct BandLight {
   struct Range {
     double minimum, maximum;
@@ -16,7 +16,7 @@ struct BandLight {
   std::optional<double> centre;
   std::optional<Range> range;
 
-  // The centre, else the middle of the range.
+  // Returns the centre, or else the middle of the range.
   std::optional<double> Middle() const {
     return centre || !range ? centre : std::optional((range->minimum + range->maximum) * 0.5);
   }
@@ -24,15 +24,16 @@ struct BandLight {
 };
 std::vector<BandLight> LightOfBands(const Raster& raster);
 
-// In nanometres, one entry for each band. A list is there only when every band has its value, the edges only together.
+// One element for each band, in nanometres. A list is empty unless every band has a value; minimums and maximums are
+// only available together.
 struct BandWavelengths {
   std::vector<double> minimums, maximums, centres;
 };
 
-// E_FAIL when the bands do not say.
+// E_FAIL if the bands have no wavelengths.
 HRESULT QueryWavelengths(const Raster& raster, BandWavelengths& out);
 
-// The same for hosts. A list that is not there is null; `sensor` is the sensor's name, and `unit` 1 for nanometres.
+// The same, for hosts. Missing lists are null; `sensor` is the sensor's name, and `unit` is 1 for nanometres.
 struct IRasterWavelengths : Interface<> {
   static constexpr GUID iid = "815DEA49-9B8D-45FB-9962-9EC89C5246E1"_guid;
   virtual HRESULT QueryWavelengths(IRaster* raster, BSTR* sensor, IDoubleArray** minimums, IDoubleArray** maximums,
@@ -40,14 +41,14 @@ struct IRasterWavelengths : Interface<> {
 };
 inline constexpr GUID CLSID_RasterWavelengths = "AD70963A-01CC-4A2E-8234-81B4338680AE"_guid;
 
-// Bands that a sensor's maker or a user marked as useless.
+// Whether the producer or a user has marked the band as bad.
 bool IsBadBand(const Raster& raster, std::int32_t band);
 std::vector<std::int32_t> BadBandsOf(const Raster& raster);
-// Takes them and opacity out of a view whose spectra are compared, and tells for each of its former bands whether it
-// stays.
+// Removes bad bands and opacity from a view before spectra are compared. Returns for each original band whether it was
+// kept.
 std::vector<bool> LeaveOutBadBands(Raster& raster);
 inline constexpr TextView allBandsAreBad = u"All its bands are marked as bad.";  // so that none is left
-// Does the same to spectra, one after the other, that have a value for each former band.
+// Removes the same bands from spectra, one after the other, that have a value for each original band.
 void LeaveOutBadBands(const std::vector<bool>& stays, std::vector<double>& spectra);
 
 }  // namespace tovi

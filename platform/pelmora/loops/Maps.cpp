@@ -10,9 +10,9 @@ namespace {
 // The pixels of the operands under one block.
 class OperandBlocks {
  public:
-  // `bands` of each operand; all that it has when there is no number. An operand that the output's own block can hold
-  // is read into it, and its pixels are replaced run by run: so a long chain needs no more memory than a short one, and
-  // finds its pixels in the processor's caches.
+  // Reads `bands` bands of each operand, or all if there is no number. If possible, an operand is read into the
+  // output's own block, where the results then replace its pixels run by run. So a long chain needs no more memory than
+  // a short one, and its pixels stay in the processor's caches.
   HRESULT Read(std::span<const Operand> operands, const Request& request, PixelBlock& out,
                std::optional<std::int32_t> bands) {
     if (!detail::HasPlainNumbers(out)) return E_NOTIMPL;
@@ -35,10 +35,10 @@ class OperandBlocks {
     return S_OK;
   }
 
-  std::vector<Operand> all;  // each with its block, which is a single pixel where that stands for all others
+  std::vector<Operand> all;  // each with its block, which is a single pixel if the operand is constant
 
  private:
-  // Null unless the operand has the same valid pixel everywhere.
+  // Returns null unless the operand has the same valid pixel everywhere.
   static ComPtr<PixelBlock> ReadConstant(const Operand& operand, const Request& request, const PixelBlock& out,
                                          std::optional<std::int32_t> bands) {
     const Input* const input = operand.input;
@@ -53,8 +53,9 @@ class OperandBlocks {
     return pixel;
   }
 
-  // What is needed after a run is computed does not fit: a mask that tells gaps, a band that serves several others,
-  // pixels that have several readers.
+  // Whether an operand can be read into the output's block. This is not possible if its pixels or masks are still
+  // needed after a run was computed: for gaps, for a band that is used for several others, and for pixels with several
+  // readers.
   static bool Fits(const Operand& operand, const Request& request, const PixelBlock& out,
                    std::optional<std::int32_t> bands) {
     if (!operand.input || operand.hasGaps || operand.isOneBand || operand.input->TypeFor(request, out) != out.Type())
@@ -66,7 +67,7 @@ class OperandBlocks {
   std::vector<ComPtr<PixelBlock>> m_owned;
 };
 
-// Whether the block of an operand is a single pixel that has the value of all.
+// Whether the operand is constant, so that its block is a single pixel.
 bool StandsForAll(const Operand& operand, const PixelBlock& out) { return operand.block->Count() < out.Count(); }
 
 struct Source {
@@ -75,8 +76,8 @@ struct Source {
   bool hasGaps, isConstant;
 };
 
-// Computes `outputs` bands from `firstBand` on, as far as the block has them. Across bands, the values of the inputs
-// lie at equal distances.
+// Computes `outputs` bands, beginning with `firstBand`, as far as the block has them. Across bands, the values of the
+// inputs have a constant stride.
 template <class T>
 class Pass {
  public:
@@ -90,8 +91,8 @@ class Pass {
     for (const Source& source : m_sources)
       if (!source.hasGaps && !source.isConstant && !isHere(source)) mask.Intersect(source.block->Mask(source.band));
 
-    // A formula has more to do for a pixel the more values this has.
-    constexpr std::int64_t fewestValues = 1 << 18;  // that repay waking a thread
+    // The more values a pixel has, the longer a formula takes.
+    constexpr std::int64_t fewestValues = 1 << 18;  // fewer are not worth another thread
     return ParallelParts(m_out.Count(), m_length, std::max(fewestValues / m_planes, std::int64_t{1}),
                          [&](std::int64_t first, std::int64_t end) -> HRESULT {
                            const auto room =
@@ -129,7 +130,7 @@ class Pass {
     }
   }
 
-  // Pixels of the formula's own type need not be copied.
+  // Pixels that already have the formula's type are not copied.
   void Load(const Run<T>& run, T* room, std::vector<const T*>& values) const {
     constexpr rstPixelType type = std::is_same_v<T, float> ? rstF32 : rstF64;
     for (std::size_t i = 0; i < m_sources.size(); ++i, room += m_stride) {
@@ -143,7 +144,7 @@ class Pass {
     }
   }
 
-  // The first band comes last: the others copy its mask, which storing may change.
+  // The first band is stored last, because storing may change its mask, which the others copy.
   void Save(const Run<T>& run, const Store& rule) const {
     for (std::int32_t output = std::min(m_outputs, m_out.Bands() - m_firstBand) - 1; output >= 0; --output) {
       const std::int32_t band = m_firstBand + output;
@@ -154,12 +155,12 @@ class Pass {
     }
   }
 
-  // Runs are whole words of the mask, and all their planes together fit the nearest cache if they can.
+  // Runs consist of whole words of the mask. If possible, all their planes together fit into the first-level cache.
   static std::int64_t LengthFor(std::int64_t planes) {
     constexpr std::int64_t word = 64, cacheBytes = 24 << 10;
     return std::clamp(cacheBytes / std::int64_t{sizeof(T)} / planes / word * word, 2 * word, runLength);
   }
-  static constexpr std::int64_t padding = 16;  // keeps the planes from competing for the same lines of the cache
+  static constexpr std::int64_t padding = 16;  // prevents that all planes are mapped to the same cache lines
 
   const std::span<const Source> m_sources;
   PixelBlock& m_out;

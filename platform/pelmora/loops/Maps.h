@@ -1,6 +1,6 @@
-// A Read that is a formula. Each map reads its inputs in their own types, settles the masks, computes in double (or,
-// as MapValues<float>, in float) on as many threads as the read may use, and stores by the rule. Every pixel of the
-// block is decided. Pixels that are not real, and series, answer E_NOTIMPL.
+// Helpers for a Read that computes a formula. Each map reads its inputs in their own types, determines the masks,
+// computes in double (or, with MapValues<float>, in float) on as many threads as the read may use, and stores the
+// results by the rule. All pixels and masks of the block are set. Complex pixels and series return E_NOTIMPL.
 //
 //   MapValues(m_input, request, out, Store::RoundClamp, [](double v) { return 255 - v; });
 //   MapValues({m_a, m_b}, request, out, rule, [](double a, double b) { return ValidIf(b != 0, a / b); });
@@ -8,8 +8,9 @@
 //   MapBands<3>(m_input, request, out, rule, [](double r, double g, double b) { return std::array{r - g, g - b}; });
 //   MapSpectra(m_input, request, out, rule, [](std::span<const double> bands, std::span<double> results) { … });
 //
-// Formulas of MapValues and MapBands see invalid pixels too, whose results are dropped: that lets them vectorise. They
-// must bear any value, so one that indexes a table limits the index. Constants are fastest when captured by value.
+// MapValues and MapBands also call the formula for invalid pixels, and ignore the results, so that the loop can be
+// vectorised. So formulas must accept any value; one that indexes a table must clamp the index. Capture constants by
+// value, which is fastest.
 #pragma once
 
 #include "platform/host/pixels/PixelRows.h"
@@ -17,7 +18,7 @@
 
 namespace tovi {
 
-// What a map takes values from: an input, or a block that the function has read itself.
+// The source of a map's values: an input, or a block that the function has already read.
 struct Operand {
   Operand(const Input& source) : input(&source) {}
   Operand(const PixelBlock& pixels) : block(&pixels) {}
@@ -26,18 +27,19 @@ struct Operand {
   const PixelBlock* block = nullptr;
   bool isOneBand = false, hasGaps = false;
 };
-// The operand's first band serves all bands of the output. The input must not pick bands.
+// Uses the operand's first band for all bands of the output. The input must not pick bands.
 inline Operand FirstBandOf(Operand operand) {
   operand.isOneBand = true;
   return operand;
 }
-// The operand's invalid pixels reach the formula as NaN and do not make the output invalid: for filling gaps.
+// Passes the operand's invalid pixels to the formula as NaN. They do not make the output invalid, so this can fill
+// gaps.
 inline Operand WithGaps(Operand operand) {
   operand.hasGaps = true;
   return operand;
 }
 
-// One operand, a braced list of them, or a vector.
+// One operand, a list of them in braces, or a vector.
 class Operands {
  public:
   Operands(const Operand& one) : m_list{one} {}
@@ -48,19 +50,19 @@ class Operands {
   Operands(const std::vector<Input>& inputs) : m_list(inputs.begin(), inputs.end()) {}
   Operands(std::span<const Operand> list) : m_list(list.begin(), list.end()) {}
   operator std::span<const Operand>() const { return m_list; }
-  std::int32_t BandCount() const;  // of all together
+  std::int32_t BandCount() const;  // of all operands together
 
  private:
   std::vector<Operand> m_list;
 };
 
-// A formula's last parameter, when it wants to know: the band of the block (0 across bands), and the place in the
-// block. In a function that picks bands, request.Band(at.band) is the band of the output.
+// An optional last parameter of formulas: the band of the block (0 across bands), and the position in the block. In a
+// function that picks bands, request.Band(at.band) is the band of the output.
 struct At {
   std::int32_t band, column, row;
 };
 
-// The result of a formula that has none for some values.
+// The result of a formula that is undefined for some values.
 template <class Value>
 struct Maybe {
   Value value;
@@ -71,17 +73,17 @@ constexpr Maybe<Value> ValidIf(bool isValid, Value value) {
   return {value, isValid};
 }
 
-// Up to runLength consecutive pixels, running on across rows, for formulas that take many at once.
+// Up to runLength consecutive pixels, which may extend over several rows, for formulas that process many at once.
 template <class T>
 struct Run {
   std::int32_t band;          // of the block; 0 across bands
   std::int64_t first, count;  // pixels of the block
   std::int32_t width;         // of the block
   std::int32_t inputs, outputs;
-  const T* const* values;  // of each input
+  const T* const* values;  // one pointer for each input
   T* results;
-  std::int64_t stride;  // from the results of one output to those of the next; across bands, also between the inputs
-  BitMask mask;         // of the block, settled from the inputs; what the formula clears is invalid in all its outputs
+  std::int64_t stride;  // distance between the results of two outputs; across bands, also between the inputs
+  BitMask mask;  // of the block, initialised from the inputs; pixels that the formula clears are invalid in all outputs
 
   const T* In(std::int32_t input) const { return values[input]; }
   T* Out(std::int32_t output = 0) const { return results + output * stride; }
@@ -96,8 +98,8 @@ using RunFormula = FunctionRef<void(const Run<T>&)>;
 template <class T = double>
 HRESULT MapRuns(const Operands& operands, const Request& request, PixelBlock& out, const Store& rule,
                 std::type_identity_t<RunFormula<T>> formula);
-// Across bands: the inputs of a run are all bands of the operands, one operand after the other, and a pixel needs all
-// of them. Bands of the block beyond the formula's `outputs` are invalid. Not for functions that pick bands.
+// Across bands: the inputs of a run are all bands of all operands, and a pixel is only valid if it is valid in all of
+// them. Bands of the block beyond the formula's `outputs` are invalid. Do not use it in functions that pick bands.
 template <class T = double>
 HRESULT MapRunsAcross(const Operands& operands, const Request& request, PixelBlock& out, std::int32_t outputs,
                       const Store& rule, std::type_identity_t<RunFormula<T>> formula);
@@ -106,13 +108,13 @@ namespace detail {
 
 inline bool HasPlainNumbers(const PixelBlock& block) { return IsReal(block.Type()) && block.SeriesLength() == 1; }
 
-// The pixels of an operand under the block and its border: so many bands, or without a number all. `owned` holds them
-// when they had to be read.
+// Returns the pixels of an operand for the block and its border, with this number of bands, or all. `owned` keeps them
+// alive if they had to be read.
 HRESULT ReadOperand(const Operand& operand, const Request& request, const PixelBlock& out,
                     std::optional<std::int32_t> bands, Border border, ComPtr<PixelBlock>& owned,
                     const PixelBlock*& pixels);
 
-// What the type of a formula's result says.
+// Derives the number of outputs and the validity from the type of a formula's result.
 template <class Result>
 struct ResultShape {
   static constexpr std::int32_t outputs = 1;
@@ -139,15 +141,15 @@ struct ResultShape<Maybe<Value>> {
   template <class T>
   static void Put(const Maybe<Value>& result, T* results, std::int64_t stride, T* isValid) {
     ResultShape<Value>::Put(result.value, results, stride, isValid);
-    *isValid = result.isValid ? 1 : 0;  // as wide as the values, so that both fit one vector loop
+    *isValid = result.isValid ? 1 : 0;  // of the same size as the values, so that both fit into one vectorised loop
   }
 };
 
-// Makes pixel first + i invalid where flags[i] is 0.
+// Makes pixel first + i invalid if flags[i] is 0.
 void MaskZeros(const double* flags, std::int64_t first, std::int64_t count, BitMask mask);
 void MaskZeros(const float* flags, std::int64_t first, std::int64_t count, BitMask mask);
 
-// The loop around a formula of one value for each index: all that is compiled for each formula.
+// The loop over the pixels for a formula of single values: the only part that is compiled for each formula.
 template <class T, class Formula, class Indices>
 struct PixelLoop;
 template <class T, class Formula, std::size_t... input>
@@ -184,7 +186,7 @@ struct PixelLoop<T, Formula, std::index_sequence<input...>> {
 
 }  // namespace detail
 
-// Band by band, formula(one value of each operand [, At]) gives a number or ValidIf(…, number).
+// Band by band, formula(one value of each operand [, At]) returns a number or ValidIf(…, number).
 template <class T = double, std::size_t count, class Formula>
 HRESULT MapValues(const Operand (&operands)[count], const Request& request, PixelBlock& out, const Store& rule,
                   const Formula& formula) {
@@ -199,8 +201,8 @@ HRESULT MapValues(const Operand& operand, const Request& request, PixelBlock& ou
   return MapValues<T>(operands, request, out, rule, formula);
 }
 
-// Across bands, formula(the first `bands` bands of the operands [, At]) gives a number, a std::array with one for each
-// band of the output, or ValidIf(…, either). With fewer bands the answer is E_BAND_COUNT.
+// Across bands, formula(the first `bands` bands of the operands [, At]) returns a number, a std::array with one number
+// for each band of the output, or ValidIf(…, either). E_BAND_COUNT if there are fewer bands.
 template <std::int32_t bands, class T = double, class Formula>
 HRESULT MapBands(const Operands& operands, const Request& request, PixelBlock& out, const Store& rule,
                  const Formula& formula) {
@@ -209,9 +211,9 @@ HRESULT MapBands(const Operands& operands, const Request& request, PixelBlock& o
   return MapRunsAcross<T>(operands, request, out, Loop::Shape::outputs, rule, Loop{formula});
 }
 
-// Across any number of bands, for valid pixels only: formula(all bands of the operands, a result for each band of the
-// block) answers whether the pixel is valid. Each run has its own copy of the formula, so a mutable one can keep room
-// to work in.
+// Across any number of bands, and only for valid pixels: formula(all bands of the operands, one result for each band of
+// the block) returns whether the pixel is valid. Each run has its own copy of the formula, so a mutable one can contain
+// buffers.
 template <class T = double, class Formula>
 HRESULT MapSpectra(const Operands& operands, const Request& request, PixelBlock& out, const Store& rule,
                    const Formula& formula) {

@@ -9,7 +9,8 @@ namespace tovi {
 
 constexpr std::uint32_t allCells = 0x1FF;
 
-// Twice the middle cell and its two neighbours, brought to the full weight of 4.
+// Returns the sum of the middle cell, with weight 2, and its two neighbours. If some are missing, it is scaled to the
+// full weight of 4.
 static double Side(const Window& z, const Gap& gap, Cell first, Cell middle, Cell last) {
   double sum = 0, weight = 0;
   for (const auto& [cell, share] : {std::pair{first, 1.0}, {middle, 2.0}, {last, 1.0}}) {
@@ -20,14 +21,14 @@ static double Side(const Window& z, const Gap& gap, Cell first, Cell middle, Cel
   return sum * 4 / weight;
 }
 
-// Finds the gaps in a row of a block, `in` being the mask under it and one cell around. Pixels without an elevation of
-// their own become invalid.
+// Finds the valid pixels next to gaps in a row of a block. `in` is the mask of the block with a border of one cell.
+// Pixels without a valid elevation become invalid.
 static void FindGaps(const BitMask& in, std::int32_t row, BitMask out, std::vector<Gap>& gaps) {
   gaps.clear();
   const std::int32_t stride = in.GetWidth(), width = out.GetWidth();
   const std::int64_t above = std::int64_t{row} * stride, here = above + stride, below = here + stride;
   if (in.AllValid(above, 3 * std::int64_t{stride})) return;
-  std::uint32_t valid = 0;  // moves to the right with the window: the new column comes in as cells NE, E and SE
+  std::uint32_t valid = 0;  // it moves to the right with the window: the new column becomes the cells NE, E and SE
   for (std::int32_t column = 0; column < stride; ++column) {
     constexpr std::uint32_t leftColumns = 1 << NW | 1 << N | 1 << W | 1 << Centre | 1 << SW | 1 << S;
     valid = (valid >> 1 & leftColumns) | std::uint32_t{in.IsValid(above + column)} << NE |
@@ -49,7 +50,7 @@ HRESULT detail::MapSurfaceRows(const Input& input, const Request& request, Pixel
   if (out.Bands() != 1) return S_FALSE;
   if (!IsReal(input.PixelType()) || !HasPlainNumbers(out) || out.Type() < rstU8) return E_NOTIMPL;
   ComPtr<PixelBlock> in;
-  // Rounded between cells that hold whole numbers, a surface would be one of terraces.
+  // Interpolated integers would form terraces if they were rounded, so they keep their fractions.
   RETURN_IF_FAILED(input.Read(request, out, 1, input.TypeWithFractions(request), in, 1));
   const BitMask around = in->Mask(0);
   BitMask mask = out.Mask(0);
@@ -62,7 +63,7 @@ HRESULT detail::MapSurfaceRows(const Input& input, const Request& request, Pixel
   const std::int32_t width = out.Width(), stride = width + 2;
   const MapStretch stretch(request.grid.reference);
   return ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
-    // Each row of the input is loaded once and stays for the three rows that see it.
+    // Each row of the input is loaded once, and used for three rows of the output.
     std::vector<double> ring(3 * static_cast<std::size_t>(stride)), results(static_cast<std::size_t>(width));
     std::vector<Gap> gaps;
     const auto line = [&](std::int32_t row) { return ring.data() + std::int64_t{row % 3} * stride; };

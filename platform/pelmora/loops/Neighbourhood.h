@@ -1,24 +1,24 @@
-// A Read that is a formula of a pixel and the cells around it: MapNeighbourhoods for a surface and its eight
-// neighbours, MapWindows for any rectangle in any number of bands.
+// Helpers for a Read that computes a formula from a pixel and its neighbours: MapNeighbourhoods for a surface and eight
+// neighbours, MapWindows for rectangles of any size and any number of bands.
 #pragma once
 
 #include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 
-// A pixel and the cells around it, row by row from the upper left.
+// A pixel and its neighbours, in row-major order.
 enum Cell : std::size_t { NW, N, NE, W, Centre, E, SW, S, SE };
 using Window = std::array<double, 9>;
 
-// A valid pixel with invalid cells around it.
+// A valid pixel with at least one invalid neighbour.
 struct Gap {
   std::int32_t column;
-  std::uint32_t valid;  // bit i: cell i of the window
+  std::uint32_t valid;  // bit i is set if cell i of the window is valid
 
   bool Has(Cell cell) const { return valid >> cell & 1; }
 };
 
-// How a surface rises across a pixel, by Horn's sums: to the east and to the south, 8 cells wide.
+// The gradient of a surface by Horn's method: to the east and to the south, over 8 cells.
 struct Rise {
   double x, y;
 
@@ -27,16 +27,16 @@ struct Rise {
     const double south = z[S] + z[SW] + z[S] + z[SE], north = z[N] + z[NW] + z[N] + z[NE];
     return {east - west, south - north};
   }
-  // Where the map shows the cells larger than they are on the ground.
+  // Corrects for maps that show the cells larger than they are on the ground.
   Rise On(const PointPair& stretch) const { return {x * stretch.x, y * stretch.y}; }
-  // With one cell missing, its sides are made of the cells that they have. More say too little.
+  // If one cell is missing, its sides are computed from their other cells. Empty if more are missing.
   static std::optional<Rise> Around(const Window& z, const Gap& gap);
 };
 
-// How a surface bends across a pixel, by differences between the cells. Missing ones are level with the pixel itself.
+// The curvature of a surface, from differences between cells. Missing cells get the value of the centre.
 struct Bend {
   double x, y, across;  // half of the second differences
-  double east, north;   // over two cells
+  double east, north;   // differences over two cells
 
   static Bend Of(const Window& z) {
     return {(z[W] + z[E]) * 0.5 - z[Centre], (z[N] + z[S]) * 0.5 - z[Centre], z[NE] - z[NW] + z[SW] - z[SE],
@@ -53,7 +53,7 @@ struct Bend {
   }
 };
 
-// The cells around a pixel, as far as the border reaches. Invalid cells, and those outside the raster, are NaN.
+// The cells around a pixel, up to the size of the border. Invalid cells, and those outside the raster, are NaN.
 template <class T>
 struct CellsAround {
   const T* centre;
@@ -64,7 +64,7 @@ struct CellsAround {
 
 namespace detail {
 
-// A row of the block, and three rows of elevations whose first pixels are one cell to the left of it.
+// A row of the block, and three rows of elevations that begin one cell to the left of it.
 struct SurfaceRow {
   const double *above, *here, *below;
   std::int32_t row, width;
@@ -87,7 +87,7 @@ FOR_WIDE_VECTORS void MapFullWindows(const SurfaceRow& line, const Formula& form
   for (std::int32_t i = 0; i < line.width; ++i) results[i] = formula(Surface::Of(line.At(i)).On(stretch));
 }
 
-// Computes the results of the row that begins at `at` and answers their flags of validity, or null when all are valid.
+// Computes the results of the row that begins at `at`. Returns their validity flags, or null if all are valid.
 template <class T>
 using WindowRow = FunctionRef<const T*(CellsAround<T> first, At at, T* results, T* isValid)>;
 template <class T>
@@ -104,9 +104,10 @@ template <class Shape, class T, class Formula>
 
 }  // namespace detail
 
-// Fills a block of one band with `formula(surface)`, which divides by the size of the map's cells. Surface::Of takes
-// what it needs out of a full window; Surface::Around does it beside a gap, or gives nothing, and the pixel is invalid.
-// S_FALSE when there is nothing to compute: no elevation is valid, or the block has several bands and stays as it is.
+// Fills a block of one band with `formula(surface)`, which has to divide by the cell size. Surface::Of computes the
+// surface from a complete window; Surface::Around does so next to a gap, or returns nothing, which makes the pixel
+// invalid. S_FALSE if there is nothing to compute: no elevation is valid, or the block has several bands and is not
+// changed.
 template <class Surface, class Formula>
 HRESULT MapNeighbourhoods(const Input& input, const Request& request, PixelBlock& out, const Store& rule,
                           const Formula& formula) {
@@ -121,9 +122,9 @@ HRESULT MapNeighbourhoods(const Input& input, const Request& request, PixelBlock
   });
 }
 
-// Band by band, formula(CellsAround, At) gives a number or ValidIf(…, number). A pixel whose own cell is invalid stays
-// so, unless the operand is WithGaps; what other missing cells mean is the formula's business (a sum over them is NaN,
-// which Store::NaN::Invalid takes away). An operand that is a block includes the border.
+// Band by band, formula(CellsAround, At) returns a number or ValidIf(…, number). Pixels whose own cell is invalid stay
+// invalid, unless the operand is WithGaps. The formula has to handle other missing cells (a sum with one is NaN, which
+// Store::NaN::Invalid makes invalid). An operand that is a block must include the border.
 template <class T = double, class Formula>
 HRESULT MapWindows(const Operand& operand, const Request& request, PixelBlock& out, Border border, const Store& rule,
                    const Formula& formula) {

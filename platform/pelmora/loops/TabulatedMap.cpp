@@ -14,7 +14,8 @@ static FOR_WIDE_VECTORS std::pair<Index, Index> RangeOf(const Index* values, std
   return {low, high};
 }
 
-// Entry n is the result for the number with the bits of n, from the lowest to the highest n in the band.
+// Creates a table whose entry n is the result for the number with the bits of n. It covers the range of the band's
+// values.
 template <class Index>
 static ComPtr<PixelBlock> MakeTable(const PixelBlock& source, std::int32_t band, rstPixelType type, const Store& rule,
                                     BandFormula formula) {
@@ -45,7 +46,7 @@ static HRESULT LookUp(const PixelBlock& source, const PixelBlock& table, std::in
   });
 }
 
-// Values are only copied, so any type of their size does.
+// Values are only copied, so any type of the same size can be used.
 template <class Index>
 static HRESULT LookUp(const PixelBlock& source, const PixelBlock& table, std::int32_t band, PixelBlock& out) {
   switch (PixelSize(out.Type())) {
@@ -58,7 +59,7 @@ static HRESULT LookUp(const PixelBlock& source, const PixelBlock& table, std::in
 
 HRESULT MapTabulated(const Input& input, const Request& request, PixelBlock& out, const Store& rule,
                      BandFormula formula) {
-  constexpr std::int64_t worthATable = 4 << 16;  // pixels of a block
+  constexpr std::int64_t worthATable = 4 << 16;  // in a block; a table for fewer is not worthwhile
   const rstPixelType type = input.TypeFor(request, out);
   const bool isSmall = IsInteger(type) && PixelSize(type) <= 2;
   const auto direct = [&] {
@@ -74,7 +75,7 @@ HRESULT MapTabulated(const Input& input, const Request& request, PixelBlock& out
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     const ComPtr<PixelBlock> table = isByte ? MakeTable<std::uint8_t>(*source, band, out.Type(), rule, formula)
                                             : MakeTable<std::uint16_t>(*source, band, out.Type(), rule, formula);
-    if (!table->Mask(0).AllValid()) return direct();  // the rule takes results away, and the masks have to follow
+    if (!table->Mask(0).AllValid()) return direct();  // some results are invalid, so the masks must be computed, too
     out.Mask(band).SetAllValid();
     out.Mask(band).Intersect(source->Mask(band));
     RETURN_IF_FAILED(isByte ? LookUp<std::uint8_t>(*source, *table, band, out)

@@ -19,8 +19,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Each band becomes an array of the folder. GDAL reads these one by one, and they have no place for colours, tables or
-// histograms; so a list beside them puts the bands together again and holds all that.
+// Stores each band as an array in the folder. GDAL reads arrays one by one, and they cannot have colours, tables or
+// histograms. So a VRT file in the folder combines the bands, and contains this information.
 bool ConvertToChunks(WrittenPixels& pixels, const RasterDescription& description, const CPLStringList& storage,
                      const fs::path& folder) {
   if (pixels.Gaps().HasMask()) return false;
@@ -52,7 +52,7 @@ bool ConvertToChunks(WrittenPixels& pixels, const RasterDescription& description
   return true;
 }
 
-// On the dataset's own cells, wherever these lie on the map.
+// Opens the dataset on its native grid, without georeferencing.
 HRESULT OpenNative(const String& path, ComPtr<Raster>& out) {
   ComPtr<BasicRasterDataset> dataset;
   RETURN_IF_FAILED(OpenRasterDataset(path, dataset));
@@ -62,7 +62,8 @@ HRESULT OpenNative(const String& path, ComPtr<Raster>& out) {
   return S_OK;
 }
 
-// Fractions may be rounded by a share, but where all numbers are whole, they may name things.
+// Floating-point numbers may differ by the relative error `rounding`. But if all numbers are integers they must be
+// equal, because they may be codes.
 bool AreSame(const PixelBlock& a, const PixelBlock& b, double rounding) {
   bool areSame = true;
   const std::int64_t parts = IsComplex(a.Type()) ? 2 : 1;
@@ -89,8 +90,8 @@ bool AreSame(const PixelBlock& a, const PixelBlock& b, double rounding) {
   return areSame;
 }
 
-// S_OK when readers see in `copy` all pixels of `original`, as numbers of its type, and the same ones as invalid;
-// S_FALSE when they don't. The copy may have more bands, like one for opacity, and fractions may differ by a share.
+// Returns S_OK if `copy` has the same pixels as `original`, in its pixel type and with the same validity, else S_FALSE.
+// The copy may have more bands, like opacity, and floating-point numbers may differ by the relative error `rounding`.
 HRESULT HaveSamePixels(const String& original, const String& copy, double rounding) {
   ComPtr<Raster> first, second;
   RETURN_IF_FAILED(OpenNative(original, first));
@@ -100,10 +101,10 @@ HRESULT HaveSamePixels(const String& original, const String& copy, double roundi
     return S_FALSE;
   second = second->WithBands(ListOf(first->BandCount(), std::identity()));
   const rstPixelType type = first->view.pixelType;
-  // Threads compare different tiles of the copy, each of which is decoded once.
+  // Each thread compares other tiles of the copy, so that each tile is decoded only once.
   const auto compare = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> FinishTile {
     const auto same = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), type);
-    // The reason is known on this thread only, so a failure is none of the results that another one may take.
+    // The error description is only available in this thread, so the failure is thrown and not returned.
     if (const HRESULT result = second->Read(column, row, *same); Failed(result)) throw ResultError(result);
     const HRESULT result = AreSame(block, *same, rounding) ? S_OK : E_ABORT;
     return [result] { return result; };
@@ -112,23 +113,23 @@ HRESULT HaveSamePixels(const String& original, const String& copy, double roundi
   return result == E_ABORT ? S_FALSE : result;
 }
 
-// Whether readers see the plain pixels in the finished file. Some formats round or cut off numbers, show gaps as data,
-// or take a number for missing that nobody has stated.
+// Whether the finished file has the same pixels as the plain one. Some formats round or truncate values, store NoData
+// as data, or treat a value as NoData that was not declared.
 bool KeepsPixels(const FileFormat& format, const fs::path& plain, const fs::path& file) {
   if (format.Is("GTiff") || format.Is("HFA")) return true;
   const auto compare = [&] {
-    // Texts have enough digits, but many readers take their numbers in single precision.
+    // Text files have enough digits, but many programs read them in single precision.
     const double rounding = format.IsText() ? std::numeric_limits<float>::epsilon() : 0;
     const HRESULT result = HaveSamePixels(FromFileName(plain.string()), FromFileName(file.string()), rounding);
     if (Failed(result)) throw ResultError(result);
     return result == S_OK;
   };
-  return compare() || compare();  // some drivers say nothing when they lack memory for a moment
+  return compare() || compare();  // some drivers do not report a temporary lack of memory
 }
 
-// Some formats have no place for the number of missing pixels, but GDAL finds it in the notes beside the file.
+// Some formats cannot store the NoData value, but GDAL finds it in the sidecar file.
 void NoteMissing(double number, GDALDataset& written) {
-  if (HasGdalError()) return;  // which counts, other than what is forgotten below
+  if (HasGdalError()) return;  // must not be cleared by ForgetGdalError below
   for (int index = 1; index <= written.GetRasterCount(); ++index) {
     GDALRasterBand& band = *written.GetRasterBand(index);
     int isKnown = FALSE;
@@ -137,7 +138,7 @@ void NoteMissing(double number, GDALDataset& written) {
   }
 }
 
-// Whether readers take the last band for the mask of the others.
+// Whether programs use the last band as the mask of the others.
 bool HasOpacity(GDALDataset& file) { return file.GetRasterBand(1)->GetMaskFlags() & GMF_ALPHA; }
 
 void AskForGeoPackage(WrittenPixels& pixels, bool hasColormap, Translation& out) {
@@ -175,7 +176,7 @@ void Translation::Run(const PlainPixels& from, const fs::path& file, FunctionRef
   int usage = FALSE;
   GDALDatasetUniquePtr written(
       GDALDataset::FromHandle(GDALTranslate(path.c_str(), GDALDataset::ToHandle(&*from), options.get(), &usage)));
-  if (!written) from.Fail();  // or is cancelled
+  if (!written) from.Fail();  // or the operation was cancelled
   complete(*written);
   written.reset();
   if (HasGdalError() || (!m_isChecked && !HasWholeNotes(path))) from.Fail();
@@ -188,9 +189,9 @@ bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, 
   PlainPixels& plain = pixels.File();
   const int bands = plain->GetRasterCount();
   const auto& colormap = description.Colormap();
-  if (colormap) WriteColormap(*colormap, *plain->GetRasterBand(1));  // TIFF has no transparent ones
+  if (colormap) WriteColormap(*colormap, *plain->GetRasterBand(1));  // TIFF has no transparent colours
   Translation translation(format, storage);
-  if (format.Is("JP2OpenJPEG")) translation.Add({"-co", "QUALITY=100", "-co", "REVERSIBLE=YES"});  // exact values
+  if (format.Is("JP2OpenJPEG")) translation.Add({"-co", "QUALITY=100", "-co", "REVERSIBLE=YES"});  // lossless
   if (format.Is("GPKG")) AskForGeoPackage(pixels, colormap != nullptr, translation);
   const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
   const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", "YES", false);

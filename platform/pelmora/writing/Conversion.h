@@ -1,4 +1,4 @@
-// From plain pixels to the many formats that GDAL knows.
+// Converts plain pixels to the formats that GDAL supports.
 #pragma once
 
 #include "platform/pelmora/writing/RasterDescription.h"
@@ -6,23 +6,23 @@
 
 namespace tovi {
 
-// GDAL's translation of plain pixels into a file of another format.
+// Translates plain pixels to a file in another format with GDAL.
 class Translation {
  public:
   Translation(const FileFormat& format, const CPLStringList& storage);
 
   void Add(std::initializer_list<const char*> words);  // options of gdal_translate
-  void AddAlpha(int band);                             // of what is invalid
-  // `complete` adds what GDAL leaves out.
+  void AddAlpha(int band);                             // for invalid pixels
+  // `complete` adds what GDAL does not copy.
   void Run(const PlainPixels& from, const std::filesystem::path& file, FunctionRef<void(GDALDataset&)> complete) const;
 
  private:
   CPLStringList m_words;
-  bool m_isChecked;  // libraries below some drivers open files on their own
+  bool m_isChecked;  // the libraries of some drivers open files themselves
 };
 
-// Makes the file with what describes its values. False when the format does not keep all pixels of this type, or not
-// which are invalid. Pictures never do.
+// Creates the file, with a description of its values. False if the format does not preserve all pixels of this type, or
+// their validity. Pictures never do.
 bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, const CPLStringList& storage,
                    const std::filesystem::path& file);
 

@@ -9,7 +9,8 @@
 namespace tovi {
 
 static bool Writes(GDALDriver* driver) {
-  return driver && driver != GetGDALDriverManager()->GetDriverByName("VRT") &&  // refers to pixels and has none
+  // It refers to pixels, but does not contain them.
+  return driver && driver != GetGDALDriverManager()->GetDriverByName("VRT") &&
          driver->GetMetadataItem(GDAL_DCAP_RASTER) &&
          (driver->GetMetadataItem(GDAL_DCAP_CREATE) || driver->GetMetadataItem(GDAL_DCAP_CREATECOPY));
 }
@@ -66,7 +67,7 @@ StorageOptions::StorageOptions(const Raster& raster, rstPixelType type, const Fi
                                const SaveOptions& options)
     : plain(PlainPixels::UsualOptions()),
       isJpeg(options.compression == Compression::Jpeg && format.Is("GTiff") && type == rstU8 && !hasColormap) {
-  // GDAL takes any three bands of bytes for red, green and blue, and functions would believe it.
+  // By default, GDAL marks any three bands of bytes as red, green and blue, and functions would rely on that.
   const auto shows = [&](std::int32_t band, TextView colour) { return raster.FactsOf(band).colour == colour; };
   const auto areColours = [&] {
     return (shows(0, u"Red") && shows(1, u"Green") && shows(2, u"Blue")) ||
@@ -78,7 +79,7 @@ StorageOptions::StorageOptions(const Raster& raster, rstPixelType type, const Fi
   const bool compresses = options.compression != Compression::None;
   if (compresses && format.Is("HFA")) converted.SetNameValue("COMPRESSED", "YES");
   if (compresses && format.Is("Zarr")) converted.SetNameValue("COMPRESS", "ZLIB");
-  // The format's usual compression takes only numbers of 8 and 16 bits.
+  // The format's default compression only supports 8 and 16 bits.
   if (format.Is("MRF") && (compresses || PixelSize(type) > 2)) converted.SetNameValue("COMPRESS", "DEFLATE");
   if (!format.Is("GTiff")) return;
 

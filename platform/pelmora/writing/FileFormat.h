@@ -1,4 +1,4 @@
-// What GDAL's file formats can hold, and how they store it.
+// The capabilities of GDAL's file formats, and their storage options.
 #pragma once
 
 #include <cpl_string.h>
@@ -11,34 +11,34 @@ namespace tovi {
 
 class FileFormat {
  public:
-  // The one of this name, or without a name that of files with the target's extension.
+  // Finds the format by name, or by the target's extension if the name is empty.
   FileFormat(TextView name, const std::filesystem::path& target);
 
-  const std::string& Driver() const { return m_driver; }  // empty when GDAL writes no such files
+  const std::string& Driver() const { return m_driver; }  // empty if GDAL cannot write the format
   bool Is(std::string_view driver) const { return m_driver == driver; }
-  bool IsPicture() const;       // bytes for people to look at
+  bool IsPicture() const;       // bytes for display
   bool IsPictureOfMap() const;  // in tiles or on a page
   bool HasAlpha() const;
-  bool IsText() const;  // whose numbers other programs read without what lies beside them
+  bool IsText() const;  // other programs read its values without the sidecar file
   bool KnowsNaN() const;
   bool HasHeaderInText() const;
-  // Few formats tell signed bytes from others, and take their numbers for positive ones.
+  // Few formats distinguish signed bytes, and others read negative values as positive ones.
   bool TakesSignedBytes() const;
-  // Whether files show a colormap's colours for pixels of a type.
+  // Whether files can show pixels of this type in the colours of a colormap.
   bool KeepsColours(rstPixelType type) const;
 
  private:
   std::string m_driver;
 };
 
-// GDAL's options for the file of plain pixels, and for the one that it is converted to. A TIFF file in the usual tiles
-// is the plain one itself, and has no others.
+// GDAL's options for the file of plain pixels, and for the converted file. A TIFF file with the default tiles is the
+// plain file itself, and has no other options.
 struct StorageOptions {
   StorageOptions(const Raster& raster, rstPixelType type, const FileFormat& format, bool hasColormap,
                  const SaveOptions& options);
 
   CPLStringList plain, converted;
-  bool isJpeg;  // which stores only bytes, and alters them
+  bool isJpeg;  // it only stores bytes, with losses
 };
 
 }  // namespace tovi

@@ -1,14 +1,15 @@
-// Which numbers valid pixels leave free, so that one of them can stand for missing pixels.
+// Finds values that no valid pixel has, so that one of them can be the NoData value.
 #pragma once
 
 #include "platform/host/rasters/Tally.h"
 
 namespace tovi {
 
-// What text and other files without NaN have for missing pixels.
+// The usual NoData value of text files and other formats without NaN.
 inline constexpr double usualInTexts = -9999;
 
-// The highest numbers of an integer type, and of a floating one whole numbers from that of texts downwards.
+// The candidates are the highest values of an integer type, or for floating-point types the integers from usualInTexts
+// downwards.
 class FreeNumbers {
  public:
   explicit FreeNumbers(rstPixelType type);

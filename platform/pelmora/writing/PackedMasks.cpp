@@ -10,7 +10,8 @@ static bool IsSame(const BitMask& a, const BitMask& b) {
   return true;
 }
 
-// Each run of equal bytes as its length and the byte. Masks that would grow by that stay as they are.
+// Run-length encoding: each run of equal bytes is stored as its length and the byte. Masks that would become larger are
+// stored directly.
 PackedMasks::PackedMasks(const PixelBlock& block) {
   for (std::int32_t band = 1; band < block.Bands(); ++band)
     m_differ = m_differ || !IsSame(block.Mask(0), block.Mask(band));

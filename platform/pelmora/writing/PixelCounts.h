@@ -1,5 +1,5 @@
-// What is counted in the pixels of a file while they are written: statistics, where an earlier file had a histogram,
-// how many pixels lie in its bins, and where a table of classes tells it, how many each of them has.
+// Counts the pixels of a file while they are written: statistics, the histogram if an earlier file had one, and the
+// number of pixels in each class if the table of classes contains it.
 #pragma once
 
 #include "platform/host/rasters/Tally.h"
@@ -12,10 +12,10 @@ namespace tovi {
 class PixelCounts {
  public:
   PixelCounts() = default;
-  // With a histogram for each band or none; what these have counted is dropped.
+  // Pass a histogram for each band, or none. Their old counts are ignored.
   PixelCounts(std::int32_t bands, std::vector<BandHistogram> histograms, bool countsClasses);
 
-  PixelCounts OfNothing() const;  // with the same bins. Others may add to these counts meanwhile.
+  PixelCounts OfNothing() const;  // with the same bins; other threads may add to these counts at the same time
   void Add(const PixelBlock& block, std::int32_t band, const BitMask& counted);
   void Add(const PixelCounts& part);
 
@@ -23,8 +23,8 @@ class PixelCounts {
   const std::vector<Tally>& Tallies() const { return m_tallies; }
   const ValueCounts* Classes() const { return m_classes ? &*m_classes : nullptr; }
 
-  // The end of counting. Drops the histograms that do not hold all pixels; nothing is stated where the file's pixels
-  // are not those that were counted.
+  // Call it after counting. Removes histograms that do not include all pixels. If the file has other pixels than those
+  // that were counted, no statistics are written.
   void Settle(bool areOfFile);
   void WriteStatistics(GDALDataset& file) const;
   void WriteHistograms(GDALDataset& file) const;

@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// Where GDAL notes what a format has no place for, and what some drivers found out.
+// Returns the path of GDAL's sidecar file, for everything that a format cannot store, and for results of some drivers.
 static std::filesystem::path SideFileOf(std::filesystem::path file) { return file += ".aux.xml"; }
 
 void PlainPixels::CloseFile::operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
@@ -18,8 +18,9 @@ CPLStringList PlainPixels::UsualOptions() {
   options.SetNameValue("TILED", "YES");
   options.SetNameValue("INTERLEAVE", "BAND");
   options.SetNameValue("BIGTIFF", "IF_SAFER");
-  options.SetNameValue("ALPHA", "NO");  // GDAL takes the last of four bands of bytes for one
-  // GDAL would put off tiles of zeros until the file closes, and then fill them with the NoData that was set meanwhile.
+  options.SetNameValue("ALPHA", "NO");  // by default, GDAL treats the last of four bands of bytes as alpha
+  // By default, GDAL would write tiles of zeros only when the file is closed, and fill them with the NoData value that
+  // was set in the meantime.
   options.SetNameValue("@WRITE_EMPTY_TILES_SYNCHRONOUSLY", "YES");
   return options;
 }
@@ -44,7 +45,7 @@ PlainPixels PlainPixels::Another(std::int32_t bands, rstPixelType type) const {
   return other;
 }
 
-// Whole tiles go past GDAL's block cache, which forgets what it has read there.
+// Whole tiles bypass GDAL's block cache, and blocks that were read before are removed from it.
 void PlainPixels::WriteTile(GDALRasterBand& band, std::int32_t column, std::int32_t row) {
   const int x = column / tileSize, y = row / tileSize;
   if (band.WriteBlock(x, y, m_tile.data()) != CE_None || band.FlushBlock(x, y, FALSE) != CE_None) Fail();
@@ -66,7 +67,7 @@ void PlainPixels::Write(std::int32_t column, std::int32_t row, const PixelBlock&
                       static_cast<std::size_t>(width) * size);
         WriteTile(*m_file->GetRasterBand(band + 1), column + x, row + y);
       }
-  if (HasGdalError()) Fail();  // not every failing write fails the call
+  if (HasGdalError()) Fail();  // not every error is returned by the call
 }
 
 ComPtr<PixelBlock> PlainPixels::Read(std::int32_t column, std::int32_t row, std::int32_t width,

@@ -1,5 +1,5 @@
-// The pixels of a file that is being written: a TIFF file of plain tiles, in which they can be read again and changed
-// until it is known how the file tells what is invalid.
+// The pixels of a file that is being written. They are stored in a tiled TIFF file, where they can be read and changed
+// until it is known how the file will store their validity.
 #pragma once
 
 #include <filesystem>
@@ -18,7 +18,7 @@ class PlainPixels {
 
   static CPLStringList UsualOptions();
 
-  // Errors name the `target` that the pixels are for.
+  // Errors name the `target` file.
   PlainPixels(const std::filesystem::path& file, const std::filesystem::path& target, int columns, int rows, int bands,
               rstPixelType type, const CPLStringList& options);
 
@@ -28,16 +28,16 @@ class PlainPixels {
   const std::filesystem::path& Path() const { return m_path; }
   const std::filesystem::path& Target() const { return m_target; }
   [[noreturn]] void Fail() const;                                    // with GDAL's last error
-  PlainPixels Another(std::int32_t bands, rstPixelType type) const;  // of this size and place
+  PlainPixels Another(std::int32_t bands, rstPixelType type) const;  // with the same size and georeferencing
 
-  // Blocks begin at a tile's corner.
+  // Blocks must begin at the corner of a tile.
   void Write(std::int32_t column, std::int32_t row, const PixelBlock& block);
   ComPtr<PixelBlock> Read(std::int32_t column, std::int32_t row, std::int32_t width, std::int32_t height) const;
-  // Of all bands: a byte for each pixel of a tile.
+  // For all bands: one byte for each pixel of a tile.
   void WriteMask(std::int32_t column, std::int32_t row, const BitMask& mask);
   void Close();   // writes the file's directory
   void Reopen();  // for reading only
-  // After Close, with what GDAL noted beside the file.
+  // Call it after Close. Also moves GDAL's sidecar file.
   void MoveTo(const std::filesystem::path& file) const;
   void Remove();
 
@@ -45,7 +45,7 @@ class PlainPixels {
   struct CloseFile {
     void operator()(GDALDataset* dataset) const;
   };
-  void WriteTile(GDALRasterBand& band, std::int32_t column, std::int32_t row);  // m_tile
+  void WriteTile(GDALRasterBand& band, std::int32_t column, std::int32_t row);  // writes m_tile
 
   std::filesystem::path m_path, m_target;
   std::unique_ptr<GDALDataset, CloseFile> m_file;

@@ -1,4 +1,4 @@
-// What a raster tells of itself, as it is written into files.
+// The metadata of a raster that are written into files.
 #pragma once
 
 #include "platform/host/rasters/Colormap.h"
@@ -9,31 +9,32 @@ class GDALDataset;
 
 namespace tovi {
 
-// What files state as a fact. What only names tell is no surer in a copy.
+// Returns the scale and offset that files declare. Those that are only known from names are not written, because a copy
+// would not make them more certain.
 Packing SurePacking(const Raster& raster, std::int32_t band);
 
 class RasterDescription {
  public:
-  // The raster and the options are looked at until the file is finished.
+  // The raster and the options must exist until the file is finished.
   RasterDescription(const Raster& raster, rstPixelType type, const FileFormat& format, const SaveOptions& options);
 
   const FileFormat& Format() const { return m_format; }
-  // Null where the format has no place for it: then it is lost.
+  // Null if the format cannot store it. Then it is LostColormap.
   const ComPtr<IRasterColormap>& Colormap() const { return m_colormap; }
   const ComPtr<IRasterColormap>& LostColormap() const { return m_lostColormap; }
-  // What readers do not find in the finished file, which is no picture.
+  // Returns which metadata are missing in the finished file, which must not be a picture.
   std::vector<Finding> LossesIn(const std::filesystem::path& file) const;
-  // A stand-in keeps those of the raster.
+  // A stand-in keeps the histograms of the raster.
   std::vector<BandHistogram> Histograms() const;
 
-  // All that is known before there are pixels.
+  // Writes everything that is known before the pixels.
   void Begin(const Grid& grid, GDALDataset& file) const;
-  // True when readers will take the last band for the mask of the others.
+  // Returns true if programs will use the last band as the mask of the others.
   bool WriteColours(GDALDataset& file) const;
-  bool CountsClasses() const;  // whether the table of classes tells how many pixels each has
+  bool CountsClasses() const;  // whether the table of classes contains the number of pixels
   void WriteClasses(GDALDataset& file, const PixelCounts& counts) const;
   void WriteRadar(GDALDataset& file) const;
-  void WriteKinds(GDALDataset& file) const;  // once the pixels are read, which may have needed a look at them
+  void WriteKinds(GDALDataset& file) const;  // call it after the pixels were read, because some may be needed for it
 
  private:
   void DescribeBand(std::int32_t band, GDALDataset& file) const;

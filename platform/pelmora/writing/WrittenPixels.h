@@ -1,5 +1,5 @@
-// The pixels of a raster while they are written into a plain file, and what is found out about them on the way: which
-// are invalid, their statistics, and how many have a colour.
+// The pixels of a raster while they are written into a plain file. Collects information about them: which are invalid,
+// their statistics, and how many have a colour.
 #pragma once
 
 #include "platform/host/rasters/Colormap.h"
@@ -8,20 +8,20 @@
 
 namespace tovi {
 
-// Of the codes in the first band; none where they are invalid.
+// Returns the colours of the codes in the first band; no colour for invalid pixels.
 std::vector<ColourEntry> ColoursOf(const PixelBlock& codes, const ColourTable& table);
 
 class WrittenPixels {
  public:
-  // The colormap may be null.
+  // `colours` may be null.
   WrittenPixels(PlainPixels file, Validity validity, PixelCounts counts, IRasterColormap* colours);
 
-  // How many valid pixels there are, and how many of them the colormap has a colour for.
+  // The number of valid pixels, and how many of them have a colour in the colormap.
   struct ColourCount {
     std::int64_t valid = 0, coloured = 0, opaque = 0;
-    std::set<double> others = {};  // numbers without a colour, or the first of them
+    std::set<double> others = {};  // values without a colour, or the first of them
   };
-  // A block, and what is found out about it before its turn has come.
+  // A block, with information that is collected before its turn to be written.
   struct Part {
     ComPtr<PixelBlock> pixels;  // of the file's type
     PixelCounts counts;
@@ -29,16 +29,16 @@ class WrittenPixels {
     Validity::Found validity;
     bool fits = true;
   };
-  // Serves many threads.
+  // Thread-safe.
   Part Prepare(PixelBlock& block) const;
-  // Parts come in order, row by row of blocks; each one begins at a tile's corner.
+  // Write the parts in order, block by block and row by row. Each part must begin at the corner of a tile.
   void Write(std::int32_t column, std::int32_t row, Part part);
-  // Whether Settle is bound to fail, whatever parts are still to come.
+  // Whether Settle will certainly fail, regardless of the remaining parts.
   bool IsHopeless() const { return !m_allFit || m_validity.IsHopeless(m_file); }
 
-  // Makes other pixels of all, in a file with these bands.
+  // Replaces all pixels by converted ones, in a file with this number of bands.
   void Replace(std::int32_t bands, rstPixelType type, FunctionRef<ComPtr<PixelBlock>(const PixelBlock&)> convert);
-  // False when the file cannot tell what is invalid.
+  // Returns false if the file cannot represent the invalid pixels.
   bool Settle(bool takesNumbers);
 
   PlainPixels& File() { return m_file; }
@@ -46,8 +46,8 @@ class WrittenPixels {
   const PixelCounts& Counts() const { return m_counts; }
   bool AreOpaque() const { return m_colours.opaque == m_colours.valid; }
   bool AnyTranslucent() const { return m_colours.opaque < m_colours.coloured; }
-  // Whether the colormap does not know many valid pixels, or more numbers than it has colours for. A picture leaves
-  // them out, or shows them black.
+  // Whether the colormap has no colour for many valid pixels, or for too many values. In a picture, these would be
+  // missing or black.
   bool LackColours() const {
     return m_colours.coloured < m_colours.valid - m_colours.valid / 10 || m_colours.others.size() > m_mostOthers;
   }
@@ -57,9 +57,9 @@ class WrittenPixels {
   Validity m_validity;
   PixelCounts m_counts;
   std::optional<ColourTable> m_colourTable;
-  std::size_t m_mostOthers = 8;  // numbers that a list of classes may lack
+  std::size_t m_mostOthers = 8;  // a list of classes may lack this many values
   ColourCount m_colours;
-  bool m_allFit = true;  // the file's type holds the pixels as they are
+  bool m_allFit = true;  // the file's type can hold all pixels unchanged
 };
 
 }  // namespace tovi

@@ -1,4 +1,4 @@
-// Blocks of pixels as Python sees them: arrays of numpy over the block's own memory.
+// Blocks of pixels in Python: numpy arrays that use the memory of the block.
 #pragma once
 
 #include "platform/host/pixels/PixelBlock.h"
@@ -6,22 +6,22 @@
 
 namespace tovi::python {
 
-// Python's class "PixelBlock". It keeps the pixels alive, and so does each of its arrays.
+// Python's class "PixelBlock". The object and each of its arrays keep the pixels alive.
 class Block {
  public:
   Block(ComPtr<PixelBlock> block, bool isOutput) : m_block(std::move(block)), m_isOutput(isOutput) {}
 
-  // One array a band: rows, columns and, in a block of series, values.
+  // An array for each band, with rows, columns and, in a block of series, values.
   py::object Pixels();
-  // 1 for valid pixels, in an array of bands, rows and columns.
+  // An array of bands, rows and columns, with 1 for valid pixels.
   py::array_t<std::uint8_t> Masks();
-  // What Python wrote into the masks, if it asked for them.
+  // Copies the masks back to the block, if Python has used them.
   void PutMasks();
   bool WasAsked() const { return m_hasMasks || m_pixels; }
 
  private:
   ComPtr<PixelBlock> m_block;
-  bool m_isOutput;  // inputs cannot be written
+  bool m_isOutput;  // arrays of inputs are read-only
   py::array_t<std::uint8_t> m_masks;
   bool m_hasMasks = false;
   py::object m_pixels;

@@ -20,31 +20,33 @@ static void Check(const PyStatus& status) {
   if (PyStatus_Exception(status)) throw std::runtime_error(status.err_msg ? status.err_msg : "Python does not start.");
 }
 
-// The settings of the process's environment are for other programs, and its signals belong to the host.
+// Ignores Python's environment variables, which are for other programs, and leaves signals to the host.
 static void Initialize() {
   PyPreConfig before;
   PyPreConfig_InitIsolatedConfig(&before);
   before.utf8_mode = 1;
-  if (checksLeaks) before.allocator = PYMEM_ALLOCATOR_MALLOC;  // Python's own pools would hide what leads to an object
+  // Python's own allocator would hide references from the leak checker.
+  if (checksLeaks) before.allocator = PYMEM_ALLOCATOR_MALLOC;
   Check(Py_PreInitialize(&before));
 
   PyConfig config;
   PyConfig_InitIsolatedConfig(&config);
-  config.write_bytecode = 0;                                                      // a user's folder stays as it is
-  Check(PyConfig_SetBytesString(&config, &config.program_name, PYTHON_PROGRAM));  // its packages are found by this
+  config.write_bytecode = 0;  // writes no files into the user's folders
+  // Python finds its packages by this path.
+  Check(PyConfig_SetBytesString(&config, &config.program_name, PYTHON_PROGRAM));
   const PyStatus status = Py_InitializeFromConfig(&config);
   PyConfig_Clear(&config);
   Check(status);
 }
 
-// pybind11 keeps numpy's functions in a static variable of a function. Threads that made it at the same time would wait
-// for each other: one for the variable with Python's lock, the other, which imports numpy, for that lock.
+// Loads numpy in advance. pybind11 keeps numpy's functions in a static variable, and two threads that create it at the
+// same time would wait for each other: one for the variable, and the other for Python's lock.
 static void FindNumpy() {
   try {
     py::dtype::of<double>();
     Guidance("METHODS");
   } catch (const py::error_already_set&) {
-    // The first use of pixels tries again, and tells why.
+    // The first use of pixels tries again, and reports the reason.
   }
 }
 
@@ -70,9 +72,10 @@ py::object Guidance(const char* name) {
 void StartInterpreter() {
   static std::once_flag once;
   std::call_once(once, [] {
-    const bool isOurs = !Py_IsInitialized();  // else the host is a Python program itself
+    const bool isOurs = !Py_IsInitialized();  // otherwise the host is a Python program
     if (isOurs) Initialize();
-    // pybind11 sets itself up with its first module, and must not do so on a thread that Python does not know yet.
+    // pybind11 initializes itself with its first module. This must not happen on a thread that Python does not know
+    // yet.
     const PyGILState_STATE state = PyGILState_Ensure();
     py::module_::import("quarnel");
     FindNumpy();
@@ -90,7 +93,7 @@ HRESULT ChainException(const py::error_already_set& error) {
     const py::str where = place.is_none() ? py::str("") : py::str("{}, line {}").format(*place);
     return ChainError(E_PYTHON, {}, FromUtf8(where.cast<std::string>()),
                       FromUtf8(Guidance("text_of")(error.value()).cast<std::string>()));
-  } catch (const py::error_already_set&) {  // as without numpy
+  } catch (const py::error_already_set&) {  // for example, because numpy is missing
     return ChainError(E_PYTHON, {}, {}, FromUtf8(error.what()));
   }
 }

@@ -1,5 +1,5 @@
-// The one Python interpreter of the process. It starts with the first module. At the end of the process it runs what
-// Python runs then, but stays, since the library may still hold objects of it.
+// The only Python interpreter of the process. It starts with the first module. When the process ends, it does what
+// Python does at its end, but it is not destroyed, because the library may still refer to its objects.
 #pragma once
 
 #include <pybind11/embed.h>
@@ -12,12 +12,12 @@ namespace tovi::python {
 namespace py = pybind11;
 
 void StartInterpreter();
-void DropClasses();  // of all functions, as the process ends
+void DropClasses();  // of all functions, when the process ends
 
-// Something of guidance.py, which tells authors of classes what they have got wrong.
+// Returns an object of guidance.py, which explains mistakes to the authors of classes.
 py::object Guidance(const char* name);
 
-// Records the exception in the thread's error information: where in the class's files it was raised, and its last line.
+// Stores the exception in the thread's error information: its place in the files of the class, and its last line.
 HRESULT ChainException(const py::error_already_set& error);
 
 // Runs `body` with the interpreter's lock. A Python exception becomes E_PYTHON.
@@ -37,8 +37,8 @@ HRESULT WithPython(Body&& body) noexcept {
   });
 }
 
-// Asks an object of the library something without the interpreter's lock: the object may wait for another thread, and
-// that one for the lock.
+// Calls an object of the library without the interpreter's lock, because the object may wait for another thread that
+// needs this lock.
 template <class Ask>
 auto WithoutLock(Ask&& ask) {
   const py::gil_scoped_release release;

@@ -27,12 +27,12 @@ PYBIND11_EMBEDDED_MODULE(quarnel, module) {
 namespace tovi::python {
 namespace {
 
-// ---- what a module imports from beside it
+// ---- imports from the folder of a module
 
-constexpr const char* ownModules = "_quarnel_module_";  // begins the names that loaded files have in Python
+constexpr const char* ownModules = "_quarnel_module_";  // prefix of the names that loaded files get in Python
 
-// While it lives, this thread's imports look into the folder first. A file there that lies elsewhere in truth, behind a
-// link, runs only when it is trusted there too. One thread at a time has such a folder; the others wait.
+// While this object exists, imports in this thread search the folder first. If a file there is a link to another
+// folder, that folder must be trusted, too. Only one thread at a time can have such a folder, and the others wait.
 class ImportsFrom : NotCopied {
  public:
   explicit ImportsFrom(const std::string& folder);
@@ -42,20 +42,20 @@ class ImportsFrom : NotCopied {
   void DropChanged() const;
 
   std::unique_lock<std::recursive_mutex> m_lock;
-  const std::string* const m_outer;  // the folder of an import that led to this one
+  const std::string* const m_outer;  // folder of the import that caused this one
   const std::string m_folder;
-  py::dict m_others;  // modules that others have imported from their folders
+  py::dict m_others;  // modules from other folders, which are put back at the end
 };
 
 std::recursive_mutex importing;
 thread_local const std::string* folderOfThread = nullptr;
 
-// A module that was imported from beside another one.
+// A module that another one has imported from its folder.
 struct Helper {
   std::string folder, file;
-  std::filesystem::file_time_type written;  // the file, when it was imported
+  std::filesystem::file_time_type written;  // modification time of the file when it was imported
 };
-// By their names. The interpreter's lock guards them.
+// The imported modules by name. Guarded by the interpreter's lock.
 std::map<std::string, Helper>& Helpers() {
   static std::map<std::string, Helper> helpers;
   return helpers;
@@ -76,7 +76,7 @@ bool IsBelowAny(const std::string& path) {
   return std::ranges::any_of(Helpers(), [&](const auto& helper) { return IsBelow(path, helper.second.folder); });
 }
 
-// Python asks this before its own finder of files. `path` is that of the package around the module, or None.
+// Python calls this before its own search for files. `path` is that of the package that contains the module, or None.
 py::object FindModule(const py::str& name, py::object path, const py::object& target) {
   if (path.is_none()) {
     if (!folderOfThread) return py::none();
@@ -92,12 +92,12 @@ py::object FindModule(const py::str& name, py::object path, const py::object& ta
 }
 
 void PutFinder() {
-  static bool isThere = false;  // under the interpreter's lock
+  static bool isThere = false;  // guarded by the interpreter's lock
   if (std::exchange(isThere, true)) return;
   const py::object finder = py::module_::import("types").attr("SimpleNamespace")();
   finder.attr("find_spec") =
       py::cpp_function(FindModule, py::arg("name"), py::arg("path") = py::none(), py::arg("target") = py::none());
-  // What is built into Python comes first, as always.
+  // Python's built-in modules come first, as always.
   py::list finders = py::module_::import("sys").attr("meta_path");
   finders.insert(py::len(finders) > 0 ? py::len(finders) - 1 : 0, finder);
 }
@@ -110,12 +110,12 @@ std::string FileOf(py::handle module) {
 ImportsFrom::ImportsFrom(const std::string& folder)
     : m_lock(importing, std::defer_lock), m_outer(folderOfThread), m_folder(folder) {
   {
-    const py::gil_scoped_release release;  // the thread that imports needs the interpreter
+    const py::gil_scoped_release release;  // the thread that holds the lock needs the interpreter for its import
     m_lock.lock();
   }
   PutFinder();
-  py::module_::import("importlib").attr("invalidate_caches")();  // files may have come just now
-  // Another folder may have a module of the same name.
+  py::module_::import("importlib").attr("invalidate_caches")();  // there may be new files
+  // Removes the modules of other folders, because this folder may have modules with the same names.
   const py::dict modules = Modules();
   for (const auto& [name, helper] : Helpers())
     if (helper.folder != m_folder && modules.contains(name)) m_others[py::str(name)] = modules.attr("pop")(name);
@@ -123,7 +123,7 @@ ImportsFrom::ImportsFrom(const std::string& folder)
   folderOfThread = &m_folder;
 }
 
-// Modules of one folder may have taken values from each other, so all are imported anew when one has changed.
+// Modules of one folder may have copied values from each other, so all are imported again if one has changed.
 void ImportsFrom::DropChanged() const {
   const auto isOurs = [&](const auto& helper) { return helper.second.folder == m_folder; };
   const auto hasChanged = [&](const auto& helper) {
@@ -148,7 +148,7 @@ ImportsFrom::~ImportsFrom() {
     }
     for (const auto& [name, module] : m_others)
       if (!modules.contains(name)) modules[name] = module;
-  } catch (py::error_already_set&) {  // the module has put something else in their place
+  } catch (py::error_already_set&) {  // the module has replaced entries of sys.modules
   }
 }
 
@@ -160,7 +160,7 @@ py::bytes SourceOf(const String& file) {
   return {bytes.data(), bytes.size()};
 }
 
-// A new module under a name of its own. The source is read anew, whatever Python may have kept of it.
+// Loads the file as a new module with its own name. The source is always read again, without Python's cache.
 py::object RunFile(const String& file) {
   static std::atomic<std::int32_t> count{0};
   const py::module_ util = py::module_::import("importlib.util");
@@ -170,7 +170,7 @@ py::object RunFile(const String& file) {
   py::object spec = util.attr("spec_from_file_location")(name, path);
   if (spec.is_none()) throw py::import_error("Python has no way to load this kind of file.");
   const py::object module = util.attr("module_from_spec")(spec);
-  modules[name] = module;  // where classes look for the module that they were made in
+  modules[name] = module;  // classes search here for their module
   module.attr("__dict__")["__ending__"] = Guidance("Ending")(module.attr("__dict__"));
   const ImportsFrom folder(ToFileName(FolderOf(file)));
   try {
@@ -205,7 +205,7 @@ py::object BlockToPython(const ComPtr<IUnknown>& element) {
   const auto block = element.Query<PixelBlock>();
   return block ? py::cast(Block(block, false)) : py::none();
 }
-// What a class asks by names. Others than these it hears of.
+// A dict that lists its names if a class asks for a missing one.
 py::object Named(const char* what, const py::dict& values) { return Guidance("Named")(what, values); }
 
 py::object InfoOfElement(const ComPtr<IUnknown>& element) {
@@ -221,7 +221,7 @@ py::object At(const std::vector<py::object>& list, std::size_t index) {
   return index < list.size() ? list[index] : py::none();
 }
 
-// From each input's name to its block, list of blocks, or reference.
+// Returns a dict from the name of each input to its block, list of blocks, or reference.
 py::object InputsToPython(IStringArray* names, IArray* blocks, IVariantArray* references) {
   const std::vector<py::object> pixels = ElementsToPython(blocks, BlockToPython);
   const std::vector<Variant> texts = ElementsOf(references);
@@ -234,7 +234,7 @@ py::object InputsToPython(IStringArray* names, IArray* blocks, IVariantArray* re
   return Named("input", inputs);
 }
 
-// What an input is, with the properties and the pixels that the function asked for.
+// Adds the key properties and pixels that the function has requested to the description of an input.
 py::object DescribeInput(py::object info, const py::object& metadata, const py::object& block) {
   if (!py::isinstance<py::dict>(info)) return info;
   info["key_metadata"] = metadata;
@@ -363,7 +363,7 @@ class PyModule final : public Object<IPyModule> {
       if (!method) return S_OK;
       const py::dict before = ToPython(values), after = before.attr("copy")();
       CheckAnswer("update_key_metadata", method, method(names ? ToPython(Variant(names)) : py::none(), band, after));
-      PutInto(values, Guidance("changes")(before, after));  // what Python left alone keeps its own kind
+      PutInto(values, Guidance("changes")(before, after));  // unchanged values keep their type
       return S_OK;
     });
   }
@@ -400,7 +400,7 @@ class PyModule final : public Object<IPyModule> {
 
   HRESULT Initialize(IPropertySet* arguments) override {
     return Use([&]() -> HRESULT {
-      // Without the declared values, which may depend on what the class learns here.
+      // Without the declared default values, because these may depend on what the class does here.
       if (const py::object method = Method("initialize"))
         CheckAnswer("initialize", method, method(Named("argument", ArgumentsToPython(arguments))));
       return S_OK;
@@ -412,7 +412,7 @@ class PyModule final : public Object<IPyModule> {
   HRESULT Use(Body&& body) const {
     return WithPython([&]() -> HRESULT { return m_object ? body() : E_PENDING; });
   }
-  // The answer of a method as a property set; null without the method.
+  // Returns the result of a method as a property set. Null if the class lacks the method.
   template <class Call>
   HRESULT Ask(IPropertySet** out, const char* name, Call&& call) const {
     RETURN_IF_FAILED(Answer(nullptr, out));
@@ -421,7 +421,7 @@ class PyModule final : public Object<IPyModule> {
       return method ? HandOut(ForMethod(method, [&] { return call(method); }), out) : S_OK;
     });
   }
-  // What the library cannot take of a method's answer is a mistake of that method.
+  // If the library cannot convert the result of a method, the error refers to that method.
   template <class Body>
   static std::invoke_result_t<Body&> ForMethod(const py::object& method, Body&& body) {
     try {
@@ -465,7 +465,7 @@ class PyModule final : public Object<IPyModule> {
     m_object = m_module = py::object();
   }
 
-  // The interpreter's lock guards them.
+  // Guarded by the interpreter's lock.
   static std::set<PyModule*>& Loaded() {
     static std::set<PyModule*> loaded;
     return loaded;

@@ -58,7 +58,7 @@ Variant IntegerFromPython(py::handle value) {
   return number >= low && number <= high ? Variant(static_cast<std::int32_t>(number)) : Variant(number);
 }
 
-// One kind of number or text makes a list of that kind.
+// Lists with one type of numbers or texts become arrays of this type.
 Variant ListFromPython(const py::sequence& list) {
   std::vector<Variant> values;
   for (const py::handle element : list) values.push_back(FromPython(element));
@@ -167,7 +167,7 @@ Variant FromPython(py::handle value) {
   if (py::isinstance<py::float_>(value)) return value.cast<double>();
   if (py::isinstance<py::str>(value)) return FromUtf8(value.cast<std::string>());
   if (py::isinstance<py::dict>(value)) return SetFromPython(value);
-  if (py::hasattr(value, "tolist")) return FromPython(value.attr("tolist")());  // of numpy
+  if (py::hasattr(value, "tolist")) return FromPython(value.attr("tolist")());  // values of numpy
   if (py::isinstance<py::list>(value) || py::isinstance<py::tuple>(value))
     return ListFromPython(py::reinterpret_borrow<py::sequence>(value));
   if (IsDate(value)) return DateFromPython(value);
@@ -251,7 +251,7 @@ void PutChanges(const py::dict& changes, IRasterInfo3* info) {
   const ComPtr<IPnt> cellSize = Ask(info, &IRasterInfo::get_CellSize);
   PointPair cell = CoordsOf(cellSize);
   if (const py::object size = changed("cell_size")) std::tie(cell.x, cell.y) = size.cast<std::tuple<double, double>>();
-  // Another number of columns over the same extent makes other cells.
+  // A new width or height changes the cell size, because the extent stays the same.
   if (const py::object width = changed("width")) cell.x = CoordsOf(extent).Width() / width.cast<double>();
   if (const py::object height = changed("height")) cell.y = CoordsOf(extent).Height() / height.cast<double>();
   if (changed("cell_size") || changed("width") || changed("height")) {

@@ -1,4 +1,4 @@
-// Values of the library as values of Python, and back. Whoever calls these holds the interpreter's lock.
+// Converts between values of the library and values of Python. The caller holds the interpreter's lock.
 #pragma once
 
 #include "platform/host/rasters/RasterInfo.h"
@@ -6,25 +6,26 @@
 
 namespace tovi::python {
 
-// Property sets are dicts, arrays are lists, dates are datetimes, an open raster is its dataset's name. What Python
-// cannot hold is None.
+// Property sets become dicts, arrays become lists, dates become datetimes, and an open raster becomes the name of its
+// dataset. Anything else becomes None.
 py::object ToPython(const VARIANT& value);
 py::dict ToPython(IPropertySet* set);
-// The values of a function's arguments, behind their variables, without those that only the library uses.
+// Returns the arguments of a function, with variables replaced by their values, and without those that only the library
+// uses.
 py::dict ArgumentsToPython(IPropertySet* arguments);
 
-// E_PYTHON, as a TypeError, for a type that the library has no form for.
+// Raises a TypeError, which becomes E_PYTHON, for types that the library cannot convert.
 Variant FromPython(py::handle value);
 ComPtr<IPropertySet> SetFromPython(py::handle dict);  // null for None
-// Puts every entry of a dict into the set.
+// Stores every entry of a dict in the set.
 void PutInto(IPropertySet* set, const py::dict& values);
 
-// {"band_count", "pixel_type", "width", "height", "extent", "cell_size", "spatial_reference", "nodata",
-//  "maximum_pyramid_level"}; what the info does not state is None. Pixel types have numpy's names.
+// Returns {"band_count", "pixel_type", "width", "height", "extent", "cell_size", "spatial_reference", "nodata",
+// "maximum_pyramid_level"}. Properties that the info lacks are None. Pixel types have numpy's names.
 py::dict InfoToPython(IRasterInfo3* info);
 void PutChanges(const py::dict& changes, IRasterInfo3* info);
 py::dict PropertiesToPython(IRasterProps* properties);
 
-py::object DtypeName(rstPixelType type);  // the code of a type that numpy does not have
+py::object DtypeName(rstPixelType type);  // a number for types that numpy does not have
 
 }  // namespace tovi::python

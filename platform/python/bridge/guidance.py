@@ -20,7 +20,7 @@ import warnings
 
 import numpy
 
-# The methods that the library calls, and with what.
+# The methods that the library calls, and their arguments.
 METHODS = {
     "initialize": ["arguments"],
     "function_info": [],
@@ -35,7 +35,7 @@ METHODS = {
     "vectorize": ["inputs", "configuration"],
 }
 
-# Where each of these hands over its results.
+# How each of these methods returns its results, for messages.
 RESULTS = {
     "initialize": "Keep what you need in self",
     "update_raster_info": 'Change output, as in output["pixel_type"] = "float32"',
@@ -43,7 +43,7 @@ RESULTS = {
     "update_key_metadata": 'Change values, as in values["Unit"] = "m"',
 }
 
-# What Python and numpy say, and what to do about it.
+# Parts of messages of Python and numpy, and the advice that is added to them.
 MENDS = [
     ("quarnel.PixelBlock'", "A block has its arrays in .pixels, one for each band."),
     ("'Bands'", "pixels has one array for each band: take pixels[0]."),
@@ -145,7 +145,7 @@ FEATURE = {
     "geometry": (lambda value: value is None or isinstance(value, dict), 'a dict, as {"x": 1.5, "y": 0.5}'),
 }
 
-# What other programs call these entries.
+# Other common names of these entries.
 OTHER_WORDS = {"default": "Value", "defaultvalue": "Value", "properties": "attributes", "crs": "spatial_reference",
                "dtype": "pixel_type"}
 
@@ -158,7 +158,7 @@ def placed(error, culprit, *signs):
         lines, first = inspect.getsourcelines(culprit)
         found = [index for index, line in enumerate(lines) if any(sign in line for sign in signs)]
         error.place = inspect.getsourcefile(culprit), first + (found[-1] if found else 0)
-    except (OSError, TypeError):  # there is no source, or the method is none of Python's
+    except (OSError, TypeError):  # there is no source, or the method is not written in Python
         pass
     return error
 
@@ -201,7 +201,7 @@ def class_named(module, name):
         except TypeError:
             raise mistake(found, f"{name} is made without arguments: def __init__(self). Those of the function come to "
                                  "initialize(self, arguments).", "def __init__") from None
-        except ValueError:  # it does not tell what it takes
+        except ValueError:  # its arguments are unknown
             pass
         return found
     error = TypeError(f"{name} is no class here. There is " + (", ".join(
@@ -224,7 +224,7 @@ def check_class(function):
             inspect.signature(method).bind(*METHODS[name])
         except TypeError:
             raise mistake(method, f"{name} gets other arguments: def {signature_of(name)}.") from None
-        except ValueError:  # it does not tell what it takes
+        except ValueError:  # its arguments are unknown
             continue
         target = {"update_raster_info": "output", "update_key_metadata": "values"}.get(name)
         steps = dis.get_instructions(method) if target and hasattr(method, "__code__") else ()
@@ -299,7 +299,7 @@ def table_of(method, answer, name, what, known):
         for entry, value in record.items():
             check_entry(method, what, entry, value, known)
     def plain(value):
-        if hasattr(value, "tolist"):  # of numpy
+        if hasattr(value, "tolist"):  # a value of numpy
             return value.tolist()
         raise mistake(method, f"{method.__name__} returns numbers, texts, lists and dicts, not {value!r:.60}.",
                       "return")
@@ -311,7 +311,7 @@ def source_of(method):
     try:
         return inspect.getsource(method)
     except (OSError, TypeError):
-        return "return"  # for all that anybody knows
+        return "return"  # the source is unknown, so it may return something
 
 
 def check_raster_info(method, changes):
@@ -425,7 +425,7 @@ class Named(dict):
         raise KeyError(f"There is no {self.what} {name!r}. There " + (
             f"are {', '.join(map(str, self))}." if len(self) > 1 else f"is {', '.join(map(str, self)) or 'none'}."))
 
-    def __reduce__(self):  # processes that Python starts do not know this class
+    def __reduce__(self):  # pickled as a dict, because processes that Python starts do not know this class
         return dict, (dict(self),)
 
 
@@ -445,10 +445,10 @@ class Bands(tuple):
     """The arrays of a block."""
 
     def __setitem__(self, band, values):
-        if values is not self[band]:  # else it is the end of pixels[0] += 1, which has written its results
+        if values is not self[band]:  # pixels[0] += 1 ends with such an assignment, after it has written its results
             raise TypeError("Write into the array, as in pixels[0][:] = values.")
 
-    def __mul__(self, other):  # would give the same arrays again
+    def __mul__(self, other):  # would only repeat the arrays
         raise TypeError("pixels has one array for each band: take pixels[0].")
 
     __rmul__ = __mul__
@@ -457,7 +457,7 @@ class Bands(tuple):
         return tuple, (tuple(self),)
 
 
-told = {}  # the warnings that were given, as Python keeps them for each module
+told = {}  # the warnings that were given, in the form in which Python keeps them for each module
 
 
 class WholePixels(numpy.ndarray):
@@ -467,13 +467,13 @@ class WholePixels(numpy.ndarray):
         given = numpy.asarray(values)
         if given.dtype.kind == "f" and self.dtype.kind in "iu":
             sample = given.flat[::31]
-            with numpy.errstate(invalid="ignore"):  # where there is no data
+            with numpy.errstate(invalid="ignore"):  # for NaN, which stands for NoData
                 has_fractions = (abs(sample - numpy.rint(sample)) > 1e-3).any()
             if has_fractions:
                 warnings.warn(f"Pixels of type {self.dtype} have no fractions, and these values do. Choose "
                               'output["pixel_type"] = "float32" in update_raster_info, or round them.', stacklevel=2)
         self.note_lost(place, given)
-        with numpy.errstate(invalid="ignore"):  # it has been noted
+        with numpy.errstate(invalid="ignore"):  # note_lost has recorded such values
             super().__setitem__(place, values)
 
     def note_lost(self, place, given):
@@ -524,10 +524,10 @@ def end(drop_classes, is_own):
         for module in reversed(own):
             forget(vars(module))
 
-    # Pools of processes end with the first ones. Files are closed when nobody holds them any more.
+    # The first steps end pools of processes. Files are closed when nothing refers to them any more.
     for step in (*reversed(threading._threading_atexits), join_threads, atexit._run_exitfuncs, drop_classes,
                  drop_modules, gc.collect, *(stream.flush for stream in (sys.stdout, sys.stderr) if stream)):
         try:
             step()
-        except Exception:  # the others still have their turn
+        except Exception:  # the other steps still have to run
             traceback.print_exc()

@@ -1,5 +1,5 @@
-// Loads the network on standard input, runs it, and writes what that showed, or the reason why it fails. It ends
-// without a word when OpenCV fails in a way that no process survives.
+// Loads the network from standard input, runs it, and prints its properties or the reason for a failure. Prints nothing
+// if OpenCV crashes.
 #include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -21,7 +21,7 @@ static void Limit(__rlimit_resource resource, rlim_t most) {
   setrlimit(resource, &limit);
 }
 
-// Also those that are only reserved.
+// Returns the size of the address space in pages, including reserved ones.
 static rlim_t PagesInUse() {
   rlim_t pages = 0;
   std::ifstream("/proc/self/statm") >> pages;
@@ -29,7 +29,7 @@ static rlim_t PagesInUse() {
 }
 
 int main(int count, char** words) {
-  constexpr rlim_t mostSeconds = 60;  // of each processor; large networks take half of that
+  constexpr rlim_t mostSeconds = 60;  // for each thread; large networks need half of it
   const int threads = count > 1 ? std::max(std::atoi(words[1]), 1) : 1;
   prctl(PR_SET_PDEATHSIG, SIGKILL);
   Limit(RLIMIT_CORE, 0);
@@ -39,7 +39,7 @@ int main(int count, char** words) {
   alarm(10 * mostSeconds);
 
   const int answer = dup(STDOUT_FILENO);
-  dup2(STDERR_FILENO, STDOUT_FILENO);  // for what libraries have to say
+  dup2(STDERR_FILENO, STDOUT_FILENO);  // keeps messages of libraries out of the answer
   struct stat about {};
   fstat(STDIN_FILENO, &about);
   const auto size = static_cast<std::size_t>(about.st_size);

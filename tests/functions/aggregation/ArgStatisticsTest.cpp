@@ -106,7 +106,7 @@ TEST(ArgStatisticsTest, ComparesRastersOfDifferentTypes) {
       Objects({ValueOf(Line(rstU8, {{200}})), ValueOf(Line(rstF32, {{1000}})), ValueOf(Line(rstF32, {{2000.5}}))});
   ExpectValues(Read(Apply(function, {{u"Rasters", mixed}})), {2});
 
-  // A single 0.7 is below that of double precision.
+  // As F32, 0.7 is smaller than as F64.
   const Named sevenths{{u"Rasters", Objects({ValueOf(Line(rstF64, {{0.7}})), ValueOf(Line(rstF32, {{0.7}}))})}};
   const auto count = [&](const Named& more) { return Read(Apply(function, With(sevenths, more))); };
   ExpectValues(count(With(Range(0.7, 1), {{u"ArgStatisticsType", 4}})), {2});
@@ -125,7 +125,7 @@ TEST(ArgStatisticsTest, IsSound) {
                                    {u"ComparisonType", 2}}));
 }
 
-TEST(ArgStatisticsTest, TellsHostsOneWhereNothingIsGiven) {
+TEST(ArgStatisticsTest, ReturnsOneToHostsByDefault) {
   const auto arguments = CreateArguments(function, {}).Query<IArgStatisticsFunctionArguments2>();
   double low = 0, high = 0, value = 0;
   std::int32_t undefinedClass = 0;
@@ -158,7 +158,7 @@ TEST(ArgStatisticsTest, RefusesWhatItCannotCompute) {
   ExpectRefused(function, {{u"Rasters", one}, {u"ArgStatisticsType", 10}}, "ArgStatisticsType", E_NOTIMPL);
 }
 
-// Two depths at three times.
+// Two depths and three times.
 ComPtr<Raster> DeepCube(const std::vector<Values>& slices, rstPixelType type = rstF32) {
   std::vector<Picture> pictures;
   for (const Values& slice : slices) pictures.push_back({.columns = 2, .rows = 1, .type = type, .bands = {slice}});
@@ -189,7 +189,7 @@ TEST(ArgStatisticsTest, WorksAlongADimensionOfACube) {
 }
 
 TEST(ArgStatisticsTest, FindsTheExtremesOfLongSeries) {
-  // One, two, and all slices with the highest value; one that lies before a gap; none but the last.
+  // One, two, and all slices with the highest value; one before a missing pixel; all missing except the last.
   constexpr std::size_t length = 37;
   std::vector<Picture> slices(length, {.columns = 5, .rows = 1, .bands = {{1, 1, 4, 1, 1}}});
   const auto put = [&](std::size_t slice, std::size_t pixel, std::optional<double> value) {
@@ -225,7 +225,7 @@ TEST(ArgStatisticsTest, WholeNumbersOfACubeAreComparedWithFractionsToo) {
   }
 }
 
-TEST(ArgStatisticsTest, TellsWhereTheNumberForTiesIsAlsoAnAnswer) {
+TEST(ArgStatisticsTest, WarnsIfTheValueForTiesIsAlsoAResult) {
   const auto isTold = [](const Named& arguments) {
     return WarningsOf(function, arguments).find("UndefinedClass=-1") != std::string::npos;
   };
@@ -282,7 +282,7 @@ TEST(ArgStatisticsTest, ComputesManyLayersInParts) {
   ExpectValues(Read(Apply(function, {{u"Rasters", ValueOf(raster)}})), expected);
 }
 
-TEST(ArgStatisticsTest, VariablesAreNoSeriesTogether) {
+TEST(ArgStatisticsTest, VariablesDoNotFormASeries) {
   const CubeDimension time{u"StdTime", {{1, 1}, {2, 2}}};
   std::vector<ComPtr<Raster>> slices;
   for (const double value : {5, 3, 100, 200}) slices.push_back(Line(rstF32, {{value}}));
@@ -317,7 +317,7 @@ TEST(ArgStatisticsTest, FilesOfOneDateEachHaveAPositionEach) {
     ExpectValues(Read(Apply(function, {{u"Rasters", days}, {u"Dimension", dimension}})), {1, 0, 2});
 }
 
-TEST(ArgStatisticsTest, CubesOfDifferentTimesTellTheirOwnDates) {
+TEST(ArgStatisticsTest, CubesOfDifferentTimesKeepTheirDates) {
   const auto cube = [](const std::vector<Values>& lines, std::vector<DimensionValue> times) {
     std::vector<Picture> slices;
     for (const Values& line : lines) slices.push_back({.columns = 3, .rows = 1, .bands = {line}});
@@ -326,10 +326,10 @@ TEST(ArgStatisticsTest, CubesOfDifferentTimesTellTheirOwnDates) {
   const Variant years = Objects(
       {cube({{5, 1, 7}, {1, 1, 1}}, {{100, 100}, {110, 110}}), cube({{1, 1, 1}, {2, 9, 7}}, {{465, 465}, {475, 475}})});
   const auto latest = Apply(function, {{u"Rasters", years}, {u"ArgStatisticsType", u"ArgMaxValue"}});
-  ExpectValues(Read(latest), {100, 475, 100});  // the last is a tie, whose class is 100
+  ExpectValues(Read(latest), {100, 475, 100});  // the last pixel has a tie, which is class 100
   ExpectValues(Read(Apply(function, {{u"Rasters", years}, {u"Dimension", u"StdTime"}})), {0, 1, 100});
 
-  // A raster without slices may come first, and knows no date unless it tells when it was taken.
+  // The first raster may have no slices. Its date is known only from its acquisition date.
   const Variant dated = cube({{5, 1, 7}, {1, 9, 1}}, {{100, 100}, {110, 110}});
   for (const bool isDated : {false, true}) {
     const ComPtr<Raster> scene = Apply("IdentityFunction", On(Line(rstF32, {{1, 1, 8}})));

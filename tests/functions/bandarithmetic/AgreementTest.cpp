@@ -1,4 +1,4 @@
-// Computes random pixels by every index, for every pair of pixel types, and by random expressions; agreement.py then
+// Computes random pixels with every index and pair of pixel types, and with random expressions. Then agreement.py
 // computes them with numpy.
 #include <filesystem>
 #include <fstream>
@@ -24,7 +24,7 @@ class Agreement : public ::testing::Test {
 
   std::uint32_t Any(std::uint32_t count) { return static_cast<std::uint32_t>(m_random() % count); }
 
-  // Small numbers, reflectances, the whole range, and its ends.
+  // Returns small numbers, reflectances, numbers from the whole range, or its ends.
   double Value(rstPixelType type) {
     const auto [low, high] = QueryMinMax(type);
     const double share = static_cast<double>(m_random()) / 4294967296.0;
@@ -53,7 +53,7 @@ class Agreement : public ::testing::Test {
     return picture;
   }
 
-  // Everything as doubles, which hold all values of all types.
+  // Writes everything as doubles, which can represent all values of all types.
   void Write(double number) { m_cases.write(reinterpret_cast<const char*>(&number), sizeof number); }
   void Write(const std::vector<Values>& bands, std::int32_t count) {
     for (std::int32_t band = 0; band < count; ++band)
@@ -88,7 +88,7 @@ class Agreement : public ::testing::Test {
     EXPECT_EQ(std::system(("/usr/bin/python3 " + script + " " + m_folder.string()).c_str()), 0);
   }
 
-  // Parentheses only now and then, so that the operators' ranks decide.
+  // Adds few parentheses, so that the precedence of operators matters.
   std::string RandomExpression(int depth) {
     constexpr const char* numbers[] = {"2", "0.5", "3.", ".25", "1e-2", "10"};
     const char* const blank = Any(2) ? " " : "";

@@ -15,14 +15,14 @@ Named Arguments(const ComPtr<Raster>& raster, std::int32_t method, const char16_
   return arguments;
 }
 
-// The output's pixel as a type that keeps all bits.
+// Computes the output's first pixel in a type that keeps all bits.
 double Compute(const ComPtr<Raster>& raster, std::int32_t method, const char16_t* bands, std::int32_t band = 0,
                rstPixelType type = rstF64) {
   const auto output = ComputedIn(Apply("BandArithmeticFunction", Arguments(raster, method, bands)), type);
   return Read(output, band)[0].value();
 }
 
-// Worked values whose last digits tell the order of the operations.
+// Values computed by hand, whose last digits depend on the order of operations.
 TEST(BandArithmeticTest, ComputesWorkedValues) {
   struct Case {
     std::int32_t method;
@@ -56,7 +56,7 @@ TEST(BandArithmeticTest, ComputesWorkedValues) {
 }
 
 TEST(BandArithmeticTest, ChoosesBandsWithoutAList) {
-  // Three-band formulas take them from the last to the first; the longer ones leave one out.
+  // Formulas with three bands use them from the last to the first; longer formulas skip one.
   EXPECT_EQ(Compute(Pixel({20, 30, 10}), 9, nullptr), 1);
   EXPECT_EQ(Compute(Pixel({20, 30, 10}), 9, u"1 2 3"), 0.25);
   EXPECT_EQ(Compute(Pixel({30, 10, 5}), 10, nullptr), 0.5);
@@ -87,7 +87,7 @@ TEST(BandArithmeticTest, DescribesItsOutput) {
     info->get_PixelType(&type);
     EXPECT_EQ(bands, c.bands) << c.method;
     EXPECT_EQ(type, c.type) << c.method;
-    // A dataset makes single-precision pixels of all of them: an index in whole numbers would say nothing.
+    // The output is always F32, because an index in integers would be useless.
     EXPECT_EQ(Apply("BandArithmeticFunction", Arguments(raster, c.method, c.list))->view.pixelType, rstF32);
   }
 }
@@ -124,7 +124,7 @@ TEST(BandArithmeticTest, ForgetsAnEarlierBind) {
   EXPECT_EQ(compute(u""), (30 - 0.5 * 50 - 0.5 * 100) / (0.5 * 50 + 30 + 0.5 * 100));
 }
 
-// The list of centres need not ascend, and bands of unknown light only cannot be found.
+// The wavelengths need not be sorted, and bands without a wavelength are skipped.
 TEST(BandArithmeticTest, FindsBandsByTheirLight) {
   const auto pixel = [](const std::vector<Variant>& centres, const std::vector<double>& values) {
     return Described(Pixel(values), {{c_name_Wavelength, centres}});
@@ -134,7 +134,7 @@ TEST(BandArithmeticTest, FindsBandsByTheirLight) {
   EXPECT_EQ(Compute(infraredFirst, 1, u"N850 U0.67"), 0.5);
   EXPECT_EQ(Compute(pixel({0.66, 0.86}, {10, 30}), 1, u"N850 N670"), 0.5);
   EXPECT_EQ(Compute(pixel({660.0, {}, 860.0}, {10, 7, 30}), 1, u"N850 N670"), 0.5);
-  // Halfway between two centres the first one counts.
+  // If a wavelength is halfway between two centres, the first one is taken.
   const auto ascending = pixel({450.0, 550.0, 650.0}, {1, 2, 3});
   EXPECT_EQ(Compute(ascending, 0, u"N600 + 10 * N610 + 100 * N300"), 132);
   EXPECT_EQ(Compute(ascending, 0, u"N600 + 1000 * N900"), 3002);
@@ -147,7 +147,7 @@ TEST(BandArithmeticTest, TakesBandsByTheirNamesWithoutAList) {
   EXPECT_EQ(Compute(raster, 17, nullptr), 0.5);  // infrared / green - 1
 }
 
-// "B4" is the fourth band, whatever it is called. Who may mean another one is told.
+// "B4" is always the fourth band. A warning appears if another band has this name.
 TEST(BandArithmeticTest, CallsBandsByTheirNumbersOrNames) {
   const auto called = [](const std::vector<Variant>& names) {
     return Described(Pixel({2, 3, 4, 8}, rstU16), {{c_name_BandName, names}});
@@ -168,7 +168,7 @@ TEST(BandArithmeticTest, CallsBandsByTheirNumbersOrNames) {
             "B4 is band 4, which is called B08. Write B3 for the one that is called B4.");
 }
 
-// Where the image tells what its bands see.
+// This image declares the wavelengths of its bands.
 TEST(BandArithmeticTest, AssumesNoBandsThatSeeOtherLight) {
   const auto visible = Described(Pixel({1, 2, 3, 4}), {{c_name_Wavelength, {490.0, 560.0, 665.0, 842.0}}});
   constexpr std::int32_t greennessWater = 18, burnRatio = 25;
@@ -216,7 +216,7 @@ TEST(BandArithmeticTest, RefusesWhatItCannotRead) {
   }
 }
 
-// Reflectances of 0.1 and 0.3. The order in which a formula names its bands changes nothing.
+// The bands have different offsets, and reflectances of 0.1 and 0.3. The order of bands in a formula does not matter.
 TEST(BandArithmeticTest, CountsInThePackingOfTheFirstBand) {
   const auto image = Described(
       Pixel({1000, 4000}, rstU16),

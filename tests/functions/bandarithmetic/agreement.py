@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Computes again, with numpy, what AgreementTest.cpp wrote into a folder; complains about any other bit."""
+"""Computes the cases that AgreementTest.cpp wrote into a folder again with numpy, and fails if any bit differs."""
 import ast
 import ctypes
 import re
@@ -48,7 +48,7 @@ def weighted(a, b, c, w=0.3):
     return quotient(a - w * b - (1 - w) * c, w * b + a + (1 - w) * c)
 
 
-# Number of bands, formula. Those of which 32-bit integers can be made stand in `longs`.
+# Number of bands, and formula. Those with 32-bit integers are in `longs`.
 METHODS = {
     1: (2, difference),
     2: (2, lambda a, b: quotient((a - b) * (1 + 0.5), a + b + 0.5)),
@@ -73,7 +73,7 @@ LONGS = {9, 14, 15, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29}
 
 
 def keep_low_bits(whole, kind):
-    """Through a wider signed integer, whose least value stands for all that it cannot hold."""
+    """Converts through a wider signed integer, whose lowest value replaces all that it cannot represent."""
     wide = np.iinfo("i8" if kind == "u4" else "i4")
     fits = (whole >= float(wide.min)) & (whole < -float(wide.min))
     return np.where(fits, whole, float(wide.min)).astype("i8").astype(kind)
@@ -99,7 +99,7 @@ OPERATORS = {
 
 
 def expression(text, bands, kind):
-    """Python reads the text: its operators have the same ranks."""
+    """Evaluates the text with Python, whose operators have the same precedence."""
     used = {int(number) - 1 for number in re.findall(r"[Bb](\d+)", text)}
 
     def evaluate(node):

@@ -1,4 +1,4 @@
-// Functions that take a text which lists bands.
+// Functions with a text argument that lists bands.
 #include "platform/pelmora/kernels/Wavelengths.h"
 #include "tests/functions/bands/Bands.h"
 
@@ -10,7 +10,7 @@ constexpr std::int32_t byIndex = 0, byWavelength = 1, byName = 2;
 
 struct Case {
   const char16_t* bands;
-  HRESULT refusal;  // S_OK: none
+  HRESULT refusal;  // S_OK if the text is valid
   Values chosen = {};
 };
 
@@ -108,7 +108,7 @@ TEST(SubsetBandsTest, ByIndex) {
 }
 
 TEST(SubsetBandsTest, ByWavelength) {
-  // The second band has no wavelength. The spacing of the others is 0.1167.
+  // The second band has no wavelength. The mean spacing of the others is 0.1167.
   const auto centres = Described(NumberedBands(5), {{c_name_Wavelength, {0.48, {}, 0.56, u"0.66", 0.83}}});
   ExpectSubsets(centres, Lenient(byWavelength),
                 {{u"0.56", S_OK, {2}},

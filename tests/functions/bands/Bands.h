@@ -1,4 +1,4 @@
-// Rasters whose bands have names and wavelengths, and what the tests of functions of bands share.
+// Rasters whose bands have names and wavelengths, and other helpers for tests of band functions.
 #pragma once
 
 #include "platform/vorlish/Names.h"
@@ -6,26 +6,27 @@
 
 namespace tovi::test {
 
-// One row of pixels.
+// Makes one row of pixels.
 inline ComPtr<Raster> RowOfBands(rstPixelType type, const std::vector<Values>& bands) {
   return MakeRaster({.columns = static_cast<std::int32_t>(bands[0].size()), .rows = 1, .type = type, .bands = bands});
 }
 
-// One pixel whose bands hold their own indices, so that the values of an output say which bands it shows.
+// Makes one pixel whose bands contain their own indices, so that the values of an output show which bands it has.
 inline ComPtr<Raster> NumberedBands(std::int32_t count) {
   std::vector<Values> bands;
   for (std::int32_t band = 0; band < count; ++band) bands.push_back({band});
   return RowOfBands(rstU8, bands);
 }
 
-// The first pixel of each band.
+// Returns the first pixel of each band.
 inline Values SpectrumOf(const ComPtr<Raster>& raster) {
   Values spectrum;
   for (std::int32_t band = 0; band < raster->BandCount(); ++band) spectrum.push_back(Read(raster, band)[0]);
   return spectrum;
 }
 
-// The same pixels with key properties: of the whole, and lists with one value for each band (empty: none).
+// Returns the same pixels with key properties: of the whole raster, and lists with a value for each band (empty if
+// unset).
 using BandProperties = std::vector<std::pair<const char16_t*, std::vector<Variant>>>;
 inline ComPtr<Raster> Described(const ComPtr<Raster>& raster, const BandProperties& ofBands, const Named& ofAll = {}) {
   const auto described = Apply("IdentityFunction", {{u"Raster", ValueOf(raster)}});
@@ -46,14 +47,14 @@ inline Named With(const ComPtr<Raster>& raster, Named more = {}) {
   return more;
 }
 
-// The function refuses with the code, and its message names the argument.
+// Checks that the function fails with this code, and that its message names the argument.
 inline void ExpectRefusal(const char* function, const Named& values, HRESULT code, const std::string& argument) {
   ComPtr<BasicRasterDataset> dataset;
   EXPECT_EQ(Bind(function, values, dataset), code) << argument;
   EXPECT_NE(ToUtf8(ErrorText()).find(argument), std::string::npos) << argument << ": " << ToUtf8(ErrorText());
 }
 
-// What a reader gets who brings a block of that type for all of the raster.
+// Reads the whole raster into a block of this type.
 inline ComPtr<PixelBlock> ReadAs(const ComPtr<Raster>& raster, rstPixelType type, HRESULT expected = S_OK) {
   const auto view = ComputedIn(raster, type);
   auto block = PixelBlock::Create(view->view.grid.columns, view->view.grid.rows, view->BandCount(), type);

@@ -6,7 +6,7 @@
 namespace tovi::test {
 namespace {
 
-// Rows of item, band, mean and deviation.
+// Makes a table with rows of item, band, mean and standard deviation.
 ComPtr<ITable> Tones(std::initializer_list<RowValues> rows) {
   const auto fields = Make<Fields>();
   for (const char16_t* name : {u"RasterOID", u"Band", u"Mean", u"Deviation"})
@@ -32,7 +32,7 @@ TEST(DodgingTest, BringsEachItemToTheTargetsTone) {
   };
   ExpectValues(Read(dodge(1, input)), {60, 140, hole, 255});
   ExpectValues(Read(dodge(1, input), 1), {1, 2, 3, 4});      // the band has no target
-  ExpectValues(Read(dodge(2, input)), {60, 80, hole, 250});  // without a deviation only shifted
+  ExpectValues(Read(dodge(2, input)), {60, 80, hole, 250});  // only shifted if there is no deviation
   ExpectValues(Read(dodge(3, input)), {10, 30, hole, 200});  // not in the table
   EXPECT_EQ(View(dodge(1, input)->Property(u"DataType").bstrVal), u"Processed");
   ExpectSound(dodge(1, MakeSpeckledRaster(2, rstU8)));
@@ -57,7 +57,7 @@ TEST(DodgingTest, DarkPixelsDoNotBecomeNoData) {
                {hole, 0, 15});
 }
 
-TEST(DodgingTest, TellsOfBandsWithoutATarget) {
+TEST(DodgingTest, WarnsOfBandsWithoutATarget) {
   const Variant input = ValueOf(MakeRaster({2, 1, rstU8, {{7, 9}, {7, 9}, {7, 9}}}));
   const auto warnings = [&](std::initializer_list<RowValues> rows) {
     return lines::WarningsOf("DodgingFunction", {{u"Raster", input}, {u"Table", Tones(rows)}});

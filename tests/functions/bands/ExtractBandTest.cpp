@@ -10,7 +10,7 @@ namespace {
 
 constexpr char extract[] = "ExtractBandFunction";
 
-// The last band is panchromatic: its range holds those of the second and the third.
+// The last band is panchromatic: its range includes those of the second and the third.
 ComPtr<Raster> Sensor() {
   return Described(NumberedBands(5),
                    {{c_name_BandName, {u"Blue", u"Green", u"Red", u"NIR", {}}},
@@ -47,7 +47,7 @@ TEST(ExtractBandTest, TakesTheListThatTheMethodPrefers) {
       {{ids, names, light, {u"Method", 3}}, {2, 0, 0}},
       {{{u"BandNames", Texts({u"Band_5", u"Thermal"})}}, {4, 0}},
       {{{u"BandNames", Texts({u"Thermal"})}, light}, {1}},
-      // Micrometres; only in the broad range, though red's centre is nearer; far from all.
+      // In micrometres; only inside the broad range, though the centre of red is nearer; far from all bands.
       {{{u"BandWavelengths", Doubles({0.66, 690, 2200})}}, {2, 4, 3}},
       {{{u"BandWavelengths", Doubles({925})}, {u"MissingBandAction", 1}}, {3}},
   };
@@ -81,7 +81,7 @@ TEST(ExtractBandTest, BandsKeepTheirPixelsAndProperties) {
   EXPECT_EQ(To<std::int32_t>(two->Property(u"BAND_COUNT")), 2);
 }
 
-// Remembers which of its bands were read.
+// Records which of its bands were read.
 class WatchedDataset final : public NativeRasterDataset {
  public:
   explicit WatchedDataset(std::int32_t bands) {
@@ -180,7 +180,7 @@ TEST_F(SimplifyTest, MergesExtractionsByIndex) {
   const Variant file = Store(u"four.tif", {.columns = 1, .rows = 1, .type = rstU8, .bands = {{0}, {1}, {2}, {3}}});
   const auto ids = [](const std::vector<std::int32_t>& list) { return Named{{u"BandIDs", Longs(list)}}; };
   struct Case {
-    std::vector<Named> steps;  // the innermost first
+    std::vector<Named> steps;  // the innermost function first
     std::size_t left;
     Values bands;
   };

@@ -49,7 +49,7 @@ TEST(GCS360Test, AProjectedWorldStaysInItsUnitsOrComesToDegrees) {
 
 TEST(GCS360Test, FillsOnlyTheOutermostRowsInAllBands) {
   const std::pair<Values, Values> cases[] = {
-      // a value for each row
+      // the value of each row
       {{hole, 1, 2, hole}, {1, 1, 2, 2}},
       {{hole, hole, 1, hole}, {hole, hole, 1, 1}},
       {{hole, 1, hole, hole}, {1, 1, hole, hole}},

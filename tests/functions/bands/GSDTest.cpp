@@ -1,4 +1,4 @@
-// Distances on the ellipsoid are those of pyproj's Geod.
+// Ground sample distance. Expected distances on the ellipsoid were computed with pyproj's Geod.
 #include "functions/bands/GSDFunctionArguments.h"
 #include "tests/Cameras.h"
 #include "tests/functions/bands/Bands.h"
@@ -8,7 +8,7 @@ namespace {
 
 constexpr char gsd[] = "GSDFunction";
 
-// Ten by ten pixels of 0.001°, the first one at 2° east, 49° north.
+// Makes an image of ten by ten pixels of 0.001°, the first one at 2° east, 49° north.
 ComPtr<Raster> Photograph() {
   const auto image = MakeRaster({.columns = 10, .rows = 10, .bands = {Values(100, 1)}, .left = -0.5, .top = 0.5});
   image->view.transform = MakeRationalTransform(TiltedCamera());
@@ -24,13 +24,13 @@ TEST(GSDTest, MeasuresOnTheEllipsoidOrOnTheMap) {
   ExpectValues(SpectrumOf(output), {73.172526, 111.209738}, 1e-4);
   ExpectValues(SpectrumOf(Apply(gsd, With(Photograph(), {{u"Geodetic", false}}))), {0.001, 0.001}, 1e-9);
 
-  // On its central meridian UTM shrinks the ground by 0.9996.
+  // On its central meridian, UTM has a scale of 0.9996.
   const auto map = MakeRaster({1, 1, rstU8, {{1}}, 499995, 5000000, 10, "EPSG:32633"});
   ExpectValues(SpectrumOf(Apply(gsd, With(map))), {10 / 0.9996, 10 / 0.9996}, 1e-6);
-  ExpectValues(SpectrumOf(Apply(gsd, With(NumberedBands(1)))), {hole, hole});  // no place on the earth
+  ExpectValues(SpectrumOf(Apply(gsd, With(NumberedBands(1)))), {hole, hole});  // not georeferenced
 }
 
-// Each pixel of a large raster is as long as it is alone, also beside the edge of the earth.
+// Each pixel of a large raster has the same size as if it were measured alone, also at the edge of the earth.
 TEST(GSDTest, MeasuresManyPixelsAsOne) {
   const struct {
     const char* reference;
@@ -45,7 +45,7 @@ TEST(GSDTest, MeasuresManyPixelsAsOne) {
         ExpectValues({Read(output, band)[static_cast<std::size_t>(65 * place)]},
                      {expected[static_cast<std::size_t>(band)]}, 2e-3);
     }
-    // Whoever reads a window gets the same numbers to the last digit.
+    // A window has exactly the same values.
     const auto window = output->Copy();
     const WKSPoint corner{left + 21 * cell, top - 5 * cell};
     window->view.grid = {
@@ -55,7 +55,8 @@ TEST(GSDTest, MeasuresManyPixelsAsOne) {
   }
 }
 
-// The ground rises by 50 m in 0.001° towards the east, and 100 m move it by one column: a column is 0.001° / 1.5.
+// The ground rises by 50 m per 0.001° towards the east, and 100 m shift it by one column, so a column covers 0.001° /
+// 1.5.
 TEST(GSDTest, TerrainShortensThePixelsThatFaceTheCamera) {
   Values heights;
   for (int i = 0; i < 900; ++i) heights.push_back(25 * (i % 30 - 10));
@@ -78,7 +79,8 @@ TEST(GSDTest, AnswersForSinglePointsInTheirOwnUnits) {
   EXPECT_EQ(function.Query<IGSDFunction>()->ComputeGSD(point, VARIANT_FALSE, &size), E_PENDING);
   ASSERT_EQ(function->Bind(arguments), S_OK);
   ASSERT_EQ(function.Query<IGSDFunction>()->ComputeGSD(point, VARIANT_FALSE, &size), S_OK);
-  ExpectValues({size.x, size.y}, {111.3195, 169.6791}, 1e-3);  // 111319.49 m a degree, the rows over cos 49°
+  // 111319.49 m per degree, and rows multiplied by 1 / cos 49°
+  ExpectValues({size.x, size.y}, {111.3195, 169.6791}, 1e-3);
 
   const auto typed = arguments.Query<IGSDFunctionArguments>();
   VARIANT_BOOL isGeodetic = VARIANT_TRUE;

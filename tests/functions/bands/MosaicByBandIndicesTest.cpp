@@ -10,7 +10,7 @@ Variant ListOf(const std::vector<ComPtr<Raster>>& rasters) {
   return Variant(list);
 }
 
-// Each pixel comes with all its bands from the raster with the largest B2 - B1. The third raster lies one cell lower.
+// Each pixel has all its bands from the raster with the largest B2 - B1. The third raster is one cell lower.
 TEST(MosaicByBandIndicesTest, ChoosesByIndex) {
   const auto make = [](const Values& first, const Values& second, double top = 0) {
     return MakeRaster({.columns = 3, .rows = 1, .type = rstU8, .bands = {first, second}, .top = top});
@@ -19,14 +19,14 @@ TEST(MosaicByBandIndicesTest, ChoosesByIndex) {
       ListOf({make({1, 2, hole}, {9, 3, 50}), make({5, 6, 7}, {6, 9, 8}), make({4, hole, 4}, {5, 6, 7}, -1)});
   const auto largest = Apply("MosaicByBandIndicesFunction", {{u"Rasters", rasters}, {u"BandIndices", u"B2 - B1"}});
   ASSERT_EQ(largest->BandCount(), 2);
-  ExpectValues(Read(largest, 0), {1, 6, 7, 4, hole, 4});  // without all its bands a pixel is not chosen
+  ExpectValues(Read(largest, 0), {1, 6, 7, 4, hole, 4});  // pixels that lack a band are not chosen
   ExpectValues(Read(largest, 1), {9, 9, 8, 5, hole, 7});
   const auto smallest = Apply("MosaicByBandIndicesFunction",
                               {{u"Rasters", rasters}, {u"BandIndices", u"B2 - B1"}, {u"MosaicCriteria", u"ArgMin"}});
   ExpectValues(Read(smallest, 0), {5, 2, 7, 4, hole, 4});
 }
 
-TEST(MosaicByBandIndicesTest, ChoosesAnewForEachSlice) {
+TEST(MosaicByBandIndicesTest, ChoosesSeparatelyForEachSlice) {
   const auto day = [](const Values& first, const Values& second) {
     return MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {first, second}});
   };
@@ -37,7 +37,7 @@ TEST(MosaicByBandIndicesTest, ChoosesAnewForEachSlice) {
   ExpectValues(Read(At(largest, u"StdTime", 2), 1), {17, 14});
 }
 
-TEST(MosaicByBandIndicesTest, AMosaicStandsForItsItems) {
+TEST(MosaicByBandIndicesTest, AMosaicIsReplacedByItsItems) {
   const auto item = [](const Values& first, const Values& second) {
     return CatalogItem{MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {first, second}})};
   };

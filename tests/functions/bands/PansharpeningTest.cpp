@@ -12,7 +12,7 @@ constexpr std::int32_t ratio = 1, weightedAdditive = 2, weightedRatio = 3, gramS
 
 Variant Doubles(std::vector<double> values) { return MakeDoubleArray(values); }
 
-// One cell of 2 x 2 with these values in its bands, and the panchromatic cells over it.
+// Makes one cell of 2 x 2 with these values in its bands.
 ComPtr<Raster> Colours(const std::vector<double>& bands, rstPixelType type = rstU8) {
   Picture picture{.columns = 1, .rows = 1, .type = type, .bands = {}, .cellSize = 2, .reference = "EPSG:32633"};
   for (const double value : bands) picture.bands.push_back({value});
@@ -22,7 +22,7 @@ ComPtr<Raster> Pan(const Values& values, rstPixelType type = rstU16) {
   return MakeRaster({.columns = 2, .rows = 2, .type = type, .bands = {values}, .reference = "EPSG:32633"});
 }
 
-// Speckled colours, and a speckled panchromatic band with `factor` times as many cells along a side.
+// Random colours, and a random panchromatic band with `factor` times as many cells on each side.
 Named Speckles(std::int32_t factor) {
   const ComPtr<Raster> colour = MakeSpeckledRaster(3, rstU8), pan = MakeSpeckledRaster(1, rstU16, 7)->Copy();
   pan->view.grid.columns *= factor;
@@ -39,7 +39,7 @@ TEST(PansharpeningTest, AddsOrScalesByTheWeightedSum) {
     std::vector<double> colours;
     std::int32_t type;
     std::vector<double> weights;
-    Values firstBand;  // under the panchromatic values 40, 80, none and 1000
+    Values firstBand;  // for the panchromatic values 40, 80, NoData and 1000
     Named settings = {};
   };
   const Variant infrared = ValueOf(Colours({100}));
@@ -70,8 +70,8 @@ TEST(PansharpeningTest, AddsOrScalesByTheWeightedSum) {
   EXPECT_NE(ErrorText().find(u"InfraredImage"), String::npos);
 }
 
-// A scene of one colour in many shades, whose panchromatic image is in another unit: ratio and transform restore it. It
-// is so long that only samples of it are compared.
+// A scene of one colour in many shades, whose panchromatic image has another unit. The ratio and the transform must
+// restore the colour. The scene is so long that statistics use only samples of it.
 TEST(PansharpeningTest, LearnsFromTheImagesHowTheyGoTogether) {
   constexpr std::int32_t cells = 1500;
   Values pan, shades;
@@ -107,7 +107,7 @@ TEST(PansharpeningTest, IsSound) {
   ExpectSound(Apply("PansharpeningFunction", Speckles(3) + Named{{u"PansharpeningType", gramSchmidt}}));
 }
 
-TEST(PansharpeningTest, LaysImagesWithoutAPlaceOverEachOther) {
+TEST(PansharpeningTest, StretchesImagesWithoutGeoreferencingOverEachOther) {
   const auto colour = MakeRaster({2, 1, rstU8, {{10, 10}, {20, 20}, {30, 30}}});
   const auto pan = MakeRaster({4, 2, rstU8, {{20, 40, 60, 80, 20, 40, 60, 80}}});
   const Named images{{u"MSImage", ValueOf(colour)},
@@ -119,7 +119,7 @@ TEST(PansharpeningTest, LaysImagesWithoutAPlaceOverEachOther) {
                {10, 20, hole, hole, hole, hole, hole, hole});
 }
 
-TEST(PansharpeningTest, TellsOfWeightsWithoutABand) {
+TEST(PansharpeningTest, WarnsOfWeightsWithoutABand) {
   const Named images{{u"MSImage", ValueOf(Colours({1, 2, 3}))}, {u"PanImage", ValueOf(Pan({1, 2, 3, 4}))}};
   for (const char* function : {"PansharpeningFunction", "PanSharpenGramSchmidtFunction"}) {
     const auto warnings = [&](const std::vector<double>& weights) {
@@ -161,12 +161,12 @@ TEST(PansharpeningTest, GramSchmidtSurvivesFlatAndEmptyAreas) {
         {{u"MSImage", ValueOf(colour)}, {u"PanImage", ValueOf(Pan(pan))}, {u"Weights", Doubles({1, 1, 1, 5, 5, 5})}});
   };
   const auto flat = sharpen(Colours({0, 20, 30}), {5, 50, hole, 500});
-  ExpectValues(Read(flat, 0), {1, 1, hole, 1});  // 0 would be taken for NoData
+  ExpectValues(Read(flat, 0), {1, 1, hole, 1});  // 0 would be NoData
   ExpectValues(Read(flat, 2), {30, 30, hole, 30});
   ExpectValues(Read(sharpen(Colours({1, 2, 3}), {hole, hole, hole, hole})), {hole, hole, hole, hole});
 }
 
-// The panchromatic band is a quarter of the first and three quarters of the third.
+// The panchromatic band is the sum of a quarter of the first band and three quarters of the third.
 const Picture threeColours{.columns = 2,
                            .rows = 2,
                            .type = rstU16,

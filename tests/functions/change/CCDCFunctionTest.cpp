@@ -10,7 +10,7 @@ constexpr int dates = 120;
 constexpr double firstDay = 40000, interval = 16;
 double DayOf(int date) { return firstDay + interval * date; }
 
-// What a pixel does over the years; band 1 has the negative of band 0.
+// The values of a pixel over the years. Band 1 has the negative values of band 0.
 using Course = std::function<std::optional<double>(int date)>;
 double Season(int date) { return 1000 + 0.1 * interval * date + 200 * std::sin(ccdcOmega * DayOf(date)); }
 
@@ -32,7 +32,7 @@ ComPtr<Raster> SeriesOf(const std::vector<Course>& pixels, int count = dates, rs
   return MakeCube(picture);
 }
 
-// What the models of a band say about one date.
+// Returns what the models of a band predict for a date.
 Values Predict(const ComPtr<Raster>& models, int date, std::int32_t band = 0) {
   const double day = DayOf(date);
   const ComPtr<Raster> slice = At(models, u"StdTime", day);
@@ -55,7 +55,7 @@ TEST(CCDCFunctionTest, EachSliceHasTheModelInForce) {
   const auto series = SeriesOf({
       [](int date) { return Season(date); },
       [](int date) { return Season(date) + (date < changed ? 0 : 3000); },
-      // Clouds hide the first dates after a change and single ones before it.
+      // Clouds hide the first dates after a change, and some single dates before it.
       [](int date) {
         const bool isCloudy = date % 9 == 4 || (date >= changed && date < changed + 3);
         return isCloudy ? hole : std::optional(Season(date) + (date < changed ? 0 : 3000));
@@ -67,7 +67,7 @@ TEST(CCDCFunctionTest, EachSliceHasTheModelInForce) {
     SCOPED_TRACE(date);
     const double shift = date < changed ? 0 : 3000;
     Values expected = {Season(date), Season(date) + shift, Season(date) + shift};
-    if (date == changed || date == changed + 1) expected[2] = Season(date);  // nothing has been seen of the change yet
+    if (date == changed || date == changed + 1) expected[2] = Season(date);  // the change has not been observed yet
     ExpectValues(Predict(models, date), expected, 1e-4);
     for (std::optional<double>& value : expected) value = -*value;
     ExpectValues(Predict(models, date, 1), expected, 1e-4);
@@ -93,8 +93,8 @@ TEST(CCDCFunctionTest, PixelsThatCannotBeDescribedAreInvalid) {
   ExpectValues(Predict(models, 50), {hole, -Season(50), hole, hole, -7, hole}, 300);
 }
 
-// Zero is a good coefficient, also where it stands for missing pixels in the images.
-TEST(CCDCFunctionTest, CoefficientsAreNotTakenForNoData) {
+// A coefficient of zero is valid, even if 0 is the NoData value of the images.
+TEST(CCDCFunctionTest, CoefficientsAreNeverNoData) {
   const auto series =
       SeriesOf({[](int date) { return date % 5 == 0 ? 0.0 : 7.0; }, [](int) { return 0.0; }}, dates, rstS16);
   series->view.noData = Variant(0);
@@ -107,7 +107,8 @@ TEST(CCDCFunctionTest, CoefficientsAreNotTakenForNoData) {
 
 TEST(CCDCFunctionTest, SaysWhatItsBandsAre) {
   const auto series = SeriesOf({[](int date) { return Season(date); }});
-  const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(series)}, {u"BandIDs", u"2 1"}});  // as a text, from 1
+  // in a text, bands count from 1
+  const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(series)}, {u"BandIDs", u"2 1"}});
   const auto parameters = ObjectOf<IPropertySet>(models->Property(u"ChangeAnalysisParameters"));
   EXPECT_EQ(To<String>(PropertyOf(parameters, u"AnalysisType")), u"CCDC");
   EXPECT_EQ(To<int>(PropertyOf(parameters, u"RegressionType")), 1);

@@ -14,7 +14,7 @@ namespace {
 
 constexpr double nan = std::numeric_limits<double>::quiet_NaN();
 
-// One row of pixels, with a list for each band.
+// Makes one row of pixels, with a list for each band.
 ComPtr<Raster> Pixels(std::vector<Values> bands, rstPixelType type = rstF64) {
   const auto columns = static_cast<std::int32_t>(bands.front().size());
   return MakeRaster({.columns = columns, .rows = 1, .type = type, .bands = std::move(bands)});
@@ -49,7 +49,7 @@ TEST(ComputeChangeTest, DifferencesAreRoundedAndWrapInIntegers) {
   EXPECT_TRUE(exact[5] && std::isnan(*exact[5]));
   ExpectValues({exact.begin(), exact.begin() + 5}, {-1, 2.5, -2.5, 70000, 4294967295.0});
   ExpectValues(ReadAs(change, rstU16), {65535, 3, 65534, 4464, 0, hole, hole, hole});
-  const Values limited = ReadAs(change, rstS16);  // as other functions may ask for it
+  const Values limited = ReadAs(change, rstS16);  // as requested by another function
   ExpectValues({limited.begin(), limited.begin() + 5}, {-1, 3, -2, 32767, 32767});
 }
 
@@ -85,7 +85,7 @@ TEST(ComputeChangeTest, ComparesTheVectorsOfAllBands) {
   EXPECT_EQ(pair(u"Angle", {3, 4}, {6, 8}), 0);
   EXPECT_EQ(pair(u"Angle", {1, 0}, {-1, 0}), std::numbers::pi);
   EXPECT_EQ(pair(u"Angle", {0, 0}, {1, 2}), right);
-  EXPECT_EQ(pair(u"Angle", {0.2, 0.3}, {0.6, 0.9}), 0);  // the cosine comes out above 1
+  EXPECT_EQ(pair(u"Angle", {0.2, 0.3}, {0.6, 0.9}), 0);  // rounding makes the cosine larger than 1
   EXPECT_EQ(pair(u"Angle", {1, nan}, {1, 2}), hole);
 
   EXPECT_EQ(pair(u"BandOfLargestChange", {0, 0, 0}, {3, -3, 0}), 0);
@@ -94,7 +94,7 @@ TEST(ComputeChangeTest, ComparesTheVectorsOfAllBands) {
   EXPECT_EQ(pair(u"BandOfLargestChange", {0, 0}, {nan, 5}), hole);
 }
 
-// The second image marks another one. What differs most is noise.
+// The two images mark different bands as bad. The bands with the largest difference are noise.
 TEST(ComputeChangeTest, ComparesSpectraWithoutBadBands) {
   const auto before = Described(Pixels({{900}, {1}, {3}, {70}}), {{c_name_IsBadBand, {1, {}, {}, {}}}});
   const auto after = Described(Pixels({{0}, {2}, {6}, {5}}), {{c_name_IsBadBand, {{}, {}, {}, 1}}});
@@ -137,15 +137,15 @@ Column Texts(const char16_t* name, const std::vector<const char16_t*>& values) {
 
 using Rows = std::vector<std::string>;
 
-// Class 1 is Forest and green, class 2 is Water and blue.
+// Makes a raster in which class 1 is Forest and green, and class 2 is Water and blue.
 ComPtr<Raster> Landscape(Values pixels) {
   return Classes(std::move(pixels),
                  {Numbers(u"Value", {1, 2}), Texts(u"Class_name", {u"Forest", u"Water"}), Numbers(u"Red", {0, 255}),
                   Numbers(u"Green", {200, 0}), Numbers(u"Blue", {0, 255})});
 }
 
-// Satellites have other bands, and in another order; the products tell.
-TEST(ComputeChangeTest, ComparesTheSameLightOfTwoSatellites) {
+// Satellites have different bands in a different order, which are identified by the products' metadata.
+TEST(ComputeChangeTest, ComparesTheSameBandsOfTwoSatellites) {
   const auto image = [](const std::vector<double>& values, const std::vector<Variant>& names) {
     Picture picture{.columns = 1, .rows = 1, .type = rstF64, .bands = {}};
     for (const double value : values) picture.bands.push_back({value});
@@ -174,18 +174,18 @@ TEST(ComputeChangeTest, GivesPairsOfClassesNamesAndColours) {
             (Rows{"0|3|Forest->Water|Forest|Water|0|200|0|255", "1|4|Water->Forest|Water|Forest|255|0|255|255",
                   "2|5|No Change|Same|Same|255|255|255|0"}));
 
-  // Colours that no class needs are not asked for.
+  // Colours are not required if no class needs them.
   const auto unchanged = Change(u"ClassTransition", before, after, {{u"KeepMethod", 2}, {u"UseColorMethod", 5}});
   ExpectValues(Read(unchanged), {0, 2, 2, 1, hole, hole});
   EXPECT_EQ(TableOf(unchanged), (Rows{"0|1|Forest|Forest|Forest|0|200|0|255", "1|2|Water|Water|Water|255|0|255|255",
                                       "2|3|Changed|Any|Any|255|255|255|0"}));
 
-  // Another year may number the same classes anew.
+  // A raster of another year may use other numbers for the same classes.
   const auto renumbered =
       Classes({2, 1, 2, 1, 2, 2}, {Numbers(u"Value", {1, 2}), Texts(u"Class_name", {u"Water", u"Forest"})});
   ExpectValues(Read(Change(u"ClassTransition", before, renumbered, {{u"KeepMethod", 0}})), {1, 0, 3, 2, hole, hole});
 
-  // The output is a raster of classes itself: codes are its pixels, class values tell which classes are the same.
+  // The output is a classified raster itself. Its pixels are codes; the class values identify equal classes.
   const auto again = Change(u"ClassTransition", all, all, {{u"KeepMethod", 0}, {u"ToClassValues", u"2"}});
   ExpectValues(Read(again), {4, 4, 4, 1, hole, hole});
   EXPECT_EQ(TableOf(again)[1], "1|2|Water|Water|Water|255|0|255|255");
@@ -197,7 +197,7 @@ TEST(ComputeChangeTest, ReadsTablesOfManyKinds) {
     more.emplace_back(u"KeepMethod", 0);
     return Change(u"ClassTransition", from, Landscape(Values(5, 1)), more);
   };
-  // Several pixel values share a class, and the first row names it. A row that counts nothing makes no class.
+  // Several pixel values share a class, which has the name of the first row. A row with count 0 is not a class.
   auto change = compare(
       Classes({10, 11, 12, 13, 14}, {Numbers(u"Value", {13, 10, 11, 12}), Numbers(u"Classvalue", {9, 5, 5, 4}),
                                      Numbers(u"Count", {0, 1, 1, 1}), Texts(u"Kind", {u"d", u"a", u"b", u"c"})}));
@@ -205,12 +205,12 @@ TEST(ComputeChangeTest, ReadsTablesOfManyKinds) {
   EXPECT_EQ(TableOf(change)[0].substr(0, 20), "0|6|c->Forest|c|Fore");
   EXPECT_EQ(TableOf(change)[2].substr(0, 20), "2|8|a->Forest|a|Fore");
 
-  // Without names a class has its number. Values may be far apart.
+  // Classes without names are called by their numbers, which may be far apart.
   change = compare(Classes({7, 2000000000, 1, 2, 3}, {Numbers(u"Value", {2000000000, 7, -4})}));
   ExpectValues(Read(change), {0, 2, hole, hole, hole});
   EXPECT_EQ(TableOf(change)[0].substr(0, 30), "0|2000000001|7->Forest|7|Fores");
 
-  // Without colours in the table, classes have those of the raster.
+  // If the table has no colours, classes have those of the raster's colormap.
   const auto coloured = Apply(
       "ColormapFunction", {{u"Raster", ValueOf(Pixels({{3, 2, 2, 3, 2}}, rstU8))},
                            {u"Colormap", MakeColormap({noColour, noColour, MakeEntry(9, 8, 7), MakeEntry(0, 0, 0)})}});
@@ -219,7 +219,7 @@ TEST(ComputeChangeTest, ReadsTablesOfManyKinds) {
   EXPECT_EQ(TableOf(change)[0], "0|4|2->Forest|2|Forest|9|8|7|255");
   EXPECT_EQ(TableOf(change)[2], "2|5|3->Forest|3|Forest|0|0|0|255");
 
-  // A named field goes before the usual ones. Classes that were not selected are others.
+  // A field that is given by name has priority over the usual ones. Classes that are not selected are "other".
   const auto three = Classes({1, 2, 3, 4, hole}, {Numbers(u"Value", {1, 2, 3}), Texts(u"Classname", {u"a", u"b", u"c"}),
                                                   Texts(u"Long", {u"aa", u"bb", u"cc"})});
   change = compare(three, {{u"FromClassValues", u"3 1 9"}, {u"FromClassNameFieldName", u"Long"}});
@@ -256,7 +256,7 @@ TEST(ComputeChangeTest, RefusesWhatItCannotCompare) {
   EXPECT_EQ(bind(2, Classes({1}, {Numbers(u"Value", {1}), {u"Classname", toviFieldText, {Variant()}}}), classes),
             E_FAIL);
 
-  // 16 bits tell 65535 classes and NoData apart.
+  // 16 bits are enough for 65535 classes and NoData.
   std::vector<std::int32_t> values(256);
   std::iota(values.begin(), values.end(), 0);
   const auto many = Classes({1}, {Numbers(u"Value", values)});
@@ -268,7 +268,7 @@ TEST(ComputeChangeTest, SnapsTheCommonExtentToWholeCells) {
   const auto grid = [](double cellSize) {
     const auto fine =
         MakeRaster({.columns = 10, .rows = 10, .type = rstU8, .bands = {Values(100, 1)}, .top = 100, .cellSize = 10});
-    // Its cells are the larger ones, and it covers the other raster.
+    // The raster with the larger cells, which covers the other one.
     const auto coarse = MakeRaster({.columns = 9,
                                     .rows = 9,
                                     .type = rstU8,

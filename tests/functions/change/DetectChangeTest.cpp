@@ -11,7 +11,7 @@ constexpr char function[] = "DetectChangeFunction";
 constexpr double y2000 = 36526, y2001 = 36892, y2002 = 37257, y2003 = 37622, y2004 = 37987, y2005 = 38353;
 const std::vector<double> newYears = {y2000, y2001, y2002, y2003, y2004, y2005};
 
-// The history of each pixel in some bands of a change analysis; all other bands are 0.
+// The history of each pixel in some bands of a change analysis. All other bands are 0.
 struct History {
   const char16_t* analysis;
   std::int32_t bands;
@@ -49,7 +49,7 @@ ComPtr<Raster> Analysis(const History& history) {
   return Mark(MakeCube(PictureOf(history)), ParametersOf(history.analysis));
 }
 
-// The same pixels as if they came from a file of this format, which may be wrong by 0.001.
+// The same pixels as if they were read from a file of this format, with an error of up to 0.001.
 struct Compressed final : BasicRasterDataset {
   Compressed(const ComPtr<Raster>& raster, const char16_t* format) : dataset(raster->view.Dataset()) {
     m_about = dataset->About();
@@ -82,7 +82,7 @@ Named Report(std::int32_t type, std::int32_t count = 1) {
   return {{u"ChangeType", type}, {u"MaxNumberChanges", count}};
 }
 
-// Intercepts of CCDC's models. The pixels: two changes; two slices that differ; one slice; none; no change.
+// Intercepts of CCDC models. The pixels have two changes, two different slices, one slice, none, and no change.
 TEST(DetectChangeTest, DatesAndCountsChangesOfModels) {
   const auto input = Analysis({u"CCDC",
                                9,
@@ -95,7 +95,7 @@ TEST(DetectChangeTest, DatesAndCountsChangesOfModels) {
   const struct {
     const char* what;
     Named arguments;
-    Values expected;  // band after band
+    Values expected;  // one band after the other
   } cases[] = {
       {"latest",
        Report(0, 3),
@@ -116,8 +116,8 @@ TEST(DetectChangeTest, DatesAndCountsChangesOfModels) {
   }
 }
 
-// The second of the modelled bands counts too, and models are compared where they meet: the trend that begins in 2002
-// starts at the old level.
+// The second modelled band is used too. Models are compared at the date where they meet: the trend that begins in 2002
+// starts from the old level.
 TEST(DetectChangeTest, FindsTheLargestChangeOfWhatModelsPredict) {
   const double trend = 0.01, meeting = 10 - trend * y2002;
   const auto input =
@@ -130,7 +130,8 @@ TEST(DetectChangeTest, FindsTheLargestChangeOfWhatModelsPredict) {
   ExpectValues(AllBands(output), {y2003, y2002, y2005, y2001, y2001, y2003, hole, hole, y2001});
 }
 
-// A quarter of a year after a whole number of years, only the sines of harmonics 1 and 3 and the cosine of 2 count.
+// A quarter of a year after the beginning of a year, only the sines of harmonics 1 and 3 and the cosine of harmonic 2
+// are not 0.
 TEST(DetectChangeTest, ModelsHaveSeasons) {
   const double newYear = 36525, spring = newYear + 365.25 / 4, never = 30000;
   const auto change = [](double first, double second) { return std::vector<Values>{{0, first, first + second}}; };
@@ -139,7 +140,7 @@ TEST(DetectChangeTest, ModelsHaveSeasons) {
     double largest;
   } cases[] = {
       {{{1, change(1, 2)}}, spring},
-      {{{1, change(1, 2)}, {3, change(5, 0)}}, newYear},                     // 6 then 2
+      {{{1, change(1, 2)}, {3, change(5, 0)}}, newYear},                     // 6, then 2
       {{{1, change(1, 2)}, {2, change(5, 0)}}, spring},                      // the sine is 0 at new year
       {{{1, change(3, 2)}, {2, change(0, 5)}}, spring},                      // 3, then 7
       {{{1, change(3, 2)}, {5, change(0, -5)}}, spring},                     // 3, then 7
@@ -152,8 +153,7 @@ TEST(DetectChangeTest, ModelsHaveSeasons) {
   }
 }
 
-// Magnitudes and fitted values of segments: -30 over two years, then 20 over three. The last
-// slice only ends a segment.
+// Magnitudes and fitted values of segments: -30 over two years, then 20 over three. The last slice only ends a segment.
 TEST(DetectChangeTest, DatesSegments) {
   const auto input =
       Analysis({u"LandTrendr",
@@ -209,7 +209,7 @@ TEST(DetectChangeTest, DatesSegments) {
   EXPECT_EQ(unknown->Read(0, 0, *PixelBlock::Create(4, 1, 1, rstF64)), E_UNEXPECTED);
 }
 
-// LERC was allowed an error of 0.001.
+// LERC compression may change values by 0.001.
 TEST(DetectChangeTest, ToleratesTheErrorOfCompression) {
   const auto number = [](const char16_t* format, const Values& intercepts) {
     const auto exact = Analysis({u"CCDC", 9, {{1, {intercepts}}}, {1, 2, 3}});
@@ -217,7 +217,7 @@ TEST(DetectChangeTest, ToleratesTheErrorOfCompression) {
   };
   EXPECT_EQ(number(u"LERC", {5, 5.0015, 5}), 0);
   EXPECT_EQ(number(u"LERC2D", {5, 5.0025, 5.0025}), 1);
-  EXPECT_EQ(number(u"LERC", {5, 5.0015, 5.003}), 1);  // little by little
+  EXPECT_EQ(number(u"LERC", {5, 5.0015, 5.003}), 1);  // in small steps
   EXPECT_EQ(number(u"TIFF", {5, 5.0015, 5.0015}), 1);
 }
 
@@ -255,7 +255,7 @@ TEST(DetectChangeTest, IsSound) {
   }
 }
 
-TEST(DetectChangeTest, RefusesWhatIsNoAnalysis) {
+TEST(DetectChangeTest, RefusesRastersWithoutAnAnalysis) {
   const auto refuse = [](const History& history, const char* culprit, const Named& more = {},
                          HRESULT code = E_INVALIDARG) {
     ExpectRefused(function, On(Analysis(history), more), culprit, code);

@@ -37,19 +37,19 @@ TEST(GeometricMedianTest, StepsFromTheMeanToTheMedian) {
   EXPECT_EQ(MedianOf({10, 20, 30, 1000}, {}, rstU16), 29);
   EXPECT_EQ(MedianOf({7, 7, 7}), 7);
   EXPECT_NEAR(MedianOf({3, 4}), 3.5, 1e-12);
-  // The mean is one of the points, and not the median.
+  // The mean is one of the points, but not the median.
   EXPECT_NEAR(MedianOf({0, 0, 0, 5, 20}, {{u"MaxIteration", 200}, {u"Epsilon", 1e-12}}), 0, 1e-9);
 }
 
-// Epsilon and the distances count in what was measured: here, 0, 0 and 10.
-TEST(GeometricMedianTest, MeasuresWhatPackedNumbersStandFor) {
+// Epsilon and the distances refer to unpacked values, which are 0, 0 and 10 here.
+TEST(GeometricMedianTest, MeasuresUnpackedValues) {
   std::vector<ComPtr<Raster>> rasters;
   for (const double stored : {0, 0, 1000})
     rasters.push_back(Described(Pixels({{stored}}), {{c_name_ValueScale, {0.01}}}));
   EXPECT_NEAR(*Read(Median(rasters)).front(), 0.488, 1e-3);
 }
 
-// An index of the median finds its bands by them.
+// Band names are kept, so that an index of the median finds its bands.
 TEST(GeometricMedianTest, BandsKeepTheirNames) {
   const auto image = Described(Pixels({{4}, {5}}), {{c_name_BandName, {c_band_Red, c_band_NearInfrared}}});
   const auto median = Median({image, image});
@@ -57,7 +57,7 @@ TEST(GeometricMedianTest, BandsKeepTheirNames) {
   EXPECT_EQ(median->view.Dataset()->BandName(1), c_band_NearInfrared);
 }
 
-// The second band would draw the median to the last raster. It follows the others.
+// The second band is bad. It would pull the median towards the last raster.
 TEST(GeometricMedianTest, MeasuresNoDistancesInBadBands) {
   std::vector<ComPtr<Raster>> rasters;
   for (const auto& [value, noise] : {std::pair(0.0, 500.0), {0.0, 500.0}, {10.0, 7.0}})
@@ -72,7 +72,7 @@ TEST(GeometricMedianTest, LeavesOutVectorsThatLackAValue) {
   const auto median = Median({Pixels({{1, hole, 1}, {5, 6, hole}}), Pixels({{hole, 3, hole}, {7, 8, 9}})});
   ExpectValues(Read(median, 0), {1, 3, hole});
   ExpectValues(Read(median, 1), {5, 8, hole});
-  // A raster with twice the bands has two vectors.
+  // A raster with twice as many bands counts as two vectors.
   ExpectValues(Read(Median({Pixels({{4}}), Pixels({{4}, {4}})})), {4});
   ComPtr<BasicRasterDataset> output;
   EXPECT_EQ(Bind("GeometricMedianFunction", {{u"Rasters", ListOf({Pixels({{4}, {4}}), Pixels({{4}})})}}, output),
@@ -92,8 +92,8 @@ TEST(GeometricMedianTest, CountsAFifthOfACellAsAWholeOne) {
   EXPECT_EQ(columns(10.5 / 10.1), 10);  // 10.1 cells
 }
 
-// The item on the right lies only in the second half.
-TEST(GeometricMedianTest, AMosaicStandsForItsItems) {
+// The item on the right covers only the second half.
+TEST(GeometricMedianTest, AMosaicIsReplacedByItsItems) {
   const auto item = [](const Values& values, double left) {
     return CatalogItem{MakeRaster({.columns = 2, .rows = 1, .type = rstF64, .bands = {values}, .left = left})};
   };

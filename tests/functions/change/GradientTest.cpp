@@ -39,7 +39,7 @@ TEST(GradientTest, IsZeroWhereTheNextPixelIsMissing) {
   ExpectValues(Read(both, 1), {-3, 2, hole, 0, 0, 0});
 }
 
-// Cells of 2 m that rise by 3 from one to the next, and by 12 from row to row.
+// Cells of 2 m, with values that rise by 3 per column and by 12 per row.
 TEST(GradientTest, IsThatOfTheRastersOwnCellsAtAnySize) {
   Picture slope{.columns = 8, .rows = 4, .type = rstU8, .bands = {{}}, .cellSize = 2, .reference = "EPSG:32633"};
   for (int i = 0; i < 32; ++i) slope.bands[0].emplace_back(3 * (i % 8) + 12 * (i / 8));
@@ -51,8 +51,8 @@ TEST(GradientTest, IsThatOfTheRastersOwnCellsAtAnySize) {
   }
 }
 
-// At 60 degrees, those of longitude are half as long as on the equator, and maps in Mercator's projection twice as wide
-// as the ground.
+// At 60 degrees of latitude, a degree of longitude is half as long as on the equator, and distances in a Mercator
+// projection are twice as long as on the ground.
 TEST(GradientTest, DividesByTheSizeOfCellsOnTheGround) {
   const struct {
     double top, cellSize;
@@ -61,7 +61,7 @@ TEST(GradientTest, DividesByTheSizeOfCellsOnTheGround) {
   } cases[] = {
       {60.25, 0.5, "EPSG:4326", 27750, 55500},
       {0.25, 0.5, "EPSG:4326", 55500, 55500},
-      {0.25, 0.5, "+proj=longlat +R=3189068.5", 27750, 27750},  // a body of half the Earth's size
+      {0.25, 0.5, "+proj=longlat +R=3189068.5", 27750, 27750},  // a planet of half the Earth's size
       {6378137 * std::acosh(2) + 50, 100, "EPSG:3857", 50, 50},
       {1000, 50, nullptr, 50, 50},
       {0, 1, nullptr, 1, 1},
@@ -82,7 +82,7 @@ TEST(GradientTest, DividesByTheSizeOfCellsOnTheGround) {
   }
 }
 
-// The output has a slice for each but the last.
+// The output has a slice for each one of the input except the last.
 TEST(GradientTest, DividesTheChangeToTheNextSlice) {
   const auto divisor = [](double days, const char16_t* unit) {
     const auto gradient = Gradient(Series({100, 100 + days}, {{1}, {2}}), u"stdtime", unit);
@@ -99,7 +99,7 @@ TEST(GradientTest, DividesTheChangeToTheNextSlice) {
   EXPECT_DOUBLE_EQ(divisor(28, u"PER_DECADE"), 0.0083333333);
   EXPECT_DOUBLE_EQ(divisor(3652, u"PER_DECADE"), 3652 / 3650.0);
   EXPECT_DOUBLE_EQ(divisor(366, u"PER_DECADE"), 366 / 3650.0);
-  // A catalog's column of dates may have any name.
+  // The date column of a catalog may have any name.
   CubeDimension dates{.name = u"AcqDate", .values = {{100, 100}, {131, 131}}};
   CountDays(dates);
   const Picture first{.columns = 1, .rows = 1, .bands = {{1}}}, second{.columns = 1, .rows = 1, .bands = {{2}}};
@@ -114,7 +114,7 @@ TEST(GradientTest, DividesTheChangeToTheNextSlice) {
   ExpectValues(Read(At(Gradient(deep, u"Depth"), u"Depth", 10)), {5, 1});
 }
 
-// Seasons have an order, but no distance in days.
+// Seasons have an order, but the time between them is unknown.
 TEST(GradientTest, ComparesSeasons) {
   const Picture first{.columns = 1, .rows = 1, .bands = {{4}}}, second{.columns = 1, .rows = 1, .bands = {{9}}};
   const auto seasons = MakeCube(

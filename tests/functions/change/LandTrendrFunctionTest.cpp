@@ -14,7 +14,8 @@ double TimeOf(const std::string& date) {
   return time;
 }
 
-// Two images a year, of which that of July counts; the other one is far off. Band 1 has the double of band 0.
+// Two images a year. That of July is used; the other one has very different values. Band 1 has twice the values of band
+// 0.
 using Course = std::function<std::optional<double>(int year)>;
 ComPtr<Raster> SeriesOf(const std::vector<Course>& pixels, const char16_t* dimension = u"StdTime") {
   CubePicture picture;
@@ -35,10 +36,10 @@ ComPtr<Raster> SeriesOf(const std::vector<Course>& pixels, const char16_t* dimen
   return MakeCube(picture);
 }
 
-// Falls from 800 to 200 within the year after 1999, then gains 20 a year.
+// Drops from 800 to 200 in the year after 1999, then gains 20 per year.
 std::optional<double> Felled(int year) { return year <= 1999 ? 800.0 : 200.0 + 20 * (year - 2000); }
 
-TEST(LandTrendrFunctionTest, EachYearHasThePieceThatBeginsInIt) {
+TEST(LandTrendrFunctionTest, EachYearHasTheSegmentThatBeginsInIt) {
   const auto series = SeriesOf({Felled, [](int) { return 500.0; }});
   const auto models = Apply("LandTrendrFunction", {{u"Raster", ValueOf(series)}, {u"ProcessingBand", u"Band_2"}});
   ASSERT_EQ(models->BandCount(), 2 * landTrendrBands);
@@ -64,7 +65,7 @@ TEST(LandTrendrFunctionTest, EachYearHasThePieceThatBeginsInIt) {
   }
 }
 
-// Zero is a good result, also where it stands for missing pixels in the images.
+// A result of zero is valid, even if 0 is the NoData value of the images.
 TEST(LandTrendrFunctionTest, PixelsThatDoNotChangeAreCounted) {
   for (const bool isStated : {false, true}) {
     const auto series = SeriesOf({[](int) { return 500.0; }, [](int year) { return 10.0 * year; }});

@@ -1,4 +1,4 @@
-// Classes from definitions whose numbers are written out. tests/render/classification.py compares trained ones.
+// Classifiers with definitions that are written by hand. tests/render/classification.py tests trained ones.
 #include "platform/host/documents/Json.h"
 #include "platform/pelmora/kernels/ClassifierDefinition.h"
 #include "platform/runtime/Files.h"
@@ -11,13 +11,13 @@
 namespace tovi::test {
 namespace {
 
-// One row of pixels, with a list for each band.
+// Makes one row of pixels, with a list for each band.
 ComPtr<Raster> Pixels(std::vector<Values> bands, rstPixelType type = rstF32) {
   const auto columns = static_cast<std::int32_t>(bands.front().size());
   return MakeRaster({.columns = columns, .rows = 1, .type = type, .bands = std::move(bands)});
 }
 
-// A definition with one entry, whose members are these.
+// Returns a definition with one entry, which has these members.
 String Definition(const std::string& members) {
   return FromUtf8(R"({"FileVersion": 3, "Definitions": [{"RasterIsSegmented": false, )" + members + "}]}");
 }
@@ -48,7 +48,7 @@ TEST(ClassifyFunctionTest, FindsTheLikeliestClass) {
   ExpectSound(Classify(MakeSpeckledRaster(2), maximumLikelihood));
 }
 
-// Scaled to 0 … 1 in the first band; the second has no range and never counts.
+// Values are scaled to 0 … 1 in the first band. The second band has no range, so it is ignored.
 TEST(ClassifyFunctionTest, ScalesPixelsForClustersAndSupportVectors) {
   const std::string scaling = R"("NumberBands": 2, "Mins": [0, 5], "Maxs": [10, 5], )";
   const auto raster = Pixels({{3, 6, 5, -40, 8}, {99, -5, 7, 0, 5}});
@@ -63,20 +63,20 @@ TEST(ClassifyFunctionTest, ScalesPixelsForClustersAndSupportVectors) {
         "Classes": [{"ClassValue": 1}, {"ClassValue": 2}, {"ClassValue": 3}, {"ClassValue": 4}], )" +
                       more);
   };
-  // A value 10 · x, which is rounded, and two classes that part at x = 0.55.
+  // The regression returns 10 · x, which is rounded. The two classes are separated at x = 0.55.
   const String regression = vectors(R"("svm_type": "nu_svr", "total_sv": 1, "rho": [0],
       "SV": [{"sv_coeff": [10], "vector": [1, 1]}])");
   const String labels = vectors(R"("svm_type": "c_svc", "total_sv": 2, "rho": [0.55], "label": [3, 1], "nr_sv": [1, 1],
       "SV": [{"sv_coeff": [1], "vector": [1, 0]}, {"sv_coeff": [-1], "vector": [0, 0]}])");
   ExpectValues(Read(Classify(Pixels({{0.4, 2.4999, 2.5, 3.4}, {0, 0, 0, 0}}), regression)), {0, 2, 3, 3});
   ExpectValues(Read(Classify(raster, labels)), {1, 3, 1, 1, 3});
-  // Labels that are the classes' own values, or begin with 1 like them.
+  // Labels that are class values, or that begin with 1 like class values.
   const String values = vectors(R"("svm_type": "c_svc", "total_sv": 2, "rho": [0.55], "label": [4, 3], "nr_sv": [1, 1],
       "SV": [{"sv_coeff": [1], "vector": [1, 0]}, {"sv_coeff": [-1], "vector": [0, 0]}])");
   ComPtr<BasicRasterDataset> refused;
   EXPECT_EQ(Bind("ClassifyFunction", {{u"Raster", ValueOf(raster)}, {u"ClassifierDefinition", values}}, refused),
             E_DEFINITION);
-  // A value that is the place of no class.
+  // The predicted value is not the index of a class.
   ClearErrors();
   const auto lost = Classify(Pixels({{50}, {0}}), regression);
   EXPECT_EQ(lost->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstU8)), E_FAIL);
@@ -93,12 +93,12 @@ String NeighboursOf(std::int32_t k, const std::vector<double>& samples, const st
 }
 
 TEST(ClassifyFunctionTest, NeighboursVoteByTheirDistance) {
-  const std::vector<double> samples{2, 1, -2, 1, 1, 0};  // a value, then its class
+  const std::vector<double> samples{2, 1, -2, 1, 1, 0};  // a value, followed by its class
   const auto raster = Pixels({{0, 2, 1.5, -1, 1, 50}});
   ExpectValues(Read(Classify(raster, NeighboursOf(1, samples))), {0, 1, 1, 1, 0, 1});
-  for (const std::int32_t k : {3, 7})  // more than there are: all
+  for (const std::int32_t k : {3, 7})  // more than there are samples, so all are used
     ExpectValues(Read(Classify(raster, NeighboursOf(k, samples))), {0, 1, 1, 1, 0, 1});
-  // At 0.4 two samples of class 1 outvote the nearest of class 0.
+  // At 0.4, two samples of class 1 have more weight than the nearest one, of class 0.
   ExpectValues(Read(Classify(Pixels({{0.4}}), NeighboursOf(3, {1, 0, -0.25, 1, -0.3, 1}))), {1});
 }
 
@@ -125,7 +125,7 @@ TEST(ClassifyFunctionTest, LetsTreesVote) {
   }
   ExpectValues(Read(Classify(Pixels(bands), define(text))), classes);
   ExpectSound(Classify(MakeSpeckledRaster(2), define(text)));
-  // A model that was cut, one that asks for a variable which it does not have, and one whose labels begin with 1.
+  // A truncated model, one that uses a variable which it does not have, and one whose labels begin with 1.
   std::string wrong = text;
   wrong[wrong.find("var:") + 4] = '3';
   const std::string shifted = TextOfModel(*TrainTrees(samples, labels + 1, 9));
@@ -160,7 +160,7 @@ TEST(ClassifyFunctionTest, DescribesItsClasses) {
   EXPECT_EQ(rows[2].substr(0, 8), "2|30|30|");
   EXPECT_EQ(To<String>(classes->Property(c_name_DataType)), c_value_Thematic);
 
-  // The most that fit bytes beside the number for NoData, and one more.
+  // The largest number of classes that fits into bytes together with NoData, and one more.
   for (const std::int32_t count : {254, 255}) {
     std::string names, statistics;
     for (std::int32_t i = 0; i < count; ++i) {
@@ -216,8 +216,8 @@ TEST(ClassifyFunctionTest, RefusesWhatDoesNotFit) {
       {two, u"{}", E_DEFINITION},
       {one, NeighboursOf(0, samples), E_DEFINITION},
       {one, NeighboursOf(1, {}), E_DEFINITION},
-      {one, NeighboursOf(1, {2, 1, 3, 2}), E_DEFINITION},                                   // there are two classes
-      {one, NeighboursOf(1, samples, R"(, "kNN_BlockHeight": 1073741824)"), E_DEFINITION},  // the last one counts
+      {one, NeighboursOf(1, {2, 1, 3, 2}), E_DEFINITION},  // there are only two classes
+      {one, NeighboursOf(1, samples, R"(, "kNN_BlockHeight": 1073741824)"), E_DEFINITION},  // the last one is used
       {one, NeighboursOf(1, samples, R"(, "kNN_NumSamples": 4)"), E_DEFINITION},
       {one, NeighboursOf(1, samples, R"(, "kNN_BlockDepth": 1, "kNN_BlockWidth": 6)"), E_DEFINITION},
   };
@@ -230,7 +230,7 @@ TEST(ClassifyFunctionTest, RefusesWhatDoesNotFit) {
 
 // ---- the reader of definitions
 
-// What reading the definition answers when one member is replaced, or removed by an empty value.
+// Returns the result of reading the definition after one member is replaced, or removed if the value is empty.
 HRESULT ReadWith(const std::string& entry, const char16_t* name, const char16_t* value, String& fault) {
   const auto json = ParseJSONObject(FromUtf8("{" + entry + "}"));
   if (name) json->Remove(name);
@@ -242,7 +242,7 @@ HRESULT ReadWith(const std::string& entry, const char16_t* name, const char16_t*
   }
   const auto definition = ParseJSONObject(uR"({"FileVersion": 3})");
   const auto entries = MakeJSONArray();
-  entries->AddValue(Variant(ParseJSONObject(uR"({"Classifier": "maximumlikelihood"})")));  // unknown: passed over
+  entries->AddValue(Variant(ParseJSONObject(uR"({"Classifier": "maximumlikelihood"})")));  // unknown, so it is ignored
   entries->AddValue(Variant(json));
   definition->AddValue(u"Definitions", Variant(entries));
   ClassifierDefinition out;
@@ -323,7 +323,7 @@ TEST(ClassifierDefinitionTest, SaysWhereItIsWrong) {
 
 class ClassifierFileTest : public FolderTest {};
 
-TEST_F(ClassifierFileTest, MayBeGoneWhenAChainIsOpened) {
+TEST_F(ClassifierFileTest, MayBeMissingWhenAChainIsOpened) {
   const String path = PathOf(u"classes.json");
   ASSERT_EQ(WriteFile(path, ToUtf8(maximumLikelihood)), S_OK);
   const Variant image(Store(u"image.tif", {.columns = 3, .rows = 1, .type = rstU8, .bands = {{2, 6, 4}, {2, 2, 8}}}));
@@ -336,7 +336,7 @@ TEST_F(ClassifierFileTest, MayBeGoneWhenAChainIsOpened) {
   ExpectValues(Read(opened->FullRaster()), {0, 1, 2});
 }
 
-TEST_F(ClassifierFileTest, IsNamedWhenItIsCut) {
+TEST_F(ClassifierFileTest, IsNamedInTheErrorIfItIsTruncated) {
   const String path = PathOf(u"cut.json");
   const std::string text = ToUtf8(maximumLikelihood).substr(0, 99);
   ASSERT_EQ(WriteFile(path, text), S_OK);

@@ -1,11 +1,11 @@
-// The bytes of trained models as definitions hold them.
+// Encodes trained models for JSON definitions.
 #pragma once
 
 #include <string>
 
 namespace tovi::test {
 
-// The members that hold the bytes, for the JSON of a definition.
+// Returns the JSON members of a definition that contain these bytes.
 inline std::string MembersOfModel(const std::string& bytes) {
   constexpr const char* digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
   std::string text;

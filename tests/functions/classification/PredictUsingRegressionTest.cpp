@@ -1,4 +1,4 @@
-// Predictions by trained forests.
+// Regression with trained random forests.
 #include "platform/host/documents/Json.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/runtime/Files.h"
@@ -11,7 +11,7 @@ namespace {
 
 constexpr const char* function = "PredictUsingRegressionFunction";
 
-// Learns y = 3a - b / 2 from values between 0 and 100.
+// Trains y = 3a - b / 2 with values between 0 and 100.
 cv::Ptr<cv::ml::RTrees> TrainPlane() {
   cv::Mat samples(400, 2, CV_32F), answers(400, 1, CV_32F);
   for (int i = 0; i < samples.rows; ++i) {
@@ -105,7 +105,7 @@ TEST(PredictUsingRegression, SaysWhatIsWrongWithItsInputs) {
 
 class PredictUsingRegressionFiles : public FolderTest {};
 
-// The text of the definition travels with the arguments.
+// The text of the definition is stored in the arguments.
 TEST_F(PredictUsingRegressionFiles, KeepItsDefinitionWhenTheFileIsGone) {
   const String path = PathOf(u"model.json");
   const std::string text = ToUtf8(DefinitionOf(*TrainPlane()));

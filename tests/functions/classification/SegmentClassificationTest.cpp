@@ -4,7 +4,7 @@
 namespace tovi::test {
 namespace {
 
-// Segments are dark when the mean of the image below them is nearer to 10 than to 20.
+// A segment is dark if the mean of the image in its area is closer to 10 than to 20.
 const char16_t* const byBrightness =
     uR"({"FileVersion": 3, "Definitions": [{
     "Classifier": "MaximumLikelihood", "RasterIsSegmented": true,
@@ -12,7 +12,7 @@ const char16_t* const byBrightness =
     "Classes": [{"ClassValue": 1, "ClassName": "Dark"}, {"ClassValue": 2, "ClassName": "Bright"}],
     "MLC_Stats": [{"LnDet": 0, "Means": [10], "InvCovarMat": [1]}, {"LnDet": 0, "Means": [20], "InvCovarMat": [1]}]}]})";
 
-// The same pixels, and a fact about them. Only computed rasters take one.
+// Returns the same pixels with properties, which only computed rasters can store.
 ComPtr<Raster> Mark(const ComPtr<Raster>& raster, const std::vector<std::pair<const char16_t*, std::int32_t>>& facts) {
   const ComPtr<Raster> marked = Apply("IdentityFunction", {{u"Raster", ValueOf(raster)}});
   for (const auto& [name, value] : facts) EXPECT_EQ(marked->view.Dataset()->SetProperty(name, Variant(value)), S_OK);
@@ -50,7 +50,7 @@ TEST(SegmentClassification, GivesAllPixelsOfASegmentItsClass) {
                                            {{8, 9, 30, 25,   //
                                              19, 20, 1, 21,  //
                                              hole, hole, 12, hole}}});
-  // Of the last row's first segment no pixel is known; the other one has a pixel that is.
+  // In the last row, the image has no valid pixel in the first segment, but one in the second.
   const Values expected = {0, 0, 1, 1, 0, hole, 1, 1, hole, hole, 0, 1};
   const ComPtr<Raster> classes = Apply("ClassifyFunction", Inputs(segments, image));
   EXPECT_EQ(classes->view.pixelType, rstU8);
@@ -59,7 +59,7 @@ TEST(SegmentClassification, GivesAllPixelsOfASegmentItsClass) {
   ExpectValues(Read(Apply("ClassifyFunction", Inputs(image, segments))), expected);
 }
 
-// Numbers from the whole raster tell the same as a frame that shows all of it.
+// With segment numbers for the whole raster, the result is the same as with a frame that includes all of it.
 TEST(SegmentClassification, IsTheSameByFrameAndByNumbers) {
   Values colours = Read(MakeSpeckledRaster(1, rstU8));
   for (auto& colour : colours)
@@ -77,14 +77,14 @@ TEST(SegmentClassification, IsTheSameByFrameAndByNumbers) {
   ExpectValues(Read(numbered), Read(framed));
 }
 
-// One segment from end to end whose pixels are dark on the left and bright on the right.
+// One segment over the whole length, whose pixels are dark on the left and bright on the right.
 struct Strip {
   static constexpr std::int32_t length = 12;
   ComPtr<Raster> segments = MakeSegments(length, 1, Values(length, 5));
   ComPtr<Raster> image = MakeRaster({length, 1, rstU8, {{10, 10, 10, 10, 10, 20, 20, 20, 20, 20, 20, 20}}});
 };
 
-// Each pixel's class when it is computed in a block of its own.
+// Returns each pixel's class if it is computed in its own block.
 Values ReadAlone(const Named& values) {
   const ComPtr<IRasterFunction> function = CreateFunction("ClassifyFunction");
   EXPECT_EQ(function->Bind(CreateArguments("ClassifyFunction", values)), S_OK);
@@ -105,7 +105,7 @@ TEST(SegmentClassification, FollowsSegmentsIntoTheFrame) {
   EXPECT_EQ(ReadAlone(inputs), Values(Strip::length, 1));
 }
 
-// Numbers show the segment two tiles beyond the pixel's own, whatever the frame.
+// With segment numbers, the segment is visible up to two tiles away from the pixel's tile, whatever the frame.
 TEST(SegmentClassification, FollowsNumberedSegmentsIntoTheNextTiles) {
   const Strip strip;
   const Named inputs = With(Inputs(strip.segments, strip.image), u"AddedFrameWidth", 0);
@@ -115,11 +115,11 @@ TEST(SegmentClassification, FollowsNumberedSegmentsIntoTheNextTiles) {
   const Values one(Strip::length, 1);
   EXPECT_EQ(numbered(100, one), Values(Strip::length, 1));
   EXPECT_EQ(numbered(4, one), Values(Strip::length, 1));
-  // Pixel 3 sees pixels 1 to 5, of which one is bright; pixel 5 sees 3 to 7, of which three are.
+  // Pixel 3 sees pixels 1 to 5, one of which is bright; pixel 5 sees pixels 3 to 7, three of which are.
   EXPECT_EQ(numbered(1, one), (Values{0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1}));
-  // Two segments of one colour that touch.
+  // Two adjacent segments with the same colour.
   EXPECT_EQ(numbered(100, {1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2, 2}), (Values{0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1}));
-  // Where a segment has no number, the frame decides.
+  // The frame is used if a segment has no number.
   EXPECT_EQ(numbered(100, Values(Strip::length, 0)), (Values{0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1}));
 }
 
@@ -145,7 +145,7 @@ TEST(SegmentClassification, RefusesWhatDoesNotFit) {
     ComPtr<BasicRasterDataset> dataset;
     EXPECT_EQ(Bind("ClassifyFunction", values, dataset), code);
   }
-  // A number that is not below the count.
+  // A segment number that is not below the count.
   const ComPtr<Raster> damaged = MakeNumbers(Strip::length, 1, Values(Strip::length, 3), 4, 3);
   auto block = PixelBlock::Create(Strip::length, 1, 1, rstU8);
   EXPECT_EQ(Apply("ClassifyFunction", With(inputs, u"InterIndexRaster", ValueOf(damaged)))->Read(0, 0, *block), E_FAIL);

@@ -8,7 +8,7 @@ namespace {
 
 struct Reference {
   std::vector<double> spectrum;
-  double place;  // of its class
+  double place;  // index of its class
 };
 
 struct Definition {
@@ -34,7 +34,7 @@ String TextOf(const Definition& definition) {
                   "}]}");
 }
 
-// One row of pixels with two bands.
+// Makes one row of pixels with two bands.
 Named Arguments(const Values& first, const Values& second, const Definition& definition, const Named& more = {}) {
   const auto columns = static_cast<std::int32_t>(first.size());
   const auto raster = MakeRaster({.columns = columns, .rows = 1, .type = rstF64, .bands = {first, second}});
@@ -49,7 +49,7 @@ const std::vector<Reference> axes{{{1, 0}, 0}, {{0, 1}, 1}};
 
 TEST(SpectralClassifierTest, MeasuresWhatTheFormulasSay) {
   const double none = std::numeric_limits<double>::quiet_NaN(), root = std::sqrt(0.5);
-  // The likeness of each pixel to (1, 0).
+  // The similarity of each pixel to (1, 0).
   const std::tuple<const char*, Values, Values, Values> cases[] = {
       {"SAM", {3, 0, 2, -1, none, hole}, {0, 5, 2, -2, 0, 1}, {1, 0.5, (root + 1) / 2, 0, 0, hole}},
       {"NS3", {1, 0, 3, 0}, {0, 1, 0, 0}, {1, 1 / (1 + std::sqrt(2.0)), 1 / (1 + std::sqrt(2.0)), 0}},
@@ -77,10 +77,10 @@ TEST(SpectralClassifierTest, GivesPixelsToTheNearestReferenceWithinItsThreshold)
   ExpectValues(classify({"SAM", axes}, {3, 1, 1, 0}, {1, 3, 1, 0}), {0, 1, 0, 0});
   ExpectValues(classify({"SAM", {axes[0]}, exactly.c_str()}, {0, 0}, {1, 0}), {0, 2});
   ExpectValues(classify({"SAM", {axes[0]}, "[1.57]"}, {0}, {1}), {2});
-  // The nearest reference is too far for its class, the other is not; a pixel that is like nothing is Other.
+  // The nearest reference exceeds its threshold, but the other one does not. Pixels that match no reference are Other.
   ExpectValues(classify({"SAM", axes, "[0.1, 1.5]"}, {9, 2, 1, 0}, {0.1, 1, 0, 0}), {0, 1, 0, 2});
   ExpectValues(classify({"SIDSAM", axes}, {3, 0}, {0, 0}), {0, 2});
-  // Without such a class it stays undecided.
+  // Without the class Other, these pixels have no class.
   const char* const only = R"([{"ClassValue": 5}])";
   ExpectValues(classify({"NS3", {axes[0]}, "[]", only}, {1, 0, 0}, {0, 1, 0}), {0, 0, hole});
   ExpectSound(Apply(function, {{u"Raster", ValueOf(MakeSpeckledRaster(2))},
@@ -90,7 +90,7 @@ TEST(SpectralClassifierTest, GivesPixelsToTheNearestReferenceWithinItsThreshold)
 Variant Numbers(const std::vector<double>& values) { return Variant(MakeDoubleArray(values)); }
 Variant Flags(const std::vector<std::int32_t>& values) { return Variant(MakeLongArray(values)); }
 
-// Of three classes, the last of which has no band.
+// Arguments for three classes, the last of which has no band.
 Named Targets(const std::vector<double>& weights, const std::vector<double>& covariance, const Named& more = {}) {
   Named arguments{{u"BandWeights", Numbers(weights)},
                   {u"BandIsValid", Flags({1, 1, 1, -1, 0, 0})},
@@ -100,7 +100,7 @@ Named Targets(const std::vector<double>& weights, const std::vector<double>& cov
   return arguments;
 }
 
-// Without the first band, the pixel is like the second reference.
+// Without the bad first band, the pixel matches the second reference.
 TEST(SpectralClassifierTest, LeavesBadBandsOut) {
   const auto image = Apply("LabelBadBandsFunction",
                            {{u"Raster", ValueOf(MakeRaster({.columns = 1, .rows = 1, .bands = {{9}, {1}, {2}}}))},
@@ -120,13 +120,13 @@ TEST(SpectralClassifierTest, DetectsTargets) {
   struct Case {
     const char* kind;
     std::vector<double> weights, covariance;
-    Values oak, lake;  // the scores of pixels (2, 3), (4, 2) and (NaN, infinity)
+    Values oak, lake;  // scores of the pixels (2, 3), (4, 2) and (NaN, infinity)
   };
   const Case cases[] = {
       {"MF", {1, 2, 3, 9, 9, 9}, {4, 0, 0, 3}, {0.5, 0.5, logistic(-2)}, {0.5, logistic(1), logistic(-1)}},
       {"MF", {0, 0, none, 9, 9, 9}, {4, 0, 0, 3}, {0.5, 0.5, 0.5}, {0.5, 0.5, 0.5}},
       {"CEM", {1, 2, 0, 9, 9, 9}, {4, 0, 0, 3}, {0.5, 0.5, logistic(-8 / std::sqrt(80.0))}, {0, 0, 0}},
-      // (w·d)²/(w·Σw · d·Σ⁻¹d): 0 for the mean itself, and nothing is found without variance.
+      // (w·d)²/(w·Σw · d·Σ⁻¹d): 0 for the mean itself, and 0 everywhere if there is no variance.
       {"ACE", {1, 2, 3, 9, 9, 9}, {4, 0, 0, 3}, {0, 0, 1}, {0, 1, 1}},
       {"ACE", {1, 0, 0, 9, 9, 9}, {1, 1, 1, 1}, {0, 1, 0.64}, {0, 0, 0}},
   };
@@ -161,7 +161,7 @@ TEST(SpectralClassifierTest, RefusesWhatDoesNotFit) {
       {{"SAM", axes, "[1, 1, 1]"}, {}, u"ClassifierDefinition: Each class"},
       {{"SAM", axes, "[1]", R"([{"ClassValue": 5}, {"ClassValue": 6}])"}, {}, u"ClassifierDefinition: Thresholds"},
       {{"SAM", {{{1, 2, 3}, 0}}}, {}, u"ClassifierDefinition"},
-      // The classes' values in place of their places.
+      // Class values instead of indices.
       {{"SAM", {{{1, 0}, 5}, {{0, 1}, 7}}}, {}, u"ClassifierDefinition: The model answers 5."},
       {{"MF", axes}, Targets({1, 2, 3, 4}, covariance), u"BandWeights"},
       {{"MF", axes}, Targets(weights, covariance, {{u"BandIsValid", Flags({1})}}), u"BandIsValid"},
@@ -175,7 +175,7 @@ TEST(SpectralClassifierTest, RefusesWhatDoesNotFit) {
     EXPECT_NE(ErrorText().find(message), String::npos) << ToUtf8(ErrorText());
   }
 
-  // A detector that knows too little binds, and finds nothing.
+  // A detector with missing statistics can be bound, but finds nothing.
   const Named complete = Targets(weights, covariance), partly(complete.begin(), complete.end() - 1);
   std::vector<Reference> many(4, axes[0]);
   for (const auto& [references, more] : {std::pair(axes, partly), std::pair(many, complete)})

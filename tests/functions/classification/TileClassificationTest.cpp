@@ -15,10 +15,10 @@ ComPtr<Raster> Classify(const ComPtr<Raster>& raster, const std::string& model, 
   return Apply("ClassifyFunction", values);
 }
 
-// Networks that look at 5 × 5 pixels. Their input and output differ by an odd number of columns.
+// Networks with a receptive field of 5 × 5 pixels. Input and output differ by an odd number of columns.
 const ConvolutionalNetwork network({3, 3}, {2, 4, 3}), other({3, 3}, {2, 4, 3}, 2);
 
-// What the network makes of the whole raster. What is missing or outside is 0.
+// Returns the network's result for the whole raster. Pixels that are missing or outside are 0.
 Values Expected(const ConvolutionalNetwork& of, const ComPtr<Raster>& raster, double low, double high) {
   const std::int32_t columns = 23, rows = 17;
   const Values bands[] = {Read(raster, 0), Read(raster, 1)};
@@ -49,7 +49,7 @@ TEST(TileClassification, GivesWhatTheNetworkMakesOfTheWholeRaster) {
   ExpectValues(Read(Classify(integers, network.ToOnnx(10, 12, 0))), Expected(network, integers, -32768, 32767));
 }
 
-TEST(TileClassification, APixelHasOneClassWhateverIsReadWithIt) {
+TEST(TileClassification, APixelHasTheSameClassWhateverIsReadWithIt) {
   const auto raster = MakeSpeckledRaster(2, rstU8);
   const Values expected = Expected(network, raster, 0, 255);
   for (const std::int32_t side : {12, 16, 40}) {
@@ -61,7 +61,7 @@ TEST(TileClassification, APixelHasOneClassWhateverIsReadWithIt) {
   }
 }
 
-TEST(TileClassification, TellsModelsOfOneSizeApart) {
+TEST(TileClassification, DistinguishesModelsOfTheSameSize) {
   const auto raster = MakeSpeckledRaster(2, rstU8);
   const std::string models[] = {network.ToOnnx(9, 9), other.ToOnnx(9, 9)};
   ASSERT_EQ(models[0].size(), models[1].size());

@@ -1,4 +1,4 @@
-// Forests trained with OpenCV.
+// Trains random forests with OpenCV.
 #pragma once
 
 #include <opencv2/ml.hpp>
@@ -8,7 +8,7 @@
 
 namespace tovi::test {
 
-// Trees over rows of samples; the answers are labels when they are whole numbers.
+// Trains trees with rows of samples. The answers are labels if they are integers.
 inline cv::Ptr<cv::ml::RTrees> TrainTrees(const cv::Ptr<cv::ml::TrainData>& data, int trees) {
   const auto model = cv::ml::RTrees::create();
   model->setMaxDepth(5);

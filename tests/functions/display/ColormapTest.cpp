@@ -1,4 +1,4 @@
-// Colormaps in all the forms that they are given in, and the colours that pixels get from them.
+// Colormaps in all forms that can be passed, and the colours that pixels get.
 #include <set>
 
 #include "functions/display/ColormapFunctionArguments.h"
@@ -33,7 +33,7 @@ bool Holds(IRasterFunctionArguments* arguments, const char16_t* name) {
   return arguments->GetValue(name, &value) == S_OK;
 }
 
-// The members of a blend between two colours, written as "red, green, blue".
+// Returns the JSON members of a ramp between two colours, which are written as "red, green, blue".
 std::string Blend(const std::string& from, const std::string& to, const std::string& algorithm = "plain") {
   return R"("fromColor": [)" + from + R"(, 0], "toColor": [)" + to + R"(, 0], "algorithm": ")" + algorithm + '"';
 }
@@ -76,7 +76,7 @@ TEST(ColormapTest, NamesHaveTheirColours) {
     EXPECT_EQ(Resolved(Arguments({{u"ColorRampName", name}})).size(), 256u) << ToUtf8(name);
 }
 
-// The middles of red and blue are those that colour libraries for the web publish: #ca0088 and #fa0080.
+// The expected middles of red and blue are those of common colour libraries for the web: #ca0088 and #fa0080.
 TEST(ColormapTest, RampsBlendInTheirColourSpace) {
   const std::pair<const char*, ColourEntry> cases[] = {{"anything", MakeEntry(128, 0, 128)},
                                                        {"TOVICIELABALGORITHM", MakeEntry(0xCA, 0, 0x88)},
@@ -104,7 +104,7 @@ TEST(ColormapTest, PartsOfARampKeepTheirPlaces) {
   };
   const struct {
     std::string parts;
-    std::ptrdiff_t reds;  // from the first colour on; the others are green
+    std::ptrdiff_t reds;  // the number of red colours at the beginning; the others are green
   } cases[] = {
       {"{" + allRed + "}, {" + allGreen + "}", 128},
       {part(allGreen, 25, 100) + ", " + part(allRed, 0, 25), 64},
@@ -133,7 +133,7 @@ TEST(ColormapTest, StreamsHoldColoursWithAndWithoutTransparency) {
   nothing->put_NullColor(VARIANT_TRUE);
   for (const auto& colour : {glass, nothing, MakeColour(green)})
     ASSERT_EQ(colour.Query<IPersistStream>()->Save(stream, false), S_OK);
-  for (const VARIANT_BOOL isNull : {VARIANT_TRUE, VARIANT_FALSE}) {  // as written before colours had a transparency
+  for (const VARIANT_BOOL isNull : {VARIANT_TRUE, VARIANT_FALSE}) {  // the format before colours had alpha
     Write(stream, std::int32_t{0x0000FF});
     Write(stream, isNull);
   }
@@ -204,7 +204,7 @@ TEST(ColormapTest, ResolvedColoursStayUntilOthersArePut) {
   EXPECT_EQ(Resolved(arguments), Colours{blue});
   EXPECT_TRUE(Holds(arguments, u"ColormapName"));
   arguments.Query<IColorRampSupportImpl>()->put_ColorRamp(MakeAlgorithmicRamp({.from = white}));
-  EXPECT_EQ(Resolved(arguments).at(0), red) << "the name of a ramp is never cleared, and comes before the ramp";
+  EXPECT_EQ(Resolved(arguments).at(0), red) << "the name of a ramp is never removed, and has priority over the ramp";
 }
 
 TEST(ColormapTest, ColoursFollowAVariable) {
@@ -302,7 +302,7 @@ TEST(ColormapTest, ARampSpansMeasurementsAndLeavesBytesAndCodes) {
   for (const auto& [what, input, colours, type, expected] : cases) {
     SCOPED_TRACE(what);
     const auto arguments = Arguments({{u"Raster", input}, colours});
-    for (int times = 0; times < 2; ++times) {  // the first Bind leaves the colours in the arguments
+    for (int times = 0; times < 2; ++times) {  // the first Bind stores the colours in the arguments
       ComPtr<BasicRasterDataset> dataset;
       ASSERT_EQ(MakeFunctionDataset(CreateFunction("ColormapFunction"), arguments, dataset), S_OK);
       EXPECT_EQ(dataset->About().pixelType, type);
@@ -336,7 +336,7 @@ TEST(ColormapTest, TheOutputIsOneBandOfClasses) {
   EXPECT_EQ(name.Text(), u"Gray");
 }
 
-// A host's own colormap, which tells its first value or does not.
+// A colormap implemented by a host, with or without its first value.
 template <class... Range>
 class HostColormap final : public Object<IRasterColormap, Range...> {
  public:
@@ -410,7 +410,7 @@ TEST(ColormapToRGBTest, TheInputsNoDataNumberHidesNoColour) {
   classes->view.noData = Variant(255);
   const auto coloured =
       Apply("ColormapFunction", {{u"Raster", ValueOf(classes)}, {u"Colormap", MakeColormap({MakeEntry(255, 20, 30)})}});
-  ComPtr<BasicRasterDataset> dataset;  // bound to a raster in place of arguments
+  ComPtr<BasicRasterDataset> dataset;  // bound to a raster instead of arguments
   ASSERT_EQ(MakeFunctionDataset(CreateFunction("ColormapToRGBFunction"), coloured->Identity(), dataset), S_OK);
   const auto rgb = dataset->FullRaster();
   for (const auto& [band, part] : {std::pair{0, 255}, {1, 20}, {2, 30}}) ExpectValues(Read(rgb, band), {part, hole});

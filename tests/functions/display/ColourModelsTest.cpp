@@ -1,4 +1,4 @@
-// Pictures in other forms: hue, saturation and value, packed colours, and a palette.
+// Conversions of images to hue, saturation and value, to packed colours, and to palettes.
 #include "platform/host/rasters/Colormap.h"
 #include "platform/pelmora/kernels/ColormapGenerator.h"
 #include "platform/vorlish/Names.h"
@@ -221,7 +221,7 @@ TEST(ColormapGeneratorTest, CutsAtTheMedian) {
       {"exact, in order", 2, {{9, 9, 9}, {hole, 1, 1}, {0, 0, 1}, {9, 9, 9}}, {MakeEntry(9, 9, 9), MakeEntry(0, 0, 1)}},
       {"red wins a tie", 2, {{0, 0, 0}, {255, 255, 255}, {255, 0, 0}}, {MakeEntry(0, 0, 0), MakeEntry(255, 128, 128)}},
       {"then green", 2, {{0, 0, 200}, {0, 200, 0}, {0, 200, 200}}, {MakeEntry(0, 0, 200), MakeEntry(0, 200, 100)}},
-      // After the first cut, 3 pixels in 2 cells stand against 2 pixels in 26.
+      // After the first cut, one part has 3 pixels in 2 cells, and the other one has 2 pixels in 26.
       {"volume counts in the second half",
        3,
        {{0, 0, 0}, {4, 0, 0}, {4, 0, 0}, {100, 0, 0}, {200, 0, 0}},
@@ -257,7 +257,7 @@ TEST(RGBToColormapTest, KeepsUpTo255Colours) {
   pixels.back() = Values(3);
   EXPECT_EQ(PixelsOf(Of("ColormapToRGBFunction", indexed)), pixels);
 
-  pixels.back() = {1, 1, 1};  // one too many: the colours of a cell merge
+  pixels.back() = {1, 1, 1};  // one colour too many, so those in the same cell are merged
   const Pixels reduced = PixelsOf(Of("ColormapToRGBFunction", Of("RGBToColormapFunction", RowOf(rstU8, pixels))));
   EXPECT_NE(reduced, pixels);
   for (std::size_t i = 0; i < pixels.size(); ++i) ExpectValues(reduced[i], pixels[i], 3);
@@ -265,7 +265,7 @@ TEST(RGBToColormapTest, KeepsUpTo255Colours) {
 
 TEST(RGBToColormapTest, AResampledColourGetsTheNearest) {
   const auto picture = RowOf(rstU8, {{0, 0, 0}, {200, 200, 200}, {90, 90, 90}, {90, 90, 90}});
-  // Over an input that computes on its reader's grid, the function does so too.
+  // If the input computes on its caller's grid, the function does so too.
   const auto sum = Apply("ArithmeticFunction", {{u"Raster", ValueOf(picture)}, {u"Raster2", 0}});
   sum->view.pixelType = rstU8;
   const auto coarse = Of("RGBToColormapFunction", sum);

@@ -15,7 +15,7 @@ ComPtr<Raster> OfParts(rstPixelType type, const char16_t* valueType) {
                                    {u"ValueType", valueType}});
 }
 
-// The mean of the two phases would be 0, but that of the two numbers points the other way.
+// The mean of the two phases would be 0, but the mean of the complex numbers has the opposite direction.
 TEST(ComplexTest, OtherCellsGetThePhaseOfTheMean) {
   const auto phases = Apply("ComplexFunction", {{u"Raster", ValueOf(Row(rstF64, {-1, -1}))},
                                                 {u"ImaginaryRaster", ValueOf(Row(rstF64, {1, -1}))},
@@ -82,7 +82,7 @@ class ComplexFileTest : public FolderTest {};
 
 TEST_F(ComplexFileTest, ARadarImageKeepsItsPixelsAndItsPlace) {
   const String parts = Store(u"parts.tif", {.columns = 2, .rows = 1, .type = rstF32, .bands = {{3, 12}, {4, 5}}});
-  const auto turned = [&](int band) {  // by a quarter: 2 columns of 10 m run south, the row of 30 m east
+  const auto turned = [&](int band) {  // rotated by 90°: 2 columns of 10 m run south, the row of 30 m runs east
     return FormatString(
         u"<VRTDataset rasterXSize='2' rasterYSize='1'><GeoTransform>100, 0, 30, 50, -10, 0</GeoTransform>"
         u"<Metadata><MDI key='SAR_Product_Rows'>1</MDI></Metadata><VRTRasterBand dataType='Float32' band='1'>"

@@ -24,7 +24,7 @@ TEST(CompositeBand, StacksBandsInOrderInATypeThatHoldsAll) {
 
 class CompositeBandFiles : public FolderTest {};
 
-// Classes beside what was measured, on cells half as wide.
+// A composite of measurements and classes, read on cells half as wide.
 TEST_F(CompositeBandFiles, ReadEachBandByItsOwnKind) {
   const auto measured = Line(rstF32, {{10, 20}});
   const auto classes = Apply("ThresholdFunction", On(measured, {{u"Thresholds", Numbers({15})}}));
@@ -55,7 +55,8 @@ TEST(CompositeBand, CoversAllInputsWithTheChosenCells) {
   ExpectValues(Read(output, 0), {1, 2, hole, hole, hole, hole, hole, hole});
   ExpectValues(Read(output, 1), {hole, hole, 9, 9, hole, hole, 9, 9});
   EXPECT_EQ(Apply(composite, {{u"Rasters", both}, {u"CellsizeType", 2}})->view.grid.columns, 2);
-  EXPECT_EQ(Output(CreateFunction(composite), both.punkVal)->view.grid.columns, 2) << "a bare list takes the largest";
+  EXPECT_EQ(Output(CreateFunction(composite), both.punkVal)->view.grid.columns, 2)
+      << "if only a list is passed, the largest cells are used";
 }
 
 TEST(CompositeBand, KeepsTheCellsOfTheFirstInput) {

@@ -59,7 +59,7 @@ TEST(Constant, TakesCellsFromARasterAndItsTypeFromTheValues) {
   }
 }
 
-TEST(Constant, PaintsACheckerboardAnewInEachBlock) {
+TEST(Constant, BeginsItsCheckerboardInEachBlock) {
   const auto model = MakeRaster({.columns = 40, .rows = 40, .type = rstU8, .bands = {Values(1600, 1.0)}});
   const auto output = Apply(constant, Like(model, {{u"Method", 1}, {u"MinColor", 0}, {u"MaxColor", 255}}));
   ExpectSound(output, Blocks::Matter);

@@ -31,7 +31,7 @@ TEST(ContrastBrightness, ChangesBytesOnly) {
   }
 }
 
-TEST(ContrastBrightness, WhiteIsNotTakenForNoData) {
+TEST(ContrastBrightness, WhiteIsNeverNoData) {
   const auto input = Line(rstU8, {{254, 255}});
   input->view.noData = 255;
   ExpectValues(Read(Apply(adjust, On(input))), {255, hole});

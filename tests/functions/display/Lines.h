@@ -32,7 +32,7 @@ inline Named On(const ComPtr<Raster>& raster, const Named& more = {}) {
   return With({{u"Raster", ValueOf(raster)}}, more);
 }
 
-// The output of a function object that the test holds.
+// Returns the output of a function object that the test keeps.
 inline ComPtr<Raster> Output(IRasterFunction* function, IUnknown* arguments) {
   ComPtr<BasicRasterDataset> dataset;
   if (Failed(MakeFunctionDataset(function, arguments, dataset))) throw std::runtime_error(ToUtf8(ErrorText()));

@@ -1,4 +1,5 @@
-// Focal statistics, attached statistics and thresholds, by hand; tests/render/stretch.py compares with scipy.
+// Focal statistics, attached statistics and thresholds. Expected values are computed by hand; tests/render/stretch.py
+// compares with scipy.
 #include "functions/display/StatisticsFunctionArguments.h"
 #include "functions/display/StatisticsHistogramFunctionArguments.h"
 #include "functions/display/ThresholdFunctionArguments.h"
@@ -74,7 +75,7 @@ TEST(FocalStatistics, NoMeanIsTakenForNoData) {
   EXPECT_EQ(To<double>(Apply(focal, On(input, Window(3, 3)))->view.noData), -32768);
 }
 
-TEST(FocalStatistics, TellOfRoundedMeansWhereSomebodyMaySeeIt) {
+TEST(FocalStatistics, WarnOfVisibleRoundingOfMeans) {
   EXPECT_NE(WarningsOf(focal, On(Line(rstU16, {{1, 2}}))).find("rounded"), std::string::npos);
   const auto image = Described(Line(rstU16, {{300, 400}, {500, 600}, {700, 900}}),
                                {{c_name_BandName, {c_band_Red, c_band_Green, c_band_Blue}}});
@@ -120,7 +121,8 @@ TEST(StatisticsHistogram, AttachesWhatIsListedToItsBand) {
   ExpectRefused(attach, On(Line(rstU8, {{1}}), {{u"Statistics", u"nonsense"}}), "Statistics");
 }
 
-// Counted ones are of all slices together, so that each slice is stretched by its own pixels.
+// Given statistics apply to each slice. Computed ones are those of all slices together, so each slice is stretched by
+// its own pixels instead.
 TEST(StatisticsHistogram, HoldsForEachSlice) {
   const auto cube = MakeCube({Line(rstF32, {{0, 10, 50}}), Line(rstF32, {{100, 120, 200}})});
   const auto stated = Apply(attach, On(cube, {{u"Statistics", uR"([{"min": 0, "max": 510}])"}}));
@@ -177,7 +179,7 @@ TEST(Threshold, PartsValues) {
   }
 }
 
-TEST(Threshold, TheLastOneServesFurtherBands) {
+TEST(Threshold, TheLastOneAppliesToFurtherBands) {
   const auto output = Apply(threshold, On(Line(rstU8, {{15}, {15}, {15}}), Thresholds({10, 20})));
   ExpectSound(output);
   ExpectValues(Read(output, 0), {1});
@@ -185,14 +187,14 @@ TEST(Threshold, TheLastOneServesFurtherBands) {
   ExpectSound(Apply(threshold, On(MakeSpeckledRaster(3))));
 }
 
-TEST(Threshold, DerivedOnesAreSavedButServeNoOtherInput) {
+TEST(Threshold, DerivedOnesAreSavedButNotUsedForOtherInputs) {
   const auto low = CreateArguments(threshold, On(Line(rstU8, {{1, 9}})));
   const auto high = CreateArguments(threshold, On(Line(rstU8, {{100, 200}})));
   const auto function = CreateFunction(threshold);
   auto first = Output(function, low);
   ExpectValues(Read(first), {0, 1});
   const auto loaded = Reloaded(function);
-  ExpectValues(Read(Output(function, high)), {0, 1});  // by a copy, while the first dataset lives
+  ExpectValues(Read(Output(function, high)), {0, 1});  // computed by a copy, since the first dataset is still in use
   first = nullptr;
   ExpectValues(Read(Output(function, high)), {0, 1});
   ExpectValues(Read(Output(loaded, high)), {1, 1});
@@ -200,15 +202,15 @@ TEST(Threshold, DerivedOnesAreSavedButServeNoOtherInput) {
   ExpectValues(Read(Output(loaded, high)), {0, 1});
 }
 
-TEST(Threshold, EachSliceIsPartedByItsOwn) {
+TEST(Threshold, EachSliceHasItsOwn) {
   const auto cube = MakeCube({Line(rstU8, {{1, 2, 9}}), Line(rstU8, {{100, 101, 200}})});
   const auto function = CreateFunction(threshold);
   const auto output = Output(function, CreateArguments(threshold, On(cube)));
   ExpectValues(Read(At(output, u"StdTime", 2)), {0, 0, 1});
   ExpectValues(Read(At(output, u"StdTime", 1)), {0, 0, 1});
-  // None of them is saved for other slices.
+  // Thresholds of single slices are not saved.
   ExpectValues(Read(At(Output(Reloaded(function), CreateArguments(threshold, On(cube))), u"StdTime", 2)), {0, 0, 1});
-  // A given one counts for all.
+  // A given threshold applies to all slices.
   ExpectValues(Read(At(Apply(threshold, On(cube, Thresholds({101}))), u"StdTime", 2)), {0, 1, 1});
 }
 

@@ -1,4 +1,4 @@
-// By hand; tests/render/stretch.py compares with GDAL and numpy.
+// Expected values are computed by hand; tests/render/stretch.py compares with GDAL and numpy.
 #include "functions/display/StretchFunctionArguments.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "tests/Cubes.h"
@@ -17,7 +17,7 @@ const Named estimated{{u"EstimateStatsHistogram", true}};
 
 TEST(Stretch, MapsValues) {
   const Named tens{{u"Statistics", Range(10, 110, 50, 10)}};
-  // Of 100 pixels one has 10, two 11, three 14, and the others lie between.
+  // Of 100 pixels, one is 10, two are 11, three are 14, and the others are in between.
   const Named clipped{
       {u"Histograms", MakeHistogram({10, 15, {1, 2, 50, 44, 3}})}, {u"MinPercent", 1}, {u"MaxPercent", 3}};
   const struct {
@@ -48,7 +48,7 @@ TEST(Stretch, MapsValues) {
       {"floats without statistics are sampled", rstF32, {2, 3, 6}, Type(5), {0, 63.75, 255}},
       {"and so are whole numbers", rstU16, {2, 3, 6, hole}, Type(5), {0, 64, 255, hole}},
       {"and bytes", rstU8, {2, 3, 6}, Type(5), {0, 64, 255}},
-      // The mean is 110, the deviation 20.
+      // The mean is 110, and the standard deviation 20.
       {"and bytes for their deviation",
        rstU8,
        {100, 100, 100, 100, 150},
@@ -68,7 +68,7 @@ TEST(Stretch, MapsValues) {
       // (σ(-1) - σ(-2)) / (σ(2) - σ(-2)) = 0.1966, and with strength 4 (σ(-2) - σ(-4)) / (σ(4) - σ(-4)) = 0.1050
       {"sigmoid", rstU8, {0, 25, 50, 100, 250}, Type(9, {{u"Max", 100}}), {0, 20, 50, 100, 100}},
       {"a stronger sigmoid", rstU8, {25}, Type(9, {{u"Max", 100}, {u"SigmoidStrengthLevel", 4}}), {10}},
-      // Of 1000 to 1100, all that is clipped is the highest value.
+      // The range is 1000 to 1100, and only the highest value is clipped.
       {"a sigmoid of more than bytes",
        rstU16,
        {1000, 1025, 1050, 1100, 9000},
@@ -106,8 +106,8 @@ TEST(Stretch, ABandWithoutStatisticsRepeatsTheRangeBefore) {
   ExpectValues(Read(output, 2), {255});
 }
 
-// A file often has statistics and no histogram, and a composite statistics of a few of its bands.
-TEST(Stretch, SamplesWhatItsInputDoesNotTellOfAllBands) {
+// Files often have statistics but no histogram, and composites have statistics for only some of their bands.
+TEST(Stretch, SamplesBandsWithoutStatistics) {
   const Named clip = Type(6, {{u"MinPercent", 10}, {u"MaxPercent", 10}});
   const Values strays{0, 20, 20, 20, 30, 30, 40, 40, 40, 250}, clipped{0, 0, 0, 0, 128, 128, 255, 255, 255, 255};
   const auto cube = MakeCube({Line(rstU8, {{0, 0, 0, 0, 0, 0, 0, 0, 0, 250}}), Line(rstU8, {strays})});
@@ -153,7 +153,7 @@ TEST(Stretch, APictureKeepsItsOpacity) {
   for (std::int32_t band = 0; band < 4; ++band)
     picture->view.Dataset()->SetBandProperty(c_name_ColorInterpretation, band,
                                              Variant(colours[static_cast<std::size_t>(band)]));
-  for (const double high : {255, 1000}) {  // the second needs pixels of 16 bits
+  for (const double high : {255, 1000}) {  // the second value needs 16-bit pixels
     const auto output = Apply(stretch, On(picture, Type(5, {{u"Max", high}})));
     ExpectSound(output);
     ExpectValues(Read(output, 0), {0, high});
@@ -178,7 +178,7 @@ TEST(Stretch, AdaptsToEachBlock) {
 
 class StretchFilesTest : public FolderTest {};
 
-// Files are written in blocks, which do not matter.
+// The result must not depend on the blocks in which a file is written.
 TEST_F(StretchFilesTest, AdaptsToAllThatIsWritten) {
   Values ramp;
   for (int value = 0; value <= 2550; ++value) ramp.emplace_back(value);
@@ -218,12 +218,12 @@ TEST(Stretch, DescribesTheStretchedValues) {
   EXPECT_EQ(HistogramOf(constant).counts[0], 4);
 }
 
-// A function often knows the range that its results can have, and nothing more.
+// Functions often know only the possible range of their results. Mean and deviation are then computed from pixels.
 TEST(Stretch, LooksAtThePixelsOfItsInputForTheirDeviation) {
   const auto input = Apply(stretch, On(Line(rstF32, {{0, 0, 0, 500, 1000}}), Type(5, {{u"Max", 1000}})));
   EXPECT_EQ(StatisticsOf(input).maximum, 1000);
   EXPECT_FALSE(StatisticsOf(input).HasMoments());
-  // The mean is 300, the deviation 400.
+  // The mean is 300, and the standard deviation 400.
   const auto output = Apply(stretch, On(input, Type(3, {{u"NumberOfStandardDeviation", 0.5}})));
   ExpectValues(Read(output), {0, 0, 0, 255, 255});
 }
@@ -237,7 +237,7 @@ TEST(Stretch, StoresItsEstimateUntilUpdate) {
   ExpectValues(Read(Output(loaded, wide)), {0, 255, 255});
   ASSERT_EQ(loaded->Update(), S_OK);
   ExpectValues(Read(Output(Reloaded(loaded), wide)), {0, 51, 255});
-  ExpectValues(Read(Output(function, wide)), {0, 51, 255});  // a copy serves the second dataset
+  ExpectValues(Read(Output(function, wide)), {0, 51, 255});  // the second dataset uses a copy
   ExpectValues(Read(first), {0, 255});
 
   const auto old = Make<VersionedStream>(4);
@@ -255,7 +255,7 @@ TEST(Stretch, EachSliceHasAnEstimateOfItsOwn) {
   ExpectValues(Read(At(output, u"StdTime", 2)), {0, 51, 255});
   ExpectValues(Read(At(output, u"StdTime", 1)), {0, 51, 255});
   EXPECT_TRUE(HistogramOf(output).counts.empty());
-  // None of them is stored for another input.
+  // Estimates of single slices are not stored.
   const auto line = CreateArguments(stretch, On(Line(rstU8, {{0, 50, 250}}), Type(5, estimated)));
   ExpectValues(Read(Output(Reloaded(function), line)), {0, 51, 255});
 
@@ -265,7 +265,7 @@ TEST(Stretch, EachSliceHasAnEstimateOfItsOwn) {
   ExpectValues(Read(At(bent, u"StdTime", 2)), {0, 0, 0, 127.5, 255}, 1e-9);
 }
 
-TEST(Stretch, EstimatesAnewWhenItsDatasetIsUpdated) {
+TEST(Stretch, EstimatesAgainWhenItsDatasetIsUpdated) {
   const auto function = CreateFunction(stretch);
   ASSERT_EQ(function->Bind(CreateArguments(stretch, On(Line(rstU8, {{0, 50}}), Type(5, estimated)))), S_OK);
   const auto changed = CreateArguments(stretch, On(Line(rstU8, {{0, 50, 250}}), Type(5, estimated)));

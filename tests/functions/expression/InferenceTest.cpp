@@ -13,7 +13,7 @@
 namespace tovi::test {
 namespace {
 
-// With a home and a temporary folder of its own, where models are unpacked.
+// Tests with their own home folder and temporary folder, where models are unpacked.
 class Models : public FolderTest {
  protected:
   Models() : m_home(Replace("HOME", u"home")), m_temp(Replace("TMPDIR", u"temp")) {}
@@ -90,7 +90,7 @@ TEST_F(Models, DefinitionsAreTheirOwnReference) {
   EXPECT_EQ(Items(), "[]");
 }
 
-TEST_F(Models, PackagesAreUnpackedAnewWhenTheyChange) {
+TEST_F(Models, PackagesAreUnpackedAgainAfterChanges) {
   const String one = Write(u"a/model.jlpk", Package("first")), other = Write(u"b/model.jlpk", Package("other"));
   ASSERT_EQ(Resolve(one), S_OK) << ToUtf8(ErrorText());
   EXPECT_EQ(Definition(), "first");
@@ -102,7 +102,7 @@ TEST_F(Models, PackagesAreUnpackedAnewWhenTheyChange) {
   EXPECT_EQ(resolved, first);
 
   Write(u"a/model.jlpk", Package("second"));
-  SetTimeStamp(one, 40000);  // even when it is older than the earlier one
+  SetTimeStamp(one, 40000);  // also if it is older than the previous one
   ASSERT_EQ(Resolve(one), S_OK);
   EXPECT_EQ(Definition(), "second");
   EXPECT_EQ(manager->RemoveModel(one.c_str()), S_OK);
@@ -113,10 +113,10 @@ TEST_F(Models, PackagesAreUnpackedAnewWhenTheyChange) {
     EXPECT_LT(Resolve(one), 0);
   }
   const std::filesystem::directory_iterator unpacked(ToNative(PathOf(u"temp")));
-  EXPECT_EQ(std::distance(unpacked, {}), 2);  // those of the first and the other model
+  EXPECT_EQ(std::distance(unpacked, {}), 2);  // the first model and the other one
 }
 
-// Nobody replaces the files of a model that somebody else has just unpacked.
+// A model that another thread has just unpacked must not be replaced.
 TEST_F(Models, ManyMayUnpackOnePackageAtOnce) {
   const String package = Write(u"model.jlpk", Package("shared"));
   constexpr int count = 8;
@@ -163,7 +163,7 @@ TEST_F(Models, PortalsHoldThemToo) {
   };
   publish("first", "1700000000123");
   const String address = FromUtf8(server.Address() + item + query);
-  ASSERT_EQ(Resolve(address), S_OK) << ToUtf8(ErrorText());  // nobody is connected
+  ASSERT_EQ(Resolve(address), S_OK) << ToUtf8(ErrorText());  // without a connection to the portal
   EXPECT_EQ(Definition(), "first");
   EXPECT_EQ(BaseNameOf(FolderOf(resolved)), u"abc");
   EXPECT_EQ(Items(), R"([{"id":"abc","modified":1700000000123}])");
@@ -171,7 +171,7 @@ TEST_F(Models, PortalsHoldThemToo) {
   PortalHelper::Connect(FromUtf8(server.Address()), {});
   const std::size_t requests = server.Requests().size();
   ASSERT_EQ(Resolve(u"abc"), S_OK);
-  EXPECT_EQ(server.Requests().size(), requests + 1);  // for the description only
+  EXPECT_EQ(server.Requests().size(), requests + 1);  // only for the description
   publish("second", "1700000001000");
   ASSERT_EQ(Resolve(u"abc"), S_OK);
   EXPECT_EQ(Definition(), "second");
@@ -181,7 +181,7 @@ TEST_F(Models, PortalsHoldThemToo) {
   PortalHelper::Connect({}, {});
 }
 
-// ---- the function that runs a model
+// ---- functions that run a model
 
 class Inference : public Models {
  protected:
@@ -244,7 +244,7 @@ TEST_F(Inference, DescribesAModelThatTheHostTrusts) {
   BString text;
   ComPtr<IArray> parameters;
   EXPECT_EQ(helper->put_Model(model.c_str()), S_OK);
-  EXPECT_LT(helper->GetModelInfo(&text), 0);  // a model does not bring its own permission
+  EXPECT_LT(helper->GetModelInfo(&text), 0);  // a model cannot grant permission to itself
   ASSERT_EQ(TrustPythonFolder(PathOf(u"package")), S_OK);
   ASSERT_EQ(helper->GetModelInfo(&text), S_OK) << ToUtf8(ErrorText());
   const auto summary = ParseJSONObject(text);

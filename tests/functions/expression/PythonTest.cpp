@@ -46,7 +46,7 @@ class Sum:
 
 class Python : public FolderTest {
  protected:
-  // A module in a folder that is trusted from now on.
+  // Writes a module, and trusts its folder from now on.
   String Trust(const std::string& text, TextView name = u"Sum.py") const {
     EXPECT_EQ(TrustPythonFolder(PathOf(u"")), S_OK);
     return Write(text, name);
@@ -87,7 +87,7 @@ TEST_F(Python, GetsBordersAndListsAndKeepsHoles) {
       python,
       {{u"PythonModule", module}, {u"raster", ValueOf(raster)}, {u"settings", u"{'Padding': 1, 'tx': 2, 'ty': 2}"}});
   const Values values = Read(around);
-  EXPECT_EQ(values[0], 1 + 2 + 4);  // what is outside or missing is 0
+  EXPECT_EQ(values[0], 1 + 2 + 4);  // pixels that are outside or missing are 0
   EXPECT_EQ(values[2], 2 + 3 + 6);
   EXPECT_FALSE(values[4]);
 }
@@ -125,8 +125,8 @@ TEST_F(Python, PassesExceptionsOn) {
   EXPECT_NE(ToUtf8(ErrorText()).find("IndexError"), std::string::npos) << ToUtf8(ErrorText());
 }
 
-// What a first class gets wrong ends in a message with the line and what to do.
-TEST_F(Python, TellsAuthorsWhatToMend) {
+// Common mistakes of class authors cause a message with the line and a solution.
+TEST_F(Python, TellsAuthorsHowToFixMistakes) {
   const std::string beginning = R"(import numpy as np
 class Sum:
   def parameter_info(self):
@@ -195,7 +195,7 @@ class Sum:
   }
 }
 
-// Nobody knows which bands a value came from when the output has others than the input.
+// If the output has other bands than the input, it is unknown which bands a value was computed from.
 TEST_F(Python, AHoleInAnyBandIsOneInOtherBands) {
   const String module = Trust(R"(
 class Sum:
@@ -222,7 +222,8 @@ class Sum:
   ExpectSound(one);
   ExpectValues(Read(one), {hole, 8, hole, 9});
   ExpectValues(Read(three, 2), {hole, 8, hole, 9});
-  // Where there are as many, each stands for itself. What the class does to the masks comes on top.
+  // With as many bands as the input, each output band has the missing pixels of the same input band, and those that the
+  // class removes.
   const Values second = Read(summed({{u"Bands", 2}, {u"Drops", 9}}), 1);
   EXPECT_TRUE(!second[0] && second[1] == 8 && second[2] && !second[3]);
 }
@@ -244,7 +245,7 @@ class Sum:
                {3, 3, 3, 2, 2});
 }
 
-// Whoever asks for another one gets the numbers converted as those of other functions.
+// Callers that ask for another type get converted values, like from other functions.
 TEST_F(Python, ComputesInTheTypeThatTheClassStates) {
   const String module = Trust(R"(
 class Sum:
@@ -268,7 +269,7 @@ class Sum:
 
 // ---- which code runs
 
-TEST_F(Python, RunsNoLineThatIsNotTrusted) {
+TEST_F(Python, RunsOnlyTrustedCode) {
   const String trace = PathOf(u"trace");
   const std::string text = "open('" + ToUtf8(trace) + "', 'w')\nclass Module:\n  pass";
   const String outside = Write(text, u"outside/Module.py");
@@ -289,7 +290,7 @@ TEST_F(Python, RunsNoLineThatIsNotTrusted) {
     EXPECT_LT(values->GetValue(pyModule, &module), 0);
     ComPtr<IArray> records;
     EXPECT_LT(arguments.Query<IPythonAdapterFunctionArguments>()->get_ParameterInfo(&records), 0);
-    // It can be kept and shown.
+    // The arguments can still be saved and shown.
     ComPtr<IUnknown> copy;
     EXPECT_EQ(CloneThroughStream(arguments.Query<IUnknown>(), copy), S_OK);
     ComPtr<IJSONObject> json;
@@ -304,7 +305,7 @@ TEST_F(Python, RunsNoLineThatIsNotTrusted) {
   Variant module;
   EXPECT_EQ(blocked->GetValue(pyModule, &module), E_ACCESSDENIED);
 
-  // A template's own wish holds for what it nests, also while it is read.
+  // A template's own setting also applies to its nested functions, even while it is being read.
   const auto read = [&](bool blocks) {
     const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
     const ComPtr<IPropertySet> wishes = MakePropertySet();
@@ -345,7 +346,7 @@ TEST_F(Python, ImportsOnlyFromTheModulesOwnFolder) {
                                ->get_FunctionInfo(&about);
     return Failed(result) ? ToUtf8(ErrorText()) : ToUtf8(To<String>(PropertyOf(about, u"Name")));
   };
-  // Files of one name in two folders are two modules.
+  // Files with the same name in two folders are different modules.
   const std::string own = "import helper\nclass Own:\n  def function_info(self): return {'Name': helper.name}";
   Write("name = 'a'", u"a/helper.py");
   Write("name = 'b'", u"b/helper.py");
@@ -355,18 +356,18 @@ TEST_F(Python, ImportsOnlyFromTheModulesOwnFolder) {
   EXPECT_EQ(describe(a), "a");
   EXPECT_NE(describe(c).find("No module named 'helper'"), std::string::npos) << describe(c);
 
-  // A link does not bring code in from elsewhere.
+  // Links must not import code from other folders.
   std::filesystem::create_symlink(ToNative(PathOf(u"outside/helper.py")), ToNative(PathOf(u"c/helper.py")));
   std::filesystem::create_directory_symlink(ToNative(PathOf(u"outside/package")), ToNative(PathOf(u"c/package")));
   EXPECT_NE(describe(c).find("not trusted"), std::string::npos) << describe(c);
   EXPECT_NE(describe(Write("import package\nclass Own: pass", u"c/Other.py")).find("not trusted"), std::string::npos);
   EXPECT_FALSE(FileExists(trace));
 
-  // The name of the class may come from a document.
+  // The name of the class may come from a document, so it must really be a class.
   const String calls = Write("from os import getpid as Own", u"a/Calls.py");
   EXPECT_NE(describe(calls).find("Own is no class"), std::string::npos) << describe(calls);
 
-  // Threads that load modules at once see each their own.
+  // Threads that load modules at the same time each get their own.
   std::vector<std::thread> threads;
   std::atomic<int> wrong{0};
   for (int i = 0; i < 8; ++i)
@@ -386,7 +387,7 @@ TEST_F(Python, LoadsAFileAsItIsNow) {
   EXPECT_EQ(describe(Trust("class Sum:\n  def function_info(self): return {'Name': 'one'}")), u"one");
   EXPECT_EQ(describe(Trust("class Sum:\n  def function_info(self): return {'Name': 'two'}")), u"two");
 
-  // So is a file that it imports.
+  // Files that it imports are reloaded, too.
   const auto helped = [&](const std::string& name, std::chrono::seconds later) {
     const String helper = Write("name = '" + name + "'", u"naming.py");
     std::filesystem::last_write_time(ToNative(helper), std::filesystem::file_time_type::clock::now() + later);
@@ -395,13 +396,13 @@ TEST_F(Python, LoadsAFileAsItIsNow) {
   EXPECT_EQ(helped("one", std::chrono::seconds(0)), u"one");
   EXPECT_EQ(helped("two", std::chrono::seconds(5)), u"two");
 
-  // A failed load is tried again.
+  // A module that failed to load is loaded again.
   const String module = Trust("import missing_for_now");
   const auto arguments = CreateArguments(python, {{u"PythonModule", module}});
   Variant loaded;
   EXPECT_EQ(arguments->GetValue(pyModule, &loaded), E_PYTHON);
   EXPECT_EQ(arguments->GetValue(pyModule, &loaded), E_PYTHON);
-  Write("", u"missing_for_now.py");  // beside the module
+  Write("", u"missing_for_now.py");  // next to the module
   Write("import missing_for_now\nclass Sum: pass", u"Sum.py");
   EXPECT_EQ(arguments->GetValue(pyModule, &loaded), S_OK) << ToUtf8(ErrorText());
 }
@@ -425,8 +426,8 @@ TEST_F(Python, SharesModelsOfAThread) {
   EXPECT_NE(first, moduleOf({{u"model", u"a"}}));
 }
 
-// A class with a model is found by its arguments, and what these say of a dataset is asked of the chain.
-TEST_F(Python, AnswersWhileItIsBoundAnew) {
+// A class with a model is identified by its arguments, which ask the chain about datasets.
+TEST_F(Python, AnswersWhileItIsBoundAgain) {
   const auto raster = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeSpeckledRaster())}});
   const auto arguments =
       CreateArguments(python, {{u"PythonModule", Trust(sum)}, {u"model", u"a"}, {u"raster", ValueOf(raster)}});
@@ -446,8 +447,8 @@ TEST_F(Python, AnswersWhileItIsBoundAnew) {
   isEdited = true;
 }
 
-// Loading a class takes long when it has a large model.
-TEST_F(Python, IsLoadedAnewWhileOthersRead) {
+// Loading a class with a large model takes long.
+TEST_F(Python, IsReloadedWhileOthersRead) {
   const String module = Trust("folder = '" + ToUtf8(PathOf(u"")) + "'" + R"(
 import os, time
 class Sum:
@@ -506,7 +507,7 @@ TEST_F(Python, StoresPathsInTheirShortForm) {
   options->put_OnlyMissing(VARIANT_TRUE);
   EXPECT_TRUE(list().empty());
 
-  // What the class declares is there without Python.
+  // The declarations of the class are available without Python.
   arguments.Query<IRelativePathSupport>()->put_BasePath(nullptr);
   ComPtr<IUnknown> copy;
   ASSERT_EQ(CloneThroughStream(arguments.Query<IUnknown>(), copy), S_OK);
@@ -608,9 +609,8 @@ class Boxes:
   EXPECT_EQ(CoordsOf(box).ymin, 50 - 3 * 10);
 }
 
-// What a class gets wrong about its features ends in a message, too. Without a field for them, shapes have one of their
-// own.
-TEST_F(Python, TellsWhatFeaturesCannotHave) {
+// Mistakes in a class's features cause a message, too. If no field is declared for their shapes, they get one.
+TEST_F(Python, RefusesInvalidFeatures) {
   const std::string number = R"({"name": "Sum", "type": "double"})",
                     place = R"(, {"name": "Place", "type": "geometry"})";
   const std::string geometry = R"("geometry": {"x": 1, "y": 2})";

@@ -11,7 +11,7 @@ constexpr char raster[] = "RasterCacheFunction";
 
 class RasterCache : public FolderTest {
  protected:
-  // 600 × 300 cells that differ from each other, with holes.
+  // Stores 600 × 300 cells with different values, some of which are missing.
   String StoreNumbers(TextView name, double first) const {
     Values pixels(600 * 300);
     for (std::size_t i = 0; i < pixels.size(); ++i)
@@ -43,10 +43,10 @@ TEST_F(RasterCache, HoldsThePixelsOfItsSource) {
   const auto output = Apply(raster, On(path));
   ExpectSound(output);
   ExpectValues(Read(output, 0, 256), expected);
-  EXPECT_EQ(CountFiles(u"caches/cache", ".tif"), 1U);  // 600 × 300 cells are one packet
+  EXPECT_EQ(CountFiles(u"caches/cache", ".tif"), 1U);  // 600 × 300 cells fit into one packet
   EXPECT_EQ(CountFiles(u"caches", ".lock"), 0U);
 
-  // A new function reads the same files, and not the source.
+  // A new function reads the same files instead of the source.
   const auto again = Apply(raster, On(path));
   const auto changed = std::filesystem::last_write_time(ToNative(path));
   Store(u"a.tif",
@@ -55,13 +55,13 @@ TEST_F(RasterCache, HoldsThePixelsOfItsSource) {
   ExpectValues(Read(again, 0, 256), expected);
 }
 
-TEST_F(RasterCache, TellsSourcesApart) {
+TEST_F(RasterCache, DistinguishesSources) {
   const String first = StoreNumbers(u"a.tif", 0), second = StoreNumbers(u"b.tif", 7);
   const auto a = Apply(raster, On(first)), b = Apply(raster, On(second));
   EXPECT_EQ(Read(a, 0, 256)[0], 0);
   EXPECT_EQ(Read(b, 0, 256)[0], 7);
   EXPECT_EQ(Read(a, 0, 256)[1], 1);
-  // The source with other data is another one.
+  // A source with other data is treated as another source.
   StoreNumbers(u"a.tif", 50);
   std::filesystem::last_write_time(ToNative(first),
                                    std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
@@ -73,7 +73,7 @@ TEST_F(RasterCache, ReadsThroughWhatItCannotHold) {
   const Values expected = Read(Open(u"a.tif")->FullRaster());
   ExpectValues(Read(Apply(raster, On(path, {{u"CacheName", u"none"}})), 0, 256), expected);
   const auto output = Apply(raster, On(path));
-  ExpectValues(Read(output, 0, 100), expected);  // no whole tiles
+  ExpectValues(Read(output, 0, 100), expected);  // not aligned with tiles
   const auto moved = output->Copy();
   moved->view.grid.extent.xmin += 0.5;
   moved->view.grid.extent.xmax += 0.5;
@@ -115,7 +115,8 @@ TEST_F(RasterCache, IsClearedUnderItsReaders) {
   EXPECT_EQ(Read(other, 0, 256)[0], 7);
 }
 
-// Somebody else clears the cache whenever this is read, and so before a tile of it is in place.
+// A source that clears the cache whenever it is read, like another process might, so its tiles are deleted before they
+// are used.
 class Cleared final : public BasicRasterDataset {
  public:
   explicit Cleared(String cache) : m_cache(std::move(cache)) {
@@ -167,7 +168,7 @@ TEST_F(RasterCache, GivesTiles) {
   EXPECT_EQ(FormatLockPath(u"f", u"temp", 3, 40, 1021, 2), u"f/temp_S0002_L03_R000aC00ff.lock");
 }
 
-// Each slice of "a" is filled with its time, the layer "floor" with -1.
+// Each slice of "a" is filled with its time, and the layer "floor" with -1.
 class Days final : public BasicRasterDataset {
  public:
   Days() {
@@ -207,11 +208,11 @@ TEST_F(RasterCache, KeepsSlicesApart) {
     EXPECT_EQ(valueAt(output, third), 3);
     EXPECT_EQ(valueAt(output, {}), 1);
     EXPECT_EQ(valueAt(output, {{{u"floor"}}}), -1);
-    EXPECT_EQ(days->reads, 3) << "the second round comes from the files";
+    EXPECT_EQ(days->reads, 3) << "the second time, it is read from the files";
   }
   EXPECT_EQ(CountFiles(u"caches/cache", ".tif"), 3U);
 
-  // A source that shows only some of the slices is another source.
+  // A source with only some of the slices is treated as another source.
   const auto late = days->FullRaster();
   late->view.slices = second;
   const Named some{{u"Raster", ValueOf(late)}, {u"CacheLocation", PathOf(u"caches")}};

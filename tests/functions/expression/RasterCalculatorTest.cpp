@@ -34,7 +34,7 @@ Variant Row(rstPixelType type, const Values& values) {
       MakeRaster({.columns = static_cast<std::int32_t>(values.size()), .rows = 1, .type = type, .bands = {values}}));
 }
 
-// The dataset in which a calculator's expression has become a chain.
+// Returns the function chain that the calculator has created from its expression.
 FunctionParts InnerChain(const ComPtr<Raster>& output) {
   FunctionParts calculator, inner;
   Variant dataset;
@@ -53,7 +53,7 @@ TEST(RasterCalculatorTest, ReadsExpressions) {
       {u"A+B", u"A + B", 8},
       {u"(A+B)*-2", u"( A + B ) * u- 2", -16},
       {u"-2 ** 2 + A", u"u- 2 ** 2 + A", 7},  // the sign belongs to the number
-      {u"-A ** 2", u"u- A ** 2", 9},          // and binds closer than the power
+      {u"-A ** 2", u"u- A ** 2", 9},          // and has priority over the power
       {u"A - 2 ** 3 ** 2", u"A - 2 ** 3 ** 2", -509},
       {u"A - -B", u"A - u- B", 8},
       {u"A >= -1", u"A >= u- 1", 1},
@@ -63,9 +63,9 @@ TEST(RasterCalculatorTest, ReadsExpressions) {
       {u"A | -B", u"A | u- B", 1},
       {u"A<>B", u"A != B", 1},
       {u"~A + 1", u"~ A + 1", 1},
-      {u"A ^ B", u"A ^ B", 0},  // no power
+      {u"A ^ B", u"A ^ B", 0},  // not a power
       {u"A + B)", u"A + B )", 8},
-      {u"sqrt A + B + 1", u"sqrt A + B + 1", 3},  // a function takes all that follows
+      {u"sqrt A + B + 1", u"sqrt A + B + 1", 3},  // without parentheses, a function applies to all that follows
       {u"A + 1e1", u"A + 1e1", 13},
       {u"Min(A,B) + max( A , B )", u"Min ( A , B ) + max ( A , B )", 8},
   };
@@ -95,10 +95,10 @@ TEST(RasterCalculatorTest, BuffersWhatIsReadTwice) {
   EXPECT_EQ(countCaches(u"A + B"), 0u);
   EXPECT_EQ(countCaches(u"A * A"), 1u);              // the input
   EXPECT_EQ(countCaches(u"(A + B) * (A + B)"), 1u);  // the sum
-  EXPECT_EQ(countCaches(u"A * B + 1 - 2"), 1u);      // the whole, from three operations on
+  EXPECT_EQ(countCaches(u"A * B + 1 - 2"), 1u);      // the whole result, if it has three operations or more
 }
 
-// Each raster and node that stands several times is read once for a block, and nothing is kept for the next.
+// Rasters and subexpressions that are used several times are read once per block, and not cached for the next block.
 TEST(RasterCalculatorTest, EmptiesItsBuffers) {
   class Counting final : public BasicRasterDataset {
    public:
@@ -133,7 +133,7 @@ TEST(RasterCalculatorTest, LeavesPixelsToTheirOtherReaders) {
   ExpectValues(Read(Calculate({{u"A", a}, {u"B", b}}, u"con(isnull(A), B, 0) - (B - 1) * B")), {-20, -24, -42});
 }
 
-// The arguments keep the template of the present expression, for programs that look for it there.
+// The arguments contain the template of the current expression, for programs that look for it there.
 TEST(RasterCalculatorTest, RemembersTheTemplate) {
   const auto arguments =
       CreateArguments("RasterCalculatorFunction", Arguments({{u"abc", Row(rstF64, {3, 4})}}, u"abc * abc + 1"));
@@ -167,7 +167,7 @@ TEST(RasterCalculatorTest, RemembersTheTemplate) {
   EXPECT_EQ(function->Update(), S_OK);
 }
 
-// Documents hold the template too, or do without it.
+// Documents may contain the template or not.
 TEST(RasterCalculatorTest, IsStoredAfterItWasBound) {
   ComPtr<BasicRasterDataset> output;
   const auto arguments =
@@ -199,7 +199,7 @@ TEST(RasterCalculatorTest, PutsRastersOnOneGrid) {
   ExpectValues(Read(sum), {18, 19, 14, hole});
 }
 
-// The grid follows from the list of rasters, whichever of them the expression names first.
+// The grid depends on the list of rasters, and not on the order in which the expression uses them.
 TEST(RasterCalculatorTest, KeepsTheGridWhateverComesFirst) {
   const auto first = MakeRaster({.columns = 2,
                                  .rows = 2,
@@ -226,13 +226,13 @@ TEST(RasterCalculatorTest, KeepsTheGridWhateverComesFirst) {
   }
 }
 
-// Values above the range of the signed type come through.
+// Values above the range of the signed type are kept.
 TEST(RasterCalculatorTest, ReadsMixedSigns) {
   ExpectValues(Read(Calculate({{u"A", Row(rstU16, {65535})}, {u"B", Row(rstS16, {-1})}}, u"A + B")), {65534});
   ExpectValues(Read(Calculate({{u"A", Row(rstU8, {255})}, {u"B", Row(rstS8, {-1})}}, u"max(A, B)")), {255});
 }
 
-// A quotient of whole numbers is rounded where it is kept as one. Arithmetic with fractions reads it as it is.
+// A quotient of integers is rounded if it is stored as an integer. Arithmetic with fractions uses the exact value.
 TEST(RasterCalculatorTest, DividesWholeNumbers) {
   const struct {
     const char16_t* expression;
@@ -243,11 +243,11 @@ TEST(RasterCalculatorTest, DividesWholeNumbers) {
       {u"(A / 2) * 3", rstU16, {3, 6, 384}},
       {u"(A / 2) * 1.5", rstF64, {0.75, 2.25, 191.25}},
       {u"(A / 2) * 1.5 + A / 2", rstF64, {1.25, 3.75, 318.75}},  // the quotient is buffered
-      {u"(A / 2 + 1) * 1.5", rstF64, {2.25, 3.75, 192.75}},      // also through whole numbers
+      {u"(A / 2 + 1) * 1.5", rstF64, {2.25, 3.75, 192.75}},      // also through operations with integers
       {u"(A / 2 * 3 - 1) / 2.0 + A / 2 * 3", rstF64, {1.75, 6.25, 573.25}},
       {u"(3 / (A / 200)) * 0.5", rstF64, {300, 100, 300 / 255.0}},  // beyond the range of bytes
       {u"float(A) / 2", rstF64, {0.5, 1.5, 127.5}},
-      {u"A / 2.0", rstF64, {0.5, 1.5, 127.5}},  // a point makes a fraction
+      {u"A / 2.0", rstF64, {0.5, 1.5, 127.5}},  // a decimal point makes a fraction
       {u"1.0 * A / 2", rstF64, {0.5, 1.5, 127.5}},
       {u"con(A > 1, A / 2, 0.0)", rstF32, {0, 1.5, 127.5}},
       {u"min(A / 2, 100.5)", rstF32, {0.5, 1.5, 100.5}},
@@ -262,7 +262,7 @@ TEST(RasterCalculatorTest, DividesWholeNumbers) {
   }
 }
 
-// Whatever was computed of single-precision pixels before.
+// Decimals are rounded to the precision of the pixels, also after computations with single-precision pixels.
 TEST(RasterCalculatorTest, ComparesDecimalsInThePrecisionOfThePixels) {
   const Variant rain = Row(rstF32, {0, 0.1, 0.2, 0.7});
   for (const auto& [expression, expected] : {std::pair{u"A > 0.1", Values{0, 0, 1, 1}},
@@ -275,7 +275,8 @@ TEST(RasterCalculatorTest, ComparesDecimalsInThePrecisionOfThePixels) {
 
 class CalculatedFilesTest : public FolderTest {};
 
-// Single-precision tenths are other numbers in a file of double precision, and real doubles stay what they are.
+// F32 tenths that are stored as F64 differ from F64 tenths, and must still be found equal. Genuine F64 values are
+// compared exactly.
 TEST_F(CalculatedFilesTest, AreComparedInThePrecisionOfTheirPixels) {
   const Variant rain = Row(rstF32, {0, 0.1, 0.2, 0.7}), doubles = Row(rstF64, {0, 0.1, 0.1F, 0.7});
   for (const TextView ending : {u".tif", u".nc"}) {
@@ -314,11 +315,11 @@ TEST(RasterCalculatorTest, WarnsOfRoundedQuotients) {
         lines::WarningsOf("RasterCalculatorFunction", Arguments({{u"A", Row(rstU8, {1})}}, expression));
     EXPECT_EQ(warnings.find("float(A) / B") != std::string::npos, isRounded) << ToUtf8(expression) << warnings;
   }
-  // Who asks for whole numbers knows what becomes of fractions.
+  // Users who request an integer type expect that fractions are lost.
   EXPECT_EQ(lines::WarningsOf("RasterCalculatorFunction", Arguments({{u"A", Row(rstU8, {1})}}, u"A / 2"), rstU8), "");
 }
 
-TEST(RasterCalculatorTest, TellsWhoWantsAPower) {
+TEST(RasterCalculatorTest, WarnsThatACaretIsNotAPower) {
   for (const auto& [expression, isPower] :
        {std::pair{u"A ^ 2", true}, {u"A ^ .5 > 3", true}, {u"A > 2 ^ A > 5", false}}) {
     const std::string warnings =
@@ -337,7 +338,7 @@ TEST(RasterCalculatorTest, CallsNeighbourhoods) {
   EXPECT_EQ(centre(u"focal_min(A, 3, 1)"), 0);
   EXPECT_NEAR(centre(u"focal_std(A, 3, 1)"), std::sqrt(2.0 / 3), 1e-6);
   EXPECT_NEAR(centre(u"slope(A, 1)"), 45, 1e-4);
-  EXPECT_NEAR(centre(u"slope(A, -2)"), 45, 1e-4);  // refused: the factor stays 1
+  EXPECT_NEAR(centre(u"slope(A, -2)"), 45, 1e-4);  // rejected: the factor stays 1
   EXPECT_NEAR(centre(u"aspect(A)"), 270, 1e-4);
   EXPECT_NEAR(centre(u"curv_std(A, 1)"), 0, 1e-6);
 }

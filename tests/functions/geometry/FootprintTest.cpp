@@ -17,7 +17,7 @@ TEST(FootprintTest, MarksWhereAnyBandIsInItsRange) {
       {{10, 20}, {1, 1, hole, hole, 1}},
       {{10, 20, 0, 5}, {1, 1, 1, hole, hole}},
       {{20, 10, 0, 5, 99}, {hole, hole, 1, hole, hole}},
-      {{0, 0}, {hole, hole, hole, hole, hole}},  // 0 lies under the holes
+      {{0, 0}, {hole, hole, hole, hole, hole}},  // missing pixels contain 0
       {{10}, {hole, hole, hole, hole, hole}},
   };
   for (const auto& [ranges, expected] : cases) ExpectValues(Read(Footprint(input, ranges)), expected);

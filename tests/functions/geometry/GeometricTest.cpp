@@ -10,7 +10,7 @@
 namespace tovi::test {
 namespace {
 
-// Eight pixels in native space, whose values are their columns.
+// Makes eight pixels in image coordinates, whose values are their columns.
 ComPtr<Raster> Columns() { return MakeRaster({8, 1, rstF64, {{0, 1, 2, 3, 4, 5, 6, 7}}, -0.5, 0.5}); }
 
 ComPtr<Raster> Photograph() {
@@ -20,7 +20,7 @@ ComPtr<Raster> Photograph() {
 
 Variant Level(double height) { return ValueOf(MakeRaster({1, 1, rstF32, {{height}}, 1.5, 49.5, 1, "EPSG:4326"})); }
 
-// Four cells from 2° east on. Ground at a height h shows the pixels from column h / 100 on.
+// Four cells from 2° east on. Ground at height h shows the pixels from column h / 100 on.
 const Named& Window() {
   static const Named window{
       {u"Extent", MakeEnvelope({1.9995, 48.9995, 2.0035, 49.0005})}, {u"XCellsize", 0.001}, {u"YCellsize", 0.001}};
@@ -51,8 +51,8 @@ TEST(GeometricTest, TerrainDecidesWhichPixelsAreSeen) {
   EXPECT_FALSE(ElevationRasterOf(photograph->view.transform)) << "the input's transform is not changed";
 }
 
-// Ground at 300 m with a lake that the DEM leaves out, a step up to 800 m, and nothing beyond the DEM's edge, in cells
-// that are those of the output. The camera was made for ground at 500 m; the geoid lies 44.6 m above the ellipsoid.
+// Ground at 300 m with a lake that the DEM lacks, a step up to 800 m, and no data beyond the DEM's edge. The DEM has
+// the cells of the output. The camera was made for ground at 500 m; the geoid is 44.6 m above the ellipsoid.
 TEST(GeometricTest, GroundThatTheDemLeavesOutLiesWhereTheModelAssumes) {
   constexpr std::int32_t lake = 20, shore = 40, step = 50, edge = 70, columns = 100;
   Values heights, pixels;
@@ -93,7 +93,7 @@ TEST(GeometricTest, VoidsOfTheDemAreFilledAllOverOrNotAtAll) {
   const auto image = MakeRaster({side + 10, side, rstF64, {pixels}, -0.5, 0.5});
   const struct {
     std::int32_t width, height;
-    double inside;  // the camera was made for ground at 500 m
+    double inside;  // height in the gap; 500 m is the usual height of the camera's ground
   } cases[] = {{8, 30, 300}, {30, 8, 300}, {9, 30, 500}, {12, 12, 500}, {30, 30, 500}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -117,7 +117,7 @@ TEST(GeometricTest, VoidsOfTheDemAreFilledAllOverOrNotAtAll) {
   }
 }
 
-// Two cameras of one kind, made for ground at 500 m and at 1000 m, have taken the same picture.
+// Two equal images of cameras that were made for ground at 500 m and at 1000 m.
 TEST(GeometricTest, ImagesThatMeetLieOnOneGround) {
   const auto photograph = [](double usualHeight, const Named& values) {
     const Named camera{{u"GeodataXform", MakeRationalTransform(TiltedCamera(usualHeight))}};
@@ -155,7 +155,7 @@ TEST(GeometricTest, ImagesThatMeetLieOnOneGround) {
   }
 }
 
-// The camera sees a thousandth of a degree in each column, and the first begins half of one west of 2 degrees.
+// Each column of the image covers 0.001°, and the first one begins 0.0005° west of 2°.
 TEST(GeometricTest, FootprintsOfImagesLieOnTheMap) {
   for (const char* name : {"IdentityFunction", "ContrastBrightnessFunction"}) {
     const auto function = CreateFunction(name).Query<IRasterFunction2>();
@@ -183,7 +183,7 @@ TEST(GeometricTest, RefusesADemThatDoesNotOpen) {
                 E_DEM, u"DEM");
 }
 
-TEST(GeometricTest, TellsWhatHeightsItLacks) {
+TEST(GeometricTest, WarnsOfMissingHeights) {
   const Named plain{{u"Raster", ValueOf(Columns())}}, photograph{{u"Raster", ValueOf(Photograph())}};
   const Named level{{u"DEM", Level(300)}}, aboveEllipsoid{{u"CorrectGeoid", false}}, aboveSea{{u"CorrectGeoid", true}};
   const auto stated = [](const char* reference) {
@@ -206,7 +206,7 @@ TEST(GeometricTest, TellsWhatHeightsItLacks) {
       {photograph + stated("EPSG:4979") + aboveSea, nullptr},
       {photograph + Named{{u"DEM", elsewhere}} + aboveEllipsoid, u"does not cover the image"},
       {photograph + reachingTo(2.002) + aboveEllipsoid, u"does not cover the image"},
-      {photograph + reachingTo(2.005) + aboveEllipsoid, nullptr},  // all of the window, but not of the image
+      {photograph + reachingTo(2.005) + aboveEllipsoid, nullptr},  // covers the whole window, but not the whole image
   };
   for (const auto& [values, warning] : cases) {
     SCOPED_TRACE(&values - &cases[0].first);
@@ -239,7 +239,7 @@ TEST(GeometricTest, TransformsReplaceOrFollowTheRastersOwn) {
       {{{u"GeodataXform", shift}}, {99.5, -0.5, 107.5, 0.5}, 0},
       {append + Named{{u"GeodataXform", shift}}, {100, 0, 180, 10}, 32633},
       {{{u"GeodataXform", MakeIdentityTransform(MakeSpatialReference("EPSG:3857"))}}, {-0.5, -0.5, 7.5, 0.5}, 3857},
-      // An appended identity gives its reference: the same zone with another false northing.
+      // An appended identity transform changes only the reference, here to the same zone with another false northing.
       {append + Named{{u"GeodataXform", MakeIdentityTransform(MakeSpatialReference("EPSG:32733"))}},
        {0, 1e7, 80, 1e7 + 10},
        32733},
@@ -251,7 +251,7 @@ TEST(GeometricTest, TransformsReplaceOrFollowTheRastersOwn) {
     ExpectValues(Read(output), Read(Columns()), 1e-4);
     EXPECT_EQ(CodeOf(output), c.code);
   }
-  EXPECT_FALSE(MapReferenceOf(shift)) << "what was handed over is not changed";
+  EXPECT_FALSE(MapReferenceOf(shift)) << "the object that was passed is not changed";
 }
 
 TEST(GeometricTest, CellSizesKeepTheUpperLeftCorner) {
@@ -261,7 +261,7 @@ TEST(GeometricTest, CellSizesKeepTheUpperLeftCorner) {
   } cases[] = {
       {1005, 10, 10, {{0, 0, 1010, 10}, 101, 1, nullptr}},
       {1003, 10, 4, {{0, -2, 1000, 10}, 100, 3, nullptr}},
-      {800, 0, 5, {{0, 0, 800, 10}, 8, 1, nullptr}},  // both are the input's
+      {800, 0, 5, {{0, 0, 800, 10}, 8, 1, nullptr}},  // both sizes are the input's
   };
   for (const auto& c : cases) {
     const auto transform = MakeRectangleTransform({-0.5, -0.5, 7.5, 0.5}, {0, 0, c.width, 10}, nullptr);
@@ -273,7 +273,7 @@ TEST(GeometricTest, CellSizesKeepTheUpperLeftCorner) {
   }
 }
 
-// All of the image is 8 cells of 100 × 10.
+// The whole image consists of 8 cells of 100 × 10.
 TEST(GeometricTest, PartsKeepTheCellsOfTheImage) {
   const auto transform = MakeRectangleTransform({-0.5, -0.5, 7.5, 0.5}, {0, 0, 800, 10}, nullptr);
   const auto part = Apply(
@@ -283,7 +283,7 @@ TEST(GeometricTest, PartsKeepTheCellsOfTheImage) {
   ExpectValues(Read(part), {2, 3, 4}, 1e-6);
 }
 
-// Native x = map x / (1 - map x / 4), so what lies from 4 on is beyond the horizon.
+// Native x = map x / (1 - map x / 4), so locations from 4 on are beyond the horizon.
 TEST(GeometricTest, CoordinatesAreThoseOfPixelCentres) {
   const auto oblique =
       MakeProjectiveTransform({{{0, 0}, {4, 0}, {0, 2}, {4, 2}}, {{0, 0}, {2, 0}, {0, 2}, {2, 1}}, nullptr});
@@ -311,7 +311,7 @@ TEST(GeometricTest, IsSoundOverRoughGround) {
       Apply("GeometricFunction", values + Named{{u"XCellsize", 0.0}, {u"YCellsize", 0.0}, {u"Tolerance", 0.2}}));
 }
 
-// A function that computes on any grid knows nothing of a transform laid over it.
+// A function that computes on any grid does not know of a transform that is applied to its output.
 TEST(GeometricTest, MovesTheResultOfAnyFunction) {
   const auto sum = Apply("ArithmeticFunction", {{u"Raster", ValueOf(Columns())}, {u"Raster2", 0}, {u"Operation", 1}});
   const auto shift = MakeRectangleTransform({0, 0, 1, 1}, {100, 0, 101, 1}, nullptr);
@@ -347,7 +347,7 @@ TEST(GeometricTest, HostsSeeTheTransformAndWhoResamples) {
   EXPECT_EQ(CoordsOf(native).xmax, 7.5);
 }
 
-TEST(GeometricTest, ReadsJsonAndRefusesTransformsThatAreNone) {
+TEST(GeometricTest, ReadsJsonAndRefusesInvalidTransforms) {
   const auto newArguments = [] { return CreateArguments("GeometricFunction", {{u"Raster", ValueOf(Columns())}}); };
   const auto read = [](const ComPtr<IRasterFunctionArguments>& arguments, const char16_t* points) {
     const auto json =
@@ -372,7 +372,7 @@ TEST(GeometricTest, ReadsJsonAndRefusesTransformsThatAreNone) {
 
 using GeometricFiles = FolderTest;
 
-// The transform that the chain's file keeps has no elevation raster: it takes that of the function's.
+// The transform that is saved with the chain has no elevation raster, so it uses that of the function.
 TEST_F(GeometricFiles, AStoredTransformKeepsTheTerrain) {
   const String image = Store(u"image.tif", {8, 1, rstF32, {{0, 1, 2, 3, 4, 5, 6, 7}}, -0.5, 0.5});
   const String dem = Store(u"dem.tif", {1, 1, rstF32, {{300}}, 1.5, 49.5, 1, "EPSG:4326"});

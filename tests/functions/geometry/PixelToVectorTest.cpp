@@ -7,7 +7,7 @@
 namespace tovi::test {
 namespace {
 
-// Cells of 10 from (100, 50).
+// Makes cells of size 10, with the upper left corner (100, 50).
 ComPtr<Raster> Pixels() {
   return MakeRaster({3, 2, rstS16, {{-1, hole, 3, 4, 5, 6}, {9, 9, 9, 9, hole, 9}}, 100, 50, 10});
 }
@@ -16,7 +16,7 @@ ComPtr<IRasterFunctionArguments> Arguments(std::int32_t geometryType, const Vari
   return CreateArguments("P2VFunction", {{u"Raster", raster}, {u"GeometryType", geometryType}});
 }
 
-// For each feature "PIXELID=VALUE(its envelope)".
+// Describes each feature as "PIXELID=VALUE(envelope)".
 std::string Describe(ICursor* features) {
   std::ostringstream text;
   ComPtr<IRow> row;
@@ -62,7 +62,7 @@ TEST(PixelToVectorTest, GivesAFeatureForEachValidPixel) {
   for (const auto& [type, window, expected] : cases) EXPECT_EQ(Vectorize(Arguments(type), window), expected);
   EXPECT_EQ(Vectorize(Pixels()->Identity(), {0, 0, 1, 1}), "0=-1(105 45)") << "a bare raster";
   const auto part = MakeRaster({1, 1, rstU8, {{1}}, 110, 40, 10});
-  EXPECT_EQ(Vectorize(Arguments(1), {0, 0, 1, 1}, part), "4=5(115 35)") << "counted on the input's grid";
+  EXPECT_EQ(Vectorize(Arguments(1), {0, 0, 1, 1}, part), "4=5(115 35)") << "measured on the input's grid";
 }
 
 TEST(PixelToVectorTest, FieldsFollowTheLastBind) {
@@ -79,7 +79,7 @@ TEST(PixelToVectorTest, FieldsFollowTheLastBind) {
     ASSERT_EQ(function->Bind(Arguments(type, square(side))), S_OK);
     ASSERT_EQ(finder->GetFields(&fields), S_OK);
     const auto list = fields.Query<Fields>();
-    ASSERT_EQ(list->IndexOf(u"SHAPE"), shapeField) << "PIXELID is there only when every one fits";
+    ASSERT_EQ(list->IndexOf(u"SHAPE"), shapeField) << "PIXELID exists only if all of them fit into its type";
     EXPECT_EQ((*list)[shapeField].geometryType, type);
   }
   EXPECT_EQ(function->Bind(Arguments(2)), E_INVALIDARG);

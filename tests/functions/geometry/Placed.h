@@ -1,4 +1,4 @@
-// What the tests of placing functions share.
+// Helpers for tests of functions that change the location of rasters.
 #pragma once
 
 #include "tests/Support.h"
@@ -15,7 +15,7 @@ inline void ExpectGrid(const Grid& grid, const WKSEnvelope& extent, std::int32_t
   EXPECT_EQ(grid.rows, rows);
 }
 
-// Bind fails with that code, and its message has these words.
+// Checks that Bind fails with this code, and that its message contains these words.
 inline void ExpectRefusal(const char* function, const Named& values, HRESULT code, TextView words) {
   ComPtr<BasicRasterDataset> dataset;
   ClearErrors();

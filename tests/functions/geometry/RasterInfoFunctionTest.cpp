@@ -66,13 +66,13 @@ TEST_F(RasterInfoFunctionTest, StatedPropertiesReplaceTheInputs) {
        {{50, 0, 125, 25}, 3, 1, {}},
        32633,
        {7, 8, hole}},
-      // A transform names the coordinates anew.
+      // A transform changes only the reference of the coordinates.
       {uR"({"geodataXform": {"type": "GeodataXform", "spatialReference": {"wkid": 3857}}})",
        false,
        {own, 4, 2, {}},
        3857,
        pixels},
-      // A reference alone reprojects, here to the same zone with another false northing.
+      // A reference alone reprojects the extent, here to the same zone with another false northing.
       {uR"({"extent": {"xmin": 0, "ymin": 1e7, "xmax": 100, "ymax": 10000050, "spatialReference": {"wkid": 32733}}})",
        false,
        {{0, 1e7, 100, 1e7 + 50}, 4, 2, {}},
@@ -89,7 +89,7 @@ TEST_F(RasterInfoFunctionTest, StatedPropertiesReplaceTheInputs) {
     SCOPED_TRACE(ToUtf8(c.info));
     const auto info = Info(c.info);
     ComPtr<IMapPoint> origin;
-    info->get_Origin(&origin);  // an info notes it when it is first asked
+    info->get_Origin(&origin);  // an info stores the origin when it is first asked for
     const std::string before = Saved(info);
     const auto output =
         Apply("RasterInfoFunction", {{u"Raster", file}, {u"RasterInfo", info}, {u"Overwrite", c.overwrites}});
@@ -101,7 +101,7 @@ TEST_F(RasterInfoFunctionTest, StatedPropertiesReplaceTheInputs) {
   }
 }
 
-// Not only readers of that type: the next function may compute in another one.
+// Callers of other types get the rounded values too, because the next function may compute in another type.
 TEST_F(RasterInfoFunctionTest, AStatedTypeRoundsAndCutsOffForAllReaders) {
   const Named fractions{
       {u"Raster", ValueOf(MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {{0.75, 300, -7}}}))}};
@@ -117,7 +117,7 @@ TEST_F(RasterInfoFunctionTest, AStatedTypeRoundsAndCutsOffForAllReaders) {
   }
 }
 
-TEST_F(RasterInfoFunctionTest, TellsWhichNumbersAreLost) {
+TEST_F(RasterInfoFunctionTest, WarnsOfLostValues) {
   const auto heights = MakeRaster({.columns = 2, .rows = 1, .type = rstF32, .bands = {{0, 400.5}}});
   const auto bytes = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 2}}});
   bytes->view.noData = 0;
@@ -137,7 +137,6 @@ TEST_F(RasterInfoFunctionTest, TellsWhichNumbersAreLost) {
   }
 }
 
-// The input is laid onto the camera's pixels, and the camera places those.
 TEST_F(RasterInfoFunctionTest, RefusesAMisspeltPixelType) {
   const auto with = [](const char16_t* info) {
     ComPtr<BasicRasterDataset> dataset;
@@ -148,13 +147,14 @@ TEST_F(RasterInfoFunctionTest, RefusesAMisspeltPixelType) {
   EXPECT_LT(with(uR"({"pixelType": "S61"})"), 0);
 }
 
+// The input's pixels are placed on those of the camera, whose transform georeferences them.
 TEST_F(RasterInfoFunctionTest, OverwritingGoesBeforeTheStatedTransform) {
   const auto info = Info(uR"({"nativeExtent": {"xmin": -0.5, "ymin": -1.5, "xmax": 3.5, "ymax": 0.5}})");
   info->put_GeodataXform(MakeRationalTransform(TiltedCamera()));
   const auto output = Apply("RasterInfoFunction", {{u"Raster", file}, {u"RasterInfo", info}, {u"Overwrite", 1}});
   ExpectGrid(output->view.grid, {1.9995, 48.9985, 2.0035, 49.0005}, 4, 2, 1e-8);
   ExpectValues(Read(output), pixels);
-  EXPECT_TRUE(ElevationSettingsOf(output->view.transform)) << "functions above can still rectify it";
+  EXPECT_TRUE(ElevationSettingsOf(output->view.transform)) << "functions on top can still orthorectify it";
 }
 
 TEST_F(RasterInfoFunctionTest, AMissingInputBecomesACheckerboard) {
@@ -168,7 +168,7 @@ TEST_F(RasterInfoFunctionTest, AMissingInputBecomesACheckerboard) {
   ExpectGrid(output->view.grid, {0, 0, 100, 50}, 4, 2);
   ExpectValues(Read(output), Values(8, 170));
   ExpectRefusal("RasterInfoFunction", {{u"Raster", missing}}, E_INVALIDARG, u"RasterInfo:");
-  // It is for people who look at it, and gets into no file.
+  // The checkerboard is only for display, and cannot be saved.
   ClearErrors();
   EXPECT_EQ(SaveRaster(*output, PathOf(u"no.tif")), E_MISSING_RASTER);
   EXPECT_NE(ErrorText().find(text), String::npos);
@@ -231,7 +231,7 @@ TEST_F(RasterInfoFunctionTest, AChainsFileKeepsTheListOfFiles) {
   EXPECT_EQ(ElementsOf(files.Get()), std::vector{file});
 }
 
-TEST_F(RasterInfoFunctionTest, ANewlyStatedTransformReplacesTheOneThatTheDatasetKeeps) {
+TEST_F(RasterInfoFunctionTest, ANewTransformReplacesTheOneStoredInTheDataset) {
   const auto info = Info(uR"({"pixelType": "S16"})");
   const auto movedTo = [](double left) {
     return MakeRectangleTransform({0, 0, 100, 50}, {left, 0, left + 100, 50}, MakeSpatialReference("EPSG:32633"));
@@ -267,9 +267,10 @@ TEST_F(RasterInfoFunctionTest, TheCachedDescriptionOutlivesTheInput) {
   ASSERT_EQ(LoadFromXmlString(xml, fromXml), S_OK);
   EXPECT_EQ(ColumnsOf(Bound(gone, fromXml.Query<IRasterFunction>())), 4);
   const Named finer{{u"RasterInfo", Info(uR"({"dx": 10, "dy": 10})")}};
-  EXPECT_EQ(ColumnsOf(Bound(gone + finer, fromStream.Query<IRasterFunction>())), 10) << "the cache fills the gaps";
+  EXPECT_EQ(ColumnsOf(Bound(gone + finer, fromStream.Query<IRasterFunction>())), 10)
+      << "missing members come from the cache";
 
-  // Update declares it stale, and still falls back on it.
+  // Update marks the cached description as outdated, but it is still used if the input is missing.
   Bound(gone, caching);
   ASSERT_EQ(caching->Update(), S_OK);
   EXPECT_EQ(ColumnsOf(caching), 4);
@@ -298,12 +299,12 @@ TEST_F(RasterInfoFunctionTest, KeyPropertiesTravelWithTheArguments) {
   ASSERT_EQ(keys->GetAllBandProperties(0, &names, &values), S_OK);
   EXPECT_EQ(To<String>(*ValuesOf(names, values).Find(c_name_BandName)), u"Blue");
   input->GetBandProperty(c_name_BandName, 0, &value);
-  EXPECT_EQ(To<String>(value), u"Red") << "what is set stays with the function";
+  EXPECT_EQ(To<String>(value), u"Red") << "properties that are set are kept by the function";
   EXPECT_EQ(CreateFunction("RasterInfoFunction").Query<IRasterKeyProperties>()->GetAllProperties(&names, &values),
             S_FALSE);
 }
 
-TEST_F(RasterInfoFunctionTest, ManyLevelsOfATiffAreNoRealPyramid) {
+TEST_F(RasterInfoFunctionTest, ManyLevelsOfATiffAreNotARealPyramid) {
   for (const auto& [level, isAnswered] : {std::pair(41, false), std::pair(42, true)}) {
     ComPtr<IRasterInfo3> info;
     CopyOfRasterInfo(Variant(file), info);

@@ -17,7 +17,7 @@ struct Feature {
   Variant value;
 };
 
-// Identifiers run from 1.
+// Makes features with identifiers from 1 on.
 Variant Features(const std::vector<Feature>& features, const ComPtr<ISpatialReference>& reference = nullptr) {
   RowMap rows;
   for (const auto& [json, value] : features) {
@@ -34,7 +34,7 @@ Variant Features(const std::vector<Feature>& features, const ComPtr<ISpatialRefe
   return Variant(MakeMemoryTable(fields, u"Features", std::move(rows))->Identity());
 }
 
-// On 4 × 3 cells from (0, 0) to (4, 3).
+// Returns arguments for 4 × 3 cells from (0, 0) to (4, 3).
 Named Arguments(const std::vector<Feature>& features, const Named& more = {}) {
   const auto cells = MakeRaster({4, 3, rstU8, {Values(12, 0), Values(12, 0)}, 0, 3});
   cells->view.noData = 1;
@@ -43,7 +43,7 @@ Named Arguments(const std::vector<Feature>& features, const Named& more = {}) {
   return values;
 }
 
-// A digit for each pixel, and a point for a hole.
+// Draws a digit for each pixel, and a point for each missing one.
 std::string Draw(const std::vector<Feature>& features, const Named& more = {}) {
   const auto raster = Apply(function, Arguments(features, more));
   ExpectSound(raster);
@@ -62,7 +62,7 @@ TEST(RasterizeTest, BurnsEachKindOfShape) {
   const std::pair<const char16_t*, const char*> cases[] = {
       {uR"({"points":[[0,3],[4,1.5],[1.5,0],[-0.001,1.5],[2,1],[1e300,1]]})", "1... .... ..1."},
       {uR"({"paths":[[[2.5,1.5],[2.5,1.5]]]})", ".... ..1. ...."},
-      {uR"({"paths":[[[1.1,1.7],[1.9,2.1]]]})", ".... .1.. ...."},  // one column: the midpoint
+      {uR"({"paths":[[[1.1,1.7],[1.9,2.1]]]})", ".... .1.. ...."},  // inside one column: drawn at its midpoint
       {uR"({"paths":[[[0.9,2.8],[1.1,2.1],[1.1,2.1]]]})", ".1.. .... ...."},
       {uR"({"paths":[[[3.5,2.5],[0.5,0.5]]]})", "...1 .11. 1..."},
       {uR"({"paths":[[[0.6,0.1],[1.6,2.9]]]})", ".1.. .1.. 1..."},
@@ -74,7 +74,7 @@ TEST(RasterizeTest, BurnsEachKindOfShape) {
   for (const auto& [shape, expected] : cases) EXPECT_EQ(Draw({{shape, 1.0}}), expected) << ToUtf8(View(shape));
 }
 
-// Shapes on 8 × 8 cells around the origin of a map.
+// Draws shapes on 8 × 8 cells around the origin of a projection.
 TEST(RasterizeTest, BurnsWhatTheMapShowsOfAShape) {
   constexpr const char16_t *world = u"[[-180,-90],[-180,90],[180,90],[180,-90],[-180,-90]]",
                            *north = u"[[-180,0],[-180,90],[180,90],[180,0],[-180,0]]",
@@ -90,10 +90,10 @@ TEST(RasterizeTest, BurnsWhatTheMapShowsOfAShape) {
       round = "..1111..  .111111. 11111111 11111111 11111111 11111111 .111111.  ..1111..";
   const struct {
     const char* map;
-    double side;  // of the cells together
+    double side;  // of all cells together
     const char16_t* ring;
     std::string expected;
-    int reference = 4326;  // of the ring
+    int reference = 4326;  // of the ring's coordinates
   } cases[] = {
       {disk, 11140497, world, round},
       {disk, 11140497, north, round.substr(0, 37)},
@@ -131,8 +131,8 @@ TEST(RasterizeTest, BurnsWhatTheMapShowsOfAShape) {
   }
 }
 
-// The centres of larger cells miss most of what is as small as a cell. Finer cells show the output's own, as a file
-// does.
+// The centres of larger cells would miss most features that are as small as a cell. Finer cells have the values of the
+// output's own cells, like in a file.
 TEST(RasterizeTest, KeepsPointsAndLinesOnLargerCells) {
   const auto cells = MakeRaster({.columns = 6, .rows = 2, .bands = {Values(12, 0)}, .top = 2});
   const Variant info(ParseJSONObject(uR"({"dx": 1, "dy": 1, "extent": {"xmin": 0, "ymin": 0, "xmax": 6, "ymax": 2}})"));
@@ -173,7 +173,7 @@ TEST(RasterizeTest, BurnsFractionsIntoFloats) {
   EXPECT_EQ(roughness->view.pixelType, rstF64);
   EXPECT_NE(To<String>(roughness->Property(c_name_DataType)), u"Thematic");
   ExpectValues(Read(roughness), {2, 2, hole, hole, 2, 0.035, 0.035, 0.035, 2, 2, hole, hole});
-  for (const auto& value : Read(Resized(*roughness, 16, 12)))  // nothing lies between two areas
+  for (const auto& value : Read(Resized(*roughness, 16, 12)))  // there is no gap between the two areas
     EXPECT_TRUE(!value || *value == 2 || *value == 0.035) << *value;
 }
 
@@ -193,7 +193,7 @@ TEST(RasterizeTest, RefusesValuesThatDoNotFit) {
   }
 }
 
-// As in files that state no types.
+// Like columns of files that do not declare types.
 TEST(RasterizeTest, BurnsNumbersFromAColumnOfTexts) {
   struct Case {
     std::vector<const char16_t*> texts;

@@ -49,11 +49,11 @@ TEST(ResampleFunctionTest, MethodsOverPairsOfCells) {
     ExpectValues(Read(output), expected);
     if (!IsAggregate(method)) continue;
     output->view.pixelType = rstF64;
-    ExpectValues(Read(output), expected);  // computed in the input's type, whatever the reader's
+    ExpectValues(Read(output), expected);  // computed in the input's type, whatever type the caller uses
   }
 }
 
-// Two pixels over five cells share the middle one. With an input cell of 2, only every second cell is looked at.
+// Two pixels over five cells share the middle one. With an input cell size of 2, only every second cell is read.
 TEST(ResampleFunctionTest, WindowsOverlapAndFollowTheInputCellSize) {
   const auto five = MakeRaster({5, 1, rstF64, {{1, 2, 6, 10, 20}}});
   ExpectValues(Read(Resampled(five, aggregateAverage, 2.5)), {3, 12});
@@ -72,7 +72,7 @@ TEST(ResampleFunctionTest, SmallPixelsTakeTheCellUnderThem) {
                   20, 20, 20, 20, 20, 10, 10, 10, 10, 10, 20, 20, 20, 20, 20, 10, 10, 10, 10, 10, 20, 20, 20, 20, 20});
 }
 
-// A part of the map that begins within a cell, as tiles do, shows the pixels that all of it has there.
+// A part of the map that begins inside a cell, like a tile, must have the same pixels as the whole map.
 TEST(ResampleFunctionTest, PartsOfTheMapShowTheSamePixels) {
   const auto six = MakeRaster({6, 1, rstF64, {{1, 2, 4, 8, 16, 32}}});
   for (const std::int32_t method : {aggregateAverage, aggregateMinimum, aggregateMaximum}) {
@@ -85,7 +85,7 @@ TEST(ResampleFunctionTest, PartsOfTheMapShowTheSamePixels) {
   }
 }
 
-// The cells of the input lie a quarter of a cell east of the stored ones, so that each is made of two of these.
+// The input's cells are a quarter of a cell east of the stored ones, so each of them is a mix of two.
 TEST(ResampleFunctionTest, AveragesAreThoseOfTheStoredCellsWhateverLiesBetween) {
   const auto stored = MakeRaster({8, 1, rstF64, {{0, 4, 8, 12, 16, 20, 24, 28}}, 0, 1, 1, "EPSG:32633"});
   const auto moved = Apply("ReprojectFunction", {{u"Raster", ValueOf(stored)},
@@ -111,7 +111,7 @@ TEST(ResampleFunctionTest, VectorsAreAveragedByTheirComponents) {
     double magnitude, direction;
   } cases[] = {
       {rstS16, {0, 90}, 7, 45},     {rstF64, {350, 10}, 9.848078, 0}, {rstF64, {270, 271}, 9.999619, -89.5},
-      {rstU16, {270, 271}, 9, 270},  // no sign, so a full turn more
+      {rstU16, {270, 271}, 9, 270},  // unsigned, so 360 is added
       {rstF64, {30, hole}, 10, 30},
   };
   for (const auto& c : cases) {
@@ -137,7 +137,7 @@ TEST_F(ResampledFiles, MeasurementsFromAfarAreMeansBesideOverviewsOfSingleCells)
   ExpectValues(Read(view), Values(static_cast<std::size_t>(side / 4) * (side / 4), 1.75));
 }
 
-// Each fourth cell is of class 1, and overviews show nothing else.
+// Every fourth cell has class 1, and overviews contain no other class.
 TEST_F(ResampledFiles, MajorityCountsCellsAndNotThoseOfOverviews) {
   constexpr std::int32_t side = 32;
   Values cells;
@@ -168,7 +168,7 @@ TEST_F(ResampledFiles, MajorityCountsCellsAndNotThoseOfOverviews) {
 
   const auto red = Apply("ColormapToRGBFunction", {{u"Raster", ValueOf(stored)}});
   ExpectValues(Read(seenFromAfar(red, rstBilinear)), all(100));
-  ExpectValues(Read(Resampled(red, rstBilinear, cell)), all(175));  // of four cells around a centre
+  ExpectValues(Read(Resampled(red, rstBilinear, cell)), all(175));  // mean of the four cells around a centre
 }
 
 TEST(ResampleFunctionTest, IsSound) {

@@ -12,7 +12,7 @@ namespace {
 
 constexpr const char* function = "InterpolateIrregularDataFunction";
 
-// On cells of size 1 from the upper left corner (0, rows).
+// Returns arguments for cells of size 1 with the upper left corner (0, rows).
 Named Arguments(const Variant& points, std::int32_t method, std::int32_t columns, std::int32_t rows,
                 const Named& more = {}) {
   const auto cells = MakeRaster(
@@ -37,7 +37,7 @@ constexpr toviInterpolationMethod allMethods[] = {toviInterpolateNearest,       
 TEST(InterpolateIrregularDataTest, GivesTheSamePixelsInAnyBlocks) {
   std::vector<Observation> points;
   for (int i = 0; i < 300; ++i) {
-    const double x = i * 37 % 101 / 2.0, y = i * 53 % 97 / 2.0;  // many lie on centres and borders of cells
+    const double x = i * 37 % 101 / 2.0, y = i * 53 % 97 / 2.0;  // many points are on centres or borders of cells
     points.push_back({x, y, i % 17 * 1.0});
   }
   for (const auto method : allMethods)
@@ -45,7 +45,8 @@ TEST(InterpolateIrregularDataTest, GivesTheSamePixelsInAnyBlocks) {
       ExpectSound(Apply(function, Arguments(Observations(points), method, 70, 70, {{u"Radius", radius}})));
 }
 
-// A farm in a network of stations: whatever its own ones are, it has the pixels that the map of the network has there.
+// A map of a single farm in a network of stations must have the same pixels as the map of the whole network, whatever
+// stations are on the farm.
 TEST(InterpolateIrregularDataTest, StationsAroundTheMapCount) {
   std::vector<Observation> points{{0, 0, 1.0}, {20, 0, 2.0}, {0, 20, 3.0}, {20, 20, 4.0}};
   for (int i = 0; i < 12; ++i) points.push_back({3 + i * 37 % 15 + 0.3, 3 + i * 53 % 14 + 0.4, i % 7 * 2.0});
@@ -62,7 +63,7 @@ TEST(InterpolateIrregularDataTest, StationsAroundTheMapCount) {
     }
 }
 
-// The table says nothing of its coordinates, so they are those of the raster: 90 degrees west are 270 east.
+// The table does not declare a spatial reference, so it is the raster's: 90 degrees west are 270 degrees east.
 TEST(InterpolateIrregularDataTest, FindsWesternLongitudesOnAMapFromZero) {
   const auto world = MakeRaster({4, 1, rstF64, {{0, 0, 0, 0}}, 0, 90, 90, "EPSG:4326"});
   ExpectValues(Read(Apply(function, {{u"PointFeatureClass", Observations({{-45, 45, 7.0}, {45, 45, 3.0}})},
@@ -72,7 +73,7 @@ TEST(InterpolateIrregularDataTest, FindsWesternLongitudesOnAMapFromZero) {
                {3, hole, hole, 7});
 }
 
-// Eight cells of 45 degrees; each point lies at the centre of one. The edge of the map parts the points.
+// Eight cells of 45 degrees, with each point at the centre of a cell. The edge of the map separates the points.
 TEST(InterpolateIrregularDataTest, ReachesAcrossTheEdgeOfAMapAroundTheWorld) {
   struct Case {
     toviInterpolationMethod method;
@@ -110,8 +111,8 @@ TEST(InterpolateIrregularDataTest, FewPointsMakeNoSurface) {
   const std::pair<std::vector<Observation>, Values> cases[] = {
       {{}, {hole, hole, hole}},
       {{{1.5, 0.5, 4.0}}, {hole, 4, hole}},
-      {{{0.5, 0.5, 1.0}, {1.5, 0.5, 2.0}, {2.5, 0.5, 3.0}}, {1, 2, 3}},         // on a line
-      {{{1.5, 0.5, 4.0}, {1.5, 0.5, 9.0}, {1.5, 0.5, 11.0}}, {hole, 8, hole}},  // at one place
+      {{{0.5, 0.5, 1.0}, {1.5, 0.5, 2.0}, {2.5, 0.5, 3.0}}, {1, 2, 3}},         // collinear
+      {{{1.5, 0.5, 4.0}, {1.5, 0.5, 9.0}, {1.5, 0.5, 11.0}}, {hole, 8, hole}},  // at the same place
       {{{0.5, 0.5, std::nan("")}, {1.5, 0.5, Variant()}, {noCoordinate, 1, 5.0}}, {hole, hole, hole}},
   };
   for (const auto& [points, nearest] : cases) {
@@ -124,20 +125,21 @@ TEST(InterpolateIrregularDataTest, FewPointsMakeNoSurface) {
 
 TEST(InterpolateIrregularDataTest, WeighsPointsByDistance) {
   const Variant points = Observations({{0.5, 0.5, 10.0}, {3.5, 0.5, 40.0}, {3.5, 0.5, 70.0}});
-  // 1/1 and 1/4, twice for the two points at one place, of which the mean counts where they are hit.
+  // The weights are 1/1 and 1/4, and count for both points at the same place. A cell centre at this place gets their
+  // mean.
   const double second = (10 + (40 + 70) / 4.0) / 1.5, third = (10 / 4.0 + 40 + 70) / 2.25;
   ExpectValues(Interpolate(points, toviInterpolateInverseDistance, 5, 1, {{u"Radius", 2.5}}),
                {10, second, third, 55, 55}, 1e-12);
-  // A point exactly at the radius is out of reach.
+  // Points exactly at the radius are not used.
   ExpectValues(Interpolate(points, toviInterpolateInverseDistance, 5, 1, {{u"Radius", 1.0}}),
                {10, hole, hole, 55, hole}, 1e-12);
-  // Without a radius, points reach as far as six times the way between them: three of them, and all cells here.
+  // By default, the radius is six times the distance between the points: three of them, which includes all cells here.
   ExpectValues(Interpolate(points, toviInterpolateInverseDistance, 5, 1),
                {10, 25, 50, 55, (10 / 16.0 + 40 + 70) / (1 / 16.0 + 2)}, 1e-12);
   ExpectValues(Interpolate(points, toviInterpolateNearest, 5, 1), {10, 10, 55, 55, 55});
 }
 
-// By how dense they are, however few or many: a radius of six times the side of each point's share of the raster.
+// The default radius depends on the density of points: it is six times the side of each point's share of the raster.
 TEST(InterpolateIrregularDataTest, PointsReachFurtherTheFewerTheyAre) {
   for (const int side : {1, 4, 5, 10}) {
     std::vector<Observation> points;
@@ -253,7 +255,7 @@ TEST(InterpolateIrregularDataTest, DocumentsMayHoldThePoints) {
 
 class StoredSurfaceTest : public FolderTest {};
 
-TEST_F(StoredSurfaceTest, ServesTheNextBind) {
+TEST_F(StoredSurfaceTest, IsUsedByTheNextBind) {
   const String store = PathOf(u"tin");
   const Variant first = Observations({{0, 0, 0.0}, {2, 0, 2.0}, {0, 1, 0.0}, {2, 1, 2.0}});
   const Variant second = Observations({{0, 0, 9.0}, {2, 0, 9.0}, {0, 1, 9.0}});
@@ -261,10 +263,11 @@ TEST_F(StoredSurfaceTest, ServesTheNextBind) {
   EXPECT_EQ(Interpolate(first, toviInterpolateLinear, 2, 1, stored), (Values{0.5, 1.5}));
   const std::string surface = BytesOf(u"tin/surface.bin");
   EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 2, 1, {{u"TempPath", Variant(store)}, {u"Radius", 1.0}})[0], 9);
-  EXPECT_EQ(Interpolate(first, toviInterpolateLinear, 3, 1, stored), (Values{0.5, 1.5, hole}));  // a larger raster
+  // also for a larger raster
+  EXPECT_EQ(Interpolate(first, toviInterpolateLinear, 3, 1, stored), (Values{0.5, 1.5, hole}));
   EXPECT_EQ(Interpolate(first, toviInterpolateLinear, 2, 1, stored), (Values{0.5, 1.5}));
   EXPECT_EQ(BytesOf(u"tin/surface.bin"), surface);
-  EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 2, 1, stored)[0], 9);  // other points are no part of it
+  EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 2, 1, stored)[0], 9);  // other points need another surface
   EXPECT_NE(BytesOf(u"tin/surface.bin"), surface);
   EXPECT_FALSE(FileExists(store + u".lock"));
 
@@ -325,7 +328,7 @@ TEST(InterpolateIrregularDataTest, DescribesItsOutputByItsPoints) {
   EXPECT_EQ(raster->view.pixelType, rstF64);
   EXPECT_EQ(To<std::int32_t>(raster->Property(c_name_Memoization)), 0);
 
-  // Points on a line lie in the middle of one row.
+  // Collinear points are in the middle of a single row.
   const Variant line = Observations({{0, 7, 1.0}, {10.5, 7, 2.0}, {250, 7, 3.0}});
   const auto row = Apply(function, {{u"Table", line}, {u"ValueField", u"Value"}, {u"InterpolationMethod", 0}});
   Values expected(250, 3);

@@ -18,7 +18,7 @@ Named Arguments(const ComPtr<Raster>& background, const Variant& points, const N
   return values;
 }
 
-// One row of cells from the left edge at 0, whose upper edge is at 1.
+// Makes one row of cells with the upper left corner (0, 1).
 ComPtr<Raster> Row(const Values& values, rstPixelType type = rstF64) {
   return MakeRaster({static_cast<std::int32_t>(values.size()), 1, type, {values}, 0, 1});
 }
@@ -54,15 +54,15 @@ TEST(OptimalInterpolateTest, OneCellIsAWeightedMean) {
       {{{0.5, 0.5, 20.0}}, {{u"ObservationVariance", 0.0}}, 20},
       {{{0.5, 0.5, 20.0}}, {{u"BackgroundVariance", 0.0}}, 10},                                 // infinite noise
       {{{0.5, 0.5, 20.0}}, {{u"BackgroundVariance", 0.0}, {u"ObservationVariance", 0.0}}, 10},  // 0 / 0
-      {{{0.5, 0.5, 0.0}}, {}, 5},    // 0 is an observation like any other
-      {{{1.0, 0.5, 20.0}}, {}, 10},  // beside the raster
+      {{{0.5, 0.5, 0.0}}, {}, 5},    // 0 is a valid observation
+      {{{1.0, 0.5, 20.0}}, {}, 10},  // outside the raster
       {{}, {}, 10},
   };
   for (const auto& [points, more, expected] : cases) ExpectValues(Correct({10}, points, more), {expected}, 1e-6);
-  ExpectValues(Correct({0}, {{0.5, 0.5, 4.0}}), {2}, 1e-12);  // nor is 0 a missing background
+  ExpectValues(Correct({0}, {{0.5, 0.5, 4.0}}), {2}, 1e-12);  // 0 is a valid background, too
 }
 
-TEST(OptimalInterpolateTest, TellsOfObservationsBesideTheRaster) {
+TEST(OptimalInterpolateTest, WarnsOfObservationsOutsideTheRaster) {
   const auto inZone32 = MakeRaster({4, 4, rstF64, {Values(16, 1)}, 500000, 5000000, 1000, "EPSG:32632"});
   const auto onGlobe = MakeRaster({4, 4, rstF64, {Values(16, 1)}, 178, 2, 1, "EPSG:4326"});
   const auto world = MakeRaster({4, 1, rstF64, {Values(4, 1)}, -180, 45, 90, "EPSG:4326"});
@@ -75,10 +75,10 @@ TEST(OptimalInterpolateTest, TellsOfObservationsBesideTheRaster) {
       {inZone32, {{501000, 4999000, 1.0}}, ""},
       {inZone32, {{501000, 4999000, 1.0}, {600000, 4999000, 1.0}}, ""},
       {inZone32, {{400000, 4999000, 1.0}, {600000, 4999000, 1.0}}, none},
-      {inZone32, {{9.01, 45.13, 1.0}}, none},  // degrees that pass for metres
+      {inZone32, {{9.01, 45.13, 1.0}}, none},  // degrees instead of metres
       {inZone32, {}, none},
       {onGlobe, {{179, 0, 1.0}}, ""},
-      {onGlobe, {{-179, 0, 1.0}}, ""},  // the raster goes on there
+      {onGlobe, {{-179, 0, 1.0}}, ""},  // the raster continues there
       {onGlobe, {{100, 0, 1.0}}, none},
       {world, {{-100, 0, 1.0}, {100, 0, 1.0}}, ""},
       {world, {{-100, 0, 1.0}, {100, 80, 1.0}}, ""},
@@ -89,14 +89,15 @@ TEST(OptimalInterpolateTest, TellsOfObservationsBesideTheRaster) {
   }
 }
 
-// exp(-d² / 2L²), halved as the observation errs as much as the background.
+// exp(-d² / 2L²), halved because observation and background have the same variance.
 TEST(OptimalInterpolateTest, CorrectionsFadeWithTheDistance) {
   const Values background{1, 1, 1, 1, 1, 1, 1, 1, hole, 1};
   Values expected;
   for (int i = 0; i < 10; ++i) expected.push_back(1 + 4 * std::exp(-(i - 2) * (i - 2) / 8.0));
   expected[8] = hole;
   ExpectValues(Correct(background, {{2.5, 0.5, 9.0}}), expected, 1e-12);
-  ExpectValues(Correct(background, {{2.5, 0.5, 9.0}, {8.5, 0.5, 70.0}}), expected, 1e-12);  // nobody knows its error
+  // its difference from the missing background is unknown
+  ExpectValues(Correct(background, {{2.5, 0.5, 9.0}, {8.5, 0.5, 70.0}}), expected, 1e-12);
 }
 
 TEST(OptimalInterpolateTest, CorrectionsReachAcrossTheEdgeOfAMapAroundTheWorld) {
@@ -114,7 +115,7 @@ TEST(OptimalInterpolateTest, WholeNumbersAreCutOff) {
   };
   EXPECT_EQ(corrected(100, 121.8), 110);
   EXPECT_EQ(corrected(100, 94.6), 98);
-  EXPECT_EQ(corrected(250, 270.8), 255);  // 260 is beyond the type
+  EXPECT_EQ(corrected(250, 270.8), 255);  // 260 exceeds the type
 }
 
 TEST(OptimalInterpolateTest, ObservationsCorrectTheSliceOfTheirTime) {

@@ -13,7 +13,7 @@ struct Observation {
   double z = noCoordinate;
 };
 
-// A feature class with the fields "Value" and "Further".
+// Makes a feature class with the fields "Value" and "Further".
 inline Variant Observations(const std::vector<Observation>& observations, toviFieldType further = toviFieldDouble) {
   RowMap rows;
   bool hasZ = false;

@@ -31,7 +31,8 @@ std::vector<double> ReadSeries(const std::vector<Observation>& observations, con
   return {block->Pixels<double>(band), block->Pixels<double>(band) + 3 * length};
 }
 
-// In the first cell: linear in time, quadratic in place. In the second one a station; in the third too few values.
+// In the first cell, values are linear in time and quadratic in space. The second cell has a single station, and the
+// third one too few values.
 std::vector<Observation> ManyTimes() {
   std::vector<Observation> all{{0.5, 0.5, 99.0, Variant::Date(0)}, {0.5, 0.5, 99.0, Variant()}};
   for (int i = 0; i < 30; ++i) {
@@ -47,7 +48,7 @@ std::vector<Observation> ManyTimes() {
 TEST(QuadraticInterpolateTest, FitsEachCellOverAllTimes) {
   const std::vector<DimensionValue> periods{{100, 110}, {110, 120}, {120, 130}, {140, 150}};
   const double gap = To<double>(GetNoDataValue(rstF64));
-  // A time at the beginning of a later period belongs to the one before. Of the place the middle of the cell counts.
+  // A time on the border of two periods belongs to the earlier one. The model is evaluated at the centre of the cell.
   const struct {
     std::int32_t band;
     std::vector<double> first, second;
@@ -72,7 +73,7 @@ TEST(QuadraticInterpolateTest, FitsEachCellOverAllTimes) {
 }
 
 TEST(QuadraticInterpolateTest, StatesTheRootOfTheMeanSquare) {
-  std::vector<Observation> points;  // all at one time and place: their mean
+  std::vector<Observation> points;  // all at the same time and place, so the result is their mean
   for (int i = 0; i < 10; ++i) points.push_back({0.5, 0.5, i % 2 * 6.0, Variant::Date(105)});
   std::vector<bool> valid;
   EXPECT_NEAR(ReadSeries(points, {{100, 110}}, 0, valid)[0], 3, 1e-12);

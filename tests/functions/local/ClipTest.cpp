@@ -15,7 +15,7 @@ Variant Box(double xmin, double ymin, double xmax, double ymax, const char* refe
   return MakeEnvelope({xmin, ymin, xmax, ymax}, reference ? MakeSpatialReference(reference) : nullptr);
 }
 
-// Four by four cells of size 1 over (0, 0) … (4, 4).
+// Makes four by four cells of size 1 from (0, 0) to (4, 4).
 ComPtr<Raster> Square(const char* reference = nullptr) {
   return MakeRaster({.columns = 4,
                      .rows = 4,
@@ -30,7 +30,7 @@ const Values nothing(16, hole);
 const Values middle{hole, hole, hole, hole, hole, 6, hole, hole, hole, 10, 11, hole, hole, hole, hole, hole};
 const Values border{1, 2, 3, 4, 5, hole, hole, 8, 9, hole, hole, 12, 13, 14, 15, 16};
 
-TEST(ClipTest, KeepsTheAreaOrWhatLiesAroundIt) {
+TEST(ClipTest, KeepsTheInsideOrTheOutsideOfTheArea) {
   const Variant ring = Json(uR"({"rings":[[[1,1],[1,3],[3,3],[3,1],[1,1]]]})");
   const Variant holed = Json(uR"({"rings":[[[-1,-1],[-1,5],[5,5],[5,-1]],[[1,1],[1,3],[3,3],[3,1]]]})");
   const Variant envelope = Json(uR"({"xmin":1,"ymin":1,"xmax":3,"ymax":3})");
@@ -72,14 +72,14 @@ TEST(ClipTest, ShrinksToTheCellsOfTheExtent) {
     const WKSEnvelope& extent = clipped->view.grid.extent;
     EXPECT_TRUE(std::memcmp(&extent, &c.expected, sizeof extent) == 0)
         << extent.xmin << " " << extent.ymin << " " << extent.xmax << " " << extent.ymax;
-    // In documents, the extent is the area, too.
+    // Documents also contain the extent as the area.
     const auto inDocument =
         Apply("ClipFunction", {{u"Raster", ValueOf(Square())}, {u"Extent", c.extent}, {u"ClippingGeometry", c.extent}});
     EXPECT_EQ(Read(inDocument), Read(clipped));
   }
 }
 
-// 20 degrees west are 340 east.
+// 20 degrees west are 340 degrees east.
 TEST(ClipTest, FindsLongitudesThatAreCountedAnotherWay) {
   const auto world = MakeRaster({4, 2, rstU8, {{1, 2, 3, 4, 5, 6, 7, 8}}, 0, 90, 90, "EPSG:4326"});
   const Variant farWest = Box(-180, 0, -90, 90);  // in the raster's reference
@@ -99,7 +99,7 @@ TEST(ClipTest, FindsLongitudesThatAreCountedAnotherWay) {
   ExpectValues(Read(inOnePiece), {4, 1});
 }
 
-// The output is 0 wherever it is invalid, and each band keeps its own holes.
+// Invalid pixels of the output contain 0, and each band keeps its own missing pixels.
 TEST(ClipTest, KeepsTheCellsOfARaster) {
   const auto input =
       MakeRaster({.columns = 5, .rows = 1, .type = rstS16, .bands = {{1, 2, 3, 4, 5}, {6, hole, 8, 9, 10}}});
@@ -128,7 +128,7 @@ TEST(ClipTest, KeepsTheCellsOfARaster) {
   }
 }
 
-// In Mercator the meridians and parallels that bound the area stay straight, so the cells are known.
+// In Mercator projections, the meridians and parallels around the area stay straight, so the expected cells are known.
 TEST(ClipTest, CutsWhereverItIsRead) {
   const double degree = 6378137 * std::acos(-1.0) / 180;
   const auto placed = Square("EPSG:4326");
@@ -202,8 +202,8 @@ TEST(ClipTest, DescribesItsOutput) {
   }
 }
 
-// A mosaic looks for pixels only where a raster says that it lies.
-TEST(ClipTest, TellsItsAreaToStepsThatKeepIt) {
+// A mosaic reads a raster only inside the area that it declares.
+TEST(ClipTest, PassesItsAreaToLaterSteps) {
   const auto whole = Square();
   const auto clipped = Apply("ClipFunction", {{u"Raster", ValueOf(whole)}, {u"ClippingGeometry", Box(1, 1, 3, 3)}});
   const Variant both = NamedArgument(u"", std::vector{clipped, whole}).value;
@@ -238,7 +238,7 @@ TEST(ClipTest, TakesWhatIsMissingFromTheRaster) {
   EXPECT_EQ(CoordsOf(ObjectOf<IEnvelope>(area)).xmax, 3);
   EXPECT_TRUE(IsGeographic(ReferenceOf(ObjectOf<IGeometry>(area))));
 
-  // A path that leads nowhere is not missing.
+  // A path to a file that does not exist is not a missing argument.
   arguments->PutValue(u"ClippingGeometry", Variant(u"/no/such.shp"));
   EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->Resolve(nullptr, nullptr), E_FILE_NOT_FOUND);
 }
@@ -277,7 +277,7 @@ TEST(ClipTest, RefusesWhatItCannotClipBy) {
 
 class ClipLayerTest : public FolderTest {};
 
-// One format has an index of places, the other none.
+// One format has a spatial index, the other one has none.
 TEST_F(ClipLayerTest, ReadsALargeLayerWhereItIsNeeded) {
   constexpr int side = 150, around = 2;
   constexpr std::size_t width = side + 2 * around;
@@ -289,7 +289,7 @@ TEST_F(ClipLayerTest, ReadsALargeLayerWhereItIsNeeded) {
                                  .top = side + around,
                                  .reference = "EPSG:32632"});
   Values dark(width * width, hole);
-  for (std::size_t row = 0; row < side; ++row)  // of the board, from below
+  for (std::size_t row = 0; row < side; ++row)  // rows of the board, from below
     for (std::size_t column = row % 2; column < side; column += 2)
       dark[(around + side - 1 - row) * width + around + column] = 1;
   for (const auto& [name, format] : {std::pair(u"board.gpkg", "GPKG"), {u"board.shp", "ESRI Shapefile"}}) {
@@ -305,7 +305,7 @@ TEST_F(ClipLayerTest, ReadsALargeLayerWhereItIsNeeded) {
   }
 }
 
-// Every centre lies on the lower left corner of a dark square.
+// Each cell centre is on the lower left corner of a dark square.
 TEST_F(ClipLayerTest, FindsTheShapesOfALargeLayerOnCoarseMapsOfOtherLongitudes) {
   constexpr std::size_t columns = 180, rows = 40;
   const auto world = MakeRaster({.columns = columns,

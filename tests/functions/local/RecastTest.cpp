@@ -6,7 +6,7 @@ namespace {
 
 ComPtr<Raster> Cell(double value) { return MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{value}}}); }
 
-// A dataset of Raster + Amount, which are 10 and 1.
+// Makes a dataset of Raster + Amount, which are 10 and 1.
 ComPtr<BasicRasterDataset> MakeSum() {
   const auto raster = Create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable),
              amount = Create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
@@ -49,7 +49,7 @@ TEST(RecastTest, MakesRoomForNewValues) {
 }
 
 TEST(RecastTest, TakesItsOtherArgumentsWithoutASet) {
-  // Its own raster is not a new value, though there is a variable of that name.
+  // Its own raster is not a new value, although a variable has this name.
   for (const Variant& nothing : {Variant(), Variant(ComPtr<IUnknown>()), Variant(u"{}"), Variant(7)})
     EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Amount", 5}, {u"Arguments", nothing}}), 15);
 }
@@ -62,7 +62,7 @@ TEST(RecastTest, FollowsVariablesInTheNewValues) {
   EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Amount", first}}), 16);
   second->put_Value(Variant(first));  // a cycle has no value
   EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Amount", first}}), 11);
-  second->put_Value(Variant());  // or the two would keep each other
+  second->put_Value(Variant());  // otherwise the two would keep each other alive
 }
 
 TEST(RecastTest, KeepsNewValuesWhenTheChainIsBoundAgain) {

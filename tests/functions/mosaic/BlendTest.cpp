@@ -3,7 +3,7 @@
 namespace tovi::test {
 namespace {
 
-// One valid pixel of 10 among holes, and a background of 20 under all of it.
+// Makes one valid pixel of 10 among missing ones. The background is 20 everywhere.
 ComPtr<Raster> Dot(std::int32_t size, rstPixelType type = rstF64) {
   Values values(static_cast<std::size_t>(size * size), hole);
   values[static_cast<std::size_t>(size * size / 2)] = 10;
@@ -21,7 +21,8 @@ TEST(Blend, FadesFromTheForegroundIntoTheBackground) {
                                                {u"Extent", area}});
   // Next to the dot 12; a cell further e = 1, m = 4: (20 + 2.5) / 1.25; diagonally m = 2.
   const double d = 3 - std::sqrt(2.0), e = d * d, diagonal = (20 / e + 5) / (1 / e + 0.5);
-  const double far = 18, corner = 18;  // beyond the radius the nearest pixel counts as if it lay there
+  // beyond the radius, the nearest pixel has the weight that it would have at the radius
+  const double far = 18, corner = 18;
   ExpectValues(Read(blended), {corner, far,      far, far,      corner,  //
                                far,    diagonal, 12,  diagonal, far,     //
                                far,    12,       10,  12,       far,     //
@@ -66,7 +67,7 @@ TEST(Blend, CoversTheForegroundAndWithABackgroundItsSurroundings) {
   EXPECT_EQ(grown.rows, 10);
   EXPECT_EQ(grown.extent.xmin, 92);
   EXPECT_EQ(grown.extent.ymax, 58);
-  // 10.3 cells are 10, 10.45 are 11.
+  // 10.3 cells are rounded to 10, and 10.45 to 11.
   EXPECT_EQ(grid({{u"Extent", Variant(MakeEnvelope({100, 30, 120.6, 50}).Get())}}).columns, 10);
   EXPECT_EQ(grid({{u"Extent", Variant(MakeEnvelope({100, 30, 120.9, 50}).Get())}}).columns, 11);
 }

@@ -11,10 +11,10 @@ namespace tovi::test {
 struct CatalogItem {
   ComPtr<Raster> raster;  // may be null
   std::vector<std::pair<const char16_t*, Variant>> values = {};
-  ComPtr<IGeometry> footprint = {};  // the raster's extent when there is none
+  ComPtr<IGeometry> footprint = {};  // the raster's extent if null
 };
 
-// A table with OBJECTID, Shape, Raster and the fields that the items have, numbers as double unless they are whole.
+// Makes a table with OBJECTID, Shape, Raster and the fields of the items. Numbers are doubles unless they are integers.
 inline ComPtr<BasicTable> MakeCatalog(const std::vector<CatalogItem>& items) {
   const auto fields = MakeFields({{.name = u"OBJECTID", .type = toviFieldOID},
                                   {.name = u"Shape",

@@ -14,7 +14,7 @@ Variant ListOf(const std::vector<ComPtr<Raster>>& rasters) {
   return list;
 }
 
-// Three cells each; the second begins at the first one's last.
+// Three cells each. The second raster begins at the last cell of the first one.
 ComPtr<Raster> Left() { return MakeRaster({3, 1, rstU8, {{10, 20, 30}}}); }
 ComPtr<Raster> Right() { return MakeRaster({3, 1, rstU8, {{100, 110, hole}}, 2}); }
 
@@ -37,7 +37,7 @@ TEST(MergeRasters, OperatorsDecideWhereRastersOverlap) {
   }
 }
 
-// The same raster lies on top in both functions, whether its edges are soft or not.
+// Both functions show the same raster on top, with blended edges or without.
 TEST(MergeRasters, BlendsWithTheFirstRasterOnTop) {
   const auto even = [](double value) { return MakeRaster({9, 1, rstF64, {Values(9, value)}, 0, 0, 1, "EPSG:32633"}); };
   const Variant rasters = ListOf({even(1), even(2), even(3)});
@@ -146,7 +146,7 @@ TEST(MergeRasters, LoadsWithoutOpeningWhatItDoesNotRead) {
   ComPtr<IUnknown> copy;
   ASSERT_EQ(CloneThroughStream(function, copy), S_OK);
   const auto loaded = copy.Query<IRasterFunction>();
-  // The second place holds something that cannot be opened, and nobody looks at it.
+  // The second element cannot be opened, but it is not needed.
   ASSERT_EQ(loaded->Bind(CreateArguments("MergeRastersFunction", {{u"Rasters", ListOf({Left(), Make<Raster>()})}})),
             S_OK);
   ComPtr<IRasterInfo3> info;
@@ -154,7 +154,7 @@ TEST(MergeRasters, LoadsWithoutOpeningWhatItDoesNotRead) {
   loaded->get_RasterInfo(&info);
   info->get_Width(&width);
   EXPECT_EQ(width, 5);
-  // The next Bind looks for itself.
+  // The next Bind opens the rasters itself.
   EXPECT_EQ(loaded->Bind(CreateArguments("MergeRastersFunction", {{u"Rasters", ListOf({Left()})}})), S_OK);
   loaded->get_RasterInfo(&info);
   info->get_Width(&width);
@@ -209,7 +209,7 @@ TEST(MergeRasters, ArgumentsKeepTheirListsInStreams) {
   loaded->GetValue(u"MosaicOperator", &value);
   EXPECT_EQ(To<String>(value), u"Max");
   loaded->GetValue(u"Footprints", &value);
-  EXPECT_TRUE(value.vt == VT_UNKNOWN);  // a place for some
+  EXPECT_TRUE(value.vt == VT_UNKNOWN);  // an empty list
 }
 
 TEST(MergeRasters, NamesWhatItRefuses) {

@@ -5,7 +5,7 @@
 namespace tovi::test {
 namespace {
 
-// Features of one item: a depth each, and a number that nobody may copy.
+// Features of one item: a depth each, and a field that cannot be written.
 ComPtr<BasicTable> Features(const std::vector<double>& depths) {
   const auto fields = MakeFields({{.name = u"OBJECTID", .type = toviFieldOID},
                                   {.name = u"Depth", .type = toviFieldDouble},
@@ -45,7 +45,7 @@ class MergeTest : public ::testing::Test {
   ComPtr<IVectorizationFunction2> features;
 };
 
-// Which sees one tile after the other, and runs no queries itself.
+// Also of a function that returns features tile by tile, and cannot run queries.
 TEST_F(MergeTest, JoinsTheFeaturesOfAnyFunction) {
   const auto areas = [](double value) {
     return CatalogItem{Apply("P2VFunction", {{u"Raster", ValueOf(MakeRaster({2, 1, rstU8, {{value, 9}}}))}})};
@@ -107,7 +107,7 @@ TEST_F(MergeTest, CopiesOnlyFieldsThatCanBeWritten) {
   EXPECT_GT(count, 0);
 }
 
-TEST_F(MergeTest, TellsOfItsCatalog) {
+TEST_F(MergeTest, DescribesItsCatalog) {
   const auto merge = function.Query<IMergeFunction>();
   ComPtr<IFeatureClass> footprints;
   EXPECT_EQ(merge->get_FootprintFeatureClass(&footprints), S_FALSE);

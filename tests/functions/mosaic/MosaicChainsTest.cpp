@@ -1,4 +1,4 @@
-// A mosaic shows the same pixels whatever lies above it, and whatever part of it is read.
+// A mosaic must have the same pixels below any other function, and in any window.
 #include <random>
 
 #include "platform/pelmora/arguments/Template.h"
@@ -9,7 +9,7 @@
 namespace tovi::test {
 namespace {
 
-// Rasters with holes over one place. Their footprints are smaller.
+// Rasters at the same place with missing pixels and smaller footprints.
 std::vector<CatalogItem> ManyItems(int count) {
   std::mt19937 random(7);
   const auto among = [&](int first, int last) { return std::uniform_int_distribution(first, last)(random); };
@@ -23,7 +23,7 @@ std::vector<CatalogItem> ManyItems(int count) {
     const ComPtr<Raster> raster = MakeRaster(picture);
     WKSEnvelope box = raster->view.grid.extent;
     box.xmax -= among(0, 3);
-    const Variant cellSizes[] = {Variant(1.0), Variant(1.5), Variant(2.2)};  // each is nearly equal to the next
+    const Variant cellSizes[] = {Variant(1.0), Variant(1.5), Variant(2.2)};  // each size is close to the next one
     items.push_back({raster,
                      {{u"Rank", among(0, 9)},
                       {u"SOrder", among(0, 99)},
@@ -35,7 +35,7 @@ std::vector<CatalogItem> ManyItems(int count) {
   return items;
 }
 
-// As writers of files read.
+// Reads all items, like writers of files.
 ComPtr<Raster> WithAllItems(const ComPtr<Raster>& raster) {
   const ComPtr<Raster> whole = raster->Copy();
   whole->view.showsAllItems = true;
@@ -44,7 +44,7 @@ ComPtr<Raster> WithAllItems(const ComPtr<Raster>& raster) {
 
 class MosaicChainsTest : public FolderTest {};
 
-// A mosaic joins twenty rasters for a map, and all for a file.
+// A mosaic combines at most twenty rasters for display, but all of them for a file.
 TEST_F(MosaicChainsTest, ShowTheSamePixelsInAnyWindowAndBelowOtherFunctions) {
   const Variant catalog = ValueOf(MakeCatalog(ManyItems(100)));
   for (int method = toviMosaicNone; method <= toviMosaicSeamline; ++method)
@@ -82,7 +82,7 @@ TEST_F(MosaicChainsTest, ShowTheSamePixelsInAStoredChain) {
   }
 }
 
-// An item may adapt to all that is written, and must not take a block of the mosaic for that.
+// An item may adapt to everything that is written. It must not use only a block of the mosaic for this.
 TEST_F(MosaicChainsTest, ItemsKnowWhatIsWritten) {
   Values ramp;
   for (int i = 0; i < 100; ++i) ramp.emplace_back(i);
@@ -96,7 +96,7 @@ TEST_F(MosaicChainsTest, ItemsKnowWhatIsWritten) {
   ExpectValues(Read(mosaic, 0, 10), whole);
 }
 
-// A host lifts the limit for all who read a dataset, however deep the mosaic lies.
+// A host can lift the limit for all readers of a dataset, however deep the mosaic is nested.
 TEST_F(MosaicChainsTest, ALiftedLimitReachesEveryMosaicBelow) {
   std::vector<CatalogItem> items;
   for (int i = 1; i <= 30; ++i) items.push_back({MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{i}}})});

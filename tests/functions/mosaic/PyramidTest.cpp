@@ -7,7 +7,7 @@ namespace tovi::test {
 namespace {
 
 Variant LevelsOfDetail() {
-  // The same 4 × 4 units at cell sizes 4, 1 and 2, each with a value of its own.
+  // The same 4 × 4 units with cell sizes 4, 1 and 2, each with a different value.
   const ComPtr<IArray> list = MakeObjectArray();
   list->Add(static_cast<IRaster*>(MakeRaster({1, 1, rstU8, {{40}}, 0, 0, 4})));
   list->Add(static_cast<IRaster*>(MakeRaster({4, 4, rstU8, {Values(16, 10)}})));
@@ -23,7 +23,7 @@ TEST(Pyramid, CoarseCellsComeFromTheRasterThatHasThem) {
   const auto coarse = raster->Copy();
   coarse->view.grid.columns = coarse->view.grid.rows = 2;
   ExpectValues(Read(coarse), Values(4, 20));
-  // Cell sizes that are given count instead of the rasters' own.
+  // Explicit cell sizes replace those of the rasters.
   const auto stated = Apply("PyramidFunction", {{u"Rasters", LevelsOfDetail()}, {u"LODInfos", MakeArray({{8, 1, 4}})}});
   stated->view.grid.columns = stated->view.grid.rows = 2;
   ExpectValues(Read(stated), Values(4, 10));

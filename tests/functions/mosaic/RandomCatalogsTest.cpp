@@ -1,4 +1,4 @@
-// Mosaics of scattered rasters, against a composition pixel by pixel.
+// Compares mosaics of random rasters with a composition that is computed pixel by pixel.
 #include <algorithm>
 #include <random>
 
@@ -12,7 +12,7 @@ struct Item {
   Picture picture;
   int rank;
 
-  // The pixel around a place. Nothing when the place lies between two pixels, where either may show.
+  // Returns the pixel at a location. Nothing if this is on the border between two pixels, where either is correct.
   std::optional<Values::value_type> At(double x, double y) const {
     const double column = (x - picture.left) / picture.cellSize, row = (picture.top - y) / picture.cellSize;
     if (std::abs(column - std::round(column)) < 1e-6 || std::abs(row - std::round(row)) < 1e-6) return std::nullopt;
@@ -91,7 +91,7 @@ TEST(RandomCatalogsTest, ShowWhatEachPixelsItemsMakeInAnyBlocks) {
     if (type == rstMosaicBlend) continue;
 
     const Grid& grid = mosaic->view.grid;
-    if (clips)  // footprints smaller than a pixel do not count
+    if (clips)  // ignores footprints that are smaller than a pixel
       std::erase_if(scene.items, [&](const Item& item) {
         const Picture& own = item.picture;
         return own.columns * own.rows * own.cellSize * own.cellSize < grid.CellWidth() * grid.CellHeight() - 1e-9;

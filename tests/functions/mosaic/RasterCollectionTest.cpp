@@ -13,7 +13,7 @@
 namespace tovi::test {
 namespace {
 
-// Three items in one place: identifiers 1 to 3.
+// Three items at the same place, with identifiers 1 to 3.
 ComPtr<BasicTable> ThreeItems() {
   const auto item = [](const Values& values, const char16_t* sensor, double time) {
     return CatalogItem{MakeRaster({.columns = 3, .rows = 2, .type = rstS16, .bands = {values}}),
@@ -62,7 +62,7 @@ TEST(RasterCollectionTest, MapsAggregatesAndProcesses) {
       {{}, {1, 2, 7, 4, 5, 6}},
       {{{u"WhereClause", u"Sensor = 'a'"}}, {3, 5, 7, 3, 5, 7}},
       {{{u"ProcessingFunction", plusTen}}, {11, 12, 17, 14, 15, 16}},
-      // All images are joined when nothing says how, also those of one time.
+      // By default, all images are joined, also those of the same time.
       {{{u"AggregationFunction", largest}}, {5, 9, 9, 4, 5, 7}},
       {{{u"AggregationFunction", largest}, {u"WhereClause", u"StdTime > 10"}}, {5, 9, 9, 3, 5, 7}},
       {{{u"ItemFunction", plusTen}, {u"AggregationFunction", largest}, {u"ProcessingFunction", plusTen}},
@@ -84,7 +84,7 @@ TEST(RasterCollectionTest, SlicesAreMosaicsOfTheirItems) {
   EXPECT_EQ(Apply("RasterCollectionFunction", Collection({{u"Dimensions", u"StdTime"}}))->SliceCount(), 2);
   ExpectValues(Read(SliceOf(raster, u"StdTime", 15)), {hole, hole, hole, hole, hole, hole});
 
-  // The first slice has none before, and stands for it.
+  // The first slice has no previous one, so it is compared with itself.
   const ComPtr<Raster> change = Apply("RasterCollectionFunction", Collection({{u"ItemFunction", sinceBefore}}));
   ExpectValues(Read(SliceOf(change, u"StdTime", 10)), {0, 0, hole, 0, 0, 0});
   ExpectValues(Read(SliceOf(change, u"StdTime", 20)), {2, 3, hole, -1, 0, 1});
@@ -92,8 +92,8 @@ TEST(RasterCollectionTest, SlicesAreMosaicsOfTheirItems) {
   ExpectValues(Read(SliceOf(joined, u"StdTime", 20)), {3, 5, 7, 4, 5, 7});
 }
 
-// Tiles of one day are one image, also where they overlap; two images of one place are two. Dates count as such in
-// columns of any name.
+// Tiles of the same day form a single image, even if they overlap, but two images of the same place are separate. Date
+// columns may have any name.
 TEST(RasterCollectionTest, CountsEachImageOfADay) {
   const auto image = [](double left, double value, double day) {
     Variant date(day);
@@ -117,7 +117,7 @@ TEST(RasterCollectionTest, CountsEachImageOfADay) {
   } cases[] = {
       {join(u"MosaicRasters", uR"("MosaicType": "Sum")"), nullptr, {12, 12, 12, 100, 100}, {20, 20, 20, hole, hole}},
       {join(u"MosaicRasters", uR"("MosaicType": "Mean")"), plusTen, {14, 14, 14, 110, 110}, {30, 30, 30, hole, hole}},
-      // "@0" is each of the images, and "@-1" the first one of the day before.
+      // "@0" is each of the images, and "@-1" the first image of the previous day.
       {join(u"MosaicRasters", uR"("MosaicType": "Sum")"), twice, {24, 24, 24, 200, 200}, {40, 40, 40, hole, hole}},
       {join(u"MosaicRasters", uR"("MosaicType": "Sum")"), sinceBefore, {9, 9, 9, 0, 0}, {12, 12, 12, hole, hole}},
       {join(u"ArgStatistics", uR"("ArgStatisticsType": "ArgMinValue", "IgnoreNoData": true)"),
@@ -139,7 +139,7 @@ TEST(RasterCollectionTest, CountsEachImageOfADay) {
     ExpectValues(Read(slices[1]), second);
   }
 
-  // A series shows one of the two that lie on each other, and says so.
+  // A series shows only one of two overlapping images, and warns of it.
   const Variant tiles = ValueOf(MakeCatalog({image(0, 1, january), image(2, 100, january), image(0, 8, february)}));
   for (const auto& [images, count] : {std::pair(catalog, 1u), {tiles, 0u}}) {
     const auto series = CreateFunction("RasterCollectionFunction");
@@ -153,7 +153,7 @@ TEST(RasterCollectionTest, CountsEachImageOfADay) {
 
 class FilesOfACollection : public FolderTest {};
 
-// Functions over a series go through all of its files for each part of the map.
+// Functions over a series read all of its files for each part of the map.
 TEST_F(FilesOfACollection, AreOpenedOnce) {
   std::vector<CatalogItem> items;
   for (int day = 0; day < 150; ++day) {
@@ -185,14 +185,14 @@ TEST(RasterCollectionTest, JoinsSlicesOfACubeByIntervals) {
   ExpectValues(Read(SliceOf(raster, u"StdTime", 1)), {2, 20});
   ExpectValues(Read(SliceOf(raster, u"StdTime", 3)), {9, 90});
 
-  // The day before the first of an interval lies in another one.
+  // The day before the first day of an interval belongs to another interval.
   arguments.emplace_back(u"ItemFunction", sinceBefore);
   raster = Apply("RasterCollectionFunction", arguments);
   ExpectValues(Read(SliceOf(raster, u"StdTime", 1)), {1, 10});
   ExpectValues(Read(SliceOf(raster, u"StdTime", 3)), {5, 50});
 }
 
-// What a file says of its temperatures is true for their means, and for nothing else that is made of them.
+// Metadata that describe temperatures are kept for their means, but not for other results.
 TEST(RasterCollectionTest, VariablesSayWhatTheirNumbersAre) {
   const auto day = [](double value) {
     return MakeRaster({.columns = 1, .rows = 1, .type = rstF32, .bands = {{value}}});
@@ -245,7 +245,7 @@ TEST(RasterCollectionTest, VariablesSayWhatTheirNumbersAre) {
   }
 }
 
-// However a file orders its dimensions, the slice before is the one before in time.
+// The previous slice is the previous one in time, whatever the order of dimensions in the file.
 TEST(RasterCollectionTest, SlicesBeforeAreOfTheSameVariableAndMember) {
   CubeDimension step{u"step", {{3, 3}, {6, 6}}}, days{u"StdTime", {{1, 1}, {2, 2}}};
   step.properties.Put(u"Unit", Variant(u"hours"));
@@ -312,7 +312,7 @@ TEST(RasterCollectionTest, RefusesIntervalsOfNoKnownUnit) {
   }
 }
 
-// Three images side by side, each of one value, in cells of 1 from (0, 0) on.
+// Three images side by side, each with a single value, and cells of size 1 from (0, 0) on.
 TEST(RasterCollectionTest, GeometriesSelectWhatTheyTouch) {
   const auto image = [](double left, double value) {
     return CatalogItem{
@@ -328,9 +328,9 @@ TEST(RasterCollectionTest, GeometriesSelectWhatTheyTouch) {
   ExpectValues(read(last), {3, 3, 3, 3});
   ExpectValues(read(MakeBag({{first, last}})), {1, 1, hole, hole, 3, 3, 1, 1, hole, hole, 3, 3});
   ExpectValues(read(MakeBag({{first, area({2.5, 0.2, 3.5, 0.8})}})), {1, 1, 2, 2, 1, 1, 2, 2});
-  // Areas also cut the images.
+  // Areas also clip the images.
   ExpectValues(read(MakeBag({{area({0, 0, 1, 2}), area({3, 0, 4, 2})}})), {1, hole, hole, 2, 1, hole, hole, 2});
-  // The cells stay where they are, so that the centre of the first one lies outside.
+  // The cells are not moved, so the centre of the first one is outside.
   ExpectValues(read(area({1.6, 0, 4, 1.95})), {hole, 2, 2, hole, 2, 2});
 }
 
@@ -345,7 +345,7 @@ TEST(RasterCollectionTest, SlicesCanBeGiven) {
   ExpectValues(Read(SliceOf(raster, u"StdTime", 20)), {3, 5, 7, 3, 5, 7});
 }
 
-// Hosts show what is known of a collection whose data are gone.
+// Hosts show what is known of a collection even if its data are missing.
 TEST(RasterCollectionTest, TemplatesDescribeWhatDoesNotOpen) {
   const auto function = CreateFunction("RasterCollectionFunction");
   const auto expect = [&](const Named& templates, rstPixelType wanted, std::int32_t wantedBands) {
@@ -403,7 +403,7 @@ TEST(RasterCollectionTest, GroupsItemsByAField) {
   ExpectRefusal(Collection(settings), E_INVALIDARG, u"Invalid group field name");
 }
 
-// The clause of a query is that of the arguments again and again, and the catalog itself stays as it was.
+// Each Bind applies the clause of the arguments anew, and does not change the catalog.
 TEST(RasterCollectionTest, BindsAfresh) {
   const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}});
   const auto function = CreateFunction("RasterCollectionFunction");
@@ -523,7 +523,7 @@ TEST(RasterCollectionTest, JsonHoldsTemplatesByText) {
   EXPECT_EQ(clause.Text(), u"A = 1");
 }
 
-// What a catalog tells about itself.
+// Properties that a catalog provides for its items.
 TEST(ImageCatalogTest, AnswersForItsItems) {
   const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}});
   const auto catalog = Query<IImageCatalog>(mosaic->view.Dataset()->Identity());
@@ -554,14 +554,14 @@ TEST(ImageCatalogTest, AnswersForItsItems) {
   EXPECT_EQ(catalog->put_WhereClause(u"Sensor = 'a'"), S_OK);
   ExpectValues(Read(mosaic), {3, 5, 7, 3, 5, 7});
 
-  // Functions pass their input's catalog on. Others have none.
+  // Functions pass on the catalog of their input. Other datasets have none.
   const ComPtr<Raster> same = Apply("IdentityFunction", {{u"Raster", ValueOf(mosaic)}});
   const auto passed = Query<IImageCatalog>(same->view.Dataset()->Identity());
   ASSERT_TRUE(passed);
   EXPECT_EQ(passed->put_WhereClause(u"StdTime = 20"), S_OK);
   EXPECT_EQ(passed->GetItemCount(filter, &number), S_OK);
   EXPECT_EQ(number, 1);
-  // Its slices are those of the items.
+  // The slices are those of the items.
   EXPECT_TRUE(mosaic.Query<IRasterCollectionMarker>());
   ASSERT_TRUE(same->Slices());
   EXPECT_EQ(same->Slices()->cube.variables[0].dimensions[0].name, u"StdTime");

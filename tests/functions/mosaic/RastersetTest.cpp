@@ -13,7 +13,7 @@ ComPtr<Raster> Pixel(double value) {
   return MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{value}}, .reference = "EPSG:32633"});
 }
 
-// "1 http://a/1 north", the first pixel and what is told about an item, a line each.
+// Returns a line for each item with its first pixel and its properties, like "1 http://a/1 north".
 std::string Walk(const ComPtr<IRastersetFunction>& set) {
   std::string lines;
   ComPtr<IPropertySet> about;
@@ -43,7 +43,7 @@ TEST(RastersetTest, WalksTheRowsOfACatalog) {
   std::int32_t count = 0;
   EXPECT_EQ(set->get_Count(&count), S_OK);
   EXPECT_EQ(count, 2);
-  EXPECT_EQ(Walk(set), "2 https://host/images/2 second south\n");  // binding has used up the first
+  EXPECT_EQ(Walk(set), "2 https://host/images/2 second south\n");  // Bind has already consumed the first item
   EXPECT_EQ(set->Reset(), S_OK);
   EXPECT_EQ(Walk(set), "1 https://host/images/1 first north\n2 https://host/images/2 second south\n");
 
@@ -55,7 +55,7 @@ TEST(RastersetTest, WalksTheRowsOfACatalog) {
   EXPECT_EQ(Walk(selected), "2 images/RASTER.OBJECTID=2 second\n");
   ExpectSound(Apply("RastersetFunction", {{u"Rasterset", ValueOf(MakeSpeckledRaster())}}));
 
-  // Each item is processed, also by a template in JSON.
+  // Each item is processed, here by a template in JSON.
   const Variant tenfold(ParseJSONObject(
       uR"({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": "$$", "Raster2": 10, "Operation": 3}})"));
   const Named processed{{u"Rasterset", ValueOf(catalog)}, {u"ImageURI", u"images"}, {u"ProcessingFunction", tenfold}};
@@ -87,7 +87,7 @@ TEST(RastersetTest, ArgumentsSayWhatIsMissing) {
   EXPECT_EQ(stored.vt, VT_I2);
 }
 
-// A row without a raster stands for the pictures that hang on it.
+// If a row has no raster, its attached images are used.
 TEST(RastersetTest, RowsMayHaveAttachments) {
   const ComPtr<Raster> pixel = Pixel(1);
   const auto catalog =
@@ -116,7 +116,7 @@ TEST_F(RastersetFolderTest, WalksAListOfPaths) {
                           Store(u"b.tif", {.columns = 1, .rows = 1, .type = rstU8, .bands = {{98}}})};
   const auto set = BindSet({{u"Rasterset", Variant(MakeStringArray(paths))}});
   EXPECT_EQ(Walk(set), "97 " + ToUtf8(paths[0]) + " a\n98 " + ToUtf8(paths[1]) + " b\n");
-  // One path is a raster to show, but no set to walk.
+  // A single path is a raster for display, but not a set of items.
   EXPECT_EQ(Walk(BindSet({{u"Rasterset", Variant(paths[0])}})), "");
 }
 

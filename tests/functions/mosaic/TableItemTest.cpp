@@ -5,7 +5,7 @@
 namespace tovi::test {
 namespace {
 
-// A function dataset that is an item of a table keeps its row up to date.
+// A function dataset that is stored in a row of a table keeps this row up to date.
 TEST(TableItemTest, RewritesItsRow) {
   const ComPtr<BasicTable> table =
       MakeCatalog({{MakeRaster({.columns = 2, .rows = 1, .bands = {{1, 2}}}), {{u"ItemTS", 0.0}}}});
@@ -35,7 +35,7 @@ TEST(TableItemTest, RewritesItsRow) {
   ExpectValues(Read(stored.Query<BasicRasterDataset>()->FullRaster()), {6, 8});
 }
 
-// A cached raster may be kept in a row instead of a file. Other rows stay.
+// A cache can be stored in a row instead of a file. Other rows are not changed.
 TEST(TableItemTest, HoldsCaches) {
   const ComPtr<BasicTable> table =
       MakeCatalog({{MakeRaster({.columns = 1, .rows = 1, .bands = {{9}}}), {{u"Name", u"mine"}}}});
@@ -61,7 +61,8 @@ TEST(TableItemTest, HoldsCaches) {
   ExpectValues(Read(bind(u"o'clock", numbers).first), {3, 4});
   EXPECT_EQ(function->ClearCache(nullptr), S_OK);
   EXPECT_EQ(count(), 1);
-  EXPECT_EQ(bind(u"mine", numbers).second->RefreshCache(), E_ACCESSDENIED);  // what somebody else has put there
+  // the row contains data that are not from this cache
+  EXPECT_EQ(bind(u"mine", numbers).second->RefreshCache(), E_ACCESSDENIED);
 
   const auto directions = Apply("AspectFunction", {{u"Raster", ValueOf(numbers)}});
   ASSERT_EQ(bind(u"aspect", directions).second->RefreshCache(), S_OK);

@@ -1,4 +1,4 @@
-// Functions along a dimension.
+// Functions that work along a dimension.
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Cubes.h"
@@ -17,7 +17,7 @@ Picture Slice(const Values& values, rstPixelType type = rstF32) {
   return {.columns = static_cast<std::int32_t>(values.size()), .rows = 1, .type = type, .bands = {values}};
 }
 
-// Depths 10 and 20 at times 100 and 104.
+// Makes a cube with depths 10 and 20 at times 100 and 104.
 ComPtr<Raster> DeepCube(rstPixelType type = rstF32) {
   return MakeCube(
       {.dimensions = {Along(u"StdTime", {{100, 100}, {104, 104}}), Along(u"depth", {{10, 10}, {20, 20}})},
@@ -37,7 +37,7 @@ TEST(MultidimensionalFilter, ShowsSlicesUnderOtherNames) {
   const Named names{{c_name_MdInfo_RenameVariableMap, Names(u"water", u"sst")},
                     {c_name_MdInfo_RenameDimensionMap, Names(u"below", u"depth")}};
   auto arguments = CreateArguments(filter, With(names, {{u"Filter", later}}));
-  ComPtr<IUnknown> json, read;  // the names outlive their stored form
+  ComPtr<IUnknown> json, read;  // the names are kept in documents
   ASSERT_EQ(ObjectToJSON(arguments.Query<IUnknown>(), json), S_OK);
   ASSERT_EQ(ObjectFromJSON(json, nullptr, read), S_OK);
   arguments = read.Query<IRasterFunctionArguments>();
@@ -55,7 +55,7 @@ TEST(MultidimensionalFilter, ShowsSlicesUnderOtherNames) {
       To<String>(PropertyOf(ObjectOf<IPropertySet>(renamed->Property(c_name_MdInfo_RenameVariableMap)), u"water")),
       u"sst");
 
-  // Neither the names nor the filter live on in a function on top, or in the next Bind.
+  // Neither the names nor the filter affect a function on top, or the next Bind.
   EXPECT_TRUE(IsEmpty(Apply(filter, On(renamed))->Property(c_name_MdInfo_RenameVariableMap)));
   const auto next = Output(function, CreateArguments(filter, On(DeepCube(rstU8))));
   EXPECT_EQ(next->Slices()->cube, DeepCube()->Slices()->cube);
@@ -68,7 +68,7 @@ TEST(MultidimensionalFilter, MakesAnOrdinaryRasterOfASingleSlice) {
   const auto day = MakeCube({.dimensions = {Along(u"StdTime", {{100, 100}})}, .slices = {Slice({7})}});
   const auto output = Apply(filter, On(day, {{u"Dimensionless", true}}));
   EXPECT_FALSE(output->Slices());
-  ExpectValues(Read(At(output, u"StdTime", 104)), {7});  // it takes part in every slice of other rasters
+  ExpectValues(Read(At(output, u"StdTime", 104)), {7});  // it is combined with every slice of other rasters
   EXPECT_EQ(Apply(filter, On(DeepCube(), {{u"Filter", later}, {u"Dimensionless", true}}))->SliceCount(), 2);
 }
 
@@ -86,7 +86,7 @@ TEST(MultidimensionalFilter, NeedsSlices) {
   EXPECT_FALSE(info);
 }
 
-// Keeps what its reader asks for.
+// Records what its caller asks for.
 class Asked final : public BasicRasterDataset {
  public:
   explicit Asked(const ComPtr<Raster>& source) { m_about = source->view.Dataset()->About(); }
@@ -97,7 +97,7 @@ class Asked final : public BasicRasterDataset {
   SliceDefinition slices;
 };
 
-TEST(MultidimensionalFilter, TellsItsInputThatSlicesAreAggregated) {
+TEST(MultidimensionalFilter, NotifiesItsInputThatSlicesAreAggregated) {
   const auto input = Make<Asked>(DeepCube());
   for (const bool isAggregate : {true, false}) {
     Read(Apply(filter, On(input->FullRaster(), {{u"Filter", later}, {u"isAggregate", isAggregate}})));
@@ -123,7 +123,8 @@ TEST(InterpolateByDimension, MixesTheSlicesAroundEachValue) {
   };
   ExpectValues(deeper(100), {2, 2});
   ExpectValues(deeper(103), {6.5, hole});
-  ExpectValues(Read(At(Apply(interpolate, On(DeepCube())), u"StdTime", 101)), {2, hole});  // as its reader asks
+  // the value that the caller asks for
+  ExpectValues(Read(At(Apply(interpolate, On(DeepCube())), u"StdTime", 101)), {2, hole});
 
   const Named both{
       {u"DimensionDefinition", uR"([{"dimension":"StdTime","values":[102]},{"dimension":"depth","values":[15]}])"}};
@@ -166,7 +167,7 @@ TEST(Transpose, GivesWholeSeriesAndSingleSlices) {
 
 constexpr char components[] = "PrincipalComponentAnalysisFunction";
 
-// Three slices; the covariances make the second one the first component, the first one the second.
+// Three slices. According to the covariances, the second one is the first component, and the first one the second.
 Named Components(std::int32_t count) {
   return {{u"ModeType", 1},
           {u"NumOfRasters", 3},
@@ -175,7 +176,7 @@ Named Components(std::int32_t count) {
           {u"MeanMat", Numbers({0})}};
 }
 
-// The last pixel lacks a slice, and what is not known is no 0.
+// The last pixel lacks a slice, which must not be treated as 0.
 TEST(PrincipalComponents, ProjectSeries) {
   const auto input = MakeCube({.dimensions = {Along(u"StdTime", {{1, 1}, {2, 2}, {3, 3}})},
                                .slices = {Slice({5, 0, hole}), Slice({7, 8, 6}), Slice({1, 1, 1})}});
@@ -186,7 +187,7 @@ TEST(PrincipalComponents, ProjectSeries) {
   Values first = Read(output, 0), second = Read(output, 1);
   for (Values* scores : {&first, &second})
     for (auto& score : *scores)
-      if (score) score = std::fabs(*score);  // an eigenvector may point either way
+      if (score) score = std::fabs(*score);  // the sign of an eigenvector is arbitrary
   ExpectValues(first, {7, 8, hole}, 1e-12);
   ExpectValues(second, {5, 0, hole}, 1e-12);
   ExpectSound(Apply(components, On(MakeSpeckledCube(3), Components(3))));
@@ -200,7 +201,7 @@ TEST(PrincipalComponents, ShowTheMapOfLoadingsInItsPlace) {
   const auto output = Apply(components, On(input, With(loadings, {{u"MeanMat", Numbers({0, 2, 3, 0})}})));
   ExpectSound(output);
   ExpectValues(Read(output), {1, 2, hole, hole, 4, 5, 6, hole});
-  // Of a large map only the numbers that are there take room.
+  // For a large map, only the existing numbers need memory.
   const auto large = Apply(components, On(input, With(loadings, {{u"MeanMat", Numbers({0, 30000, 30000, 0})}})));
   ExpectValues(Read(large), {1, 2, hole, 4, 0, 0, 0, 0});
   const auto sample = Apply(
@@ -261,7 +262,7 @@ TEST(SimpleCollection, MakesSlicesOfTheItemsOfACatalog) {
   const auto arguments =
       CreateArguments("SimpleCollectionFunction", {{u"Raster", Variant(mosaic->view.Dataset()->Identity())}});
   const auto output = Output(CreateFunction("SimpleCollectionFunction"), arguments);
-  Variant kept;  // as it was opened
+  Variant kept;  // as it was passed
   arguments->GetValue(u"Raster", &kept);
   EXPECT_TRUE(ObjectOf<IRaster>(kept));
   ASSERT_TRUE(output->Slices());

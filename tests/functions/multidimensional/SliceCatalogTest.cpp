@@ -12,7 +12,8 @@ constexpr const char* function = "MultidimensionalRasterFunction";
 
 class SliceCatalogTest : public FolderTest {
  protected:
-  // Longitudes from `left` on, latitudes 50 to 48, so many days; each adds 100 to the values.
+  // Writes longitudes from `left` on, latitudes 50 to 48, and this number of days, each of which adds 100 to the
+  // values.
   String Write(const char16_t* name, double left, int days, double first = 0) const {
     return WriteSwath(PathOf(name), {.columns = 4,
                                      .rows = 3,
@@ -21,7 +22,7 @@ class SliceCatalogTest : public FolderTest {
                                      .value = [=](int c, int r) { return first + 10 * r + c; },
                                      .times = days});
   }
-  // All cells of such a file.
+  // Returns all cells of such a file.
   static Values CellsWith(double more) {
     Values cells;
     for (int row = 0; row < 3; ++row)
@@ -59,7 +60,7 @@ TEST_F(SliceCatalogTest, EachSliceIsAnItem) {
   EXPECT_EQ(rows, 3);
 }
 
-// Items deliver physical values, although their files hold packed ones.
+// Items have unpacked values, although their files contain packed ones.
 TEST_F(SliceCatalogTest, ItemsAreUnpacked) {
   const auto axis = [](const std::string& name, const char* unit, const char* numbers) {
     return "<Array name='" + name + "'><DataType>Float64</DataType><DimensionRef ref='" + name + "'/><Unit>" + unit +
@@ -96,7 +97,7 @@ TEST_F(SliceCatalogTest, ItemsAreUnpacked) {
   EXPECT_EQ(raster->SliceCount(), 2);
 }
 
-// Read at once, slices share the way from pixels to cells. Each lacks the value of another cell.
+// Slices that are read together share the mapping from pixels to cells. Each of them lacks another cell.
 TEST_F(SliceCatalogTest, SeriesHaveThePixelsOfTheirSlices) {
   constexpr int days = 4;
   const SwathFile turned{
@@ -137,7 +138,7 @@ TEST_F(SliceCatalogTest, SeriesHaveThePixelsOfTheirSlices) {
           gaps += !plain->Mask(0).IsValid(i) && series->Mask(0).IsValid(i);
         }
       }
-      if (method == 1) EXPECT_GT(gaps, 0);  // between cells, a missing one leaves a hole
+      if (method == 1) EXPECT_GT(gaps, 0);  // interpolation leaves a gap next to a missing cell
     }
 }
 
@@ -149,7 +150,8 @@ TEST_F(SliceCatalogTest, SeveralFilesAreOneRaster) {
                                          610, 611, 612, 613, 120, 121, 122, 123, 620, 621, 622, 623});
 }
 
-// Whether a forecast, a lone coordinate or the file as a whole tells the date. Without one, only the first would show.
+// The date may be that of a forecast, of a scalar coordinate, or of the whole file. Without dates, only the first file
+// would be visible.
 TEST_F(SliceCatalogTest, FilesOfOneDateEachAreASeries) {
   const auto write = [this](const char16_t* name, double left, double value, const std::string& ofFile,
                             const std::string& ofArray = {}) {
@@ -192,7 +194,7 @@ TEST_F(SliceCatalogTest, FilesOfOneDateEachAreASeries) {
   EXPECT_NE(ErrorText().find(u"show v at the same place"), String::npos) << ToUtf8(ErrorText());
 }
 
-TEST_F(SliceCatalogTest, SeesFilesThatWereWrittenAnew) {
+TEST_F(SliceCatalogTest, NoticesFilesThatWereReplaced) {
   const auto object = CreateFunction(function);
   ASSERT_EQ(object->Bind(CreateArguments(function, Arguments(Write(u"a.vrt", 10, 3)))), S_OK);
   const String path = Write(u"a.vrt", 10, 2);
@@ -200,8 +202,8 @@ TEST_F(SliceCatalogTest, SeesFilesThatWereWrittenAnew) {
   EXPECT_EQ(Apply(function, Arguments(path))->SliceCount(), 2);
 }
 
-// Where no attribute states a range. What is true of one slice says nothing about a second one.
-TEST_F(SliceCatalogTest, TheOnlySliceTellsWhatAVariableIsLike) {
+// Without attributes, the range is that of the only slice. With several slices, a single one would not be sufficient.
+TEST_F(SliceCatalogTest, TheOnlySliceDeterminesTheRangeOfAVariable) {
   const auto axis = [](const std::string& name, int size, const char* unit, const char* numbers) {
     return "<Dimension name=\"" + name + "\" size=\"" + std::to_string(size) + "\" indexingVariable=\"" + name +
            "\"/><Array name=\"" + name + "\"><DataType>Float64</DataType><DimensionRef ref=\"" + name + "\"/><Unit>" +
@@ -231,7 +233,7 @@ TEST_F(SliceCatalogTest, TheOnlySliceTellsWhatAVariableIsLike) {
   EXPECT_FALSE(bind(2, "0 1", "4 6 -9 70 80 90")->Statistics(0));
 }
 
-// Of the second raster nothing but its pixels comes from the source: the catalog is kept by the thread.
+// Only the pixels of the second raster are read from the source, because the thread has cached the catalog.
 TEST_F(SliceCatalogTest, IsRememberedByItsThread) {
   const auto memo = Create<IKeyedStore>("14D9A956-8D1D-48F2-A248-6228196B2612"_guid);
   memo->RemoveAll();
@@ -263,7 +265,7 @@ TEST_F(SliceCatalogTest, IsRememberedByItsThread) {
   EXPECT_EQ(count, 1);
 }
 
-TEST_F(SliceCatalogTest, SaysWhyThereIsNone) {
+TEST_F(SliceCatalogTest, ReportsWhyThereIsNone) {
   ComPtr<BasicRasterDataset> none;
   EXPECT_EQ(Bind(function, Arguments(PathOf(u"none.nc")), none), E_MDIM_CATALOG);
   Named arguments = Arguments(Write(u"a.vrt", 10, 1));

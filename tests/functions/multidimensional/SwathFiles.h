@@ -1,4 +1,4 @@
-// Files with variables whose cells have longitudes and latitudes of their own, for tests.
+// Test files with variables whose cells have their own longitudes and latitudes.
 #pragma once
 
 #include <functional>
@@ -13,8 +13,8 @@ struct SwathFile {
   using Formula = std::function<double(int column, int row)>;
   int columns, rows;
   Formula longitude, latitude, value;
-  bool hasVectors = false;  // longitudes of columns and latitudes of rows
-  int times = 0;            // 0: no such dimension; each time adds 100 to the values
+  bool hasVectors = false;  // 1D arrays: longitudes of columns and latitudes of rows
+  int times = 0;            // 0: no time dimension; each time adds 100 to the values
   std::string attributes = {};
 };
 
@@ -25,7 +25,7 @@ inline std::string NumbersIn(int columns, int rows, const SwathFile::Formula& fo
   return text;
 }
 
-// A virtual file, as it can be written by hand.
+// Writes a virtual raster, like users write it by hand.
 inline String WriteSwath(const String& path, const SwathFile& file) {
   const auto dimension = [](const char* axis) { return std::string("<DimensionRef ref=\"") + axis + "\"/>"; };
   const auto array = [&](const char* own, const std::string& along, const std::string& more,

@@ -24,7 +24,7 @@ class SwathTest : public FolderTest {
 
 double Plane(double x, double y) { return 2 * x - y; }
 
-// Longitudes 10 to 13, latitudes 50 to 48, on a plane.
+// Longitudes 10 to 13 and latitudes 50 to 48, with values on a plane.
 SwathFile EvenGrid() {
   return {.columns = 4,
           .rows = 3,
@@ -39,13 +39,13 @@ TEST_F(SwathTest, PixelsLieBetweenTheCells) {
     Method method;
     Values expected;
   } cases[] = {
-      {Nearest, {-30, -26.96, -26, -29, -26.96, -25}},  // of equally near ones, the first counts
+      {Nearest, {-30, -26.96, -26, -29, -26.96, -25}},  // of equally near cells, the first one is used
       {Bilinear, onPlane},
       {Linear, onPlane},
       {NaturalNeighbor, onPlane},
   };
   SwathFile file = EvenGrid();
-  file.longitude = [](int c, int r) { return c == 1 && r == 1 ? 11.02 : 10 + c; };  // so that it is none
+  file.longitude = [](int c, int r) { return c == 1 && r == 1 ? 11.02 : 10 + c; };  // so that it is not a regular grid
   file.value = [=](int c, int r) { return Plane(file.longitude(c, r), 50 - r); };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.method);
@@ -55,8 +55,8 @@ TEST_F(SwathTest, PixelsLieBetweenTheCells) {
   }
 }
 
-// An uneven grid reaches half a cell beyond its centres, like an even one, and here has the same cells. Some files
-// state the places of all cells where those of columns and rows would do.
+// An uneven grid extends half a cell beyond its centres, like an even one, and has the same cells here. Some files
+// store the locations of all cells, although those of columns and rows would be sufficient.
 TEST_F(SwathTest, GridsKeepTheirCells) {
   Values onCells;
   for (int i = 0; i < 12; ++i) onCells.emplace_back(Plane(10 + i % 4, 50 - i / 4));
@@ -71,7 +71,7 @@ TEST_F(SwathTest, GridsKeepTheirCells) {
     }
 }
 
-// A tenth of a degree has no exact number, and most files keep places in single precision.
+// Tenths of a degree have no exact binary representation, and most files store locations in single precision.
 TEST_F(SwathTest, RoundedPlacesAddNoCells) {
   const auto rounded = [](double number) { return static_cast<double>(static_cast<float>(number)); };
   const SwathFile file{.columns = 40,
@@ -99,7 +99,7 @@ TEST_F(SwathTest, GivesTheSamePixelsInAnyBlocks) {
   }
 }
 
-// Degrees on the ground.
+// Returns the distance on the ground in degrees.
 double Between(double x, double y, double otherX, double otherY) {
   constexpr double radians = std::numbers::pi / 180;
   const double down = std::sin((y - otherY) * radians / 2), across = std::sin((x - otherX) * radians / 2);
@@ -107,7 +107,7 @@ double Between(double x, double y, double otherX, double otherY) {
   return 2 * std::asin(std::sqrt(square)) / radians;
 }
 
-// Only some of the cells are in memory for each pixel: it still finds all that are near it, in their order.
+// Only some of the cells are in memory for each pixel, but it must find all near cells, in their order.
 TEST_F(SwathTest, LargeSwathsGiveWhatAllTheirCellsWould) {
   constexpr int columns = 150, rows = 140;
   const auto east = [](int c, int r) { return 172 + 0.1 * c + 0.03 * r; };
@@ -123,7 +123,7 @@ TEST_F(SwathTest, LargeSwathsGiveWhatAllTheirCellsWould) {
     }
   std::ranges::sort(across);
   std::ranges::sort(down);
-  // Hardly any neighbours lie farther apart; means reach twice as far.
+  // Hardly any neighbours are farther apart than this. Averages use twice the distance.
   const double usual = std::max(across[across.size() * 95 / 100], down[down.size() * 95 / 100]);
   const auto like = MakeRaster({60, 50, rstU8, {Values(60 * 50, 0)}, 170, 33, 0.37});
   for (const Method method : {Nearest, InverseDistance}) {
@@ -159,7 +159,7 @@ TEST_F(SwathTest, LargeSwathsGiveWhatAllTheirCellsWould) {
   }
 }
 
-// Squares two degrees wide on a plane that touches a pole, and a ring around the globe with its ends in the west.
+// Squares of two degrees on a plane that touches a pole, and a ring around the globe whose ends are in the west.
 TEST_F(SwathTest, CellsAreAsLargeAsOnTheGroundAndFillOnlyWhatLiesBetweenThem) {
   constexpr double radians = std::numbers::pi / 180;
   const auto numbers = [](int c, int r) { return 1000 * r + c; };
@@ -174,7 +174,7 @@ TEST_F(SwathTest, CellsAreAsLargeAsOnTheGroundAndFillOnlyWhatLiesBetweenThem) {
                          },
                      .value = numbers};
   };
-  // How many cells lie between a place and the border, negative outside.
+  // Return the distance to the border in cells, negative outside.
   const auto insideSquare = [](double x, double y) {
     const double distance = 2 * std::tan((90 - std::fabs(y)) * radians / 2) / radians;
     const double column = (distance * std::cos(x * radians) + 20.3) / 2;
@@ -186,7 +186,7 @@ TEST_F(SwathTest, CellsAreAsLargeAsOnTheGroundAndFillOnlyWhatLiesBetweenThem) {
                        .longitude = [](int c, int r) { return std::remainder(2 * c + 0.5 * r, 360); },
                        .latitude = [](int, int r) { return 24.25 - 2 * r; },
                        .value = numbers};
-  // Two halves, whose last rows meet at the pole.
+  // Two halves whose last rows meet at the pole.
   const auto eastOf = [](int c) { return 2 * (c < 20 ? c : 39 - c) - 19; };
   const auto northOf = [](int c, int r) { return (c < 20 ? 1 : -1) * (23 - 2 * r); };
   const SwathFile folded{.columns = 40,
@@ -225,7 +225,7 @@ TEST_F(SwathTest, CellsAreAsLargeAsOnTheGroundAndFillOnlyWhatLiesBetweenThem) {
       const double y = grid.extent.ymax - (i / grid.columns + 0.5) * grid.CellHeight();
       const auto& pixel = pixels[static_cast<std::size_t>(i)];
       const double inside = std::fabs(y) <= 90 ? c.inside(x, y) : -1;
-      constexpr double bend = 0.1;  // an edge of a cell, on one map or the other
+      constexpr double bend = 0.1;  // straight edges of cells on one map are curved on the other
       if (std::fabs(inside) > bend) ASSERT_EQ(pixel.has_value(), inside > 0) << x << " " << y;
       if (!pixel) continue;
       ++count;
@@ -242,9 +242,9 @@ TEST_F(SwathTest, CellsAreAsLargeAsOnTheGroundAndFillOnlyWhatLiesBetweenThem) {
   }
 }
 
-// A plane over the globe: pixels on both sides of the date line lie on it, and nothing lies between them.
+// The values are on a plane over the globe. There must be pixels on both sides of the date line, and none in between.
 TEST_F(SwathTest, SwathsCrossTheDateLine) {
-  const auto east = [](int c, int r) { return 176 + c + 0.25 * r; };  // to the east of Greenwich all the way
+  const auto east = [](int c, int r) { return 176 + c + 0.25 * r; };  // longitudes continue beyond 180
   SwathFile file{.columns = 9,
                  .rows = 9,
                  .longitude = [=](int c, int r) { return east(c, r) >= 180 ? east(c, r) - 360 : east(c, r); },
@@ -265,16 +265,16 @@ TEST_F(SwathTest, SwathsCrossTheDateLine) {
       EXPECT_TRUE(x > 175 || x < -173) << x;
       EXPECT_NEAR(*pixel, Plane(x < 0 ? x + 360 : x, y), 1e-9) << x << " " << y;
     }
-    EXPECT_GT(found, 50);  // of about 68 that lie inside
+    EXPECT_GT(found, 50);  // of about 68 pixels inside
   }
 }
 
-// Cells two degrees apart on a plane that touches the pole, with a value that changes evenly over the globe.
+// Cells two degrees apart on a plane that touches the pole, with values that change smoothly over the globe.
 TEST_F(SwathTest, SurfacesReachOverThePole) {
   constexpr double radians = std::numbers::pi / 180;
   const auto smooth = [](double x, double y) { return std::cos(y * radians) * std::cos((x - 20) * radians); };
   for (const double sign : {1.0, -1.0})
-    for (const double shift : {0.0, 0.7}) {  // of which the first puts a cell on the pole
+    for (const double shift : {0.0, 0.7}) {  // 0 puts a cell on the pole
       SCOPED_TRACE(sign * (1 + shift));
       const auto east = [=](int c) { return 2 * c - 20 + shift; };
       const auto down = [=](int r) { return 2 * r - 20 + shift; };
@@ -301,14 +301,15 @@ TEST_F(SwathTest, SurfacesReachOverThePole) {
     }
 }
 
-// The sides of a swath bend; beside the inner one are no data, even where a line between two of its cells leads.
+// The sides of a swath are curved. There are no data beside the inner one, even where a line between two of its cells
+// would pass.
 TEST_F(SwathTest, SurfacesEndWhereTheCellsDo) {
-  const auto bend = [](double y) { return (y - 8) * (y - 8) / 16; };  // of rows at the latitudes 0 to 16
+  const auto bend = [](double y) { return (y - 8) * (y - 8) / 16; };  // shift of rows at latitudes 0 to 16
   const SwathFile file{.columns = 5,
                        .rows = 17,
                        .longitude = [=](int c, int r) { return 10 + c + bend(r); },
                        .latitude = [](int, int r) { return r; },
-                       .value = [](int c, int) { return c == 2 ? -9 : c; },  // a gap inside is bridged
+                       .value = [](int c, int) { return c == 2 ? -9 : c; },  // gaps inside are interpolated
                        .attributes = "<NoDataValue>-9</NoDataValue>"};
   for (const Method method : {Linear, NaturalNeighbor}) {
     const auto raster = Grid(file, method, 0.5);
@@ -325,7 +326,7 @@ TEST_F(SwathTest, SurfacesEndWhereTheCellsDo) {
   }
 }
 
-// Between the last longitude and the first one the surface goes on.
+// The surface continues between the last longitude and the first one.
 TEST_F(SwathTest, SurfacesCloseAroundTheGlobe) {
   for (const bool hasVectors : {false, true}) {
     const SwathFile file{.columns = 36,
@@ -352,7 +353,7 @@ TEST_F(SwathTest, UnpacksValuesAndLeavesOutWhatIsMissing) {
   for (const Method method : {Nearest, Bilinear})
     ExpectValues(Read(Grid(file, method)),
                  {std::nullopt, 105, 110, 115, 100.5, 105.5, 110.5, 115.5, 101, 106, 111, 116}, 1e-12);
-  // Cells without a place: a longitude that no place has.
+  // A cell with an impossible longitude has no location.
   const auto longitude = [](int c, int r) { return 10 + c + 0.02 * r; };
   file = EvenGrid();
   file.longitude = [=](int c, int r) { return c == 1 && r == 1 ? -9999 : longitude(c, r); };
@@ -390,7 +391,7 @@ TEST_F(SwathTest, RefusesWhatHasNoPlace) {
   EXPECT_NE(ErrorText().find(u"InverseDistance"), String::npos) << ToUtf8(ErrorText());
   file = EvenGrid();
   file.hasVectors = true;
-  file.longitude = [](int c, int) { return c == 2 ? 11 : 10 + c; };  // a column twice
+  file.longitude = [](int c, int) { return c == 2 ? 11 : 10 + c; };  // two columns at the same longitude
   EXPECT_EQ(bind(file), E_CELL_SIZE);
   EXPECT_EQ(Bind(function, {{u"Raster", Variant(PathOf(u"none.nc"))}}, none), E_SWATH_OPEN);
   const String path = WriteSwath(PathOf(u"swath.vrt"), EvenGrid());

@@ -29,7 +29,7 @@ struct Case {
   Values expectedFirst, expectedSecond;
 };
 
-TEST(VectorField, TellsOfPartsInTwoUnits) {
+TEST(VectorField, WarnsOfComponentsInTwoUnits) {
   const auto wind = [](const char16_t* unit) {
     const auto part = Part(nullptr, {3});
     EXPECT_EQ(part->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(unit)), S_OK);
@@ -110,7 +110,7 @@ TEST(VectorField, OneRasterMayHoldBothParts) {
   const auto both = MakeRaster({1, 1, rstF32, {{3}, {4}}}), more = MakeRaster({1, 1, rstF32, {{3}, {4}, {5}}});
   ExpectValues(Read(Apply(function, Of(both, both, From(u"Vector_UV", u"Vector_MagDir"))), 1), {36.869896}, 1e-5);
   ExpectRefused(function, Of(more, more, From(u"Vector_UV", u"Vector_MagDir")), "Raster2");
-  const auto field = Apply(function, Of(both, both, From(u"Vector_UV")));  // which says what it holds
+  const auto field = Apply(function, Of(both, both, From(u"Vector_UV")));  // which declares its type
   const Named toMagDir{{u"OutputDataType", u"Vector_MagDir"}};
   ExpectValues(Read(Apply(function, Of(field, field->Copy(), toMagDir)), 1), {36.869896}, 1e-5);
 }
@@ -131,7 +131,7 @@ TEST(VectorField, KnotsLeaveDirectionsAlone) {
   ExpectValues(Read(inMetres, 1), {4}, 1e-9);
 }
 
-// Their variable holds directions, too, so that only the band can state the unit of the speeds.
+// The variable also contains directions, so only the band can have the unit of the speeds.
 TEST(VectorField, SpeedsOfSeriesKeepTheirUnit) {
   const auto part = [](double value) {
     const ComPtr<Raster> day = Line(rstF64, {{value}}), series = MakeCube({day, day});
@@ -165,7 +165,7 @@ TEST(VectorField, RecognisesItsInputsInEitherOrder) {
   const auto u = Part(u"Vector_U", {3}), v = Part(u"Vector_V", {4});
   const auto arguments = CreateArguments(function, Of(v, u, {{u"OutputDataType", u"Vector_MagDir"}}));
   for (const char* time : {"first", "second"}) {
-    SCOPED_TRACE(time);  // what the first Bind finds out and keeps must not mislead the second
+    SCOPED_TRACE(time);  // what the first Bind stores must not mislead the second one
     const auto output = Output(CreateFunction(function), arguments);
     ExpectValues(Read(output, 1), {36.86989764584402}, 1e-12);
     EXPECT_EQ(To<String>(output->Property(c_name_DataType)), c_value_Vector_MagDir);

@@ -40,7 +40,7 @@ std::pair<Samples, Samples> MakePair() {
 
 TEST(CoherenceTest, ComparesSamplesInWindows) {
   const auto [first, second] = MakePair();
-  // The window's first column and row around a pixel, and the last ones: even windows reach farther behind it.
+  // The extent of the window around a pixel. Even windows extend further to the right and below.
   struct Case {
     Variant size;
     int left, right, above, below;

@@ -38,7 +38,7 @@ Samples SumsOf(const Samples& square, int outer, double sign) {
   return sums;
 }
 
-// The filtered sample at a place, by sums in place of transforms.
+// Computes the filtered sample at a place with sums instead of Fourier transforms.
 Complex Expected(const Samples& samples, int column, int row, int outer, double alpha) {
   const auto startOf = [](int place, int length) {
     return place < length - inner ? place / inner * inner : length - inner;
@@ -51,7 +51,7 @@ Complex Expected(const Samples& samples, int column, int row, int outer, double 
       square.push_back(x < 0 || x >= columns || y < 0 || y >= rows || i == gap ? 0 : samples[i]);
     }
   Samples spectrum = SumsOf(square, outer, 1);
-  // The products of two rows of weights are those of a square; so are their sums, which leave out what lies outside.
+  // The weights of a square are products of two rows of weights. So is their sum, which leaves out samples outside.
   constexpr double weights[] = {1, 2, 3, 2, 1};
   std::vector<double> smooth;
   for (int v = 0; v < outer; ++v)
@@ -76,7 +76,7 @@ TEST(ComplexDataFilterTest, StrongFrequenciesCountMore) {
   Samples samples;
   for (int i = 0; i < columns * rows; ++i) samples.emplace_back(part(random), part(random));
   for (const auto& [alpha, outer] : {std::pair{0.5, 4}, {0.0, 4}, {1.0, 4}, {0.5, 8}, {0.5, 16}}) {
-    // A sample that is no number must not spread either.
+    // An infinite sample must not spread either.
     const auto image = ImageOf(samples, alpha == 1 ? std::optional(HUGE_VAL) : hole);
     const auto raster = Apply(filter, {{u"Raster", ValueOf(image)},
                                        {u"SmoothAlpha", alpha},
@@ -96,7 +96,7 @@ TEST(ComplexDataFilterTest, StrongFrequenciesCountMore) {
         if (alpha == 0)
           ASSERT_LT(std::abs(expected - 1.0 * outer * outer * samples[static_cast<std::size_t>(i)]), 1e-9);
       }
-    // The last column alone, which is narrower than a square.
+    // Reads only the last column, which is narrower than a square.
     const auto last = PixelBlock::Create(1, rows, 1, rstComplexF32);
     ASSERT_EQ(raster->Read(columns - 1, 0, *last), S_OK);
     EXPECT_EQ(last->Mask(0).CountValidBits(), rows);

@@ -63,7 +63,7 @@ TEST(ComplexMultilookTest, MapsGetLargerCellsAndImagesFewer) {
 TEST(ComplexMultilookTest, AnImageStaysInItsPlaceOnTheMap) {
   const auto image =
       MakeRaster({.columns = 5, .rows = 2, .bands = {{1, 2, 3, 4, 99, 3, 4, 7, 8, 99}}, .left = -0.5, .top = 0.5});
-  // Pixels are 10 wide and 20 high there.
+  // On the map, pixels are 10 wide and 20 high.
   image->view.transform =
       MakePolynomialTransform({{{0, 0}, {4, 0}, {0, -1}}, {{5, 30}, {45, 30}, {5, 10}}, nullptr}, 1);
   image->view.grid = {{0, 0, 50, 40}, 5, 2, nullptr};
@@ -92,7 +92,7 @@ TEST(ComplexMultilookTest, IntegersAreRoundedAndMakeRoomForNoData) {
   ExpectValues(Read(Multilook(negative, 1, 2)), {-2, -9998});  // a mean is never the NoData value
 }
 
-// The same pixels as classes, with a table of three of them.
+// Returns the same pixels as classes, with a table of three classes.
 ComPtr<Raster> Classes(const ComPtr<Raster>& pixels) {
   const auto arguments = CreateArguments("TableFunction", {{u"Raster", ValueOf(pixels)}});
   const auto table = ParseJSONObject(
@@ -111,7 +111,7 @@ TEST(ComplexMultilookTest, TheMostFrequentClassWins) {
   ExpectSound(looks);
   EXPECT_EQ(looks->view.pixelType, rstU8);
   EXPECT_EQ(To<String>(looks->Property(c_name_DataType)), c_value_Thematic);
-  ExpectValues(Read(looks), {30, 2, 10});  // of equally frequent ones the lowest
+  ExpectValues(Read(looks), {30, 2, 10});  // the lowest of equally frequent classes
 }
 
 TEST(ComplexMultilookTest, RefusesWindowsThatDoNotFit) {

@@ -24,7 +24,7 @@ using Sample = std::complex<float>;
 constexpr int columns = 40;
 constexpr const char* emptyBand = "<VRTRasterBand dataType='Float32' band='1'/>";
 
-// Three control points stand for all that a product has.
+// Makes a product with three control points instead of the many of a real one.
 ComPtr<Raster> Product(Keys keys, int rows, const std::string& band) {
   keys.insert({{"AzimuthPixelSpacing", "14"}, {"RangePixelSpacing", "10"}});
   const std::string point = "<GCP Id='' Pixel='", more = "' Z='0'/>";
@@ -53,14 +53,14 @@ class CoregistrationTest : public FolderTest {
   std::int64_t m_count = 0;
 };
 
-// The output by the pixels of the reference, not on the map.
+// Returns the output in the pixels of the reference image, and not on the map.
 ComPtr<Raster> Pixels(const char* function, const Named& values) {
   const ComPtr<Raster> raster = Apply(function, values);
   RadarUtil::RemoveGeodataXform(raster->view);
   return raster;
 }
 
-// The same pass, of which the image shows 3.25 columns and 5.5 lines less.
+// The same pass, but the image begins 3.25 columns and 5.5 lines later.
 Keys Later() {
   Keys keys = CircularProduct();
   keys["FirstLineUtcTime"] = "2020-01-01T00:01:00.011";
@@ -68,7 +68,7 @@ Keys Later() {
   return keys;
 }
 
-// Linear, so that every interpolation gives it exactly.
+// Linear values, which every interpolation reproduces exactly.
 Sample Plane(double column, double row) {
   return {static_cast<float>(column + 2 * row), static_cast<float>(column - row)};
 }
@@ -77,7 +77,7 @@ TEST_F(CoregistrationTest, LaysOneImageOnThePixelsOfTheOther) {
   constexpr int rows = 30;
   const auto reference = Image(CircularProduct(), rows, Plane), image = Image(Later(), rows, Plane);
   const Named inputs = {{u"Raster", ValueOf(image)}, {u"ReferenceRaster", ValueOf(reference)}};
-  const auto isSeen = [](int column, int row) {  // three pixels inside the other image
+  const auto isSeen = [](int column, int row) {  // at least three pixels inside the other image
     return column - 3.25 >= 3 && column - 3.25 < columns - 3 && row - 5.5 >= 3 && row - 5.5 < rows - 3;
   };
 
@@ -97,7 +97,7 @@ TEST_F(CoregistrationTest, LaysOneImageOnThePixelsOfTheOther) {
 
   const auto moved = Pixels(coregistration, inputs);
   ExpectSound(moved);
-  EXPECT_EQ(lines::WarningsOf(coregistration, inputs), "") << "both images have a place, also on their own pixels";
+  EXPECT_EQ(lines::WarningsOf(coregistration, inputs), "") << "both images are georeferenced, also in their own pixels";
   const auto block = PixelBlock::Create(columns, rows, 1, rstComplexF32);
   ASSERT_EQ(moved->Read(0, 0, *block), S_OK);
   const auto* const samples = reinterpret_cast<const Sample*>(block->Pixels<float>(0));
@@ -107,7 +107,7 @@ TEST_F(CoregistrationTest, LaysOneImageOnThePixelsOfTheOther) {
     ASSERT_LT(std::abs(samples[i] - Plane(i % columns - 3.25, i / columns - 5.5)), 5e-3) << i;
   }
 
-  // On a reference without phase only the magnitudes are left.
+  // If the reference has no phase, only magnitudes are returned.
   const auto real =
       Pixels(coregistration,
              {{u"Raster", ValueOf(image)}, {u"ReferenceRaster", ValueOf(Product(CircularProduct(), rows, emptyBand))}});
@@ -143,7 +143,7 @@ TEST_F(CoregistrationTest, MovesEverySliceAndKeepsItsFractions) {
   }
 }
 
-// Three bursts of 24 lines. The next one begins after 20 of them.
+// Three bursts of 24 lines. The next one begins 20 lines later.
 Keys Bursts(Keys keys, int first, int count) {
   const auto timeOf = [](double line) {
     return "2020-01-01T00:01:" + std::to_string(20 + line * 0.002);  // "20.040000"
@@ -180,14 +180,14 @@ TEST_F(CoregistrationTest, PairsTheBurstsThatSawTheSameGround) {
   RadarUtil::S1Bursts bursts;
   ASSERT_EQ(bursts.Initialize(*moved), S_OK);
   EXPECT_EQ(bursts.burstCount, 2);
-  // The first line of the reference is the secondary's, at the time of the other pass.
+  // The output has the times of the secondary image, beginning with its first line.
   EXPECT_EQ(SARProperties(*moved).Text(u"SAR_Product_FirstLineUtcTime"), u"2020-01-01T00:01:19.958000");
   EXPECT_EQ(bursts.burstStartTimes[0], bursts.firstLineTime);
   ExpectRefusal(mapping, {{u"Raster", ValueOf(Image(Later(), 30, Plane))}, {u"ReferenceRaster", ValueOf(reference)}},
                 E_INVALIDARG, u"Only one of the two images consists of bursts.");
 }
 
-// Samples side by side are computed together, where nothing is missing. They are those that each has alone.
+// Adjacent samples are computed together if none is missing. They must be the same as if each was computed alone.
 TEST_F(CoregistrationTest, GivesNarrowBlocksTheSamePixels) {
   constexpr int rows = 30;
   std::mt19937 random(4);
@@ -215,7 +215,7 @@ TEST_F(CoregistrationTest, GivesNarrowBlocksTheSamePixels) {
   EXPECT_GT(count, 500);
 }
 
-TEST_F(CoregistrationTest, MovesWhatTheProductTells) {
+TEST_F(CoregistrationTest, MovesTheMetadataOfTheProduct) {
   constexpr int rows = 30;
   const Named tables = {{u"SAR_Calibration_CalibrationVectors",
                          u"[{\"azimuthTime\": \"2020-01-01T00:01:00.011\", \"line\": 0, \"pixel\": \"0 40\", "
@@ -237,7 +237,7 @@ TEST_F(CoregistrationTest, MovesWhatTheProductTells) {
   EXPECT_NEAR(table.Vectors()[0].values[0][1], 100 + 20 - 3.25, 1e-2);
   EXPECT_EQ(TimeToText(table.Vectors()[0].time), u"2020-01-01T00:01:00.031000");
   EXPECT_FALSE(keys.List(u"SAR_Noise_NoiseVectors"));
-  EXPECT_FALSE(keys.Text(u"SAR_Product_AntennaPointing"));  // the reference does not tell
+  EXPECT_FALSE(keys.Text(u"SAR_Product_AntennaPointing"));  // the reference does not have it
   EXPECT_EQ(keys.Text(u"SAR_Product_Mode"), u"IW");
   EXPECT_EQ(keys.Text(u"SAR_Product_LastLineUtcTime"), u"2020-01-01T00:01:20.009000");
   String time;
@@ -281,7 +281,7 @@ TEST_F(CoregistrationTest, InterpolatesWithoutOvershooting) {
   EXPECT_NEAR(between({none, 0, 1, 8, 27, 64}), (9 * 1 + 9 * 8 - 27) / 16.0, 1e-12);
   EXPECT_NEAR(between({none, none, 1, 2, 3, 4}), 1.5, 1e-12);
   EXPECT_TRUE(std::isnan(between({0, none, 1, 2, none, 4})));
-  // Around one missing pixel the nearest four still have an answer.
+  // If all other pixels are missing, the nearest one is returned.
   std::vector<double> image(36, none);
   image[2 * 6 + 2] = 7;
   EXPECT_EQ(InterpolateSample(&image[2 * 6 + 2], 6, CubicWeights(0.3), CubicWeights(0.9)), 7);

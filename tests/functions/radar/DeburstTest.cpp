@@ -9,15 +9,15 @@ constexpr const char* deburst = "DeburstFunction";
 
 constexpr std::int32_t columns = 3, rows = 12;
 
-// Pixels are 10 × row + column, and more.
+// Pixels are 10 × row + column + `more`.
 Picture Pixels(double more = 0) {
   Values pixels;
   for (std::int32_t i = 0; i < columns * rows; ++i) pixels.emplace_back(10 * (i / columns) + i % columns + more);
   return {.columns = columns, .rows = rows, .type = rstF32, .bands = {pixels}, .left = -0.5, .top = 0.5};
 }
 
-// Two bursts of 6 lines, a line a second, of which the last three are seen again. The second line of the first burst
-// has only its middle column.
+// Two bursts of 6 lines, 1 s per line. The last three lines of the first burst are seen again. In its second line, only
+// the middle column is valid.
 ComPtr<Raster> WithBursts(const ComPtr<Raster>& pixels) {
   const auto burst = [](const char16_t* time, const char16_t* first, const char16_t* last) {
     return FormatString(
@@ -38,8 +38,8 @@ ComPtr<Raster> WithBursts(const ComPtr<Raster>& pixels) {
 TEST(DeburstTest, EachMomentHasOneLine) {
   const auto joined = Apply(deburst, {{u"Raster", ValueOf(WithBursts(MakeRaster(Pixels())))}});
   ExpectSound(joined);
-  // Line 4, the last valid one of the first burst, is that burst's second 4, and so is the first one of the next: the
-  // bursts meet there, and the tie goes to the first.
+  // Line 4 is the last valid one of the first burst, at second 4, and also the time of the first one of the next burst.
+  // The bursts meet there, and the first one is used.
   ExpectValues(Read(joined), {0,  1,  2,  hole, 11, hole, 20, 21,  22,  30,  31,  32,  40, 41,
                               42, 80, 81, 82,   90, 91,   92, 100, 101, 102, 110, 111, 112});
   const SARProperties keys(*joined);

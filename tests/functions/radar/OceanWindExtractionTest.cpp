@@ -12,13 +12,13 @@ namespace {
 constexpr const char* extraction = "OceanWindExtractionFunction";
 constexpr double radian = M_PI / 180;
 
-// An even wind over the sea that the test's satellite sees at the equator, far to its right: towards the west.
+// An even wind over the sea at the equator, which the satellite of the test sees to its right, in the east.
 struct Sea {
-  double speed = 8, azimuth = 60;  // in which the wind blows
+  double speed = 8, azimuth = 60;  // direction in which the wind blows
   std::int32_t calibration = 1;
   bool isHorizontal = false;
 
-  // Metres from the meridian and from the equator.
+  // `east` and `north` are metres from the prime meridian and from the equator.
   double PowerAt(double east, double north) const {
     const double earth = SARUtilCoordSys::equatorialRadius;
     const double square = orbitRadius * orbitRadius + earth * earth - 2 * orbitRadius * earth * std::cos(east / earth);
@@ -36,7 +36,8 @@ struct Sea {
 
 constexpr std::int32_t columns = 250, rows = 204;
 
-// The pixel's metres from the meridian and from the equator in the product's own image, whose lines go northwards.
+// Returns the pixel's distances from the prime meridian and from the equator in metres, in the product's own image,
+// whose lines go north.
 WKSPoint PlaceInProduct(std::int32_t column, std::int32_t row) {
   const double earth = SARUtilCoordSys::equatorialRadius, range = 8e5 + 10 * column;
   const double cosine = (orbitRadius * orbitRadius + earth * earth - range * range) / (2 * orbitRadius * earth);
@@ -54,7 +55,7 @@ Values PixelsOf(const Sea& sea, const Place& place) {
   return pixels;
 }
 
-// The pixels with the keys of the test's product, and others that may replace them.
+// Returns the pixels with the metadata of the test's product, which `keys` extend or replace.
 ComPtr<Raster> ImageOf(const ComPtr<Raster>& pixels, const Named& keys, const char16_t* band = u"VV") {
   const auto image = MakeProduct(pixels, {});
   BasicRasterDataset& dataset = *image->view.Dataset();
@@ -73,7 +74,7 @@ ComPtr<Raster> ImageOf(const ComPtr<Raster>& pixels, const Named& keys, const ch
 
 const char16_t* const quantities[] = {u"Beta nought", u"Sigma nought", u"Gamma nought"};
 
-// All cells have the wind, give or take the streaks.
+// Checks that all cells have this wind, with a tolerance for the streaks.
 void ExpectWind(const ComPtr<Raster>& wind, const Sea& sea) {
   const Values u = Read(wind, 0), v = Read(wind, 1);
   ASSERT_FALSE(u.empty());
@@ -129,7 +130,7 @@ TEST(OceanWindExtractionTest, FindsTheWindOnTheMap) {
   EXPECT_NEAR(onMap->view.grid.CellWidth(), 10 * cell, 1e-9);
   ExpectWind(onMap, sea);
 
-  // An image that its transform turns by 30 degrees.
+  // An image whose transform rotates it by 30 degrees.
   const double c = cell * std::cos(30 * radian), s = cell * std::sin(30 * radian);
   const auto turned = [&](double column, double row) {
     return metresOf(left + c * column + s * row, s * column - c * row);

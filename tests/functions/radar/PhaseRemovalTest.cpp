@@ -12,7 +12,7 @@ constexpr const char *flatEarth = "SubtractFlatEarthPhaseFunction", *terrainPhas
 constexpr double nearRange = 8e5, equator = 6378137, higher = 150;  // metres
 constexpr std::int32_t columns = 600, rows = 9;
 
-// Samples of 1 in an image whose chain begins with the product.
+// Makes samples of 1 in an image that is computed from the product.
 ComPtr<Raster> Ones(const std::map<std::string, std::string>& keys) {
   const auto plus = [](const ComPtr<Raster>& raster, double value) {
     return Apply("ArithmeticFunction", {{u"Raster", ValueOf(raster)}, {u"Raster2", value}, {u"Operation", 1}});
@@ -23,7 +23,7 @@ ComPtr<Raster> Ones(const std::map<std::string, std::string>& keys) {
                                    {u"ValueType", u"Complex"}});
 }
 
-// By how much the way from the second satellite is longer than that from the first, for ground at that height.
+// Returns how much longer the path from the second satellite is than that from the first, for ground at this height.
 double DelayAt(double range, double height) {
   const double ground = equator + height, other = orbitRadius + higher;
   const double cosine = (orbitRadius * orbitRadius + ground * ground - range * range) / (2 * orbitRadius * ground);
@@ -194,7 +194,7 @@ TEST(PhaseRemovalTest, RefusesImagesWithoutPhaseOrOrbit) {
   auto keys = CircularProduct(higher);
   keys.erase("OrbitStateVectors");
   refused(Ones(keys), reference, E_FAIL, u"from where both images were taken");
-  // The orbit of the reference at other times: that of the secondary image was lost.
+  // The reference's orbit has other times, and the orbit of the secondary image is missing.
   keys = CircularProduct();
   for (auto& [name, text] : keys)
     for (std::size_t at = 0; (at = text.find("2020-01-01", at)) != std::string::npos;)

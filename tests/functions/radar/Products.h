@@ -1,4 +1,4 @@
-// Small images with the keys of radar products.
+// Small images with the metadata of radar products.
 #pragma once
 
 #include "platform/sondrel/SARProperties.h"
@@ -7,7 +7,7 @@
 
 namespace tovi::test {
 
-// The same pixels with key properties. Those of the product may be texts: lists and objects in JSON.
+// Returns the same pixels with key properties. Lists and objects of the product can be texts in JSON.
 inline ComPtr<Raster> MakeProduct(const ComPtr<Raster>& pixels, const Named& keys) {
   const ComPtr<Raster> product = Apply("IdentityFunction", {{u"Raster", ValueOf(pixels)}});
   for (const auto& [name, value] : keys)
@@ -20,7 +20,7 @@ inline Named operator+(Named keys, const Named& more) {
   return keys;
 }
 
-// A line a second from midnight on.
+// One line per second, from midnight on.
 inline const Named lineTimes = {{u"SAR_Product_FirstLineUtcTime", u"2020-01-01T00:00:00"},
                                 {u"SAR_Product_LastLineUtcTime", u"2020-01-01T00:01:00"},
                                 {u"SAR_Product_AzimuthTimeInterval", 1.0}};
@@ -34,7 +34,7 @@ inline String TableOf(TextView name, const char* early, const char* late) {
   return u"[" + vector(u"00", early) + u", " + vector(u"02", late) + u"]";
 }
 
-// What a calibrated image has besides.
+// Additional properties of calibrated images.
 inline Named CalibratedTo(const char16_t* type) {
   const ComPtr<IPropertySet> settings = MakePropertySet(), history = MakePropertySet();
   settings->SetProperty(u"CalibrationType", Variant(type));
@@ -42,7 +42,7 @@ inline Named CalibratedTo(const char16_t* type) {
   return {{c_name_ProcessingHistory, history}, {c_name_Unit, u"Intensity"}};
 }
 
-// The function refuses the image, and its message has these words.
+// Checks that the function fails with this code, and that its message contains these words.
 inline void ExpectRefusal(const char* function, const Named& values, HRESULT code, TextView words) {
   ComPtr<BasicRasterDataset> dataset;
   EXPECT_EQ(Bind(function, values, dataset), code) << ToUtf8(words);

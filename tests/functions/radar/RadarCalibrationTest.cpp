@@ -18,7 +18,7 @@ ComPtr<Raster> Calibrate(const ComPtr<Raster>& image, std::int32_t type) {
   return Apply(calibration, {{u"Raster", ValueOf(image)}, {u"CalibrationType", type}});
 }
 const Named sceneAngle = {{u"SAR_Product_IncidenceAngle", 30.0}};
-// 30 degrees in column 0, 45 in column 1, 60 in column 2.
+// Incidence angles of 30 degrees in column 0, 45 in column 1 and 60 in column 2.
 const Named rangeAngles = {
     {u"SAR_Product_IncidenceAnglePolyOrder", 1},
     {u"SAR_Product_RangePixelSpacing", 2.0},
@@ -64,7 +64,7 @@ TEST(RadarCalibrationTest, AnglesBelongToTheImagesColumnsAndRows) {
   expect(Product(u"ICEYE", u"SLC") + rangeAngles, sigma,
          {power(30), power(45), power(60), power(30), power(45), power(60)});
 
-  // A grid with a point at each corner. Its rows run against those of the image, or its columns do.
+  // A grid with a point at each corner. Its rows or its columns have the opposite order of the image's.
   const Named grid = sceneAngle + Named{{u"SAR_Product_GridWidth", 2},
                                         {u"SAR_Product_GridHeight", 2},
                                         {u"SAR_Product_GeolocationGridPoints",

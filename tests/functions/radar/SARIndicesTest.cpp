@@ -30,10 +30,10 @@ TEST(SARIndicesTest, EachIndexTakesItsPolarisationsByName) {
   ExpectValues(Read(IndexOf(all, degradation)), {8.0 / 12, 0, -1, 0, hole, hole, 0.5}, 1e-7);
   ExpectValues(Read(IndexOf(all, difference)), {0.25, 0, 0, 0, hole, 0, -0.25}, 1e-7);
 
-  // Without all four, a co-polarised band and its cross-polarised one.
+  // Without all four bands, a co-polarised one and its cross-polarised one are used.
   ExpectValues(Read(IndexOf(Polarised({u"x", u"vh", u"vv"}, {{9}, {1}, {3}}), vegetation)), {1});
   ExpectValues(Read(IndexOf(Polarised({u"HVHV", u"HHHH"}, {{9}, {1}}), degradation)), {-0.8}, 1e-7);
-  // The longer names count only where none of the short ones is there.
+  // The longer names are used only if none of the short ones exists.
   EXPECT_THROW(IndexOf(Polarised({u"HH", u"HVHV"}, {{9}, {1}}), vegetation), std::exception);
 }
 
@@ -80,7 +80,7 @@ TEST(SARIndicesTest, ARasterAloneGivesTheVegetationIndex) {
   EXPECT_EQ(*block->Pixels<float>(0), 1);
 }
 
-TEST(SARIndicesTest, RefusesWhatIsNoPowerOfPolarisations) {
+TEST(SARIndicesTest, RefusesOtherRasters) {
   const auto refused = [](const ComPtr<Raster>& image, std::int32_t index, HRESULT code) {
     ExpectRefusal(indices, {{u"Raster", ValueOf(image)}, {u"Index", index}}, code, u"Raster");
   };
@@ -96,7 +96,7 @@ TEST(SARIndicesTest, RefusesWhatIsNoPowerOfPolarisations) {
   refused(Polarised({u"VV", u"VH"}, {{-8}, {-15}}), vegetation, E_DECIBEL_REFUSED);
 }
 
-TEST(SARIndicesTest, AnIndexIsNoRadarImage) {
+TEST(SARIndicesTest, AnIndexIsNotARadarImage) {
   const auto index = IndexOf(Polarised({u"HH", u"HV"}, {{1}, {1}}), vegetation);
   EXPECT_EQ(To<String>(index->Property(c_name_DataType)), c_value_Generic);
   const auto function = CreateFunction(indices).Query<IRadarRasterFunction>();

@@ -14,7 +14,7 @@ namespace {
 constexpr const char* masking = "SARMaskingFunction";
 constexpr const char* world = "EPSG:4326";
 
-// A feature class with a rectangle for each box, in longitudes and latitudes.
+// Makes a feature class with a rectangle for each box, in longitudes and latitudes.
 Variant Areas(const std::vector<WKSEnvelope>& boxes) {
   RowMap rows;
   for (const WKSEnvelope& box : boxes)
@@ -28,7 +28,7 @@ Variant Areas(const std::vector<WKSEnvelope>& boxes) {
   return Variant(MakeMemoryTable(fields, u"Areas", std::move(rows))->Identity());
 }
 
-// A point for each pixel that stays.
+// Draws a point for each pixel that is kept.
 std::string Draw(const ComPtr<Raster>& raster) {
   std::string picture;
   for (const auto& value : Read(raster)) {
@@ -46,7 +46,8 @@ ComPtr<Raster> GeocodedImage() {
 }
 
 TEST(SARMaskingTest, GeocodedImagesAreMaskedByCellsOfTheElevation) {
-  // A cell of sea, two of land, and one without data, each two pixels wide. The cells count from their middles.
+  // A cell of sea, two of land, and one without data, each two pixels wide. The missing cell also masks the adjacent
+  // half of its neighbour.
   const auto elevation = MakeRaster({4, 2, rstS16, {{0, 5, -5, hole, 0, 5, -5, hole}}, 3, 1, 0.01, world});
   const auto masked =
       Apply(masking, {{u"Raster", ValueOf(GeocodedImage())}, {u"DEM", ValueOf(elevation)}, {u"CorrectGeoid", true}});
@@ -62,7 +63,7 @@ TEST(SARMaskingTest, GeocodedImagesAreMaskedByCellsOfTheElevation) {
   EXPECT_EQ(To<std::int32_t>(geoid), -1);
 }
 
-// Cells of two pixels do not fit into 5 × 3 pixels.
+// 5 × 3 pixels are not a multiple of cells of two pixels.
 TEST(SARMaskingTest, AnElevationOfTheImagesOwnCellsReachesItsEdges) {
   const auto draw = [](const Values& heights) {
     const auto image = MakeProduct(MakeRaster({5, 3, rstF32, {Values(15, 7)}, 3, 1, 0.005, world}),
@@ -91,7 +92,7 @@ TEST(SARMaskingTest, AreasKeepOrDropWhatTheyCover) {
 
 // ---- images in the geometry of the radar
 
-// Where the satellite of the test's product sees a place, in columns and lines.
+// Returns the column and line in which the satellite of the test's product sees a location.
 WKSPoint ExpectedPixel(double longitude, double latitude, double height) {
   const SARGeometry::Sight sight = CircularSight(ToEarthFixed(longitude, latitude, height));
   return {(sight.range - 8e5) / 10, sight.time / 0.002};
@@ -115,7 +116,7 @@ TEST(SARMaskingTest, AreasOnTheGroundAreFoundInTheImage) {
   const Values values = Read(masked);
   ASSERT_EQ(values.size(), 200U * 100U);
 
-  // The box is nearly upright in the image: its sides lean by less than a pixel in a hundred.
+  // The box is nearly upright in the image: its sides deviate by less than one pixel in a hundred.
   const WKSPoint lowerLeft = ExpectedPixel(box.xmin, box.ymin, 0), upperRight = ExpectedPixel(box.xmax, box.ymax, 0);
   int wrong = 0, inside = 0;
   for (int row = 0; row < 100; ++row)
@@ -130,7 +131,7 @@ TEST(SARMaskingTest, AreasOnTheGroundAreFoundInTheImage) {
   EXPECT_GT(inside, 1000);
 }
 
-TEST(SARMaskingTest, WarnsWhereAreasAreLookedForOnLevelGround) {
+TEST(SARMaskingTest, WarnsIfAreasAreProjectedToLevelGround) {
   const Variant areas = Areas({{3, 0, 4, 1}}), level = ValueOf(MakeRaster({1, 1, rstF32, {{300}}, 3, 1, 1, world}));
   const auto radar = OpenRadarProduct(CircularProduct(), 200, 100);
   const std::tuple<ComPtr<Raster>, Named, std::size_t> cases[] = {
@@ -178,7 +179,7 @@ TEST(SARMaskingTest, GroundThatTwoBurstsSeeIsMaskedInBoth) {
   EXPECT_EQ(refused->Read(0, 0, *PixelBlock::Create(8, 4, 1, rstF32)), E_NOTIMPL);
 }
 
-// How far the sea lies above the ellipsoid.
+// Returns the height of the geoid above the ellipsoid.
 double Undulation(const WKSPoint& place) {
   double height = 0;
   EXPECT_TRUE(SARUtilCoordSys::GetOrthometricHeights(&place.y, &place.x, &height, 1, &height));
@@ -192,7 +193,7 @@ TEST(SARMaskingTest, TheCoastOfAnElevationModelIsFoundInTheImage) {
   const WKSPoint middle = MiddleOnGround(image);
   const double coast = ExpectedPixel(middle.x, middle.y, 1 + Undulation(middle)).x;
 
-  // The sea ends at the middle of the model, which may have no data there.
+  // The sea ends in the middle of the model, which may have no data for the sea.
   struct Model {
     const char* reference;
     double cell;

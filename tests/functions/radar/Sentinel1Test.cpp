@@ -6,7 +6,7 @@ namespace {
 constexpr const char* calibration = "S1RadiometricCalibrationFunction";
 
 const Named sentinel1 = lineTimes + Named{{c_name_SensorName, u"Sentinel-1B"}, {c_name_Unit, u"Amplitude"}};
-// Gains of 1 to 5 along the first line, and 1 more in each line.
+// Gains of 1 to 5 along the first line, which increase by 1 in each line.
 const Named gains = {{u"SAR_Calibration_CalibrationVectors", TableOf(u"sigmaNought", "1 5", "3 7")}};
 
 ComPtr<Raster> Calibrate(const ComPtr<Raster>& image, std::int32_t type = 1) {
@@ -38,7 +38,7 @@ TEST(Sentinel1Test, EachPolarisationHasItsOwnTable) {
   ExpectValues(Read(calibrated, 0), {36, 16});
   ExpectValues(Read(calibrated, 1), {9, 4});
 
-  // The function hands on what its image knows.
+  // The function passes on the metadata of its image.
   ComPtr<IRasterFunction> function;
   ComPtr<IRadarAdapter> product;
   Query<IFunctionRasterDataset>(calibrated->view.Dataset())->get_Function(&function);
@@ -62,13 +62,13 @@ TEST(Sentinel1Test, RefusesWhatItCannotCalibrate) {
   ExpectRefusal(calibration, {{u"Raster", ValueOf(calibrated)}, {u"CalibrationType", 0}}, E_INVALIDARG,
                 u"already calibrated to 'Sigma nought'");
 
-  // Without a type the samples stay what they are, and can be calibrated later.
+  // Without a calibration type, samples do not change, and can be calibrated later.
   const auto same = Calibrate(MakeProduct(pixels, sentinel1 + gains), 3);
   ExpectValues(Read(same), {3});
   ExpectValues(Read(Calibrate(same)), {9});
 }
 
-TEST(Sentinel1Test, NoiseIsTakenOffBeforeOrAfterCalibration) {
+TEST(Sentinel1Test, NoiseIsSubtractedBeforeOrAfterCalibration) {
   const Named noise = {{u"SAR_Noise_NoiseVectors", TableOf(u"noiseLut", "36 36", "36 36")}};
   const Named twos = {{u"SAR_Calibration_CalibrationVectors", TableOf(u"sigmaNought", "2 2", "2 2")}};
   const auto pixels = MakeRaster({.columns = 3, .rows = 1, .type = rstU16, .bands = {{10, 2, hole}}});
@@ -96,8 +96,8 @@ TEST(Sentinel1Test, NoiseIsTakenOffBeforeOrAfterCalibration) {
   refused(MakeProduct(pixels, noise), E_NOT_SENTINEL1, u"Raster");
 }
 
-// The keys of a composite are those of its first product.
-TEST(Sentinel1Test, NoiseOfOnePolarisationIsNotTakenOffAnother) {
+// A composite has the metadata of its first product.
+TEST(Sentinel1Test, NoiseOfOnePolarisationIsNotSubtractedFromAnother) {
   const auto product = [](const char16_t* polarisation) {
     const auto image = MakeProduct(MakeRaster({.columns = 1, .rows = 1, .bands = {{3}}}),
                                    sentinel1 + Named{{u"SAR_Product_Polarisation", polarisation},

@@ -60,7 +60,7 @@ TEST(SpeckleTest, ComplexSamplesKeepTheirPhase) {
   const auto block = PixelBlock::Create(4, 1, 1, rstComplexF32);
   ASSERT_EQ(filtered->Read(0, 0, *block), S_OK);
   const float* const parts = block->Pixels<float>(0);
-  // The powers 25 and 0 scatter as much as one look does, and become their mean; no power has no phase.
+  // The powers 25 and 0 scatter like a single look, so they are replaced by their mean. A power of 0 has no phase.
   const double shrunk = std::sqrt(0.5);
   EXPECT_NEAR(parts[0], 3 * shrunk, 1e-6);
   EXPECT_NEAR(parts[1], -4 * shrunk, 1e-6);

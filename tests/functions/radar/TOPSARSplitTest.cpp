@@ -9,7 +9,7 @@ namespace {
 constexpr const char* split = "TOPSARSplitFunction";
 constexpr std::int32_t columns = 3, linesOfBurst = 4, bursts = 5;
 
-// Bursts of 4 lines, a line a second, of which the last two are seen again by the next burst. Pixels are their rows.
+// Bursts of 4 lines, 1 s per line. The last two lines are repeated by the next burst. Pixel values are rows.
 ComPtr<Raster> Image() {
   Values pixels;
   for (std::int32_t i = 0; i < columns * linesOfBurst * bursts; ++i) pixels.emplace_back(i / columns);
@@ -35,7 +35,7 @@ TEST(TOPSARSplitTest, CutsOutBurstsWithWhatBelongsToThem) {
   EXPECT_EQ(found.front(), 4);
   EXPECT_EQ(found.back(), 11);
 
-  // A function that looks around its pixels sees no other burst.
+  // A function that reads neighbouring pixels must not see another burst.
   const auto around = PixelBlock::Create(columns, 2 * linesOfBurst + 2, 1, rstF64);
   ASSERT_EQ(part->Read(0, -1, *around, true), S_OK);
   EXPECT_EQ(around->Mask(0).CountValidBits(), 2 * linesOfBurst * columns);
@@ -47,7 +47,7 @@ TEST(TOPSARSplitTest, CutsOutBurstsWithWhatBelongsToThem) {
   RadarUtil::S1Bursts left;
   ASSERT_EQ(left.Initialize(keys), S_OK);
   EXPECT_EQ(left.burstCount, 2);
-  EXPECT_EQ(Read(Split(part, 2, 2)).front(), 8);  // what is left can be split again
+  EXPECT_EQ(Read(Split(part, 2, 2)).front(), 8);  // the result can be split again
 
   const auto onlyFirst = Apply(split, {{u"Raster", ValueOf(Image())}});
   EXPECT_EQ(onlyFirst->view.grid.rows, linesOfBurst);
@@ -81,7 +81,7 @@ TEST(TOPSARSplitTest, PartsLieWhereTheirLinesWereSeen) {
   expectPlaces(Apply("DeburstFunction", {{u"Raster", ValueOf(Split(whole, 2, 4))}}), 2);
 }
 
-TEST(TOPSARSplitTest, RefusesBurstsThatThereAreNot) {
+TEST(TOPSARSplitTest, RefusesBurstsThatDoNotExist) {
   const auto refused = [](const ComPtr<Raster>& image, std::int32_t first, std::int32_t last, HRESULT code,
                           TextView words) {
     ExpectRefusal(split, {{u"Raster", ValueOf(image)}, {u"FirstBurstIndex", first}, {u"LastBurstIndex", last}}, code,

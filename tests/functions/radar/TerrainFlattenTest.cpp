@@ -8,11 +8,11 @@ namespace {
 
 constexpr const char* flattening = "TerrainFlattenFunction";
 
-// Column 0 sees the equator at this range, in metres; a column more is 10 m further away.
+// Column 0 sees the equator at this distance in metres. Each further column is 10 m further away.
 constexpr double nearRange = 8e5, equator = 6378137, radians = M_PI / 180;
 constexpr std::int32_t columns = 23, rows = 18;
 
-// The angle at the earth's centre between the satellite and a point that it sees on the equator.
+// Returns the angle at the earth's centre between the satellite and a point that it sees on the equator.
 double AngleTo(double range, double height) {
   const double radius = equator + height;
   return std::acos((orbitRadius * orbitRadius + radius * radius - range * range) / (2 * orbitRadius * radius));
@@ -21,7 +21,7 @@ double IncidenceAt(double range, double height) {
   return std::asin(orbitRadius * std::sin(AngleTo(range, height)) / range);
 }
 
-// Beta nought of 2 in all pixels but the second.
+// Makes an image with beta nought 2 in all pixels except the second.
 ComPtr<Raster> Image(const Named& more = {}) {
   Values pixels(std::size_t{columns} * rows, 2);
   pixels[1] = hole;
@@ -35,8 +35,8 @@ ComPtr<Raster> Image(const Named& more = {}) {
   return MakeProduct(MakeRaster({.columns = columns, .rows = rows, .type = rstF32, .bands = {pixels}}), keys + more);
 }
 
-// A plane through the middle of what the image sees at that height. It rises by the slopes, in degrees, to the east,
-// which is away from the satellite, and to the north.
+// Makes a DEM with a plane through the centre of the area that the image sees at this height. It rises by these slopes,
+// in degrees, to the east, away from the satellite, and to the north.
 ComPtr<Raster> Plane(double height, double east = 0, double north = 0, std::size_t unknown = SIZE_MAX, double side = 1,
                      std::int32_t finer = 1) {
   const std::int32_t across = 120 * finer, down = 30 * finer;
@@ -105,7 +105,7 @@ TEST(TerrainFlattenTest, ShadowAndUnknownGroundAreInvalid) {
   ASSERT_EQ(hidden->Read(0, 0, *block), S_OK);
   EXPECT_FALSE(block->Mask(0).AnyValid());
 
-  // A missing height takes away the pixels around it, and no others.
+  // A missing height makes only the pixels around it invalid.
   const Values whole = Read(Flatten(Plane(0))), torn = Read(Flatten(Plane(0, 0, 0, 14 * 120 + 60)));
   std::ptrdiff_t lost = 0;
   for (std::size_t i = 0; i < whole.size(); ++i) {

@@ -1,4 +1,4 @@
-// Physical quantities from the images of drones' and handheld cameras.
+// Physical quantities from images of drones and handheld cameras.
 #include <fstream>
 
 #include "platform/host/documents/PropertySet.h"
@@ -16,7 +16,7 @@ Variant Properties(const Named& values) {
 }
 
 ComPtr<Raster> Apply(const Picture& picture, const Named& properties, Named more = {}) {
-  Picture unplaced = picture;  // centres of pixels lie at whole numbers, as in an image that is not on a map
+  Picture unplaced = picture;  // pixel centres have integer coordinates, like in an image without georeferencing
   unplaced.left = -0.5;
   unplaced.top = 0.5;
   more.insert(more.end(),
@@ -31,7 +31,7 @@ const Named redEdge{{u"Model", u"rededge"},         {u"BitsPerSample", 16},
                     {u"ExposureTime", 0.001},       {u"RadiometricCalibration", u"0.0002 1e-7 2e-5"},
                     {u"VignettingCenter", u"1 1"},  {u"VignettingPolynomial", u"0.1, -0.01"}};
 
-// By hand: a1 / (gain * time * 65535) * V^-1 * R * (p - black), with V = 1 + 0.1 r - 0.01 r^2 at r from (1, 1).
+// Expected values: a1 / (gain * time * 65535) * V^-1 * R * (p - black), with V = 1 + 0.1 r - 0.01 r^2 at r from (1, 1).
 TEST(Radiometric, GivesRadianceOfMultispectralCameras) {
   const auto output = Apply(counts, redEdge, {{u"OutputRadiometricQuantityType", 1}});
   const auto expected = [](double count, double distance, double row) {
@@ -41,7 +41,7 @@ TEST(Radiometric, GivesRadianceOfMultispectralCameras) {
   ExpectValues(Read(output), {0, expected(6000, 1, 0), 0, hole, expected(9000, 0, 1), expected(65000, 1, 1)}, 1e-8);
   ExpectSound(output);
 
-  // Light from above, or a panel of known brightness, turns it into reflectance.
+  // The measured irradiance, or a panel of known reflectance, converts radiance to reflectance.
   Named lit = redEdge;
   lit.emplace_back(u"DLSSpectralIrradiance", 0.5);
   const Named reflectance{{u"OutputRadiometricQuantityType", 2}};
@@ -50,7 +50,7 @@ TEST(Radiometric, GivesRadianceOfMultispectralCameras) {
   EXPECT_NEAR(*Read(Apply(counts, lit, reflectance))[4], expected(9000, 0, 1) * 5, 1e-8);
 }
 
-// The light that a lens takes away depends on the place on the sensor.
+// Vignetting depends on the location on the sensor.
 TEST(Radiometric, NeedsTheImagesOwnPixelsForRadiance) {
   Picture placed = counts;
   const auto bind = [&](std::int32_t quantity, bool passesNumbersOn = false) {
@@ -66,7 +66,7 @@ TEST(Radiometric, NeedsTheImagesOwnPixelsForRadiance) {
   placed.reference = "EPSG:4326";
   EXPECT_EQ(bind(1), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u"lies on the map already"), String::npos) << ToUtf8(ErrorText());
-  EXPECT_EQ(bind(0), S_OK) << "the numbers stay as they are, wherever they lie";
+  EXPECT_EQ(bind(0), S_OK) << "values are not changed, whatever the georeferencing";
   EXPECT_EQ(bind(1, true), S_OK);
   placed.reference = nullptr;  // as with a world file
   placed.left = 4e5;
@@ -84,7 +84,7 @@ TEST(Radiometric, GivesTemperatures) {
   ExpectValues(Read(Apply(values, altum, thermal)), {-233.15, 20}, 1e-4);
   ExpectValues(Read(Apply(values, altum)), {4000, 29315});
 
-  // A body at 30 degrees before surroundings at 20, of which it reflects a twentieth: S = 0.95 S(30) + 0.05 S(20).
+  // A body at 30 degrees in surroundings at 20, of which it reflects a twentieth: S = 0.95 S(30) + 0.05 S(20).
   const double r1 = 17000, b = 1430, o = -6000, r2 = 0.0125;
   const auto countAt = [&](double celsius) { return r1 / (r2 * (std::exp(b / (celsius + 273.15)) - 1)) - o; };
   const double seen = 0.95 * countAt(30) + 0.05 * countAt(20);
@@ -116,7 +116,7 @@ TEST(Radiometric, SaysWhatIsMissing) {
     ComPtr<BasicRasterDataset> output;
     EXPECT_EQ(Bind(function, arguments, output), each.result) << ToUtf8(each.message);
     EXPECT_NE(ErrorText().find(each.message), String::npos) << ToUtf8(ErrorText());
-    if (!View(each.missing).empty()) {  // the numbers are better than nothing
+    if (!View(each.missing).empty()) {  // the fallback returns the counts unchanged
       arguments.emplace_back(u"EnableFallback", true);
       ExpectValues(Read(test::Apply(function, arguments)), counts.bands[0]);
     }
@@ -125,7 +125,7 @@ TEST(Radiometric, SaysWhatIsMissing) {
 
 class ThermalImages : public FolderTest {};
 
-// The camera maker's library gets the whole file, whose picture may have another size.
+// The camera maker's library reads the whole file. Its thermal image may have another size.
 TEST_F(ThermalImages, AreReadByTheirMakersLibrary) {
   const String path =
       Store(u"DJI_0001.tif", {.columns = 4, .rows = 2, .type = rstU8, .bands = {Values(8, 1)}, .left = 0, .top = 2});

@@ -1,4 +1,4 @@
-// Reflectance from the numbers of satellite images.
+// Reflectance from the values of satellite images.
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
@@ -15,7 +15,7 @@ ComPtr<Raster> Image(rstPixelType type, const BandProperties& ofBands, const Nam
       ofAll);
 }
 
-// A sun at 30 degrees doubles what is measured.
+// With a sun elevation of 30 degrees, the measured values are doubled.
 const BandProperties gains{{c_name_ReflectanceGain, {0.002, 0.001}}, {c_name_ReflectanceBias, {-0.01, 0.05}}};
 const Named sun{{c_name_SunElevation, 30.0}};
 
@@ -25,11 +25,12 @@ TEST(Reflectance, ComesFromGainsAndTheSun) {
   EXPECT_EQ(albedo->view.pixelType, rstF32);
   ExpectValues(Read(albedo, 0), {-0.02, 0.02, 0.78, hole}, 1e-6);
   ExpectValues(Read(albedo, 1), {0.3, 0.2, 0.61, 0.102}, 1e-6);
-  // Reflectances are not calibrated once more.
+  // Reflectances cannot be calibrated again.
   ComPtr<BasicRasterDataset> twice;
   EXPECT_LT(Bind(function, {{u"Raster", ValueOf(albedo)}, {u"Albedo", true}}, twice), 0);
 
-  // Whole numbers have room for reflectances below 0. They say so, and are unpacked by the same function.
+  // Integers are scaled so that they include reflectances below 0. The scale is declared, and the same function unpacks
+  // them.
   const auto scaled = Apply(function, {{u"Raster", ValueOf(image)}});
   EXPECT_EQ(To<double>(scaled->BandProperty(c_name_ValueScale, 0)), 0.00002);
   EXPECT_EQ(To<double>(scaled->BandProperty(c_name_ValueOffset, 0)), -0.1);
@@ -61,7 +62,7 @@ TEST(Reflectance, ComesFromRadianceWhereThatIsAllThereIs) {
                {210 * perRadiance / 2000, 110 * perRadiance / 2000, 520 * perRadiance / 2000, 12 * perRadiance / 2000},
                1e-6);
 
-  // Without a distance the date gives it: 0.98326 on the fourth of January.
+  // Without a distance to the sun, it is computed from the date: 0.98326 on 4 January.
   about.back() = {c_name_AcquisitionDate, u"2020-01-04"};
   const Named dated{{u"Raster", ValueOf(Image(rstU16, radiance, about))}, {u"Albedo", true}};
   ExpectValues(
@@ -97,7 +98,7 @@ TEST(Reflectance, UnpacksFinishedProducts) {
   const auto surface = Image(rstU16, packing, {{c_name_SensorName, u"LANDSAT_8"}});
   const auto albedo = Apply(function, {{u"Raster", ValueOf(surface)}, {u"Albedo", true}});
   ExpectValues(Read(albedo, 0), {-0.2, -0.19, 0, hole}, 1e-6);
-  // Temperatures have their unit, and are never squeezed into whole numbers.
+  // Temperatures keep their unit, and are never converted to integers.
   BandProperties withUnit = packing;
   withUnit.push_back({c_name_ValueUnit, {{}, u"K"}});
   const auto output = Apply(function, {{u"Raster", ValueOf(Image(rstU16, withUnit))}});
@@ -119,7 +120,7 @@ TEST(Reflectance, CompletesItsArgumentsForOneImage) {
   };
   for (int bind = 0; bind < 2; ++bind) expect({0.5, 0.001}, 30);
 
-  // Another image has its own sun and gains; what the host has given holds for both.
+  // Another image has its own sun elevation and gains, but values that the host has set apply to both.
   const BandProperties others{{c_name_ReflectanceGain, {7.0, 0.004}}, {c_name_ReflectanceBias, {0.0, 0.0}}};
   const auto other = Image(rstU16, others, {{c_name_SunElevation, 45.0}});
   arguments->PutValue(u"Raster", ValueOf(other));
@@ -128,7 +129,7 @@ TEST(Reflectance, CompletesItsArgumentsForOneImage) {
   arguments->PutValue(u"Raster", ValueOf(Image(rstU16, gains, sun)));
   expect({0.5, 0.001}, 60);
 
-  // Numbers that are packed reflectances become fractions also after an image whose type was kept.
+  // Packed reflectances are converted to floats, also after an image whose pixel type was kept.
   const auto packed = Image(rstU16, {}, {{c_name_SensorName, u"Sentinel-2A"}});
   arguments->PutValue(u"Raster", ValueOf(packed));
   ASSERT_EQ(apply->Bind(arguments), S_OK);
@@ -161,7 +162,7 @@ TEST(Reflectance, MovesTheHistogramAlong) {
   EXPECT_NEAR(statistics.mean, 0.355, 1e-12);
 }
 
-// Without a histogram a host learns which reflectances are possible, and a stretch those of the image.
+// Without a histogram, hosts get the possible range of reflectances, but a stretch uses the range of the image.
 TEST(Reflectance, StatesAPossibleRangeThatNoStretchGoesBy) {
   const auto albedo = Apply(function, {{u"Raster", ValueOf(Image(rstU16, gains, sun))}, {u"Albedo", true}});
   BandStatistics statistics;
@@ -172,7 +173,7 @@ TEST(Reflectance, StatesAPossibleRangeThatNoStretchGoesBy) {
   ExpectValues(Read(stretched), {0, 12.75, 255, hole}, 1e-4);
 }
 
-// Large blocks look their results up.
+// Large blocks use a lookup table.
 TEST(Reflectance, GivesLargeBlocksWhatItGivesSmallOnes) {
   constexpr std::int32_t side = 513;
   for (const rstPixelType type : {rstS8, rstU16}) {

@@ -1,4 +1,4 @@
-// Haze taken out of small images. render/haze.py follows the dark channel with scipy.
+// Haze removal in small images. render/haze.py compares the dark channel with scipy.
 #include "tests/functions/bands/Bands.h"
 
 namespace tovi::test {
@@ -14,10 +14,10 @@ const Picture colours{.columns = 4,
                                 {30, 80, 70, hole, 39, 0, 75, 73},  // red
                                 {7, 7, 7, 7, 7, 0, 7, 7}}};
 
-// The tiles' are 30 and 70, so the haze in the four columns is 30, 40, 60 and 70.
+// The darkest colours of the tiles are 30 and 70, so the haze in the four columns is 30, 40, 60 and 70.
 TEST(RemoveHaze, SubtractsTheDarkestColourOfEachTileAtItsCentre) {
   const auto output = Apply(function, {{u"Raster", ValueOf(MakeRaster(colours))}, {u"Method", 0}, {u"WindowSize", 2}});
-  // Red comes first now. Where all bands are 0 there is no image.
+  // Red is now the first band. Pixels with 0 in all bands are outside the image.
   ExpectValues(Read(output, 0), {0, 40, 10, hole, 9, hole, 15, 3});
   ExpectValues(Read(output, 1), {10, 30, 20, hole, 15, hole, 10, 13});
   ExpectValues(Read(output, 2), {20, 20, 30, hole, 22, hole, 39, 23});
@@ -52,7 +52,7 @@ TEST(RemoveHaze, TakesItsColoursFromMarkedBands) {
                                                       {u"GreenBandIndex", {1, Variant(), Variant(), Variant()}},
                                                       {u"BlueBandIndex", {Variant(), 1, Variant(), Variant()}}});
   const auto output = Apply(function, {{u"Raster", ValueOf(marked)}, {u"WindowSize", 1}});
-  ExpectValues(Read(output, 0), {0, 0, 0, hole, 0, hole, 0, 0});  // the fourth band, everywhere the darkest
+  ExpectValues(Read(output, 0), {0, 0, 0, hole, 0, hole, 0, 0});  // the fourth band is the darkest one everywhere
   ExpectValues(Read(output, 1), {43, 53, 83, hole, 45, hole, 92, 86});
 }
 
@@ -60,7 +60,7 @@ TEST(RemoveHaze, PutsItsColoursFirstAndKeepsTheOtherBands) {
   const std::vector<Variant> names{u"Coastal", c_band_Blue, c_band_Green, c_band_Red, c_band_NearInfrared};
   const auto output = Apply(
       function, {{u"Raster", ValueOf(Described(NumberedBands(5), {{c_name_BandName, names}}))}, {u"WindowSize", 1}});
-  ExpectValues(SpectrumOf(output), {2, 1, 0, 0, 4});  // without the 1 of blue
+  ExpectValues(SpectrumOf(output), {2, 1, 0, 0, 4});  // after subtracting the 1 of blue
   EXPECT_EQ(To<String>(output->BandProperty(c_name_BandName, 3)), u"Coastal");
 }
 

@@ -11,7 +11,7 @@ namespace {
 
 constexpr const char* name = "RegionGrowFunction";
 
-// A seed in the middle of a cell of MakeRaster.
+// A seed at the centre of a cell of MakeRaster.
 struct Seed {
   double column, row, radius, threshold;
   Variant fillValue = {};
@@ -65,13 +65,13 @@ TEST(RegionGrowTest, TakesConnectedPixelsThatAreLikeTheSeed) {
                                  .bands = {{10, 11, 12, 13, 12, 50,  //
                                             99, 99, 99, 99, 99, 10,  //
                                             10, hole, 10, 99, 10, 99}}});
-  // 13 is as far from 10 as the threshold, so the region ends there, though 12 is beside it.
+  // 13 differs from 10 by the threshold, so the region ends there, although the next pixel is 12.
   ExpectValues(Read(Grow(input, {{0, 0, 9, 3, 1}})), {1, 1, 1, 13, 12, 50,  //
                                                       99, 99, 99, 99, 99, 10, 10, hole, 10, 99, 10, 99});
-  // Corners connect; an invalid pixel parts.
+  // Pixels that touch at a corner are connected. Invalid pixels separate regions.
   ExpectValues(Read(Grow(input, {{5, 1, 9, 3, 1}, {0, 2, 9, 3, 2}})),
                {10, 11, 12, 13, 1, 50, 99, 99, 99, 99, 99, 1, 2, hole, 10, 99, 1, 99});
-  // Nothing grows from an invalid pixel, nor without a threshold.
+  // Regions do not grow from an invalid pixel, or without a threshold.
   ExpectValues(Read(Grow(input, {{1, 2, 9, 99, 1}, {0, 0, 9, 0, 2}})),
                {2, 11, 12, 13, 12, 50, 99, 99, 99, 99, 99, 10, 10, hole, 10, 99, 10, 99});
 }
@@ -93,9 +93,9 @@ TEST(RegionGrowTest, MeasuresTheDistanceAcrossAllBands) {
   for (std::int32_t band = 0; band < 3; ++band) ExpectValues(Read(grown, band), {8, 8, hole, hole});
 }
 
-TEST(RegionGrowTest, TheLastSeedShowsWhereRegionsOverlap) {
+TEST(RegionGrowTest, TheLastSeedWinsWhereRegionsOverlap) {
   const auto input = MakeRaster({.columns = 6, .rows = 1, .type = rstU8, .bands = {{1, 2, 3, 4, 5, 6}}});
-  // The first region keeps its seed's value, although the second covers that seed.
+  // The first region keeps the value of its seed, although the second region covers the seed.
   ExpectValues(Read(Grow(input, {{2, 0, 3, 9, -1}, {1, 0, 2, 9, 9}})), {9, 9, 9, 3, 3, 6});
   ExpectValues(Read(Grow(input, {{1, 0, 2, 9, 9}, {2, 0, 3, 9}})), {3, 3, 3, 3, 3, 6});
 }
@@ -125,11 +125,11 @@ TEST(RegionGrowTest, OnlyActiveSeedsGrow) {
   const auto input = MakeRaster({.columns = 3, .rows = 1, .type = rstU8, .bands = {{1, 5, 9}}});
   const Named noData = {{u"NoDataValue", 0}};
   ExpectValues(Read(Grow(input, {{0, 0, 1, 1, 2, 0}, {1, 0, 1, 1, 2}, {2, 0, 1, 1, 2, 7}}, noData)), {hole, 2, 2});
-  // Without any, the input passes as it is. Seeds beside the raster are none.
+  // Without active seeds, the input is returned unchanged. Seeds outside the raster are ignored.
   ExpectValues(Read(Grow(input, {{0, 0, 1, 1, 2, 0}, {3, 0, 9, 9, 2}}, noData)), {1, 5, 9});
 }
 
-// The same part of the map is painted, whatever cells the reader has and however its reference measures.
+// The same part of the map is filled, whatever cells and units the caller uses.
 TEST(RegionGrowTest, GrowsOnTheReadersGrid) {
   constexpr std::int32_t side = 60;
   const auto input = MakeRaster({.columns = side,
@@ -191,7 +191,7 @@ TEST(RegionGrowTest, RefusesTablesWithoutSeeds) {
   }
 }
 
-TEST(RegionGrowTest, AMultipointIsNoSeed) {
+TEST(RegionGrowTest, AMultipointIsNotASeed) {
   const auto input = MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{1}}});
   const auto json = ParseJSONObject(
       uR"({"features": [{"attributes": {"Radius": 3, "Threshold": 1, "Fill": 1}, "geometry": {"points": [[0.5, -0.5]]}}]})");
@@ -202,7 +202,7 @@ TEST(RegionGrowTest, AMultipointIsNoSeed) {
 
 // ---- arguments
 
-// Without a number, pixels outside the regions keep theirs, though a host is told 0.
+// Without a value for NoData, pixels outside the regions are not changed, although hosts get 0.
 TEST(RegionGrowTest, HasNoNumberForNoDataUnlessGiven) {
   double number = 9;
   const auto arguments = CreateArguments(name, {}).Query<IBackgroundRegionGrowArguments>();
@@ -249,7 +249,7 @@ TEST(RegionGrowTest, NamesOfFieldsRenameTheMembersOfSeeds) {
   const String seeds = uR"("SeedPoints": [{"geometry": {"x": 0.5, "y": -0.5}, "R": 3, "T": 2}])";
   EXPECT_EQ(FromJSON(arguments, u"{" + names + u"," + seeds + u"}"), S_OK);
   ExpectValues(GrowBy(arguments), {1, 1, 8, 9});
-  // A table counts before seeds.
+  // A table has priority over seeds.
   EXPECT_EQ(FromJSON(arguments, u"{" + seeds + uR"(, "PointFeatureClass": {"features": [
       {"attributes": {"R": 3, "T": 2, "F": 7}, "geometry": {"x": 3.5, "y": -0.5}}]}})"),
             S_OK);
@@ -258,7 +258,7 @@ TEST(RegionGrowTest, NamesOfFieldsRenameTheMembersOfSeeds) {
 
 class SeedFiles : public FolderTest {};
 
-// Whoever opens the document elsewhere has no such file.
+// The document may be opened where the file does not exist.
 TEST_F(SeedFiles, LeaveTheirRowsInDocuments) {
   const String path = PathOf(u"seeds.csv");
   ASSERT_EQ(WriteFile(path, std::string_view("x,y,R,T,F\n0.5,-0.5,3,2,6\n")), S_OK);
@@ -272,7 +272,7 @@ TEST_F(SeedFiles, LeaveTheirRowsInDocuments) {
   EXPECT_EQ(DeleteFile(path), S_OK);
   const auto read = copy.Query<IRasterFunctionArguments>();
   ExpectValues(GrowBy(read), {6, 6, 8, 9});
-  // The rows belong to the table, and go with it.
+  // The rows belong to the table, and are removed with it.
   EXPECT_EQ(read->PutValue(u"pointfeatureclass", Variant()), S_OK);
   Variant rows;
   EXPECT_EQ(read->GetValue(u"AttributeTableAsRecordSet", &rows), S_FALSE);

@@ -22,17 +22,17 @@ TEST(RegionPixelCountTest, CountsConnectedPixelsOfOneValue) {
                                  .type = rstU8,
                                  .bands = {{7, 7, 1, 1,    7,  //
                                             7, 1, 7, hole, 7, 1, 1, 7, hole, hole, 3, 1, 1, 1, 7},
-                                           Values(20, 1)}});  // a second band plays no part
+                                           Values(20, 1)}});  // a second band is ignored
   ExpectValues(Read(Count(input, 20)), {3, 3, 2, 2,    2,     //
                                         3, 6, 2, hole, 2, 6, 6, 2, hole, hole, 1, 6, 6, 6, 1});
   ExpectValues(Read(Count(input, 20, toviEightNeighbors)), {5, 5, 8, 8,    2,  //
                                                             5, 8, 5, hole, 2, 8, 8, 5, hole, hole, 1, 8, 8, 8, 1});
-  // A region of the largest size is counted, and all larger ones look the same.
+  // Regions up to the largest size are counted. All larger ones have the same value.
   ExpectValues(Read(Count(input, 3)), {3, 3, 2, 2,    2,  //
                                        3, 4, 2, hole, 2, 4, 4, 2, hole, hole, 1, 4, 4, 4, 1});
 }
 
-// Whatever cells the steps below it can compute on.
+// Also if the steps below can compute on any cells.
 TEST(RegionPixelCountTest, CountsTheRastersOwnPixelsForASmallerView) {
   Values squares;
   for (int i = 0; i < 36; ++i) squares.emplace_back(1 + i % 6 / 3 + i / 18 * 2);
@@ -48,7 +48,7 @@ TEST(RegionPixelCountTest, ComparesFloatsAsNumbers) {
   ExpectValues(Read(Count(input, 9)), {1, 1, 2, 2, 2, 2});
 }
 
-// A meander of 1 among 0: rows of it are joined at the right and at the left end in turn.
+// A meander of 1 among 0. Its rows are joined alternately at the right and at the left end.
 TEST(RegionPixelCountTest, FollowsRegionsFarBeyondTheBlock) {
   constexpr std::int32_t columns = 150, rows = 9, length = 5 * columns + 4;
   Values values;

@@ -25,7 +25,8 @@ Values TwoHalves(double left, double right) {
   return values;
 }
 
-// The expected colours are those of a script that follows the method literally, and tries every point for each step.
+// The expected colours were computed by a script that implements the method literally, and tries every point in each
+// step.
 TEST(SegmentMeanShiftTest, PixelsClimbToTheColoursAroundThem) {
   const Values grey{60, 67, 63, 70, 66, 74, 81, 77, 73, 80,  //
                     62, 63, 64, 65, 66, 79, 80, 81, 82, 72,  //
@@ -55,7 +56,7 @@ TEST(SegmentMeanShiftTest, PixelsClimbToTheColoursAroundThem) {
   ExpectValues(Read(colours, 2), TwoHalves(64, 52));
 }
 
-// With a spatial radius of 1 no pixel sees another, so only whole regions change.
+// With a spatial radius of 1, no pixel sees another one, so only whole regions are merged.
 TEST(SegmentMeanShiftTest, RegionsMergeWhenTheyAreAlikeOrSmall) {
   const struct {
     const char* what;
@@ -78,12 +79,12 @@ TEST(SegmentMeanShiftTest, RegionsMergeWhenTheyAreAlikeOrSmall) {
                                   {{u"SpatialRadius", 1}, {u"MinNumPixelsPerSegment", leastPixels}});
     ExpectValues(Read(segments), expected);
   }
-  // Radii far beyond all differences.
+  // The radii are much larger than all differences.
   const auto all = Segment(Grey(4, {10, 20, 30, 40}), {{u"SpatialRadius", 2'000'000'000}, {u"SpectralRadius", 1e300}});
   ExpectValues(Read(all), Values(4, 25));
   const auto none = Segment(Grey(4, {10, 20, 30, 40}), {{u"SpectralRadius", 1e-40}, {u"MinNumPixelsPerSegment", 0}});
   ExpectValues(Read(none), {10, 20, 30, 40});
-  // A pixel without one of its colours has none.
+  // A pixel that lacks one of its bands is invalid.
   const auto gaps = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{9, 9}, {9, hole}, {9, 9}}});
   ExpectValues(Read(Segment(gaps, {})), {9, hole});
 }
@@ -98,9 +99,9 @@ TEST(SegmentMeanShiftTest, LargeSegmentsAreCutIntoSquares) {
         Segment(input, {{u"SpatialRadius", 1}, {u"MinNumPixelsPerSegment", 2}, {u"MaxNumPixelsPerSegment", most}}));
   };
   ExpectValues(cut(16), Values(16, 51));
-  ExpectValues(cut(15), Values(16, 51));  // one square holds all
+  ExpectValues(cut(15), Values(16, 51));  // one square contains all pixels
   ExpectValues(cut(4), {51, 51, 52, 52, 51, 51, 52, 52, 50, 50, 51, 51, 50, 50, 51, 51});
-  ExpectValues(cut(2), Values(16, 51));  // pixels are not cut
+  ExpectValues(cut(2), Values(16, 51));  // pixels are not divided
 }
 
 TEST(SegmentMeanShiftTest, ACoarserReaderGetsTheSameSquares) {
@@ -135,7 +136,7 @@ TEST(SegmentMeanShiftTest, BoundariesGoOnWhereBlocksMeet) {
     EXPECT_EQ(block->Mask(0).IsValid(column), column % 16 == 0) << column;
 }
 
-// From end to end all pixels are like their neighbours.
+// All pixels are similar to their neighbours, from one end to the other.
 TEST(SegmentMeanShiftTest, ALongSegmentHasOneColour) {
   constexpr int columns = 2100;
   Values ramp;
@@ -210,7 +211,7 @@ TEST(SegmentMeanShiftTest, RefusesWhatItCannotSegment) {
   EXPECT_EQ(bind(input, {{u"SpectralDetail", 20.0}, {u"SpatialDetail", 1}, {u"MaxNumPixelsPerSegment", 20}}), S_OK);
   EXPECT_EQ(bind(input, {{u"MaxNumPixelsPerSegment", 1}}), S_OK);
 
-  // A frame counts only as far as the input reaches.
+  // A frame is limited to the extent of the input.
   const auto large = input->Copy();
   large->view.grid.extent = {0, 0, 50'000, 50'000};
   large->view.grid.columns = large->view.grid.rows = 50'000;

@@ -16,8 +16,8 @@ Named On(const ComPtr<Raster>& raster, std::optional<std::int32_t> frame = {}) {
 TEST(SegmentToIndexFunction, NumbersSegments) {
   const ComPtr<Raster> speckled = MakeSpeckledRaster(3, rstU8);
   ExpectSound(Apply("SegmentToIndexFunction", On(speckled)));
-  // By their first cells. Colours that differ in one band are two segments, and pixels that touch at a corner are
-  // connected.
+  // Segments are numbered by their first cells. Two colours that differ in one band are two segments, and pixels that
+  // touch at a corner are connected.
   const ComPtr<Raster> raster =
       Apply("SegmentToIndexFunction", On(MakeRaster({4,
                                                      3,
@@ -32,7 +32,8 @@ TEST(SegmentToIndexFunction, NumbersSegments) {
   EXPECT_EQ(To<String>(raster->Property(c_name_DataType)), c_value_Thematic);
 }
 
-// A horseshoe, computed in blocks whose frame is too small to see where its arms meet, and then wide enough.
+// A horseshoe, computed in blocks whose frame is first too small to include the place where its arms meet, and then
+// wide enough.
 TEST(SegmentToIndexFunction, FollowsSegmentsInTheFrame) {
   const ComPtr<Raster> horseshoe = MakeRaster({5, 4, rstU8, {{7, 9, 9, 9, 7,  //
                                                               7, 9, 9, 9, 7,  //
@@ -51,7 +52,7 @@ TEST(SegmentToIndexFunction, FollowsSegmentsInTheFrame) {
   EXPECT_EQ(first(2'000'000'000), (std::vector{1, 2, 2, 2, 1}));
 }
 
-// Stripes of seven columns, one of which lies across the border of two tiles.
+// Stripes of seven columns, one of which crosses the border of two tiles.
 TEST(SegmentToIndexFunction, NumbersAreThoseOfTheWholeRaster) {
   Values colours, expected;
   for (int column = 0; column < 1100; ++column) {
@@ -71,8 +72,8 @@ TEST(SegmentToIndexFunction, SaysThatAFrameIsTooWide) {
   EXPECT_NE(ErrorText().find(u"too many"), String::npos) << ToUtf8(ErrorText());
 }
 
-// 300 columns of one pixel each: indexes beyond the range of small types keep their low bits, and the number that stood
-// for NoData in the colours is an index like any other.
+// 300 columns of one pixel each. Indexes beyond the range of small types keep their low bits, and the NoData value of
+// the colours is an ordinary index.
 TEST(SegmentToIndexFunction, KeepsEveryIndex) {
   Values colours(300);
   for (std::size_t i = 0; i < colours.size(); ++i) colours[i] = i % 2 + 1;
@@ -91,7 +92,7 @@ TEST(SegmentToIndexFunction, KeepsEveryIndex) {
   EXPECT_EQ(Read(raster)[254], 255);
 }
 
-TEST(SegmentToIndexFunction, RefusesWhatIsNotSegmented) {
+TEST(SegmentToIndexFunction, RefusesOtherRasters) {
   const struct {
     Named values;
     HRESULT code;

@@ -1,4 +1,4 @@
-// Where reference spectra come from, and what is computed with them. render/unmixing.py compares with scipy.
+// Sources of reference spectra, and functions that use them. render/unmixing.py compares with scipy.
 #include <numbers>
 
 #include "platform/host/documents/Json.h"
@@ -18,7 +18,7 @@ String NameOfBand(const ComPtr<Raster>& raster, std::int32_t band) {
   return To<String>(raster->BandProperty(c_name_BandName, band));
 }
 
-// Two materials that each fill one band.
+// Two materials, each of which has a single bright band.
 constexpr const char16_t* soilAndWater =
     uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfEndmembers": 2,
   "NumberOfBands": 2, "Endmembers": [{"Name": "Soil", "SpectralProfile": [10, 0, 99]}, {"ID": 12,
@@ -50,7 +50,7 @@ TEST(SpectralUnmixing, GivesAFractionForEachMaterial) {
   }
 }
 
-// One cell of each class, from the upper left corner to the right.
+// Makes a polygon over one cell for each class, from the upper left corner to the right.
 ComPtr<ITable> MakePolygons(const std::vector<double>& lefts) {
   RowMap rows;
   for (const double left : lefts) {
@@ -66,8 +66,8 @@ ComPtr<ITable> MakePolygons(const std::vector<double>& lefts) {
       .Query<ITable>();
 }
 
-// The first pixel is soil and the second water, which look different on the second day; the third is a mixture. On the
-// third day a cloud hides the water.
+// The first pixel is soil and the second one water. They look different on the second day. The third pixel is a
+// mixture. On the third day, a cloud covers the water.
 TEST(SpectralUnmixing, LearnsFromPolygonsOnEachSlice) {
   const ComPtr<ITable> polygons = MakePolygons({0, 1});
   const auto cube = MakeCube({MakeRaster({.columns = 3, .rows = 1, .bands = {{10, 0, 5}, {0, 10, 5}}}),
@@ -105,7 +105,7 @@ TEST(SpectralUnmixing, WorksWithOneMaterial) {
                             {u"NonNegative", isNonNegative},
                             {u"SumToOne", sumsToOne}};
       ComPtr<BasicRasterDataset> refused;
-      if (sumsToOne) EXPECT_EQ(Bind(unmixing, arguments, refused), E_INVALIDARG);  // there is nothing to find out
+      if (sumsToOne) EXPECT_EQ(Bind(unmixing, arguments, refused), E_INVALIDARG);  // there is nothing to estimate
       else ExpectValues(Read(Apply(unmixing, arguments)), {2, isNonNegative ? 0 : -2}, 1e-12);
     }
 }
@@ -161,7 +161,8 @@ TEST(SpectralUnmixing, SaysWhatIsWrongWithADefinition) {
     }
 }
 
-// The first pixel is soil, the second water and the third half of each, but for the second band, which is noise.
+// The first pixel is soil, the second one water, and the third one half of each, except in the second band, which is
+// noise.
 TEST(BadBands, AreLeftOutOfSpectra) {
   const auto image =
       Described(MakeRaster({.columns = 3, .rows = 1, .bands = {{0.4, 0, 0.2}, {900, 70, 5}, {0, 0.4, 0.2}}}),
@@ -180,14 +181,14 @@ TEST(BadBands, AreLeftOutOfSpectra) {
   };
   for (const Named& source : sources) {
     ExpectValues(Read(Apply(unmixing, With(image, source))), {1, 0, 0.5}, 1e-12);
-    if (&source == std::end(sources) - 1) break;  // angles are not measured to libraries
+    if (&source == std::end(sources) - 1) break;  // angles cannot be measured to libraries
     ExpectValues(Read(Apply(mapper, With(image, source))), {0, std::numbers::pi / 2, std::numbers::pi / 4}, 1e-12);
   }
   const auto useless = Described(MakeRaster(mixtures), {{c_name_IsBadBand, {1, 1}}});
   ExpectRefusal(unmixing, With(useless, {{u"SpectralProfileFile", soilAndWater}}), E_INVALIDARG, "Raster");
 }
 
-// Measured at other wavelengths, on a scale of percents.
+// The library was measured at other wavelengths, and in percent.
 TEST(SpectralUnmixing, BringsALibraryToTheBandsOfTheImage) {
   const auto image = Described(MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{51, 102}, {153, 51}}}),
                                {{c_name_Wavelength, {500.0, 700.0}}});
@@ -204,7 +205,7 @@ TEST(SpectralUnmixing, BringsALibraryToTheBandsOfTheImage) {
   EXPECT_EQ(Bind(mapper, {{u"Raster", ValueOf(image)}, {u"SpectralProfileFile", library}}, refused), E_ENDMEMBER_KIND);
 }
 
-// The leaf has 0.2 and 0.6, the sand 0.4 and 0.2, whatever the brightest pixel of the image has.
+// The leaf has reflectances of 0.2 and 0.6, and the sand 0.4 and 0.2, whatever the brightest pixel of the image is.
 TEST(SpectralUnmixing, ComparesALibraryWithReflectance) {
   const char16_t* library =
       uR"({"FileType": "TOVI Spectral Library", "Spectra": [
@@ -222,7 +223,7 @@ TEST(SpectralUnmixing, ComparesALibraryWithReflectance) {
   }
 }
 
-// Brighter and tilted, the leaf's absorption at 500 nm is the same share of the continuum.
+// In a brighter and tilted spectrum, the leaf's absorption at 500 nm is the same share of the continuum.
 TEST(SpectralUnmixing, ComparesALibraryWithoutContinuum) {
   const auto image = Described(MakeRaster({.columns = 2, .rows = 1, .bands = {{0.2, 1}, {0.15, 0.9}, {0.4, 1}}}),
                                {{c_name_Wavelength, {400.0, 500.0, 600.0}}});
@@ -255,8 +256,8 @@ TEST(SpectralConversion, MultipliesThePixelsByAMatrix) {
   const auto output = Apply("SpectralConversionFunction", arguments);
   ExpectSound(output);
   EXPECT_EQ(output->view.pixelType, rstU8);
-  ExpectValues(Read(output, 0), {2, 200, hole});  // halves go up
-  ExpectValues(Read(output, 1), {3, 255, hole});  // no number wraps
+  ExpectValues(Read(output, 0), {2, 200, hole});  // halves are rounded up
+  ExpectValues(Read(output, 1), {3, 255, hole});  // values are clamped
   ExpectValues(Read(output, 2), {7, 0, hole});
   EXPECT_EQ(NameOfBand(output, 2), u"PseudoBlue");
   EXPECT_EQ(To<double>(output->BandProperty(c_name_WavelengthMin, 1)), 510);

@@ -16,7 +16,7 @@ TEST(SelectionTest, SelectsListedValues) {
   };
   const Case cases[] = {
       {rstF32, Doubles({1, 5}), {hole, 1, 1, hole, hole, hole, hole, hole}},
-      {rstF32, Integers({1, 5}), {hole, 1, 1, 1, hole, hole, hole, hole}},  // a fraction counts for its whole part
+      {rstF32, Integers({1, 5}), {hole, 1, 1, 1, hole, hole, hole, hole}},  // fractions are truncated
       {rstF64, Doubles({5.9, 1e300}), {hole, hole, hole, 1, hole, hole, hole, hole}},
       {rstS16, Integers({-1, 2000000000}), {hole, hole, hole, hole, hole, hole, 1, hole}},
       {rstU16, Integers({300, 0}), {1, hole, hole, hole, hole, 1, 1, 1}},  // -1 and NaN are stored as 0
@@ -62,7 +62,7 @@ TEST(SelectionTest, AnInvalidPixelSelectsNothing) {
   ExpectValues(Read(selected, 1), {hole, 5});
 }
 
-// A raster with a table of its own, made by the function for that.
+// Returns a raster with an attribute table, which the function Table adds.
 Variant WithTable(toviFieldType type) {
   const auto table = MakeMemoryTable(
       MakeFields({{.name = u"OID", .type = toviFieldOID}, {.name = u"Value", .type = type}, {.name = u"Name"}}));
@@ -103,7 +103,7 @@ TEST(SelectionTest, ShowsSelectedCellsOfAnotherRaster) {
   const auto source = MakeRaster({.columns = 10, .rows = 10, .type = rstU8, .bands = {Values(100, 0)}, .top = 10});
   const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
   ASSERT_EQ(info->InitFromRaster(static_cast<IRaster*>(source)), S_OK);
-  // The output's cells are half as large and reach over the source's edge.
+  // The output's cells are half as large, and extend beyond the source's edge.
   const auto raster = MakeRaster({.columns = 4,
                                   .rows = 2,
                                   .type = rstF32,

@@ -9,7 +9,7 @@ namespace {
 
 ComPtr<Raster> Bytes() { return MakeRaster({.columns = 3, .rows = 1, .type = rstU8, .bands = {{1, 2, hole}}}); }
 
-// The rows as text: the values of a row with blanks between, the rows with lines between.
+// Returns the rows as lines of text, with values separated by blanks.
 std::string RowsOf(ITable* table) {
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
@@ -36,14 +36,14 @@ ComPtr<IRasterFunctionArguments> FromJSON(const char16_t* text, HRESULT expected
   EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(ParseJSONObject(text), nullptr), expected);
   return arguments;
 }
-// The JSON that the library writes itself.
+// Reads arguments from the full JSON that the library itself writes.
 ComPtr<IRasterFunctionArguments> FromFullJSON(const char16_t* text, HRESULT expected = S_OK) {
   const auto arguments = CreateArguments("TableFunction", {});
   EXPECT_EQ(arguments.Query<IJSONObjectSerialize>()->DeserializeJSONObject(nullptr, ParseJSONObject(text)), expected);
   return arguments;
 }
 
-// The table that the bound function gives its raster.
+// Returns the table that the function adds to its raster.
 std::string TableOf(IRasterFunctionArguments* arguments) {
   arguments->PutValue(u"Raster", ValueOf(Bytes()));
   ComPtr<BasicRasterDataset> dataset;
@@ -85,7 +85,7 @@ TEST(TableTest, TakesTheRowsOfADocument) {
 
 TEST(TableTest, TheTableTravelsWithTheArguments) {
   const auto arguments = FromJSON(classes);
-  // A live table as well as a record set.
+  // Both as a table and as a record set.
   ComPtr<ITable> table;
   ASSERT_EQ(OpenTable(Dereference([&] {
                         Variant value;
@@ -129,7 +129,7 @@ TEST_F(TableFiles, WithoutTheValuesCauseAWarning) {
   EXPECT_EQ(warnings(u"classes.csv"), "");
 }
 
-// Whoever opens the document elsewhere has no such file.
+// The document may be opened where the file does not exist.
 TEST_F(TableFiles, LeaveTheirRowsInDocuments) {
   const auto arguments = CreateArguments("TableFunction", {{u"AttributeTable", PathOf(u"classes.csv")}});
   ComPtr<IUnknown> copy, again;

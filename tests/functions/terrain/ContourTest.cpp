@@ -12,7 +12,7 @@ ComPtr<Raster> Profile(const Values& heights) {
   return MakeRaster({.columns = static_cast<std::int32_t>(heights.size()), .rows = 1, .bands = {heights}});
 }
 
-// Contours over heights as they are, every 10 and every second one bold, unless `more` says otherwise.
+// Computes contours of heights without smoothing, one every 10 and every second one bold, unless `more` changes this.
 ComPtr<Raster> Contour(const ComPtr<Raster>& dem, const Named& more = {}) {
   Named arguments{
       {u"DEM", ValueOf(dem)}, {u"SigmaGaussian", 0}, {u"ContourInterval", 10}, {u"NthContourLineInBold", 2}};
@@ -64,7 +64,7 @@ INSTANTIATE_TEST_SUITE_P(
     [](const auto& test) { return std::to_string(test.index); });
 
 TEST(ContourTest, DoNotDependOnTheBlocks) {
-  // Steep ground with holes: several levels between many neighbours.
+  // Steep ground with missing cells, and several levels between many neighbours.
   constexpr std::int32_t columns = 23, rows = 17;
   Values heights;
   std::uint32_t state = 1;

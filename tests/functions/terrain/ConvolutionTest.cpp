@@ -15,7 +15,7 @@ ComPtr<Raster> Square(const Values& pixels, rstPixelType type = rstF64) {
   return MakeRaster({.columns = size, .rows = size, .type = type, .bands = {pixels}});
 }
 
-// What each kernel makes of the middle of a picture that shows what it is for.
+// Applies each kernel to the centre of a picture that shows its purpose.
 TEST(ConvolutionTest, KernelsFindWhatTheyAreFor) {
   Values east, south, falling, rising, dot;
   for (int row = 0; row < 5; ++row)
@@ -86,10 +86,10 @@ TEST(ConvolutionTest, IsSound) {
 TEST(ConvolutionTest, ASumIsNeverNoData) {
   const auto raster = Square({9, 9, 9, 9, 1, 9, 9, 9, 9}, rstU8);
   raster->view.noData = Variant(0);
-  EXPECT_EQ(Read(Convolve(raster, {}))[4], 0);  // 5 · 1 - 4 · 9, limited
+  EXPECT_EQ(Read(Convolve(raster, {}))[4], 0);  // 5 · 1 - 4 · 9, clamped
 }
 
-TEST(ConvolutionTest, RefusesWhatIsNoKernel) {
+TEST(ConvolutionTest, RefusesInvalidKernels) {
   const auto raster = Square({1});
   const auto kernel = [](std::int32_t columns, std::int32_t rows, std::size_t weights) {
     return Named{{u"Type", -1},
@@ -107,7 +107,7 @@ TEST(ConvolutionTest, RefusesWhatIsNoKernel) {
   EXPECT_EQ(Bind("ConvolutionFunction", {{u"Raster", ValueOf(raster)}, {u"Type", 21}}, dataset), E_INVALIDARG);
 }
 
-TEST(ConvolutionTest, TellsWhichEdgesHaveNoRoom) {
+TEST(ConvolutionTest, WarnsOfEdgesThatExceedTheType) {
   const auto warnings = [](rstPixelType type, std::int32_t kernel, rstPixelType asked = rstUnknown) {
     return lines::WarningsOf("ConvolutionFunction",
                              {{u"Raster", ValueOf(MakeSpeckledRaster(1, type))}, {u"Type", kernel}}, asked);
@@ -129,7 +129,7 @@ TEST(ConvolutionTest, SaysWhenItDoesNothing) {
     EXPECT_EQ(function.Query<IRasterFunction2>()->get_IsActive(&isActive), S_OK);
     EXPECT_EQ(isActive, ToVariantBool(type == 19));
   }
-  ExpectValues(Read(Convolve(raster, {{u"ConvolutionType", 255}})), {1, 2, 3, 4});  // as JSON calls it
+  ExpectValues(Read(Convolve(raster, {{u"ConvolutionType", 255}})), {1, 2, 3, 4});  // the value that JSON uses
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 namespace tovi::test {
 namespace {
 
-// 3 x 3 cells of 1 x 1. Around them nothing is known, so only the middle one tells about the terrain.
+// 3 x 3 cells of 1 x 1. Their surroundings are unknown, so only the middle cell has a complete neighbourhood.
 ComPtr<Raster> Terrain(const Values& heights, rstPixelType type = rstF64) {
   return MakeRaster({.columns = 3, .rows = 3, .type = type, .bands = {heights}});
 }
@@ -56,7 +56,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"large numbers without a sign", {4e9, 4e9, 4e9, 9, 10, 4e9, 4e9, 4e9, 4e9}, 16, 100, 270, rstU32}),
     [](const auto& test) { return std::to_string(test.index); });
 
-// The bytes of the middle cell.
+// Returns the bytes of the middle cell.
 std::vector<int> Record(const ComPtr<Raster>& raster) {
   const auto block = PixelBlock::Create(3, 3, 1, raster->view.pixelType);
   EXPECT_EQ(raster->Read(0, 0, *block), S_OK);
@@ -103,14 +103,14 @@ TEST(FlowRecordTest, GiveTheSimplerForms) {
   EXPECT_EQ(Record(Flow(Flow(slope, 3), 5)), Record(Flow(slope, 5)));
   EXPECT_FLOAT_EQ(static_cast<float>(Middle(Flow(Flow(slope, 3), 2))), 100 * 141 / 200.f);
   EXPECT_FLOAT_EQ(static_cast<float>(Middle(Flow(Flow(slope, 7), 2))), 100 * 100 / 3.f);
-  // 200 · 50 / 2, limited; 200 · 100 / 3, limited
+  // 200 · 50 / 2, clamped; 200 · 100 / 3, clamped
   EXPECT_EQ(Record(Flow(Flow(slope, 7), 3)), (std::vector<int>{255, 255, 0, 0, 0, 0, 0, 0}));
   // Shares of 25 and 33.3
   EXPECT_EQ(Record(Flow(Flow(slope, 7), 5)), (std::vector<int>{109, 146, 0, 0, 0, 0, 0, 0, 2, 0}));
 }
 
 TEST(FlowDirectionTest, FillsPitsAcrossBlocks) {
-  // Low steps make pits everywhere, also beside each other's rims.
+  // Small steps create pits everywhere, also next to each other.
   Values heights;
   for (int i = 0; i < 15 * 11; ++i) heights.push_back(i * i * 7 % 11 % 4);
   const auto flow = Flow(MakeRaster({.columns = 15, .rows = 11, .type = rstU8, .bands = {heights}}), 2);
@@ -128,7 +128,7 @@ TEST(FlowDirectionTest, IsSound) {
 TEST(FlowDirectionTest, RefusesWhatItCannotCompute) {
   const auto terrain = Terrain({1, 2, 3, 4, 5, 6, 7, 8, 9});
   struct Refusal {
-    std::int32_t records, form;  // no records: from elevations
+    std::int32_t records, form;  // without records, the input contains elevations
   };
   for (const auto [records, form] : {Refusal{0, 0}, {0, 8}, {3, 4}, {3, 6}, {3, 7}, {5, 2}, {5, 3}, {5, 7}, {7, 4}}) {
     ComPtr<BasicRasterDataset> dataset;

@@ -7,7 +7,7 @@ namespace {
 constexpr ColourEntry red = MakeEntry(255, 0, 0), green = MakeEntry(0, 255, 0), blue = MakeEntry(0, 0, 255);
 constexpr std::size_t west = 8, east = 12;  // cells of the middle row, each with level neighbours
 
-// Two plains, at 0 and at 100. A second band must not count.
+// Two plains, at heights 0 and 100. The second band must be ignored.
 Variant Plains() {
   Values heights;
   for (int row = 0; row < 3; ++row) heights.insert(heights.end(), {0, 0, 0, 50, 100, 100, 100});

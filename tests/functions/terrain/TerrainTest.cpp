@@ -9,7 +9,7 @@
 namespace tovi::test {
 namespace {
 
-// What a function gives for the middle of 3 × 3 elevations, in a pixel of that type.
+// The expected result at the centre of 3 × 3 elevations, in this pixel type.
 struct Case {
   const char* what;
   const char* function;
@@ -41,7 +41,7 @@ const Values Times(double factor, Values values) {
   for (auto& value : values) *value *= factor;
   return values;
 }
-// The rise to the east without the cell at that place.
+// Returns elevations that rise to the east, without the cells at these indices.
 const Values EastWithout(std::initializer_list<std::size_t> missing) {
   Values values = east;
   for (const std::size_t i : missing) values[i] = hole;
@@ -67,13 +67,13 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"degrees on the ground", "SlopeFunction", east, rstF64, 100 / 111000.0, percent, 1, 0, "EPSG:4326"},
         Case{"a hair of z factor", "SlopeFunction", east, rstF64, 100.01 / 111000, Z(1.0001), 1, 0, "EPSG:4326"},
         Case{"a z factor", "SlopeFunction", east, rstF64, 100.011, Z(1.00011), 1, 0, "EPSG:4326"},
-        // At a latitude of 60 degrees the map is twice as wide as the ground.
+        // At 60 degrees of latitude, distances on the map are twice as long as on the ground.
         Case{"mercator", "SlopeFunction", east, rstF64, 200, percent, 1, 6378137 * std::acosh(2) + 1, "EPSG:3857"},
         Case{"mercator with heights", "SlopeFunction", east, rstF64, 200, percent, 1, 6378137 * std::acosh(2) + 1,
              "EPSG:3857+5773"},
         Case{"another mercator", "SlopeFunction", east, rstF64, 200, percent, 1, 6378137 * std::acosh(2) + 1,
              "EPSG:3395"},
-        // True at 60 degrees, so half as wide at the equator.
+        // True to scale at 60 degrees, so distances at the equator are half as long as on the ground.
         Case{"mercator that is true elsewhere", "SlopeFunction", east, rstF64, 100, percent, 1,
              6378137 / 2. * std::acosh(2) + 1, "+proj=merc +lat_ts=60 +R=6378137"},
         Case{"mercator on Mars", "SlopeFunction", east, rstF64, 200, percent, 1, 3396190 * std::acosh(2) + 1,
@@ -103,7 +103,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"north, rounded", "AspectFunction", south, rstF32, 0},
         Case{"north in degrees", "AspectFunction", south, rstS16, 0},
         Case{"northeast", "AspectFunction", {2, 1, 0, 3, 2, 1, 4, 3, 2}, rstF64, 44.99999961757575},
-        // To the south the map is true, and to the east twice as wide as the ground.
+        // The map is true to scale towards the south, but twice as wide as the ground towards the east.
         Case{"a stretched map",
              "AspectFunction",
              {2, 1, 0, 3, 2, 1, 4, 3, 2},
@@ -137,7 +137,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"level", "HillshadeFunction", flat, rstU8, 180},
         Case{"level, exactly", "HillshadeFunction", flat, rstF64, 180.31222920256963},
         Case{"level under six lights", "HillshadeFunction", flat, rstU8, 228, many},
-        // 255 (0.5 + cos 45°) / sqrt 2 towards the light, 255 (cos 45° - 0.5) / sqrt 2 away from it
+        // 255 (0.5 + cos 45°) / sqrt 2 towards the light, 255 (cos 45° - 0.5) / sqrt 2 away from it.
         Case{"facing the light", "HillshadeFunction", east, rstF64, 255 * (0.5 + std::sqrt(0.5)) / std::sqrt(2)},
         Case{"turned away", "HillshadeFunction", Times(-1, east), rstF64, 255 * (std::sqrt(0.5) - 0.5) / std::sqrt(2)},
         Case{"in its own shade", "HillshadeFunction", Times(-10, east), rstF64, 0},
@@ -195,13 +195,13 @@ TEST(TerrainTest, EachDirectionHasItsOwnCellSize) {
   EXPECT_NEAR(flow(2).value_or(0), 150, 1e-4);
 }
 
-// A plane is not curved, but seems to be where a neighbour is missing and counts as level.
+// A plane has no curvature, except at the edge, where missing neighbours are treated as level.
 TEST(TerrainTest, SeesCurvatureAtTheRim) {
   const Named plane{{u"Raster", ValueOf(MakeRaster({.columns = 3, .rows = 3, .bands = {east}}))}};
   ExpectValues(Read(Apply("CurvatureFunction", plane)), {-100, 0, 100, -100, 0, 100, -100, 0, 100});
 }
 
-// Elevations with holes, on a map where each row has a scale of its own.
+// Elevations with missing cells, on a map where each row has a different scale.
 ComPtr<Raster> Hills() {
   constexpr std::int32_t columns = 37, rows = 29;
   Values values;
@@ -226,7 +226,7 @@ TEST(TerrainTest, GivesTheSamePictureInAnyBlocks) {
   }
 }
 
-// A view is what the function makes of a raster with such cells.
+// A view must be the same as the function's result for a raster with these cells.
 TEST(TerrainTest, ComputesOnTheCellsOfTheReader) {
   constexpr std::int32_t columns = 18, rows = 14;
   const auto hills = Hills(), coarse = hills->Copy();
@@ -250,7 +250,7 @@ TEST(TerrainTest, ComputesOnTheCellsOfTheReader) {
   }
 }
 
-// Whatever the unit of the heights, a terrain is as steep as it is. Who gives a ZFactor has seen to the unit.
+// The steepness does not depend on the unit of the heights. If a ZFactor is set, it replaces the conversion.
 TEST(TerrainTest, BringsHeightsIntoTheUnitOfTheMap) {
   constexpr double foot = 0.3048;
   Values metres, feet;
@@ -280,14 +280,14 @@ TEST(TerrainTest, BringsHeightsIntoTheUnitOfTheMap) {
     const Values onMetres = apply(function, metres, nullptr, "EPSG:32632", 1);
     ExpectValues(apply(function, metres, u"m", "EPSG:32632", 1), onMetres);
     ExpectValues(apply(function, feet, u"ft", "EPSG:32632", 1), onMetres, 1e-9);
-    ExpectValues(apply(function, feet, u"foot", "EPSG:32632", foot), onMetres, 1e-4);  // of level ground, too
+    ExpectValues(apply(function, feet, u"foot", "EPSG:32632", foot), onMetres, 1e-4);  // also for level ground
     const Values onFeet = apply(function, feet, nullptr, "EPSG:2222", 1);              // Arizona, in international feet
     ExpectValues(apply(function, metres, u"metre", "EPSG:2222", 1), onFeet, 1e-9);
     ExpectValues(apply(function, feet, u"ft", "EPSG:4326", 1), apply(function, metres, nullptr, "EPSG:4326", 1), 1e-9);
   }
 }
 
-// Between heights in whole metres the ground rises evenly, too.
+// Between heights in whole metres, the ground is interpolated evenly, too.
 TEST(TerrainTest, SeesNoTerracesOnFinerCells) {
   Values heights;
   for (int i = 0; i < 49; ++i) heights.emplace_back(i % 7 * (i % 5) + i / 3);
@@ -304,7 +304,8 @@ TEST(TerrainTest, SeesNoTerracesOnFinerCells) {
   }
 }
 
-// The mean of 1 and 359 degrees is no direction, and that of two codes is no code.
+// Directions and codes must not be averaged: the mean of 1 and 359 degrees would be wrong, and that of two codes is not
+// a code.
 TEST(TerrainTest, GivesOtherReferencesTheNearestDirection) {
   const auto hills = Hills();
   for (const char* function : {"AspectFunction", "SAIFunction"}) {
@@ -336,7 +337,7 @@ TEST(TerrainTest, TakesTheFirstBand) {
   EXPECT_EQ(Bind("CurvatureFunction", {{u"Raster", ValueOf(bands)}}, dataset), E_BAND_COUNT);
 }
 
-// Texts round the lowest float, which marks missing cells, and overviews hold means of it and of heights.
+// Text files round the lowest float, which marks missing cells, and overviews average it with heights.
 TEST(TerrainTest, TakesNumbersBeyondMeasureForMissingHeights) {
   const auto heights = [](std::optional<double> middle) {
     Values values;
@@ -355,7 +356,7 @@ TEST(TerrainTest, TakesNumbersBeyondMeasureForMissingHeights) {
   }
 }
 
-// The number that stands for NoData among the elevations is a value like others in the output.
+// The NoData value of the elevations may be a valid value of the output.
 TEST(TerrainTest, KeepsNoDataOfElevationsOutOfTheOutput) {
   const auto steep = MakeRaster({.columns = 3, .rows = 3, .bands = {Times(-10, east)}});
   steep->view.noData = Variant(0.0);

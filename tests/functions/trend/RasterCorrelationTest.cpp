@@ -7,7 +7,7 @@ namespace {
 
 constexpr char function[] = "RasterCorrelationFunction";
 
-// A raster of one row. Each of its pixels has one of these series.
+// Makes a raster of one row, whose pixels have these series.
 ComPtr<Raster> Series(const std::vector<Values>& series, rstPixelType type = rstF64) {
   CubePicture cube{.dimensions = {{u"StdTime"}}};
   for (std::size_t slice = 0; slice < series.front().size(); ++slice) {
@@ -130,7 +130,7 @@ TEST(RasterCorrelationTest, PixelsDecideForThemselves) {
   ExpectSound(output);
 }
 
-// Whatever their places in the files.
+// Slices are paired by date and variable, whatever their order in the files.
 TEST(RasterCorrelationTest, PairsSlicesByDateAndName) {
   const auto cube = [](std::vector<CubeVariable> variables, const Values& values) {
     std::vector<ComPtr<Raster>> slices;
@@ -147,9 +147,10 @@ TEST(RasterCorrelationTest, PairsSlicesByDateAndName) {
   const auto part = cube({on(u"rain", {3, 4, 5})}, {7, 2, 8});
   const auto weather = cube({on(u"heat", {3, 4, 5}), on(u"rain", {3, 4, 5})}, {1, 2, 3, 7, 2, 8});
   for (const auto& [first, second] : {std::pair(long_, part), {part, long_}, {weather, long_}, {part, weather}})
-    for (const bool isUnion : {false, true})  // a date that only one has makes no pair in any case
+    for (const bool isUnion : {false, true})  // a date that only one raster has never forms a pair
       ExpectValues(Read(Apply(function, Correlating(first, second, {{u"UnionDimension", isUnion}}))), {1}, 1e-9);
-  // Recurring months pair with each of theirs: 15 January, 15 February, 1 January and 1 February of the next year.
+  // Recurring months are paired with each matching date: 15 January, 15 February, 1 January and 1 February of the next
+  // year.
   CubeVariable usual{.name = u"usual", .dimensions = {{u"StdTime"}}};
   usual.dimensions[0].PutValues({{-7000001, 1}, {-7000001, 2}});
   const auto years = cube({on(u"rain", {16, 47, 367, 398})}, {1, 4, 3, 6});

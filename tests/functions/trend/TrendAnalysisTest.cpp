@@ -10,7 +10,7 @@ constexpr char function[] = "TrendAnalysisFunction";
 
 using Times = std::vector<double>;
 
-// A single pixel with these values.
+// Makes a single pixel with these values.
 ComPtr<Raster> Series(const Values& values, const Times& times, const char16_t* name = u"StdTime",
                       rstPixelType type = rstF64) {
   CubePicture picture{.dimensions = {{name}}};
@@ -26,7 +26,7 @@ ComPtr<Raster> Series(const Values& values) {
   return Series(values, times);
 }
 
-// The results for a single pixel.
+// Returns the results for a single pixel.
 Values Trend(const ComPtr<Raster>& series, const Named& arguments) {
   const auto trend = Apply(function, On(series, arguments));
   Values bands;
@@ -77,7 +77,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"or the pixel is invalid", {0, hole, 10}, With(test, strict), {hole, hole, hole, hole, hole}},
         Case{"a single value", {hole, 4}, test, {hole, hole, hole, hole, hole}}));
 
-// Januaries of three years and Februaries of two.
+// January of three years, and February of two.
 TEST(TrendAnalysisTest, SeasonsAreComparedWithTheirOwnKind) {
   const Times times{36526, 36557, 36892, 36923, 37257};
   const Named months{{u"RegressionType", 4}, {u"SeasonalPeriod", u"months"}};
@@ -91,7 +91,7 @@ TEST(TrendAnalysisTest, SeasonsAreComparedWithTheirOwnKind) {
   ExpectValues(of({1, 5, hole, hole, hole}), {hole, hole, hole, hole, hole});
 }
 
-// Whole numbers that rise by 3 in every 4 days have eight million slopes, many of them equal.
+// Integers that rise by 3 every 4 days have eight million slopes, many of which are equal.
 TEST(TrendAnalysisTest, LongSeriesHaveTheSlopeOfTheirTrend) {
   Times times;
   Values series;
@@ -101,10 +101,10 @@ TEST(TrendAnalysisTest, LongSeriesHaveTheSlopeOfTheirTrend) {
   }
   const Values whole = Trend(Series(series, times), test);
   EXPECT_EQ(whole[0], 0.75);
-  EXPECT_EQ(whole[2], 4000 * 3999 / 2 - 1000);  // one of four days is like the one before
+  EXPECT_EQ(whole[2], 4000 * 3999 / 2 - 1000);  // one day in four has the same value as the day before
 }
 
-// Days since 1899 are far from 0, and the fifth power of one has 23 digits.
+// Days since 1899 are far from 0, and their fifth power has 23 digits.
 TEST(TrendAnalysisTest, LatePolynomialsKeepTheirDigits) {
   Times times;
   Values series;
@@ -120,7 +120,7 @@ TEST(TrendAnalysisTest, LatePolynomialsKeepTheirDigits) {
   EXPECT_NEAR(*found[7], 1, 1e-12);
 }
 
-// The coefficients are limited first, and the statistics are those of what is left of the line.
+// The coefficients are clamped first, and the statistics refer to the clamped line.
 TEST(TrendAnalysisTest, BytesHoldALimitedTrend) {
   const auto object = CreateFunction(function);
   const auto arguments = CreateArguments(function, On(Series({5, 3, 1}, {0, 1, 2}, u"depth"), linear));
@@ -141,7 +141,7 @@ TEST(TrendAnalysisTest, IsSound) {
   ExpectSound(Apply(function, On(MakeSpeckledCube(5, rstU8), linear)));
 }
 
-TEST(TrendAnalysisTest, TellsItsModel) {
+TEST(TrendAnalysisTest, DeclaresItsModel) {
   const auto cube = MakeSpeckledCube(9);
   const auto bands = [&](const Named& arguments) {
     const auto trend = Apply(function, On(cube, arguments));
@@ -181,7 +181,7 @@ TEST(TrendAnalysisTest, CoefficientsCountInTheUnitOfTheSeries) {
   EXPECT_EQ(told(u"ft", linear), "ft d-1,ft,ft,,,");
   EXPECT_EQ(told(u"ft", Parabola()), "ft d-2,ft d-1,ft,");
   EXPECT_EQ(told(u"ft", test), "ft,,,,,");
-  EXPECT_EQ(told(u"degC", linear), "degC d-1,degC,,,,");  // an error of 1 °C is no 274.15 K
+  EXPECT_EQ(told(u"degC", linear), "degC d-1,degC,,,,");  // an error of 1 °C is not 274.15 K
 }
 
 TEST(TrendAnalysisTest, KnowsTheUnitsOfCycles) {
@@ -197,8 +197,8 @@ TEST(TrendAnalysisTest, KnowsTheUnitsOfCycles) {
   }
 }
 
-// Waves of the distance between slices, but for what months differ by.
-TEST(TrendAnalysisTest, WarnsOfWavesThatSlicesHardlyTell) {
+// The waves are as long as the distance between slices, apart from the different lengths of months.
+TEST(TrendAnalysisTest, WarnsOfWavesThatSlicesHardlyResolve) {
   const auto warnings = [](double cycleLength) {
     const auto series = Series(Values(12, 1), {14, 45, 73, 104, 134, 165, 195, 226, 257, 287, 318, 348});
     return WarningsOf(function,
@@ -208,7 +208,7 @@ TEST(TrendAnalysisTest, WarnsOfWavesThatSlicesHardlyTell) {
   EXPECT_EQ(warnings(6), "");
 }
 
-// The powers of dates, which lie far from 0, are much larger than their sum.
+// The powers of dates, which are far from 0, are much larger than their sum.
 TEST(TrendAnalysisTest, WarnsOfPolynomialsThatLoseTheirDigits) {
   Times years;
   for (int year = 0; year < 12; ++year) years.push_back(36526 + 365 * year);
@@ -237,12 +237,12 @@ TEST(TrendAnalysisTest, RefusesWhatItCannotFit) {
   ExpectRefused(function, On(Series({1, 2, 3}, {0, 40, 366}), With(seasons, {{u"SeasonalPeriod", u"quarters"}})),
                 "SeasonalPeriod");
   ExpectRefused(function, On(Series({1, 2}, {0, 366}), seasons), "SeasonalPeriod");  // two Decembers
-  ExpectRefused(function, On(Series({1, 2}, {0, 400}), seasons), "SeasonalPeriod");  // no month comes again
+  ExpectRefused(function, On(Series({1, 2}, {0, 400}), seasons), "SeasonalPeriod");  // no month recurs
   ExpectRefused(function, On(cube, With(wave, {{u"CycleLength", 1.0}, {u"CycleUnit", u"fortnights"}})), "CycleUnit");
   ExpectRefused(function, On(cube, With(wave, {{u"CycleLength", 1.0}, {u"CycleUnit", u"days"}})), "CycleLength");
 }
 
-TEST(TrendAnalysisTest, TellsHostsNothingWhereNothingIsGiven) {
+TEST(TrendAnalysisTest, ReturnsNothingToHostsByDefault) {
   const auto arguments = CreateArguments(function, {}).Query<ITrendAnalysisFunctionArguments2>();
   TrendRegressionType type{};
   std::int32_t frequency = 0, order = 0;

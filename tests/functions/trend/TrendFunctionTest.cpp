@@ -8,7 +8,7 @@ namespace {
 
 constexpr char trendFunction[] = "TrendFunction";
 
-// Values at places of a dimension that is no time.
+// Requests values at positions on a dimension other than time.
 Named Wanting(const Trend& trend, const char16_t* values) {
   return On(MakeTrend(trend), {{u"DimensionValues", values}});
 }
@@ -103,7 +103,7 @@ TEST(TrendFunction, RefusesWhatItCannotPredict) {
                 "PlaneParameters");
   ExpectRefused(trendFunction, On(MakeSpeckledRaster()), "Raster", E_NO_TREND);
 
-  // Bands that the model needs are missing: known only when it is read.
+  // Some bands of the model are missing. This is noticed only when pixels are read.
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(Bind(trendFunction, of({{u"RegressionType", 1}, {u"Frequency", 1}}), dataset), S_OK);
   const auto block = PixelBlock::Create(1, 1, 1, rstF64);
@@ -123,7 +123,7 @@ TEST(TrendFunction, ForgetsTheFormerInput) {
 TEST(TrendFunction, AddsAPlaneToEachBand) {
   const auto image =
       MakeRaster({.columns = 3, .rows = 2, .type = rstU8, .bands = {{250, 5, hole, 1, 2, 3}, {9, 9, 9, 9, 9, 9}}});
-  // The first band rises by 10 a column from the second on, and by 1 a row; the second is raised by 2.
+  // The first band rises by 10 per column from the second one on, and by 1 per row. The second band is raised by 2.
   const Variant planes = Numbers({10, 1, 0, 1, 0, 0, 0, 2, 0, 0});
   const auto corrected = Apply(trendFunction, On(image, {{u"PlaneParameters", planes}}));
   ExpectValues(Read(corrected, 0), {240, 5, hole, 0, 3, 14});
@@ -156,8 +156,9 @@ TEST(TrendFunction, AddsACurveAcrossTheColumns) {
       {{20, 2, 2}, {120, 105, 100, 105}},
       {{20, 1, 2}, {120, 110, 100, 90}},
       {{20, 0.5, 2}, {120, 110, 100, 90}},
-      {{16, 1.5, 2}, {116, 100 + 16 * std::pow(0.5, 1.5), 100, 100}},  // without a value right of the centre
-      {{20}, {100, 90, 80, 70}},                                       // what is missing is 0
+      // the curve has no value to the right of its centre
+      {{16, 1.5, 2}, {116, 100 + 16 * std::pow(0.5, 1.5), 100, 100}},
+      {{20}, {100, 90, 80, 70}},  // missing parameters are 0
   };
   for (const Case& c : cases) {
     const auto image = Line(rstF64, {{100, 100, 100, 100}});
@@ -165,7 +166,7 @@ TEST(TrendFunction, AddsACurveAcrossTheColumns) {
   }
 }
 
-// Columns and rows are the image's, whatever cells a reader has.
+// Columns and rows refer to the image, whatever cells the caller uses.
 TEST(TrendFunction, CorrectsASmallerViewByTheSame) {
   const auto flat = MakeRaster({.columns = 9, .rows = 6, .type = rstU8, .bands = {Values(54, 100)}});
   const auto plane = Apply(trendFunction, On(flat, {{u"PlaneParameters", Numbers({1, 10, 0, 0, 0})}}));

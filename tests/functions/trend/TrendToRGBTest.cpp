@@ -1,4 +1,4 @@
-// Pictures of trends. Colours are compared with Python's colorsys.
+// Trends as colours. Expected colours were computed with Python's colorsys.
 #include "tests/functions/trend/Trends.h"
 
 namespace tovi::test::lines {
@@ -14,7 +14,7 @@ std::vector<String> BandNames(const ComPtr<Raster>& raster) {
 }
 
 TEST(TrendToRGB, PartsRiseFromFall) {
-  // The fitted value is that at 100, where the trend begins. A gap counts where it is used.
+  // The fitted value is that at 100, where the trend begins. A missing coefficient matters only if it is used.
   const Trend linear{{{3.5, -3.5, hole, 1}, {10, 10, 10, hole}, {7, hole, 7, 7}}, {{u"RegressionType", 0}}};
   const auto picture = Apply(toRGB, On(MakeTrend(linear)));
   ASSERT_EQ(picture->BandCount(), 4);
@@ -38,8 +38,8 @@ TEST(TrendToRGB, PartsRiseFromFall) {
   ExpectValues(Read(Apply(toRGB, On(MakeTrend(narrow))), 1), {-128, 127});
 }
 
-// The wave of the first pixel has its crest in the sine, that of the second in the cosine, and so on. The
-// last pixel has no slope, so that nobody sees its wave.
+// In the first pixel, the crest of the wave is in the sine, in the second one in the cosine, and so on. The last pixel
+// has no slope, so its wave is invisible.
 Trend Waves(Properties parameters = {{u"RegressionType", 1}, {u"Frequency", 1}}) {
   return {{{0, 0, 0, 0, 0, 0, hole}, {1, 1, 1, 1, 1, 1, 1}, {30, 0, -30, 0, 6, 0, 90}, {0, 40, 0, -40, 8, 0, 1}},
           std::move(parameters)};

@@ -1,4 +1,4 @@
-// Rasters of trends with the coefficients written out.
+// Rasters of trends with given coefficients.
 #pragma once
 
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
@@ -16,7 +16,7 @@ inline Variant SetOf(const Properties& properties) {
   return set;
 }
 
-// The trend runs along a dimension whose values it has taken together.
+// The trend was computed along a dimension that it has reduced to a single value.
 struct Trend {
   std::vector<Values> coefficients;  // band by band
   Properties parameters;
@@ -40,7 +40,7 @@ inline ComPtr<Raster> MakeTrend(const Trend& trend) {
   EXPECT_EQ(raster->view.Dataset()->SetProperty(trend.property, SetOf(parameters)), S_OK);
   return raster;
 }
-// Trends over time at depth 10 and at depth 20, of one pixel each.
+// Makes trends over time at the depths 10 and 20, with one pixel each.
 inline ComPtr<Raster> MakeDeepTrend(const std::vector<double>& upper, const std::vector<double>& lower,
                                     const Properties& parameters) {
   CubeDimension time{u"StdTime"}, depth{u"depth"};
@@ -55,7 +55,7 @@ inline ComPtr<Raster> MakeDeepTrend(const std::vector<double>& upper, const std:
   EXPECT_EQ(raster->view.Dataset()->SetProperty(c_name_TrendParameters, SetOf(all)), S_OK);
   return raster;
 }
-// An input for ExpectSound.
+// Makes an input for ExpectSound.
 inline ComPtr<Raster> MakeSpeckledTrend(std::int32_t bands, const Properties& parameters) {
   const ComPtr<Raster> speckled = MakeSpeckledRaster(bands);
   Trend trend{.coefficients = {}, .parameters = parameters, .rows = speckled->view.grid.rows};
