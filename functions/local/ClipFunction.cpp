@@ -1,5 +1,7 @@
 // Passes on the pixels of a raster, and makes those outside an area, or inside it, NoData.
 
+#include <numeric>
+
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/geometry/Shape.h"
@@ -23,10 +25,13 @@ struct IClipFunctionArguments : ArgumentsInterface {
                u"ComputeExtent=true shrinks it to the area.")
   ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = clippingTypes,
            .whenAbsent = S_OK, .help = u"Whether what lies outside the area is cut off, or what lies inside.")
-  ARGUMENT(IEnvelope*, Extent, .need = Need::Depends,
-           .help =
-               u"The extent of the output, which ends where the raster does; without it that of the raster. RasterInfo "
-               u"with extent, dx and dy gives the whole of an extent that the raster covers in part.")
+  ARGUMENT(
+      IEnvelope*, Extent, .need = Need::Depends,
+      .help =
+          u"The extent of the output, which ends where the raster does; without it that of the raster. \"X Y X Y\" "
+          u"gives the cell around a point. Longitudes of the output are those of the extent: \"-180 -90 180 90\" "
+          u"turns a raster from 0 to 360 degrees. RasterInfo with extent, dx and dy gives the whole of an extent "
+          u"that the raster covers in part.")
 };
 struct IClipFunctionArguments2 : Interface<IClipFunctionArguments> {
   static constexpr GUID iid = "6C38E640-980E-4076-9751-ABDBDB87D4B3"_guid;
@@ -117,18 +122,24 @@ HRESULT ClipFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTempla
 
 using Args = ClipFunctionArguments;
 
-constexpr const char16_t* orderOfExtent = u"The order is XMIN YMIN XMAX YMAX.";
+// Returns the first cell that a range touches on one axis, and the one after the last. The ends are counted in cells.
+// An end that extends less than a tenth of a cell beyond a border is moved to this border; if nothing is left of the
+// range, the cell in its middle remains.
+std::pair<double, double> CellsUnder(double from, double to, std::int32_t count) {
+  const double first = std::floor(from + 0.1), end = std::floor(to + 0.9);
+  if (first < end) return {first, end};
+  const double middle = std::min(std::floor((from + to) / 2), count - 1.0);
+  return {middle, middle + 1};
+}
 
-// Returns the extent of all cells that a box touches, even outside the raster; empty if it touches none. A side that
-// extends less than a tenth of a cell beyond a cell border is moved to this border.
+// Returns the extent of all cells that a box touches, even outside the raster.
 WKSEnvelope SnapToCells(const WKSEnvelope& box, const Grid& grid) {
   const WKSEnvelope& extent = grid.extent;
   const double width = grid.CellWidth(), height = grid.CellHeight();
-  const double left = std::floor((box.xmin - extent.xmin) / width + 0.1);
-  const double right = std::floor((box.xmax - extent.xmin) / width + 0.9);
-  const double top = std::floor((extent.ymax - box.ymax) / height + 0.1);
-  const double bottom = std::floor((extent.ymax - box.ymin) / height + 0.9);
-  if (!(left < right && top < bottom)) return {};
+  const auto [left, right] =
+      CellsUnder((box.xmin - extent.xmin) / width, (box.xmax - extent.xmin) / width, grid.columns);
+  const auto [top, bottom] =
+      CellsUnder((extent.ymax - box.ymax) / height, (extent.ymax - box.ymin) / height, grid.rows);
   return {extent.xmin + left * width, extent.ymax - bottom * height, extent.xmin + right * width,
           extent.ymax - top * height};
 }
@@ -139,16 +150,6 @@ bool IsExtentAlone(const BasicFunctionArguments& arguments) {
   const auto extent = Args::Extent(arguments).Query<IClone>();
   VARIANT_BOOL areSame = VARIANT_FALSE;
   return area && extent && area->IsEqual(extent, &areSame) == S_OK && areSame;
-}
-
-// Whether the extent was written in the order XMIN XMAX YMIN YMAX. This is only detected if the raster's x and y ranges
-// do not overlap.
-bool IsInOtherOrder(IEnvelope* given, const Grid& raster) {
-  if (!given) return false;
-  const WKSEnvelope box = CoordsOf(given), meant{box.xmin, box.xmax, box.ymin, box.ymax};
-  WKSEnvelope all = raster.extent;
-  return meant.Width() > 0 && meant.Height() > 0 && Succeeded(Project(all, raster.reference, ReferenceOf(given))) &&
-         all.Contains(meant) && all.xmax < all.ymin;
 }
 
 void ClearInvalidPixels(PixelBlock& block, std::int32_t band) {
@@ -185,17 +186,24 @@ HRESULT ClipFunction::OpenClippingRaster(const Binding& binding) {
   return m_clipping.raster && m_clipping.BandCount() == 0 ? binding.Refuse(m_clipping.argument, E_BAND_COUNT) : S_OK;
 }
 
-// Reduces the output to the cells that the extent touches. If it touches none, the output is not changed.
+// Reduces the output to the cells that the extent touches. If it touches none, the output is not changed. Longitudes
+// repeat: the output lies where the extent does, at -88 even if the raster calls that 272.
 HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* asked, WKSEnvelope& cells) const {
-  const Grid& grid = m_input.raster->view.grid;
+  Grid grid = m_input.raster->view.grid;
   WKSEnvelope box = CoordsOf(asked);
-  RETURN_IF_FAILED(Project(box, ReferenceOf(asked), grid.reference));
-  WKSEnvelope common = PartOf(grid.extent, grid.reference, box);
-  // An extent that continues across the 180° meridian, from one end of the raster to the other, is returned in one
-  // piece, and not with everything in between.
-  if (common.Width() > box.Width() + grid.CellWidth()) common = {box.xmin, common.ymin, box.xmax, common.ymax};
+  RETURN_IF_FAILED(ProjectRaster(box, ReferenceOf(asked), grid.reference));
+  WKSEnvelope common = PartOf(box, grid.reference, grid.extent);
+  if (common.Width() > grid.extent.Width() + grid.CellWidth() / 10)  // some cells would be there twice
+    common = PartOf(grid.extent, grid.reference, box);
+  const auto onlyTouch = [](double shared, double side) { return shared == 0 && side > 0; };
+  if (common.IsEmpty() || onlyTouch(common.Width(), box.Width()) || onlyTouch(common.Height(), box.Height()))
+    return S_OK;
+  if (const double turn = WayAround(grid.reference); turn > 0) {
+    const double way = turn * std::floor((std::midpoint(common.xmin, common.xmax) - grid.extent.xmin) / turn);
+    grid.extent.xmin += way;
+    grid.extent.xmax += way;
+  }
   cells = SnapToCells(common, grid);
-  if (cells.IsEmpty()) return S_OK;
   const ComPtr<IEnvelope> extent = MakeEnvelope(cells, grid.reference);
   RETURN_IF_FAILED(binding.info->put_Extent(extent));
   return binding.info->put_NativeExtent(extent);
@@ -230,8 +238,6 @@ HRESULT ClipFunction::Bind(Binding& binding) {
     PlaceLike(m_clipping.raster, m_input.raster);
   } else {
     RETURN_IF_FAILED(binding.Check(Args::ClippingGeometry, typed->get_ClippingGeometry(&given)));
-    if (IsInOtherOrder(given.Query<IEnvelope>(), m_input.raster->view.grid))
-      return binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, orderOfExtent);
     area = CollectAreas(given);
     ShapesOfAreas shapes;
     shapes.Add(given);
@@ -258,8 +264,6 @@ HRESULT ClipFunction::Bind(Binding& binding) {
       asked && area && !Args::Extent.IsGiven(binding) && FindBounds(area, reference, bounds) == S_OK)
     asked = MakeEnvelope(bounds, reference);
   if (asked) {
-    if (IsInOtherOrder(asked, m_input.raster->view.grid))
-      return binding.Refuse(Args::Extent, E_INVALIDARG, orderOfExtent);
     WKSEnvelope cells;
     RETURN_IF_FAILED(binding.Check(Args::Extent, CropOutput(binding, asked, cells)));
     if ((!given || IsExtentAlone(binding)) && !cells.IsEmpty()) area = MakePolygon(cells, reference);

@@ -63,9 +63,16 @@ TEST(ClipTest, ShrinksToTheCellsOfTheExtent) {
     Variant extent;
     WKSEnvelope expected;
   } cases[] = {
-      {Box(1.05, 1, 2.95, 3), {1, 1, 3, 3}},   {Box(0.95, 0.95, 3.05, 3.05), {1, 1, 3, 3}},
-      {Box(0.8, 0.8, 3.2, 3.2), {0, 0, 4, 4}}, {Box(1.2, 1.2, 1.3, 1.3), {1, 1, 2, 2}},
+      {Box(1.05, 1, 2.95, 3), {1, 1, 3, 3}},
+      {Box(0.95, 0.95, 3.05, 3.05), {1, 1, 3, 3}},
+      {Box(0.8, 0.8, 3.2, 3.2), {0, 0, 4, 4}},
+      {Box(1.2, 1.2, 1.3, 1.3), {1, 1, 2, 2}},
       {Box(-9, 2, 2, 99), {0, 2, 2, 4}},
+      // The cell around a point, or around a small box, wherever it lies in the cell.
+      {Box(1.05, 1.05, 1.05, 1.05), {1, 1, 2, 2}},
+      {Box(1.93, 1.95, 1.97, 1.95), {1, 1, 2, 2}},
+      {Box(2, 2, 2, 2), {2, 1, 3, 2}},
+      {Box(4, 0, 4, 0), {3, 0, 4, 1}},
   };
   for (const auto& c : cases) {
     const auto clipped = Apply("ClipFunction", {{u"Raster", ValueOf(Square())}, {u"Extent", c.extent}});
@@ -89,8 +96,13 @@ TEST(ClipTest, FindsLongitudesThatAreCountedAnotherWay) {
   ExpectValues(Read(Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"ClippingGeometry", box}})),
                {hole, hole, hole, 4, hole, hole, hole, hole});
   const auto shrunk = Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"Extent", box}});
-  EXPECT_EQ(shrunk->view.grid.extent, (WKSEnvelope{270, 0, 360, 90}));
+  EXPECT_EQ(shrunk->view.grid.extent, (WKSEnvelope{-90, 0, 0, 90}));
   ExpectValues(Read(shrunk), {4});
+  const auto turned = Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"Extent", Box(-180, 0, 180, 90)}});
+  EXPECT_EQ(turned->view.grid.extent, (WKSEnvelope{-180, 0, 180, 90}));
+  ExpectValues(Read(turned), {3, 4, 1, 2});
+  const auto beyond = Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"Extent", Box(-200, 0, 200, 90)}});
+  EXPECT_EQ(beyond->view.grid.extent, (WKSEnvelope{0, 0, 360, 90}));  // no cell is there twice
   // Both ends of the raster become neighbours.
   const Variant aroundGreenwich = Box(-90, 0, 90, 90, "EPSG:4326");
   const auto inOnePiece = Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"Extent", aroundGreenwich}});
@@ -262,6 +274,7 @@ TEST(ClipTest, RefusesWhatItCannotClipBy) {
   } cases[] = {
       {{}, E_INVALIDARG, u"ClippingGeometry"},
       {{{u"Extent", Box(50, 50, 60, 60)}}, E_INVALIDARG, u"Extent: It does not overlap the raster."},
+      {{{u"Extent", Box(4, 0, 6, 4)}}, E_INVALIDARG, u"Extent: It does not overlap the raster."},
       {{{u"ClippingGeometry", Json(uR"({"paths":[[[0,0],[1,1]]]})")}}, E_INVALIDARG, u"ClippingGeometry"},
       {{{u"ClippingGeometry", u"/no/such.shp"}, {u"Extent", Box(1, 1, 3, 3)}}, E_FILE_NOT_FOUND, u"ClippingGeometry"},
       {{{u"ClippingRaster", u"/no/such.tif"}, {u"Extent", Box(1, 1, 3, 3)}}, E_FILE_NOT_FOUND, u"ClippingRaster"},
