@@ -98,7 +98,7 @@ HRESULT ResampleFunction::ReadAggregates(const Request& request, PixelBlock& out
   };
   const bool isCut = fit(reader.CellWidth(), cell.x) && fit(reader.CellHeight(), cell.y);
   const bool isSameMap = IsSameSpatialReference(m_inputGrid.reference, reader.reference);
-  const WKSEnvelope from = isCut ? reader.extent : isSameMap ? m_inputGrid.extent : WKSEnvelope();
+  const WKSEnvelope from = isCut ? reader.extent : isSameMap ? m_inputGrid.extent : WKSEnvelope{0, 0, 0, 0};
   const auto before = [](double place, double first, double size) {
     return first + std::floor((place - first) / size) * size;
   };
