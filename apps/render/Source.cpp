@@ -4,6 +4,7 @@
 
 #include "platform/pelmora/texts/NamedFunctions.h"
 #include "platform/pelmora/texts/TemplatesWithTexts.h"
+#include "platform/runtime/ShellText.h"
 
 namespace tovi::render {
 namespace {
@@ -55,8 +56,8 @@ void RefuseLooseWords(const Settings& settings) {
   if (loose == settings.assignments.end()) return;
   if (!FindFunction(settings.function) && FindFunction(loose->text))
     Complain("The function comes first: render " + loose->text +
-             (settings.function.find('=') == std::string::npos ? " NAME=" : " ") + settings.function + " -o " +
-             settings.out + ".");
+             (settings.function.find('=') == std::string::npos ? " NAME=" : " ") + QuoteForShell(settings.function) +
+             " -o " + QuoteForShell(settings.out) + ".");
   std::string name = "NAME";
   if (!std::filesystem::is_regular_file(settings.function)) {
     const NamedFunction function = RequireFunction(settings.function);
@@ -66,8 +67,8 @@ void RefuseLooseWords(const Settings& settings) {
     for (const ArgumentRow* row : function.Rows())
       if (IsNeeded(*row) && name == "NAME") name = ToUtf8(row->name);
   }
-  Complain(loose->text + " stands alone. Write what it is for, as in " + name + "=" + loose->text + ". render " +
-           settings.function + " --help names the arguments.");
+  Complain(loose->text + " stands alone. Write what it is for, as in " + name + "=" + QuoteForShell(loose->text) +
+           ". render " + QuoteForShell(settings.function) + " --help names the arguments.");
 }
 
 }  // namespace

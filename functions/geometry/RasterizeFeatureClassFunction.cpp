@@ -18,6 +18,7 @@
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/runtime/ShellText.h"
 
 namespace tovi {
 namespace {
@@ -184,7 +185,7 @@ HRESULT RasterizeFeatureClassFunction::WarnOfNumbering(const Binding& binding) c
   if (first && IdentifierOf(*first) == 0)
     binding.Warn(FormatString(
         u"The first shape gets 0, which is outside for masks. ogr2ogr numbered.gpkg %s numbers them from 1.",
-        written.vt == VT_BSTR ? View(written.bstrVal) : TextView(u"FILE")));
+        QuoteForShell(written.vt == VT_BSTR ? View(written.bstrVal) : TextView(u"FILE"))));
   return S_OK;
 }
 

@@ -11,6 +11,7 @@
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
+#include "platform/runtime/ShellText.h"
 
 namespace tovi {
 namespace {
@@ -306,7 +307,7 @@ String WhyNoAreas(const VARIANT& shapes) {
   OpenedLayer opened;
   if (path.empty() || Failed(OpenLayer(path, opened))) return reason + u".";
   OGRLayer& layer = *opened.layer;
-  const String file = FromUtf8(opened.file->GetDescription());
+  const String file = QuoteForShell(FromUtf8(opened.file->GetDescription()));
   if (AreOutlines(layer)) return need + FormatString(u": ogr2ogr -nlt POLYGON areas.gpkg %s", file);
   const String column = FromUtf8(layer.GetGeometryColumn());
   const bool areDegrees = layer.GetSpatialRef() && layer.GetSpatialRef()->IsGeographic();

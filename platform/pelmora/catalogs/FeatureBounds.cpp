@@ -5,6 +5,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/BasicTable.h"
+#include "platform/runtime/ShellText.h"
 
 namespace tovi {
 
@@ -97,9 +98,10 @@ void WarnOfUnplacedShapes(const Binding& binding, const VARIANT& written, IEnvel
   const bool hasNoShapes = std::ranges::any_of(std::array{u"csv", u"tsv", u"txt", u"xlsx", u"ods"},
                                                [&](TextView text) { return HasExtension(path, text); });
   binding.Warn(FormatString(u"%s lies beside the raster and has no spatial reference. ", FileOf(path)) +
-               (hasNoShapes ? FormatString(u"gdalsrsinfo -o wkt_esri EPSG:%s > %s.prj gives it one.", code,
-                                           path.substr(0, path.rfind(u'.')))
-                            : FormatString(u"ogr2ogr -a_srs EPSG:%s placed.gpkg %s gives it one.", code, path)));
+               (hasNoShapes
+                    ? FormatString(u"gdalsrsinfo -o wkt_esri EPSG:%s > %s gives it one.", code,
+                                   QuoteForShell(path.substr(0, path.rfind(u'.')) + u".prj"))
+                    : FormatString(u"ogr2ogr -a_srs EPSG:%s placed.gpkg %s gives it one.", code, QuoteForShell(path))));
 }
 
 }  // namespace tovi

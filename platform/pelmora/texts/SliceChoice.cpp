@@ -6,6 +6,7 @@
 #include "platform/host/stored/CubeFile.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/texts/Complaints.h"
+#include "platform/runtime/ShellText.h"
 
 namespace tovi::texts {
 // Those of groups.
@@ -35,8 +36,8 @@ static DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& 
                               chosen.text.substr(0, middle) + "\", \"" + chosen.text.substr(middle + 1) + "\"]]}]'";
     Complain(chosen.name + ": " + chosen.text + " is no " + kind + ". " +
              (middle != std::string::npos && dimension.IsTime()
-                  ? "This takes all from one time to another: render MultidimensionalFilter Raster=" + file +
-                        " Filter=" + range + " -o chosen.nc"
+                  ? "This takes all from one time to another: render MultidimensionalFilter Raster=" +
+                        QuoteForShell(file) + " Filter=" + range + " -o chosen.nc"
                   : "There are " + ValuesOf(dimension) + "."));
   }
   return dimension.Within(value);

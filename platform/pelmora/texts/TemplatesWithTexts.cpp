@@ -9,6 +9,7 @@
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
+#include "platform/runtime/ShellText.h"
 
 namespace tovi::texts {
 namespace {
@@ -150,7 +151,8 @@ ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& textOrPath) {
     if (!isFile) Complain(error);
     ComPtr<BasicRasterDataset> raster;
     if (Failed(OpenRasterDataset(file, raster))) Complain(error);
-    Complain(textOrPath + " is a raster. The function comes first, as in render Slope DEM=" + textOrPath + " -o OUT.");
+    Complain(textOrPath + " is a raster. The function comes first, as in render Slope DEM=" +
+             QuoteForShell(textOrPath) + " -o OUT.");
   }
   String text = file;
   std::optional<DocumentFolder> folder;  // where modules are looked for
