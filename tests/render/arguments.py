@@ -162,7 +162,7 @@ def check_newcomers():
     slope = "Slope", f"DEM={RAMP}"
     point = {"type": "Feature", "properties": {"code": 1}, "geometry": {"type": "Point", "coordinates": [15, 47]}}
     places = template("places.geojson", {"type": "FeatureCollection", "features": [point]})
-    chart, order = f"{FOLDER}/chart.gpkg", "The order is XMIN YMIN XMAX YMAX."
+    chart = f"{FOLDER}/chart.gpkg"
     for layer, mode in ("land", None), ("sea", "update"):
         gdal.VectorTranslate(chart, places, layerName=layer, accessMode=mode)
     far, world = f"{FOLDER}/far.tif", f"{FOLDER}/world.tif"
@@ -208,6 +208,10 @@ def check_newcomers():
             (["Reclassify", "-o", "a.tif"], "Did you mean Remap?"),
             (["NDWI", "-o", "a.tif"], "Did you mean BandArithmetic Method=NDWI?"),
             (["ZonalStatistics", "-o", "a.tif"], "docs/jobs.md"),
+            (["Distance", "-o", "a.tif"], "gdal_proximity.py"),
+            (["Clip", f"Raster={RAMP}", "Extent=170 -25 -170 -10 EPSG:4326", "-o", "a.tif"],
+             "Did you mean 170 -25 190 -10 EPSG:4326?"),
+            (["Clip", f"Raster={RAMP}", "Extent=30 40 20 50", "-o", "a.tif"], "Did you mean 20 40 30 50?"),
             ([*slope, "SlopeType", "-o", "a.tif"], "SlopeType needs a value"),
             (["Mosaic", f"Catalog={RAMP}", "-o", "a.tif"], f"Catalog: {RAMP}: GDAL reads no table from it."),
             (["steep.json", "-o", "a.tif"], "steep.json: There is no such file."),
@@ -217,8 +221,6 @@ def check_newcomers():
             (["Reproject", f"Raster={RAMP}", "SpatialReference=EPSG:99999", "-o", "a.tif"], "There is no EPSG:99999."),
             (["Reproject", f"Raster={world}", "SpatialReference=EPSG:3995", "XCellsize=1000", "-o", "a.tif"],
              "Clip it first."),
-            (["Clip", f"Raster={RAMP}", "Extent=500020 500060 5199960 5199990", "-o", "a.tif"], order),
-            (["Clip", f"Raster={RAMP}", "ClippingGeometry=500020 500060 5199960 5199990", "-o", "a.tif"], order),
             (["Clip", f"Raster={RAMP}", f"ClippingGeometry={CODES}", "-o", "a.tif"], "It is a raster: Clip takes it as"),
             (["Clip", f"Raster={RAMP}", f"ClippingGeometry={chart}", "-o", "a.tif"], f"{chart}/land: land, sea."),
             (["Clip", f"Raster={RAMP}", f"ClippingRaster={far}", "-o", "a.tif"], f"{RAMP} and {far} do not overlap."),

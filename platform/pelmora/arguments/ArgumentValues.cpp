@@ -608,11 +608,13 @@ String MeantBy(const ArgumentRow& row, const String& written) {
   }
   if (row.kind == ArgumentKind::Envelope) {
     auto read = CoordinatesIn(written, 4);
-    if (!read || read->reference) return {};
+    if (!read) return {};
     std::vector<double>& sides = read->numbers;
+    // From 170 to -170 degrees is a narrow extent across the date line, and not the rest of the world.
+    if (const double back = sides[0] - sides[2]; back > 180 && back < 360) sides[2] += 360;
     if (sides[0] > sides[2]) std::swap(sides[0], sides[2]);
     if (sides[1] > sides[3]) std::swap(sides[1], sides[3]);
-    return Join(sides, u" ");
+    return Join(sides, u" ") + (read->reference ? u" " + written.substr(written.find_last_of(u" ,;") + 1) : String());
   }
   return {};
 }
