@@ -88,12 +88,37 @@ std::optional<NamedFunction> FindFunction(const std::string& name) {
   return std::nullopt;
 }
 
+// Common tasks without a function here, by a part of the names that other programs have for them.
+constexpr struct {
+  const char16_t* name;
+  const char* tool;
+} tasksOfOtherTools[] = {
+    {u"distance", "gdal_proximity.py"},
+    {u"proximity", "gdal_proximity.py"},
+    {u"viewshed", "gdal_viewshed"},
+    {u"contourline", "gdal_contour"},
+    {u"isoline", "gdal_contour"},
+    {u"polygonize", "gdal_polygonize.py"},
+    {u"topolygon", "gdal_polygonize.py"},
+    {u"valuestopoint", "gdallocationinfo"},
+    {u"pointsampling", "gdallocationinfo"},
+    {u"zonal", "numpy"},
+    {u"kmeans", "scipy"},
+    {u"cluster", "scipy"},
+    {u"sink", "GRASS"},
+    {u"depression", "GRASS"},
+    {u"watershed", "GRASS"},
+    {u"basin", "GRASS"},
+    {u"accumulation", "GRASS"},
+};
+
 NamedFunction RequireFunction(const std::string& name) {
   if (const std::optional<NamedFunction> found = FindFunction(name)) return *found;
   if (name.find_first_of("./") != std::string::npos) Complain(name + ": There is no such file.");
   const String wanted = FromUtf8(name);
-  if (FindNoCase(wanted, u"zonal") >= 0)
-    Complain("There is no function " + name + ". docs/jobs.md has a command for the mean of each district.");
+  for (const auto& task : tasksOfOtherTools)
+    if (FindNoCase(wanted, task.name) >= 0)
+      Complain("There is no function " + name + ", but " + task.tool + " does it: docs/jobs.md has the command.");
   constexpr std::size_t shortestWithEnding = 6;  // "Reclassify" stands for "Reclassifies", too
   const String stem = wanted.substr(0, std::max(wanted.size() - 1, std::min(wanted.size(), shortestWithEnding)));
   std::vector<String> names;
