@@ -51,7 +51,9 @@ void SummarizeInOne(const Settings& settings, Raster& raster) {
     BasicRasterDataset* const dataset = raster.view.Dataset();
     const bool isMask = dataset && !(NumbersSeen(*dataset->FullRaster()).high > 1);  // or 0 only; its mean is a share
     if (raster.view.HoldsOnlyCodes() && dataset && !isMask)
-      return Warn("This is the code of a single cell. --resampling Majority takes the most frequent one.");
+      return Warn(
+          "This is the code of a single cell. --resampling Majority takes the most frequent one, "
+          "--resampling Bilinear the mean.");
     raster.put_ResampleMethod(rstBilinear);
     if (!isMask) Warn("This is the mean of numbers that look like codes. --resampling Nearest takes one cell's.");
   }
