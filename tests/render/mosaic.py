@@ -512,6 +512,22 @@ def check_gaps_that_one_file_does_not_declare():
                 assert valid.tolist() == [True, True, True, False, True, False], (words, step, valid)
 
 
+def check_gaps_that_an_argument_declares():
+    """Only the last file declares its missing pixels. RasterInfo declares those of all files."""
+    tiles = []
+    for left in range(12):
+        tiles.append(f"late{left}.tif")
+        path = write(tiles[-1], np.array([[5, -9999]], "i2"), None, (500000 + 20 * left, 10, 0, 5200000, 0, -10))
+        file = gdal.Open(path, gdal.GA_Update)
+        if left == 11: file.GetRasterBand(1).SetNoDataValue(-9999)
+        file = None
+    catalog = index("late.gpkg", tiles)
+    for function, source in ("Mosaic", f"Catalog={catalog}"), ("MosaicRasters", f"Rasters={FOLDER}/late?*.tif"):
+        for stated, gaps in ((), 1), (('RasterInfo={"NoData": -9999}',), 12):
+            _, valid = render(function, "joined.tif", source, *stated)
+            assert (~valid).sum() == gaps, (function, stated, valid)
+
+
 def check_series_without_a_limit():
     """For display, a mosaic combines 20 images, but the mean of a month uses all of them."""
     days = random.integers(0, 100, (28, 20, 20))
