@@ -210,7 +210,7 @@ void ReprojectFunction::KeepHeights(const Binding& binding) {
   if (IsVCSSame(m_source, m_target) || (own == HeightOrigin::Ellipsoid && asked == own)) return;
   m_target = WithHeightsOf(m_target, m_source);
   if (asked != HeightOrigin::Unstated)
-    binding.Warn(u"Heights stay as they are. VCS=true converts them into the system of SpatialReference.");
+    binding.Warn(u"Heights are not converted to the vertical datum of SpatialReference. Add VCS=true.");
 }
 
 HRESULT ReprojectFunction::Bind(Binding& binding) {

@@ -10,8 +10,8 @@ namespace tovi {
 
 struct RasterListCatalog {
   ComPtr<BasicTable> table;  // null if there is no catalog
-  // The cell size of the finest raster, a pixel type that can hold all pixels, the first NoData value of a raster, and
-  // the classes that all share.
+  // The cell size of the finest raster, a pixel type that can hold all pixels, the NoData value and the classes
+  // that all share.
   ComPtr<IRasterInfo3> info;
   std::vector<ComPtr<Raster>> cubes = {};  // those in the list that have slices
   std::vector<ComPtr<BasicRasterDataset>> chains = {};

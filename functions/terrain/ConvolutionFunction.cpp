@@ -53,7 +53,9 @@ struct IConvolutionFunctionArguments : ArgumentsInterface {
                      .help = u"Height in pixels of a kernel of type Own; missing: 3.")
   ARGUMENT(
       IDoubleArray*, Kernel,
-      .help = u"Weights of a kernel of type Own, row by row from the upper left. They are not divided by their sum.")
+      .help =
+          u"Weights of a kernel of type Own, row by row from the upper left. They are not divided by their sum. At the "
+          u"raster's edge, sums count a pixel again for each missing neighbour.")
 };
 
 struct IConvolutionFunctionArgumentsImpl : ArgumentsInterface {
