@@ -19,8 +19,9 @@ inline constexpr const char16_t* helpOfSlopingHeights =
     u"others: where that is one at a corner, slopes are up to a sixth off, and directions up to 10 degrees.";
 
 inline constexpr const char16_t* helpOfZFactor =
-    u"Multiplies the heights, to bring them into the unit of the cells; 1 does so by the unit that they state. Without "
-    u"one they count in that of the cells, and in metres where these are in degrees.";
+    u"Multiplies the heights. With 1, heights that state a unit are converted to that of the map. Others are assumed "
+    u"to "
+    u"be in the unit of the map, or in metres if the map is in degrees.";
 
 struct ISlopeScalingArguments : ArgumentsInterface {
   static constexpr GUID iid = "B2A1643A-41CD-4B9D-A568-6CA85B7E7031"_guid;

@@ -1,12 +1,13 @@
-// Heights that count in another unit than their map, like feet on a map in metres.
+// Heights in another unit than their map, like feet on a map in metres.
 #pragma once
 
 #include "platform/pelmora/binding/Binding.h"
 
 namespace tovi {
 
-// Brings heights into the unit of their map's cells, or into metres where these are degrees, as far as both are known.
-// An argument ZFactor other than 1 stands for that instead; users are told where it does not fit the units.
+// Converts heights that state a unit to that of the map, or to metres if the map is in degrees. An argument ZFactor
+// other than 1 replaces the conversion. Warns if it does not fit the units, and if heights without a unit count in
+// feet.
 HRESULT TakeUnitOfMap(const Binding& binding, Input& heights);
 
 // The same into metres, which the models of sensors expect. The raster may be null.
