@@ -64,6 +64,7 @@ TEST(SameUnits, AreKnownInAnySpelling) {
       {u"m", u"mm"},
       {u"K", u"degC"},
       {u"MW", u"mW"},
+      {u"gm", u"Gm"},
       {u"Pa", u"hPa"},
       {u"ft", u"us-ft"},
       {u"m s-1", u"knots"},
