@@ -252,7 +252,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
   if (inputs.size() > 1 && makesNewValues) WarnOfLimitedSums(binding, type, inputs.size());
   binding.WarnOfCoarseCells(inputs, u"MosaicRasters takes the finest.");
   m_haveOneMeaning = binding.KeepCommonMeaning(inputs) && sharesNoData && m_haveOneMeaning;
-  KeepUnit(binding, makesNewValues ? UnitOf::Sums : UnitOf::Choices, inputs);
+  KeepUnit(binding, makesNewValues ? UnitOf::Totals : UnitOf::Choices, inputs);
   // The first raster's NoData value may be a valid value in another one.
   if (!sharesNoData) binding.info->put_NoData(Variant());
   for (std::int32_t band = 0; band < std::ssize(statistics) && mergesStatistics; ++band) {

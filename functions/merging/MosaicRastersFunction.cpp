@@ -371,7 +371,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   if (joined.empty() && m_operator == rstMosaicSum && catalog.facts.ShareUnits())
     if (const HRESULT result = OpenRaster(rasters.front(), joined.emplace_back().raster); Failed(result))
       return RefuseRaster(binding, result, 0);
-  KeepUnit(binding, m_operator == rstMosaicSum ? UnitOf::Sums : UnitOf::Choices, joined);
+  KeepUnit(binding, m_operator == rstMosaicSum ? UnitOf::Totals : UnitOf::Choices, joined);
   return S_OK;
 }
 

@@ -536,6 +536,23 @@ def check_last_interval():
         assert want in told and bool(want) == bool(told), (days, kind, told)
 
 
+def check_sums_of_rates():
+    """A sum of daily rates may be an amount, so it has no unit."""
+    path = series("rain", uniform(np.ones(12)), np.arange(12))
+    with netCDF4.Dataset(path, "a") as file:
+        file["rain"].units = "mm/day"
+    years = '{"dimension": "StdTime", "intervalUnits": "years", "intervalValue": 1}'
+    for kind, want in ("Sum", None), ("Mean", "mm/day"):
+        total = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": kind}}
+        for words in (["MosaicRasters", f"Rasters={path}", f"MosaicType={kind}"],
+                      ["RasterCollection", f"RasterCollection={path}", f"AggregationDefinition={years}",
+                       f"AggregationFunction={json.dumps(total)}"]):
+            told_of(*words)
+            with netCDF4.Dataset(f"{FOLDER}/told.nc") as file:
+                result = next(one for one in file.variables.values() if one.dimensions[-2:] == ("lat", "lon"))
+                assert getattr(result, "units", None) == want, (words, result)
+
+
 def check_units():
     """Each variable keeps its unit in sums and means. Otherwise, it has the unit of the last function's output."""
     path = series("rain", uniform([25.4] * 12), limits("standard", [2001], 12)[:, 0])
@@ -561,6 +578,7 @@ check_moments()
 check_runs()
 check_dates_of_runs()
 check_last_interval()
+check_sums_of_rates()
 check_units()
 check_intervals()
 check_intervals_of_images()

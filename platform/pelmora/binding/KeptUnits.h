@@ -6,7 +6,8 @@
 namespace tovi {
 
 enum class UnitOf {
-  Sums,     // also differences; those of temperatures get no unit, because their zero point differs
+  Sums,     // also differences; those of temperatures and dates get no unit, because their zero point differs
+  Totals,   // sums of a list or series; those of rates, like mm/day, get no unit, because they may be amounts
   Choices,  // also means and rounded values
 };
 // Call this after Describe, which drops the unit of computed values: gives the output the unit that all of these inputs
