@@ -250,7 +250,7 @@ TEST(UnitConversionTest, WarnsWhichUnitItAssumes) {
     return lines::WarningsOf(units, values);
   };
   const Variant plain = ValueOf(Row(rstF64, {1}));
-  EXPECT_EQ(told(plain, nullptr, u"Feet"), "");  // nearly all lengths are in metres
+  EXPECT_NE(told(plain, nullptr, u"Feet").find("count as metres"), std::string::npos);
   EXPECT_EQ(told(plain, u"Meters", u"Feet"), "");
   for (const auto& [stated, from, to, isContradicted] : {std::tuple{u"K", u"Meters", u"Feet", true},
                                                          {u"K", u"Celsius", u"Fahrenheit", true},
@@ -286,7 +286,9 @@ TEST(UnitConversionTest, ConvertsUnpackedValues) {
 
 TEST(KeptUnitsTest, SumsAndChoicesCountInTheUnitOfTheirInputs) {
   const Variant plain = ValueOf(Row(rstF32, {1, 2})), rain = Stating(plain, {u"mm"}), same = Stating(plain, {u"mm"}),
-                inches = Stating(plain, {u"in"}), metres = Stating(plain, {u"m"}), heat = Stating(plain, {u"degC"});
+                inches = Stating(plain, {u"in"}), heat = Stating(plain, {u"degC"}),
+                dates = Stating(plain, {u"days since 2020-01-01"}), daily = Stating(plain, {u"mm/day"}),
+                fluxes = Stating(plain, {u"kg m-2 s-1"}), energy = Stating(plain, {u"J m-2"});
   const auto list = [](std::initializer_list<Variant> rasters) {
     const ComPtr<IArray> all = MakeObjectArray();
     for (const Variant& raster : rasters) all->Add(ObjectOf<IUnknown>(raster));
@@ -315,7 +317,9 @@ TEST(KeptUnitsTest, SumsAndChoicesCountInTheUnitOfTheirInputs) {
                {"ArithmeticFunction", arithmetic(rain, inches, u"Sum"), u""},
                {"ArithmeticFunction", arithmetic(rain, plain, u"Sum"), u""},
                {"ArithmeticFunction", arithmetic(rain, same, u"Product"), u""},
-               {"ArithmeticFunction", arithmetic(heat, 273.15, u"Sum"), u""},  // kelvins
+               {"ArithmeticFunction", arithmetic(heat, 273.15, u"Sum"), u""},       // kelvins
+               {"ArithmeticFunction", arithmetic(dates, 365, u"Difference"), u""},  // days of a year
+               {"ArithmeticFunction", arithmetic(daily, daily, u"Sum"), u"mm/day"},
                {"RasterCalculatorFunction", formula(u"con(A < 0, 0.0, A)"), u"mm"},
                {"RasterCalculatorFunction", formula(u"abs(A - 3)"), u"mm"},
                {"RasterCalculatorFunction", formula(u"A * A"), u""},
@@ -323,6 +327,10 @@ TEST(KeptUnitsTest, SumsAndChoicesCountInTheUnitOfTheirInputs) {
                {"RasterCalculatorFunction", formula(u"A > 1"), u""},
                {"MosaicRastersFunction", {{u"Rasters", list({rain, same})}, {u"MosaicType", u"Sum"}}, u"mm"},
                {"MosaicRastersFunction", {{u"Rasters", list({rain, inches})}, {u"MosaicType", u"Sum"}}, u""},
+               {"MosaicRastersFunction", {{u"Rasters", list({daily, daily})}, {u"MosaicType", u"Sum"}}, u""},
+               {"MosaicRastersFunction", {{u"Rasters", list({fluxes, fluxes})}, {u"MosaicType", u"Sum"}}, u""},
+               {"MosaicRastersFunction", {{u"Rasters", list({energy, energy})}, {u"MosaicType", u"Sum"}}, u"J m-2"},
+               {"MosaicRastersFunction", {{u"Rasters", list({daily, daily})}, {u"MosaicType", u"Mean"}}, u"mm/day"},
                {"MergeRastersFunction", {{u"Rasters", list({rain, same})}, {u"MosaicOperator", u"Sum"}}, u"mm"},
                {"ComputeChangeFunction", {{u"Raster", rain}, {u"Raster2", same}}, u"mm"},
                {"ComputeChangeFunction", {{u"Raster", rain}, {u"Raster2", same}, {u"Method", 1}}, u""},
