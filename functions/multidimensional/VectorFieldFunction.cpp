@@ -27,17 +27,21 @@ struct IVectorFieldFunctionArguments : ArgumentsInterface {
       IUnknown*, Raster2,
       .help =
           u"The part towards the north (V), or the direction in degrees; of a file with both parts the second band.")
-  ARGUMENT(String, InputDataType, .texts = vectorDataTypes,
-           .help = u"Whether the rasters hold U and V or magnitude and direction; missing: as they say themselves.")
+  ARGUMENT(
+      String, InputDataType, .texts = vectorDataTypes,
+      .help =
+          u"Whether the rasters contain U and V or magnitude and direction. Missing: as their type, their standard "
+          u"names or the names u, v, u10 and v10 say.")
   ARGUMENT(String, OutputDataType, .texts = vectorDataTypes,
-           .help = u"Whether the output holds U and V or magnitude and direction; missing: what the input holds.")
+           .help =
+               u"Whether the output contains U and V or magnitude and direction; missing: like the input. Computed "
+               u"directions are clockwise from north, from -90 to 270 degrees.")
   ARGUMENT(
       toviAngleReferenceSystem, AngleReferenceSystem, .choices = angleReferenceSystems, .putsAny = true,
       .whenAbsent = S_OK,
       .help =
-          u"Input directions count clockwise from north (Geographic) or counter-clockwise from east (Arithmetic); "
-          u"computed ones always from north, from -90 to 270. North is the way up the raster, which on many maps is "
-          u"not quite that to the pole.")
+          u"Whether input directions are clockwise from north (Geographic) or counter-clockwise from east "
+          u"(Arithmetic). North is the top of the raster, which on many maps is not exactly the direction to the pole.")
 };
 
 using Args = FunctionArguments<IVectorFieldFunctionArguments>;
@@ -127,10 +131,10 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
   if (takesDirections && StringToToviUnits(m_second.raster->FactsOf(0).unit) == toviRadians)
     binding.Warn(
         u"Raster2 states its directions in radians, which count as degrees. Arithmetic with 57.29578 converts them.");
-  if (const ComPtr<MultidimensionalInfo> named = takesDirections ? m_second.raster->Slices() : nullptr;
+  if (const ComPtr<MultidimensionalInfo> named = givesParts ? m_second.raster->Slices() : nullptr;
       named && named->cube.variables.front().properties.Text(u"standard_name").find(u"from_direction") != String::npos)
     binding.Warn(
-        u"Raster2 states from where vectors come, not where they go. Arithmetic times -1 turns their parts round.");
+        u"Raster2 states where the vectors come from, not where they go. Multiply the output by -1 to reverse them.");
   binding.NameBands(isUV ? std::vector<String>{c_value_Vector_U, c_value_Vector_V}
                          : std::vector<String>{c_value_Vector_Magnitude, c_value_Vector_Direction});
   binding.DefineKeyProperty(c_name_DataType, Variant(outputType));
@@ -185,14 +189,14 @@ HRESULT VectorFieldFunction::TakeParts(const Binding& binding) {
   const CubeInfo& cube = slices->cube;
   for (const CubeVariable& one : cube.variables)
     for (const CubeVariable& other : cube.variables)
-      if (isWanted(PartBeside(one, other), PartBeside(other, one))) {
+      if (isWanted(tovi::PartOf(one), tovi::PartOf(other))) {
         m_first.raster->view.slices = Resolve(cube, {.entries = {{.variable = one.name}}});
         m_second.raster->view.slices = Resolve(cube, {.entries = {{.variable = other.name}}});
         return S_OK;
       }
   return binding.Refuse(Args::Raster1, E_INVALIDARG,
-                        u"Both rasters are the same, and neither names nor standard names tell its parts. Name the "
-                        u"variables, as in 'winds.nc\\u'.");
+                        u"Both rasters are the same, and its variables do not tell their parts. Name the variables, as "
+                        u"in 'winds.nc\\u'.");
 }
 
 // The output's slices belong to one variable, which is named after the data type.
@@ -215,7 +219,7 @@ HRESULT VectorFieldFunction::ChooseConversion(const Binding& binding, String& ou
   if (!IsKnownType(outputType)) return binding.Refuse(Args::OutputDataType, E_INVALIDARG);
 
   if (inputType.empty())
-    binding.Warn(u"Nothing tells what the rasters hold. InputDataType=Vector_UV or Vector_MagDir does.");
+    binding.Warn(u"The type of the vectors is unknown. Set InputDataType=Vector_UV or Vector_MagDir.");
   const bool isMagDir = EqualNoCase(outputType, c_value_Vector_MagDir);
   m_isArithmetic = Args::AngleReferenceSystem(binding) == toviAngleArithmetic;
   if (inputType.empty()) m_conversion = Conversion::None;
@@ -240,8 +244,8 @@ HRESULT VectorFieldFunction::Recognise(const Binding& binding, String& dataType)
     }
     const ComPtr<MultidimensionalInfo> one = m_first.raster->Slices(), other = m_second.raster->Slices();
     if (!one || !other) return S_OK;
-    first = PartBeside(one->cube.variables.front(), other->cube.variables.front());
-    second = PartBeside(other->cube.variables.front(), one->cube.variables.front());
+    first = tovi::PartOf(one->cube.variables.front());
+    second = tovi::PartOf(other->cube.variables.front());
     if (first == Part::Unknown || second == Part::Unknown) return S_OK;
   }
   if (first == Part::Unknown) {

@@ -8,11 +8,9 @@ namespace tovi {
 
 enum class VectorPart { Unknown, U, V, Magnitude, Direction };
 
-// Determines the part by the standard names of climate and forecast data, like "eastward_wind" and
-// "sea_water_y_velocity".
+// Determines the part by the standard name, like "eastward_wind" or "sea_water_y_velocity". Without one, variables are
+// components if their names are u, v, u10 or v10.
 VectorPart PartOf(const CubeVariable& variable);
-// In many files, only the variables' names tell, which differ in one letter, like u10 and v10.
-VectorPart PartBeside(const CubeVariable& variable, const CubeVariable& other);
 
 // Returns the declared type of data, like "Vector_UV". For multidimensional files, which are all "Scientific", it is
 // derived from their variables.
