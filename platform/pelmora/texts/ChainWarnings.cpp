@@ -134,7 +134,8 @@ void WarnOfGaps(const Steps& steps, const Raster& shown) {
       if (judges) judged.insert(input);
       if (computes) computed.insert(input);
       const ComPtr<BasicFunction> function = FunctionBehind(*input);
-      const bool isFile = !function || (function->Inputs().empty() && Query<IVariableRasters>(function->Identity()));
+      const bool isRead = !function || (function->Inputs().empty() && Query<IVariableRasters>(function->Identity()));
+      const bool isFile = isRead && !input->About().path.empty();  // and no number that the user typed
       if (isFile && std::ranges::find(files, input) == files.end()) files.push_back(input);
     }
   }
