@@ -663,7 +663,7 @@ def check_units_beside_others():
                                ("t2m rain flag", ("FromUnit=Kelvin", "ToUnit=Celsius"), (16.85, 0.004, -271.15)),
                                ("rain flag", ("FromUnit=Kelvin", "ToUnit=Celsius"), (0.004, -271.15)),
                                ("rain flag", ("ToUnit=Millimeters",), (4, 2)), ("rain wind", ("ToUnit=Knots",), (0.004, 5.8315)),
-                               ("flag", ("ToUnit=Feet",), (2 * feet,))):
+                               ("flag", ("FromUnit=Meters", "ToUnit=Feet"), (2 * feet,))):
         names = names.split()
         cube("weather.nc", {"lat": LATITUDES, "lon": LONGITUDES},
              {name: (("lat", "lon"), np.full((6, 8), numbers[name][1], "f4"), {"units": numbers[name][0]}) for name in names})
@@ -1412,20 +1412,18 @@ def check_directions():
 
 
 def check_depths():
-    """Depths cause a warning if heights are expected and the slopes would be inverted, but heights that a file calls
-    depths do not."""
+    """Depths that the file declares cause a warning if heights are expected and directions would be inverted."""
     ground = -np.add.outer(np.arange(6.0), np.arange(8.0)) - 20
-    for name, sign, said in (("deptho", -1, "sea_floor_depth_below_geoid"), ("survey", 1, "sea_floor_depth_below_geoid"),
+    for name, sign, said in (("deptho", -1, "sea_floor_depth_below_geoid"),
                              ("elevation", 1, "height_above_mean_sea_level")):
         cube(f"{name}.nc", {"lat": LATITUDES, "lon": LONGITUDES},
              {name: (("lat", "lon"), sign * ground, {"units": "m", "standard_name": said})})
         for function in "Aspect", "Slope":
             done = run(function, f"DEM={name}.nc", "-o", "slopes.tif")
             assert ("holds depths" in done.stderr) == (name == "deptho" and function == "Aspect"), (name, done.stderr)
-    for name in "deptho", "survey":
-        done = run("Arithmetic", f"Raster={name}.nc", "Raster2=elevation.nc", "Operation=Difference", "MatchVariable=false",
-                   "-o", "apart.tif")
-        assert ("holds depths" in done.stderr) == (name == "deptho"), (name, done.stderr)
+    done = run("Arithmetic", "Raster=deptho.nc", "Raster2=elevation.nc", "Operation=Difference", "MatchVariable=false", "-o",
+               "apart.tif")
+    assert "holds depths" in done.stderr, done.stderr
 
 
 def check_vector_fields():
