@@ -125,8 +125,8 @@ void KeepCommon(const CubeInfo& cube, const RegressionDefinition& definition, co
   }
 }
 
-// Extends the grid of the first input to the extent of all inputs. In the west and the north, it gets one column or row
-// less than needed.
+// Extends the grid of the first input to the extent of all inputs. In the west and the north, it gets up to one column
+// or row less than needed, which only has missing pixels, because the first input does not reach there.
 HRESULT JoinExtents(const std::vector<Input>& inputs, Grid& grid) {
   WKSEnvelope all = grid.extent;
   for (const Input& input : inputs) {
