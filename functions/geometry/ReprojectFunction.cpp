@@ -161,7 +161,7 @@ HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
                                              u"The raster has no bounds in this spatial reference. Clip it first.");
   }
 
-  // The size was probably meant in metres. The output would be a single cell, whose centre is outside the raster.
+  // The output would be a single cell, whose centre is outside the raster.
   if (!derivesCell && IsGeographic(m_target) && cell.x > 2 * extent.Width() && cell.y > 2 * extent.Height())
     return binding.Refuse(
         Args::XCellsize, E_INVALIDARG,

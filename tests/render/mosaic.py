@@ -517,15 +517,17 @@ def check_gaps_that_an_argument_declares():
     tiles = []
     for left in range(12):
         tiles.append(f"late{left}.tif")
-        path = write(tiles[-1], np.array([[5, -9999]], "i2"), None, (500000 + 20 * left, 10, 0, 5200000, 0, -10))
+        numbers = np.array([[100000, -9999]], "i4") if left == 11 else np.array([[5, -9999]], "i2")
+        path = write(tiles[-1], numbers, None, (500000 + 20 * left, 10, 0, 5200000, 0, -10))
         file = gdal.Open(path, gdal.GA_Update)
         if left == 11: file.GetRasterBand(1).SetNoDataValue(-9999)
         file = None
     catalog = index("late.gpkg", tiles)
     for function, source in ("Mosaic", f"Catalog={catalog}"), ("MosaicRasters", f"Rasters={FOLDER}/late?*.tif"):
         for stated, gaps in ((), 1), (('RasterInfo={"NoData": -9999}',), 12):
-            _, valid = render(function, "joined.tif", source, *stated)
+            numbers, valid = render(function, "joined.tif", source, *stated)
             assert (~valid).sum() == gaps, (function, stated, valid)
+            if function == "MosaicRasters": assert numbers.max() == 100000, (stated, numbers)  # it opens all files first
 
 
 def check_series_without_a_limit():
