@@ -104,6 +104,19 @@ TEST(ResampleFunctionTest, AveragesAreThoseOfTheStoredCellsWhateverLiesBetween) 
   ExpectValues(averagesOf(doubled), {14, 45.5}, 1e-9);
 }
 
+// The cells neither divide the pixels of the other map, nor are they aligned with them.
+TEST(ResampleFunctionTest, AveragesOnAnotherMap) {
+  const auto input = MakeRaster({40, 40, rstF32, {Values(1600, 7)}, 9, 36, 0.05, "EPSG:4326"});
+  const auto averages = Apply("ResampleFunction", {{u"Raster", ValueOf(input)}, {u"ResamplingType", aggregateAverage}});
+  for (const double cell : {12345, 9000, 3000}) {
+    const auto moved =
+        Apply("ReprojectFunction",
+              {{u"Raster", ValueOf(averages)}, {u"SpatialReference", Reference("EPSG:3857")}, {u"XCellsize", cell}});
+    const auto values = Read(moved);
+    EXPECT_EQ(values[values.size() / 2], 7) << cell;
+  }
+}
+
 TEST(ResampleFunctionTest, VectorsAreAveragedByTheirComponents) {
   const struct {
     rstPixelType type;
