@@ -34,6 +34,7 @@ TEST(SameUnits, AreKnownInAnySpelling) {
       {u"m**3 m**-3", u"fraction"},
       {u"kg kg-1", u"g/g"},
       {u"m3 m-3", u"unitless"},
+      {u"(0 - 1)", u"1"},
       {u"%", u"Percent"},
       {u"K km-1", u"degC/km"},  // lapse rates
       {u"Knots", u"nmi/h"},

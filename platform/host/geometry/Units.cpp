@@ -264,7 +264,6 @@ bool IsRate(TextView text, const Measure& rate) {
 }
 
 Measure Read(TextView text) {
-  if (text == u"(0 - 1)" || text == u"0-1") return {};
   const StatedUnit stated = ReadUnit(text);
   if (!stated.code) return ReadFactors(WithoutRemark(text));
   Measure all = MeaningOf(*Find(stated.code));
