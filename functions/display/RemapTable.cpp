@@ -106,7 +106,13 @@ HRESULT RemapTable::FindFields(const Binding& binding) {
   RETURN_IF_FAILED(CheckNumbers(binding, *m_table, {Args::InputField, m_lowerField, m_whereClause}));
   if (m_upperField >= 0)
     RETURN_IF_FAILED(CheckNumbers(binding, *m_table, {Args::InputMaxField, m_upperField, m_whereClause, true}));
-  RETURN_IF_FAILED(CheckNumbers(binding, *m_table, {Args::OutputField, m_outputField, m_whereClause, true}, &type));
+  RETURN_IF_FAILED(CheckNumbers(binding, *m_table,
+                                {.argument = Args::OutputField,
+                                 .field = m_outputField,
+                                 .whereClause = m_whereClause,
+                                 .canBeEmpty = true,
+                                 .filter = u"AllowUnmatched=false DefinitionExpression"},
+                                &type));
   m_outputType = PixelTypeOf(type);
   return S_OK;
 }

@@ -2,6 +2,7 @@
 
 #include "functions/geometry/RasterizeFeatureClassFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/geometry/PointColumns.h"
 #include "platform/host/geometry/PolygonRasterizer.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -87,7 +88,7 @@ HRESULT RasterizeFeatureClassFunction::OpenFeatures(const Binding& binding) {
   m_features = table.Query<IFeatureClass>();
   m_fields = fields.Query<Fields>();
   const std::int32_t shapeField = m_features && m_fields ? m_fields->IndexOf(toviFieldGeometry) : -1;
-  if (shapeField < 0) return binding.Refuse(Args::FeatureClass, E_INVALIDARG, columnsOfPoints);
+  if (shapeField < 0) return binding.Refuse(Args::FeatureClass, E_INVALIDARG, NoPointColumns());
   m_reference = (*m_fields)[shapeField].reference;
   WarnOfMissingPoints(binding, *table);
   return S_OK;
@@ -108,7 +109,8 @@ HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
                                  .field = m_classField,
                                  .whereClause = whereClause,
                                  .canBeEmpty = !holdsTexts,
-                                 .refusal = refusal},
+                                 .refusal = refusal,
+                                 .filter = Args::QueryFilter.name},
                                 &m_classType));
   return binding.Check(Args::ClassIndexField, FindFractions());
 }

@@ -1,5 +1,6 @@
 #include "functions/interpolation/PointSource.h"
 
+#include "platform/host/geometry/PointColumns.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -17,7 +18,7 @@ HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, Tex
   ComPtr<IFields> described;
   if (!IsEmpty(value)) OpenTable(value, table);
   features = table.Query<IFeatureClass>();
-  if (!features) return binding.Refuse(points.name, E_FEATURE_SOURCE, table ? columnsOfPoints : u"");
+  if (!features) return binding.Refuse(points.name, E_FEATURE_SOURCE, table ? NoPointColumns() : String());
   RETURN_IF_FAILED(features->get_Fields(&described));
   const auto fields = described.Query<Fields>();
   const std::int32_t shapeField = fields ? fields->IndexOf(toviFieldGeometry) : -1;

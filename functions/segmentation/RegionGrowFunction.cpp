@@ -2,6 +2,7 @@
 #include "dataset/ComputedTiles.h"
 #include "functions/segmentation/RegionGrowFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/geometry/PointColumns.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/FieldNames.h"
@@ -80,7 +81,7 @@ HRESULT RegionGrowFunction::OpenSeeds(const Binding& binding) {
   toviGeometryType shapes = toviGeometryNull;
   OpenTableOrRows(binding, Args::PointFeatureClass, table);
   m_seeds = table.Query<IFeatureClass>();
-  if (!m_seeds) return binding.Refuse(Args::PointFeatureClass, E_INVALIDARG, table ? columnsOfPoints : u"");
+  if (!m_seeds) return binding.Refuse(Args::PointFeatureClass, E_INVALIDARG, table ? NoPointColumns() : String());
   m_seeds->get_ShapeFieldName(&shapeName);
   RETURN_IF_FAILED(m_seeds->get_Fields(&described));
   if (!shapeName.IsEmpty()) described->FindField(shapeName.Get(), &shapeField);

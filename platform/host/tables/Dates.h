@@ -1,7 +1,7 @@
 // Dates in tables, clauses and names.
 #pragma once
 
-#include "platform/runtime/Variant.h"
+#include "platform/host/tables/Fields.h"
 
 namespace tovi {
 
@@ -13,5 +13,9 @@ String SpacedDate(TextView text);
 String DateInDigits(double number);
 // Returns the date in a value, which may be a date, a text or a number. Empty if it is none of them.
 std::optional<double> DateIn(const VARIANT& value);
+
+// Returns Date for texts and integers in the fields StdTime and StdTime_Max, because text files have no dates.
+toviFieldType TypeOfTimes(TextView name, toviFieldType type);
+Variant TimeIn(const String& text);  // a date, or a number of days
 
 }  // namespace tovi

@@ -3,8 +3,8 @@
 
 #include <ogrsf_frmts.h>
 
-#include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/MemoryTable.h"
+#include "platform/host/tables/PointFields.h"
 
 namespace tovi {
 
@@ -38,13 +38,8 @@ class LayerReader {
 
  private:
   ComPtr<Fields> m_fields;
-  // For each field of the layer. GDAL reads "-" and "." in a text file as 0, but also offers the text itself.
-  struct Column {
-    int own, written = -1;  // the column, and that of its text
-  };
-  std::vector<Column> m_columns;
   bool m_hasShapes = false;
-  std::optional<PointColumns> m_points;  // where there are no shapes
+  PointFields m_points;  // where there are no shapes
   ComPtr<ISpatialReference> m_reference;
 };
 

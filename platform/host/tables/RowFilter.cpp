@@ -8,6 +8,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/NamedTime.h"
 
 namespace tovi {
 
@@ -34,6 +35,40 @@ static HRESULT ResolveSelects(BasicTable& table, SqlNode& node) {
     if (best.kind == Sql::Null || SqlQuery({better, {literal, best}}).Evaluate({})) best = std::move(literal);
   }));
   node = std::move(best);
+  return S_OK;
+}
+
+// Refuses to order texts by date if they are not like 2024-06-15, because letters are compared.
+static HRESULT CheckDates(BasicTable& table, const SqlNode& test) {
+  if (test.kind == Sql::Not || test.kind == Sql::And || test.kind == Sql::Or) {
+    for (const SqlNode& part : test.parts) RETURN_IF_FAILED(CheckDates(table, part));
+    return S_OK;
+  }
+  const auto isDate = [](TextView text) {
+    NamedTime time;
+    return ReadNamedTime(text, time) && time.span != NamedTime::Year;
+  };
+  const bool orders = (test.kind >= Sql::Less && test.kind <= Sql::GreaterOrEqual) || test.kind == Sql::Between;
+  const bool isByDate = orders && std::ranges::any_of(test.parts, [&](const SqlNode& part) {
+                          return part.kind == Sql::Date || (part.kind == Sql::Text && isDate(part.text));
+                        });
+  for (const SqlNode& part : test.parts) {
+    const std::int32_t field = isByDate && part.kind == Sql::Column ? table.TableFields()->IndexOf(part.text) : -1;
+    if (field < 0 || (*table.TableFields())[field].type != toviFieldText) continue;
+    ComPtr<ICursor> rows;
+    RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &rows));
+    String text;
+    for (ComPtr<IRow> row; text.empty() && rows->Next(&row) == S_OK;) {
+      Variant value;
+      row->get_Value(field, &value);
+      text = To<String>(value);
+    }
+    if (!text.empty() && !isDate(text))
+      return ChainError(
+          E_WHERE_CLAUSE, {}, {},
+          FormatString(u"Texts like \"%s\" in the field %s have no order by date. Write them like 2024-06-15.", text,
+                       part.text));
+  }
   return S_OK;
 }
 
@@ -68,6 +103,7 @@ HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
   std::optional<SqlNode> clause = ParseWhereClause(terms.whereClause);
   if (!clause) return E_WHERE_CLAUSE;
   RETURN_IF_FAILED(ResolveSelects(table, *clause));
+  RETURN_IF_FAILED(CheckDates(table, *clause));
   m_query.emplace(std::move(*clause));
   std::vector<toviFieldType> types;
   for (const String& column : m_query->Columns()) {

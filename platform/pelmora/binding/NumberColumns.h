@@ -13,9 +13,12 @@ struct NumberColumn {
   bool canBeEmpty = false;         // a row without a number means something, and so does a column
   HRESULT failure = E_INVALIDARG;  // of a column without numbers
   TextView refusal = {};           // what is said of it, in place of the usual sentence
+  TextView filter = {};  // the argument for a condition, which can drop marks of gaps; empty: they are not told
+  double lowest = -std::numeric_limits<double>::infinity();  // lower numbers do not count
 };
 
-// Refuses a column that has rows but no number, and tells how many texts are none. `type` is the column's or, for a
+// Refuses a column that has rows but no number, and tells how many texts are none. Warns of numbers like -9999, which
+// mark missing values in many tables, but count here. `type` is the column's or, for a
 // column of texts, that of its numbers. Of rows that cannot be searched, their reader will tell.
 HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberColumn& column,
                      toviFieldType* type = nullptr);
