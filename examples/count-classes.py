@@ -14,5 +14,10 @@ if table is None:
 pixels = band.ReadAsArray()[band.GetMaskBand().ReadAsArray() != 0]
 counts = dict(zip(*numpy.unique(pixels, return_counts=True)))
 value, name = table.GetColOfUsage(gdal.GFU_MinMax), table.GetColOfUsage(gdal.GFU_Name)
+if name < 0:  # the first column of texts
+    types = [table.GetTypeOfCol(column) for column in range(table.GetColumnCount())]
+    name = types.index(gdal.GFT_String)
 for row in range(table.GetRowCount()):
-    print(f"{counts.get(table.GetValueAsInt(row, value), 0):12}  {table.GetValueAsString(row, name)}")
+    code = table.GetValueAsInt(row, value) if value >= 0 else row
+    if code in counts:
+        print(f"{counts[code]:12}  {table.GetValueAsString(row, name)}")

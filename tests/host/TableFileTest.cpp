@@ -71,7 +71,7 @@ TEST_F(TableFileTest, ReadsWhatOthersWrote) {
   EXPECT_EQ(type, toviGeometryPoint);
 }
 
-// Text files with semicolons may have decimal commas.
+// Between semicolons, numbers may have decimal commas, and points between their thousands.
 TEST_F(TableFileTest, FindsWhatColumnsOfTextsHold) {
   const struct {
     const char* text;
@@ -80,7 +80,16 @@ TEST_F(TableFileTest, FindsWhatColumnsOfTextsHold) {
   } cases[] = {{"v,name\n3,ash\n-7,elm\n", toviFieldInteger, -7},
                {"v,name\n\"0.5\",ash\n2,elm\n", toviFieldDouble, 2.0},
                {"v;name\n0,5;ash\n1,25;elm\n", toviFieldDouble, 1.25},
+               {"v;name\n980,2;ash\n1.250,5;elm\n", toviFieldDouble, 1250.5},
+               {"v;name\n0,5;ash\n1.250;elm\n", toviFieldDouble, 1250.0},
+               {"v;name\n0.5;ash\n1.250;elm\n", toviFieldDouble, 1.25},
+               {"v;name\nk.A.;ash\n12,40;elm\n", toviFieldText, u"12.40"},
+               {"v,name\n5,ash\n\"1,234\",elm\n", toviFieldText, u"1,234"},
                {"v,name\n3,ash\n,elm\n", toviFieldInteger, Variant()},
+               {"v,name\n3,ash\n-,elm\n", toviFieldInteger, Variant()},
+               {"v,name\n007,ash\n012,elm\n", toviFieldText, u"012"},
+               {"v,name\n10\",ash\n\"a \"\"b\"\",\nc\",elm\n", toviFieldText, u"a \"b\",\nc"},
+               {"v;name\n31.12.2019;ash\n02.01.2020;elm\n", toviFieldDate, Variant::Date(43832)},
                {"v,name\n2020-01-01,ash\n2020-01-02,elm\n", toviFieldDate, Variant::Date(43832)},
                {"v,name\n4,ash\nTotal,elm\n", toviFieldText, u"Total"},
                {"v,name\n1,ash\nL\xE4rche \x96 5 \x80,elm\n", toviFieldText, u"L\u00E4rche \u2013 5 \u20AC"}};
@@ -91,9 +100,13 @@ TEST_F(TableFileTest, FindsWhatColumnsOfTextsHold) {
     EXPECT_EQ((*table->TableFields())[0].type, type) << text;
     EXPECT_TRUE(IsEqual(ValueAt(table, 2, u"v"), value)) << text;
   }
+  std::ofstream(folder / "column.csv") << "v,name\n1,ash\n2,\"elm\n3,oak\n";
+  ComPtr<BasicTable> table;
+  EXPECT_EQ(OpenTableFile(Path("column.csv"), table), E_FAIL);
+  EXPECT_NE(ToUtf8(ErrorText()).find("A quote has no end"), std::string::npos) << ToUtf8(ErrorText());
 }
 
-// Files of soundings have no column names.
+// Titles above the header are skipped. Files of soundings have no column names.
 TEST_F(TableFileTest, FindsPointsInTexts) {
   const struct {
     const char *file, *text;
@@ -101,6 +114,8 @@ TEST_F(TableFileTest, FindsPointsInTexts) {
     bool areDegrees;
   } cases[] = {{"a.csv", "t,Lat,Lon\n20,50.5,7\n", 7, 50.5, noCoordinate, true},
                {"a.csv", "t;x;y\n20;500000,5;7\n", 500000.5, 7, noCoordinate, false},
+               {"a.csv", "Stations, by height;;\n\nt;Long;Lat\n20;7;50,5\n", 7, 50.5, noCoordinate, true},
+               {"a.xyz", "# x y z\n500000.5  52.25 -1.5 \n", 500000.5, 52.25, -1.5, false},
                {"a.txt", "stop_id\tstop_lat\tstop_lon\n4\t50.5\t7\n", 7, 50.5, noCoordinate, true},
                {"a.xyz", "500000.5 52.25 -1.5\n1 2 3\n", 500000.5, 52.25, -1.5, false},
                {"a.xyz", "x y z\n500000.5 52.25 -1.5\n", 500000.5, 52.25, -1.5, false}};

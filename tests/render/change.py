@@ -83,8 +83,9 @@ def write_classes(name, values, valid, rows, columns, cell=10):
     path = write(name, values, valid, (500000, cell, 0, 5200000, 0, -cell))
     data = gdal.Open(path, gdal.GA_Update)
     table = gdal.RasterAttributeTable()
+    uses = {"Value": gdal.GFU_MinMax, "Histogram": gdal.GFU_PixelCount}
     for column, kind in columns:
-        table.CreateColumn(column, kind, gdal.GFU_MinMax if column == "Value" else gdal.GFU_Generic)
+        table.CreateColumn(column, kind, uses.get(column, gdal.GFU_Generic))
     put = {gdal.GFT_Integer: table.SetValueAsInt, gdal.GFT_String: table.SetValueAsString}
     for i, row in enumerate(rows):
         for j, value in enumerate(row):
@@ -94,9 +95,9 @@ def write_classes(name, values, valid, rows, columns, cell=10):
 
 
 def check_classes():
-    columns = [("Value", gdal.GFT_Integer), ("Class_name", gdal.GFT_String)]
+    columns = [("Value", gdal.GFT_Integer), ("Class_name", gdal.GFT_String), ("Histogram", gdal.GFT_Integer)]
     numbers = np.array([2, 5, 11, 70000])  # the last one is too large for a list of all values below it
-    rows = [(int(number), f"class {number}") for number in numbers]
+    rows = [(7, "class without pixels", 0), *((int(number), f"class {number}", 9) for number in numbers)]
     a, b = (random.choice(numbers, (ROWS, COLUMNS)).astype("i4") for _ in range(2))
     valid_a, valid_b = (random.random((ROWS, COLUMNS)) > 0.1 for _ in range(2))
     words = (f"Raster={write_classes('from.tif', a, valid_a, rows, columns)}",

@@ -91,7 +91,13 @@ remapped = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={units}", "Inpu
 ranged = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={limits}", "InputField=from", "InputMaxField=upto",
           "OutputField=gives"]
 recoded = ["Remap", f"Raster={codes}", "InputRanges=1 3 3 6", "OutputValues=7 8"]
-for words, said, told in ((remapped, "DefinitionExpression=part = 1", "both 6.4 and 7.7 for 1"),
+corrected = ["OptimalInterpolate", f"Raster={codes}", f"PointFeatureClass={gauges}", "ValueField=rain",
+             "BackgroundVariance=1", "ObservationVariance=1", "BackgroundCorrelationLength=10"]
+for words, said, told in ((between, "Where=rain > -999", "Where='\"rain\" > -999'"),
+                          (between, "MinimumZ=0", "rain has -999, which counts as a value"),
+                          (burnt, "QueryFilter=rain > -999", "QueryFilter='\"rain\" > -999'"),
+                          (corrected, "SelectionFilter=rain > -999", "SelectionFilter='\"rain\" > -999'"),
+                          (remapped, "DefinitionExpression=part = 1", "both 6.4 and 7.7 for 1"),
                           (remapped, "AllowUnmatched=true", "Values like 3 are in no row of the table"),
                           (recoded, "AllowUnmatched=false", "Values like 6 are in no range"),
                           (recoded, "OutputValues=8 8", "Values like 6"),  # these correct existing values
@@ -104,7 +110,22 @@ for words, said, told in ((remapped, "DefinitionExpression=part = 1", "both 6.4 
 census = text("census.csv", "right;up;people\n500005;5199995;7\n")
 for words in (between, burnt):
     code, told = messages(*(word.replace(gauges, census).replace("rain", "people") for word in words))
-    assert code == 1 and "two columns: X and Y" in told, told
+    assert code == 1 and "names: X and Y" in told, told
+
+# Texts are only ordered by date if they are written like 2024-06-15. A text file has dates in place of such texts.
+days = text("days.csv", "Easting,Northing,rain,day\n500005,5199995,6,15.06.2024\n500015,5199995,7,01.07.2024\n")
+subprocess.run(["ogr2ogr", f"{FOLDER}/days.gpkg", days, "-oo", "X_POSSIBLE_NAMES=Easting", "-oo",
+                "Y_POSSIBLE_NAMES=Northing", "-a_srs", "EPSG:32633"], check=True)
+words = [between[0], "ValueField=rain", f"RasterInfo={codes}", "InterpolationMethod=CellMean", "Where=day >= '2024-06-20'"]
+got, valid = render(words[0], "got.tif", f"PointFeatureClass={days}", *words[1:])
+assert valid.sum() == 1 and got[valid] == 7, got
+code, told = messages(*words, f"PointFeatureClass={FOLDER}/days.gpkg")
+assert code == 1 and "like 2024-06-15" in told, told
+
+# Points cover nothing, wherever they are.
+for path in days, f"{FOLDER}/days.gpkg":
+    code, told = messages("Clip", f"Raster={codes}", f"ClippingGeometry={path}")
+    assert code == 1 and "ogr2ogr areas.gpkg" in told and "ST_Buffer" in told, told
 
 # Colours may be fractions, and the row with the sum has none.
 shares = text("shares.csv", "VALUE,RED,GREEN,BLUE\n1,1,0.5,0\n2,0,0,0.2\nSum,,,\n")

@@ -7,6 +7,7 @@
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/gdal/WritingFormats.h"
+#include "platform/host/geometry/PointColumns.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/FileEntries.h"
@@ -17,6 +18,30 @@ namespace tovi {
 namespace {
 
 constexpr const char16_t* noShapes = u"It holds no shapes.";
+
+constexpr const char16_t* needsAreas = u"It holds only lines or points, and areas are needed";
+
+// Says that a layer needs buffers, with the command that makes them. `shape` is an expression in SQL.
+String NeedsBuffers(TextView file, OGRLayer& layer, TextView shape, bool areDegrees) {
+  return needsAreas + FormatString(
+                          u", like buffers around them: ogr2ogr areas.gpkg %s -dialect sqlite -sql "
+                          u"\"SELECT ST_Buffer(%s, %s) FROM '%s'\"",
+                          QuoteForShell(file), shape, areDegrees ? u"0.0005" : u"50", FromUtf8(layer.GetName()));
+}
+
+// The same for points in columns, or only that there are no shapes.
+String WhyNoShapes(TextView file, OGRLayer& layer) {
+  OGRFeatureDefn& columns = *layer.GetLayerDefn();
+  const std::vector<String> names =
+      ListOf(columns.GetFieldCount(), [&](std::int32_t i) { return FromUtf8(columns.GetFieldDefn(i)->GetNameRef()); });
+  const std::optional<PointColumns> points = FindPointColumns(names);
+  if (!points) return noShapes;
+  const auto number = [&](int column) {
+    return FormatString(u"CAST(%s AS REAL)", names[static_cast<std::size_t>(column)]);
+  };
+  return NeedsBuffers(file, layer, FormatString(u"MakePoint(%s, %s)", number(points->x), number(points->y)),
+                      points->areDegrees);
+}
 
 bool HasFalseDegrees(OGRLayer& layer) {
   constexpr double most = 1000;  // more than a full turn in any unit of angles
@@ -53,7 +78,7 @@ HRESULT OpenLayer(const String& path, OpenedLayer& out) {
   if (file) RETURN_IF_FAILED(FindOnlyLayer(*file, path, layer));
   if (!file && (file = open(whole.parent_path()))) layer = file->GetLayerByName(whole.filename().c_str());
   if (!layer || layer->GetGeomType() == wkbNone) {
-    if (layer) return ChainError(E_FAIL, path, {}, noShapes);
+    if (layer) return ChainError(E_FAIL, path, {}, WhyNoShapes(path, *layer));
     if (file && std::filesystem::is_regular_file(whole.parent_path())) return RefuseTable(*file, path);
     if (GDALIdentifyDriverEx(whole.c_str(), GDAL_OF_RASTER, nullptr, nullptr))
       return ChainError(E_FAIL, path, {},
@@ -301,19 +326,16 @@ static bool AreOutlines(OGRLayer& layer) {
 
 String WhyNoAreas(const VARIANT& shapes) {
   const GdalUse gdal;
-  const String need = u"It holds only lines or points, and areas are needed",
-               reason = need + u", like buffers around them";
   const String path(shapes.vt == VT_BSTR ? View(shapes.bstrVal) : TextView());
   OpenedLayer opened;
-  if (path.empty() || Failed(OpenLayer(path, opened))) return reason + u".";
+  if (path.empty() || Failed(OpenLayer(path, opened))) return String(needsAreas) + u", like buffers around them.";
   OGRLayer& layer = *opened.layer;
-  const String file = QuoteForShell(FromUtf8(opened.file->GetDescription()));
-  if (AreOutlines(layer)) return need + FormatString(u": ogr2ogr -nlt POLYGON areas.gpkg %s", file);
+  const String file = FromUtf8(opened.file->GetDescription());
+  if (AreOutlines(layer))
+    return needsAreas + FormatString(u": ogr2ogr -nlt POLYGON areas.gpkg %s", QuoteForShell(file));
   const String column = FromUtf8(layer.GetGeometryColumn());
   const bool areDegrees = layer.GetSpatialRef() && layer.GetSpatialRef()->IsGeographic();
-  return reason + FormatString(u": ogr2ogr areas.gpkg %s -dialect sqlite -sql \"SELECT ST_Buffer(%s, %s) FROM '%s'\"",
-                               file, column.empty() ? u"geometry" : column, areDegrees ? u"0.0005" : u"50",
-                               FromUtf8(layer.GetName()));
+  return NeedsBuffers(file, layer, column.empty() ? u"geometry" : column, areDegrees);
 }
 
 }  // namespace tovi

@@ -33,11 +33,11 @@ std::optional<PointColumns> FindPointColumns(std::span<const String> names) {
   for (const auto& [x, y, areDegrees] : knownPairs)
     if (const PointColumns found{find(x), find(y), find(u"Z"), areDegrees}; found.x >= 0 && found.y >= 0) return found;
   const PointColumns unnamed{find(u"field_1"), find(u"field_2"), find(u"field_3")};
-  return unnamed.y < 0 ? std::nullopt : std::optional(unnamed);
+  return unnamed.x < 0 || unnamed.y < 0 ? std::nullopt : std::optional(unnamed);
 }
 
 String NoPointColumns() {
-  return u"The table has no points. Name two columns " +
+  return u"The table has no points. They need two columns with one of these pairs of names: " +
          Join(knownPairs, u", ", [](const auto& pair) { return String(pair.x) + u" and " + String(pair.y); }) + u".";
 }
 

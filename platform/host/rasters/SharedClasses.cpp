@@ -3,6 +3,7 @@
 #include <gdal_rat.h>
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -16,15 +17,10 @@ static bool SayTheSame(const Variant& a, const Variant& b) {
   return IsNumeric(a) && IsNumeric(b) ? To<double>(a) == To<double>(b) : IsEqual(a, b);
 }
 
-static bool IsColour(const Field& column) {
-  return std::ranges::any_of(std::array{u"Red", u"Green", u"Blue"},
-                             [&](TextView name) { return EqualNoCase(column.name, name); });
-}
+static bool IsColour(const Field& column) { return UseOf(column) >= GFU_Red && UseOf(column) <= GFU_Blue; }
 
 // The number of pixels in a class holds for one raster only.
-static bool CountsPixels(const Field& column) {
-  return column.use == GFU_PixelCount || EqualNoCase(column.name, u"Count");
-}
+static bool CountsPixels(const Field& column) { return UseOf(column) == GFU_PixelCount; }
 
 // Whether this is an image: a few windows contain more values than there are classes, or mostly values without a
 // colour. If not, it may be a tile of classes that has lost its colours.

@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "platform/host/tables/ColourColumns.h"
+#include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/host/tables/Numbers.h"
 
@@ -53,19 +54,6 @@ static void PutValueAt(GDALRasterAttributeTable& target, int row, int column, co
   }
 }
 
-// The columns of tables made here are recognised by their names.
-static GDALRATFieldUsage UseOf(const Field& field) {
-  constexpr struct {
-    TextView name;
-    GDALRATFieldUsage use;
-  } known[] = {{u"Value", GFU_MinMax}, {u"ClassName", GFU_Name}, {u"Class_Name", GFU_Name}, {u"Name", GFU_Name},
-               {u"Red", GFU_Red},      {u"Green", GFU_Green},    {u"Blue", GFU_Blue},       {u"Alpha", GFU_Alpha}};
-  if (field.use != GFU_Generic) return static_cast<GDALRATFieldUsage>(field.use);
-  for (const auto& [name, use] : known)
-    if (EqualNoCase(field.name, name)) return use;
-  return GFU_Generic;
-}
-
 // Whether the table has only the counts of a histogram's bins, without the values that they belong to.
 static bool IsHistogram(const GDALRasterAttributeTable& table) {
   for (int column = 0; column < table.GetColumnCount(); ++column)
@@ -89,7 +77,7 @@ static ComPtr<ITable> TableOfNames(char** names) {
   return MakeMemoryTable(fields, u"Attributes", std::move(rows));
 }
 
-static bool IsColour(GDALRATFieldUsage use) { return use >= GFU_Red && use <= GFU_AlphaMax; }
+static bool IsColour(std::int32_t use) { return use >= GFU_Red && use <= GFU_AlphaMax; }
 
 // Returns one more than the highest value; 0 if the values cannot be used as row numbers, or are not unique.
 static int CountCodes(const std::vector<RowValues>& rows, std::size_t valueField) {
@@ -103,18 +91,7 @@ static int CountCodes(const std::vector<RowValues>& rows, std::size_t valueField
   return found.empty() ? 0 : static_cast<int>(std::ranges::max(found)) + 1;
 }
 
-static bool IsPixelCount(const Field& field) {
-  return IsNumeric(field.type) && (field.use == GFU_PixelCount || (!field.use && EqualNoCase(field.name, u"Count")));
-}
-
-bool HasPixelCounts(ITable& table) {
-  ComPtr<IFields> fields;
-  if (Failed(table.get_Fields(&fields))) return false;
-  Field field;
-  for (std::int32_t index = 0; fields->get_Field(index, &field) == S_OK; ++index)
-    if (IsPixelCount(field)) return true;
-  return false;
-}
+bool HasPixelCounts(ITable& table) { return FindFieldLike(table, u"Count") >= 0; }
 
 bool HasClassTable(GDALRasterBand& band) {
   return !GDALDataTypeIsFloating(band.GetRasterDataType()) && TableOf(band) != nullptr;
@@ -211,7 +188,7 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
     Field field;
     RETURN_IF_FAILED(fields->get_Field(index, &field));
     const std::optional<GDALRATFieldType> type = ColumnTypeOf(field.type);
-    const bool isCount = counts && IsPixelCount(field);
+    const bool isCount = counts && UseOf(field) == GFU_PixelCount && IsNumeric(field.type);
     if (!type || (leavesColours && IsColour(UseOf(field))) || (isCount && (counts->empty() || countColumn >= 0)))
       continue;
     if (areShares && IsColour(UseOf(field)))
@@ -228,7 +205,8 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
     };
     const bool isWide = isTooLarge || (!isCount && *type == GFT_Integer && UseOf(field) == GFU_Generic &&
                                        std::ranges::any_of(rows, isGap));
-    target.CreateColumn(ToUtf8(field.name).c_str(), isWide ? GFT_Real : *type, isCount ? GFU_PixelCount : UseOf(field));
+    target.CreateColumn(ToUtf8(field.name).c_str(), isWide ? GFT_Real : *type,
+                        static_cast<GDALRATFieldUsage>(UseOf(field)));
     kept.push_back(static_cast<std::size_t>(index));
   }
   const auto putCount = [&](int row, double value) {

@@ -1,11 +1,12 @@
 #include "platform/host/tables/ColourColumns.h"
 
+#include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
 
 namespace tovi {
 
 ColourColumns::ColourColumns(ITable& table) {
-  for (std::size_t i = 0; const char16_t* name : {u"Red", u"Green", u"Blue"}) table.FindField(name, &m_fields[i++]);
+  m_fields = {FindFieldLike(table, u"Red"), FindFieldLike(table, u"Green"), FindFieldLike(table, u"Blue")};
   if (!AreThere()) return;
   double most = 0;
   ForEachRow(table, nullptr, [&](IRow& row) {

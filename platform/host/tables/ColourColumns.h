@@ -1,4 +1,4 @@
-// The colours that a table of classes has in its columns "Red", "Green" and "Blue".
+// The colours in the attribute table of a raster of classes.
 #pragma once
 
 #include <array>
