@@ -1,3 +1,7 @@
+#include <sys/resource.h>
+
+#include <csignal>
+
 #include "platform/clepsor/PortalHelper.h"
 #include "platform/host/gdal/ArchiveExtractor.h"
 #include "platform/host/gdal/DataStores.h"
@@ -147,6 +151,20 @@ TEST_F(Fetching, UnpacksPackedEntriesWithLargeSizes) {
   ASSERT_EQ(extractor->Open(Write(u"archive", archive).c_str()), S_OK);
   EXPECT_EQ(extractor->ExtractAll(PathOf(u"out").c_str()), S_OK) << ToUtf8(ErrorText());
   EXPECT_EQ(BytesOf(u"out/d/model.txt"), lines);
+
+  // An entry that claims to be smaller is not decompressed much further than that.
+  for (std::size_t at = 0; (at = archive.find("\xE0\x2E", at)) != std::string::npos;)
+    archive.replace(at, 2, "\x64\0", 2);
+  ASSERT_EQ(extractor->Open(Write(u"archive", archive).c_str()), S_OK);
+  rlimit before{};
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit small{1000, before.rlim_max};
+  const auto action = signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &small);
+  const HRESULT result = extractor->ExtractAll(PathOf(u"out").c_str());
+  setrlimit(RLIMIT_FSIZE, &before);
+  signal(SIGXFSZ, action);
+  EXPECT_EQ(result, E_FAIL);  // a full disk has another code
 }
 
 TEST_F(Fetching, ScratchFilesGoWithTheirHelper) {

@@ -127,15 +127,16 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
     NewFile file(target);
     std::uint64_t done = 0;
     uLong checkSum = 0;
+    // Returns false if the entry is larger than the archive states, because space was only checked for that size.
     const auto write = [&](std::span<const char> bytes) {
       done += bytes.size();
       checkSum = crc32_z(checkSum, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size());
-      return Succeeded(file.Write({bytes.data(), bytes.size()}));
+      return done <= entry.size && Succeeded(file.Write(bytes));
     };
     constexpr std::uint64_t mostBytes = 1 << 20;
     std::vector<char> packed(std::min(entry.packedSize, mostBytes)), piece(std::min(entry.size, mostBytes) + 1);
     bool goesOn = true;
-    for (std::uint64_t left = entry.packedSize; goesOn && left > 0 && done <= entry.size;) {
+    for (std::uint64_t left = entry.packedSize; goesOn && left > 0;) {
       const std::uint64_t count = std::min<std::uint64_t>(left, packed.size());
       if (!archive.read(packed.data(), static_cast<std::streamsize>(count))) break;
       left -= count;
