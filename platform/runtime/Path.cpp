@@ -110,12 +110,13 @@ String NormalizePath(TextView path) {
 }
 
 String GetSecurePath(TextView path) {
+  constexpr TextView beforeHost = u"://";
   String text(path);
-  if (const std::size_t scheme = text.find(u"://"); scheme != String::npos) {
-    const std::size_t host = scheme + 3, end = std::min(text.find(u'/', host), text.size());
+  for (std::size_t host = 0; (host = text.find(beforeHost, host)) != String::npos;) {
+    host += beforeHost.size();
     if (const std::size_t query = text.find(u'?', host); query != String::npos)
       text.replace(query + 1, String::npos, u"***");
-    const std::size_t user = text.rfind(u'@', end);
+    const std::size_t user = text.rfind(u'@', text.find(u'/', host));
     if (user != String::npos && user > host) text.erase(host, user + 1 - host);
   }
   for (const TextView word : {u"password=", u"pwd=", u"token=", u"key=", u"secret=", u"sig="})
@@ -123,7 +124,9 @@ String GetSecurePath(TextView path) {
       const std::ptrdiff_t at = FindNoCase(text, word, from);
       if (at < 0) break;
       from = static_cast<std::size_t>(at) + word.size();
-      text.replace(from, std::min(text.find_first_of(u" ;&'\"", from), text.size()) - from, u"***");
+      const bool isQuoted = from < text.size() && (text[from] == u'\'' || text[from] == u'"');
+      const std::size_t end = isQuoted ? text.find(text[from], from + 1) : text.find_first_of(u" ;&'\"", from);
+      text.replace(from, end - from + (isQuoted && end != String::npos), u"***");
     }
   return text;
 }

@@ -56,6 +56,18 @@ TEST(Path, Normalizes) {
   EXPECT_EQ(NormalizePath(u"a/.."), u".");
 }
 
+TEST(Path, HidesPasswords) {
+  for (const auto& [text, shown] : std::initializer_list<std::pair<TextView, TextView>>{
+           {u"https://user:secret@host/a.tif", u"https://host/a.tif"},
+           {u"https://host/a?b=secret", u"https://host/a?***"},
+           {u"https://host/a@b", u"https://host/a@b"},
+           {u"http://a:secret@host/x moved to http://b:secret@other", u"http://host/x moved to http://other"},
+           {u"http://host moved to http://b:secret@other/x", u"http://host moved to http://other/x"},
+           {u"PG:host=h password=secret user=u", u"PG:host=h password=*** user=u"},
+           {u"PG:Password='my secret' user=u", u"PG:Password=*** user=u"}})
+    EXPECT_EQ(ToUtf8(GetSecurePath(text)), ToUtf8(shown));
+}
+
 TEST(Path, KnowsPlainNames) {
   for (const TextView name : {u"a.tif", u"a b", u"..a"}) EXPECT_TRUE(IsPlainName(name));
   for (const TextView name : {u"", u".", u"..", u"a/b", u"a\\b", u"a\nb"}) EXPECT_FALSE(IsPlainName(name));
