@@ -21,7 +21,7 @@ namespace {
 HRESULT ForgetFiles(IUnknown* copy, const std::function<bool(const FunctionRasterDatasetName&)>& isWanted) {
   return ForeachDatasetName(copy, {.operate = [&](IUnknown* object) {
                               const auto name = Query<FunctionRasterDatasetName>(object);
-                              if (name && name->chain.function && isWanted(*name)) name->PutCompleteName({});
+                              if (name && name->Chain().function && isWanted(*name)) name->PutCompleteName({});
                               return S_OK;
                             }});
 }
@@ -248,7 +248,7 @@ HRESULT DatasetTools::ReplacePaths(IStringArray* old, IStringArray* replacements
     // The file of a nested dataset still has the old paths.
     RETURN_IF_FAILED(ForgetFiles(moved.Whole(), [&](const FunctionRasterDatasetName& name) {
       std::vector<String> read;
-      QueryDatasetPaths(name.chain.Whole(), read);
+      QueryDatasetPaths(name.Chain().Whole(), read);
       return !changed.contains(name.CompleteName()) &&
              std::any_of(read.begin(), read.end(), [&](const String& path) { return changed.contains(path); });
     }));

@@ -80,7 +80,7 @@ HRESULT FunctionRasterDatasetName::CreateCopyWithNewPaths(IName** out) {
       const auto name = Query<FunctionRasterDatasetName>(object);
       if (!name) return S_OK;
       ComPtr<IUnknown> opened;  // opening a name without a chain reads the chain from its file
-      if (!name->chain.function) RETURN_IF_FAILED(name->Open(&opened));
+      if (!name->Chain().function) RETURN_IF_FAILED(name->Open(&opened));
       return name->put_Path(GenerateFileName(TempFolder(), u"", u"zfr").c_str());
     };
     RETURN_IF_FAILED(ForeachDatasetName(copy, {.operate = move}));
@@ -89,34 +89,31 @@ HRESULT FunctionRasterDatasetName::CreateCopyWithNewPaths(IName** out) {
 }
 
 HRESULT FunctionRasterDatasetName::Open(IUnknown** out) {
-  return GuardOut(out, [&] { return !FileExists(CompleteName()) && chain.function ? OpenChain(out) : OpenFile(out); });
+  return GuardOut(out,
+                  [&] { return !FileExists(CompleteName()) && Chain().function ? OpenChain(out) : OpenFile(out); });
 }
 
 // The file does not change until the dataset is refreshed. If it does not open because its data are missing, the
 // arguments that were set here may replace its own.
 HRESULT FunctionRasterDatasetName::OpenFile(IUnknown** out) {
-  static std::mutex mutex;  // several threads may open the same name
   const RasterProfile profile(
       1, u"FunctionRasterDatasetName::Open", 2,
       RasterProfile::make_formater(u"FunctionRasterDatasetName::Open[OFF].%s ()", CompleteName()));
   const auto dataset = Make<FunctionRasterDataset>();
   HRESULT result = dataset->OpenFromPath(CompleteName().c_str());
   StoredChain taken = dataset->Chain();
-  std::unique_lock lock(mutex);
-  const bool replacesFunction = m_hasOtherFunction && chain.function;
-  const bool replacesArguments = m_hasOtherArguments && chain.arguments;
-  if (replacesFunction) taken.function = chain.function;
-  if (replacesArguments) taken.arguments = chain.arguments;
-  lock.unlock();
+  const StoredChain own = Chain();
+  const bool replacesFunction = m_hasOtherFunction && own.function;
+  const bool replacesArguments = m_hasOtherArguments && own.arguments;
+  if (replacesFunction) taken.function = own.function;
+  if (replacesArguments) taken.arguments = own.arguments;
   if (taken.function && (replacesFunction || replacesArguments)) {
     ComPtr<IRasterFunction> function;
     RETURN_IF_FAILED(CopyFunction(taken.function, function));
     result = dataset->Init(function, taken.arguments);
   }
   RETURN_IF_FAILED(result);
-  lock.lock();
-  std::swap(chain, taken);
-  lock.unlock();
+  Exchange(m_chain, taken);
   return HandOut(dataset->Identity(), out);
 }
 
@@ -124,6 +121,7 @@ HRESULT FunctionRasterDatasetName::OpenFile(IUnknown** out) {
 HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
   const Descent opening(this);
   if (opening.isCycle) return ChainError(E_INVALIDARG, CompleteName(), {}, u"The function dataset reads itself.");
+  const StoredChain chain = Chain();
   RasterProfile::Formatter describe;
   if (RasterProfileManager::isProfiling()) {
     BString name;
@@ -153,7 +151,7 @@ HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
 // Returns the file with the items of a product that was opened as a whole.
 String FunctionRasterDatasetName::FileOfItems() const {
   if (m_category == u"Raster Dataset") return {};
-  const String product = To<String>(PropertyOf(chain.properties, catalogProperty));
+  const String product = To<String>(PropertyOf(Chain().properties, catalogProperty));
   return IsFolder(product) ? FindProductFile(product) : product;
 }
 
@@ -182,7 +180,7 @@ HRESULT FunctionRasterDatasetName::Save(IStream* stream, bool clearDirty) {
     RETURN_IF_FAILED(Write(stream, version));
     RETURN_IF_FAILED(BasicDatasetName::Save(stream, clearDirty));
     RETURN_IF_FAILED(Write(stream, TextView(CompleteName())));
-    RETURN_IF_FAILED(chain.Save(stream, clearDirty));
+    RETURN_IF_FAILED(Chain().Save(stream, clearDirty));
     RETURN_IF_FAILED(Write(stream, TextView(m_browseName)));
     return Write(stream, TextView(m_metadata));
   });
@@ -203,25 +201,26 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
       RETURN_IF_FAILED(Read(stream, m_row));
       RETURN_IF_FAILED(LoadObject(unused, stream));
     }
+    StoredChain chain;
     RETURN_IF_FAILED(chain.Load(stream, version >= 2, version >= 3));
+    TakeChain(chain);
     if (version == 3 || version == 4) RETURN_IF_FAILED(LoadObject(unused, stream));
     if (version >= 6) RETURN_IF_FAILED(Read(stream, m_browseName));
     if (version >= 7) RETURN_IF_FAILED(Read(stream, m_metadata));
-    m_hasOtherFunction = m_hasOtherArguments = false;
     if (m_workspace && !m_name.empty()) m_name = WithOwnExtension(m_name);
     return S_OK;
   });
 }
 
 void FunctionRasterDatasetName::Persist(Archive& archive) {
-  StoredChain carried = chain;
+  StoredChain carried = Chain();
   // Reads the chain from the file, because a name without one would store nothing.
-  if (ComPtr<IUnknown> opened; !archive.reads && !chain.function && !m_name.empty()) {
+  if (ComPtr<IUnknown> opened; !archive.reads && !carried.function && !m_name.empty()) {
     archive.Note(Open(&opened));
-    carried = chain;
+    carried = Chain();
   }
   carried.Persist(archive);
-  if (archive.reads) chain = carried;
+  if (archive.reads) Exchange(m_chain, carried);
   archive(u"Metadata", m_metadata);
   if (archive.form != Archive::Xml) return;
   archive(u"BrowseName", m_browseName);
@@ -248,7 +247,7 @@ HRESULT FunctionRasterDatasetName::DeserializeJSONObject(IPropertySet* options, 
 HRESULT FunctionRasterDatasetName::ConvertToSupportedObject(std::int32_t, IUnknown** out) {
   return GuardOut(out, [&] {
     ComPtr<IName> first;
-    ForeachDatasetName(chain.arguments, {.beforeOperate = [&](IUnknown* object) -> HRESULT {
+    ForeachDatasetName(Chain().arguments, {.beforeOperate = [&](IUnknown* object) -> HRESULT {
                          const ComPtr<Raster> raster = Query<Raster>(object);
                          ComPtr<IDataset> dataset = Query<IDataset>(object);
                          if (raster) dataset = raster->view.Dataset();

@@ -15,10 +15,14 @@ class FunctionRasterDatasetName final
  public:
   static constexpr GUID iid = "EE12E323-FBAB-45F7-914C-07B9EFB6A48A"_guid;
 
-  StoredChain chain;
+  // Thread-safe, because Open takes the chain from the file while other threads may read it.
+  StoredChain Chain() const {
+    const std::lock_guard lock(m_mutex);
+    return m_chain;
+  }
   // Sets the chain of the name's own dataset, which does not replace that in its file.
   void TakeChain(const StoredChain& own) {
-    chain = own;
+    Exchange(m_chain, own);
     m_hasOtherFunction = m_hasOtherArguments = false;
   }
 
@@ -26,20 +30,18 @@ class FunctionRasterDatasetName final
 
   HRESULT put_Path(const char16_t* path) override;
   HRESULT get_Path(BSTR* out) override;
-  HRESULT get_Function(IRasterFunction** out) override { return HandOut(chain.function, out); }
+  HRESULT get_Function(IRasterFunction** out) override { return HandOut(Chain().function, out); }
   HRESULT putref_Function(IRasterFunction* function) override {
-    chain.function = function;
     m_hasOtherFunction = true;
-    return S_OK;
+    return Exchange(m_chain.function, function);
   }
-  HRESULT get_Arguments(IUnknown** out) override { return HandOut(chain.arguments, out); }
+  HRESULT get_Arguments(IUnknown** out) override { return HandOut(Chain().arguments, out); }
   HRESULT putref_Arguments(IUnknown* arguments) override {
-    chain.arguments = arguments;
     m_hasOtherArguments = true;
-    return S_OK;
+    return Exchange(m_chain.arguments, arguments);
   }
-  HRESULT putref_Properties(IPropertySet* properties) override { return Keep(chain.properties, properties); }
-  HRESULT get_Properties(IPropertySet** out) override { return HandOut(chain.properties, out); }
+  HRESULT putref_Properties(IPropertySet* properties) override { return Exchange(m_chain.properties, properties); }
+  HRESULT get_Properties(IPropertySet** out) override { return HandOut(Chain().properties, out); }
   HRESULT put_BrowseName(const char16_t* text) override { return Keep(m_browseName, View(text)); }
   HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }
 
@@ -103,9 +105,18 @@ class FunctionRasterDatasetName final
  private:
   static constexpr std::int32_t firstDocument = 4;
 
+  // Replaces the chain or a part of it. The earlier objects are released after the lock.
+  template <class Part>
+  HRESULT Exchange(Part& part, std::type_identity_t<Part> other) {
+    const std::lock_guard lock(m_mutex);
+    std::swap(part, other);
+    return S_OK;
+  }
   HRESULT OpenChain(IUnknown** out);
   HRESULT OpenFile(IUnknown** out);
 
+  mutable std::mutex m_mutex;  // protects m_chain
+  StoredChain m_chain;
   String m_browseName;
   String m_metadata;         // XML that a host stores here if the dataset has no file
   ComPtr<IUnknown> m_table;  // the table that has the dataset as an item: its name, or itself if it has none
@@ -113,7 +124,7 @@ class FunctionRasterDatasetName final
   std::int32_t m_row = -1;
   ComPtr<ISpatialReference> m_reference;
   ComPtr<IEnvelope> m_extent;
-  bool m_hasOtherFunction = false, m_hasOtherArguments = false;  // those set by a host replace the file's
+  std::atomic<bool> m_hasOtherFunction = false, m_hasOtherArguments = false;  // those set by a host replace the file's
 };
 
 }  // namespace tovi

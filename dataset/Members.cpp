@@ -13,11 +13,11 @@ namespace tovi {
 // properties, or a file of its own. Null for any other value.
 static ComPtr<FunctionRasterDatasetName> PlainResultOf(const GUID& wanted, const VARIANT& value) {
   const auto name = ObjectOf<FunctionRasterDatasetName>(value);
-  const auto function = name ? name->chain.function.Query<IPersistStream>() : nullptr;
+  const auto function = name ? name->Chain().function.Query<IPersistStream>() : nullptr;
   rstPixelType type = rstUnknown;
   if (Ask(function, &IPersistStream::GetClassID) != wanted) return nullptr;
-  name->chain.function->get_PixelType(&type);
-  if (type >= 0 || ValuesOf(name->chain.properties).Count() > 0 || FileExists(name->CompleteName())) return nullptr;
+  name->Chain().function->get_PixelType(&type);
+  if (type >= 0 || ValuesOf(name->Chain().properties).Count() > 0 || FileExists(name->CompleteName())) return nullptr;
   return name;
 }
 
@@ -25,9 +25,9 @@ static ComPtr<FunctionRasterDatasetName> PlainResultOf(const GUID& wanted, const
 static bool IsPassedOn(const VARIANT& value, Variant& input) {
   const auto name = PlainResultOf(CLSID_IdentityFunction, value);
   if (!name) return false;
-  const auto arguments = name->chain.arguments.Query<IRasterFunctionArguments>();
+  const auto arguments = name->Chain().arguments.Query<IRasterFunctionArguments>();
   if (!arguments) {
-    input = name->chain.arguments;
+    input = name->Chain().arguments;
     return true;
   }
   const ComPtr<IStringArray> names = Ask(arguments, &IRasterFunctionArguments::get_Names);
@@ -61,7 +61,7 @@ static std::vector<std::int32_t> ExtractedBands(BasicFunctionArguments* argument
 // Returns the arguments of the ExtractBand in a dataset's name or a template; null for any other value.
 static ComPtr<BasicFunctionArguments> ExtractionBehind(const VARIANT& value) {
   if (const auto name = PlainResultOf(CLSID_ExtractBandFunction, value))
-    return name->chain.arguments.Query<BasicFunctionArguments>();
+    return name->Chain().arguments.Query<BasicFunctionArguments>();
   FunctionParts parts;
   rstPixelType type = rstUnknown;
   if (!GetFunctionParts(ObjectOf<IRasterFunctionTemplate>(value), parts) || !parts.function) return nullptr;

@@ -277,7 +277,7 @@ TEST_F(ChainFile, TravelsInXmlAndJson) {
 TEST_F(ChainFile, ThreadsOpenOneName) {
   ComPtr<IName> name;
   SaveChain(Chain("ArithmeticFunction", Sum()), u"sum.zfr")->get_FullName(&name);
-  std::atomic<int> wrong{0};
+  std::atomic<int> wrong{0}, opening{8};
   std::vector<std::thread> threads;
   for (int t = 0; t < 8; ++t)
     threads.emplace_back([&] {
@@ -285,7 +285,11 @@ TEST_F(ChainFile, ThreadsOpenOneName) {
         ComPtr<IUnknown> opened;
         wrong += name->Open(&opened) != S_OK;
       }
+      --opening;
     });
+  // Opening replaces the chain of the name, which others may read.
+  const auto chain = name.Query<IFunctionRasterDatasetName>();
+  while (opening > 0) wrong += !Ask(chain, &IFunctionRasterDatasetName::get_Function);
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(wrong, 0);
 }
