@@ -11,7 +11,7 @@ std::string Varint(std::uint64_t value) {
   for (; value >= 128; value >>= 7) bytes += static_cast<char>(value | 128);
   return bytes + static_cast<char>(value);
 }
-std::string Number(std::uint32_t field, std::int64_t value) {
+std::string Integer(std::uint32_t field, std::int64_t value) {
   return Varint(field << 3) + Varint(static_cast<std::uint64_t>(value));
 }
 std::string Bytes(std::uint32_t field, const std::string& value) {
@@ -24,15 +24,15 @@ constexpr std::int64_t float32 = 1, integers = 7;
 std::string Tensor(const std::string& name, std::initializer_list<std::int32_t> sizes,
                    const std::vector<float>& values) {
   std::string tensor;
-  for (const std::int32_t size : sizes) tensor += Number(1, size);
+  for (const std::int32_t size : sizes) tensor += Integer(1, size);
   const std::string raw(reinterpret_cast<const char*>(values.data()), values.size() * sizeof(float));
-  return tensor + Number(2, float32) + Bytes(8, name) + Bytes(9, raw);
+  return tensor + Integer(2, float32) + Bytes(8, name) + Bytes(9, raw);
 }
 
 std::string Described(const std::string& name, std::initializer_list<std::int32_t> sizes) {
   std::string shape;
-  for (const std::int32_t size : sizes) shape += Bytes(1, size > 0 ? Number(1, size) : Bytes(2, "N"));
-  return Bytes(1, name) + Bytes(2, Bytes(1, Number(1, float32) + Bytes(2, shape)));
+  for (const std::int32_t size : sizes) shape += Bytes(1, size > 0 ? Integer(1, size) : Bytes(2, "N"));
+  return Bytes(1, name) + Bytes(2, Bytes(1, Integer(1, float32) + Bytes(2, shape)));
 }
 
 std::string Node(const char* operation, std::initializer_list<std::string> inputs, const std::string& output,
@@ -62,8 +62,8 @@ ConvolutionalNetwork::ConvolutionalNetwork(std::vector<std::int32_t> sides, std:
 std::string ConvolutionalNetwork::ToOnnx(std::int32_t rows, std::int32_t columns, std::int32_t batch, Form form) const {
   const auto reorder = [](const char* from, const char* to, std::initializer_list<std::int64_t> order) {
     std::string perm = Bytes(1, "perm");
-    for (const std::int64_t axis : order) perm += Number(8, axis);
-    return Bytes(1, Node("Transpose", {from}, to, Bytes(5, perm + Number(20, integers))));
+    for (const std::int64_t axis : order) perm += Integer(8, axis);
+    return Bytes(1, Node("Transpose", {from}, to, Bytes(5, perm + Integer(20, integers))));
   };
   std::string nodes, weights, last = "image";
   if (form.hasBandsLast) {
@@ -75,11 +75,11 @@ std::string ConvolutionalNetwork::ToOnnx(std::int32_t rows, std::int32_t columns
     const Layer& layer = m_layers[i];
     const std::string number = std::to_string(i), scores = i + 1 < m_layers.size() ? "sum" + number : "scores";
     std::string window =
-        Bytes(5, Bytes(1, "kernel_shape") + Number(8, layer.side) + Number(8, layer.side) + Number(20, integers));
+        Bytes(5, Bytes(1, "kernel_shape") + Integer(8, layer.side) + Integer(8, layer.side) + Integer(20, integers));
     if (form.keepsSize) {
       std::string zeros = Bytes(1, "pads");
-      for (int edge = 0; edge < 4; ++edge) zeros += Number(8, layer.side / 2);
-      window += Bytes(5, zeros + Number(20, integers));
+      for (int edge = 0; edge < 4; ++edge) zeros += Integer(8, layer.side / 2);
+      window += Bytes(5, zeros + Integer(20, integers));
     }
     nodes += Bytes(1, Node("Conv", {last, "weights" + number, "offsets" + number}, scores, window));
     if (i + 1 < m_layers.size())
@@ -96,14 +96,14 @@ std::string ConvolutionalNetwork::ToOnnx(std::int32_t rows, std::int32_t columns
   if (form.isCoarse) {
     std::string twice;
     for (const char* const name : {"kernel_shape", "strides"})
-      twice += Bytes(5, Bytes(1, name) + Number(8, 2) + Number(8, 2) + Number(20, integers));
+      twice += Bytes(5, Bytes(1, name) + Integer(8, 2) + Integer(8, 2) + Integer(20, integers));
     nodes += Bytes(1, Node("AveragePool", {"scores"}, "means", twice));
   }
   std::string output =
       Described(form.isCoarse ? "means" : "scores", {batch, m_layers.back().outputs, left(rows), left(columns)});
   if (form.choosesClass) {
     const auto attribute = [](const char* name, std::int64_t value) {
-      return Bytes(5, Bytes(1, name) + Number(3, value) + Number(20, 2));
+      return Bytes(5, Bytes(1, name) + Integer(3, value) + Integer(20, 2));
     };
     nodes += Bytes(1, Node("ArgMax", {"scores"}, "classes", attribute("axis", 1) + attribute("keepdims", 0)));
     output = Described("classes", {batch, left(rows), left(columns)});
@@ -116,7 +116,7 @@ std::string ConvolutionalNetwork::ToOnnx(std::int32_t rows, std::int32_t columns
       Bytes(11, form.hasBandsLast ? Described("image", {batch, rows, columns, m_layers[0].inputs})
                                   : Described("image", {batch, m_layers[0].inputs, rows, columns})) +
       Bytes(12, output);
-  return Number(1, 7) + Bytes(7, graph) + Bytes(8, Number(2, 11));
+  return Integer(1, 7) + Bytes(7, graph) + Bytes(8, Integer(2, 11));
 }
 
 BandImage ConvolutionalNetwork::Run(BandImage image) const {

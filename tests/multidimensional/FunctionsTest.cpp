@@ -3,7 +3,7 @@
 #include "tests/multidimensional/Cubes.h"
 
 namespace tovi::test {
-namespace {
+namespace multidimensionalFunctions {
 
 // A cube whose pixels contain the time of their slice, plus 1000 for each variable after the first.
 class TimeDataset final : public BasicRasterDataset {
@@ -353,5 +353,5 @@ TEST(FunctionSlicesTest, MapAlgebraComputesTheCommonSlices) {
     ExpectValues(ReadAt(filled, {{{u"a", u"StdTime", Points({time})}}}), {value, value});
 }
 
-}  // namespace
+}  // namespace multidimensionalFunctions
 }  // namespace tovi::test

@@ -5,7 +5,7 @@
 #include "tests/Support.h"
 
 namespace tovi::test {
-namespace {
+namespace composition {
 
 ComPtr<PixelBlock> MakeBlock(std::int32_t width, std::int32_t height, const Values& values, rstPixelType type) {
   const auto block = PixelBlock::Create(width, height, 1, type);
@@ -147,5 +147,5 @@ TEST(CompositionTest, PlacesItemsOnTheGridOfABlock) {
   }
 }
 
-}  // namespace
+}  // namespace composition
 }  // namespace tovi::test

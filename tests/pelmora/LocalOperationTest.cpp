@@ -2,7 +2,7 @@
 #include "tests/Support.h"
 
 namespace tovi::test {
-namespace {
+namespace localOperation {
 
 ComPtr<IArray> ListOf(std::initializer_list<Variant> values) {
   const auto list = MakeObjectArray();
@@ -115,5 +115,5 @@ TEST(LocalOperationTest, RefusesWrongArguments) {
   EXPECT_NE(refusal(4, {u"/missing.tif"}).find("Rasters"), std::string::npos);
 }
 
-}  // namespace
+}  // namespace localOperation
 }  // namespace tovi::test

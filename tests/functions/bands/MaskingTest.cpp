@@ -5,7 +5,7 @@
 #include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
-namespace {
+namespace masking {
 
 constexpr double nan = std::numeric_limits<double>::quiet_NaN();
 constexpr char mask[] = "MaskFunction", excluded[] = "ExcludedAreaFunction";
@@ -145,5 +145,5 @@ TEST(ExcludedAreaTest, CutsTheTailsOfHistograms) {
   for (const Case& c : cases) ExpectKept(excluded, input, c);
 }
 
-}  // namespace
+}  // namespace masking
 }  // namespace tovi::test

@@ -2,7 +2,7 @@
 #include "tests/functions/mosaic/Catalogs.h"
 
 namespace tovi::test {
-namespace {
+namespace geometricMedian {
 
 Variant ListOf(const std::vector<ComPtr<Raster>>& rasters) {
   const auto list = MakeObjectArray();
@@ -105,5 +105,5 @@ TEST(GeometricMedianTest, AMosaicIsReplacedByItsItems) {
   ExpectValues(Read(Median({mosaic}, {{u"ExtentType", 2}, {u"CellsizeType", 1}})), {2, 3, 8, 9}, 1e-12);
 }
 
-}  // namespace
+}  // namespace geometricMedian
 }  // namespace tovi::test

@@ -4,7 +4,7 @@
 #include "tests/Cubes.h"
 
 namespace tovi::test {
-namespace {
+namespace landTrendr {
 
 constexpr int firstYear = 1990, years = 20;
 
@@ -156,5 +156,5 @@ TEST(LandTrendrFunctionTest, IsSound) {
                                            {u"VertexCountOvershoot", 0}}));
 }
 
-}  // namespace
+}  // namespace landTrendr
 }  // namespace tovi::test

@@ -9,7 +9,7 @@
 #include "tests/functions/classification/TrainedTrees.h"
 
 namespace tovi::test {
-namespace {
+namespace classify {
 
 // Makes one row of pixels, with a list for each band.
 ComPtr<Raster> Pixels(std::vector<Values> bands, rstPixelType type = rstF32) {
@@ -364,5 +364,5 @@ TEST(ClassifierDefinitionTest, GivesNamesAndMeanSpectra) {
   EXPECT_EQ(ReadClassDefinitions(ParseJSONObject(NeighboursOf(1, {2, 1})), bands, names, means, fault), E_INVALIDARG);
 }
 
-}  // namespace
+}  // namespace classify
 }  // namespace tovi::test

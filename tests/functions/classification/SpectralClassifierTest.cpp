@@ -4,7 +4,7 @@
 #include "tests/functions/classification/TrainedTrees.h"
 
 namespace tovi::test {
-namespace {
+namespace spectralClassifier {
 
 struct Reference {
   std::vector<double> spectrum;
@@ -187,5 +187,5 @@ TEST(SpectralClassifierTest, RefusesWhatDoesNotFit) {
       }
 }
 
-}  // namespace
+}  // namespace spectralClassifier
 }  // namespace tovi::test

@@ -4,7 +4,7 @@
 #include "tests/Folders.h"
 
 namespace tovi::test {
-namespace {
+namespace complex {
 
 ComPtr<Raster> Row(rstPixelType type, const Values& values) {
   return MakeRaster({.columns = static_cast<std::int32_t>(values.size()), .rows = 1, .type = type, .bands = {values}});
@@ -110,5 +110,5 @@ TEST_F(ComplexFileTest, ARadarImageKeepsItsPixelsAndItsPlace) {
   ExpectValues(Read(map), {5, 13}, 1e-5);
 }
 
-}  // namespace
+}  // namespace complex
 }  // namespace tovi::test

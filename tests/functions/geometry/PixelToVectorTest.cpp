@@ -5,7 +5,7 @@
 #include "tests/Support.h"
 
 namespace tovi::test {
-namespace {
+namespace pixelToVector {
 
 // Makes cells of size 10, with the upper left corner (100, 50).
 ComPtr<Raster> Pixels() {
@@ -103,5 +103,5 @@ TEST(PixelToVectorTest, IsATableThatRasterizesBack) {
   ExpectValues(Read(back), Read(Pixels()));
 }
 
-}  // namespace
+}  // namespace pixelToVector
 }  // namespace tovi::test

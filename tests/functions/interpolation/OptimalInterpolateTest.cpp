@@ -5,7 +5,7 @@
 #include "tests/functions/interpolation/Points.h"
 
 namespace tovi::test {
-namespace {
+namespace optimalInterpolate {
 
 constexpr const char* function = "OptimalInterpolateFunction";
 
@@ -172,5 +172,5 @@ TEST(OptimalInterpolateTest, ArgumentsKeepNegativeVariancesOnly) {
   EXPECT_TRUE(variances.Query<IScalar>());
 }
 
-}  // namespace
+}  // namespace optimalInterpolate
 }  // namespace tovi::test

@@ -4,7 +4,7 @@
 #include "tests/functions/interpolation/Points.h"
 
 namespace tovi::test {
-namespace {
+namespace quadraticInterpolate {
 
 constexpr const char* function = "QuadraticInterpolateFunction";
 
@@ -93,5 +93,5 @@ TEST(QuadraticInterpolateTest, DescribesItsBands) {
   EXPECT_NE(ErrorText().find(u"RasterInfo"), String::npos) << ToUtf8(ErrorText());
 }
 
-}  // namespace
+}  // namespace quadraticInterpolate
 }  // namespace tovi::test

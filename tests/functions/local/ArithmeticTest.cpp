@@ -1,7 +1,7 @@
 #include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
-namespace {
+namespace arithmetic {
 
 ComPtr<Raster> Row(rstPixelType type, const Values& values) {
   return MakeRaster({.columns = static_cast<std::int32_t>(values.size()), .rows = 1, .type = type, .bands = {values}});
@@ -268,5 +268,5 @@ TEST(ArithmeticTest, StaysOnThePixelsOfOneImage) {
   }
 }
 
-}  // namespace
+}  // namespace arithmetic
 }  // namespace tovi::test

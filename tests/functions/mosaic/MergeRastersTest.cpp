@@ -6,7 +6,7 @@
 #include "tests/Support.h"
 
 namespace tovi::test {
-namespace {
+namespace mergeRasters {
 
 Variant ListOf(const std::vector<ComPtr<Raster>>& rasters) {
   const ComPtr<IArray> list = MakeObjectArray();
@@ -229,5 +229,5 @@ TEST(MergeRasters, NamesWhatItRefuses) {
   EXPECT_NE(ErrorText().find(u"MosaicOperator"), String::npos);
 }
 
-}  // namespace
+}  // namespace mergeRasters
 }  // namespace tovi::test

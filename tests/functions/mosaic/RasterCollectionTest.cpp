@@ -11,7 +11,7 @@
 #include "tests/functions/mosaic/Catalogs.h"
 
 namespace tovi::test {
-namespace {
+namespace rasterCollection {
 
 // Three items at the same place, with identifiers 1 to 3.
 ComPtr<BasicTable> ThreeItems() {
@@ -570,5 +570,5 @@ TEST(ImageCatalogTest, AnswersForItsItems) {
   EXPECT_FALSE(Query<IImageCatalog>(plain->view.Dataset()->Identity()));
 }
 
-}  // namespace
+}  // namespace rasterCollection
 }  // namespace tovi::test

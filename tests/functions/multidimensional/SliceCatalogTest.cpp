@@ -6,7 +6,7 @@
 #include "tests/functions/multidimensional/SwathFiles.h"
 
 namespace tovi::test {
-namespace {
+namespace sliceCatalog {
 
 constexpr const char* function = "MultidimensionalRasterFunction";
 
@@ -273,5 +273,5 @@ TEST_F(SliceCatalogTest, ReportsWhyThereIsNone) {
   EXPECT_LT(Bind(function, arguments, none), 0);
 }
 
-}  // namespace
+}  // namespace sliceCatalog
 }  // namespace tovi::test

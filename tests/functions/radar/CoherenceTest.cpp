@@ -4,7 +4,7 @@
 #include "tests/functions/radar/Products.h"
 
 namespace tovi::test {
-namespace {
+namespace coherence {
 
 using Complex = std::complex<double>;
 constexpr const char* coherence = "CoherenceFunction";
@@ -108,5 +108,5 @@ TEST(CoherenceTest, InfiniteSamplesHaveNone) {
   ExpectValues(Read(raster), expected);
 }
 
-}  // namespace
+}  // namespace coherence
 }  // namespace tovi::test

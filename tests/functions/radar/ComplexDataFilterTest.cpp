@@ -5,7 +5,7 @@
 #include "tests/functions/radar/Products.h"
 
 namespace tovi::test {
-namespace {
+namespace complexDataFilter {
 
 using Complex = std::complex<double>;
 using Samples = std::vector<Complex>;
@@ -117,5 +117,5 @@ TEST(ComplexDataFilterTest, RefusesSquaresThatDoNotFit) {
   ExpectRefusal(filter, {{u"Raster", ValueOf(real)}}, E_PIXEL_TYPE, u"Raster");
 }
 
-}  // namespace
+}  // namespace complexDataFilter
 }  // namespace tovi::test

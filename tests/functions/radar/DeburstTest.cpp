@@ -3,7 +3,7 @@
 #include "tests/functions/radar/Products.h"
 
 namespace tovi::test {
-namespace {
+namespace deburst {
 
 constexpr const char* deburst = "DeburstFunction";
 
@@ -60,5 +60,5 @@ TEST(DeburstTest, EachSliceHasItsOwnPixels) {
   }
 }
 
-}  // namespace
+}  // namespace deburst
 }  // namespace tovi::test

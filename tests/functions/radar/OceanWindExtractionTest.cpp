@@ -7,7 +7,7 @@
 #include "tests/functions/radar/Products.h"
 
 namespace tovi::test {
-namespace {
+namespace oceanWindExtraction {
 
 constexpr const char* extraction = "OceanWindExtractionFunction";
 constexpr double radian = M_PI / 180;
@@ -233,5 +233,5 @@ TEST(OceanWindExtractionTest, SaysWhatAnImageLacks) {
   expect(ImageOf(MakeRaster({9, 50, rstF32, {Values(450, 1)}}), calibrated), E_INVALIDARG, u"smaller than one cell");
 }
 
-}  // namespace
+}  // namespace oceanWindExtraction
 }  // namespace tovi::test

@@ -5,7 +5,7 @@
 #include "tests/functions/radar/Products.h"
 
 namespace tovi::test {
-namespace {
+namespace phaseRemoval {
 
 constexpr const char *flatEarth = "SubtractFlatEarthPhaseFunction", *terrainPhase = "RemoveTopographicPhaseFunction";
 
@@ -204,5 +204,5 @@ TEST(PhaseRemovalTest, RefusesImagesWithoutPhaseOrOrbit) {
           E_INVALIDARG, u"already been removed");
 }
 
-}  // namespace
+}  // namespace phaseRemoval
 }  // namespace tovi::test

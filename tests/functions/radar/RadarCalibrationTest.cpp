@@ -4,7 +4,7 @@
 #include "tests/functions/radar/Products.h"
 
 namespace tovi::test {
-namespace {
+namespace radarCalibration {
 
 constexpr const char* calibration = "RadarCalibrationFunction";
 
@@ -138,5 +138,5 @@ TEST(RadarCalibrationTest, RefusesProductsThatLackSomething) {
   EXPECT_EQ(read(Product(u"Capella", u"GEO") + Named{{u"SAR_Product_IncidenceAngle", 0.0}}), E_FAIL);  // 1 / 0
 }
 
-}  // namespace
+}  // namespace radarCalibration
 }  // namespace tovi::test

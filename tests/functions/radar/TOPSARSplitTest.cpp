@@ -4,7 +4,7 @@
 #include "tests/functions/radar/Products.h"
 
 namespace tovi::test {
-namespace {
+namespace topsarSplit {
 
 constexpr const char* split = "TOPSARSplitFunction";
 constexpr std::int32_t columns = 3, linesOfBurst = 4, bursts = 5;
@@ -93,5 +93,5 @@ TEST(TOPSARSplitTest, RefusesBurstsThatDoNotExist) {
   refused(MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}}), 1, 1, E_FAIL, u"no image of bursts");
 }
 
-}  // namespace
+}  // namespace topsarSplit
 }  // namespace tovi::test

@@ -4,7 +4,7 @@
 #include "tests/functions/radar/Products.h"
 
 namespace tovi::test {
-namespace {
+namespace terrainFlatten {
 
 constexpr const char* flattening = "TerrainFlattenFunction";
 
@@ -132,5 +132,5 @@ TEST(TerrainFlattenTest, RefusesWhatItCannotFlatten) {
   ExpectRefusal(flattening, {{u"Raster", ValueOf(Image())}}, E_DEM, u"DEM");
 }
 
-}  // namespace
+}  // namespace terrainFlatten
 }  // namespace tovi::test

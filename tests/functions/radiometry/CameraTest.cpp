@@ -5,7 +5,7 @@
 #include "tests/Folders.h"
 
 namespace tovi::test {
-namespace {
+namespace camera {
 
 constexpr const char* function = "RadiometricFunction";
 
@@ -144,5 +144,5 @@ TEST_F(ThermalImages, AreReadByTheirMakersLibrary) {
   EXPECT_NE(ErrorText().find(u"Failed to open the file: "), String::npos);
 }
 
-}  // namespace
+}  // namespace camera
 }  // namespace tovi::test

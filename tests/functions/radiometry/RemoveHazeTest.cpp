@@ -2,7 +2,7 @@
 #include "tests/functions/bands/Bands.h"
 
 namespace tovi::test {
-namespace {
+namespace removeHaze {
 
 constexpr const char* function = "RemoveHazeFunction";
 
@@ -75,5 +75,5 @@ TEST(RemoveHaze, IsSoundAndSaysWhatItNeeds) {
   EXPECT_EQ(Bind(function, {{u"Raster", four}, {u"WindowSize", 3}, {u"Method", 3}}, output), E_NOTIMPL);
 }
 
-}  // namespace
+}  // namespace removeHaze
 }  // namespace tovi::test

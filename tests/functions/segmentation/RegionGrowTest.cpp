@@ -7,7 +7,7 @@
 #include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
-namespace {
+namespace regionGrow {
 
 constexpr const char* name = "RegionGrowFunction";
 
@@ -278,5 +278,5 @@ TEST_F(SeedFiles, LeaveTheirRowsInDocuments) {
   EXPECT_EQ(read->GetValue(u"AttributeTableAsRecordSet", &rows), S_FALSE);
 }
 
-}  // namespace
+}  // namespace regionGrow
 }  // namespace tovi::test

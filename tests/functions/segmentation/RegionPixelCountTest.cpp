@@ -5,7 +5,7 @@
 #include "tests/Support.h"
 
 namespace tovi::test {
-namespace {
+namespace regionPixelCount {
 
 constexpr const char* name = "RegionPixelCountFunction";
 
@@ -110,5 +110,5 @@ TEST(RegionPixelCountTest, ArgumentsRefuseNegativeSizes) {
   EXPECT_EQ(size, 7);
 }
 
-}  // namespace
+}  // namespace regionPixelCount
 }  // namespace tovi::test

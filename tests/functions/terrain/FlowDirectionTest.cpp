@@ -2,7 +2,7 @@
 #include "tests/Support.h"
 
 namespace tovi::test {
-namespace {
+namespace flowDirection {
 
 // 3 x 3 cells of 1 x 1. Their surroundings are unknown, so only the middle cell has a complete neighbourhood.
 ComPtr<Raster> Terrain(const Values& heights, rstPixelType type = rstF64) {
@@ -157,5 +157,5 @@ TEST(FlowDirectionTest, DescribesItsForms) {
   }
 }
 
-}  // namespace
+}  // namespace flowDirection
 }  // namespace tovi::test

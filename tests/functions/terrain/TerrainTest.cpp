@@ -7,7 +7,7 @@
 #include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
-namespace {
+namespace terrain {
 
 // The expected result at the centre of 3 × 3 elevations, in this pixel type.
 struct Case {
@@ -432,5 +432,5 @@ TEST(TerrainTest, ArctangentsAreThoseOfTheLibrary) {
     }
 }
 
-}  // namespace
+}  // namespace terrain
 }  // namespace tovi::test

@@ -3,7 +3,7 @@
 #include "tests/Cubes.h"
 
 namespace tovi::test {
-namespace {
+namespace rasterCorrelation {
 
 constexpr char function[] = "RasterCorrelationFunction";
 
@@ -191,5 +191,5 @@ TEST(RasterCorrelationTest, ArgumentsKeepTheirTypes) {
   EXPECT_EQ(flag, -1);
 }
 
-}  // namespace
+}  // namespace rasterCorrelation
 }  // namespace tovi::test

@@ -4,7 +4,7 @@
 #include "tests/functions/display/Lines.h"
 
 namespace tovi::test::lines {
-namespace {
+namespace trendAnalysis {
 
 constexpr char function[] = "TrendAnalysisFunction";
 
@@ -266,5 +266,5 @@ TEST(TrendAnalysisTest, ReturnsNothingToHostsByDefault) {
   EXPECT_EQ(stored.iVal, -1);
 }
 
-}  // namespace
+}  // namespace trendAnalysis
 }  // namespace tovi::test::lines
