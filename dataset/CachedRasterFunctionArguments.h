@@ -12,7 +12,7 @@ inline constexpr Choice cacheRequestSizes[] = {{u"TimesCellSize", toviRequestTim
 
 enum toviCacheCompression : std::int32_t {
   toviCacheUncompressed = 0,
-  toviCacheLossless,  // as are all other values
+  toviCacheLossless,  // also for any other value
   toviCacheJPEG,      // if the pixels allow it
 };
 inline constexpr Choice cacheCompressions[] = {

@@ -258,7 +258,7 @@ HRESULT DatasetFile::SavePixels(const char16_t* name, IWorkspace* workspace, con
                                 IDataset** out) {
   String path;
   RETURN_IF_FAILED(PathInWorkspace(name, workspace, path));
-  if (IsFunctionDatasetFile(path)) return E_INVALIDARG;  // nobody would expect pixels in it
+  if (IsFunctionDatasetFile(path)) return E_INVALIDARG;  // because users would not expect pixels in such a file
   const ComPtr<Raster> raster = m_dataset.FullRaster();
   RETURN_IF_FAILED(SaveRaster(*raster, path, options));
   return OpenSaved(path, out);

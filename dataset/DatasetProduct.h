@@ -20,7 +20,7 @@ struct ProductItem {
 
   String Path() const;
   String ShownName() const;
-  String SideFile() const;  // stores what was computed about the item
+  String SideFile() const;  // the file that stores what was computed about the item
 };
 
 class DatasetProduct final : public Part<IRasterDatasetContainer> {
@@ -28,10 +28,10 @@ class DatasetProduct final : public Part<IRasterDatasetContainer> {
   explicit DatasetProduct(FunctionRasterDataset& dataset);
 
   HRESULT Open(TextView path);
-  HRESULT Keep();  // stores what was computed about it
+  HRESULT Keep();  // stores what was computed about the item
   void Forget() { m_item = {}; }
 
-  explicit operator bool() const { return !Item().path.empty(); }  // whether the dataset stands for a product
+  explicit operator bool() const { return !Item().path.empty(); }  // whether the dataset is an item of a product
   ProductItem Item() const {
     return AskHeld([&] { return m_item; });
   }

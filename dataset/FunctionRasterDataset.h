@@ -194,7 +194,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // Changes a view to a grid that it shares with other windows, and returns the position of its first cell there.
   CellOffset ShareCells(RasterView& view) const;
   void FindWhetherReadersAgree();
-  // Removes the reader's wishes from a view if they do not change the pixels, so that readers share cached blocks.
+  // Removes the reader's options from a view if they do not change the pixels, so that readers share cached blocks.
   void LeaveOutWishes(RasterView& view) const;
   HRESULT ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map, PixelBlock& block);
   bool ComputesInOtherType(rstPixelType type) const;
@@ -251,7 +251,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   std::mutex m_mutex;  // protects the following members, which are created on demand
   ComPtr<IRawBlocks> m_rawBlockSource;
   ComPtr<BasicFunctionArguments> m_openedArguments;  // with rasters instead of names
-  std::atomic<bool> m_showsAllItems{false};          // of mosaics below, even for readers that do not want it
+  // reads all items of mosaics below, even if the reader does not request that
+  std::atomic<bool> m_showsAllItems{false};
 
   DatasetFile m_file{*this};
   DatasetPlace m_place{*this};

@@ -96,7 +96,7 @@ HRESULT FunctionRasterDataset::Describe(IMetadataDocument& document) {
   for (const auto& [name, value] : Listed([&](auto n, auto v) { return GetAllProperties(n, v); }))
     document.SetValue(FormatString(u"%s/%s", propertiesPath, XmlName(name)).c_str(), value);
   return ForeachDatasetName(Identity(), {.beforeOperate = [&](IUnknown* object) -> HRESULT {
-                              FunctionParts parts;  // a raster's are those of its dataset, which comes next
+                              FunctionParts parts;  // the parts of a raster are those of its dataset, which comes next
                               if (Query<Raster>(object) || !GetFunctionParts(object, parts) || !parts.function)
                                 return S_OK;
                               return DescribeFunction(document, *parts.function, parts.arguments);

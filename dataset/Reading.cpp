@@ -28,7 +28,7 @@ CellOffset FunctionRasterDataset::ShareCells(RasterView& view) const {
   return offset;
 }
 
-// Whether everything that the rasters show is stored on these cells, so that no reader's wishes change the pixels:
+// Whether everything that the rasters show is stored on these cells, so that no reader's options change the pixels:
 // nothing is resampled, and no catalog selects items. `known` are datasets that were already checked.
 static bool AreStoredOn(const Grid& cells, std::span<const ComPtr<Raster>> rasters,
                         std::set<const BasicRasterDataset*>& known) {
@@ -130,10 +130,11 @@ bool FunctionRasterDataset::HasFractionsOn(const Grid& grid) const {
 std::optional<bool> FunctionRasterDataset::HasCodesInInputs(std::int32_t band) const {
   const auto function = m_function.Query<BasicFunction>();
   std::vector<const RasterView*> inputs;
-  // A table may turn classes into shares, and dates of events are no heights.
+  // If the values come from a user's table, or are codes, the inputs do not determine whether they are codes.
   if (function && function->Promised().numbers != Numbers::Given && function->Promised().numbers != Numbers::Codes)
     for (const ComPtr<Raster>& input : function->Inputs()) {
-      const BasicRasterDataset* const dataset = input->view.Dataset();  // may be open twice, on other cells
+      // the dataset may be an input twice, on different cells
+      const BasicRasterDataset* const dataset = input->view.Dataset();
       const auto isOfIt = [&](const RasterView* other) { return dataset && other->Dataset() == dataset; };
       if (!input->view.bands.front().dataset->About().isEndless && std::ranges::none_of(inputs, isOfIt))
         inputs.push_back(&input->view);
@@ -339,7 +340,7 @@ HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out
   if (!variable || m_about.slices->cube.variables.size() < 2 || !function || !arguments || StatedInfo()) return S_FALSE;
   bool isMissing = false;
   ComPtr<Raster> first;
-  std::optional<std::size_t> place;  // of the variable in all inputs, if names do not matter
+  std::optional<std::size_t> place;  // position of the variable in all inputs, if variables are not matched by name
   const ComPtr<BasicFunctionArguments> own = WithRasters(*OpenedArguments(*arguments), [&](const Raster& raster) {
     const ComPtr<MultidimensionalInfo> slices = raster.Slices();
     if (!slices) return raster.Copy();

@@ -91,7 +91,7 @@ std::optional<String> Relocation::OfferData(const String& path) const {
   return JoinPath(CacheFolderOf(m_folder), FileOf(path));
 }
 
-// An existing file is used only if it has the same bytes. Any other file is kept for those who read it.
+// An existing file is used only if it has the same bytes. Otherwise it is kept, because other datasets may read it.
 String Relocation::CopyFiles(const String& path) const {
   String folder = FolderFor(path);
   if (!CopyBeside(path, folder, Root())) {

@@ -71,7 +71,7 @@ ComPtr<IRasterInfo3> FunctionRasterDataset::StoredInfo(bool make) {
   return made;
 }
 
-// If the function itself has such an argument, that is not about the dataset.
+// If the function itself has an argument with this name, the argument does not describe the dataset.
 ComPtr<IRasterInfo3> FunctionRasterDataset::InfoInArguments() const {
   const auto arguments = m_chain.arguments.Query<BasicFunctionArguments>();
   const bool isForDataset = arguments && !arguments->FindRow(infoProperty);

@@ -88,7 +88,7 @@ void RasterInfo::PersistStream(Archive& archive) {
     if (rows >= 1 && m_attributeTableRowLimit >= 1) {
       ComPtr<IRecordSet> records = m_storedRows;
       if (m_attributeTable && !archive.reads) {
-        constexpr std::int32_t firstRows = 200;  // of a table beyond the limit
+        constexpr std::int32_t firstRows = 200;  // number of rows that are stored if the table exceeds the limit
         const auto fill = Create<IRecordSetFill>(CLSID_RecordSet);
         fill->put_RowLimit(rows > m_attributeTableRowLimit ? firstRows : rows);
         archive.Note(fill->Init(m_attributeTable.Query<ITable>(), nullptr));

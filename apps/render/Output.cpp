@@ -35,7 +35,8 @@ void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& datas
 }
 
 void WarnOfMeans(const Raster& means, const Grid& cells, bool isPicture) {
-  constexpr double mostDegrees = 6;  // at the poles; more is allowed where cells hardly shrink
+  // the largest cell height at the poles; near the equator, where cells hardly shrink, more is allowed
+  constexpr double mostDegrees = 6;
   const Grid& grid = means.view.grid;
   if (means.view.resampling == rstNearest || !means.view.HasMeans() || grid.rows >= cells.rows) return;
   if (const String warning = WarningOfDecibels(means); !warning.empty() && !isPicture) Warn(ToUtf8(warning));
@@ -49,7 +50,8 @@ void SummarizeInOne(const Settings& settings, Raster& raster) {
   rstPixelType& type = raster.view.pixelType;
   if (!settings.resampling && raster.view.MayHoldCodes() && !FindDirections(raster)) {
     BasicRasterDataset* const dataset = raster.view.Dataset();
-    const bool isMask = dataset && !(NumbersSeen(*dataset->FullRaster()).high > 1);  // or 0 only; its mean is a share
+    // A mask has the values 0 and 1, or only 0. Its mean is a fraction.
+    const bool isMask = dataset && !(NumbersSeen(*dataset->FullRaster()).high > 1);
     if (raster.view.HoldsOnlyCodes() && dataset && !isMask)
       return Warn(
           "This is the code of a single cell. --resampling Majority takes the most frequent one, "
@@ -59,7 +61,8 @@ void SummarizeInOne(const Settings& settings, Raster& raster) {
   }
   if (settings.type != rstUnknown || IsPictureFormat(FromFileName(settings.out))) return;
   if (IsInteger(type)) type = Holds(rstF32, type) ? rstF32 : rstF64;
-  // Beside others, a variable keeps its own type, unless all of them get one that none has.
+  // Variables are written in their own types, unless the raster's type differs from that of its dataset. So an integer
+  // variable beside others needs F64 to keep the fraction of its mean.
   const ComPtr<MultidimensionalInfo> slices = raster.Slices();
   const auto isWhole = [&](const CubeVariable& variable) {
     const ComPtr<Raster> own = OpenOwnRaster(raster, variable.name);
@@ -83,7 +86,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   const ComPtr<Raster> raster = CarefulView(dataset);
   Grid& grid = raster->view.grid;
   ShowSensorPixels(FromFileName(settings.out), raster->view);
-  // A blurred photo is still a photo, although a file of its means has room for fractions.
+  // The mean of a photo is still a photo, although a file of means usually has room for fractions.
   const NarrowType narrow = raster->view.Narrow();
   const bool isPhoto = narrow.type == rstU8 && narrow.lacks != Lacks::Fractions;
   if (settings.type != rstUnknown) raster->view.pixelType = settings.type;

@@ -126,7 +126,7 @@ ComPtr<IDoubleArray> AggregationDefinition::ReadPlaces(IJSONObject* json, const 
 void AggregationDefinition::ReadJSON(Archive& archive) {
   archive(u"Dimension", m_dimension);
   Variant units, kind;
-  TryGet(archive.json, u"definitionType", kind);  // redundant: tells only which other members exist
+  TryGet(archive.json, u"definitionType", kind);  // ignored, because it only states which other members exist
   if (!TryGet(archive.json, u"intervalUnits", units)) TryGet(archive.json, u"IntervalUnits", units);
   if (units.vt == VT_BSTR) m_units = StringToTimeUnits(View(units.bstrVal));
   else archive(u"IntervalUnits", m_units);

@@ -39,7 +39,7 @@ OwnPlace PlaceOf(const Raster& raster, TextView name) {
   return {};
 }
 
-// For rasters without slices.
+// Returns the date of a raster without slices; noNumber if it states none.
 double AcquisitionDateOf(const Raster& raster) {
   Variant date = raster.Property(c_name_AcquisitionDate);
   return !IsEmpty(date) && Succeeded(date.ChangeType(VT_DATE)) ? date.dblVal : noNumber;

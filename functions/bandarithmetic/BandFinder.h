@@ -33,9 +33,9 @@ class BandFinder {
 
   const Binding& m_binding;
   const Raster& m_raster;
-  std::optional<std::vector<Band>> m_bands;  // those with a known wavelength that are not bad
-  std::vector<double> m_wavelengths;         // that were searched
-  std::vector<std::int32_t> m_found;         // the band for each of them
+  std::optional<std::vector<Band>> m_bands;  // bands with a known wavelength that are not marked as bad
+  std::vector<double> m_wavelengths;         // the requested wavelengths
+  std::vector<std::int32_t> m_found;         // the band that was found for each of them
 };
 
 }  // namespace tovi

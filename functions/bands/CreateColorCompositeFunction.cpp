@@ -10,7 +10,7 @@ namespace {
 // How the expressions refer to bands.
 enum toviColorCompositeMethod : std::int32_t {
   toviCompositeByName = 0,
-  toviCompositeByID = 1,  // B1, B2, …; any other value, too
+  toviCompositeByID = 1,  // B1, B2, …; also for any other value
 };
 constexpr Choice colorCompositeMethods[] = {{u"BandNames", toviCompositeByName}, {u"BandIDs", toviCompositeByID}};
 

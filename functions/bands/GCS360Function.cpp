@@ -91,7 +91,7 @@ class GCS360Function final : public RasterFunction {
  private:
   // Returns how many columns of the block have their centres to the west of x. A centre at x itself is to its east.
   static std::int32_t ColumnsBefore(double x, const Request& request, const PixelBlock& block) {
-    constexpr double rounding = 1e-7;  // of a cell
+    constexpr double rounding = 1e-7;  // in cells
     const double columns = std::ceil((x - request.X(0.5)) / request.grid.CellWidth() - rounding);
     return static_cast<std::int32_t>(std::clamp<double>(columns, 0, block.Width()));
   }

@@ -9,7 +9,7 @@ namespace tovi {
 namespace {
 
 enum toviNoDataInterpretation : std::int32_t {
-  toviNoDataMatchAny = 0,  // a pixel is NoData if it is in any band; used for any other value, too
+  toviNoDataMatchAny = 0,  // a pixel is NoData if it is in any band; also for any other value
   toviNoDataMatchAll = 1,
 };
 constexpr Choice noDataInterpretations[] = {{u"MatchAny", toviNoDataMatchAny}, {u"MatchAll", toviNoDataMatchAll}};

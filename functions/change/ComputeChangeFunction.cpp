@@ -278,7 +278,7 @@ HRESULT ComputeChangeFunction::Read(const Request& request, PixelBlock& out) con
       return MapValues(operands, request, out, Store::RoundWrap.With(Store::NaN::InvalidInInteger),
                        [](double a, double b) { return b - a; });
     case Method::RelativeDifference:
-      // If neither value is larger, both are 0, or one is missing and the result is NoData.
+      // If neither value is larger, either both are 0, or one is missing and the result is NoData.
       return MapValues(operands, request, out, Store::RoundWrap.With(Store::NaN::Invalid), [](double a, double b) {
         const double larger = std::fabs(a) > std::fabs(b) ? std::fabs(a) : std::fabs(b);
         return larger > 0 ? (b - a) / larger : b - a + 0.0;

@@ -20,7 +20,8 @@
 namespace tovi {
 namespace {
 
-// -1 for the extent or the cell size means: as the first raster, or as the mosaic if the items of one are composited.
+// For the extent and the cell size, -1 means those of the first raster or, if the items of a mosaic are composited,
+// those of the mosaic.
 struct IGeometricMedianFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "B4803290-E619-4775-9212-8A601EA39F56"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster")

@@ -1,5 +1,5 @@
-// A model needs numbers in the form in which it learnt them. A multidimensional series, for example, is unpacked, and
-// its scenes are not.
+// Converts pixel values to the scale and offset of a model's training data. These may differ: for example, a
+// multidimensional series is unpacked, but its single scenes are not.
 #pragma once
 
 #include "platform/pelmora/binding/Binding.h"
@@ -7,10 +7,10 @@
 
 namespace tovi {
 
-// Converts the numbers of the inputs, whose bands feed the model together, to the scale and offset of its training
-// data. If a band states no scale, integers are used as they are, because they should be packed already, and other
-// numbers as unpacked ones. Warns about such integers, and about models that state no scale if they may have learnt
-// other numbers than these.
+// Converts the values of all inputs, whose bands together feed the model, to the scale and offset of its training data.
+// If a band states no scale, integers are assumed to be packed already, and floating-point numbers to be unpacked.
+// Warns about such integers. Also warns about a model that states no scale, if its training data may have had another
+// one.
 HRESULT TakeLearntPacking(const Binding& binding, const LearntPacking& learnt, const InputList<Input>& inputs);
 
 }  // namespace tovi

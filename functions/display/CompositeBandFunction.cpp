@@ -43,7 +43,7 @@ HRESULT Cover(std::span<const Grid> covered, Grid& grid) {
     extent.xmin = grid.extent.xmin;
     extent.xmax = grid.extent.xmax;
   }
-  constexpr double slack = 1e-3;  // of a cell
+  constexpr double slack = 1e-3;  // in cells
   const double width = grid.CellWidth(), height = grid.CellHeight();
   const WKSEnvelope& first = covered.front().extent;
   extent.xmin = first.xmin - std::ceil((first.xmin - extent.xmin) / width - slack) * width;

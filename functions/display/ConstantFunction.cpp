@@ -100,7 +100,7 @@ class ConstantFunction final : public RasterFunction {
   void Paint(PixelBlock& out, std::int32_t band, std::int32_t ofOutput) const;
 
   toviConstantMethod m_method = toviConstantFill;
-  BandValues m_even, m_odd;  // of the squares; equal for a constant
+  BandValues m_even, m_odd;  // values of the even and of the odd squares; equal for a constant
   std::optional<GeometryClipFilter> m_edge;
 };
 

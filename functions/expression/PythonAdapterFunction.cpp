@@ -123,7 +123,7 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
                            : m_configuration.Has(c_name_PAF_ResamplingType) ? Numbers::Measured
                                                                             : Numbers::Derived,
                 .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
-                .pixelType = Only(rstUnknown),  // the one that the class sets
+                .pixelType = Only(rstUnknown),  // the pixel type that the class sets
                 .judges = m_updatesPixels ? Judges::Results : Judges::Nothing,
                 .picksBands = m_picksBands};
   if (m_configuration.Has(c_name_PAF_Resampling) && !takesAnyMap)
@@ -209,8 +209,8 @@ HRESULT PythonAdapterFunction::Chain(HRESULT code, HRESULT meaning) const {
   return ChainError(code == E_PYTHON ? code : meaning, m_name, {});
 }
 
-// Without pixels from Python, returns those of an input. The placeholder is never written to files, not even if it was
-// not noticed before, as in mosaics.
+// Without pixels from Python, returns those of an input. Writers get an error instead of the placeholder, because a
+// placeholder inside a mosaic may not have been noticed before.
 HRESULT PythonAdapterFunction::ReadInput(const Request& request, PixelBlock& out) const {
   if (m_placeholder.raster && request.output && request.output->view.request)
     return ChainError(E_PYTHON_MODULE, m_name, {}, m_missing);

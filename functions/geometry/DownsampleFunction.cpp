@@ -14,7 +14,7 @@ using Args = DownsampleFunctionArguments;
 
 struct Blur {
   std::vector<double> across, down;  // weights, an odd number of each
-  bool isOfAllPixels;                // false: only of those that resampling uses
+  bool isOfAllPixels;                // false: only the pixels that resampling uses are blurred
 };
 
 std::int32_t RadiusOf(const std::vector<double>& weights) { return static_cast<std::int32_t>(weights.size() / 2); }

@@ -204,7 +204,7 @@ HRESULT ReprojectFunction::RequireHeights(const Binding& binding) const {
 }
 
 // Keeps the vertical system of the input if heights are not converted, because they would be wrong in another one.
-// Differences between ellipsoids are ignored, as they are only a metre or two.
+// Differences between ellipsoids are ignored, because they are only a metre or two.
 void ReprojectFunction::KeepHeights(const Binding& binding) {
   const HeightOrigin own = HeightOriginOf(m_source), asked = HeightOriginOf(m_target);
   if (IsVCSSame(m_source, m_target) || (own == HeightOrigin::Ellipsoid && asked == own)) return;

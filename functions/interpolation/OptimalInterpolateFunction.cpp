@@ -268,7 +268,7 @@ constexpr FunctionClass about{
     .description = u"Calculate Optimal interpolate from a raster and feature class",
     .help = u"Corrects a raster, like a forecast, by observations at points.",
     .documentVersion = 7,
-    .reads = Reads::WhatIsMeasured,  // like the observations
+    .reads = Reads::WhatIsMeasured,  // because observations are unpacked values
 };
 
 // It is not an ILeafRasterFunction, because the raw blocks of its input lack the corrections.

@@ -34,7 +34,7 @@ constexpr Choice arithmeticOperations[] = {
 
 enum toviToleranceType : std::int16_t {
   toviToleranceRelative = 0,  // relative to the second value
-  toviToleranceAbsolute = 1,  // any other value, too
+  toviToleranceAbsolute = 1,  // also for any other value
 };
 constexpr Choice toleranceTypes[] = {{u"Relative", toviToleranceRelative}, {u"Absolute", toviToleranceAbsolute}};
 

@@ -58,7 +58,7 @@ struct Part {
   Lazy<Input> input = {};
 };
 
-struct Summary {  // of all rasters
+struct Summary {  // what Bind has found out about all rasters
   ComPtr<IRasterInfo3> info;
   std::vector<WKSEnvelope> extents;
   bool isWhole = true;  // if false, the rasters must be opened for more information
@@ -378,7 +378,7 @@ HRESULT MergeRastersFunction::Compose(const Part& part, const Request& request, 
     const ComPtr<ISpatialReference> reference = request.grid.reference;
     ComPtr<IGeometry> area = MakePolygon(extent, reference);
     if (part.footprint) RETURN_IF_FAILED(ProjectShape(part.footprint, reference, area));
-    WKSEnvelope outline = m_extent;  // no blending beyond it
+    WKSEnvelope outline = m_extent;  // pixels outside are not blended
     RETURN_IF_FAILED(Project(outline, m_reference, reference));
     RETURN_IF_FAILED(blend->put_Outline(MakeEnvelope(outline)));
     RETURN_IF_FAILED(blend->SetItem(window.width, window.height, MakeEnvelope(window.extent, reference), area));

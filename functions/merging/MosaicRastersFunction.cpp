@@ -167,7 +167,7 @@ HRESULT MosaicRastersFunction::CompleteInfo(const Binding& binding, ComPtr<IRast
   info->get_SpatialReference(&reference);
   info->get_CellSize(&cell);
   const PointPair size = cell ? CoordsOf(cell) : PointPair();
-  // Cell sizes of another map differ.
+  // The rasters' cell size is only valid in their own spatial reference.
   if (IsValidSpatialReference(reference) || (size.x > 0 && size.y > 0)) return S_OK;
   return ofRasters->get_CellSize(&cell) == S_OK ? info->put_CellSize(cell) : S_OK;
 }

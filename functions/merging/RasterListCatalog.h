@@ -13,7 +13,7 @@ struct RasterListCatalog {
   // The cell size of the finest raster, a pixel type that can hold all pixels, the NoData value and the classes
   // that all share.
   ComPtr<IRasterInfo3> info;
-  std::vector<ComPtr<Raster>> cubes = {};  // those in the list that have slices
+  std::vector<ComPtr<Raster>> cubes = {};  // the rasters of the list that have slices
   std::vector<ComPtr<BasicRasterDataset>> chains = {};
   JoinedFacts facts = {};
   rstPixelType pictureType = rstUnknown;  // of a mosaic in colours, if rasters use different colours for the same value

@@ -15,7 +15,7 @@
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-constexpr std::int32_t mapUnits = 2;  // of a seam's width
+constexpr std::int32_t mapUnits = 2;  // code for a seam width in map units
 
 static HRESULT OpenTableArgument(const Variant& value, ComPtr<BasicTable>& out) {
   ComPtr<ITable> table;
@@ -165,7 +165,7 @@ void MosaicItems::ReportOtherClasses(const Row& row, const Raster& item) const {
              row.identifier);
 }
 
-// Only compares rasters of the same variable, because others are never combined.
+// Only compares rasters of the same variable, because rasters of different variables are never combined.
 void MosaicItems::ReportOtherMeaning(Row& row, const ComPtr<Raster>& item) const {
   Variant variable;
   if (const std::int32_t field = m_catalog->TableFields()->IndexOf(c_name_Variable); field >= 0)

@@ -87,7 +87,8 @@ HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const Mosaic
     if (out.sample) return;
     out.sample = item;
     items.PutOpacity(OpacityOf(*item));
-    if (out.bandCount < 1) items.PutBandCount(item->BandCount());  // the others are converted to as many
+    // further items are converted to this number of bands
+    if (out.bandCount < 1) items.PutBandCount(item->BandCount());
   };
   HRESULT result = S_OK;
   ComPtr<Raster> empty;
@@ -101,7 +102,7 @@ HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const Mosaic
     if (isOpen && !isEmpty) add(item);
   }
   if (empty && !out.sample) add(empty);
-  else if (empty) items.Forget();  // it was opened before there was a sample
+  else if (empty) items.Forget();  // it was opened before the sample determined the number of bands
   items.ForgetFailures();          // an item whose function chain reads this catalog can only be opened after this Bind
   return Failed(result) ? result : S_OK;
 }

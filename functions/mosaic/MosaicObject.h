@@ -193,7 +193,7 @@ class MosaicObject final
   PointPair CellSizeIn(IMapPoint* cellSize) const;  // in the catalog's units; -1 if the point is null
   HRESULT FindRow(const char16_t* whereClause, ComPtr<Row>& out) const;
 
-  std::atomic<bool> m_hasOtherItems{false};  // than those that the catalog originally had
+  std::atomic<bool> m_hasOtherItems{false};  // whether the items are not those that the catalog originally had
 };
 
 }  // namespace tovi

@@ -227,7 +227,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
       if (ComPtr<BasicRasterDataset> whole;
           result != E_CANCELLED && !variables.empty() && Succeeded(OpenSource({}, whole)))
         if (const ComPtr<MultidimensionalInfo>& all = whole->About().slices) {
-          ClearErrors();  // possibly only the names are wrong
+          ClearErrors();  // the only error may be a wrong variable name
           CubeInfo others = all->cube;
           RETURN_IF_FAILED(ChooseVariables(binding, variables, others));
         }

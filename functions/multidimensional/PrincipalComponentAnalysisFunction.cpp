@@ -85,7 +85,7 @@ class PrincipalComponentAnalysisFunction final : public RasterFunction {
 
   Input m_input;
   bool m_showsComponents = false;
-  std::size_t m_seriesLength = 0, m_count = 0;  // of slices, of components
+  std::size_t m_seriesLength = 0, m_count = 0;  // numbers of slices and of components
   Matrix m_eigenvectors;                        // one row for each component
   Matrix m_loadings;                            // one row for each cell of their map
   std::int64_t m_mapRows = 0, m_mapColumns = 0;
@@ -110,7 +110,7 @@ HRESULT PrincipalComponentAnalysisFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(m_showsComponents ? ReadComponents(binding) : ReadLoadings(binding, cellsOfSample));
   std::optional<Grid> grid;
   if (cellsOfSample > 0) {
-    constexpr double slack = 0.2;  // of a cell, that the map may be wider than the raster
+    constexpr double slack = 0.2;  // in cells: how much wider the map may be than the raster
     const Grid& own = m_input.raster->view.grid;
     grid =
         SnapGrid(own.extent, own.CellWidth() * cellsOfSample, own.CellHeight() * cellsOfSample, own.reference, slack);

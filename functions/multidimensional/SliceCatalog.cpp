@@ -68,8 +68,8 @@ class CatalogBuilder {
   struct OfVariable {
     String file, unit;
     String difference = {};                      // a message if another file has another unit
-    std::vector<VariablePacking> packings = {};  // on even grids, of each file
-    Grid cells = {};                             // of the first of these
+    std::vector<VariablePacking> packings = {};  // of each file in which the variable is on an even grid
+    Grid cells = {};                             // of the first of these files
     std::vector<String> others = {};             // files with other cells
     bool isIrregular = false;
   };

@@ -25,7 +25,7 @@ class DarkestOfTiles {
  private:
   struct Tile {
     std::int64_t pixels = 0;       // valid ones
-    std::vector<double> darkness;  // of the darkest, in no order
+    std::vector<double> darkness;  // of the darkest pixels, in no order
     double limit = std::numeric_limits<double>::infinity();
   };
   void Add(Tile& tile, double darkness);

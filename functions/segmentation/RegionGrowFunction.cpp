@@ -254,7 +254,7 @@ constexpr FunctionClass about{
     .help = u"Grows regions of similar pixels from given points.",
     .documentVersion = 370,
     .streamVersions = {{6, 1}},
-    .reads = Reads::WhatIsMeasured,  // like the thresholds
+    .reads = Reads::WhatIsMeasured,  // because the thresholds refer to unpacked values
     .isOffered = false,
 };
 

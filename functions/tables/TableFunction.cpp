@@ -39,7 +39,7 @@ HRESULT MakeClassTable(std::span<const double> values, std::span<const String> n
 struct ITableFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "02E11CA1-FA17-4BE1-A31A-C7C91DBD031A"_guid;
   ARGUMENT(IUnknown*, Raster, .widest = rstS32, .help = u"A raster of classes: one band of whole numbers.")
-  // Or a record set.
+  // Also accepts a record set.
   ARGUMENT(
       IUnknown*, AttributeTable, .kind = ArgumentKind::Table, .resolves = false,
       .help =

@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-inline constexpr std::int32_t numberedZones = 256;  // then numbers start at 1 again
+inline constexpr std::int32_t numberedZones = 256;  // after this many zones, numbers start at 1 again
 
 // The levels base + k · interval, for integers k. Zone k reaches from level k (inclusive) to level k + 1.
 struct ContourLevels {

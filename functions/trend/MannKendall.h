@@ -45,7 +45,7 @@ class MannKendallTest {
   MannKendallScore m_score;
   std::int64_t m_pairs = 0;
   Order m_points, m_turned, m_room;
-  std::vector<std::size_t> m_ends;  // of each series among the points
+  std::vector<std::size_t> m_ends;  // where the points of each series end
   std::vector<double> m_slopes;
 };
 

@@ -26,7 +26,7 @@ class RasterCorrelationFunction final : public RasterFunction {
                    std::span<double> results) const;
 
   Input m_first, m_second;
-  std::vector<SeriesAxis> m_series;  // of both; their values make pairs
+  std::vector<SeriesAxis> m_series;  // the series of both rasters, whose values are paired
   toviCorrelationMethod m_method = toviPearson;
   Lags m_lags = Lags::One;
   std::int32_t m_lag = 0;  // the only lag, or the last one, beginning with -m_lag

@@ -62,7 +62,7 @@ class TrendToRGBFunction final : public RasterFunction {
   String m_dimension;             // of the trend
   double m_place = 0;             // position of the fitted value on it; slices of a change analysis have their own
 
-  LazyBySlice<double> m_strongestWave;  // is shown with full saturation
+  LazyBySlice<double> m_strongestWave;  // the amplitude that is shown with full saturation
 };
 
 HRESULT TrendToRGBFunction::Bind(Binding& binding) {

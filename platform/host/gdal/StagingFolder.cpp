@@ -219,7 +219,8 @@ StagingFolder::StagingFolder(const fs::path& target, std::span<const String> spa
       if (file != link && file.string().starts_with(link)) m_besideLink.push_back(file);
     m_target = real;
   }
-  // Replacing a file only needs write access to its folder, but whoever protects a file wants to keep its content.
+  // Replacing a file only needs write access to its folder. But users who write-protect a file want to keep its
+  // content.
   if (EntryExists(m_target.string()) && access(m_target.c_str(), W_OK) != 0)
     throw fs::filesystem_error("open", m_target, std::error_code(errno, std::generic_category()));
   if (!m_spared.empty())
@@ -240,8 +241,8 @@ StagingFolder::Folder::Folder(const fs::path& parent)
     // Only accessible for this user, because the earlier target may be private.
     if (mkdir(m_path.c_str(), 0700) != 0)
       throw fs::filesystem_error("mkdir", m_path, std::error_code(errno, std::generic_category()));
-    m_lock = Lock(m_path);  // fails on file systems without locks, where nobody cleans up
-  } while (m_lock < 0 && (errno == EWOULDBLOCK || !EntryExists(m_path)));  // mistaken for abandoned
+    m_lock = Lock(m_path);  // fails on file systems without locks, where no process cleans up
+  } while (m_lock < 0 && (errno == EWOULDBLOCK || !EntryExists(m_path)));  // taken for an abandoned folder
   for (int& spare : m_spares) spare = open(m_path.c_str(), O_PATH | O_CLOEXEC);
 }
 

@@ -13,7 +13,7 @@
 namespace tovi {
 
 constexpr double pole = 90, halfTurn = 180;
-// Just before the meridian where a map is cut open: exactly there, PROJ may choose either side of the map.
+// Just before the meridian where a map is cut open, because exactly there PROJ may choose either side of the map.
 constexpr double farthestEast = halfTurn - 1e-9;
 
 // Returns the central meridian of the map.
@@ -21,7 +21,7 @@ static double MiddleOf(ISpatialReference* map, ISpatialReference* degrees) {
   OGRErr found = OGRERR_FAILURE;
   const double stated = OgrReference(map)->GetNormProjParm(SRS_PP_CENTRAL_MERIDIAN, 0, &found);
   if (found == OGRERR_NONE) return stated;
-  WKSPoint origin{0, 0};  // views from space have no such parameter, but their origin in the middle
+  WKSPoint origin{0, 0};  // views from space have no such parameter; their origin is in the middle
   return Succeeded(Project({&origin, 1}, map, degrees)) && !origin.IsEmpty() ? origin.x : 0;
 }
 

@@ -204,7 +204,7 @@ HRESULT Project(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReferenc
 }
 
 HRESULT ProjectRaster(WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to) {
-  constexpr double nearlyAll = 0.9;  // of the map's width
+  constexpr double nearlyAll = 0.9;  // as a fraction of the map's width
   const WKSEnvelope own = extent;
   RETURN_IF_FAILED(Project(extent, from, to));
   const double around = DifferInPlace(from, to) ? WayAround(to) : 0;

@@ -110,7 +110,7 @@ String PlainName(TextView name) {
   return plain;
 }
 
-constexpr double rounding = 1e-6;  // US survey feet are longer than feet by twice as much
+constexpr double rounding = 1e-6;  // the US survey foot exceeds the foot by two millionths, twice this tolerance
 
 // A factor times powers of metres, seconds, grams and other base units.
 struct Measure {

@@ -60,7 +60,7 @@ static String TextOfIntervals(const Aggregation& how, const String& start) {
 // Whether so much is missing at the end of an interval that its result is likely to be wrong. A sum needs nearly all
 // values. Images at irregular times are ignored, because their gaps mean nothing.
 static bool EndsEarly(std::span<const double> places, const DimensionValue& interval, bool isSum) {
-  const double leastPart = isSum ? 0.03 : 0.4;  // of the interval
+  const double leastPart = isSum ? 0.03 : 0.4;  // as a fraction of the interval
   if (places.size() < 2) return false;
   const double mean = (places.back() - places.front()) / static_cast<double>(places.size() - 1);
   double longest = 0;

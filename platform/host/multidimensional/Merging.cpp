@@ -199,7 +199,7 @@ String DatingOf(const CubeDimension& dimension) {
          (values.size() > 2 ? u" … " + text(values.back()) : String());
 }
 
-// Tells how to match two series that have no slice in common.
+// Advice on how to match two series that have no slice in common.
 constexpr const char16_t* howToMeet =
     u"RasterCollection with AggregationDefinition='{\"dimension\": \"StdTime\", \"intervalUnits\": \"months\", "
     u"\"intervalValue\": 1}' makes means or sums of months, which meet all that lies in them; \"days\" and \"years\" "

@@ -31,7 +31,7 @@ String WhatMeetsRuns(std::span<const CubeInfo* const> cubes, const MergeRules& r
 // Variables that are not merged, because a raster has none of that name.
 struct LackedVariables {
   std::vector<String> names;
-  std::size_t raster = 0;  // one that lacks the first of them
+  std::size_t raster = 0;  // a raster that lacks the first of them
 };
 LackedVariables FindLackedVariables(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // Returns a message that explains why nothing is left; empty if no reason is known.

@@ -96,7 +96,7 @@ HRESULT Raster::Clear() { return Keep(view, {}); }
 HRESULT Raster::SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) {
   return GuardOut(out, [&]() -> HRESULT {
     const String folder = FolderOf(workspace);
-    // Nobody would expect pixels in the file of a function chain.
+    // Users would not expect pixels in the file of a function chain.
     if (folder.empty() || !IsPlainName(View(name)) || IsFunctionDatasetFile(View(name))) return E_INVALIDARG;
     if (view.bands.empty()) return E_FAIL;
     const String path = JoinPath(folder, name);

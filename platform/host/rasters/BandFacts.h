@@ -16,7 +16,7 @@ struct MeaningOfNumbers {
   // from the product; its files declare none.
   bool isReadAsStored = false;
   String unit;  // of the unpacked values; empty if unknown
-  // Values shown as black and white; stored bytes have no black, as they may be codes.
+  // Values shown as black and white. Stored bytes have no black, because they may be codes.
   std::optional<double> black, white;
   // Colour interpretation: "Red", "Green", "Blue" or "Alpha"; "Gray" if the file has enough bands for colours, but
   // none.

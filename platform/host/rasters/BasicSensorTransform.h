@@ -19,7 +19,7 @@ class SensorModel {
 };
 
 // Transforms pixels to the ground, in place, and sets `heights` to those of the ground: above the geoid or the
-// ellipsoid, as the terrain's settings say.
+// ellipsoid, according to the terrain's settings.
 HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<WKSPoint> points,
                    std::span<double> heights);
 // Transforms ground points to pixels, in place. Heights that are NaN are replaced by those of the ground.

@@ -8,7 +8,7 @@
 namespace tovi {
 
 enum toviClippingType : std::int32_t {
-  toviClippingOutside = 1,  // drops what lies outside the area, as does any other value but 2
+  toviClippingOutside = 1,  // drops pixels outside the area; also for any other value except 2
   toviClippingInside = 2,
 };
 

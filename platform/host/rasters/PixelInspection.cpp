@@ -33,8 +33,8 @@ double MeasurePatches(const std::vector<double>& lines) {
   return (1 - ofUnequal) * ofSteps;
 }
 
-// Directions go on from 359 to 1. Of other numbers, fewer neighbours differ by more than 270 than by a little less.
-// Zeros may be gaps.
+// Neighbouring directions may jump from 359 to 1, so steps of more than 270 are frequent. Other numbers have fewer of
+// these than of steps between 180 and 270. Zeros are ignored, because they may be gaps.
 bool GoAround(const std::vector<double>& lines) {
   constexpr int fewest = 8;
   int norths = 0, turns = 0;

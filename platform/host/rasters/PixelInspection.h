@@ -10,8 +10,8 @@ class BasicRasterDataset;
 class PixelInspection {
  public:
   PixelInspection(BasicRasterDataset& dataset, std::size_t variable);
-  // For the reads of another inspection, which would otherwise wait for themselves. It knows nothing of the dataset's
-  // inputs, which are inspected one by one.
+  // For the reads of another inspection, which would otherwise wait for that inspection's result. Treats all numbers of
+  // the dataset as codes, and knows nothing about its inputs, which are inspected one by one.
   explicit PixelInspection(BasicRasterDataset& dataset) : serial(0), m_dataset(dataset), m_variable(0) {}
 
   // The first call reads a few rows, from all slices and tiles. The caller keeps the dataset alive.
@@ -20,7 +20,7 @@ class PixelInspection {
     const bool* const found = m_found[static_cast<std::size_t>(band)].IfBuilt();
     return found && *found;
   }
-  // The answer for all bands. None if they differ, or if this inspection knows nothing of `part`.
+  // Returns the answer for all bands. Empty if they differ, or if this inspection knows nothing about `part`.
   std::optional<bool> FindsCodesInAll(const BasicRasterDataset& part) const;
 
   const std::uint64_t serial;  // of the description that was inspected

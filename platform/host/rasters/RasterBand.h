@@ -72,8 +72,8 @@ struct IRasterBandName : Interface<> {
 };
 inline constexpr GUID CLSID_RasterBandName = "BC25E113-168B-11D2-8D25-0000F8780535"_guid;
 
-// Returns the NoData value of a band, from one that may be an array. Empty if there is none, or if it is the number by
-// which hosts say so.
+// Returns the NoData value of a band from a value that may be an array. Empty if there is none, or if the value is the
+// number with which hosts state that there is none.
 Variant NoDataOfHosts(const VARIANT& noData, std::int32_t band);
 
 // Returns E_FAIL after its dataset has released it: when the dataset closed, or when it has fewer bands.

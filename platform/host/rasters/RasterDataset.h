@@ -161,10 +161,11 @@ enum class Cells {
 // Whether the value or the validity of a pixel decides what becomes of it, as with a threshold or a mask. Resampling
 // the input first would mix it with its neighbours, so readers with other grids get the results resampled.
 enum class Judges {
-  Nothing,   // the input may be resampled before the function computes on it
-  Joins,     // likewise; but between two parts, interpolation gives values that neither has
-  Results,   // some values have no result, or are replaced
-  Validity,  // valid pixels become NoData: overviews leave out the cells next to them, which partly contain them
+  Nothing,  // the input may be resampled before the function computes on it
+  Joins,    // the same, but interpolation between two parts gives values that neither part has
+  Results,  // some values have no result, or are replaced
+  // valid pixels become NoData; overviews then leave out the cells next to them, which contain a part of their values
+  Validity,
 };
 
 // What happens to fractions in a dataset of whole numbers.
@@ -195,7 +196,8 @@ struct AboutPixels {
   bool isRemote = false;              // all source data has to be fetched over a network
   bool isEmpty = false;               // an image that is transparent or black, as far as it was checked
   std::optional<PixelRange> ofBytes;  // range of a formula's results for bytes; tells shaded photos from ratios
-  Overviews overviews;                // of a function: those of the input, if it can compute on their cells as well
+  // for a function: the overviews of its input, if it can compute on their cells too
+  Overviews overviews;
 };
 
 class BasicRasterDataset

@@ -148,7 +148,7 @@ inline constexpr GUID CLSID_RasterInfos = "F01B2CC6-A685-456D-B23F-909596DFD9A2"
 
 // Removes what is no longer true after the pixels have changed; the attribute table stays.
 void RemoveColormapStatsHistograms(IRasterInfo3* info);
-// Makes the output one that is computed slice by slice, whatever its input is.
+// Declares that the output is computed slice by slice, whatever its input is.
 void RemoveTranspose(IRasterInfo3* info);
 
 }  // namespace tovi

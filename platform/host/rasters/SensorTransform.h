@@ -72,7 +72,7 @@ ComPtr<IGeodataXform> CameraBehindMap(const String& file);
 struct Terrain {
   double constantZ = noCoordinate, zFactor = 1, zOffset = 0;  // constantZ is NaN until it is set
   double minimumZ = std::numeric_limits<double>::lowest(), maximumZ = std::numeric_limits<double>::max();
-  ComPtr<Raster> raster, lentRaster;  // the second is used while there is no first
+  ComPtr<Raster> raster, lentRaster;  // `lentRaster` is used if `raster` is null
   bool usesRaster = true, correctsGeoid = false;
 
   const Raster* RasterInUse() const { return !usesRaster ? nullptr : raster ? raster.Get() : lentRaster.Get(); }

@@ -19,7 +19,7 @@ static bool SayTheSame(const Variant& a, const Variant& b) {
 
 static bool IsColour(const Field& column) { return UseOf(column) >= GFU_Red && UseOf(column) <= GFU_Blue; }
 
-// The number of pixels in a class holds for one raster only.
+// Whether the column contains pixel counts, which are only valid for one raster.
 static bool CountsPixels(const Field& column) { return UseOf(column) == GFU_PixelCount; }
 
 // Whether this is an image: a few windows contain more values than there are classes, or mostly values without a
@@ -36,7 +36,7 @@ static bool HoldsImage(const Raster& raster, const ColourTable& colours) {
     const std::int32_t row = (grid.rows - height) / (places - 1) * (place / places);
     std::vector<double> pixels(static_cast<std::size_t>(block->Count()));
     if (Failed(raster.Read(column, row, *block))) {
-      ClearErrors();  // whoever needs these pixels gets the error
+      ClearErrors();  // the caller that needs these pixels gets the error
       break;
     }
     LoadPixelsOrNaN(*block, 0, 0, block->Count(), pixels.data());

@@ -120,7 +120,8 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
   const auto takeBlock = [&](std::size_t index, const PackedChunks* packed) -> HRESULT {
     Box box{Place(start.size()), std::vector<std::size_t>(start.size())};
     std::size_t number = 0, numbersOfAll = 1;
-    bool isWhole = true;  // on the map: after a part of it, the rest is mostly read too
+    // whether the read covers the block's whole part of the map; if not, the rest is probably read next
+    bool isWhole = true;
     for (std::size_t axis = start.size(); axis-- > 0; index /= across[axis]) {
       const GUInt64 length = dimensions[axis]->GetSize(), place = start[axis] / blockSize[axis] + index % across[axis];
       const GUInt64 first = place * blockSize[axis], end = std::min(first + blockSize[axis], length);
