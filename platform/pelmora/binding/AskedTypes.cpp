@@ -46,7 +46,7 @@ HRESULT AskForType(Raster& raster, rstPixelType type) {
     band.dataset = known->second;
     const BasicRasterDataset::Description& about = band.dataset->About();
     common = common == rstUnknown ? about.pixelType : CommonPixelType(common, about.pixelType);
-    noData.push_back(NoDataElement(about.noData, band.index));  // the old number may be a value in the new type
+    noData.push_back(NoDataElement(about.noData, band.index));  // the old NoData value may be valid in the new type
   }
   view.pixelType = common;
   view.noData = JoinNoData(std::move(noData));

@@ -1,13 +1,14 @@
-// Chains whose last function was asked for a pixel type, after they had been opened.
+// Requests another pixel type from a chain of functions that is already open.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {
 
-// Whether the raster shows a chain whose numbers are other ones when a host asks for a pixel type, and nobody has.
+// Returns whether the raster shows functions whose values change if a host requests a pixel type, and no type was
+// requested yet.
 bool TakesType(const Raster& raster);
-// Then shows the same chain, asked for that type.
+// Replaces these functions by copies that compute this pixel type.
 HRESULT AskForType(Raster& raster, rstPixelType type);
 
 }  // namespace tovi

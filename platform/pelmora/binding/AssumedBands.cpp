@@ -35,7 +35,7 @@ void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery 
     if (exact[i] != noBand) continue;
     missing.push_back(query.names.empty() ? FormatString(u"at %g nm", InNanometres(query.wavelengths[i]))
                                           : query.names[i]);
-    const std::int32_t band = std::max(found[i], 0);  // the first, where nothing can be compared
+    const std::int32_t band = std::max(found[i], 0);  // the first band if none was found
     taken.push_back(FormatString(u"%d (%s)", band + 1, names[static_cast<std::size_t>(band)]));
   }
   binding.Warn(FormatString(missing.size() == 1 ? u"There is no band %s. Band %s is taken in its place."

@@ -1,11 +1,11 @@
-// Lists that have numbers for each band of a raster, as the row of their argument says.
+// Arguments that are lists with a fixed count of numbers for each band (`ArgumentRow::forEachBand`).
 #pragma once
 
 #include "platform/pelmora/binding/Binding.h"
 
 namespace tovi {
 
-// Repeats the numbers for one band until all have theirs. None stay none.
+// If the list has numbers for one band only, repeats them for all bands. An empty list stays empty.
 template <class T>
 HRESULT SpreadOverBands(const Binding& binding, const ArgumentRow& row, std::int32_t bands, std::vector<T>& numbers) {
   const auto forEach = static_cast<std::size_t>(row.forEachBand), forAll = forEach * static_cast<std::size_t>(bands);
@@ -18,8 +18,8 @@ HRESULT SpreadOverBands(const Binding& binding, const ArgumentRow& row, std::int
   return S_OK;
 }
 
-// For lists whose last numbers serve all further bands: refuses those of bands that the raster does not have, unless
-// they say nothing else.
+// For lists whose last numbers apply to all further bands. Fails if the list has numbers for bands that the raster does
+// not have, unless they only repeat the last ones.
 template <class T>
 HRESULT RefuseSurplus(const Binding& binding, const char16_t* name, std::int32_t bands, const std::vector<T>& list,
                       std::size_t forEach = 1) {

@@ -12,7 +12,7 @@
 
 namespace tovi {
 
-// The file that an argument names, if it is one.
+// Returns the file that an argument names; empty if it names none.
 static String FileNamedBy(const BasicFunctionArguments& arguments, const char16_t* name) {
   const Variant value = arguments.Value(name);
   const ArgumentRow* const row = arguments.FindRow(name);

@@ -25,7 +25,7 @@ HRESULT BoundInputs::Adopt(const char16_t* name, const Raster& raster, const Ope
   out.argument = name;
   out.m_settings = m_readSettings;
   RasterView& view = out.raster->view;
-  view.showsAllItems = true;  // to the function, which may learn from it; other readers say what they want
+  view.showsAllItems = true;  // the function may analyse all pixels; its readers have their own setting
   if (options.onlyFirstBand && view.bands.size() > 1) view.bands.resize(1);
   if (options.isMask) {
     m_hasMask = true;
@@ -103,7 +103,7 @@ HRESULT BoundInputs::OpenList(const char16_t* name, std::vector<Input>& out, con
   return OpenTogether(operands, values, {.onlyFirstBand = options.onlyFirstBand, .resampling = options.resampling});
 }
 
-// How slices meet holds for all parts of the function.
+// The arguments that control how slices are matched apply to inner functions, too.
 HRESULT BoundInputs::OpenResult(const char16_t* name, const FunctionCall& call, Input& out) const {
   FunctionCall part = call;
   for (const ArgumentRow& rule : sliceRules) part.values.emplace_back(rule.name, arguments.ValueOf(rule));
@@ -132,9 +132,9 @@ static String DifferingLevels(const CubeInfo& first, const CubeInfo& other) {
 }
 
 HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
-  std::vector<ComPtr<MultidimensionalInfo>> described;  // as long as the inputs; null for ordinary rasters
+  std::vector<ComPtr<MultidimensionalInfo>> described;  // one for each input; null for rasters without slices
   std::vector<const CubeInfo*> cubes;
-  std::vector<String> files;  // of the cubes; empty for what a function makes
+  std::vector<String> files;  // of the cubes; empty for computed ones
   for (const Input* input : inputs) {
     described.push_back(input->raster ? input->raster->Slices() : nullptr);
     if (!described.back()) continue;
@@ -168,7 +168,7 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
 
 HRESULT BoundInputs::ShareGrid(const InputList<Input>& inputs, const GridRules& rules) {
   if (rules.sharesSlices) RETURN_IF_FAILED(ShareSlices(inputs));
-  std::vector<Input*> placed, numbers;  // which take the cells of the rasters, and must not influence them
+  std::vector<Input*> placed, numbers;  // numbers take the rasters' cells, and must not influence them
   for (Input* input : inputs) {
     if (!input->raster) continue;  // an optional one
     if (input->BandCount() == 0) return Refuse(input->argument, E_BAND_COUNT);
@@ -176,15 +176,15 @@ HRESULT BoundInputs::ShareGrid(const InputList<Input>& inputs, const GridRules& 
   }
   if (placed.empty()) placed.swap(numbers);
   std::vector<ComPtr<Raster>> rasters = ListOf(placed, &Input::raster);
-  // What is computed of an image's pixels stays on them, and keeps what places them better than control points do.
+  // Pixels of one image stay on its grid, with its own transform, which is more precise than control points.
   if (LieOnOneImage(rasters)) return S_OK;
-  for (ComPtr<Raster>& raster : rasters) raster = raster->Copy();  // the function may have put one that others hold too
+  for (ComPtr<Raster>& raster : rasters) raster = raster->Copy();  // other objects may share this raster
   RETURN_IF_FAILED(Check(nullptr, ShareGround(rasters)));
   const std::int32_t extentType = rules.extentType.value_or(arguments.Get<std::int32_t>(u"ExtentType"));
   const std::int32_t cellsizeType = rules.cellsizeType.value_or(arguments.Get<std::int32_t>(u"CellsizeType"));
   Grid grid;
   RETURN_IF_FAILED(Check(nullptr, ComputeCommonGrid(rasters, extentType, cellsizeType, rules.rounding, grid)));
-  const bool isChosen = !IsEmpty(arguments.Value(u"CellsizeType"));  // by somebody who wants the first one's
+  const bool isChosen = !IsEmpty(arguments.Value(u"CellsizeType"));  // by a user who wants the first raster's cells
   if (cellsizeType == toviCellsizeFirst && !isChosen && arguments.FindRow(u"CellsizeType"))
     WarnOfCoarseCells(placed, u"CellsizeType chooses others.");
   for (std::size_t i = 0; i < placed.size(); ++i) placed[i]->raster = rasters[i];

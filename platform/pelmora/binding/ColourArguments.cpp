@@ -35,10 +35,10 @@ ComPtr<IRasterColormap> ToColormap(const VARIANT& value) {
 
 HRESULT SpreadOverColours(const Binding& binding, const Input& values, std::size_t colours, Input& out,
                           const ComPtr<IRasterStatistics>& range) {
-  constexpr std::int32_t minimumMaximumStretch = 5;  // a choice of the display functions
+  constexpr std::int32_t minimumMaximumStretch = 5;  // StretchType of StretchFunction
   ComPtr<IRasterStatistics> shown = range;
   std::optional<PixelRange> scale = StatedScale(*values.raster, 0);
-  // Shades that no file has kept yet may have a smaller range than pictures show of them.
+  // A function that declares the display range 0 to 255 may also declare a smaller range of possible results.
   if (BandStatistics possible;
       scale == QueryMinMax(rstU8) && GetStoredStatistics(*values.raster, 0, possible) && possible.skipFactorX == 0)
     scale = PixelRange{possible.minimum, possible.maximum};

@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-// Puts cells of the function's own on the map directly: no transform stands between them.
+// Sets a grid of the function's own, which lies on the map without a transform.
 static void PutCells(IRasterInfo3& info, const WKSEnvelope& box, PointPair cell, ISpatialReference* reference,
                      const Output& output) {
   const ComPtr<IEnvelope> extent = MakeEnvelope(box, reference);
@@ -34,7 +34,7 @@ static bool HaveSameSlices(const CubeInfo& a, const CubeInfo& b) {
 HRESULT DescribedOutput::Describe(Input& input, const Output& output) {
   const auto helper = Create<IRasterFunctionHelper>(CLSID_RasterFunctionHelper);
   if (!helper) return REGDB_E_CLASSNOTREG;
-  // For an output on another grid the input stays on the map, where that grid lies.
+  // If the output has its own grid, which lies on the map, the input must be on the map, too.
   helper->put_ComputesOnAnyGrid(ToVariantBool(output.cells == Cells::OfReaderOnAnyMap || m_sharesGrid || output.grid));
   helper->put_PicksBands(ToVariantBool(output.picksBands));
   helper->put_PropertyMask(output.readOptions);
@@ -42,7 +42,7 @@ HRESULT DescribedOutput::Describe(Input& input, const Output& output) {
   if (Failed(result)) return Refuse(nullptr, result);
   helper->get_RasterInfo(&info);
 
-  // The helper may have set the raster's own transform aside, and knows whether classes forbid resampling.
+  // The helper may have removed the raster's own transform, and may have changed the options because of classes.
   const ComPtr<IRaster> bound = Ask(helper, &IRasterFunctionHelper::get_Raster);
   PutReadSettings(output, Ask(helper, &IRasterFunctionHelper::get_PropertyMask));
   Replace(input, bound.Query<Raster>());
@@ -53,8 +53,8 @@ HRESULT DescribedOutput::Describe(Input& input, const Output& output) {
   return DescribeDifferences(output);
 }
 
-// An ordinary raster may be read beside a series, and then the output is one too. Of several series it has the slices
-// that all of them have.
+// If the described input has no slices, but another input has, the output gets these. If several inputs have slices,
+// the output has those that all of them share.
 HRESULT DescribedOutput::TakeSlicesOfOthers(const Input& described) {
   const ComPtr<MultidimensionalInfo> own = described.raster->Slices();
   std::vector<Input> series;
@@ -94,7 +94,7 @@ HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const O
   const bool hasCells = cell.x > 0 && cell.y > 0;
   if (!hasCells) cell.x = cell.y = std::max(box.Width(), box.Height()) / cellsOfLongerSide;
   if (!(cell.x > 0)) return Refuse(nullptr, E_CELL_SIZE);
-  // What lies on a line, or at one place, is in the middle of its cells.
+  // The extent of a line or a point has no width or height, so one cell is centred on it.
   const auto widen = [](double& low, double& high, double size) {
     if (high > low) return;
     low -= size / 2;
@@ -102,7 +102,7 @@ HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const O
   };
   widen(box.xmin, box.xmax, cell.x);
   widen(box.ymin, box.ymax, cell.y);
-  if (isAroundBounds && hasCells) {  // given cells keep their size
+  if (isAroundBounds && hasCells) {  // the cell size is exact, so the extent grows to whole cells
     constexpr double rounding = 1e-6;
     box.xmax = box.xmin + std::ceil(box.Width() / cell.x - rounding) * cell.x;
     box.ymin = box.ymax - std::ceil(box.Height() / cell.y - rounding) * cell.y;
@@ -161,13 +161,13 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   m_isDescribed = true;
   const ComPtr<MultidimensionalInfo> slices = output.slices.value_or(m_slices);
   if (slices || output.slices) info->put_MdInfo(slices ? slices->Identity() : nullptr);
-  ForgetInVariables(m_untrueOfVariables);  // what was untrue before
+  ForgetInVariables(m_untrueOfVariables);  // removes from the new slices what was untrue before
   if (const auto& grid = output.grid) {
     const PointPair cell{grid->CellWidth(), grid->CellHeight()};
     if (!(cell.x > 0 && cell.y > 0)) return Refuse(nullptr, E_CELL_SIZE);
     PutCells(*info, grid->extent, cell, grid->reference, output);
     m_hasOwnGrid = true;
-    // What is nearest among the output's own cells says nothing of those that they are made of.
+    // Nearest neighbour on the output's own cells does not apply to inputs with other cells.
     if (const ComPtr<Raster>& input = m_keyProperties.described) {
       RasterView cells = input->view;
       cells.grid = *grid;
@@ -175,7 +175,7 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
     }
   }
   if (output.bands > 0) info->put_BandCount(output.bands);
-  // In cells of its own they may lie elsewhere.
+  // With its own grid, the output may have pixels outside the input's footprint.
   m_keyProperties.keepsPlace = output.numbers == Numbers::All && !output.grid;
   if (output.numbers != Numbers::All) info->RemoveStatisticsAndHistograms();
   if (AreOther(output.numbers)) {
@@ -190,7 +190,7 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   const auto [type, rule] = output.pixelType;
   if (type == rstUnknown) return S_OK;
   const bool isChosen = rule == OutputType::Chosen || rule == OutputType::Only;
-  if (isChosen) m_pixelType = StatedType();  // whatever an earlier Bind has remembered
+  if (isChosen) m_pixelType = StatedType();  // ignores the type that an earlier Bind has remembered
   if (rule == OutputType::Forced || (rule == OutputType::Remembered && m_pixelType == rstUnknown)) m_pixelType = type;
   return info->put_PixelType(isChosen ? type : m_pixelType);
 }

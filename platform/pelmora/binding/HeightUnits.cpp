@@ -9,7 +9,7 @@ namespace tovi {
 
 static bool IsOne(double factor) { return std::fabs(factor - 1) < 0.0001; }
 
-// Heights without a unit count in that of the map. On maps in feet, that may be wrong.
+// Heights without a unit are assumed to have the unit of the map. Warns if that is not metres.
 static void WarnOfAssumedUnit(const Binding& binding, std::int32_t unit) {
   if (unit != toviMeters && binding.arguments.FindRow(u"ZFactor"))
     binding.Warn(FormatString(

@@ -10,7 +10,7 @@ namespace tovi {
 // feet.
 HRESULT TakeUnitOfMap(const Binding& binding, Input& heights);
 
-// The same into metres, which the models of sensors expect. The raster may be null.
+// Same, but converts to metres, which sensor models expect. The raster may be null.
 HRESULT TakeMetres(const Binding& binding, const char16_t* argument, ComPtr<Raster>& heights);
 
 }  // namespace tovi

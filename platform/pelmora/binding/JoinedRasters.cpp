@@ -22,7 +22,7 @@ HRESULT ShowInColours(ComPtr<Raster>& raster) {
   return ApplyFunction({u"ColormapToRGBFunction", {{u"Raster", ComPtr<Raster>(raster)}}}, raster);
 }
 
-// Where only the other one says something, that is true of both. Whether it did.
+// Copies the other band's fact if `common` has none. Returns whether it did.
 template <class T>
 static bool TakeOpen(const T& other, T& common) {
   if (common != T() || other == T()) return false;
@@ -30,7 +30,7 @@ static bool TakeOpen(const T& other, T& common) {
   return true;
 }
 
-// Facts that say something only together: none of them is true of both where they differ in one.
+// For facts that are only valid together: clears all of them if one differs.
 template <class... Members>
 static void KeepIfSame(const BandFacts& other, BandFacts& common, Members... members) {
   if (!((common.*members == other.*members) && ...)) ((common.*members = {}), ...);
@@ -52,7 +52,8 @@ static bool Join(const BandFacts& other, BandFacts& common) {
   KeepIfSame(other, common, &BandFacts::thermalK1, &BandFacts::thermalK2);
   KeepIfSame(other, common, &BandFacts::surfaceOffset, &BandFacts::surfaceScale);
   if (!common.colour.empty() && !other.colour.empty() && common.colour != other.colour) common.colour.clear();
-  if (other.isBad.value_or(false)) common.isBad = true;  // what is useless in one is so in a part of the whole
+  // a band that is bad in one raster is bad in a part of the whole
+  if (other.isBad.value_or(false)) common.isBad = true;
   for (const auto name : {&BandFacts::name, &BandFacts::productBand})
     isNew = TakeOpen(other.*name, common.*name) || isNew;
   for (const auto light : {&BandFacts::wavelength, &BandFacts::wavelengthMin, &BandFacts::wavelengthMax})
@@ -60,9 +61,10 @@ static bool Join(const BandFacts& other, BandFacts& common) {
   return isNew;
 }
 
-// A sensor's numbers lead to reflectance by constants of its own, and by the height of the sun.
+// Returns a warning if the same stored value means different reflectances, because the images have different sun
+// elevations.
 static String DifferingSuns(const Raster& first, const Raster& other) {
-  constexpr double visible = 0.05;  // neighbours of one morning differ by less
+  constexpr double visible = 0.05;  // adjacent scenes of one morning differ by less
   const auto stepOf = [](const Raster& raster) {
     const double height = To<double>(raster.Property(c_name_SunElevation));
     return raster.FactsOf(0).reflectanceGain.value_or(0) / std::sin(height * std::numbers::pi / 180);

@@ -6,36 +6,38 @@
 
 namespace tovi {
 
-// A mosaic joins opacity with nothing else, whatever number its band has.
+// Returns the raster without its opacity band, which a mosaic must not combine with any other band.
 ComPtr<Raster> WithoutOpacity(const Raster& raster);
-// A single band with a colour table becomes red, green and blue; S_FALSE for any other raster, which stays as it is.
+// Converts a single band with a colour table to red, green and blue. Returns S_FALSE for any other raster, which does
+// not change.
 HRESULT ShowInColours(ComPtr<Raster>& raster);
 
-inline constexpr TextView lightOfBands = u"light";  // a subject
-// What users are told of such rasters. One sentence about each subject is enough, however many rasters there are.
+inline constexpr TextView lightOfBands = u"light";  // a subject of differences
+// A warning about joined rasters. One for each subject is enough, however many rasters there are.
 struct Difference {
   TextView subject;
   String sentence;
 };
 
-// What is true of all joined rasters, as far as it differs from what the first one says.
+// Facts that hold for all joined rasters, as differences from those of the first one.
 struct JoinedFacts {
-  std::vector<NamedValues> steps = {};  // to the facts of each band: see `BandFacts`
+  std::vector<NamedValues> steps = {};  // for each band; see BandFacts::StepsTo
   bool haveOneSun = true, seeOneLight = true;
 
   bool ShareUnits() const;
 };
 
-// Who says nothing does not contradict: of each fact, what those rasters agree on that state it is true of all.
+// Finds the facts that hold for all joined rasters. A raster without a name, colour or wavelength does not contradict
+// the others.
 class JoinedRasters {
  public:
   void Add(const Raster& raster);
-  // Between this raster and those added before.
+  // Returns the differences between this raster and those that were added before.
   std::vector<Difference> DifferencesToTell(const Raster& raster) const;
   JoinedFacts Facts() const;
 
  private:
-  std::vector<ComPtr<Raster>> m_tellers;  // the first, and those that state what none before them does
+  std::vector<ComPtr<Raster>> m_tellers;  // the first one, and those that declare facts unknown before
   std::vector<BandFacts> m_first, m_common;
   bool m_haveOneSun = true, m_seeOneLight = true;
 };
@@ -44,7 +46,7 @@ inline constexpr const char16_t* classesBecomePicture =
     u"Classes become a picture in their colours. MosaicRasters with RasterInfo='{\"BandCount\": 1}' keeps their "
     u"numbers.";
 
-// What to say where bands of the same number see other light; else empty.
+// Returns a warning if bands with the same number show different light; otherwise empty.
 String BandsOfOtherLight(const Raster& first, const Raster& other);
 
 // Returns a warning if some rasters have a scale, and others are integers without one; otherwise empty.

@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// Whether 0 in this unit is not nothing, as in "degC" and "days since 1970-01-01".
+// Returns whether 0 in this unit is an arbitrary zero point, as in "degC" and "days since 1970-01-01".
 static bool HasZeroPoint(const String& unit) {
   return IsTemperature(StringToToviUnits(unit)) || FindNoCase(unit, u" since ") >= 0;
 }

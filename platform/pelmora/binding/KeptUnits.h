@@ -1,4 +1,4 @@
-// The unit of numbers that a formula makes of others, where it stays true.
+// Decides whether the results of a formula have the unit of its operands.
 #pragma once
 
 #include "platform/pelmora/binding/Binding.h"
@@ -13,7 +13,8 @@ enum class UnitOf {
 // Call this after Describe, which drops the unit of computed values: gives the output the unit that all of these inputs
 // declare. Numbers that the user typed are not among the inputs; they count in the same unit. Warns if units differ.
 void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs);
-// After Describe, for rasters that are subtracted. Nobody takes classes from what was measured, so all of them were.
+// Call this after Describe, for rasters that are subtracted. If one has measurements, reads all of them as
+// measurements, because classes cannot be subtracted from these.
 void TakeForMeasured(const InputList<Input>& inputs, bool picksBands);
 
 // Returns a warning if two bands with the same number have different units; otherwise empty.

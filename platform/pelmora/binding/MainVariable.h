@@ -1,4 +1,4 @@
-// Files with several variables, where one is meant.
+// For functions that use one variable of a file that has several.
 #pragma once
 
 #include "platform/host/multidimensional/SliceNames.h"
@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// Whether a variable only says how good the numbers of another are: by flags or by errors.
+// Returns whether a variable only describes the quality of another one, by flags or errors.
 inline bool TellsOfQuality(const CubeVariable& variable) {
   const String name = variable.properties.Text(u"standard_name");
   return name.find(u"status_flag") != String::npos || name.find(u"standard_error") != String::npos ||
@@ -19,7 +19,7 @@ inline void WarnOfOtherVariables(const Binding& binding, const CubeInfo& cube, c
     binding.Warn(FormatString(u"Only the variable %s counts. 'FILE\\NAME' takes another.", used));
 }
 
-// A function has made one series of several dimensions.
+// Warns if a function has joined several dimensions into one series.
 inline void WarnOfJoinedDimensions(const Binding& binding, const CubeInfo& cube) { binding.Warn(WhatIsJoined(cube)); }
 
 }  // namespace tovi

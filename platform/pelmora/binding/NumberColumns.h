@@ -1,4 +1,4 @@
-// Columns of tables in which a function looks for numbers.
+// Checks the columns of tables from which functions read numbers.
 #pragma once
 
 #include "platform/host/tables/Table.h"
@@ -7,19 +7,20 @@
 namespace tovi {
 
 struct NumberColumn {
-  const char16_t* argument = nullptr;  // that names it
+  const char16_t* argument = nullptr;  // the argument that names the column
   std::int32_t field = -1;
   TextView whereClause = {};       // only these rows count
-  bool canBeEmpty = false;         // a row without a number means something, and so does a column
-  HRESULT failure = E_INVALIDARG;  // of a column without numbers
-  TextView refusal = {};           // what is said of it, in place of the usual sentence
-  TextView filter = {};  // the argument for a condition, which can drop marks of gaps; empty: they are not told
-  double lowest = -std::numeric_limits<double>::infinity();  // lower numbers do not count
+  bool canBeEmpty = false;         // missing numbers are allowed, even in all rows
+  HRESULT failure = E_INVALIDARG;  // code of the error for a column without numbers
+  TextView refusal = {};           // its message, if not the usual one
+  // argument with a where clause that can exclude values like -9999; if empty, there is no warning about these
+  TextView filter = {};
+  double lowest = -std::numeric_limits<double>::infinity();  // lower numbers are ignored
 };
 
-// Refuses a column that has rows but no number, and tells how many texts are none. Warns of numbers like -9999, which
-// mark missing values in many tables, but count here. `type` is the column's or, for a
-// column of texts, that of its numbers. Of rows that cannot be searched, their reader will tell.
+// Fails if the column has rows but no number. Warns if some texts are no numbers, and about numbers like -9999, which
+// mark missing values in many tables, but count here. `type` receives the column's type or, for a column of texts, that
+// of its numbers. Returns S_OK if the table cannot be searched, because its reader will report that.
 HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberColumn& column,
                      toviFieldType* type = nullptr);
 

@@ -16,7 +16,7 @@ static const CubeVariable* VariableBehind(const Input& input, const Multidimensi
   return slices ? slices->cube.Find(input.OwnNameOf(name)) : nullptr;
 }
 
-// Drops what the other variable does not say as well. Whether that is nothing.
+// Removes the attributes that differ from the other variable's. Returns whether there are none.
 static bool KeepCommon(const CubeVariable& variable, const CubeVariable& other) {
   bool areAlike = true;
   for (const FactsTogether& attributes : meaningOfVariable) {
@@ -35,8 +35,8 @@ OutputFacts::OutputFacts(KeyProperties ofClass)
   if (!info) throw ResultError(REGDB_E_CLASSNOTREG);
 }
 
-// Slices that several inputs have in common bear the names of the first, but the numbers may be those of another, or of
-// a chain that was made of them.
+// Slices that several inputs share have the first input's attributes. This replaces them by those of the input whose
+// values the output has.
 void OutputFacts::TakeAttributesOf(const Input& input, std::span<CubeVariable> variables) {
   const ComPtr<MultidimensionalInfo> own = input.raster->Slices();
   for (CubeVariable& variable : variables)
@@ -46,7 +46,7 @@ void OutputFacts::TakeAttributesOf(const Input& input, std::span<CubeVariable> v
         for (const char16_t* name : attributes)
           if (const Variant value = source->properties.Get(name); !IsEmpty(value)) variable.properties.Put(name, value);
       }
-  // Stacked bands may be in units of their own, of which a variable states only one.
+  // Stacked bands may have different units, but a variable declares only one.
   for (const BandOf& band : m_keyProperties.bandSources) {
     const MultidimensionalInfo* const slices = band.dataset ? band.dataset->About().slices.Get() : nullptr;
     for (CubeVariable& variable : variables) {
@@ -88,7 +88,7 @@ void OutputFacts::ForgetClasses() {
 
 void OutputFacts::ForgetKeyProperty(TextView name) {
   if (!m_keyProperties.FindOwn(name)) DefineKeyProperty(name, {});
-  for (const CubeVariable& variable : Variables())  // files of series state such facts of a variable
+  for (const CubeVariable& variable : Variables())  // files of series declare such facts for each variable
     variable.properties.Set()->RemoveProperty(String(name).c_str());
 }
 
@@ -154,7 +154,7 @@ void OutputFacts::ForgetLight() {
 void OutputFacts::ForgetMeaning() {
   m_keyProperties.losesMeaning = true;
   ForgetInVariables(meaningOfVariable);
-  // Of radar images it tells how samples are written, which the functions for these settle themselves.
+  // For radar images, this property is the format of the samples, which radar functions update themselves.
   const ComPtr<Raster>& input = m_keyProperties.Source();
   const std::int32_t unit = input ? ReadUnit(To<String>(input->Property(c_name_Unit))).code : toviUnknownUnits;
   if (unit > toviUnknownUnits && unit < toviAmplitude) ForgetKeyProperty(c_name_Unit);

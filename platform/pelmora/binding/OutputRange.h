@@ -1,12 +1,12 @@
-// For functions that know the range of their results, and nothing more about them.
+// For functions that know only the range of their results.
 #pragma once
 
 #include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {
 
-// Every band gets statistics that hold only the range that the results can have. A host can show it; functions that
-// adapt to their input look at the pixels instead.
+// Gives every band statistics that contain only the range of possible results. Hosts can display it; functions that
+// adapt to their input compute statistics from its pixels.
 inline void PutMinimumMaximum(IRasterInfo3* info, double minimum, double maximum) {
   const std::int32_t bands = Ask(info, &IRasterInfo::get_BandCount);
   for (std::int32_t band = 0; band < bands; ++band)

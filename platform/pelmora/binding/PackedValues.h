@@ -1,4 +1,4 @@
-// For functions whose formula is true of what was measured, but not of the numbers that stand for it in a file.
+// For functions whose formula is valid for unpacked values, but not for stored ones.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -7,20 +7,19 @@
 namespace tovi {
 
 enum class Formula {
-  OfValues,        // other numbers give another result
-  OfReflectances,  // with constants beside these, so that the result for other numbers means nothing
-  OfQuotients,     // of sums, which are the same for packed values that have no offset
+  OfValues,        // packed values give another result
+  OfReflectances,  // has constants for reflectances, so that the result for other values is meaningless
+  OfQuotients,     // quotients of sums, which a common scale does not change
 };
-// Replaces an input by the values that its bands' scale and offset lead to or, for numbers of a known product, by their
-// reflectances. The output's bands then state that they are no packed numbers. Where nothing tells what whole numbers
-// stand for, they count as they are, and the user hears what to do.
+// Replaces an input by its unpacked values or, for known satellite products, by its reflectances. Declares that the
+// output's bands are not packed. If nothing declares what integers mean, they are used as they are, with a warning.
 HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Input& input);
-// For an output that is the input's image in the same numbers: states what these stand for. Functions that take haze
-// off the first bands leave numbers from 0 there.
+// For an output that is the input's image in the same stored values: declares their scale and offset. In the first
+// `bandsFromZero` bands, haze was removed, so their offset is 0.
 void KeepPacking(Binding& binding, const Input& input, std::int32_t bandsFromZero = 0);
-// The number that an image's pixels hold where it sees no light.
+// Returns the stored value of pixels without any light.
 double NumberOfDarkness(const Raster& image);
-// Replaces a raster by the values that the scale and offset of its bands lead to, where all of them state these.
+// Unpacks a raster if all of its bands have a scale and an offset.
 HRESULT OpenValues(ComPtr<Raster>& raster);
 
 // Returns the pairs of limits in an argument, which refer to unpacked values. Warns if a lower limit is above its

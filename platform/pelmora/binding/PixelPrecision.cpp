@@ -9,7 +9,7 @@ static bool AreNotedAsSingles(BasicRasterDataset& file, std::int32_t band) {
   return file.GetBandProperty(precisionNote, band, &note) == S_OK && To<std::int32_t>(note) == bitsOfSingles;
 }
 
-// Formulas and means are computed in a wider type than their inputs have, which makes these no more precise.
+// Formulas and means are computed in a wider type than their inputs have, but this does not make them more precise.
 static bool AreSingles(const BandOf& band, std::set<const BasicRasterDataset*>& known) {
   BasicRasterDataset& dataset = *band.dataset;
   if (dataset.About().isEndless || !known.insert(&dataset).second) return false;
@@ -21,7 +21,7 @@ static bool AreSingles(const BandOf& band, std::set<const BasicRasterDataset*>& 
   const bool areOther = AreOther(promise.numbers) && promise.numbers != Numbers::Derived;
   if (areOther && promise.pixelType != rstUnknown) return false;
   const auto isSingle = [&](const BandOf& own) { return AreSingles(own, known); };
-  // The items of a mosaic are no inputs.
+  // The items of a mosaic are not among its inputs.
   const std::vector<ComPtr<BasicRasterDataset>> listed = datasetsListedBy(function->Identity());
   return std::ranges::any_of(listed,
                              [&](const auto& item) {

@@ -1,16 +1,16 @@
-// Numbers that people write, as the pixels hold them that they are compared with.
+// Rounds numbers in arguments to the precision of the pixels that they are compared with.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {
 
-// Whether the pixels are single-precision numbers, also where a wider type shows them: 0.1 is another number there.
+// Whether the pixels have single precision, even if the raster shows them in a wider type. 0.1 is another number then.
 bool AreSingles(const Raster& pixels);
 extern Provided<std::vector<ComPtr<BasicRasterDataset>>(IUnknown* function)> datasetsListedBy;  // IListedChains
 
-// Brings numbers that people write, and the pixels that these are compared with, to the precision of the pixels. One
-// that is out of its range stays. Whole numbers are compared with fractions as they are.
+// Rounds numbers in arguments, and the pixels that these are compared with, to the precision of the pixels. Does not
+// change numbers outside its range. Integer pixels need no rounding.
 class PixelPrecision {
  public:
   PixelPrecision() = default;
@@ -27,7 +27,8 @@ class PixelPrecision {
   }
 
  private:
-  // A wider type may show identifiers beside fractions. From here on, single precision has no room for all of them.
+  // In a wider type, identifiers may stand beside single-precision values. Single precision cannot represent all
+  // integers from here on, so they are not rounded.
   static constexpr double firstExact = 1 << 24;
 
   static constexpr double endOfSingles = 0x1.ffffffp127;  // what is below is rounded to the largest one

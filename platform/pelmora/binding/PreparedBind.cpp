@@ -12,7 +12,7 @@ namespace tovi {
 static thread_local std::vector<PreparedBind*> prepared;
 static thread_local PreparedBind* making = nullptr;
 
-// Loads what arguments have to load. True when the Bind needs more than to make something new of them.
+// Loads what the arguments have to load. Returns true if the Bind would also modify existing objects.
 static bool LoadArguments(IUnknown* arguments, bool allForget) {
   bool needsMore = false;
   const auto visit = [&](IUnknown* object) {
@@ -94,7 +94,7 @@ bool PreparedBind::PutInPlace(BasicFunction& function, IUnknown* arguments) {
   made.m_function = nullptr;
   if (!made.IsCurrent(function)) return false;
   std::swap(function.m_made, made.m_made);
-  if (!made.m_copied.empty()) made.m_made = {};  // with the datasets that were reading the functions
+  if (!made.m_copied.empty()) made.m_made = {};  // closes the datasets that were reading the functions
   for (const Copied& each : made.m_copied) {
     if (!each.replace()) continue;
     each.function->m_made = std::move(each.copy->m_made);

@@ -1,16 +1,17 @@
-// A Bind of what others read keeps all of them waiting. Where it only makes something new, that can be done before.
+// While a function is being bound, all threads that read it have to wait. This does most of the work in advance.
 #pragma once
 
 #include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 
-// Lives around a Bind on the same thread, which then has only to put in place what was made here. Where the Bind
-// changes what others may be reading, or fails, only what its arguments load, like a Python class, comes before it.
+// Create this object before a Bind on the same thread. It computes the result of the Bind, which then only has to put
+// it in place. If the Bind fails, or would modify what other threads may be reading, only the arguments are loaded in
+// advance, like a Python class.
 class PreparedBind {
  public:
-  // What happens before the function is bound: it may forget what it remembers, and so may all below it, while datasets
-  // among the arguments are refreshed.
+  // What the caller does before the Bind: the function may forget its memory (RememberingObject.h). If datasets among
+  // the arguments are refreshed, all functions below it may do so, too.
   enum class Before { Nothing, Forgets, AllForget };
 
   PreparedBind(IRasterFunction* function, IUnknown* arguments, Before before = Before::Nothing);
@@ -18,17 +19,19 @@ class PreparedBind {
   PreparedBind(const PreparedBind&) = delete;
   PreparedBind& operator=(const PreparedBind&) = delete;
 
-  // For the function's Bind. False when nothing was made for it, or when others have changed since what it was made of.
+  // Called by the function's Bind. Returns false if nothing was prepared, or if the functions involved have changed
+  // since.
   static bool PutInPlace(BasicFunction& function, IUnknown* arguments);
 
-  // Whether this thread is making something here, and must change nothing that is in use.
+  // Whether this thread is preparing a Bind, and must not modify anything in use.
   static bool IsMaking() noexcept;
-  // Then in place of a Bind of a function in use, which may be that of a template. Refused for all but the one
-  // function.
+  // Called instead of the Bind of a function in use, which may be inside a template. Fails for all functions except the
+  // one that is being prepared.
   static HRESULT MakeFor(BasicFunction& function, IUnknown* arguments);
-  static void GiveUp() noexcept;  // as something would have to be changed
-  // A function that lies among the arguments is read by others until then, so that a copy is bound for its dataset.
-  // With all else, `replace` gives the dataset the function back, unless it is false because others read that, too.
+  static void GiveUp() noexcept;  // if the Bind would have to modify something in use
+  // Other threads may be reading a function among the arguments, so a copy of it is bound for its dataset. When the
+  // Bind is put in place, `replace` returns the original function to the dataset. It returns false if the original is
+  // still being read, too.
   static void BindCopyOf(BasicFunction& function, BasicFunction& copy, std::function<bool()> replace);
   static bool IsCopy(const BasicFunction& function) noexcept;
 
@@ -45,7 +48,7 @@ class PreparedBind {
   Before m_before;
   bool m_isRefused = false;
   std::uint64_t m_changes = 0;
-  BasicFunction::Made m_made;  // later what it has replaced, whose files are closed at the end
+  BasicFunction::Made m_made;  // after PutInPlace, the replaced one, whose files are closed at the end
   std::vector<Copied> m_copied;
 };
 

@@ -5,14 +5,14 @@
 
 namespace tovi {
 
-// For a dataset that is updated: it binds its functions again itself, instead of calling their Update.
+// If a dataset is updated, it calls this and binds its functions again, instead of calling their Update.
 struct IRememberingFunction : Interface<> {
   static constexpr GUID iid = "02E9F5E5-94A2-475A-A76C-6DD8855FD76C"_guid;
   virtual HRESULT Forget() = 0;  // the next Bind looks at the input anew
 };
 
-// `Kept` is what such a function keeps from one Bind to the next, until Update: what was loaded with it, for example.
-// What it finds out while it is bound is saved too, but holds for no other input.
+// `Kept` is what the function keeps from one Bind to the next, until Update, like data that was loaded with it. What a
+// Bind finds out about its input is saved, too, but is not valid for other inputs.
 template <class Function, class Kept, class... Interfaces>
 class RememberingObject : public FunctionObject<Function, IRememberingFunction, Interfaces...> {
  public:
@@ -29,7 +29,7 @@ class RememberingObject : public FunctionObject<Function, IRememberingFunction, 
     return BasicFunction::Update();
   }
 
-  // A copy through Save would take along what was found out about this one's input, and is bound to another.
+  // Save would also store what was found out about this function's input, but the copy is bound to another one.
   HRESULT Copy(ComPtr<BasicFunction>& out) override {
     out = Create<BasicFunction>(this->About().clsid);
     if (!out) return REGDB_E_CLASSNOTREG;

@@ -17,7 +17,7 @@ static void WarnOfMissingGround(const Binding& binding, const Raster& elevation,
         u"The DEM does not cover the image, whose mountains beyond it are displaced. MergeRasters joins several DEMs.");
 }
 
-// An image's own coordinates are x = column and y = -row. A file may state a place on the map, but not on which map.
+// An image's own coordinates are x = column and y = -row. A file may have map coordinates without a spatial reference.
 static bool LiesOnMap(const Grid& native) {
   constexpr double tolerance = 1;
   return IsValidSpatialReference(native.reference) || native.extent.xmin < -tolerance || native.extent.ymax > tolerance;

@@ -1,4 +1,4 @@
-// What functions share that know from where an image's pixels were seen.
+// For functions that use the sensor model of an image.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -16,15 +16,13 @@ inline constexpr const char16_t* whyNoHeightsChange =
 
 void WarnOfNoHeights(const Binding& binding);
 
-// Whether the heights of the ground are above the sea, instead of above the ellipsoid: as the argument says or, where
-// it is missing, as the elevation raster does. Tells the user when neither does, and when the raster has no
-// heights for the image or a part of it. The raster may be null; `image` is the place on the map
-// that the image is wanted for.
+// Returns whether the ground's heights are above sea level, instead of above the ellipsoid. The argument decides; if it
+// is missing, the elevation raster does. Warns if neither declares it, and if the raster does not cover the whole
+// image. The raster may be null. `image` is the requested place on the map.
 bool AreHeightsAboveSea(const Binding& binding, const Argument<bool>& correctsGeoid, const Raster* elevation,
                         const Grid& image);
 
-// Refuses an image that lies on the map already, since a model of its sensor speaks of the sensor's own columns and
-// rows.
+// Fails if the image already lies on the map, because a sensor model refers to the sensor's own columns and rows.
 HRESULT RefuseImageOnMap(const Binding& binding, const Input& image);
 
 }  // namespace tovi

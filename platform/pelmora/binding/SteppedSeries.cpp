@@ -7,7 +7,7 @@
 namespace tovi {
 namespace {
 
-// Times, and the steps of a forecast.
+// Returns whether the dimension is a time, or the lead time of a forecast.
 bool CountsTime(const CubeDimension& dimension) {
   return dimension.IsTime() ||
          SourceTimeUnit(dimension.properties.Text(c_name_MdInfo_Dimension_Unit)) != toviTimeUnknown;
@@ -18,7 +18,7 @@ struct Args : ArgumentsInterface {
   ARGUMENT_ROW(std::int32_t, Steps)
 };
 
-// It is applied to what functions have opened, so that it stands in no document.
+// Only functions use this class, on rasters that they have already opened, so it is never saved.
 class SteppedSeriesFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
@@ -78,7 +78,7 @@ SliceDefinition StepFrom(const CubeInfo& cube, Slice slice, std::int32_t steps) 
     std::size_t& place = slice.values[*along];
     place = static_cast<std::size_t>(std::clamp<std::int64_t>(static_cast<std::int64_t>(place) + steps, 0, last));
   }
-  return {.entries = cube.DefinitionOf(slice).entries};  // the index is another one now
+  return {.entries = cube.DefinitionOf(slice).entries};  // without the index of the original slice
 }
 
 HRESULT StepAlongSeries(const ComPtr<Raster>& series, std::int32_t steps, ComPtr<Raster>& out) {

@@ -1,15 +1,15 @@
-// Slices that are so many steps away from others.
+// Series that are shifted by a number of slices.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {
 
-// Steps are along time, or else along the dimension that runs fastest. The ends stand for what lies beyond them: a
-// series does not go on in the next variable, member or depth.
+// Returns the slice that is `steps` away along time or, if there is none, along the dimension that varies fastest.
+// Beyond the ends of the dimension, returns its first or last slice, never one of the next variable, member or depth.
 SliceDefinition StepFrom(const CubeInfo& cube, Slice slice, std::int32_t steps);
 
-// The series with that slice in the place of each.
+// Replaces each slice of the series by the one that is `steps` away.
 HRESULT StepAlongSeries(const ComPtr<Raster>& series, std::int32_t steps, ComPtr<Raster>& out);
 
 }  // namespace tovi

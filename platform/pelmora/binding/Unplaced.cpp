@@ -11,7 +11,7 @@
 
 namespace tovi {
 
-// Images and masks may state a vertical system, too. A second band tells how certain the heights are.
+// Images and masks may also have a vertical datum. A second band may contain the errors of the heights.
 static bool MayBeHeights(const Raster& raster) {
   if (raster.BandCount() > 2 || PixelSize(raster.view.pixelType) < 2 || IsRealTransform(raster.view.transform) ||
       raster.FactsOf(0).AreOfCodes())
@@ -20,8 +20,8 @@ static bool MayBeHeights(const Raster& raster) {
   return unit.empty() || IsLength(StringToToviUnits(unit));
 }
 
-// In scientific files the variable tells. The height of the sea's surface is added to depths, and the depth of
-// groundwater is taken from heights.
+// Returns whether the values are depths, according to the vertical datum or the variable. None for heights of the sea
+// surface, which are added to depths, and for depths of groundwater, which are subtracted from heights.
 static std::optional<bool> StatesDepths(const Raster& raster) {
   const BasicRasterDataset* const dataset = raster.view.Dataset();
   if (const VerticalSystem system = VerticalSystemOf(dataset ? dataset->About().reference : nullptr);
@@ -86,13 +86,13 @@ void PlacesTogether::Add(const Raster& raster) {
     }
   }
   if (!IsValidSpatialReference(view.grid.reference)) {
-    // What places an image otherwise, like a transform, is no matter of coordinates.
+    // An image with a transform needs no spatial reference of its own.
     constexpr std::size_t enough = 3;
     if (!IsRealTransform(view.transform) && !IsRealTransform(dataset->About().transform) && m_unplaced.size() < enough)
       m_unplaced.push_back({raster.Copy(), view.grid.extent});
     return;
   }
-  // A view on the common grid of several rasters tells nothing of its own place.
+  // The view may have the common grid of several rasters, so its dataset tells where the raster lies.
   const BasicRasterDataset::Description& about = dataset->About();
   WKSEnvelope extent = about.extent;
   if (!IsValidSpatialReference(about.reference)) return;

@@ -1,5 +1,5 @@
-// Rasters that lack what says where they lie: a spatial reference, beside others that have one, or the ground's height.
-// Also heights that count from another level than those beside them.
+// Rasters without a spatial reference beside others that have one, images without a known ground height, and heights
+// with different vertical datums.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -8,30 +8,30 @@ namespace tovi {
 
 class BoundArguments;
 
-// "a.tif has no spatial reference, <what follows from that>. …", and how to give it one.
+// Returns "a.tif has no spatial reference, <consequence>.", and the command that adds one.
 String WithoutReference(const Raster& raster, TextView consequence);
 
-// A raster without a spatial reference counts in that of the one beside it, as the output does.
+// Gives a raster without a spatial reference that of the other one, because the output has it, too.
 void PlaceLike(const ComPtr<Raster>& other, ComPtr<Raster>& raster);
 
 // Whether the first band holds depths, according to its file.
 bool HoldsDepths(const Raster& raster);
 
-// Looks at the rasters that a function puts together.
+// Checks whether the rasters that a function combines fit on one map.
 class PlacesTogether {
  public:
   void Add(const Raster& raster);
 
-  // What to say of each that is taken to have the reference of the others, and of images that are taken to show ground
-  // of one height.
+  // Returns a warning for each raster that is assumed to have the spatial reference of the others, and one if the
+  // sensor models of images assume different ground heights.
   std::vector<String> Assumptions() const;
-  // What to say of heights that are joined as they are. Empty when all count alike from one level.
+  // Returns a warning if heights with different vertical datums are combined; otherwise empty.
   String DifferingHeights() const;
-  void Tell(const BoundArguments& binding) const;  // of both
-  // What to say where images without any place, like tiles of one picture, hide each other.
+  void Tell(const BoundArguments& binding) const;  // adds the warnings of both
+  // Returns a warning if images without any place, like tiles of one picture, hide each other; otherwise empty.
   String HiddenImages() const;
-  // What to say where the coordinates of one cannot be those of the others: the way between them is many times as large
-  // as what they cover. Empty when all may lie on one map.
+  // Returns an error message if a raster cannot have the spatial reference of the others, because its coordinates are
+  // too far away from them. Empty if all may lie on one map.
   String Problem() const;
 
  private:
@@ -40,9 +40,9 @@ class PlacesTogether {
     WKSEnvelope extent;
   };
   struct Heights {
-    String system;                   // empty where none is stated
-    String level;                    // from where they count
-    std::optional<bool> countsDown;  // none where nobody says
+    String system;                   // the vertical datum; empty if there is none
+    String level;                    // from which the heights count
+    std::optional<bool> countsDown;  // none if it is not declared
 
     bool CountLike(const Heights& other) const;
     bool operator==(const Heights&) const = default;
@@ -52,10 +52,10 @@ class PlacesTogether {
   std::vector<Unplaced> m_unplaced;
   ComPtr<ISpatialReference> m_reference;  // of the others, or of the first of them
   bool m_haveOneReference = true;
-  WKSEnvelope m_extent;                               // and what they cover
+  WKSEnvelope m_extent;                               // the extent of the others
   double m_lowest = INFINITY, m_highest = -INFINITY;  // ground that models of sensors assume
-  bool m_isGroundGiven = false;                       // for one of the images, and the others take it
-  std::vector<Heights> m_heights;                     // all that are stated
+  bool m_isGroundGiven = false;                       // for one of the images; the others use it, too
+  std::vector<Heights> m_heights;                     // all different ones
 };
 
 }  // namespace tovi

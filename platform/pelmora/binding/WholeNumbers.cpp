@@ -27,7 +27,7 @@ static rstPixelType TypeOfWholeNumbers(PixelRange range) {
   return rstF64;
 }
 
-// Who asks for a type of whole numbers knows where it ends.
+// A host that requests an integer type knows its limits.
 void WarnOfCutResults(const Binding& binding, PixelRange results) {
   const rstPixelType type = binding.PixelType();
   const PixelRange held = QueryMinMax(type);
@@ -54,7 +54,8 @@ PixelRange RangeOfSums(std::span<const double> weights, rstPixelType pixels) {
 }
 
 void WarnOfLimitedSums(const Binding& binding, rstPixelType ofInputs, std::size_t count) {
-  const std::size_t added = MakesRoomForResults() ? count : manyNumbers;  // what is said serves later inputs, too
+  // a warning must also be valid if there are more inputs later
+  const std::size_t added = MakesRoomForResults() ? count : manyNumbers;
   WarnOfCutResults(binding, {0, static_cast<double>(added) * QueryMinMax(ofInputs).high});
 }
 
@@ -64,7 +65,7 @@ std::vector<Input> InputsWithFractions(const Binding& binding, const InputList<c
                                [](const BandOf& band) { return band.dataset->About().fractions == Fractions::Hidden; });
   };
   std::vector<Input> taken;
-  // A type that is asked for may get those that resampling gives.
+  // A floating-point output also gets the fractions that resampling adds.
   if (!IsFloating(binding.PixelType()) && std::ranges::none_of(inputs, hidesFractions)) return taken;
   for (const Input* input : inputs) {
     taken.push_back(*input);
