@@ -177,8 +177,9 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
   std::int32_t m_options = allOptions;
 };
 
-// Whether functions get the image on the map instead of its own pixels: if several rasters share other cells than the
-// image has when it is shown alone, or if its rows only run from south to north. A sensor's image keeps its own pixels.
+// Whether functions read the image as it is placed on the map, instead of its native pixels: if its grid is shared with
+// other rasters, or if its rows only run from south to north. Images with a sensor model always keep their native
+// pixels.
 bool StaysOnMap(const RasterView& view) {
   const BasicRasterDataset::Description& about = view.bands.front().dataset->About();
   if (!IsRealTransform(view.transform) || view.transform != about.transform || ElevationSettingsOf(view.transform))
@@ -202,7 +203,8 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   const Grid placed = view.grid;
   const ComPtr<IGeodataXform> transform = view.transform;
   const bool moves = IsRealTransform(transform);
-  // If an input computes on its reader's grid, so do the functions above it. A sensor's image keeps its own pixels.
+  // If an input computes on its reader's grid, so do the functions above it. Images with a sensor model keep their
+  // native pixels.
   if (first.About().cells == Cells::OfReaderOnAnyMap && !ElevationSettingsOf(transform))
     m_computesOnAnyGrid = VARIANT_TRUE;
 

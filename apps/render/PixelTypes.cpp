@@ -39,7 +39,7 @@ constexpr OutputType outputTypes[] = {
 
 std::string NameOf(rstPixelType type) { return ToUtf8(PixelTypeName(type)); }
 
-// Makes the result of the function behind the raster, with a requested pixel type.
+// Applies the function behind the raster again, with a requested pixel type.
 HRESULT AskForType(const Raster& raster, rstPixelType type, ComPtr<BasicRasterDataset>& out) {
   FunctionParts chain;
   ComPtr<IRasterFunction> asked;
@@ -58,7 +58,7 @@ bool Computes(const Raster& raster, rstPixelType type) {
   }));
 }
 
-// Whether its values are means of zeros and ones.
+// Whether the raster's values are means of zeros and ones.
 bool AreShares(const Raster& raster) {
   const ComPtr<Raster> exact = raster.Copy();
   exact->view.pixelType = rstF32;

@@ -29,7 +29,7 @@ class SliceCatalog {
     ComPtr<IGeometry> footprint;  // outline of the extent
     bool isPlaced;                // false if only its columns and rows are known
     double time;                  // for a variable without a time dimension; NaN if unknown
-    bool isLasting;               // the same at any time
+    bool isLasting;               // the slice is valid at any time
     ComPtr<IUnknown> raster;      // for an uneven grid: names the dataset that resamples it to an even one
     std::vector<std::pair<String, DimensionValue>> dimensions;
 

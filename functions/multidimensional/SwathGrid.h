@@ -18,11 +18,10 @@ struct SwathMeasures {
   WKSEnvelope extent;  // of the cells' centres; exceeds 180 if they cross the date line; empty if none has coordinates
   PointPair spacing;   // typical distance of neighbours; 0 if they do not differ
   double widest = 0;   // usual distance of neighbours: hardly any lie farther apart
-  double farthest =
-      std::numeric_limits<double>::infinity();  // cells with more than this between them are no neighbours
+  double farthest = std::numeric_limits<double>::infinity();  // cells farther apart than this are not neighbours
   // A row whose left half is adjacent to its right half, like at the Arctic seam of ocean models; -1 for none.
   std::int32_t foldedRow = -1;
-  bool isClosed = false;       // around the globe: the last column lies beside the first
+  bool isClosed = false;       // closed around the globe: the last column is next to the first
   bool isRectilinear = false;  // columns are meridians, and rows parallels
 };
 

@@ -1,5 +1,4 @@
-// What hosts do with raster datasets besides reading them: editing, pyramids, copying, closing. Functions need little
-// of it.
+// Interfaces with which hosts edit, copy and close raster datasets, and build pyramids. Functions rarely need them.
 #pragma once
 
 #include "platform/host/datasets/StorageDef.h"

@@ -131,7 +131,7 @@ struct RasterView : PixelRules {
   bool MayHoldCodes() const;  // in any band
   // Whether interpolated values are meaningful, in all bands.
   bool HasMeans() const;
-  // Over all bands of all variables that the view may show.
+  // Whether all bands hold codes, or some of them, in all variables that the view may show.
   bool HoldsOnlyCodes() const;
   bool HoldsSomeCodes() const;
   // The narrow type of all datasets together; none if the view has another type than they have.

@@ -363,7 +363,7 @@ class CoveredCells {
 
 bool SparesDoubtfulNumbers(const RasterView& view) { return view.sparesCodes && !view.takesMeasurements; }
 
-// Whether the reader wants no means of the band's values.
+// Whether the view must not average the band's values.
 bool SparesNumbers(const RasterView& view, const BandOf& band) {
   if (view.takesNearest) return true;
   if (view.KindOf(band) == NumberKind::Codes) return !view.averagesCodes;
