@@ -10,17 +10,17 @@
 
 namespace tovi {
 
-// Keeps the blocks that were used last, up to a number of bytes. A member of a function; serves any number of readers.
+// Keeps the most recently used blocks, up to a number of bytes. A member of a function; thread-safe.
 class BlockCache {
  public:
-  // `blocks` keeps the search short where blocks are small.
+  // `blocks` limits the number of entries, so that the search is fast if blocks are small.
   explicit BlockCache(std::size_t bytes, std::size_t blocks = 256)
       : m_mostBytes(MemoryUpTo(bytes)), m_mostBlocks(blocks) {}
 
-  // Fills `out` from a kept block that holds the same pixels, also as a part. Otherwise `compute` fills a block of the
-  // same shape, which is kept unless that failed. No lock is held meanwhile, so two readers may compute the same.
+  // Fills `out` from a cached block that contains its pixels. Otherwise, `compute` fills a block of the same shape,
+  // which is cached unless that failed. No lock is held meanwhile, so two readers may compute the same block.
   HRESULT Read(const Request& request, PixelBlock& out, FunctionRef<HRESULT(PixelBlock&)> compute) const;
-  void Clear() const;  // readers that are at work go on
+  void Clear() const;  // does not disturb reads in progress
 
  private:
   ComPtr<PixelBlock> Find(const KeptPixels& wanted, const PixelBlock& shape, CellOffset& window) const;

@@ -5,10 +5,10 @@
 
 namespace tovi {
 
-// Without a type they have the smallest that holds the values. NaN makes a band without pixels.
+// If the type is rstUnknown, it becomes the smallest one that holds the values. NaN makes a band without valid pixels.
 ComPtr<Raster> MakeConstantRaster(const Grid& grid, std::span<const double> values, rstPixelType type);
 
-// Whether a single pixel tells all others, in every band.
+// Returns whether each band has a single value for all pixels, because it was made from a number.
 bool IsConstantRaster(const Raster& raster);
 
 }  // namespace tovi

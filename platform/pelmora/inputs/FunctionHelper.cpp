@@ -34,19 +34,20 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   if (options & ReadNoData) view.noData = reader.noData;
   const bool measures =
       doubtful == DoubtfulNumbers::AsReader ? reader.takesMeasurements : doubtful == DoubtfulNumbers::Measurements;
-  view.takesMeasurements = view.sparesCodes && measures;  // else it makes no difference
+  view.takesMeasurements = view.sparesCodes && measures;  // otherwise, it has no effect
   if (options & ReadGrid) {
     view.grid = reader.grid;
-    // A function on the pixels of an image reads these of all its inputs; its readers place the result.
+    // A function that computes on the pixels of an image reads these pixels from all inputs. Its output is resampled to
+    // the map.
     if (reader.Dataset() && IsRealTransform(reader.Dataset()->About().transform) && !IsRealTransform(reader.transform))
       view.transform = nullptr;
   } else {
     view.request = request;
   }
-  // How a function wants its input resampled says nothing of what that is on its own cells, and is made of.
+  // If the input is read on its own cells, the reader's resampling method only applies to the rasters below it.
   const bool takesMethod = options & ReadResampling || (options & ReadChoice && ChoosesCell(reader.resampling));
   const bool takesNearest = doubtful == DoubtfulNumbers::AllCodes || (options & ReadNearest && reader.takesNearest);
-  // Who has chosen means for codes gets them also of those that the result is made of.
+  // A reader that has chosen to average codes gets averages also of the codes that the result is computed from.
   const bool mayAverage = doubtful == DoubtfulNumbers::AsReader || doubtful == DoubtfulNumbers::Measurements;
   view.averagesCodes = view.averagesCodes || (reader.averagesCodes && mayAverage);
   const rstResamplingTypes below = reader.methodBelow.value_or(reader.resampling);
@@ -55,7 +56,7 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   else if (takesMethod) view.resampling = reader.resampling;
   view.takesNearest = takesNearest && !view.HasOwnCells();
   if ((options & ReadSlices) && !view.slicesAreFixed && !reader.slices.entries.empty())
-    view.slices = {.entries = reader.slices.entries};  // without the index, which is true for the reader only
+    view.slices = {.entries = reader.slices.entries};  // without the index, which is only valid for the reader
   return aligned->Read(column, row, block, true);
 }
 

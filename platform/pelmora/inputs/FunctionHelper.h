@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// What an input takes over from the raster that is read, before it is read itself.
+// What an input takes over from the raster that its reader uses.
 enum ReadOptions : std::int32_t {
   ReadNothing = 0,
   ReadPixelType = 1,
@@ -13,16 +13,16 @@ enum ReadOptions : std::int32_t {
   ReadGrid = 4,
   ReadResampling = 8,
   ReadSlices = 32,
-  ReadNearest = 512,  // whether its reader wants nothing between two numbers
-  ReadChoice = 256,   // of the resampling methods those that choose one of the cells: classes take these, too
+  ReadNearest = 512,  // whether the reader needs nearest neighbour
+  ReadChoice = 256,   // resampling methods that choose one of the cells, which are valid for classes, too
 };
 
-// What a function takes an input's numbers for where they may be codes.
+// How a function interprets an input's values if they may be codes.
 enum class DoubtfulNumbers {
-  AsReader,      // what its own reader takes them for
-  Measurements,  // they can be averaged
+  AsReader,      // as its own reader does
+  Measurements,  // as measurements, which can be averaged
   Codes,
-  AllCodes,  // and so are those that their own dataset takes for measurements
+  AllCodes,  // as codes, even if their own dataset declares them as measurements
 };
 
 struct IRasterFunctionHelper : Interface<> {
@@ -46,13 +46,13 @@ struct IRasterFunctionHelper2 : Interface<IRasterFunctionHelper> {
 
 inline constexpr GUID CLSID_RasterFunctionHelper = "B55F1F83-3745-4C88-BBE1-4FC7A0273409"_guid;
 
-// The source reduced to the bands that `bandSource` shows: its band i asks for the source's band of that index. The
-// same object when nothing changes; indices past the source's end are skipped.
+// Returns the source with the bands that `bandSource` shows, by their indices. Returns the same object if nothing
+// changes. Skips indices that the source does not have.
 ComPtr<Raster> MatchBands(const ComPtr<Raster>& source, const Raster* bandSource);
 
-// Reads the source for the block that begins at (column, row) of the output raster. Pixels of the source beyond the
-// output's edge are read too, so neighbourhoods are whole. Without an output raster a plain read. S_FALSE and an
-// untouched block when the output has no cells.
+// Reads the source for the block that begins at (column, row) of the output raster. Includes pixels beyond the output's
+// edge, so that neighbourhoods are complete. Without an output raster, reads the source as it is. Returns S_FALSE if
+// the output has no cells.
 HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t column, std::int64_t row,
                     PixelBlock& block, std::int32_t options, DoubtfulNumbers doubtful = DoubtfulNumbers::AsReader);
 

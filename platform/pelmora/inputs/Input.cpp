@@ -64,7 +64,7 @@ Input Input::SliceOf(const Request& request) const {
 
 HRESULT Input::Read(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
                     ComPtr<PixelBlock>& out, Border border) const {
-  // A border may come from an argument: no computer should run out of memory for a wrong number.
+  // A border may come from an argument, and a wrong number must not exhaust the memory.
   const std::int64_t width = like.Width() + border.Columns(), height = like.Height() + border.Rows();
   constexpr std::int64_t most = std::numeric_limits<std::int32_t>::max();
   if ((border.Columns() > 0 || border.Rows() > 0) && std::max({width, height, width * height}) > most)

@@ -1,11 +1,11 @@
-// What a reader asks of a function, and how the function asks the same of its inputs.
+// What a reader requests from a function, and how the function requests the same from its inputs.
 #pragma once
 
 #include "platform/pelmora/inputs/FunctionHelper.h"
 
 namespace tovi {
 
-// Pixels around a block: so many on each of its sides.
+// Number of pixels on each side of a block.
 struct Border {
   std::int32_t left, above, right, below;
 
@@ -18,26 +18,27 @@ struct Border {
   constexpr std::int64_t Rows() const { return std::int64_t{above} + below; }
 };
 
-// One block that a reader asks for.
+// A block that a reader requests.
 struct Request {
   std::int64_t column, row;  // of the block's first pixel on the grid
-  const Raster* output;      // the raster that is read: its grid, its bands, its resampling; a host may name none
-  const Grid& grid;          // on which the block is computed: the reader's, else the output's own
+  const Raster* output;      // the raster that is read: its grid, its bands, its resampling; null if a host names none
+  const Grid& grid;          // the grid on which the block is computed: the reader's, otherwise the output's own
 
   // The same block with more pixels on each side.
   Request Grown(std::int32_t dx, std::int32_t dy) const { return {column - dx, row - dy, output, grid}; }
 
-  // So many pixels on each side of a block, as far as the grid has cells there.
+  // Returns up to `width` pixels for each side of a block, as far as the grid has cells there.
   Border FrameOf(const PixelBlock& block, std::int32_t width) const;
 
-  // On the map, so many cells from the block's upper left corner: the first pixel's centre is at X(0.5), Y(0.5).
+  // Map coordinates of a point so many cells away from the block's upper left corner. The first pixel's centre is at
+  // X(0.5), Y(0.5).
   double X(double columns) const {
     return grid.extent.xmin + (static_cast<double>(column) + columns) * grid.CellWidth();
   }
   double Y(double rows) const { return grid.extent.ymax - (static_cast<double>(row) + rows) * grid.CellHeight(); }
   WKSEnvelope Extent(const PixelBlock& block) const { return {X(0), Y(block.Height()), X(block.Width()), Y(0)}; }
 
-  // Which band of the output a band of the block is. They differ in a function that picks bands.
+  // Returns which band of the output a band of the block shows. The numbers differ if the function picks bands.
   std::int32_t Band(std::int32_t ofBlock) const {
     return output && ofBlock < output->BandCount() ? output->view.bands[static_cast<std::size_t>(ofBlock)].index
                                                    : ofBlock;
@@ -58,51 +59,52 @@ struct ReadSettings {
 class Input {
  public:
   ComPtr<Raster> raster;
-  const char16_t* argument = u"Raster";  // whose value it is, for error messages
+  const char16_t* argument = u"Raster";  // the argument's name, for error messages
 
   std::int32_t BandCount() const { return raster ? raster->BandCount() : 0; }
   rstPixelType PixelType() const { return raster ? raster->view.pixelType : rstUnknown; }
-  // The type to read the request in when fractions count: between cells that hold whole numbers there are some.
+  // Returns the pixel type for reading this request if fractions matter, because resampled integers have fractions.
   rstPixelType TypeWithFractions(const Request& request) const;
-  // The type to read it in for a block of results, which may have fractions or not.
+  // Same, but only with fractions if the results are floating-point numbers.
   rstPixelType TypeFor(const Request& request, const PixelBlock& results) const {
     return IsFloating(results.Type()) ? TypeWithFractions(request) : PixelType();
   }
-  // Whether its pixels are computed on the grid of whoever reads them. A function that only hands them on does so too.
+  // Whether the pixels are computed on the grid of any reader. A function that only passes them on does the same.
   bool ComputesOnAnyGrid() const {
     return BandCount() > 0 && raster->view.bands.front().dataset->About().cells == Cells::OfReaderOnAnyMap;
   }
 
-  // Fills the block with the pixels that belong to the request, in the block's own type, resampled to the output's grid
-  // where that differs. The input's band i goes to the block's band i; with a function that picks bands, the i-th band
-  // that the reader asks for.
+  // Fills the block with the pixels of the request, in the block's own type, resampled to the output's grid if
+  // necessary. Band i of the input goes to band i of the block. If the function picks bands, the block gets those that
+  // the reader requests.
   HRESULT Read(const Request& request, PixelBlock& block) const;
-  // Reads into a new block of the size of `like`, grown by a border, and of the type for such results or another one.
+  // Reads into a new block with the size of `like`, plus a border. Its type is TypeFor(request, like), or the given
+  // one.
   HRESULT Read(const Request& request, const PixelBlock& like, std::int32_t bands, ComPtr<PixelBlock>& out,
                Border border = 0) const {
     return Read(request, like, bands, TypeFor(request, like), out, border);
   }
   HRESULT Read(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
                ComPtr<PixelBlock>& out, Border border = 0) const;
-  // The input as it shows the slice that the request asks for, and no other: for what is learnt from its whole extent.
-  // A raster without slices stays as it is.
+  // Returns the input with only the slice that the request asks for, to analyse the whole extent of this slice. A
+  // raster without slices does not change.
   Input SliceOf(const Request& request) const;
 
-  // What the input calls the output's variable of this name.
+  // Returns the input's name of this variable of the output.
   const String& OwnNameOf(const String& variable) const;
 
-  // For an input that is read unlike the others of its function, like a mask: after it is opened.
+  // For an input that is read in another way than the function's other inputs, like a mask. Call this after opening it.
   void UseOwnSettings(const ReadSettings& settings) { m_settings = std::make_shared<ReadSettings>(settings); }
 
  private:
   friend class BoundInputs;
   ReadSettings Settings() const;
-  // Who reads, with this input's names for its variables; null when the request names nobody.
+  // Returns the reader with this input's names of its variables; null if the request names no reader.
   ComPtr<Raster> ReaderOf(const Request& request) const;
 
   std::shared_ptr<const ReadSettings> m_settings;
-  bool m_isLookedUp = false, m_hasOwnMethod = false;  // as OpenOptions has said
-  // What the output calls its variables and this input calls them, where that differs.
+  bool m_isLookedUp = false, m_hasOwnMethod = false;  // from OpenOptions
+  // The output's and this input's names of the same variables, if they differ.
   std::vector<std::pair<String, String>> m_variableNames;
 };
 

@@ -15,7 +15,7 @@ namespace {
 
 std::int64_t Area(TileSize size) { return std::int64_t{size.width} * size.height; }
 
-// The tiles of one size into which a rectangle is cut, from its upper left corner. The last ones may reach beyond it.
+// Divides a rectangle into tiles of one size, from its upper left corner. The last tiles may extend beyond it.
 struct Tiling {
   TileSize tile, count;
 
@@ -29,7 +29,7 @@ struct Tiling {
   }
 };
 
-// About so many of the tiles, at equal distances.
+// Returns about `wanted` of the tiles, at equal distances.
 std::vector<std::int64_t> EvenlySpread(const Tiling& tiling, double wanted) {
   const auto fit = [](double number, std::int32_t most) {
     return static_cast<std::int32_t>(std::clamp<double>(std::round(number), 1, most));
@@ -48,7 +48,7 @@ std::vector<std::int64_t> EvenlySpread(const Tiling& tiling, double wanted) {
   return chosen;
 }
 
-// The mean of each tile, over all bands, as an overview tells it; 0 for those without any.
+// Computes the mean of each tile over all bands, from an overview; 0 for tiles without valid pixels.
 HRESULT BrightnessOf(const Raster& raster, const Tiling& tiling, std::vector<double>& out) {
   constexpr double mostPixels = 1 << 20, finest = 4;
   const double ofTile =
@@ -76,8 +76,8 @@ HRESULT BrightnessOf(const Raster& raster, const Tiling& tiling, std::vector<dou
   return S_OK;
 }
 
-// About so many, at equal distances from the darkest to the brightest. So few tiles have the values of all, in the
-// right shares.
+// Sorts the tiles by brightness and returns `wanted` of them at equal distances, so that few tiles represent the values
+// of all.
 HRESULT SpreadByBrightness(const Raster& raster, const Tiling& tiling, double wanted, std::vector<std::int64_t>& out) {
   std::vector<double> brightness;
   RETURN_IF_FAILED(BrightnessOf(raster, tiling, brightness));
@@ -86,12 +86,12 @@ HRESULT SpreadByBrightness(const Raster& raster, const Tiling& tiling, double wa
   std::ranges::stable_sort(order, {}, [&](std::int64_t tile) { return brightness[static_cast<std::size_t>(tile)]; });
   const auto count = static_cast<std::size_t>(wanted);
   for (std::size_t i = 0; i < count; ++i) out.push_back(order[(2 * i + 1) * order.size() / (2 * count)]);
-  std::ranges::sort(out);  // as they lie in the file
+  std::ranges::sort(out);  // in the order of the file
   return S_OK;
 }
 
-// A cell of a stored block costs as much as all of it, and so does one of a tile that a function computes as a whole.
-// So these are read whole. Of all other functions small squares are computed.
+// Reading one cell of a stored block costs as much as reading the whole block. The same holds for tiles that a function
+// computes as a whole, so both are read completely. For all other functions, small squares are computed.
 TileSize SizeOfPart(const Raster& raster) {
   constexpr double squareSide = 64, mostAtOnce = 1 << 20;
   const BasicRasterDataset::Description& about = raster.view.bands.front().dataset->About();
@@ -105,7 +105,8 @@ TileSize SizeOfPart(const Raster& raster) {
   return fit(block.width, std::min<double>(block.height, mostAtOnce / block.width));
 }
 
-// The parts that are read, of each of the slices. Many are needed where nothing tells which ones.
+// Chooses the parts of each slice that are read. Without overviews, their brightness is unknown, so more of them are
+// needed.
 HRESULT ChooseParts(const Raster& raster, const Tiling& tiling, std::size_t slices, std::vector<std::int64_t>& out) {
   const BasicRasterDataset::Description& about = raster.view.bands.front().dataset->About();
   const bool knowsBrightness = slices == 1 && !about.overviews.empty();
@@ -119,7 +120,7 @@ HRESULT ChooseParts(const Raster& raster, const Tiling& tiling, std::size_t slic
   return S_OK;
 }
 
-// Many threads call `visit` with the pixels of a part of a slice, and its place among all of them.
+// Many threads call `visit` with the pixels of a part, and with its index among the parts of all slices.
 HRESULT ForeachPart(std::span<const ComPtr<Raster>> slices, const Tiling& tiling, std::span<const std::int64_t> parts,
                     FunctionRef<void(std::int64_t, const PixelBlock&)> visit) {
   const Raster& first = *slices[0];
@@ -145,8 +146,8 @@ HRESULT SampleParts(std::span<const ComPtr<Raster>> slices, const Tiling& tiling
                     std::int64_t pixels, ComPtr<PixelBlock>& out, std::vector<Tally>& read) {
   const Raster& first = *slices[0];
   const std::int64_t count = std::ssize(parts) * std::ssize(slices);
-  // Pixels of one part are alike, so those that count lie as far apart in it as they can. Small groups are quick to
-  // copy.
+  // Neighbouring pixels are similar, so the sampled ones of a part are as far apart as possible. Small groups are quick
+  // to copy.
   const Tiling groups(tiling.tile, {std::min(tiling.tile.width, 4), std::min(tiling.tile.height, 4)});
   const std::vector<std::int64_t> counted =
       EvenlySpread(groups, static_cast<double>(pixels) / static_cast<double>(count * Area(groups.tile)));
@@ -186,7 +187,7 @@ bool CanSearch(std::span<const ComPtr<Raster>> slices, const Tiling& tiling) {
   return pixels * static_cast<double>(slices.size()) <= (isComputed ? mostComputed : mostStored);
 }
 
-// At most so many of the parts that have valid pixels, at equal distances.
+// Returns at most `most` of the parts that have valid pixels, at equal distances.
 HRESULT FindFilledParts(std::span<const ComPtr<Raster>> slices, const Tiling& tiling, std::size_t most,
                         std::vector<std::int64_t>& out) {
   std::vector<std::int64_t> all(static_cast<std::size_t>(Area(tiling.count)));
@@ -205,8 +206,8 @@ HRESULT FindFilledParts(std::span<const ComPtr<Raster>> slices, const Tiling& ti
   return S_OK;
 }
 
-// About so many pixels of rasters of one size, like the slices of a cube, in the real type of these. They stand in the
-// block in no order that means anything. `read` counts all pixels of each band that were read for it, which are more.
+// Reads about `pixels` pixels of rasters of the same size, like the slices of a cube, in their real type. Their order
+// in the block has no meaning. `read` counts all pixels that were read for this, which are more.
 HRESULT ReadSpreadSample(std::span<const ComPtr<Raster>> slices, std::int64_t pixels, ComPtr<PixelBlock>& out,
                          std::vector<Tally>& read) {
   const Raster& first = *slices[0];
@@ -215,14 +216,14 @@ HRESULT ReadSpreadSample(std::span<const ComPtr<Raster>> slices, std::int64_t pi
   RETURN_IF_FAILED(ChooseParts(first, tiling, slices.size(), parts));
   RETURN_IF_FAILED(SampleParts(slices, tiling, parts, pixels, out, read));
 
-  // What lies in a small part of an empty raster is looked for.
+  // If the sample has hardly any valid pixels, searches the whole raster for parts that have some.
   constexpr std::int64_t fewestValid = 1 << 13;
   if (CountValid(*out) >= fewestValid || !CanSearch(slices, tiling)) return S_OK;
   RETURN_IF_FAILED(FindFilledParts(slices, tiling, parts.size(), parts));
   return parts.empty() ? S_OK : SampleParts(slices, tiling, parts, pixels, out, read);
 }
 
-// The band of a dataset whose values a band of the view shows unchanged.
+// Returns the dataset's band whose values the view shows unchanged; null if there is none.
 const BandOf* UnchangedBand(const Raster& raster, std::int32_t band) {
   if (band < 0 || band >= raster.BandCount() || raster.view.filter) return nullptr;
   const BandOf& source = raster.view.bands[static_cast<std::size_t>(band)];
@@ -235,7 +236,7 @@ bool HasSeveralVariables(const BandOf& band) {
   return slices && slices->cube.variables.size() > 1;
 }
 
-// Statistics are stored for all slices of a variable together.
+// Returns whether the raster shows one of several slices. Statistics are stored for all slices of a variable together.
 bool ShowsOneOfMany(const Raster& raster, const BandOf& band) {
   const ComPtr<MultidimensionalInfo>& slices = band.dataset->About().slices;
   return slices && raster.view.slicesAreFixed &&
@@ -257,14 +258,14 @@ std::int64_t CountPixels(const Raster& raster) {
   return std::int64_t{raster.view.grid.columns} * raster.view.grid.rows * raster.SliceCount();
 }
 
-// Items of a mosaic may show at small cells only; 0 for all other datasets.
+// Returns the largest cells at which a mosaic shows its items; 0 for all other datasets.
 double LargestCellSize(const Raster& raster) {
   double smallest = 0, largest = 0;
   const auto dataset = Query<IMultiresolutionRasterDataset>(raster.view.Dataset());
   return dataset && Succeeded(dataset->GetCellSizeRange(&smallest, &largest)) ? largest : 0;
 }
 
-// A window of such cells.
+// Returns a window with cells of this size, in the middle of the grid.
 Grid Middle(const Grid& grid, double cell) {
   constexpr double side = 1000;
   const double x = (grid.extent.xmin + grid.extent.xmax) / 2, y = (grid.extent.ymin + grid.extent.ymax) / 2;
@@ -277,7 +278,7 @@ Grid Middle(const Grid& grid, double cell) {
           grid.reference};
 }
 
-// The slices stand one below the other in the block.
+// Reads all pixels. The slices are stacked vertically in the block.
 HRESULT ReadWhole(std::span<const ComPtr<Raster>> slices, ComPtr<PixelBlock>& out) {
   constexpr std::int32_t rowsAtOnce = 64;  // so that threads share the work
   const Grid& grid = slices[0]->view.grid;
@@ -303,7 +304,8 @@ HRESULT Summarize(const Raster& raster, const std::optional<Tails>& tails, std::
   RETURN_IF_FAILED(CountsWhole(raster) ? ReadWhole(slices, sample)
                                        : ReadSpreadSample(slices, samplePixels, sample, read));
   out = SummarizeBlock(*sample, tails);
-  for (std::size_t band = 0; band < read.size(); ++band) {  // the more pixels, the better the range
+  // the range of all pixels that were read is better than that of the sample
+  for (std::size_t band = 0; band < read.size(); ++band) {
     BandStatistics& statistics = out[band].statistics;
     if (!statistics.isValid) continue;
     statistics.minimum = read[band].Range().low;

@@ -1,5 +1,5 @@
-// What the values of an input are like, for functions that adapt to them: as its dataset has stored it, or as a sample
-// of its pixels tells.
+// Statistics of an input, for functions that adapt to its values: those that its dataset has stored, or those of a
+// sample of its pixels.
 #pragma once
 
 #include "platform/host/rasters/BandSummaries.h"
@@ -8,33 +8,34 @@
 
 namespace tovi {
 
-// What the dataset of a band has stored; false when it has none, or the view shows other values than the dataset. That
-// of a variable counts for each of its slices, and for no other variable's.
+// Returns what the dataset of a band has stored. False if there is nothing, or if the view shows other values than the
+// dataset. Statistics of a variable apply to each of its slices, but not to other variables.
 bool GetStoredStatistics(const Raster& raster, std::int32_t band, BandStatistics& out);
-// The same, but false, and `out` stays, for a possible range that nobody has compared with the pixels.
+// Same, but returns false, and does not change `out`, if only the possible range is known, and no pixel was counted.
 bool GetCountedStatistics(const Raster& raster, std::int32_t band, BandStatistics& out);
 bool GetStoredHistogram(const Raster& raster, std::int32_t band, BandHistogram& out);
 
-// What somebody wants to see in black and white, whatever the pixels span. That of shades is 0 to 255.
+// Returns the declared range from black to white, which may differ from the range of the pixels. For shades, it is 0 to
+// 255.
 std::optional<PixelRange> StatedScale(const Raster& raster, std::int32_t band);
 
-// Pixels at both ends of a band's range that a function cuts off, in percent.
+// Percentages of pixels that a function cuts off at both ends of a band's range.
 struct Tails {
   double low = 0, high = 0;
 };
-// The same, but also false when so few bins lie between the tails that a stretch would be off by more than half a grey
-// level, as one pixel far from all others can make them.
+// Same, but also returns false if so few bins lie between the tails that a stretch would be wrong by more than half a
+// grey level. A single pixel far from all others can cause this.
 bool GetStoredHistogram(const Raster& raster, std::int32_t band, Tails tails, BandHistogram& out);
 
-// A sample has about so many pixels in all slices of a raster together, spread evenly over the whole extent. A raster
-// with less than twice as many counts whole.
+// The approximate number of pixels in a sample, for all slices of a raster together, spread evenly over the whole
+// extent. If a raster has less than twice as many, all of them are used.
 inline constexpr std::int64_t samplePixels = 1'000'000;
 bool CountsWhole(const Raster& raster);
 
-// Of all bands, each with a histogram; those between tails are fine enough for these. `input` shows the slice, or all
-// the slices, that are to be learnt from.
+// Computes the statistics and a histogram of each band from a sample. With `tails`, the histogram is fine enough
+// between them. `input` must show only the slices that are to be analysed.
 HRESULT SummarizeSample(const Input& input, const std::optional<Tails>& tails, std::vector<BandSummary>& out);
-// The same for the pixels of a block.
+// Same for the pixels of a block.
 std::vector<BandSummary> SummarizeBlock(const PixelBlock& block, const std::optional<Tails>& tails);
 
 }  // namespace tovi

@@ -15,30 +15,30 @@
 namespace tovi {
 namespace {
 
-// Of series at a time, for each reading thread: little enough for the processor's caches, and more only where a file
-// would have to unpack the same block for several parts.
+// Bytes of the series that each thread reads at a time. They fit into the processor's caches, unless a file would then
+// have to decompress the same block for several parts.
 constexpr std::int64_t usualBytes = std::int64_t{63} << 18;
-// Of the series that are put together at a time, where a part is kept slice by slice.
+// Bytes of the series that are assembled at a time, if a part is stored slice by slice.
 constexpr std::int64_t mostTurnedBytes = 4 << 20;
 std::int64_t SeriesMemory() { return UsableMemory() / 8; }
 std::int64_t MostBytes() { return std::min(std::int64_t{256} << 20, SeriesMemory()); }
-// Parts that are larger than these share a budget, which is enough for four threads with the largest ones, or for one
-// on a small machine.
+// Parts above this size share a budget, which is enough for four threads with the largest parts, or for one on a small
+// machine.
 std::int64_t MostFreeBytes() {
   return std::min(std::int64_t{64} << 20, SeriesMemory() / GetProcessorCount());  // each thread may have one
 }
 Budget* NewBudget() { return new Budget(std::min(std::int64_t{1} << 30, SeriesMemory())); }
 
-// Floats hold all values of the smaller types.
+// Floats represent all values of the smaller types exactly.
 rstPixelType WorkingType(rstPixelType type) {
   return type == rstU32 || type == rstS32 || type == rstF64 ? rstF64 : rstF32;
 }
 
-// The blocks that the input unpacks or computes as a whole, on the grid that is read.
+// The blocks that the input decompresses or computes as a whole, on the grid that is read.
 struct SourceBlocks {
-  std::int32_t width = 0, height = 0;  // 0: they don't matter
-  std::int64_t column = 0, row = 0;    // of the output's first pixel, from the first block
-  bool areOfSlices = false;            // each slice is read for itself, and often from a file of its own
+  std::int32_t width = 0, height = 0;  // 0: any part will do
+  std::int64_t column = 0, row = 0;    // position of the output's first pixel, relative to the first block
+  bool areOfSlices = false;            // each slice is read separately, often from its own file
 };
 
 bool ReadsOneByOne(const BasicRasterDataset& dataset, const RasterView& view) {
@@ -95,7 +95,8 @@ PartSize PartSizeFor(const PixelBlock& out, std::int64_t pixelBytes, const Sourc
   return {static_cast<std::int32_t>(std::min<std::int64_t>(across, out.Width())), blockHeight};
 }
 
-// How many pixels a part has from `first` on: at most `size`, and no block's pixels that the next part takes too.
+// Returns how many pixels a part has that begins at `first`: at most `size`. It ends at the border of a block, if
+// possible, so that the next part does not need the same block.
 std::int32_t PartLength(std::int32_t first, std::int32_t size, std::int32_t all, std::int32_t block,
                         std::int64_t inBlocks) {
   if (all - first <= size) return all - first;
@@ -135,7 +136,7 @@ HRESULT Compute(std::span<const ComPtr<PixelBlock>> inputs, PixelBlock& part, co
   });
 }
 
-// The input as a raster whose blocks hold the series of its first bands.
+// Returns the input as a raster whose blocks contain the series of its first bands.
 Input SeriesOf(const Input& input, const SeriesAxis& axis, std::int32_t bands) {
   Input source = input;
   std::vector<std::int32_t> chosen(static_cast<std::size_t>(bands));
@@ -162,7 +163,7 @@ SeriesAxis AxisOf(const Raster& input, TextView dimension, const Raster* reader)
     });
   };
   SliceDefinition asked = reader ? reader->view.slices : SliceDefinition();
-  // An output that keeps the dimension may name its variable nowhere else.
+  // If the output keeps the dimension, its entry may be the only one that names the variable.
   for (SliceDefinition::Entry& entry : asked.entries)
     if (isAlong(entry) && cube.Find(entry.variable)) entry = {.variable = entry.variable};
   std::erase_if(asked.entries, isAlong);
@@ -209,7 +210,7 @@ SeriesAxis AllSlicesOf(const Input& input, const Request& request) {
   return all;
 }
 
-// The slices of one raster that stand behind those of a variable that several have together.
+// Returns the slices of one raster that belong to those of a variable that several rasters share.
 static SeriesAxis AxisBehind(const CubeInfo& own, const String& ownName, const CubeInfo& shared) {
   SeriesAxis axis;
   SliceDefinition wanted;
@@ -268,12 +269,12 @@ using SeriesBlocks = std::span<const ComPtr<PixelBlock>>;  // one for each input
 
 // An input, and how its series are read.
 struct SeriesSource {
-  Input input;                          // as SeriesOf gives it
-  rstPixelType ownType;                 // of the input before
-  std::vector<SliceDefinition> slices;  // that are read one by one; none when the input gives whole series
+  Input input;                          // from SeriesOf
+  rstPixelType ownType;                 // the input's own type
+  std::vector<SliceDefinition> slices;  // read one by one; empty if the input returns whole series
 };
 
-// All slices in one window of the block that is computed.
+// Reads all slices in one window of the requested block.
 HRESULT ReadStack(const SeriesSource& source, const Request& request, const PixelWindow& window, SliceStack& out) {
   Input slice = source.input;
   slice.raster = slice.raster->Copy();
@@ -290,14 +291,14 @@ HRESULT ReadStack(const SeriesSource& source, const Request& request, const Pixe
   return S_OK;
 }
 
-// Reads the series that belong to a block, part by part. `take` gets each part with its place in the block.
+// Reads the series of a block, part by part. `take` gets each part with its position in the block.
 HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const Request& request,
                   const PixelBlock& out, std::int64_t wantedBytes,
                   FunctionRef<HRESULT(SeriesBlocks series, std::int32_t left, std::int32_t top)> take) {
   std::vector<SeriesSource> sources;
   std::int64_t pixelBytes = 0, seriesBytes = 0;
   SourceBlocks blocks;                       // of the first file that has any
-  bool areFiles = true, areOfSlices = true;  // whose readers wait for nobody who may want a share of the budget
+  bool areFiles = true, areOfSlices = true;  // file readers never wait for a thread that needs the budget
   for (const auto& [input, axis] : inputs) {
     const Input series = SeriesOf(input, axis, bands);
     const SourceBlocks own = BlocksOf(*series.raster, request);
@@ -313,7 +314,7 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
     areOfSlices = areOfSlices && own.areOfSlices;
   }
   const std::int64_t mostFreeBytes = MostFreeBytes();
-  if (blocks.areOfSlices) wantedBytes = mostFreeBytes;  // each part goes through all slices, and often as many files
+  if (blocks.areOfSlices) wantedBytes = mostFreeBytes;  // each part reads all slices, often from as many files
   const PartSize size = PartSizeFor(out, pixelBytes, blocks, wantedBytes, areFiles ? MostBytes() : mostFreeBytes);
   Budget::Share share;
   if (const std::int64_t bytes = std::int64_t{size.width} * size.height * pixelBytes; areFiles && bytes > mostFreeBytes)
@@ -321,7 +322,7 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
   std::vector<ComPtr<PixelBlock>> series;
   const auto takeRows = [&](const PixelWindow& window, std::span<const std::optional<SliceStack>> stacks,
                             std::int32_t firstRow) -> HRESULT {
-    // Fresh memory for a large part costs as much as reading it.
+    // Allocating memory for a large part costs as much as reading it.
     if (series.empty() || series[0]->Width() != window.width || series[0]->Height() != window.height) {
       series.clear();
       for (std::size_t k = 0; k < inputs.size(); ++k)
@@ -359,7 +360,7 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
   return S_OK;
 }
 
-// One pixel of a block from its results, and its validity in each band.
+// Stores the results of one pixel, and returns whether it is valid in a band.
 class ResultStore {
  public:
   ResultStore(const Request& request, PixelBlock& out, const Store& rule) : m_out(out), m_rule(rule) {
@@ -382,7 +383,7 @@ class ResultStore {
       for (std::size_t i = 0; i < results.size(); ++i) {
         const bool isThere = results[i] == results[i];
         to[i] = isThere ? StoreValue<T>(results[i], m_rule) : gap;
-        // A number that happens to be that of the gaps would be taken for one.
+        // A result that equals the NoData value would be taken for a missing one.
         if constexpr (std::is_floating_point_v<T>)
           if (isThere && to[i] == gap) to[i] = std::nextafter(gap, gap > 0 ? T{0} : T{1});
         hasAny = hasAny || isThere;
@@ -394,10 +395,10 @@ class ResultStore {
  private:
   PixelBlock& m_out;
   const Store& m_rule;
-  std::vector<double> m_gaps;  // of each band, when the block has series
+  std::vector<double> m_gaps;  // the NoData value of each band, if the block contains series
 };
 
-// What LoadPixels does for one pixel of a series block.
+// Does what LoadPixels does, for one pixel of a series block.
 void LoadSeries(const PixelBlock& block, std::int32_t band, std::int64_t pixel, std::span<double> out) {
   VisitPixelType(block.Type(), [&]<class T>(T) {
     std::copy_n(block.Pixels<T>(band) + pixel * std::ssize(out), out.size(), out.data());

@@ -16,8 +16,8 @@
 //   MapSeries({{m_first, …}, {m_second, …}}, request, out, …, [](auto first, auto second, std::span<double> results)
 //   {…})
 //
-// A slice without a valid pixel gives NaN. A pixel that is invalid in all slices of an input is invalid, and no formula
-// sees it.
+// A slice without a valid pixel gives NaN. If a pixel is invalid in all slices of an input, the result is invalid, and
+// the formula is not called.
 #pragma once
 
 #include "platform/host/multidimensional/Merging.h"
@@ -27,30 +27,30 @@
 
 namespace tovi {
 
-// The slices of an input that stand behind one slice of the output, which lacks the dimension.
+// The slices of an input from which one slice of the output is computed. The output lacks the dimension.
 struct SeriesAxis {
   SliceDefinition slices;
   std::vector<DimensionValue> values;  // on the dimension, one for each slice
-  std::vector<double> positions;       // where one number stands for a value
-  std::vector<std::size_t> order;      // which value of the series comes in which place; empty: as they are
+  std::vector<double> positions;       // `values` as single numbers
+  std::vector<std::size_t> order;  // the formula's value i is `values[order[i]]` of the series; empty: the same order
 
   std::size_t Length() const { return values.size(); }                           // as it is read
   std::size_t Count() const { return order.empty() ? Length() : order.size(); }  // as a formula sees it
 };
-// Of the variable, and at the places on all other dimensions, that the reader asks for first. An input without slices
-// gives an axis of no length.
+// Returns the slices of the first variable that the reader requests, at the requested places of all other dimensions.
+// If the input has no slices, the axis has the length 0.
 SeriesAxis AxisOf(const Raster& input, TextView dimension, const Raster* reader);
 inline SeriesAxis AxisOf(const Input& input, TextView dimension, const Request& request) {
   return AxisOf(*input.raster, dimension, request.output);
 }
 
-// All slices of the variable that the reader asks for first, for a formula to which dimensions don't matter. It has no
-// values on one.
+// Returns all slices of the first variable that the reader requests, for formulas that ignore dimensions. The values of
+// the axis have no meaning.
 SeriesAxis AllSlicesOf(const Input& input, const Request& request);
 
-// For a formula that goes over several series at once: value k of each input is of the same time, depth and so on, as
-// MergeCubes brings them together. `variable` is the one whose slices they are: the first that all inputs have, by the
-// name that the first input calls it. No axis when they have none, or an input has no slices.
+// For formulas of several series: value k of each input has the same time, depth and so on, as MergeCubes matches them.
+// `variable` receives the first variable that all inputs have, by its name in the first input. Returns no axes if there
+// is none, or if an input has no slices.
 std::vector<SeriesAxis> SharedSeriesOf(const InputList<const Input>& inputs, const MergeRules& rules, String& variable);
 
 struct SeriesInput {
@@ -58,17 +58,17 @@ struct SeriesInput {
   const SeriesAxis& axis;
 };
 
-// What one input has for consecutive pixels.
+// The series of consecutive pixels of one input.
 struct PixelSeries {
   const void* values;  // of the first pixel, floats or doubles
   bool isSingle;
   std::size_t length;
 
-  // The values of pixel i, in `room` when they had to be converted.
+  // Returns the values of pixel i. If they have to be converted, they are in `room`.
   std::span<const double> Of(std::int64_t i, std::vector<double>& room) const;
 };
 
-// Consecutive pixels with their series. The formula writes results, and clears validity.
+// Consecutive pixels with their series. The formula writes the results, and marks invalid pixels in the mask.
 struct SeriesRun {
   std::int64_t first, count;            // pixels of the part that is computed
   std::span<const PixelSeries> series;  // one for each input
@@ -77,7 +77,7 @@ struct SeriesRun {
   BitMask mask;
 };
 
-// The first band of each input makes all bands of the output.
+// Computes all bands of the output from the first band of each input.
 HRESULT MapSeriesRuns(std::span<const SeriesInput> inputs, const Request& request, PixelBlock& out, const Store& rule,
                       FunctionRef<void(const SeriesRun&)> formula);
 inline HRESULT MapSeriesRuns(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
@@ -86,8 +86,8 @@ inline HRESULT MapSeriesRuns(const Input& input, const SeriesAxis& axis, const R
   return MapSeriesRuns({&one, 1}, request, out, rule, formula);
 }
 
-// formula(values…, results) answers whether the pixel is valid; a rule with NaN::Invalid also decides for each band.
-// Each run has its own copy of the formula, so a mutable one can keep room to work in.
+// `formula(values…, results)` returns whether the pixel is valid. A rule with NaN::Invalid also decides for each band.
+// Each run has its own copy of the formula, so a mutable one can have buffers.
 template <std::size_t n, class Formula>
 HRESULT MapSeries(const SeriesInput (&inputs)[n], const Request& request, PixelBlock& out, const Store& rule,
                   const Formula& formula) {
@@ -140,10 +140,10 @@ struct SeriesTable {
   std::vector<double> numbers;  // band after band
 };
 
-// formula(values, results) sees all bands of the input together, and its results may be series too: results[k][s] is
-// the output's band k in its slice s. What it leaves NaN is missing: an invalid pixel or, while other slices of the
-// band have results, NoData. Pixels that the first band lacks in all slices are invalid without it. Several threads
-// call it at once.
+// `formula(values, results)` gets all bands of the input together. Its results may be series, too: results[k][s] is the
+// output's band k in slice s. Results that stay NaN are missing: an invalid pixel or, if other slices of the band have
+// results, NoData. A pixel that is invalid in all slices of the first band is invalid, and the formula is not called.
+// Several threads call it at once.
 HRESULT MapSeriesOfAllBands(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
                             const Store& rule,
                             FunctionRef<void(const SeriesTable& values, SeriesTable& results)> formula);

@@ -17,7 +17,7 @@ namespace tovi::texts {
 
 namespace {
 
-// A function of the chain as it is bound: what it gives, and what it reads.
+// A bound function of the chain, with its output and its inputs.
 struct Step {
   BasicFunction& function;
   BasicRasterDataset& output;
@@ -25,7 +25,7 @@ struct Step {
   bool hasList = false;
 };
 
-// The functions behind a dataset, each once, the innermost first.
+// All functions behind a dataset, each once, beginning with the innermost.
 class Steps {
  public:
   explicit Steps(BasicRasterDataset& output) { Collect(output); }
@@ -65,7 +65,7 @@ void WarnOfCubes(const std::vector<String>& inputs) {
   }
 }
 
-// Functions that hand pixels on leave each variable on its own cells.
+// Functions that pass on pixels leave each variable on its own grid.
 void WarnOfMovedVariables(const Steps& steps, BasicRasterDataset& output) {
   std::set<const BasicRasterDataset*> seen;
   const auto handsOn = [](BasicFunction& function) { return Query<IVariableRasters>(function.Identity()); };
@@ -75,12 +75,12 @@ void WarnOfMovedVariables(const Steps& steps, BasicRasterDataset& output) {
       const auto function = FunctionBehind(*input);
       if ((function && !handsOn(*function)) || !seen.insert(input).second) continue;
       WarnOfOtherGrids(*input, output);
-      if (step.hasList) break;  // the others are like it
+      if (step.hasList) break;  // the other rasters of the list are like it
     }
   }
 }
 
-// In a few parts of the first band, which often has gaps at its edges.
+// Searches a few parts of the first band, including its edges, where pixels are often missing.
 std::optional<double> FindMarkOfGaps(const Raster& file) {
   constexpr std::int32_t partsAcross = 4, mostColumns = 256, mostRows = 64;
   const Grid& grid = file.view.grid;
@@ -91,17 +91,18 @@ std::optional<double> FindMarkOfGaps(const Raster& file) {
   for (std::int64_t part = 0; part < partsAcross * partsAcross; ++part) {
     const std::int64_t column = (grid.columns - block->Width()) * (part % partsAcross) / (partsAcross - 1);
     const std::int64_t row = (grid.rows - block->Height()) * (part / partsAcross) / (partsAcross - 1);
-    if (Failed(file.Read(column, row, *block))) return std::nullopt;  // whoever wants these pixels will be told
+    // the caller that needs these pixels gets the error
+    if (Failed(file.Read(column, row, *block))) return std::nullopt;
     for (std::int64_t i = 0; i < block->Count(); ++i)
       if (block->Mask(0).IsValid(i)) marks.Take(block->Pixels<double>(0)[i]);
   }
   return marks.Found();
 }
 
-// Of numbers like -9999 that no file declares to be missing, where functions compute with them or larger cells get
-// their means. Who compares numbers or masks some of them knows what they are.
+// Warns about values like -9999 that no file declares as NoData, if functions compute with them, or if resampling
+// averages them. If the chain compares or masks values, the user knows them, and there is no warning.
 void WarnOfGaps(const Steps& steps, const Raster& shown) {
-  constexpr std::size_t mostFiles = 16;  // that are looked at
+  constexpr std::size_t mostFiles = 16;  // to inspect
   std::vector<BasicRasterDataset*> files;
   std::set<const BasicRasterDataset*> computed, judged;
   std::set<double> declared;
@@ -118,7 +119,7 @@ void WarnOfGaps(const Steps& steps, const Raster& shown) {
     const Promise& promise = step.function.Promised();
     const bool handsOn = AreOfInput(promise.numbers);
     const bool areSeveral = std::set(step.inputs.begin(), step.inputs.end()).size() > 1;
-    bool declares = false;  // for its input what others state
+    bool declares = false;  // the function sets another NoData value than its input declares
     for (const ComPtr<Raster>& input : step.function.Inputs()) {
       takeMeans(input->view);
       takeDeclared(input->view.noData);
@@ -135,7 +136,7 @@ void WarnOfGaps(const Steps& steps, const Raster& shown) {
       if (computes) computed.insert(input);
       const ComPtr<BasicFunction> function = FunctionBehind(*input);
       const bool isRead = !function || (function->Inputs().empty() && Query<IVariableRasters>(function->Identity()));
-      const bool isFile = isRead && !input->About().path.empty();  // and no number that the user typed
+      const bool isFile = isRead && !input->About().path.empty();  // not a number that the user typed
       if (isFile && std::ranges::find(files, input) == files.end()) files.push_back(input);
     }
   }

@@ -1,14 +1,15 @@
-// What is to be said of a bound chain before somebody uses its pixels.
+// Warnings about a bound chain, before its pixels are used.
 #pragma once
 
 #include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi::texts {
 
-// What the functions that make it have to say.
+// Shows the warnings of the functions in the chain.
 void ShowWarnings(BasicRasterDataset& output);
-// The same, and warnings of undeclared gaps that go into what is shown of it, and of cubes among the inputs' paths
-// whose times or grids are not what they seem. Complains of functions that only keep another one's place.
+// Same, with more warnings: about undeclared NoData values that affect the pixels of `shown`, and about
+// multidimensional files in `inputs` with unreadable times, or with variables on different grids. Throws if a function
+// of the chain is only a placeholder for a missing one.
 void CheckChain(BasicRasterDataset& output, const Raster& shown, const std::vector<String>& inputs);
 
 }  // namespace tovi::texts

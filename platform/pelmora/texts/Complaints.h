@@ -1,4 +1,4 @@
-// What people are told when something is wrong with the texts that they wrote.
+// Errors and warnings about texts that users write.
 #pragma once
 
 #include <functional>
@@ -11,7 +11,8 @@
 
 namespace tovi::texts {
 
-// Hears each warning of this thread once while it lives. The innermost one counts; without any, nobody hears them.
+// Receives each warning of this thread once, as long as the object lives. Only the innermost object gets them; without
+// any, warnings are dropped.
 class WarningListener : NotCopied {
  public:
   explicit WarningListener(std::function<void(const std::string& message)> hear);
@@ -25,11 +26,11 @@ class WarningListener : NotCopied {
 };
 void Warn(const std::string& message);
 
-// A mistake of whoever wrote the texts. It ends the work as an exception with the message.
+// Throws an exception with the message, because a user's text is wrong.
 [[noreturn]] void Complain(const std::string& message);
-// The library's account of its last failure, or without one what the result means.
+// Returns the error chain of the library's last failure or, if there is none, the meaning of the result.
 std::string LibraryError(HRESULT result = E_FAIL);
-// Complains of what the library could not do.
+// Throws the library's error if the result is a failure.
 void Require(HRESULT result);
 
 // "a, b, c"; "none" for an empty list.

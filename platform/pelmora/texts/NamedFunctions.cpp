@@ -88,7 +88,7 @@ std::optional<NamedFunction> FindFunction(const std::string& name) {
   return std::nullopt;
 }
 
-// Common tasks without a function here, by a part of the names that other programs have for them.
+// Common tasks that no function does, by a part of their names in other programs, and tools that do them.
 constexpr struct {
   const char16_t* name;
   const char* tool;
@@ -131,7 +131,7 @@ NamedFunction RequireFunction(const std::string& name) {
         if (EqualNoCase(choice.name, wanted))
           choices.push_back(each.name + " " + ToUtf8(row->name) + "=" + ToUtf8(choice.name));
   }
-  // What begins with another letter is a worse guess than what a description says.
+  // A name with another first letter is a worse suggestion than a match in a description.
   if (const String similar = MostSimilar(wanted, names);
       !similar.empty() && (meant.empty() || EqualNoCase(similar.substr(0, 1), wanted.substr(0, 1))))
     meant = {ToUtf8(similar)};
@@ -140,7 +140,7 @@ NamedFunction RequireFunction(const std::string& name) {
            (meant.empty() ? "render --list names them all." : "Did you mean " + Listed(meant) + "?"));
 }
 
-// Not every function is registered in the functions' category, so the classes themselves are asked.
+// Not all functions are registered in the category of functions, so this tries the classes themselves.
 std::vector<NamedFunction> AllFunctions() {
   std::vector<NamedFunction> functions;
   const auto add = [&](TextView className) {

@@ -14,15 +14,16 @@ struct NamedFunction {
   ComPtr<IRasterFunction> function;
   ComPtr<BasicFunctionArguments> arguments;
 
-  // What it does, in a line.
+  // Returns a description in one line.
   std::string Help() const;
-  // Those of the arguments' class, or the function's own when it has no such class, and those that were asked for. A
-  // function of several rasters also has those that tell how their slices meet.
+  // Returns the rows of the arguments' class or, if there is no such class, the function's own, and those that
+  // AskForParameters has added. A function of several rasters also has the rows that control how their slices are
+  // matched.
   std::vector<const ArgumentRow*> Rows() const;
-  // Adds the parameters that other arguments make known, like those of a class written in Python. Complains when it
-  // cannot tell.
+  // Adds the parameters that depend on other arguments, like those of a Python class. Throws if they cannot be
+  // determined.
   void AskForParameters();
-  // The argument that has this among its names, in any letter case; null when there is none.
+  // Returns the argument with this name or alias, in any letter case; null if there is none.
   const ArgumentRow* Row(TextView argument) const;
   // "Slope has no argument ZFactr. Did you mean ZFactor? It has …"
   std::string NoSuchArgument(TextView argument) const;
@@ -34,12 +35,12 @@ struct NamedFunction {
 };
 
 std::optional<NamedFunction> FindFunction(const std::string& name);
-// Complains when there is none, and tells which one may be meant.
+// Throws if there is none, and suggests a similar one.
 NamedFunction RequireFunction(const std::string& name);
-// In the order of the alphabet.
+// Returns all functions, sorted by name.
 std::vector<NamedFunction> AllFunctions();
 
-// The argument's own name first, then the others under which it is read.
+// Returns the argument's own name first, then its aliases.
 std::vector<String> NamesOf(const ArgumentRow& row);
 
 }  // namespace tovi::texts

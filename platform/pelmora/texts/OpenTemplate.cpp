@@ -34,7 +34,7 @@ HRESULT OpenTemplate(const TemplateCall& call, ComPtr<Raster>& out, std::vector<
       out = raster;
       return S_OK;
     } catch (const std::runtime_error& complaint) {
-      ClearErrors();  // which the message tells already
+      ClearErrors();  // the message contains them already
       return ChainError(E_INVALIDARG, {}, {}, FromUtf8(complaint.what()));
     }
   });

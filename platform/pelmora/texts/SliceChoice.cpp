@@ -9,12 +9,12 @@
 #include "platform/runtime/ShellText.h"
 
 namespace tovi::texts {
-// Those of groups.
+// Returns the names of the groups, if the dimension consists of groups.
 static std::vector<String> ValueNames(const CubeDimension& dimension) {
   return ElementsOf(ObjectOf<IStringArray>(dimension.properties.Get(u"Labels")).Get());
 }
 
-// Of many the first ones and the last one.
+// Lists the values. If there are many, only the first ones and the last one.
 static std::string ValuesOf(const CubeDimension& dimension) {
   constexpr std::size_t most = 10, first = 3;
   const std::size_t count = dimension.values.size();
@@ -25,7 +25,7 @@ static std::string ValuesOf(const CubeDimension& dimension) {
   return Listed(values);
 }
 
-// The value that a text means on a dimension.
+// Returns the value that a text means on a dimension; throws if it means none.
 static DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen, const std::string& file) {
   const String text = FromUtf8(chosen.text);
   DimensionValue value{};
@@ -66,7 +66,7 @@ static std::vector<const CubeVariable*> FindVariables(const std::vector<Assignme
   return chosen;
 }
 
-// Whether the function saw no other variable than the chosen ones, and the output needs no choice any more.
+// Returns whether the chain has read only the chosen variables, so that the output needs no choice.
 static bool SawOnlyChosenVariables(const std::vector<Assignment>& choices, const std::vector<String>& openedFiles) {
   return std::ranges::all_of(choices, IsVariable) &&
          std::ranges::any_of(openedFiles, [](const String& file) { return !ChosenVariables(file).empty(); });
@@ -158,7 +158,7 @@ void WarnOfOtherGrids(BasicRasterDataset& input, BasicRasterDataset& output) {
   if (!slices || slices->cube.variables.size() < 2) return;
   const auto& variables = slices->cube.variables;
   std::vector<std::string> others;
-  std::vector<String> files;  // that have the last of them
+  std::vector<String> files;  // of the last of these variables
   for (const CubeVariable& variable : variables) {
     const ComPtr<Raster> own = OpenOwnRaster(*shown, variable.name);
     if (!own || IsPartOf(own->view.grid, shown->view.grid) || OpenOwnRaster(*result, variable.name)) continue;

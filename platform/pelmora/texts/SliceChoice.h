@@ -6,17 +6,18 @@
 
 namespace tovi::texts {
 
-// Files that are opened from now on show only the variables that are chosen, where they have them. So
-// functions see these variables' own pixel type, NoData and statistics.
+// Makes files that are opened from now on show only the chosen variables, if they have these. Functions then get the
+// pixel type, NoData value and statistics of these variables.
 void OpenChosenVariables(const std::vector<Assignment>& choices, RasterOpenOptions& options);
-// Restricts the raster to the chosen slices; complains when there are none. `openedFiles` are those that it was made
-// of.
+// Restricts the raster to the chosen slices; throws if there are none. `openedFiles` are the files that were opened for
+// it.
 void ChooseSlices(const std::vector<Assignment>& choices, const std::vector<String>& openedFiles, Raster& raster);
-// As people write it.
+// Returns the value as users write it.
 std::string ShownValue(const CubeDimension& dimension, const DimensionValue& value);
-// Says of which dimensions of an input the times cannot be understood.
+// Warns about dimensions of an input whose times cannot be read.
 void WarnOfUnknownTimes(const String& path, BasicRasterDataset& input);
-// Says of which variables a function that computes on this input does not see their own cells.
+// Warns about variables of this input that are resampled to the grid of another variable, because a function computes
+// on it.
 void WarnOfOtherGrids(BasicRasterDataset& input, BasicRasterDataset& output);
 
 }  // namespace tovi::texts

@@ -69,7 +69,7 @@ Variant ValueOfVariable(const Assignment& assignment, const std::vector<const Ar
 
 // ---- what the library passes over in a template's JSON
 
-// Capitals count in the short form of JSON.
+// In the short form of JSON, names are case-sensitive.
 enum class Form { Short, Full };
 bool IsReadFromJson(const NamedFunction& function, const String& member, Form form) {
   // Read for some functions besides their arguments.
@@ -84,7 +84,7 @@ bool IsReadFromJson(const NamedFunction& function, const String& member, Form fo
 void WarnOfMembers(const VARIANT& json);
 
 void WarnOfArguments(const std::string& functionName, IJSONObject* members, Form form) {
-  std::optional<NamedFunction> function = FindFunction(functionName);  // none: the name of another template
+  std::optional<NamedFunction> function = FindFunction(functionName);  // none if it is the name of another template
   if (function && function->Row(u"PythonModule") && Succeeded(function->arguments->FromJSON(members, nullptr)))
     function->AskForParameters();
   for (const auto& [name, value] : MembersOf(members)) {
@@ -93,7 +93,7 @@ void WarnOfArguments(const std::string& functionName, IJSONObject* members, Form
   }
 }
 
-// Beside the name of the function.
+// Warns about unknown members beside the function's name.
 void WarnOfUnread(IJSONObject& shortForm) {
   static const std::set<String> known = {
       u"rasterFunction", u"rasterFunctionArguments", u"variableName", u"outputPixelType", u"functionType", u"type",
@@ -174,7 +174,7 @@ VariableRows RowsOfVariables(IRasterFunctionTemplate& chain) {
   return rows;
 }
 
-// As people may write it, too: numbers with blanks between, other lists and objects in JSON.
+// Returns the value as users may write it: numbers separated by blanks, other lists and objects in JSON.
 static String WrittenValue(const Variant& value, const ArgumentRow& row) {
   constexpr std::size_t longest = 60;
   String text;
@@ -222,10 +222,10 @@ ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chai
 }
 
 ComPtr<BasicRasterDataset> Bind(IRasterFunction* function, IUnknown* values, IUnknown* chain, rstPixelType type) {
-  if (type != rstUnknown) function->put_PixelType(type);  // 7 / 2 has a fraction then
+  if (type != rstUnknown) function->put_PixelType(type);  // so that 7 / 2 has a fraction
   LoadColormapFiles(chain);
   const ClassesInMosaics classes;
-  ClearErrors();  // trying what a text might be leaves some behind
+  ClearErrors();  // attempts to parse a text may have left some
   ComPtr<BasicRasterDataset> dataset;
   Require(MakeFunctionDataset(function, values, dataset));
   return dataset;

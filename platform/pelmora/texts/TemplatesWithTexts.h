@@ -1,5 +1,5 @@
-// Templates get the same help as single functions: each variable and each written value stands for an argument, and
-// that argument's row says how it is read.
+// Templates with values that users write as texts. Each variable and each value stands for an argument, whose
+// declaration determines how the text is read.
 #pragma once
 
 #include "platform/pelmora/arguments/Template.h"
@@ -7,30 +7,30 @@
 
 namespace tovi::texts {
 
-// The template in a text, or in the file that it names. Warns of what is passed over in it.
+// Loads the template in a text, or in the file that it names. Warns about members that are ignored.
 ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& textOrPath);
-// The same for functions that a value holds as JSON.
+// Same warnings for functions that are written as JSON in a value.
 void WarnOfMembersIn(const std::string& text);
 
-// For each name of a variable the arguments that it stands for: none where it is an element of a list.
+// For each name of a variable, the arguments that it stands for; none if it is an element of a list.
 using VariableRows = std::map<String, std::vector<const ArgumentRow*>, StringLess>;
 VariableRows RowsOfVariables(IRasterFunctionTemplate& chain);
-// What variables have without the user's word, as it may be written, by their names.
+// Returns the default values of variables by name, as users may write them.
 std::map<String, String, StringLess> DefaultsOfVariables(IRasterFunctionTemplate& chain);
 
-// The values that a template is bound with. Complains of names that are no variable and of values that do not fit.
+// Returns the arguments for the template's Bind. Throws if a name is no variable, or if a value does not fit.
 ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chain,
                                                    const std::vector<Assignment>& assignments);
 
-// The function with these values, and colours for all arguments that name a "ColormapFile": the library reads no file
-// that a document names so. `chain` is where the arguments of all functions are found: the template, or the arguments
-// of a single function.
+// Binds the function to these values. Also loads the colours for all arguments "ColormapFile", because the library does
+// not read files that a document names in this way. `chain` contains the arguments of all functions: it is the
+// template, or the arguments of a single function.
 ComPtr<BasicRasterDataset> Bind(IRasterFunction* function, IUnknown* values, IUnknown* chain, rstPixelType type);
-// Also for a file that keeps a chain with its values, and takes no others.
+// Same for a template, or for a file with a saved chain, which has its values already and accepts no others.
 ComPtr<BasicRasterDataset> BindTemplate(const std::string& textOrPath, const std::vector<Assignment>& values,
                                         rstPixelType type);
 
-// For whoever takes the numbers at their word: what may be codes is not averaged, and mosaics show all of their items.
+// For exact results: values that may be codes are not averaged, and mosaics show all of their items.
 ComPtr<Raster> CarefulView(BasicRasterDataset& dataset);
 
 }  // namespace tovi::texts

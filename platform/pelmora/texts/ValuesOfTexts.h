@@ -1,20 +1,22 @@
-// From a text that somebody wrote to the value that an argument needs, with complaints for people.
+// Converts texts that users write to the values of arguments. Errors are for users, too.
 #pragma once
 
 #include "platform/pelmora/arguments/ArgumentValues.h"
 
 namespace tovi::texts {
 
-// NAME=VALUE, in the bytes of a command line: UTF-8, but for the names of old files.
+// NAME=VALUE, in the bytes of a command line: UTF-8, except for the names of old files.
 struct Assignment {
   std::string name, text;
 };
 
-// The value of the row's kind. Complains, under `label`, of a text that is none, and says what is allowed.
+// Returns a value of the row's kind. If the text is none, throws an error that begins with `label` and says what is
+// allowed.
 Variant ValueFor(const ArgumentRow& row, const std::string& label, const std::string& text);
-// The colormap in a file. Complains, under `label`, of one that cannot be read.
+// Returns the colormap in a file. If it cannot be read, throws an error that begins with `label`.
 Variant ColormapOfFile(const std::string& label, const String& path);
-// Where no row tells, the look of the text does: a file's name stays a text; else a number, true or false, JSON, text.
+// For texts without a declared argument. The name of an existing file stays a text. Others are read as a number, a
+// truth value or JSON, if possible.
 Variant GuessValue(const std::string& text);
 
 }  // namespace tovi::texts
