@@ -33,7 +33,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
     const EditScope edit(m_isInUse);
     m_chain = chain;
   }
-  bool IsInUse() const { return m_isInUse; }                   // for EditScope
+  bool IsInUse() const { return m_isInUse; }                   // used by EditScope
   const ComPtr<IRasterInfo3>& Info() const { return m_info; }  // null until the chain has been bound
   const String& ShownName() const { return m_browseName; }
 

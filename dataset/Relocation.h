@@ -25,7 +25,7 @@ class Relocation {
   std::optional<String> OfferData(const String& path) const;
   String CopyFiles(const String& path) const;
   String CopyChain(const String& path) const;
-  String Root() const;                         // of everything that is copied
+  String Root() const;                         // the common root folder of everything that is copied
   String FolderFor(const String& path) const;  // if nothing is in the way
 
   String m_folder;

@@ -42,8 +42,8 @@ using Args = FunctionArguments<IMaskFunctionArguments2>;
 
 // The conditions for the pixels of one band.
 struct BandTest {
-  std::vector<PixelRange> ranges;  // to keep
-  std::vector<double> values;      // to drop
+  std::vector<PixelRange> ranges;  // a pixel is kept if its value is in one of these
+  std::vector<double> values;      // a pixel is NoData if it has one of these values
   PixelPrecision precision;        // of the band
 
   // Returns the valid pixels that fulfil the conditions. Without conditions, all pixels.

@@ -10,7 +10,7 @@ namespace tovi {
 
 struct ClassRecord {
   std::int32_t value = 0;
-  String name, fromName, toName;         // from and to equal the name unless the class is a transition
+  String name, fromName, toName;         // `fromName` and `toName` equal the name unless the class is a transition
   std::array<std::int16_t, 3> colour{};  // red, green, blue
   std::int16_t alpha = 255;
 };

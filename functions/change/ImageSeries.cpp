@@ -7,7 +7,7 @@ namespace tovi {
 
 HRESULT ImageSeries::Open(const Binding& binding, const char16_t* argument) {
   RETURN_IF_FAILED(binding.Open(argument, input));
-  input.UseOwnSettings({});  // all bands, whichever models are requested
+  input.UseOwnSettings({});  // reads all bands, whichever models are requested
   if (!IsReal(input.PixelType())) return binding.Refuse(argument, E_PIXEL_TYPE);
   const ComPtr<MultidimensionalInfo> slices = input.raster->Slices();
   if (!slices || slices->cube.variables.empty() || slices->cube.variables.front().dimensions.empty())

@@ -10,7 +10,7 @@ namespace tovi {
 // Values that are classified together: pixels with their bands, or segments with their attributes.
 struct Samples {
   const double* values;
-  std::int64_t stride;  // from the values of one feature to those of the next
+  std::int64_t stride;  // distance from the values of one feature to those of the next
   std::int64_t count;
   std::int32_t features;
 

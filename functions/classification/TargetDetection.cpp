@@ -95,7 +95,7 @@ class TargetDetection final : public SpectralMeasure {
   void Measure(const Samples& samples, Take take) const override {
     std::vector<double> differences(static_cast<std::size_t>(samples.features * samplesAtOnce));
     samples.ForeachPart(samplesAtOnce, [&](const Samples& some, std::int64_t first) {
-      const Background* background = nullptr;  // to which the differences belong
+      const Background* background = nullptr;  // the background for which `differences` were computed
       double values[samplesAtOnce], distances[samplesAtOnce];
       for (std::size_t place = 0; place < m_targets.size(); ++place) {
         const TargetClassStatistics& target = m_targets[place];

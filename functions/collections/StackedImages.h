@@ -21,7 +21,7 @@ class StackedImages {
  private:
   using Place = std::pair<String, std::vector<double>>;  // the variable, and a value on each dimension
 
-  std::vector<String> m_fields;  // of the dimensions
+  std::vector<String> m_fields;  // the catalog's field for each dimension
   std::map<Place, std::vector<Identifiers>> m_sets;
 };
 

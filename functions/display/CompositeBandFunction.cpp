@@ -87,7 +87,7 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
   for (std::size_t i = 0; i < m_inputs.size(); ++i) {
     Input& input = m_inputs[i];
     input.raster->view.grid = grid;
-    input.UseOwnSettings({});  // all its bands
+    input.UseOwnSettings({});  // reads all bands
     binding.PassBandProperties(input);
     for (std::int32_t band = 0; band < input.BandCount(); ++band) m_sources.push_back({i, band});
   }

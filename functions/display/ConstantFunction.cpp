@@ -116,7 +116,7 @@ HRESULT ConstantFunction::Bind(Binding& binding) {
   m_edge.emplace(ComputedExtent(*info), toviClippingOutside);
 
   RETURN_IF_FAILED(binding.Describe(info, nullptr));
-  binding.info = info;  // with the transform and the statistics, which Describe leaves out
+  binding.info = info;  // because Describe leaves out the transform and the statistics
 
   // Stores the completed description in the arguments, unless it would overwrite a template's variable.
   ComPtr<IUnknown> stored;

@@ -61,7 +61,7 @@ class RemapFunction final : public RasterFunction {
   std::optional<double> m_unmatched;
   bool m_hasGeometries = false;
   mutable std::atomic<bool> m_looksForKept{false};  // whether to warn of unmatched values that are kept by default
-  std::list<GeometryClipFilter> m_areas;            // of the geometries that are not empty
+  std::list<GeometryClipFilter> m_areas;            // areas of the geometries that are not empty
   Lazy<std::optional<ValueMapping>> m_mappings[rstF64 + 1];  // per pixel type of the block
 };
 

@@ -8,7 +8,7 @@
 
 namespace tovi {
 
-inline constexpr double toNoData = std::numeric_limits<double>::quiet_NaN();  // as an output
+inline constexpr double toNoData = std::numeric_limits<double>::quiet_NaN();  // as an output, this makes a pixel NoData
 
 // Contains `lower`, and the values above it that are below `upper`.
 struct RemapRow {

@@ -26,7 +26,7 @@ class PythonAdapterFunction final : public RasterFunction {
     ComPtr<IStringArray> names;
     ComPtr<IArray> blocks;
     ComPtr<IVariantArray> references;
-    std::vector<ComPtr<PixelBlock>> all;  // each block, for its mask
+    std::vector<ComPtr<PixelBlock>> all;  // the blocks of all inputs, for their masks
   };
   struct TileSize {
     std::int32_t width, height;

@@ -98,7 +98,7 @@ HRESULT RandomFunction::Bind(Binding& binding) {
   RemoveColormapStatsHistograms(info);
 
   RETURN_IF_FAILED(binding.Describe(info, nullptr, {.pixelType = Forced(type)}));
-  binding.info = info;  // with the transform, which Describe leaves out
+  binding.info = info;  // because Describe leaves out the transform
   return S_OK;
 }
 

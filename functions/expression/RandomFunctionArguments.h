@@ -36,7 +36,7 @@ struct IRandomFunctionArguments : ArgumentsInterface {
           u"The numbers of the distribution in its order, in place of those with names, such as \"0 5\" for Uniform.")
   ARGUMENT_GET(IDoubleArray*, get_DistributionArgs, DistributionArgs)
   ARGUMENT_PUT(IUnknown*, put_DistributionArgs, DistributionArgs)
-  virtual HRESULT SetRasterInfoFromRaster(IRaster* raster) = 0;  // its cells and bands
+  virtual HRESULT SetRasterInfoFromRaster(IRaster* raster) = 0;  // uses the raster's cells and bands
   virtual HRESULT GetDistributionParameter(std::int32_t index, const char16_t* name, double* out) = 0;
 
   ARGUMENT_ROW(double, MinimumUniform, .resolves = false, .onlyWith = {u"Distribution", {toviRandomUniform}},

@@ -132,7 +132,7 @@ class RasterInfoFunction final : public RasterFunction {
   void OverrideDescription(IRasterInfo3& info) const;
   HRESULT OpenLate(Input& out) const;
 
-  Input m_input;  // or the placeholder
+  Input m_input;  // the raster of the argument, or the placeholder
   bool m_hasPlaceholder = false;
   Source m_source;
   std::optional<StatedProperties> m_stated;

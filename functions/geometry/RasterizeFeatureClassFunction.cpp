@@ -27,7 +27,7 @@ namespace {
 using Args = RasterizeFeatureClassFunctionArguments;
 
 constexpr HRESULT E_VALUE_OUTSIDE_PIXEL_TYPE = ResultCode(0x80040202);
-constexpr std::int64_t largestExactInteger = std::int64_t{1} << 53;  // in a double
+constexpr std::int64_t largestExactInteger = std::int64_t{1} << 53;  // doubles can hold all integers up to this one
 
 std::int64_t IdentifierOf(IRow& feature) {
   std::int64_t identifier = 0;
@@ -73,7 +73,7 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   std::int32_t m_classField = -1;         // -1: identifiers are burned
   toviFieldType m_classType = toviFieldOID;
   bool m_hasFractions = false;  // such values are not classes
-  bool m_hasLongCodes = false;  // of more than 32 bits
+  bool m_hasLongCodes = false;  // whether codes need more than 32 bits
   QueryFilter::Terms m_terms;
   toviOverlapMethod m_overlapMethod = toviOverlapFirst;
 };

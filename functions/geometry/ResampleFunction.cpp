@@ -69,7 +69,8 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
   // the reader's grid.
   const bool isFiner = m_inputCell.x > outputCell.x || m_inputCell.y > outputCell.y;
   const auto method = static_cast<rstResamplingTypes>(m_method);
-  const bool keepsCodes = view.HoldsSomeCodes() && !view.averagesCodes;  // in at least one band
+  // whether at least one band has codes that are not averaged
+  const bool keepsCodes = view.HoldsSomeCodes() && !view.averagesCodes;
   const bool takesMeans = method != rstNearest && !ChoosesCell(method) && !keepsCodes;
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = takesMeans ? Numbers::Mixed : Numbers::Some,
                                               .cells = isFiner ? Cells::OfReaderOnAnyMap : Cells::Own,

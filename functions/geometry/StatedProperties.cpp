@@ -23,7 +23,7 @@ StatedProperties::StatedProperties(IRasterInfo3& info) {
   info.get_PixelType(&pixelType);
   info.get_BandCount(&bands);
   info.get_NoData(&noData);
-  if (!IsValidSpatialReference(reference)) reference = ReferenceOf(onMap);  // where JSON states it
+  if (!IsValidSpatialReference(reference)) reference = ReferenceOf(onMap);  // JSON states the reference there
   if (!IsValidSpatialReference(reference)) reference = nullptr;
   extent = AreaOf(onMap);
   nativeExtent = AreaOf(native);

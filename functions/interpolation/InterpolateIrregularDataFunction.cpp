@@ -165,7 +165,7 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
   double m_radius = 0, m_minimum = 0, m_maximum = 0;
   PointPair m_cell;
   bool m_isAroundPoints = false;  // the extent is that of the points, because none was given
-  ComPtr<IGeometry> m_area;       // to which surfaces are clipped
+  ComPtr<IGeometry> m_area;       // the area to which surfaces are clipped
   String m_store;                 // path of the stored surface; empty if it is not stored
   String m_identity;              // identifies the data that the surface is made from
 
@@ -265,7 +265,8 @@ double InterpolateIrregularDataFunction::ReachOfMethod() const {
   if (!UsesSurface(m_method) && m_radius > 0) return m_radius;
   std::int64_t count = 0;
   ComPtr<IEnvelope> bounds;
-  const bool areStations = !m_source.features || m_source.timeField >= 0;  // the same places at many times
+  // stations observe at the same places at many times
+  const bool areStations = !m_source.features || m_source.timeField >= 0;
   if (areStations || Failed(m_source.features->FeatureCount(nullptr, &count)) || count <= manyPoints) return all;
   if (Failed(m_source.FindBounds(bounds)) || !bounds || Failed(bounds->Project(m_query.reference))) return all;
   const WKSEnvelope area = CoordsOf(bounds);
@@ -439,7 +440,7 @@ HRESULT InterpolateIrregularDataFunction::Read(const Request& request, PixelBloc
   if (UsesSurface(m_method)) {
     const CutSurface* cut = nullptr;
     RETURN_IF_FAILED(GetSurface(*slice, cut));
-    ToPlane toPlane;  // to the copy of the world that contains the surface
+    ToPlane toPlane;  // converts positions to the copy of the world that contains the surface
     if (GoesAround(m_query.extent, m_query.reference))
       toPlane = [middle = cut->middle](const WKSPoint& onMap) {
         return WKSPoint{onMap.x - fullTurn * std::round((onMap.x - middle) / fullTurn), onMap.y};

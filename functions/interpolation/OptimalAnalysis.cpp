@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-constexpr double reachInLengths = 6;  // where the correlation is 1e-8
+constexpr double reachInLengths = 6;  // at this distance, the correlation is 1e-8
 
 static double Correlation(double distanceInLengths) { return std::exp(-distanceInLengths * distanceInLengths / 2); }
 

@@ -254,7 +254,7 @@ HRESULT AnomalyDetectionFunction::Read(const Request& request, PixelBlock& out) 
   const auto in = PixelBlock::Create(out.Width(), out.Height(), around->Bands(), around->Type());
   CopyWindow(*around, border.left, border.above, *in, 0, 0, out.Width(), out.Height());
 
-  constexpr double mostNumbers = 4 << 20;  // in the memory of a thread, for a tile
+  constexpr double mostNumbers = 4 << 20;  // limit for the memory of a thread that processes a tile
   const double room = mostNumbers / static_cast<double>(Scorer::RoomFor(around->Bands()));
   const std::int32_t side = std::clamp(static_cast<std::int32_t>(std::sqrt(room)), 8, 128);
   const std::int32_t across = (out.Width() + side - 1) / side, down = (out.Height() + side - 1) / side;

@@ -131,7 +131,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     RETURN_IF_FAILED(ShareGround(std::vector{opened.front()->Copy(), raster}));
     if (type != raster->view.pixelType) type = CommonPixelType(type, raster->view.pixelType);
     const ComPtr<Raster> shown = WithoutOpacity(*raster);
-    RETURN_IF_FAILED(TakePackingOf(*like, *shown));  // as the mosaic reads it
+    RETURN_IF_FAILED(TakePackingOf(*like, *shown));  // the mosaic reads the raster with the same packing
     joined.Add(*shown);
     classes.Add(*raster);
     if (raster->BandCount() > 1 || !ColormapOf(*raster->view.Dataset()))

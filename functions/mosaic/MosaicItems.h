@@ -101,7 +101,7 @@ class MosaicItems {
     std::mutex mutex;
     HRESULT result = E_PENDING;
     ComPtr<Raster> raster;
-    bool isCompared = false;  // with earlier ones
+    bool isCompared = false;  // whether the item was compared with earlier ones
   };
   struct Earlier {  // items with which others are compared
     PlacesTogether places;

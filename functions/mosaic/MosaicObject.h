@@ -30,7 +30,7 @@ class MosaicFunction final : public RasterFunction {
 
   std::shared_ptr<SharedSettings> m_settings;
   MosaicSource m_source;
-  Lazy<CubeInfo> m_ranges;  // of the items along dimensions
+  Lazy<CubeInfo> m_ranges;  // ranges of the items along dimensions
 };
 
 // TakeArguments copies arguments into the settings. UpdateArguments updates given arguments to what a host has set

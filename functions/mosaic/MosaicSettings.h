@@ -80,7 +80,7 @@ class SharedSettings {
     edit(m_own);
     Replace(*m_effective, edit);
   }
-  bool IsChanged() const {  // by a host
+  bool IsChanged() const {  // whether a host has changed a setting
     const std::lock_guard lock(m_mutex);
     return m_isChanged;
   }

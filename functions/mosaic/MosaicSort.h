@@ -24,7 +24,7 @@ class MosaicSort final : public Object<ITableSortCallBack, ITableSortValueCallBa
   std::int32_t xField = -1, yField = -1, zField = -1, lockField = -1, sortValueField = -1;
   std::vector<std::int32_t> lockIds = {};        // in the requested order
   double refX = 0, refY = 0, refZ = 0;           // the point to which distances are measured
-  double viewerX = 0, viewerY = 0, viewerZ = 0;  // from where the reference point is viewed
+  double viewerX = 0, viewerY = 0, viewerZ = 0;  // position from which the reference point is viewed
 
   HRESULT Compare(const VARIANT& a, const VARIANT& b, std::int32_t field, std::int32_t index,
                   std::int32_t* out) override;

@@ -51,10 +51,11 @@ class SliceCatalog {
   VariablePacking PackingOf(const String& variable) const;
   // Returns the path of the first slice on an even grid, with packed values; empty if there is none.
   String FirstPathOf(const String& variable) const;
-  rstPixelType PixelType() const { return m_type; }           // that holds the values of every variable
-  ComPtr<BasicTable> MakeTable() const;                       // with a row for each slice
-  const std::vector<Item>& Items() const { return m_items; }  // its rows
-  std::vector<String> FilesOf(const String& variable) const;  // that have it, in the order of the sources
+  rstPixelType PixelType() const { return m_type; }           // a type that holds the values of every variable
+  ComPtr<BasicTable> MakeTable() const;                       // creates a table with a row for each slice
+  const std::vector<Item>& Items() const { return m_items; }  // the rows of that table
+  // returns the files that have the variable, in the order of the sources
+  std::vector<String> FilesOf(const String& variable) const;
   // Warnings for users, for example about files whose cells were resampled.
   const std::vector<String>& Warnings() const { return m_warnings; }
   // Opens all slices of a variable in one file, on an even grid, with unpacked values.

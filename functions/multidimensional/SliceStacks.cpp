@@ -56,7 +56,7 @@ bool SliceStacks::Has(const SliceDefinition& slices) const {
 // them.
 static SliceDefinition DefinitionOf(const CubeVariable& variable, const std::vector<std::int32_t>& indices) {
   SliceDefinition definition;
-  std::size_t step = 1;  // from one value of the dimension to the next
+  std::size_t step = 1;  // distance from one value of the dimension to the next
   for (std::size_t d = variable.dimensions.size(); d-- > 0;) {
     const CubeDimension& dimension = variable.dimensions[d];
     std::vector<bool> isWanted(dimension.values.size());

@@ -247,7 +247,7 @@ HRESULT SwathFunction::FindSurface(const Slice& slice, std::shared_ptr<const Swa
   }
   return m_surfaces.Get<SwathSurface>(
       static_cast<std::size_t>(slice.index), out, [&](SwathSurface& fresh, std::size_t& bytes) {
-        constexpr std::size_t bytesOfCell = 100;  // with its triangles
+        constexpr std::size_t bytesOfCell = 100;  // including its triangles
         bytes =
             bytesOfCell * static_cast<std::size_t>(m_places->Columns()) * static_cast<std::size_t>(m_places->Rows());
         return BuildSurface(slice, fresh);
@@ -282,7 +282,8 @@ HRESULT SwathFunction::LoadValues(const Slice& slice, std::span<SwathCells> cell
 HRESULT SwathFunction::ReadHalves(const Wanted& wanted, PixelBlock& out) const {
   const std::int32_t width = out.Width(), height = out.Height();
   const bool isWide = width > height;
-  const std::int32_t right = isWide ? width / 2 : 0, lower = isWide ? 0 : height / 2;  // where the second half begins
+  // the column or row at which the second half begins
+  const std::int32_t right = isWide ? width / 2 : 0, lower = isWide ? 0 : height / 2;
   const auto read = [&](std::int32_t column, std::int32_t row, std::int32_t columns, std::int32_t rows) -> HRESULT {
     const auto half = PixelBlock::Create(columns, rows, out.Bands(), out.Type(), out.SeriesLength());
     Wanted part = wanted;
@@ -375,7 +376,7 @@ HRESULT SwathFunction::ReadSlices(const Wanted& wanted, const SwathLookup& looku
 
 // The cells that a pixel uses, and their order, do not depend on the block.
 HRESULT SwathFunction::ReadFromCells(const Wanted& wanted, PixelBlock& out) const {
-  constexpr std::int64_t mostCells = 4 << 20;  // in memory for one block, as far as smaller blocks need fewer
+  constexpr std::int64_t mostCells = 4 << 20;  // limit for one block, if smaller blocks need fewer cells
   constexpr std::int32_t smallestSide = 64;
   const BlockPlace& place = wanted.place;
   const bool isBetween = ReadsSeries() && !wanted.isNearest;

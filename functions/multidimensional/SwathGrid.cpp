@@ -350,7 +350,7 @@ struct PixelsOfPlane {
   // `extent` is on the map, and `corners` are on the plane.
   void FindOn(const Corners& corners, const WKSEnvelope& extent,
               FunctionRef<void(const PlaceBetweenCells&, const std::array<double, 4>& values)> take) const {
-    constexpr double aside = 1e-3;  // in pixels, so that every block tries the pixels on an edge
+    constexpr double aside = 1e-3;  // in pixels: a margin, so that every block tests the pixels on an edge
     const double cellWidth = place.grid.CellWidth(), cellHeight = place.grid.CellHeight();
     const WKSPoint first = place.Centre(0, top);
     const auto limit = [](double pixel, std::int32_t count) {

@@ -10,7 +10,7 @@
 namespace tovi {
 
 constexpr double wholeCircle = 360, halfCircle = 180, highest = 90;  // degrees; the last is a pole's latitude
-constexpr double radians = std::numbers::pi / halfCircle;            // in a degree
+constexpr double radians = std::numbers::pi / halfCircle;            // radians in a degree
 // Returns the difference between two longitudes, along the shorter way.
 inline double TurnBetween(double from, double to) { return std::remainder(to - from, wholeCircle); }
 

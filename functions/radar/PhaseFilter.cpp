@@ -8,7 +8,7 @@
 namespace tovi {
 
 constexpr std::size_t lanes = Lanes::count;
-constexpr std::size_t neighboursAside = 2;  // of a frequency, in each direction
+constexpr std::size_t neighboursAside = 2;  // number of frequencies on each side that are averaged
 constexpr std::array<double, 2 * neighboursAside + 1> weightsOfNeighbours{1, 2, 3, 2, 1};
 
 static std::size_t GroupsOf(std::size_t count) { return (count + lanes - 1) / lanes; }

@@ -138,7 +138,8 @@ DatasetContents ContentsOf(const fs::path& path) {
   contents.tables = dataset->GetLayerCount();
   for (OGRLayer* const table : dataset->GetLayers())
     contents.hasRows = contents.hasRows || std::unique_ptr<OGRFeature>(table->GetNextFeature());
-  contents.rasters = CSLCount(dataset->GetMetadata("SUBDATASETS")) / 2;  // each has a name and a description
+  // each raster has two items: a name and a description
+  contents.rasters = CSLCount(dataset->GetMetadata("SUBDATASETS")) / 2;
   if (contents.rasters == 0 && dataset->GetRasterCount() > 0) contents.rasters = 1;
   return contents;
 }

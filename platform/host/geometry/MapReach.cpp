@@ -78,7 +78,7 @@ static HRESULT Walk(std::span<WKSPoint> places, PointPair way, ISpatialReference
 // Azimuthal projections show the whole world except the antipode of their centre, which becomes the rim. Returns the
 // latitude of that point, on the meridian opposite to the central one; empty for other maps, and if it is a pole.
 static std::optional<double> FindOpposite(double middle, ISpatialReference* degrees, ISpatialReference* map) {
-  constexpr int halvings = 20;  // from a degree to a decimetre
+  constexpr int halvings = 20;  // from one degree to ten centimetres
   const auto distance = [](const WKSPoint& a, const WKSPoint& b) { return std::hypot(a.x - b.x, a.y - b.y); };
   std::vector<WKSPoint> east, west;
   for (double y = 1 - pole; y < pole; ++y) {

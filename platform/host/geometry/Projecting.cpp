@@ -242,7 +242,7 @@ HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpa
   const double around = WayAround(to);
   std::vector<PointPair> sizes;
   const auto measureAt = [&](std::span<const PointPair> places) -> HRESULT {
-    std::vector<WKSPoint> ends;  // of the cell's axes, at each position
+    std::vector<WKSPoint> ends;  // ends of the cell's axes, at each position
     for (const PointPair& place : places) {
       const double x = extent.xmin + place.x * extent.Width(), y = extent.ymin + place.y * extent.Height();
       ends.insert(ends.end(), {{x - cell.x / 2, y}, {x + cell.x / 2, y}, {x, y + cell.y / 2}, {x, y - cell.y / 2}});

@@ -145,7 +145,7 @@ std::vector<double> PositionsOf(const CubeDimension& dimension) {
 
 CubeDimension AsSeasons(const CubeDimension& dimension) {
   const String unit = dimension.properties.Text(c_name_MdInfo_Dimension_Unit);  // "months" or "month of year"
-  const bool isInMonths = unit.empty() ? EqualNoCase(dimension.name, u"month")  // as xarray groups them
+  const bool isInMonths = unit.empty() ? EqualNoCase(dimension.name, u"month")  // xarray names the dimension like this
                                        : SourceTimeUnit(TextView(unit).substr(0, unit.find(u' '))) == toviTimeMonths;
   const bool isOfYear = std::ranges::all_of(dimension.values, [](const DimensionValue& value) {
     return value.start == value.end && value.start == std::floor(value.start) && 1 <= value.start && value.start <= 12;

@@ -457,7 +457,7 @@ std::int64_t SliceSelection::RasterCount() const {
 std::vector<Slice> SliceSelection::Slices(std::size_t limit) const {
   std::vector<Slice> slices;
   for (const auto& [variable, values, lengths, isAsked] : variables) {
-    std::vector<std::size_t> turn(values.size());  // for each dimension, which of the selected values is next
+    std::vector<std::size_t> turn(values.size());  // for each dimension, the index of the next selected value
     for (bool isDone = false; !isDone && slices.size() < limit;) {
       Slice slice{variable, {}, 0};
       std::size_t index = 0;

@@ -11,7 +11,7 @@ namespace {
 
 // ---- informations
 
-using Dimensions = std::span<const CubeDimension* const>;  // of one name, each from another raster
+using Dimensions = std::span<const CubeDimension* const>;  // dimensions with the same name, each from another raster
 
 bool HasSeasons(const CubeDimension& dimension) { return dimension.IsRecurring() || dimension.IsClimatology(); }
 
@@ -309,7 +309,8 @@ CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& ru
 bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t mostShared) {
   std::vector<const CubeDimension*> times;
   for (const CubeInfo* cube : cubes) {
-    const CubeVariable* const variable = cube->Find(cubes[0]->variables[0].name);  // only the first variable counts
+    // only the first variable is compared
+    const CubeVariable* const variable = cube->Find(cubes[0]->variables[0].name);
     times.push_back(variable ? variable->Find(c_name_StdTime) : nullptr);
     if (!times.back() || HasSeasons(*times.back()) || times.back()->values.empty()) return false;
   }
@@ -339,7 +340,7 @@ String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& r
   for (const auto& paired : PairVariables(described, rules)) {
     const CubeVariable* const together = merged.Find(paired.front()->name);
     for (const CubeDimension& dimension : together ? together->dimensions : std::vector<CubeDimension>()) {
-      std::vector<String> counts;  // of each raster that loses slices
+      std::vector<String> counts;  // the counts of each raster that loses slices
       bool hasSingle = false;
       for (const CubeDimension* own : SharedDimensions(paired, dimension)) {
         hasSingle = hasSingle || own->values.size() == 1;

@@ -10,7 +10,7 @@ namespace tovi {
 // reference.
 struct IImageSystem : Interface<> {
   static constexpr GUID iid = "550C91C6-6815-4BDA-BCCF-9CBF1B558C20"_guid;
-  virtual HRESULT get_ItemID(std::int32_t* out) = 0;  // of the image in its catalog
+  virtual HRESULT get_ItemID(std::int32_t* out) = 0;  // identifier of the image in its catalog
 };
 
 struct IImageSpaceDataset : Interface<> {

@@ -119,7 +119,8 @@ HRESULT PixelInspection::ReadRows(std::int32_t band, bool& areCodes) const {
     }
     if (haveFractions && !mayBeDirections) return S_OK;
   }
-  if (haveFractions || counts.size() < 2) return S_OK;  // even ground was measured, like a dry month
+  // equal pixels are measurements, like the rain of a dry month
+  if (haveFractions || counts.size() < 2) return S_OK;
   // The most frequent number is often a background, like 0 around woods or towns. It says nothing about the others.
   const double background = std::ranges::max_element(counts, {}, [](const auto& each) { return each.second; })->first;
   std::ranges::replace(lines, background, std::nan(""));

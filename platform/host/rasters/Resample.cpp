@@ -388,7 +388,7 @@ class Resampler {
     m_goesAround = GoesAround();
   }
 
-  void TakeCentres() { m_takesCentres = true; }  // even of large pixels
+  void TakeCentres() { m_takesCentres = true; }  // samples at the centres, even for large pixels
   HRESULT Run(std::int64_t column, std::int64_t row);
 
  private:

@@ -24,7 +24,7 @@ class SharedClasses {
  private:
   struct Column {
     Field field;
-    std::map<double, Variant> values = {};  // by code; the codes have a column as well
+    std::map<double, Variant> values = {};  // values by code; the codes have a column as well
     bool differs = false;
   };
   void AddColours(IRasterColormap& colormap);

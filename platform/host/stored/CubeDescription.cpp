@@ -1148,7 +1148,7 @@ class Describer {
       for (double* const limit : {&low, &high}) *limit = (*limit - packing.offset) / packing.scale;
     const auto [lowest, highest] = std::minmax(low, high);
     const bool isWhole = GDALDataTypeIsInteger(stored) != 0;
-    constexpr double lostDigits = 0.01;  // by the division
+    constexpr double lostDigits = 0.01;  // rounding error of the division
     array.lowest = isWhole ? std::ceil(lowest - lostDigits) : lowest;
     array.highest = isWhole ? std::floor(highest + lostDigits) : highest;
   }

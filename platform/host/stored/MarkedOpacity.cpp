@@ -18,7 +18,7 @@ static std::optional<double> VarietyOf(GDALRasterBand& band, double leastOfFull)
   int width = 0, height = 0;
   band.GetBlockSize(&width, &height);
   const int across = (band.GetXSize() - 1) / width + 1, blocks = across * ((band.GetYSize() - 1) / height + 1);
-  std::map<double, int> counts;  // of numbers other than 0
+  std::map<double, int> counts;  // of values other than 0
   int seen = 0;
   for (int i = 0; i < std::min(blocks, seen < enough ? mostBlocks : fewestBlocks); ++i) {
     constexpr double goldenRatio = 0.6180339887498949;  // its multiples are spread evenly, however many there are
