@@ -1,4 +1,4 @@
-// What the names of bands tell about the light that these see.
+// Reads what the names of bands tell about their light.
 #pragma once
 
 #include "platform/runtime/Text.h"
@@ -14,21 +14,22 @@ const char16_t* ReadLight(TextView name);
 // Returns the band number in a name: "b4" for "B4", "B04" or "LC08_SR_B4"; empty for other names.
 String ReadBandNumber(TextView name);
 
-// An image that products have beside the bands of light, like classes and chances of clouds.
+// An image that products have beside the bands, like classes and cloud probabilities.
 struct OtherImage {
   TextView name;
   bool holdsCodes;                  // or bits
-  std::optional<double> fill = {};  // what pixels without data hold, unless that means something elsewhere
+  std::optional<double> fill = {};  // value of pixels without data, unless other pixels have it, too
 };
-// By names like "SCL" and "T46RER_20210908T042701_SCL_20m"; null for others.
+// Finds it by names like "SCL" and "T46RER_20210908T042701_SCL_20m"; null for other names.
 const OtherImage* FindOtherImage(TextView name);
-// In files of several bands nothing but the name tells codes from what was measured.
+// Returns whether the name stands for codes. In files with several bands, only the name distinguishes these from
+// measurements.
 inline bool NamesCodes(TextView name) {
   const OtherImage* const image = FindOtherImage(name);
   return image && image->holdsCodes;
 }
 
-// For people: "near infrared".
+// Returns the words for messages, like "near infrared".
 String DescribeLight(TextView kind);
 
 }  // namespace tovi

@@ -1,4 +1,4 @@
-// What drones' cameras write into their frames about the light of the band.
+// Reads what the cameras of drones write into their images about the light of the band.
 #pragma once
 
 #include <pugixml.hpp>
@@ -7,11 +7,11 @@
 
 namespace tovi {
 
-// Nothing for an image without such data.
+// Returns nothing for an image without such data.
 ProductFacts ReadCameraFacts(GDALDataset& frame);
 
-// The frame's XMP packet; empty when it has none. A value in it is an element, with a list in it or without, or an
-// attribute. Lists are texts with ", " between the items.
+// Returns the image's XMP packet; empty if it has none. ValueOfXmp finds a value that is an element, the items of a
+// list in an element, or an attribute. The items of a list are separated by ", ".
 pugi::xml_document XmpOf(GDALDataset& frame);
 std::string ValueOfXmp(const pugi::xml_document& packet, std::string_view name);
 

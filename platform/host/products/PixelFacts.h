@@ -1,5 +1,5 @@
-// What is true of a raster's pixels wherever they are copied to: the light that they show, the way from their numbers
-// to radiance, the sun. Files of any format keep it as plain items, which GDAL's tools copy along.
+// Facts about pixels that stay true if the pixels are copied: their light, the conversion of their values to radiance,
+// and the sun. Files of any format store them as metadata items, which GDAL's tools copy, too.
 #pragma once
 
 #include "platform/host/products/ProductFacts.h"
@@ -7,17 +7,17 @@
 
 namespace tovi {
 
-// Marks a file that has such facts as items, and then all of them: what a product's document beside it says besides is
-// no longer true of its pixels.
+// Marks a file that has all of these facts as items. Other facts in a product's document beside it are no longer true
+// for its pixels.
 inline constexpr const char* pixelFactsItem = "PIXEL_FACTS";
 
 void WritePixelFacts(const Raster& raster, GDALDataset& file);
-// The same facts for formats in which bands have no items of their own: those of the raster, and for each name that all
-// bands have one value. Scale, offset and unit are among them.
+// The same facts for formats whose bands have no metadata items: those of the raster, and lists with one value for each
+// band, if all bands have one. They include scale, offset and unit.
 NamedValues PixelFactsOf(const Raster& raster);
 std::vector<std::pair<String, std::vector<Variant>>> PixelFactsOfBands(const Raster& raster);
 bool IsPixelFactOfBand(TextView name);
-// None for a file without the mark.
+// Returns none for a file without the mark.
 std::optional<ProductFacts> ReadPixelFacts(GDALDataset& file);
 
 }  // namespace tovi

@@ -15,7 +15,7 @@ pugi::xml_node ProductDocument::Root() const {
   std::call_once(m_once, [&] {
     const CPLErrorHandlerPusher silence(CPLQuietErrorHandler);  // many products lack some documents
     const std::string text = FileBytes(m_path).First(mostBytes);
-    // The beginning of a document that is cut short would pass for one with fewer values.
+    // The start of a truncated document would pass for a document with fewer values.
     if (!m_document.load_buffer(text.data(), text.size())) m_document.reset();
   });
   return m_document.document_element();

@@ -1,4 +1,4 @@
-// The XML documents of satellites' products.
+// The XML documents of satellite products.
 #pragma once
 
 #include <memory>
@@ -9,11 +9,11 @@
 
 namespace tovi {
 
-// Is read when first asked for, also from inside an archive.
+// Reads the document when it is first needed, also from inside an archive.
 class ProductDocument {
  public:
   explicit ProductDocument(std::string path) : m_path(std::move(path)) {}
-  // The outermost element; empty when there is no such document, or it is damaged.
+  // Returns the outermost element; empty if the document is missing or damaged.
   pugi::xml_node Root() const;
 
  private:
@@ -23,10 +23,10 @@ class ProductDocument {
 };
 using SharedDocument = std::shared_ptr<const ProductDocument>;
 
-// An element as JSON: one with children as an object, or as a list when its name ends in "List"; numbers as such, and
-// all else, rows of numbers too, as text.
+// Converts an element to JSON. If it has children, it becomes an object, or a list if its name ends in "List". Numbers
+// stay numbers. Everything else, including rows of numbers, becomes text.
 Variant AsJSONValue(const pugi::xml_node& element);
-// The children as a list. Null for a missing element.
+// Returns the children as a list; empty if the element is missing.
 Variant AsJSONList(const pugi::xml_node& parent);
 
 }  // namespace tovi

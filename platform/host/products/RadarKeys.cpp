@@ -11,7 +11,7 @@ enum class Form { Text, Integer, Real, Boolean, Time, Object, List };
 
 struct FormOfKeys {
   Form form;
-  std::initializer_list<const char16_t*> names;  // behind "SAR_Product_"
+  std::initializer_list<const char16_t*> names;  // without "SAR_Product_"
 };
 const FormOfKeys forms[] = {
     {Form::Integer,
@@ -37,7 +37,7 @@ const FormOfKeys forms[] = {
       u"SwathMergeList", u"SwathProcParamsList", u"TerrainHeights"}},
 };
 
-// Names that may continue, as by "_VV".
+// The beginnings of names that may have an ending like "_VV".
 constexpr std::pair<const char16_t*, Form> beginnings[] = {
     {acquisitionKey, Form::Object},
     {u"SAR_Calibration_CalibrationVectors", Form::List},

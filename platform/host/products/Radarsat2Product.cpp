@@ -1,4 +1,4 @@
-// RADARSAT-2 products: one document tells about all polarisations, and names the tables by which they are calibrated.
+// RADARSAT-2 products: one document describes all polarisations, and names the tables for their calibration.
 
 #include "platform/host/gdal/Items.h"
 #include "platform/host/products/ProductDocument.h"
@@ -26,7 +26,7 @@ double NumberIn(const pugi::xml_node& element) {
   return number;
 }
 
-// The documents write times with a Z behind.
+// Times in the document end with Z.
 Variant TimeIn(const pugi::xml_node& element) {
   std::int64_t microseconds = 0;
   return ParseTime(Trim(FromUtf8(element.child_value())), microseconds) ? Variant(TimeToText(microseconds)) : Variant();
@@ -58,7 +58,8 @@ Variant ReadOrbit(const pugi::xml_node& product) {
   return Variant(list);
 }
 
-// A list of one vector, which holds for the whole image. Its columns are those of the first quantity that has a table.
+// Makes a list of one vector, which is valid for the whole image. Its columns are those of the first quantity that has
+// a table.
 class VectorMaker {
  public:
   explicit VectorMaker(const Variant& time) {
@@ -109,7 +110,7 @@ Variant ReadGains(const pugi::xml_node& product, const std::string& folder, cons
   return vector.List();
 }
 
-// The document has decibels.
+// The document states decibels, which are converted to powers.
 Variant ReadNoise(const pugi::xml_node& product, const Variant& time) {
   VectorMaker vector(time);
   for (const Quantity& quantity : quantities) {

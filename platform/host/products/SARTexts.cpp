@@ -10,7 +10,7 @@ using namespace std::chrono;
 constexpr sys_days firstDay{year{1858} / 11 / 17};
 constexpr std::int64_t microsecondsOfDay = 86400'000'000;
 
-// The digits behind the point, rounded to microseconds.
+// Reads the decimals of a second, rounded to microseconds.
 static bool ReadDecimals(TextView digits, std::int64_t& microseconds) noexcept {
   constexpr std::size_t most = 9;
   if (digits.size() > most) return false;

@@ -1,17 +1,17 @@
-// Times, numbers and constants as radar products have them. A time is UTC, written "2018-04-16T05:45:31.123456". It is
-// counted from 1858-11-17, day 0 of the Modified Julian Date: in seconds where it is compared, in whole microseconds
-// where it is moved.
+// Times, numbers and constants in radar products. A time is UTC, written as "2018-04-16T05:45:31.123456". It is counted
+// from 1858-11-17, day 0 of the Modified Julian Date: in seconds for comparisons, and in whole microseconds for
+// calculations.
 #pragma once
 
 #include "platform/runtime/Variant.h"
 
 namespace tovi {
 
-// A blank may stand for the T, a Z behind, and there are up to nine decimals. False, and `out` untouched, for any other
-// text.
+// Accepts a blank instead of the T, a Z at the end, and up to nine decimals. For any other text, returns false and does
+// not change `out`.
 bool ParseTime(TextView text, std::int64_t& microseconds) noexcept;
 String TimeToText(std::int64_t microseconds);
-// Those of a text with blanks between them; none where one is damaged.
+// Returns the numbers in a text, which are separated by blanks; empty if one of them is invalid.
 std::vector<double> SplitNumbers(std::string_view text);
 constexpr double SecondsOf(std::int64_t microseconds) { return static_cast<double>(microseconds) / 1e6; }
 
@@ -37,7 +37,7 @@ namespace RadarUtil {
 
 constexpr double secondsOfDay = 86400;
 
-// Seconds from a time's text, or from a number of days, which may be a text too. E_INVALIDARG for anything else.
+// Converts the text of a time, or a number of days, which may also be a text. E_INVALIDARG for anything else.
 HRESULT VariantToTime(const VARIANT& value, double& seconds) noexcept;
 HRESULT VariantToValue(const VARIANT& value, double& number) noexcept;  // a number or its text
 HRESULT AddDaysToTime(TextView text, double days, String& out);         // E_INVALIDARG when the text is no time
@@ -45,7 +45,7 @@ const char16_t* CalibrationToString(std::int32_t calibration);          // toviR
 
 }  // namespace RadarUtil
 
-// Texts inside lists of numbers are UTF-8.
+// Lists of numbers are UTF-8 texts.
 namespace SARUtilString {
 
 std::string ToString(TextView text);
@@ -54,7 +54,7 @@ std::string ToString(double value, bool isScientific, int decimals);
 // True when the whole text, blanks around it aside, is a finite number, or an integer in range.
 bool ToDouble(std::string_view text, double& out) noexcept;
 bool ToInt64(std::string_view text, std::int64_t& out) noexcept;
-// The parts of the text that are not empty; false when there are none.
+// Returns the parts of the text that are not empty; false if there are none.
 bool Tokenize(std::string_view delimiters, std::string_view text, std::vector<std::string_view>& tokens);
 
 }  // namespace SARUtilString

@@ -9,7 +9,7 @@
 namespace tovi {
 namespace {
 
-// The number that its text is read as, so that a table is the same whether or not it has been in a file.
+// Rounds a number as its text does, so that a table stays the same after it was stored in a file.
 double WithSevenDigits(double number) {
   char text[40];
   const auto [end, error] = std::to_chars(text, text + sizeof text, static_cast<float>(number));
@@ -47,7 +47,7 @@ class VectorTable final : public Object<IVectorTable> {
         for (std::vector<double>& values : vector.values)
           for (double& value : values) value = WithSevenDigits(value);
       fresh = table;
-      m_build = nullptr;  // with the documents that it may hold
+      m_build = nullptr;  // frees the documents that it may hold
       return S_OK;
     }));
     out = *built;

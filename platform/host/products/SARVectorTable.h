@@ -1,5 +1,5 @@
-// Tables of calibration and noise as numbers. Key properties hold them as lists in JSON, in which each vector has its
-// columns and values as text.
+// Tables of calibration and noise as numbers. Key properties contain them as JSON lists, in which the columns and
+// values of each vector are texts.
 #pragma once
 
 #include "platform/host/documents/Json.h"
@@ -10,7 +10,7 @@ struct SARVector {
   std::int64_t time;  // microseconds, see SARTexts.h
   std::int32_t line;
   std::vector<std::int32_t> columns;
-  std::vector<std::vector<double>> values;  // by the table's names; empty when the vector lacks them
+  std::vector<std::vector<double>> values;  // in the order of the table's names; empty if the vector lacks them
 };
 
 struct SARVectorTable {
@@ -18,10 +18,10 @@ struct SARVectorTable {
   std::vector<SARVector> vectors;
 };
 
-// The list of a table, which `build` makes when somebody wants its numbers. They become text only for those who look
-// into the list, and have the seven digits that products state.
+// Returns the list of a table. `build` computes its numbers when they are first needed. They are only converted to text
+// if the elements of the list are read, and are rounded to the seven digits that products state.
 ComPtr<IJSONArray> MakeVectorList(std::function<HRESULT(SARVectorTable&)> build);
-// `out` stays null for a list that was made in any other way.
+// Returns the numbers behind such a list. For any other list, `out` stays null.
 HRESULT GetTableBehind(IJSONArray* list, std::shared_ptr<const SARVectorTable>& out);
 
 }  // namespace tovi

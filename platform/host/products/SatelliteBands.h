@@ -1,4 +1,4 @@
-// The bands of well-known satellites' instruments: what their makers call them, and the light that they see.
+// The bands of the instruments of well-known satellites, with the names in their documents and their wavelengths.
 #pragma once
 
 #include <span>
@@ -8,7 +8,7 @@
 namespace tovi {
 
 struct SensorBand {
-  const char* number;  // as the documents call it
+  const char* number;  // as in the product's documents
   const char16_t* name;
   double minimum, maximum;  // nanometres
 };
@@ -23,7 +23,7 @@ inline constexpr SensorBand multispectralScanner[] = {
     {"3", u"NearInfrared_1", 700, 800},
     {"4", c_band_NearInfrared, 800, 1100},
 };
-// The first three satellites had another instrument, with bands 1 to 3.
+// The first three satellites had a version of this instrument whose bands have other numbers.
 inline constexpr SensorBand firstMultispectralScanner[] = {
     {"4", c_band_Green, 500, 600},
     {"5", c_band_Red, 600, 700},
@@ -49,7 +49,7 @@ inline constexpr SensorBand enhancedMapper[] = {
     {"7", c_band_ShortWaveInfrared_2, 2090, 2350},
     {"8", c_band_Panchromatic, 520, 900},
     {"6_VCID_1", c_band_Thermal, 10400, 12500},
-    {"6_VCID_2", u"Thermal_2", 10400, 12500},  // the same light with more gain
+    {"6_VCID_2", u"Thermal_2", 10400, 12500},  // the same wavelengths with higher gain
 };
 inline constexpr SensorBand landImager[] = {
     {"1", u"CoastalAerosol", 435, 451},
@@ -83,9 +83,9 @@ inline constexpr SensorBand multispectralInstrument[] = {
     {"12", c_band_ShortWaveInfrared_2, 2078, 2320},
 };
 
-inline constexpr double reflectiveEnd = 3000;  // nanometres; beyond it the ground glows
+inline constexpr double reflectiveEnd = 3000;  // nanometres; bands beyond measure thermal radiation
 
-// By the number of a Landsat satellite.
+// Returns the bands for the number of a Landsat satellite.
 inline std::span<const SensorBand> BandsOfLandsat(std::int32_t satellite, bool isScanner) {
   if (satellite < 4) return firstMultispectralScanner;
   if (isScanner) return multispectralScanner;

@@ -9,7 +9,7 @@
 namespace tovi {
 namespace {
 
-// Values at ascending places; linear between them, constant beyond.
+// Values at ascending positions, with linear interpolation between them. Constant beyond the ends.
 struct Curve {
   std::vector<double> places, values;
 
@@ -33,7 +33,7 @@ struct RangeVector {
   Curve noise;
 };
 
-// A part of the image that has its own factors along the lines.
+// A part of the image with its own factors along the lines.
 struct Part {
   double firstLine, lastLine, firstColumn, lastColumn;
   Curve factors;
@@ -42,7 +42,7 @@ struct Part {
   bool HasColumn(double column) const { return column >= firstColumn && column <= lastColumn; }
 };
 
-// False when one of them is damaged.
+// Returns false if one of them is damaged.
 bool ReadParts(const pugi::xml_node& noise, const AnnotatedLines& lines, std::vector<Part>& parts) {
   for (const pugi::xml_node node : noise.child("noiseAzimuthVectorList")) {
     Part part{0, static_cast<double>(lines.count - 1), 0, INFINITY, {}};
@@ -56,7 +56,7 @@ bool ReadParts(const pugi::xml_node& noise, const AnnotatedLines& lines, std::ve
   return true;
 }
 
-// All lines at which the noise bends or jumps.
+// Returns all lines at which the noise does not continue linearly.
 std::set<std::int64_t> KnotLines(const std::vector<RangeVector>& vectors, const std::vector<Part>& parts,
                                  const AnnotatedLines& lines) {
   std::set<std::int64_t> knots;
@@ -69,7 +69,8 @@ std::set<std::int64_t> KnotLines(const std::vector<RangeVector>& vectors, const 
     for (const double line : part.factors.places)
       if (part.HasLine(line)) add(line);
   }
-  // The noise along the columns bends at the time of each vector, which bursts that overlap have on several lines.
+  // The noise along the columns has a vertex at the time of each vector. If bursts overlap, this time occurs on several
+  // lines.
   const std::size_t stretches = std::max<std::size_t>(lines.burstStarts.size(), 1);
   const std::int64_t length = lines.burstStarts.empty() ? lines.count : lines.linesPerBurst;
   for (std::size_t i = 0; i < stretches; ++i) {
@@ -87,12 +88,12 @@ std::set<std::int64_t> KnotLines(const std::vector<RangeVector>& vectors, const 
   return knots;
 }
 
-// The noise of all lines between two vectors, where the same parts lie side by side.
+// The noise of all lines between two vectors that lie in the same parts of the image.
 struct Stretch {
   const RangeVector *before, *after;
   std::vector<const Part*> parts;
   std::vector<double> columns, noiseBefore, noiseAfter;
-  std::vector<std::size_t> partOfColumn;  // behind the last part: of none
+  std::vector<std::size_t> partOfColumn;  // `parts.size()` if the column lies in no part
 
   Stretch(const RangeVector& first, const RangeVector& last, std::vector<const Part*> own)
       : before(&first), after(&last), parts(std::move(own)) {
@@ -123,12 +124,12 @@ struct Stretch {
   }
 };
 
-// Column numbers come as text, like all numbers.
+// Converts positions, which the document states as text like all numbers, to column numbers.
 std::vector<std::int32_t> ColumnsOf(const std::vector<double>& places) {
   return ListOf(places, [](double place) { return static_cast<std::int32_t>(std::clamp(place, -1e9, 1e9)); });
 }
 
-// What the document says.
+// The noise as the document states it.
 struct AnnotatedNoise {
   AnnotatedLines lines;
   std::vector<RangeVector> vectors;

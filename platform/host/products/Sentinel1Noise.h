@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-// When the lines of an image were seen: `burstStarts` is empty for a continuous one. Microseconds.
+// The acquisition times of an image's lines, in microseconds. `burstStarts` is empty if the image has no bursts.
 struct AnnotatedLines {
   std::int64_t firstTime = 0;
   double interval = 0;
@@ -17,13 +17,13 @@ struct AnnotatedLines {
   std::int64_t TimeOf(std::int64_t line) const;
 };
 
-// The list "SAR_Noise_NoiseVectors" with its values "noiseLut". Since 2018 the noise is a product of two tables, one
-// along the columns and one along the lines of each part of the image; the list has a vector wherever the second has a
-// value. Null for a document without noise.
+// Returns the list "SAR_Noise_NoiseVectors", with its values "noiseLut". Since 2018, the noise is the product of two
+// tables: one along the columns, and one along the lines of each part of the image. The list has a vector for each
+// value of the second table. Null if the document has no noise.
 ComPtr<IJSONArray> ReadNoiseVectors(const pugi::xml_node& noise, const AnnotatedLines& lines);
 
-// The document and the lines in one text, which is much shorter than the list; files keep the noise in this form. Empty
-// for a document without noise.
+// Returns the document and the lines as one text, which is much shorter than the list, so files store this. Empty if
+// the document has no noise.
 std::string TextOfNoise(const pugi::xml_node& noise, const AnnotatedLines& lines);
 ComPtr<IJSONArray> ReadNoiseVectors(const std::string& text);
 

@@ -12,7 +12,7 @@
 namespace tovi {
 namespace {
 
-// Keys that are not called like their elements.
+// Keys whose names differ from those of their elements.
 constexpr std::pair<std::string_view, const char16_t*> renamed[] = {
     {"numberOfSamples", u"Cols"},
     {"numberOfLines", u"Rows"},
@@ -22,7 +22,7 @@ constexpr std::pair<std::string_view, const char16_t*> renamed[] = {
     {"linesPerBurst", u"Burst_Rows"},
 };
 
-// Where the annotation has single values.
+// Elements of the annotation that contain single values.
 constexpr const char* groups[] = {"adsHeader",
                                   "qualityInformation",
                                   "generalAnnotation/productInformation",
@@ -48,7 +48,7 @@ constexpr List lists[] = {
     {u"SAR_Product_SwathProcParamsList", "imageAnnotation/processingInformation/swathProcParamsList"},
     {u"SAR_Product_TerrainHeights", "generalAnnotation/terrainHeightList"},
 };
-// Those of which each polarisation has its own.
+// Lists of which each polarisation has its own.
 constexpr List listsOfBands[] = {
     {u"SAR_Product_AntennaPatternList", "antennaPattern/antennaPatternList"},
     {u"SAR_Product_DownlinkInformationList", "generalAnnotation/downlinkInformationList"},
@@ -63,7 +63,7 @@ struct Image {
   SharedDocument annotation, calibration, noise;
 };
 
-// Beside a file of pixels; none when that is not part of a product.
+// Finds the documents that belong to a file of pixels; false if this is not part of a product.
 bool FindImage(const std::string& pixels, Image& image) {
   const std::string file = CPLGetFilename(pixels.c_str()), name = CPLGetBasename(pixels.c_str());
   const std::string folder = CPLGetPath(pixels.c_str());
@@ -76,7 +76,8 @@ bool FindImage(const std::string& pixels, Image& image) {
   return image.annotation->Root().child("imageAnnotation");
 }
 
-// One for each band, in the bands' order. Only a product lists its files: those of a mosaic may be many.
+// Returns one image for each band, in the order of the bands. Lists the files of products only, because a mosaic may
+// have many.
 std::vector<Image> FindImages(GDALDataset& dataset) {
   std::vector<Image> images;
   const bool isProduct = std::string_view(dataset.GetDriverName()) == "SAFE";
@@ -109,7 +110,7 @@ void PutAnnotatedValues(const pugi::xml_node& root, NamedValues& values) {
   std::ranges::transform(pass, pass.begin(), UpperCase);
   values.Put(u"SAR_Product_Pass", Variant(pass));
 
-  // The grid's points stand row by row.
+  // The points of the grid are stored row by row.
   const pugi::xml_node points = root.first_element_by_path("geolocationGrid/geolocationGridPointList");
   const std::string_view firstLine = points.first_child().child_value("line");
   std::int32_t width = 0, count = 0;
@@ -122,7 +123,7 @@ void PutAnnotatedValues(const pugi::xml_node& root, NamedValues& values) {
   values.Put(u"SAR_Product_GridHeight", count / width);
 }
 
-// Elements of that name anywhere in the manifest, joined by blanks.
+// Returns the values of all elements with that name in the manifest, separated by blanks.
 std::string ManifestValues(const pugi::xml_node& manifest, std::string_view name, std::string_view type = {}) {
   std::string found;
   manifest.find_node([&](const pugi::xml_node& node) {
@@ -132,7 +133,7 @@ std::string ManifestValues(const pugi::xml_node& manifest, std::string_view name
         own.substr(own.find(':') + 1) == name && (type.empty() || type == node.attribute("type").value());
     if (isWanted && (" " + found + " ").find(" " + value + " ") == std::string::npos)
       found += (found.empty() ? "" : " ") + value;
-    return false;  // and on to the next
+    return false;  // continue the search
   });
   return found;
 }

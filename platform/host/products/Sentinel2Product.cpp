@@ -1,5 +1,5 @@
-// Sentinel-2 products: folders with one document at their head, and for each tile another one beside its images. Users
-// open the product, a band alone, or a band inside an archive.
+// Sentinel-2 products: folders with one main document, and a further one for each tile beside its images. Users open
+// the product, a single band, or a band inside an archive.
 #include <cpl_string.h>
 #include <cpl_vsi.h>
 
@@ -14,7 +14,7 @@
 namespace tovi {
 namespace {
 
-// "B04" and "B4" are one band; its number is "4". Null for any other text.
+// Finds a band by its name: "B04" and "B4" are the same band, with the number "4". Null for any other text.
 const SensorBand* BandCalled(std::string_view name) {
   if (!name.starts_with('B')) return nullptr;
   name.remove_prefix(name.starts_with("B0") ? 2 : 1);
@@ -26,7 +26,7 @@ pugi::xml_node Find(const pugi::xml_node& node, const char* name) {
   return node.find_node([name](const pugi::xml_node& each) { return std::string_view(each.name()) == name; });
 }
 
-// What the product tells about the light of a band.
+// Returns the product's element about the wavelengths of a band.
 pugi::xml_node SpectrumOf(const pugi::xml_node& product, const SensorBand& band) {
   return product.find_node([&](const pugi::xml_node& each) {
     return std::string_view(each.name()) == "Spectral_Information" &&
@@ -34,7 +34,7 @@ pugi::xml_node SpectrumOf(const pugi::xml_node& product, const SensorBand& band)
   });
 }
 
-// The element of a list for the band of that number; its attribute is spelt in two ways.
+// Returns the value that a list has for this band. The name of the attribute has two spellings.
 std::string ValueForBand(const pugi::xml_node& product, const char* name, const std::string& number) {
   return product
       .find_node([&](const pugi::xml_node& each) {
@@ -64,7 +64,7 @@ BandFacts FactsOfBand(const pugi::xml_node& product, const SensorBand& band) {
   return facts;
 }
 
-// The document at the head of the product: the image is that file or lies some folders below it.
+// Returns the product's main document: the image itself, or a file some folders above it.
 std::string FindProduct(const std::string& image) {
   constexpr int deepest = 5;
   std::string folder = FolderOf(image);
@@ -74,7 +74,8 @@ std::string FindProduct(const std::string& image) {
   return {};
 }
 
-// The sun stands for the tile, whose document is the only one of its name in a product of one tile.
+// The sun elevation is in the document of the tile. If the image does not lie in the tile's folder, the first tile of
+// the product is used.
 void PutSunElevation(const std::string& head, const std::string& image, NamedValues& values) {
   const std::string tileDocument = "/MTD_TL.xml", tiles = head + "/GRANULE";
   std::vector<std::string> places;
@@ -100,22 +101,22 @@ NamedValues FactsOfProduct(const pugi::xml_node& product) {
   PutNumber(values, c_name_CloudCover, Find(product, "Cloud_Coverage_Assessment").child_value());
   for (const char* scale : {"QUANTIFICATION_VALUE", "BOA_QUANTIFICATION_VALUE"})
     PutNumber(values, c_name_BOA_Quantification_Value, Find(product, scale).child_value());
-  // What is stated is the factor for the light, which falls with the square of the distance.
+  // The document states the factor for the irradiance, which falls with the square of the distance.
   if (double factor = 0; ParseNumber(FromUtf8(Find(product, "U").child_value()), factor) && factor > 0)
     values.Put(c_name_SunDistance, Variant(1 / std::sqrt(factor)));
   return values;
 }
 
-// By names like "T46RER_20210908_B04_10m.jp2"; null for others.
+// Finds the band by names like "T46RER_20210908_B04_10m.jp2"; null for others.
 const SensorBand* BandIn(const std::string& name) {
   String number = ReadBandNumber(FromUtf8(name));
   std::ranges::transform(number, number.begin(), [](char16_t c) { return UpperCase(c); });
   return BandCalled(ToUtf8(number));
 }
 
-// The band of the instrument that each band of the file holds; null for others. GDAL names them when it opens the whole
-// product, and copies keep these names. Stacks mostly name them after the files that these were. Otherwise the file is
-// a band.
+// Returns the instrument's band for each band of the file; null for others. GDAL names the bands if it opens the whole
+// product, and copies keep these names. In stacks, bands mostly have the names of their original files. Otherwise, the
+// file itself is a band.
 std::vector<const SensorBand*> BandsOf(GDALDataset& dataset, const std::string& image) {
   std::vector<const SensorBand*> bands;
   bool areNamed = false;
@@ -128,17 +129,17 @@ std::vector<const SensorBand*> BandsOf(GDALDataset& dataset, const std::string& 
   return bands;
 }
 
-// ---- Copies and cuts that have left their product behind. GDAL's keep the items of the document's head, and files
-// mostly keep their names: those of products hold "S2A_MSIL1C_20210908T042701_N0301_", and those of bands
+// ---- Copies and clips without their product. Those that GDAL makes keep the items of the main document, and most
+// files keep their names: those of products contain "S2A_MSIL1C_20210908T042701_N0301_", and those of bands
 // "T46RER_20210908T042701_". People shorten them to "S2A_20210908" or "T46RER_20210908".
 
 struct Origin {
   String satellite;
-  std::string time;                      // "20210908T042701", or the day alone
+  std::string time;                      // "20210908T042701", or only the day
   std::optional<std::int32_t> baseline;  // processing baseline, for example 301 for 03.01
 };
 
-// Nearly all files are of other kinds, and the patterns take long to build.
+// A quick check, because nearly all files are of other kinds, and the regular expressions are slow.
 bool MayHoldTime(std::string_view text) {
   const auto isDigit = [&](std::size_t at) { return at < text.size() && text[at] >= '0' && text[at] <= '9'; };
   for (std::size_t at = text.find('T'); at != std::string_view::npos; at = text.find('T', at + 1))
@@ -146,7 +147,7 @@ bool MayHoldTime(std::string_view text) {
   return text.find("S2") != std::string_view::npos || text.find("entinel") != std::string_view::npos;
 }
 
-// What the bands of a stack are called after, when all of them are of one time.
+// Returns the name of a stack's band, if all bands have names with the same time.
 std::string NameOfBands(GDALDataset& dataset) {
   std::string name, first;
   for (GDALRasterBand* const band : dataset.GetBands()) {

@@ -8,7 +8,7 @@
 namespace tovi {
 namespace {
 
-// The bytes are a file in memory, which goes when nobody holds the attachment any more.
+// The bytes are a file in memory, which is deleted with the last attachment that refers to it.
 class StoredBytes : NotCopied {
  public:
   StoredBytes(std::span<const std::uint8_t> bytes, TextView extension) {

@@ -1,4 +1,4 @@
-// Files that hang on the rows of a table, like photographs. Tables in memory have them.
+// Files that are attached to the rows of a table, like photographs. Only tables in memory have them.
 #pragma once
 
 #include "platform/host/tables/QueryFilter.h"
@@ -11,7 +11,7 @@ struct IAttachment : Interface<> {
   virtual HRESULT get_Name(BSTR* out) = 0;
   virtual HRESULT get_ContentType(BSTR* out) = 0;
   virtual HRESULT get_RowIdentifier(std::int64_t* out) = 0;
-  // Where readers of files find the bytes as long as the object lives; S_FALSE when only information was asked for.
+  // A path from which the bytes can be read, as long as the object exists. S_FALSE if only information was requested.
   virtual HRESULT get_Path(BSTR* out) = 0;
 };
 
@@ -23,7 +23,7 @@ struct IEnumAttachment : Interface<> {
 
 struct IAttachmentManager : Interface<> {
   static constexpr GUID iid = "7E55ED81-B71C-49CA-8C42-B653FD9A693E"_guid;
-  // Those of the rows, or of all for null, in the order in which they were added.
+  // Returns the attachments of these rows, or all if `rows` is null, in the order in which they were added.
   virtual HRESULT GetAttachments(IIdentifierSet* rows, VARIANT_BOOL informationOnly, IEnumAttachment** out) = 0;
   virtual HRESULT AddAttachment(std::int64_t row, const char16_t* name, const char16_t* contentType,
                                 const VARIANT& bytes, std::int64_t* identifier) = 0;  // an array of bytes

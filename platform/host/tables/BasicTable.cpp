@@ -6,7 +6,7 @@
 namespace tovi {
 namespace {
 
-// What a call on the table face gives, for the feature face.
+// Calls an operation of the table's interface, and returns the result as an interface for features.
 template <class Plain, class Feature, class Call>
 HRESULT AsFeature(Feature** out, Call&& call) {
   RETURN_IF_FAILED(Answer(nullptr, out));
@@ -128,7 +128,7 @@ HRESULT BasicTable::Copy(const char16_t* name, IWorkspace* workspace, IDataset**
     std::function<HRESULT(const Fields&, const RowMap&)> save;
     if (workspace) {
       const String folder = FolderOf(workspace), table(View(name));
-      if (folder.empty()) return E_NOTIMPL;  // a database that others hold
+      if (folder.empty()) return E_NOTIMPL;  // not possible in an open database
       if (!IsPlainName(table)) return E_INVALIDARG;
       const String path = JoinPath(folder, table + u".zdb");
       if (FileExists(path)) return E_FILE_EXISTS;

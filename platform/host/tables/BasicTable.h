@@ -1,5 +1,5 @@
-// What all tables and cursors share. A table states where its rows come from, in Search; counting, selecting and the
-// face of a feature class follow. Editing is refused unless a table does better.
+// Base classes of all tables and cursors. A table only has to implement Search: counting, selecting and the interface
+// of a feature class use it. Editing fails unless a table overrides it.
 #pragma once
 
 #include "platform/host/datasets/Dataset.h"
@@ -8,7 +8,7 @@
 
 namespace tovi {
 
-// The rows that somebody selected, by their identifiers.
+// The rows that a user has selected, by their identifiers.
 struct ISelectedRows : Interface<> {
   static constexpr GUID iid = "F7AD47D1-D55E-11D1-8882-0000F877762D"_guid;
   virtual HRESULT get_Table(ITable** out) = 0;
@@ -19,19 +19,19 @@ struct ISelectedRows : Interface<> {
 HRESULT MakeSelection(ITable* table, ICursor* cursor, ISelectedRows** out);
 HRESULT MakeSelection(ITable* table, IIdentifierSet* identifiers, ISelectedRows** out);
 
-// A table without a field for shapes does not answer IFeatureClass, and one without a field for rasters not
-// IRasterItemTable.
+// A table has the interface IFeatureClass only if it has a field for shapes, and IRasterItemTable only if it has one
+// for rasters.
 class BasicTable : public Object<ITable, IFeatureClass, IDataset, IRasterItemTable> {
  public:
   static constexpr GUID iid = "95D1D766-2E0E-4E84-A7A6-D0801F0CD9A8"_guid;
 
   const String& Name() const { return m_name; }
   const ComPtr<Fields>& TableFields() const { return m_fields; }
-  // The file that the rows came from, with the table's own name behind it where that is needed; empty without one.
+  // Returns the file that the rows come from, followed by the name of the table if necessary. Empty for other tables.
   const String& Path() const { return m_path; }
   void PutPath(TextView path) { m_path = path; }
   virtual HRESULT StoreRow(Row&) { return E_NOTIMPL; }
-  // Of all shapes together, or of those that a filter selects; empty without any.
+  // Returns the extent of all shapes, or of those that a filter selects; empty if there are none.
   virtual HRESULT QueryExtent(WKSEnvelope& out) { return FindExtent(nullptr, out); }
   HRESULT FindExtent(IQueryFilter* filter, WKSEnvelope& out);
 
@@ -84,7 +84,7 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset, IRasterItemTab
   HRESULT InsertFeatures(VARIANT_BOOL buffering, IFeatureCursor** out) override;
 
   HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
-  HRESULT get_FullName(IName** out) override;  // E_FAIL for a table in memory, which nothing leads to
+  HRESULT get_FullName(IName** out) override;  // E_FAIL for a table in memory, which has no path
   HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }
   HRESULT put_BrowseName(const char16_t* text) override { return Keep(m_browseName, View(text)); }
   HRESULT get_Type(std::int32_t* out) override { return Answer(HasShapes() ? toviFeatureClass : toviTable, out); }
@@ -93,7 +93,7 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset, IRasterItemTab
   HRESULT get_Workspace(IWorkspace** out) override { return Answer(nullptr, out); }
   HRESULT get_PropertySet(IPropertySet** out) override { return Answer(nullptr, out); }
   HRESULT CanCopy(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
-  // All rows into a new table: a database file of its own in a folder, or in memory without a workspace.
+  // Copies all rows to a new table: to its own database file in a folder or, without a workspace, to memory.
   HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
   HRESULT CanDelete(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
   HRESULT Delete() override { return E_NOTIMPL; }
@@ -114,7 +114,7 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset, IRasterItemTab
   String m_name, m_browseName, m_path;
 };
 
-// A cursor finds its next row.
+// Base class of cursors, which only have to find the next row.
 class BasicCursor : public Object<ICursor, IFeatureCursor> {
  public:
   explicit BasicCursor(ComPtr<BasicTable> table, IQueryFilter* filter = nullptr, bool recycles = false)
@@ -132,7 +132,7 @@ class BasicCursor : public Object<ICursor, IFeatureCursor> {
   HRESULT Flush() override { return E_READONLY_CURSOR; }
 
  protected:
-  // Makes `row` the next one; S_FALSE after the last.
+  // Puts the next row into `row`; S_FALSE after the last one.
   virtual HRESULT FindNext(Row&) { return S_FALSE; }
 
   ComPtr<BasicTable> m_table;

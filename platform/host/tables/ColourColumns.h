@@ -1,4 +1,4 @@
-// The colours in the attribute table of a raster of classes.
+// The columns with colours in the attribute table of a raster with classes.
 #pragma once
 
 #include <array>
@@ -12,8 +12,8 @@ class ColourColumns {
   explicit ColourColumns(ITable& table);
 
   bool AreThere() const { return m_fields[0] >= 0 && m_fields[1] >= 0 && m_fields[2] >= 0; }
-  bool AreShares() const { return m_areShares; }  // from 0 to 1, in place of 255
-  // False for a row without a colour. A part beyond 255 is handed on.
+  bool AreShares() const { return m_areShares; }  // values from 0 to 1, instead of 0 to 255
+  // Returns false for a row without a colour. Does not limit components to 255.
   bool Read(IRow& row, std::array<std::int32_t, 3>& colour) const;
 
  private:

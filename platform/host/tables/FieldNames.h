@@ -1,4 +1,4 @@
-// Fields that are known by their names, and what people are told whose table lacks one.
+// Recognises columns by their names, and explains to users that their table lacks one.
 #pragma once
 
 #include "platform/host/tables/Table.h"
@@ -8,13 +8,13 @@ namespace tovi {
 // "There is no field kode. Did you mean code? There are OID, code." Shapes are not listed. Empty without a name.
 String NoSuchField(IClass& table, TextView name, TextView problem = u"There is no field %s.");
 
-// Returns what a column of a raster's attribute table is for, as a GDALRATFieldUsage: as its file states, else by its
-// name, like Count or Red.
+// Returns what a column of a raster's attribute table is for, as a GDALRATFieldUsage. The file may declare it;
+// otherwise, this depends on the name, like Count or Red.
 std::int32_t UseOf(const Field& field);
-// Finds the first column with the use of one that is called `name`; -1 if there is none.
+// Returns the first column with the same use as one with this name; -1 if there is none.
 std::int32_t FindFieldLike(ITable& table, TextView name);
 
-// For people whose raster of classes has none.
+// A message for users whose raster of classes has no attribute table.
 inline constexpr const char16_t* howToGiveTable =
     u"The raster has no attribute table. The function Table gives it one, also of a file beside it that ends with "
     u".vat.dbf.";

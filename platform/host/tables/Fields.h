@@ -17,21 +17,21 @@ enum toviFieldType : std::int32_t {
   toviFieldBlob = 8,
   toviFieldRaster = 9,
 };
-VARTYPE KindOfField(toviFieldType type) noexcept;  // the kind of its values, which may also be empty and null
+VARTYPE KindOfField(toviFieldType type) noexcept;  // type of the values, which may also be empty or null
 constexpr bool IsNumeric(toviFieldType type) { return type <= toviFieldDouble || type == toviFieldOID; }
 
 struct Field {
   String name = {};
   toviFieldType type = toviFieldText;
-  String alias = {};  // the name when empty
+  String alias = {};  // if empty, the name
   std::int32_t length = 0, precision = 0, scale = 0;
   bool isNullable = true, isEditable = true, isRequired = false;
   Variant defaultValue = {};
-  // Of shapes. A field of type geometry without a geometry type has no definition.
+  // For geometries only. A field without a geometry type is not defined yet.
   toviGeometryType geometryType = toviGeometryNull;
   bool hasZ = false;
   ComPtr<ISpatialReference> reference = {};
-  std::int32_t use = 0;  // what GDAL takes a column of classes for, like their names; 0: nothing of its own
+  std::int32_t use = 0;  // the column's GDALRATFieldUsage in an attribute table; 0: no special use
 };
 
 struct IFields : Interface<> {
@@ -39,7 +39,7 @@ struct IFields : Interface<> {
   virtual HRESULT get_Count(std::int32_t* out) = 0;
   virtual HRESULT get_Field(std::int32_t index, Field* out) = 0;
   virtual HRESULT FindField(const char16_t* name, std::int32_t* out) = 0;  // -1 when absent
-  // At the end. Tables hand out their own collection: clone it before changing it.
+  // Adds a field at the end. Tables return their own collection: clone it before changing it.
   virtual HRESULT AddField(const Field& field) = 0;
 };
 
@@ -52,12 +52,12 @@ class Fields final : public Object<IFields, IPersistStream, IClone> {
   std::int32_t Count() const { return static_cast<std::int32_t>(m_fields.size()); }
   const Field& operator[](std::int32_t index) const { return m_fields[static_cast<std::size_t>(index)]; }
   bool Has(std::int32_t index) const { return index >= 0 && index < Count(); }
-  // The position of the first field of that name or type; -1 when absent.
+  // Return the position of the first field with that name or type; -1 if there is none.
   std::int32_t IndexOf(TextView name) const noexcept;
   std::int32_t IndexOf(toviFieldType type) const noexcept;
   void Add(Field field);
   void Rename(std::int32_t index, TextView name);
-  // Of the first field for shapes.
+  // Defines the first field for shapes, and adds one if there is none.
   void DefineShape(toviGeometryType type, ComPtr<ISpatialReference> reference, bool hasZ = false);
 
   HRESULT get_Count(std::int32_t* out) override { return Answer(Count(), out); }

@@ -39,15 +39,15 @@ static Variant ValueOf(const OGRFeature& feature, int column, toviFieldType type
   float seconds;
   feature.GetFieldAsDateTime(column, &year, &month, &day, &hour, &minute, &seconds, &zone);
   String text = FormatString(u"%04d-%02d-%02d %02d:%02d:%06.3f", year, month, day, hour, minute, double{seconds});
-  if (const int quarters = zone - 100; zone > 1 && quarters != 0)  // 0 and 1 tell of no zone
+  if (const int quarters = zone - 100; zone > 1 && quarters != 0)  // 0 and 1 mean that there is no time zone
     text +=
         FormatString(u"%s%02d:%02d", quarters < 0 ? u"-" : u"+", std::abs(quarters) / 4, std::abs(quarters) % 4 * 15);
   double date = 0;
   return ParseDate(text, date) ? Variant::Date(date) : Variant();
 }
 
-// A layer of any geometries has the type of the first. Formats without types of shapes also hold mere tables, which
-// have none; an empty layer may get areas.
+// If the layer allows any geometry, the first one determines the type. Formats that declare no type may also contain
+// tables without shapes. An empty layer may get polygons later.
 static toviGeometryType FindTypeOfShapes(OGRLayer& layer) {
   if (layer.GetLayerDefn()->GetGeomFieldCount() == 0) return toviGeometryNull;
   toviGeometryType type = TypeOfShapes(layer.GetGeomType());
@@ -92,7 +92,7 @@ std::shared_ptr<const RowValues> LayerReader::Read(const OGRFeature& feature) co
 HRESULT LayerReader::ReadAll(OGRLayer& layer, RowMap& out) const {
   layer.ResetReading();
   CPLErrorReset();
-  bool hasZ = false;  // a layer may not say that its shapes have heights
+  bool hasZ = false;  // a layer may not declare that its shapes have heights
   while (const OGRFeatureUniquePtr feature{layer.GetNextFeature()}) {
     const OGRGeometry* const shape = feature->GetGeometryRef();
     hasZ = hasZ || (shape && shape->Is3D());

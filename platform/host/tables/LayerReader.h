@@ -1,4 +1,4 @@
-// Rows as OGR reads them from a layer of a file.
+// Reads the rows of an OGR layer.
 #pragma once
 
 #include <ogrsf_frmts.h>
@@ -13,7 +13,7 @@ struct ColumnType {
   OGRFieldType type;
   OGRFieldSubType subtype = OFSTNone;
 };
-// The first line that fits is taken, so that each type comes back as it was written.
+// The first matching line is used, so that each type is read as it was written.
 inline constexpr ColumnType columnTypes[] = {
     {toviFieldSmallInteger, OFTInteger, OFSTInt16},
     {toviFieldSmallInteger, OFTInteger, OFSTBoolean},
@@ -28,18 +28,18 @@ inline constexpr ColumnType columnTypes[] = {
 
 class LayerReader {
  public:
-  // A file .prj beside a table without shapes states the spatial reference of its points.
+  // A .prj file beside a table without shapes declares the spatial reference of its points.
   LayerReader(OGRLayer& layer, const std::string& file);
 
   const ComPtr<Fields>& TableFields() const { return m_fields; }
   std::shared_ptr<const RowValues> Read(const OGRFeature& feature) const;
-  // What the layer gives, with the filters that it has.
+  // Reads all rows that pass the filters of the layer.
   HRESULT ReadAll(OGRLayer& layer, RowMap& out) const;
 
  private:
   ComPtr<Fields> m_fields;
   bool m_hasShapes = false;
-  PointFields m_points;  // where there are no shapes
+  PointFields m_points;  // if there are no shapes
   ComPtr<ISpatialReference> m_reference;
 };
 

@@ -31,8 +31,8 @@ class LayerRows final : public RowSource {
   const std::function<GDALDatasetUniquePtr()> m_reopen;
 };
 
-// Borrows the file. Rows of a place come from the index in any order, and so are read first; a walk through the whole
-// table reads on as long as somebody wants more.
+// Borrows the open file. Rows in an extent come from the index in any order, so they are read in advance. A search
+// without conditions reads the rows one by one.
 class LayerWalk : NotCopied {
  public:
   explicit LayerWalk(LayerRows& rows) : m_rows(rows) {

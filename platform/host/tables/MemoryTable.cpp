@@ -10,7 +10,8 @@ namespace {
 
 WKSEnvelope EnvelopeOf(const Variant& shape) {
   const ComPtr<IGeometry> geometry = ObjectOf<IGeometry>(shape);
-  if (const auto point = geometry.Query<IMapPoint>()) {  // one of millions, perhaps: it gets no object of its own
+  // there may be millions of points, so avoid creating an envelope object for each
+  if (const auto point = geometry.Query<IMapPoint>()) {
     WKSPoint place;
     point->get_X(&place.x);
     point->get_Y(&place.y);
@@ -19,14 +20,14 @@ WKSEnvelope EnvelopeOf(const Variant& shape) {
   return CoordsOf(Ask(geometry, &IGeometry::get_Envelope));
 }
 
-// Finds rows by place. The tree is only made for searches that can leave rows out.
+// Finds rows by their extent. The tree is only built if a search can exclude some rows.
 class PlaceIndex {
  public:
   PlaceIndex(const RowMap& rows, std::int32_t shapeField) : m_rows(rows), m_shapeField(shapeField) {
     for (const auto& row : rows) m_all = Union(m_all, PlaceOf(row));
   }
 
-  // Adds the rows of a place. True when all rows are there, which are then not listed.
+  // Adds the rows in an extent to `found`. Returns true, without adding any, if it contains all rows.
   bool Find(const WKSEnvelope& place, RowMap& found) {
     if (place.Contains(m_all)) return true;
     if (place.IsEmpty() || m_all.IsEmpty()) return false;
@@ -80,9 +81,9 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
     RETURN_IF_FAILED(Load());
     return m_save ? m_save(*m_fields, *Rows()) : S_OK;
   }
-  // Takes all rows from the source, if that has not been done.
+  // Loads all rows from the source, if this was not done before.
   HRESULT Load();
-  // Through the rows that a test can accept, as they stand now.
+  // Returns the rows that the filter may accept, in their current state.
   HRESULT Walk(const RowFilter& test, RowSource::Walk& out) const;
 
   HRESULT CreateRow(IRow** out) override {
@@ -134,8 +135,8 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
 
   const ComPtr<IAttachmentManager> m_attachments = MakeAttachmentManager();
   mutable std::mutex m_mutex;
-  std::shared_ptr<RowMap> m_rows;                // copied before a change while a cursor walks it
-  mutable std::unique_ptr<PlaceIndex> m_places;  // made by the first search by place after a change
+  std::shared_ptr<RowMap> m_rows;                // copied before it is modified if a cursor is reading it
+  mutable std::unique_ptr<PlaceIndex> m_places;  // built by the first search by extent after a change
   std::int64_t m_nextIdentifier = 1;
   const SaveRows m_save;
   const std::unique_ptr<RowSource> m_source;

@@ -1,5 +1,5 @@
-// Workspaces in memory: where live tables are found by their names. A workspace lives as long as somebody holds it, and
-// so does each of its tables.
+// Workspaces in memory, in which open tables are found by their names. Neither a workspace nor its tables exist longer
+// than there are references to them.
 #pragma once
 
 #include "platform/host/datasets/Dataset.h"
@@ -11,13 +11,13 @@ struct ITable;
 struct ITableRegistry : Interface<> {
   static constexpr GUID iid = "8952BA51-E087-11D1-888E-0000F877762D"_guid;
   virtual HRESULT FindTable(const char16_t* name, ITable** out) = 0;  // S_FALSE without one
-  // Holds no reference: a table takes itself off the list before it dies.
+  // Adds no reference to the table, which has to unregister itself before it is destroyed.
   virtual HRESULT RegisterTable(const char16_t* name, ITable* table) = 0;
   virtual HRESULT UnregisterTable(ITable* table) = 0;
 };
 
-// A new one, also when there is another of that name. Without a name it gets one of its own.
+// Returns a new workspace, even if there is another with that name. Without a name, it gets a unique one.
 ComPtr<IWorkspace> MakeMemoryWorkspace(TextView name);
-ComPtr<IWorkspace> FindMemoryWorkspace(TextView name);  // the newest; null when there is none
+ComPtr<IWorkspace> FindMemoryWorkspace(TextView name);  // the newest one; null if there is none
 
 }  // namespace tovi

@@ -8,8 +8,8 @@ namespace tovi {
 
 class PointFields {
  public:
-  // Adds a field of points, the last one, if the table has columns of coordinates. A file .prj beside the table states
-  // their spatial reference; else longitudes and latitudes are in WGS 84.
+  // If the table has columns of coordinates, adds a field of points at the end. A .prj file beside the table declares
+  // their spatial reference. Without it, longitudes and latitudes are in WGS 84.
   void AddTo(Fields& fields, const std::string& file);
   void Put(RowValues& values) const;
 
@@ -18,7 +18,7 @@ class PointFields {
   ComPtr<ISpatialReference> m_reference;
 };
 
-// Returns the spatial reference in the file .prj beside a table; null if there is none.
+// Returns the spatial reference in the .prj file beside a table; null if there is none.
 ComPtr<ISpatialReference> ReferenceBeside(const std::string& file);
 
 }  // namespace tovi

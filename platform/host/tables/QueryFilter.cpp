@@ -25,7 +25,7 @@ HRESULT IdentifierSet::Next(std::int64_t* out) {
   return S_OK;
 }
 
-// As a text: documents have no numbers of 64 bits.
+// Saved as a text, because documents have no 64-bit integers.
 void IdentifierSet::Persist(Archive& archive) {
   String list = Join(values, u" ");
   archive(u"Identifiers", list);

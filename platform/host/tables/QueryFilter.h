@@ -1,4 +1,4 @@
-// What a search asks for: rows with certain identifiers, in a place, with certain values.
+// The conditions of a search: identifiers, an extent or a geometry, and a where clause.
 #pragma once
 
 #include "platform/host/documents/Persist.h"
@@ -7,8 +7,8 @@
 
 namespace tovi {
 
-// Identifiers of rows, each once, ascending. The walk belongs to the object: clone a set before walking one that others
-// hold.
+// Identifiers of rows, without duplicates, in ascending order. Next has one position for all callers, so clone a set
+// that others may be reading.
 struct IIdentifierSet : Interface<> {
   static constexpr GUID iid = "D79BDAF1-CAA8-11D2-B2BE-0000F878229E"_guid;
   virtual HRESULT Add(std::int64_t identifier) = 0;
@@ -37,20 +37,21 @@ class IdentifierSet final : public Persisted<IIdentifierSet, IClone> {
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Persisted::Find(wanted); }
 
  private:
-  std::int64_t m_next = INT64_MIN;  // the walk goes on with the first identifier that is not below
+  std::int64_t m_next = INT64_MIN;  // Next returns the first identifier that is not smaller
 };
 
-// From an array of exactly 32-bit or 64-bit integers; E_INVALIDARG for any other value.
+// Accepts only arrays of 32-bit or 64-bit integers; E_INVALIDARG for any other value.
 HRESULT MakeIdentifierSet(const VARIANT& identifiers, ComPtr<IdentifierSet>& out);
 
 struct IQueryFilter : Interface<> {
   static constexpr GUID iid = "FDFEBD93-ED75-11D0-9A95-080009EC734B"_guid;
   virtual HRESULT AddField(const char16_t* name) = 0;
   virtual HRESULT get_SubFields(BSTR* out) = 0;
-  virtual HRESULT put_SubFields(const char16_t* names) = 0;  // what the caller needs; rows carry all fields anyway
+  // fields that the caller needs; rows have all fields anyway
+  virtual HRESULT put_SubFields(const char16_t* names) = 0;
   virtual HRESULT get_WhereClause(BSTR* out) = 0;
   virtual HRESULT put_WhereClause(const char16_t* clause) = 0;
-  virtual HRESULT get_OutputReference(ISpatialReference** out) = 0;  // into which shapes are projected
+  virtual HRESULT get_OutputReference(ISpatialReference** out) = 0;  // to which shapes are projected
   virtual HRESULT putref_OutputReference(ISpatialReference* reference) = 0;
 };
 
@@ -67,29 +68,30 @@ struct ISpatialQueryFilter : Interface<IQueryFilter> {
 struct IFilterIdentifiers : Interface<> {
   static constexpr GUID iid = "4430BBBE-47B7-11D4-9F52-00C04F79927C"_guid;
   virtual HRESULT get_IdentifierSet(IIdentifierSet** out) = 0;
-  virtual HRESULT putref_IdentifierSet(IIdentifierSet* identifiers) = 0;  // as above
+  // null: no restriction; an empty one selects nothing
+  virtual HRESULT putref_IdentifierSet(IIdentifierSet* identifiers) = 0;
 };
 
-// More than a search looks at: "_order_by", fields in whose order a catalog lists its items, and "_ascending".
+// Options that a search ignores: "_order_by", the fields by which a catalog sorts its items, and "_ascending".
 struct IFilterOptions : Interface<> {
   static constexpr GUID iid = "4A04EFE3-7383-48C4-AF08-E0A359A327CD"_guid;
   virtual HRESULT get_Options(IPropertySet** out) = 0;  // null when there are none
   virtual HRESULT putref_Options(IPropertySet* options) = 0;
 };
 
-// The filter of every search. A plain one has no geometry and does not answer ISpatialQueryFilter.
+// The filter for all searches. Without a geometry, it does not have the interface ISpatialQueryFilter.
 class QueryFilter final : public Persisted<ISpatialQueryFilter, IFilterIdentifiers, IFilterOptions, IClone> {
  public:
   static constexpr GUID iid = "B7AF9852-669D-4496-9041-C2AFD5598265"_guid;
 
-  // All that a search asks for. A copy shares identifiers and geometry.
+  // All conditions and options. A copy shares the identifiers and the geometry.
   struct Terms {
     String subFields = {}, whereClause = {};
     ComPtr<IIdentifierSet> identifiers = {};
     ComPtr<IGeometry> geometry = {};
     toviSpatialRelation relation = toviShapesIntersect;
     ComPtr<ISpatialReference> outputReference = {};
-    ComPtr<IPropertySet> options = {};  // they do not persist
+    ComPtr<IPropertySet> options = {};  // not saved
   };
   Terms terms;
 
@@ -125,9 +127,9 @@ class QueryFilter final : public Persisted<ISpatialQueryFilter, IFilterIdentifie
   bool m_isSpatial;
 };
 
-// A spatial filter when there is a geometry.
+// Returns a spatial filter if there is a geometry.
 ComPtr<QueryFilter> MakeQueryFilter(QueryFilter::Terms terms);
-// What a filter asks for; null asks for all rows.
+// Returns the conditions of a filter; no conditions if it is null.
 QueryFilter::Terms TermsOf(IQueryFilter* filter);
 
 }  // namespace tovi

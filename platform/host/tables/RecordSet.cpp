@@ -22,7 +22,7 @@ HRESULT WriteRows(ITable* table, IStream* stream) {
 HRESULT ReadRows(const Fields& fields, IStream* stream, RowMap& rows) {
   std::int64_t count = 0;
   RETURN_IF_FAILED(Read(stream, count));
-  // A row takes its identifier and the kind of each value at least.
+  // Each row needs at least its identifier and the type of each value.
   const std::uint64_t smallest = sizeof(std::int64_t) + static_cast<std::uint64_t>(fields.Count()) * sizeof(VARTYPE);
   if (count < 0 || static_cast<std::uint64_t>(count) > BytesLeft(stream) / smallest) return E_FAIL;
   for (; count > 0; --count) {
@@ -103,7 +103,7 @@ class RecordSet final : public DocumentObject<IRecordSet, IRecordSetFill> {
       return S_OK;
     });
   }
-  // XML holds the JSON as a text.
+  // XML contains the JSON as a text.
   HRESULT Serialize(IXMLSerializeData* data) override {
     return Guard([&]() -> HRESULT {
       const auto json = MakeJSONObject();
@@ -144,7 +144,7 @@ class RecordSet final : public DocumentObject<IRecordSet, IRecordSetFill> {
 
   std::mutex m_mutex;
   ComPtr<BasicTable> m_table;
-  ComPtr<ITable> m_source;  // whose rows are still to be copied
+  ComPtr<ITable> m_source;  // its rows still have to be copied
   ComPtr<IQueryFilter> m_filter;
   std::int64_t m_limit = 0;
 };

@@ -1,4 +1,4 @@
-// Tables that travel: a record set persists with all its rows, as stream, XML and JSON.
+// Tables that are saved with all their rows, as a stream, XML or JSON.
 #pragma once
 
 #include "platform/host/tables/MemoryTable.h"
@@ -9,7 +9,7 @@ struct IJSONObject;
 
 struct IRecordSet : Interface<> {
   static constexpr GUID iid = "4510A65B-ACD1-4046-B8B0-10F9D0DA673F"_guid;
-  virtual HRESULT get_Table(ITable** out) = 0;  // a feature class when there is a field for shapes
+  virtual HRESULT get_Table(ITable** out) = 0;  // a feature class if it has a field for shapes
   virtual HRESULT get_Fields(IFields** out) = 0;
   virtual HRESULT get_Cursor(VARIANT_BOOL recycling, ICursor** out) = 0;
 };
@@ -18,7 +18,7 @@ struct IRecordSetFill : Interface<> {
   static constexpr GUID iid = "40D32697-0B40-4023-8D73-20E004B5377B"_guid;
   virtual HRESULT Create(IFields* fields) = 0;           // an empty table; the fields are copied
   virtual HRESULT put_RowLimit(std::int64_t count) = 0;  // for Init: the first rows only; 0 = all
-  // The rows of another table. They are copied when somebody asks for them, or by Load.
+  // Uses the rows of another table. They are copied by Load, or when they are first needed.
   virtual HRESULT Init(ITable* source, IQueryFilter* filter) = 0;
   virtual HRESULT Load() = 0;
   virtual HRESULT CreateRowBuffer(IRowValues** out) = 0;
@@ -29,9 +29,10 @@ inline constexpr GUID CLSID_RecordSet = "B517E8C7-6EC0-46E0-80BB-D61ED691C5CE"_g
 ComPtr<IRecordSet> MakeRecordSet(ComPtr<BasicTable> table);
 
 // {"fields": [{"name", "type", "alias", "length"}, …], "geometryType": "toviGeometryPoint", "spatialReference": {…},
-//  "features": [{"attributes": {…}, "geometry": {…}}, …]}
+//   "features": [{"attributes": {…}, "geometry": {…}}, …]}
 // Types are "int16", "int32", "float", "double", "text", "date", "oid", "geometry", "blob" and "raster", or their
-// codes. Without fields or a geometryType, the first feature tells them. E_INVALIDARG when anything does not fit.
+// codes. Without "fields" or "geometryType", the first feature determines them. Returns E_INVALIDARG if anything does
+// not match.
 HRESULT ReadTable(IJSONObject* json, ComPtr<BasicTable>& out);
 HRESULT WriteTable(ITable* table, IJSONObject* json);
 

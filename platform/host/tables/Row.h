@@ -1,4 +1,4 @@
-// Rows: values in the order of their table's fields.
+// Rows, which have their values in the order of the table's fields.
 #pragma once
 
 #include "platform/host/tables/Fields.h"
@@ -10,8 +10,9 @@ class BasicTable;
 
 struct IRowValues : Interface<> {
   static constexpr GUID iid = "93684651-1A83-11D1-8802-0000F877762D"_guid;
-  virtual HRESULT get_Value(std::int32_t field, VARIANT* out) = 0;  // never written: empty
-  // Converted to the field's kind; empty and null stay. What does not convert fails and changes nothing.
+  virtual HRESULT get_Value(std::int32_t field, VARIANT* out) = 0;  // empty if it was never set
+  // Converts the value to the field's type, unless it is empty or null. If this is not possible, fails and changes
+  // nothing.
   virtual HRESULT put_Value(std::int32_t field, const VARIANT& value) = 0;
   virtual HRESULT get_Fields(IFields** out) = 0;
 };
@@ -30,29 +31,29 @@ struct IFeatureRow : Interface<IRow> {
 };
 
 using RowValues = std::vector<Variant>;
-Variant IdentifierValue(std::int64_t identifier);  // 32 bits where they hold it; empty when there is none
+Variant IdentifierValue(std::int64_t identifier);  // with 32 bits if possible; empty if there is none
 
-// The row of every table. It answers IFeatureRow when its table has a field for shapes, and the two of catalogs when it
-// has one for rasters.
+// The row of every table. It implements IFeatureRow if the table has a field for shapes, and the interfaces of catalogs
+// if it has one for rasters.
 class Row final : public Object<IFeatureRow, ICatalogItem, ICatalogRowName> {
  public:
   static constexpr GUID iid = "A9E4284B-EFCD-4F7B-8E33-138E5C9B9E9D"_guid;
 
-  // Empty. Without a table the row cannot be stored.
+  // Creates an empty row. Without a table, it cannot be stored.
   explicit Row(ComPtr<Fields> fields, ComPtr<BasicTable> table = nullptr);
   ~Row() override;
 
-  std::int64_t identifier = -1;               // also the value of the field for it
-  ComPtr<ISpatialReference> outputReference;  // of the shape that is handed out
+  std::int64_t identifier = -1;               // also the value of the identifier field
+  ComPtr<ISpatialReference> outputReference;  // to which returned shapes are projected
 
   const ComPtr<Fields>& TableFields() const { return m_fields; }
   const RowValues& Values() const { return *m_values; }
   std::shared_ptr<const RowValues> ShareValues() const { return m_values; }
-  // Becomes another row, whose values it shares until it changes one.
+  // Makes this object represent another row. It shares the values until it modifies one.
   void Show(std::int64_t id, const std::shared_ptr<const RowValues>& values);
-  // Becomes a copy of a row of another table, matched by the names of the fields.
+  // Copies the values of a row of another table, matching fields by name.
   HRESULT TakeValues(Row& source);
-  // All values empty and no identifier, for reuse after the row was inserted.
+  // Removes all values and the identifier, to reuse the object after the row was inserted.
   void Clear();
 
   HRESULT get_Value(std::int32_t field, VARIANT* out) override;
@@ -78,7 +79,7 @@ class Row final : public Object<IFeatureRow, ICatalogItem, ICatalogRowName> {
 
   ComPtr<Fields> m_fields;
   ComPtr<BasicTable> m_table;
-  std::shared_ptr<RowValues> m_values;  // changed only while nobody else holds them
+  std::shared_ptr<RowValues> m_values;  // only modified if no other object shares them
   std::int32_t m_oidField, m_shapeField;
 };
 

@@ -12,8 +12,7 @@
 
 namespace tovi {
 
-// Puts the least or greatest value of a column in place of each SELECT. The table that one names is the searched table
-// itself.
+// Replaces each SELECT by the smallest or largest value of its column. It may only name the searched table itself.
 static HRESULT ResolveSelects(BasicTable& table, SqlNode& node) {
   if (node.kind != Sql::Minimum && node.kind != Sql::Maximum) {
     for (SqlNode& part : node.parts) RETURN_IF_FAILED(ResolveSelects(table, part));
@@ -38,7 +37,8 @@ static HRESULT ResolveSelects(BasicTable& table, SqlNode& node) {
   return S_OK;
 }
 
-// Refuses to order texts by date if they are not like 2024-06-15, because letters are compared.
+// Fails if texts that are not like 2024-06-15 are compared with a date by order, because texts are compared
+// alphabetically.
 static HRESULT CheckDates(BasicTable& table, const SqlNode& test) {
   if (test.kind == Sql::Not || test.kind == Sql::And || test.kind == Sql::Or) {
     for (const SqlNode& part : test.parts) RETURN_IF_FAILED(CheckDates(table, part));
@@ -118,7 +118,7 @@ HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
 
 bool RowFilter::Accepts(std::int64_t identifier, const RowValues& values) const {
   if (m_identifiers && !m_identifiers->values.contains(identifier)) return false;
-  // Shapes are compared last, as that takes longest.
+  // Shapes are compared last, because that is slowest.
   return SatisfiesQuery(identifier, values) && (!m_hasPlace || IsInPlace(values));
 }
 

@@ -1,4 +1,4 @@
-// Which rows a filter lets through.
+// Decides which rows a query filter selects.
 #pragma once
 
 #include "platform/host/tables/BasicTable.h"
@@ -8,17 +8,17 @@ class OGRGeometry;
 
 namespace tovi {
 
-// Identifiers, place and values must all agree.
+// A row must match the identifiers, the geometry and the where clause.
 class RowFilter {
  public:
-  // E_WHERE_CLAUSE and E_UNKNOWN_COLUMN for clauses that do not fit the table.
+  // Returns E_WHERE_CLAUSE or E_UNKNOWN_COLUMN if the clause does not fit the table.
   HRESULT Prepare(BasicTable& table, IQueryFilter* filter);
   bool Accepts(const Row& row) const { return Accepts(row.identifier, row.Values()); }
   bool Accepts(std::int64_t identifier, const RowValues& values) const;
 
   const IdentifierSet* Identifiers() const { return m_identifiers; }  // null: any
   bool HasPlace() const { return m_hasPlace; }
-  // In the table's reference; several where that counts longitudes, which may begin anywhere.
+  // In the table's spatial reference. With longitudes, there may be several, because these can begin at any meridian.
   const std::vector<WKSEnvelope>& PlaceEnvelopes() const { return m_envelopes; }
 
  private:
@@ -28,7 +28,7 @@ class RowFilter {
   ComPtr<IdentifierSet> m_identifiers;
   bool m_hasPlace = false, m_comparesEnvelopes = false, m_isRectangle = false;
   std::vector<std::shared_ptr<const OGRGeometry>> m_places;
-  std::vector<WKSEnvelope> m_envelopes;  // of the places; empty: no row is there
+  std::vector<WKSEnvelope> m_envelopes;  // of `m_places`; empty: no row matches
   std::int32_t m_shapeField = -1, m_oidField = -1;
   std::optional<SqlQuery> m_query;
   std::vector<std::int32_t> m_columns;  // the field of each column of the query

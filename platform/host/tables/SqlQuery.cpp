@@ -17,7 +17,7 @@ Type TypeOf(toviFieldType type) {
   return type == toviFieldText ? Type::Text : type == toviFieldDate ? Type::Date : Type::Other;
 }
 
-// The type of a value; None where its parts do not fit.
+// Returns the type of a value; None if the types of its parts do not match.
 Type TypeOf(const SqlNode& value, std::span<const toviFieldType> columns) {
   const auto only = [&](Type type) { return TypeOf(value.parts[0], columns) == type ? type : Type::None; };
   switch (value.kind) {
@@ -29,7 +29,7 @@ Type TypeOf(const SqlNode& value, std::span<const toviFieldType> columns) {
     case Sql::Negative: return only(Type::Number);
     case Sql::Lower:
     case Sql::Upper: return only(Type::Text);
-    default: return Type::None;  // a SELECT that nobody put a value in place of
+    default: return Type::None;  // a SELECT that was not replaced by its value
   }
 }
 
@@ -74,8 +74,8 @@ bool ReadDate(SqlNode& text) {
   return true;
 }
 
-// Texts that are compared with dates are dates themselves, and so are numbers like 2020 and 20200131. False where one
-// cannot be earlier or later than dates.
+// Converts texts and numbers like 2020 and 20200131 to dates if they are compared with dates. Returns false if one is
+// no date, but is compared by order.
 bool ReadDates(SqlNode& test, std::span<const toviFieldType> columns) {
   if (test.kind == Sql::Not || test.kind == Sql::And || test.kind == Sql::Or)
     return std::ranges::all_of(test.parts, [&](SqlNode& part) { return ReadDates(part, columns); });
@@ -94,11 +94,11 @@ bool ReadDates(SqlNode& test, std::span<const toviFieldType> columns) {
 // ---- values
 
 struct Value {
-  Type type = Type::None;  // of null
+  Type type = Type::None;  // for null
   double number = 0;
-  double last = number;  // of a date that is longer than a moment
+  double last = number;  // the end of a date that is a day, a month or a year
   TextView text = {};
-  String made = {};  // a text that no row and no clause holds
+  String made = {};  // a computed text, which neither a row nor the clause owns
 
   TextView Text() const { return made.empty() ? text : TextView(made); }
 };
@@ -137,7 +137,7 @@ Value ValueOf(const SqlNode& node, Columns columns) {
   return {.type = Type::Text, .made = std::move(made)};
 }
 
-// Days may run backwards before day 0, where the fraction still runs forwards.
+// Before day 0, the days are negative, but the fraction still counts forwards.
 double Milliseconds(double date) {
   const double day = std::trunc(date);
   return day * 86400000 + std::round(std::fabs(date - day) * 86400000);
@@ -160,14 +160,14 @@ std::partial_ordering Compare(const Value& a, const Value& b) {
       return std::partial_ordering::unordered;
     }
   if (a.type != Type::Date && b.type != Type::Date) return x <=> y;
-  // A moment within a day, a month or a year equals it.
+  // A time within a day, a month or a year is equal to it.
   const auto lastOf = [](const Value& value, double number) { return value.type == Type::Date ? value.last : number; };
   if (Milliseconds(lastOf(a, x)) < Milliseconds(y)) return std::partial_ordering::less;
   if (Milliseconds(lastOf(b, y)) < Milliseconds(x)) return std::partial_ordering::greater;
   return std::partial_ordering::equivalent;
 }
 
-// "%" stands for any characters, "_" for one, which may take two code units.
+// "%" matches any characters, and "_" a single one, which may consist of two code units.
 bool IsLike(TextView text, TextView pattern) {
   const auto isLow = [](char16_t c) { return c >= 0xDC00 && c < 0xE000; };
   std::size_t t = 0, p = 0, retryText = 0, retryPattern = TextView::npos;
@@ -178,7 +178,7 @@ bool IsLike(TextView text, TextView pattern) {
     } else if (p < pattern.size() && (pattern[p] == u'_' || pattern[p] == text[t])) {
       ++t;
       if (pattern[p++] == u'_' && t < text.size() && isLow(text[t])) ++t;
-    } else if (retryPattern != TextView::npos) {  // the last "%" takes one character more
+    } else if (retryPattern != TextView::npos) {  // the last "%" matches one more character
       p = retryPattern;
       t = ++retryText;
     } else {
@@ -191,13 +191,13 @@ bool IsLike(TextView text, TextView pattern) {
 
 // ---- tests
 
-enum class Truth { No, Unknown, Yes };  // AND is the least of its parts, OR the greatest
+enum class Truth { No, Unknown, Yes };  // AND is the minimum of its parts, OR the maximum
 
 Truth Opposite(Truth truth) { return static_cast<Truth>(2 - static_cast<int>(truth)); }
 
 Truth Holds(Sql comparison, const Value& a, const Value& b) {
   const std::partial_ordering order = Compare(a, b);
-  // A text that is no date is neither earlier nor later than one, but differs from it.
+  // A text that is no date is neither earlier nor later than one, but it is different.
   const bool differs = std::min(a.type, b.type) == Type::Text && std::max(a.type, b.type) == Type::Date;
   if (order == std::partial_ordering::unordered && (!differs || comparison > Sql::NotEqual)) return Truth::Unknown;
   const bool holds = comparison == Sql::Equal         ? order == 0

@@ -1,4 +1,4 @@
-// Whether rows qualify for a where clause.
+// Evaluates where clauses.
 #pragma once
 
 #include "platform/gavrinth/WhereClause.h"
@@ -21,7 +21,7 @@ class SqlQuery {
   bool IsValid() const { return m_code == Ready; }
   const std::vector<String>& Columns() const { return m_columns; }
   void SetColumnTypes(std::span<const toviFieldType> types);  // in the order of the columns, like the values
-  // Only of a valid query; from any number of threads.
+  // Only for a valid query. Thread-safe.
   bool Evaluate(std::span<const VARIANT* const> values) const;
 
  private:

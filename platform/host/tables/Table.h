@@ -1,5 +1,5 @@
-// Tables, and feature classes: tables with a shape in each row. Whatever the rows come from, the same filter selects
-// the same rows.
+// Tables, and feature classes, which are tables with a shape in each row. A filter selects the same rows, whatever
+// their source is.
 #pragma once
 
 #include "platform/host/documents/PropertySet.h"
@@ -12,16 +12,16 @@ struct IQueryFilter;
 struct ISelectedRows;
 struct IWorkspace;
 
-// A walk over rows as they stood when it began. A recycling one hands out the same row object again and again: keep
-// values, not the row.
+// A cursor over the rows as they were when it was created. A recycling cursor returns the same row object again and
+// again, so keep its values, not the row.
 template <class RowInterface>
 struct CursorInterface : Interface<> {
   virtual HRESULT FindField(const char16_t* name, std::int32_t* out) = 0;
   virtual HRESULT get_Fields(IFields** out) = 0;
   virtual HRESULT Next(RowInterface** out) = 0;  // at the end null and S_FALSE; any other code is an error
-  // E_READONLY_CURSOR from a cursor that only searches.
+  // A cursor that only searches returns E_READONLY_CURSOR.
   virtual HRESULT UpdateRow(IRow* row) = 0;
-  virtual HRESULT DeleteRow() = 0;  // the one that Next gave last
+  virtual HRESULT DeleteRow() = 0;  // the row that Next has returned last
   virtual HRESULT InsertRow(IRowValues* row, VARIANT* identifier) = 0;
   virtual HRESULT Flush() = 0;  // writes a table's file
 
@@ -56,7 +56,7 @@ struct ITable : Interface<IClass> {
   static constexpr GUID iid = "FCB01CB5-9F0B-11D0-BEC7-00805F7C4268"_guid;
   virtual HRESULT CreateRow(IRow** out) = 0;  // the row's Store inserts it
   virtual HRESULT GetRow(std::int64_t identifier, IRow** out) = 0;
-  // An array of exactly 32-bit or 64-bit integers; each listed row once, ascending.
+  // Accepts only an array of 32-bit or 64-bit integers. Returns each listed row once, in ascending order.
   virtual HRESULT GetRows(const VARIANT& identifiers, VARIANT_BOOL recycling, ICursor** out) = 0;
   virtual HRESULT CreateRowBuffer(IRowValues** out) = 0;  // for an insert cursor
   virtual HRESULT UpdateSearchedRows(IQueryFilter* filter, IRowValues* values) = 0;
@@ -89,10 +89,10 @@ struct IFeatureClass : Interface<IObjectClass> {
   virtual HRESULT get_ShapeType(toviGeometryType* out) = 0;
   virtual HRESULT get_FeatureType(std::int32_t* out) = 0;
   virtual HRESULT get_ShapeFieldName(BSTR* out) = 0;
-  virtual HRESULT get_AreaField(IUnknown** out) = 0;  // null: nothing measures the shapes
+  virtual HRESULT get_AreaField(IUnknown** out) = 0;  // null, because there are no such fields
   virtual HRESULT get_LengthField(IUnknown** out) = 0;
-  virtual HRESULT get_FeatureDataset(IDataset** out) = 0;  // the dataset that holds the class, or null
-  // The table's rows as features.
+  virtual HRESULT get_FeatureDataset(IDataset** out) = 0;  // the dataset that contains the class, or null
+  // Same as the operations of ITable, but with features.
   virtual HRESULT CreateFeature(IFeatureRow** out) = 0;
   virtual HRESULT GetFeature(std::int64_t identifier, IFeatureRow** out) = 0;
   virtual HRESULT GetFeatures(const VARIANT& identifiers, VARIANT_BOOL recycling, IFeatureCursor** out) = 0;
@@ -106,7 +106,7 @@ struct IFeatureClass : Interface<IObjectClass> {
                          ISelectedRows** out) = 0;
 };
 
-// Hands each row that is left to `use`, until that fails or the walk does.
+// Calls `use` for each remaining row, until it or the cursor fails.
 template <class RowInterface, class Use>
 HRESULT ForEachRow(CursorInterface<RowInterface>& rows, const Use& use) {
   HRESULT result = S_OK;
@@ -115,7 +115,7 @@ HRESULT ForEachRow(CursorInterface<RowInterface>& rows, const Use& use) {
     else RETURN_IF_FAILED(use(*row));
   return Failed(result) ? result : S_OK;
 }
-// The same for the rows that a filter selects; null: all.
+// Same for the rows that a filter selects; null selects all.
 template <class Use>
 HRESULT ForEachRow(ITable& table, IQueryFilter* filter, const Use& use) {
   ComPtr<ICursor> rows;
@@ -129,7 +129,7 @@ HRESULT ForEachFeature(IFeatureClass& features, IQueryFilter* filter, const Use&
   return ForEachRow(*rows, use);
 }
 
-// What the name of a feature class tells about it.
+// Information that the name of a feature class has.
 struct IFeatureClassName : Interface<> {
   static constexpr GUID iid = "3C5BBE8F-C9C3-11D1-AA7C-00C04FA33A15"_guid;
   virtual HRESULT get_ShapeType(toviGeometryType* out) = 0;

@@ -1,4 +1,4 @@
-// What hosts ask a table before they offer to change it. A false answer comes with S_FALSE.
+// Information that hosts need before they offer to edit a table. If an answer is false, the result is S_FALSE.
 #pragma once
 
 #include "platform/runtime/Variant.h"

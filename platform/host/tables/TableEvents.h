@@ -1,5 +1,4 @@
-// What hosts tell those who keep something of a table. Tables of the layer tell nobody: rows that change get new
-// values.
+// Events by which hosts notify objects that have cached data of a table. The tables of this layer raise no events.
 #pragma once
 
 #include "platform/host/tables/Row.h"
@@ -13,7 +12,7 @@ struct IObjectClassEvents : Interface<> {
   virtual HRESULT OnDelete(IRow* row) = 0;
 };
 
-// Only the second event is ever raised: rows were updated or deleted through a cursor.
+// Only the second event is ever raised, if rows were updated or deleted through a cursor.
 struct IInternalCursorEvents : Interface<> {
   static constexpr GUID iid = "15DCF2EE-1971-43DF-89DD-51C6FC135CDF"_guid;
   virtual HRESULT FirstReserved() = 0;

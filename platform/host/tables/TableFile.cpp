@@ -38,7 +38,7 @@ bool OffersLayerOption(GDALDataset& dataset, std::string_view word) {
   return options && std::string_view(options).find(word) != std::string_view::npos;
 }
 
-// A new layer, and its rows one after the other.
+// Creates a layer, and writes its rows one by one.
 class LayerWriter {
  public:
   HRESULT Create(GDALDataset& dataset, const std::string& name, const Fields& fields);
@@ -46,9 +46,9 @@ class LayerWriter {
 
  private:
   OGRLayer* m_layer = nullptr;
-  std::vector<int> m_columns;  // of each field; -1: none
+  std::vector<int> m_columns;  // the column of each field; -1: none
   std::int32_t m_shapeField = -1;
-  int m_shapeText = -1;  // the column for shapes as texts, in formats that have no other place for them
+  int m_shapeText = -1;  // the column for shapes as WKT, in text formats
 };
 
 HRESULT LayerWriter::Create(GDALDataset& dataset, const std::string& name, const Fields& fields) {
@@ -61,7 +61,7 @@ HRESULT LayerWriter::Create(GDALDataset& dataset, const std::string& name, const
   };
   ask("OVERWRITE", "YES");
   if (key >= 0) ask("FID", ToUtf8(fields[key].name));
-  // Formats of plain text leave shapes out unless they are asked for, and find them again only under their own name.
+  // Text formats write shapes only on request, and recognise them only in a column with GDAL's own name.
   if (shapes && OffersLayerOption(dataset, "AS_WKT")) ask("GEOMETRY", "AS_WKT");
   else if (shapes) ask("GEOMETRY_NAME", ToUtf8(shapes->name));
   const OGRSpatialReference* reference = shapes ? OgrReference(shapes->reference) : nullptr;
@@ -89,7 +89,7 @@ HRESULT LayerWriter::Create(GDALDataset& dataset, const std::string& name, const
 
 HRESULT LayerWriter::Add(std::int64_t identifier, const RowValues& values) const {
   OGRFeature feature(m_layer->GetLayerDefn());
-  if (*m_layer->GetFIDColumn()) feature.SetFID(identifier);  // other formats count their rows themselves
+  if (*m_layer->GetFIDColumn()) feature.SetFID(identifier);  // in other formats, GDAL numbers the rows
   for (std::size_t i = 0; i < m_columns.size(); ++i) {
     const Variant& value = values[i];
     DateFields date;
@@ -117,7 +117,7 @@ GDALDriver* FeatureDriverFor(TextView path) {
   const GdalUse gdal;
   const std::string extension = fs::path(ToNative(path)).extension().string();
   GDALDriverManager* const drivers = GetGDALDriverManager();
-  // Of two drivers for KML the first takes a hundred times as long.
+  // GDAL has two drivers for KML. The one that it would choose is a hundred times slower.
   if (GDALDriver* const plain = EQUAL(extension.c_str(), ".kml") ? drivers->GetDriverByName("KML") : nullptr)
     return plain;
   for (int i = 0; i < drivers->GetDriverCount() && !extension.empty(); ++i) {
@@ -130,7 +130,8 @@ GDALDriver* FeatureDriverFor(TextView path) {
   return nullptr;
 }
 
-// Text states no reference. Its readers take that of the file .prj beside it, which may be there for other data.
+// Text files declare no spatial reference. Readers use that of the .prj file beside it, which may be there for other
+// data.
 HRESULT NoteReference(const Fields& fields, const fs::path& text) {
   const std::int32_t shape = fields.IndexOf(toviFieldGeometry);
   const OGRSpatialReference* const reference = shape < 0 ? nullptr : OgrReference(fields[shape].reference);
@@ -152,7 +153,7 @@ HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, T
       driver.Create((isChecked ? CheckedPath(path) : path.string()).c_str(), 0, 0, 0, GDT_Unknown, nullptr));
   LayerWriter writer;
   if (!file || Failed(writer.Create(*file, path.stem(), *fields))) return ChainGdalError(shownPath);
-  // Without a transaction a database waits for the disk after each row.
+  // Without a transaction, a database waits for the disk after each row.
   const bool hasTransaction = file->TestCapability(ODsCTransactions) && file->StartTransaction() == OGRERR_NONE;
   const HRESULT result = ForEachRow(rows, [&](IRow& next) -> HRESULT {
     const ComPtr<Row> row = Query<Row>(&next);
@@ -160,7 +161,7 @@ HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, T
     return Failed(writer.Add(row->identifier, row->Values())) ? ChainGdalError(shownPath) : S_OK;
   });
   if (Failed(result)) {
-    // A database that closes would first build an index of all rows.
+    // If a database is closed normally, it first builds an index of all rows.
     if (hasTransaction) file->RollbackTransaction();
     return result;
   }
@@ -262,7 +263,7 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
     RETURN_IF_FAILED(RefusePipe(path));
     OpenedTable opened(path);
     OGRLayer* layer = opened.layer;
-    constexpr TextView otherWay = u"|layername=";  // in which some programs name a table
+    constexpr TextView otherWay = u"|layername=";  // some programs name a table in this way
     if (const std::size_t end = path.find(otherWay); !layer && end != TextView::npos)
       return ChainError(E_FILE_NOT_FOUND, path, {},
                         FormatString(u"The table of a file is named as in \"%s/%s\".", FileOf(path.substr(0, end)),
@@ -278,7 +279,7 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
     }
     OpenedFileLog::Note(*opened.file);
     const String name = FromUtf8(layer->GetName());
-    // A flush writes databases of our own kind back; what another format would lose cannot be told.
+    // Flush only writes back databases in our own format. Other formats might lose data.
     const bool isWritable = EQUAL(opened.file->GetDriver()->GetDescription(), "GPKG");
     const String container = opened.container;
     const auto save = [=](const Fields& fields, const RowMap& rows) {

@@ -37,7 +37,7 @@ int CompareValues(const Variant& a, const Variant& b) {
   return To(a, x) && To(b, y) ? (x > y) - (x < y) : 0;
 }
 
-// A merge sort of our own: with a comparison that is not transitive, the standard ones may leave the list.
+// An own merge sort, because the standard algorithms have undefined behaviour if a comparison is not transitive.
 void Sort(std::span<SortedRow> rows, std::span<SortedRow> spare,
           FunctionRef<bool(const SortedRow&, const SortedRow&)> areReversed) {
   if (rows.size() < 2) return;
@@ -52,7 +52,7 @@ void Sort(std::span<SortedRow> rows, std::span<SortedRow> spare,
   std::move(spare.begin(), spare.end(), rows.begin());
 }
 
-// What the callback compares of a field: the values themselves, or what it makes of them.
+// If the callback computes sort keys, replaces the values by these.
 HRESULT MakeKeys(const Fields& fields, std::int32_t field, std::size_t index, ITableSortValueCallBack* values,
                  std::vector<SortedRow>& rows) {
   std::int32_t type = VT_I4, size = 4;

@@ -1,29 +1,30 @@
-// Rows of a search in an order of their own.
+// Sorts the rows of a search.
 #pragma once
 
 #include "platform/host/tables/Table.h"
 
 namespace tovi {
 
-// Compares two rows by one field; the fields are asked in their order until one separates the rows. The comparison need
-// not be transitive: rows that are nearly equal may pass for equal.
+// Compares two rows by one field. The fields are compared in their order, until one of them differs. The comparison
+// need not be transitive: it may treat nearly equal values as equal.
 struct ITableSortCallBack : Interface<> {
   static constexpr GUID iid = "341943F3-9450-11D2-A087-0000F8775BF9"_guid;
-  // 1: the row of `a` comes later, -1: earlier, 0: this field does not tell. `index` counts the sorted fields.
+  // 1: row `a` comes later, -1: earlier, 0: the values are equal. `index` is the field's position among the sorted
+  // ones.
   virtual HRESULT Compare(const VARIANT& a, const VARIANT& b, std::int32_t field, std::int32_t index,
                           std::int32_t* out) = 0;
 };
 
-// Answered by a callback that compares what it has computed from a value, once for each row, in the value's place.
+// Implemented by a callback that computes a sort key from each value once, and compares these keys instead.
 struct ITableSortValueCallBack : Interface<> {
   static constexpr GUID iid = "0AA61F10-C29D-415E-9B2F-6A2E9123CB6C"_guid;
   virtual HRESULT DescribeSortValue(const Field* field, std::int32_t* type, std::int32_t* size) = 0;  // S_FALSE: none
   virtual HRESULT ComputeSortValue(const VARIANT& value, std::int32_t field, std::int32_t* out) = 0;  // S_FALSE: empty
 };
 
-// The rows that the filter selects, sorted by fields whose names stand with commas between; names that the table lacks
-// are passed over. Without a callback empty values come first, then numbers and dates by value and texts without regard
-// to case. Equal rows keep the order of the search. All of that the other way round when it is reversed.
+// Returns the rows that the filter selects, sorted by these fields. Their names are separated by commas; missing fields
+// are ignored. Without a callback, empty values come first, then numbers and dates by value, and texts without regard
+// to case. Equal rows keep the order of the search. `isReversed` reverses the result.
 HRESULT SortRows(ITable* table, IQueryFilter* filter, TextView fields, ITableSortCallBack* callback, ICursor** out,
                  bool isReversed = false);
 

@@ -1,11 +1,12 @@
-// Texts as the files of tables hold them.
+// The encoding of texts in table files.
 #pragma once
 
 #include "platform/runtime/Text.h"
 
 namespace tovi {
 
-// Few files state an encoding. What is no UTF-8 is Windows-1252, in which offices save their tables.
+// Few files declare an encoding. Texts that are not UTF-8 are read as Windows-1252, in which office programs save
+// tables.
 String FromTableText(std::string_view text);
 
 }  // namespace tovi
