@@ -23,7 +23,7 @@ MarkedBand LookAtMarkedBand(GDALDataset& dataset, int number);  // counted from 
 // Datasets return the variety under this name, but do not list it.
 inline constexpr const char16_t* c_name_VarietyOfMarkedBand = u"VarietyOfMarkedBand";
 
-// Judges tiles of one image together: above snow, near infrared is 255 nearly everywhere, like opacity. Opens tiles
+// Inspects tiles of one image together: above snow, near infrared is 255 nearly everywhere, like opacity. Opens tiles
 // again that were judged differently, and returns whether there were any.
 bool JudgeTogether(std::span<ComPtr<Raster>> tiles);
 

@@ -26,7 +26,7 @@ enum class Reads {
 };
 
 struct FunctionClass {
-  // Derived from the name unless it is given. If a class is renamed, its old identifier must be given, so that stored
+  // Computed from the name unless it is given. If a class is renamed, its old identifier must be given, so that stored
   // chains can be opened.
   GUID clsid = {};
   const char16_t* name;             // "SlopeFunction"

@@ -15,15 +15,16 @@
 namespace tovi {
 namespace {
 
-// What a file of this name in a folder that everybody can write to says about the log. Only the user's own file counts:
-// its content decides which file this process writes.
+// Reads the path of the log from this file, which is in a folder to which all users can write. Only the user's own file
+// is accepted, because its content decides which file this process writes.
 bool ReadSwitchFile(String& path) {
   const std::string name = ToNative(JoinPath(TempFolder(), u"enable_log.txt"));
   const int file = open(name.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK);
   if (file < 0) return false;
   struct stat status {};
   const bool own = fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid() &&
-                   status.st_nlink == 1;  // a second link can be somebody else's way to name another file of the user
+                   // a second link may belong to another user, and refer to another file of this user
+                   status.st_nlink == 1;
   char text[4096];
   const ssize_t length = own ? read(file, text, sizeof text) : 0;
   close(file);
@@ -31,7 +32,7 @@ bool ReadSwitchFile(String& path) {
   return own;
 }
 
-// Empty when the log is off.
+// Returns an empty path if the log is off.
 std::string ChoosePath() {
   String path;
   const char* named = std::getenv("RASTER_LOG_FILE");
@@ -48,7 +49,7 @@ struct Log {
   bool isConfigured = false;
   std::string path;
 
-  // With the mutex held.
+  // The caller must hold the mutex.
   bool IsEnabled() {
     if (!isConfigured) path = ChoosePath();
     isConfigured = true;
@@ -74,7 +75,7 @@ void RasterLogWrite(const std::string& message, const std::string& context) try 
   Log& log = TheLog();
   const std::lock_guard lock(log.mutex);
   if (!log.IsEnabled()) return;
-  // The file is closed after each line, so that others can read or remove it at any time.
+  // Closes the file after each line, so that other programs can read or delete it at any time.
   int file = -1;
   for (int attempt = 0; attempt < 8 && file < 0; ++attempt) {
     file = open(log.path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666);
@@ -84,7 +85,7 @@ void RasterLogWrite(const std::string& message, const std::string& context) try 
   const std::string line = "[" + LocalTime() + (context.empty() ? "" : "][" + context) + "]: " + message + "\n";
   [[maybe_unused]] const ssize_t written = write(file, line.data(), line.size());
   close(file);
-} catch (const std::exception&) {  // out of memory, maybe; the work that is logged goes on
+} catch (const std::exception&) {  // perhaps out of memory; the logged work must continue
 }
 
 void RasterLogMessage(const std::string& message) { RasterLogWrite(message, {}); }

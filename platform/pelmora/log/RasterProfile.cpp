@@ -20,7 +20,7 @@ RasterProfile::~RasterProfile() try {
   const String what = m_describe ? m_describe() : String(m_name);
   RasterLogWrite(ToUtf8(FormatString(u"%s: %.3f ms", what, taken.count())),
                  ToUtf8(FormatString(u"%s:%d level %d", m_name, m_line, m_level)));
-} catch (const std::exception&) {  // the operation has ended, and its result stands
+} catch (const std::exception&) {  // a failure to write the log must not affect the operation
 }
 
 String RasterProfile::Describe(const WKSEnvelope& envelope) {

@@ -1,4 +1,4 @@
-// How long operations take. One line a scope goes to the raster log, while somebody profiles.
+// Measures how long operations take. If profiling is on, each scope writes a line to the raster log.
 #pragma once
 
 #include <chrono>
@@ -13,13 +13,13 @@ struct RasterProfileManager {
   static void SetProfiling(bool isOn) noexcept;
 };
 
-// Lives as long as the operation.
+// Create this object at the start of an operation. Its destructor writes the line.
 class RasterProfile : NotCopied {
  public:
   using Formatter = std::function<String()>;
 
-  // `line` tells scopes of one name apart. The formatter is asked when the scope ends, and only while somebody
-  // profiles.
+  // `line` distinguishes scopes with the same name. The formatter is called at the end of the scope, and only if
+  // profiling is on.
   RasterProfile(std::int32_t level, const char16_t* name, std::int32_t line, Formatter describe = {});
   ~RasterProfile();
 

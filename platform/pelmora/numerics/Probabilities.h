@@ -1,9 +1,10 @@
-// How likely a test statistic is when there is nothing to find.
+// Probabilities of test statistics if the null hypothesis is true.
 #pragma once
 
 namespace tovi {
 
-// That a value of the distribution lies at least as far from 0 as the given one, on either side. A NaN gives NaN.
+// Returns the probability that a value of the distribution is at least as far from 0 as this one, on either side. NaN
+// for NaN.
 double BothTailsOfNormal(double z);
 double BothTailsOfStudent(double t, double degreesOfFreedom);  // more than 0 degrees
 
