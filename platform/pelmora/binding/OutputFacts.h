@@ -16,7 +16,8 @@ class OutputFacts {
   std::int32_t BandCount() const;         // of the output
   std::span<CubeVariable> Variables() const;
 
-  // Before Describe or after. The output has the key properties defined here, then those of the described input.
+  // Call these before or after Describe. The output has the key properties defined here, then those of the described
+  // input.
 
   void DefineKeyProperty(TextView name, Variant value) { m_keyProperties.own[wholeRaster].Put(name, std::move(value)); }
   // Drops the input's property, because it is not valid for the output. A property that the function defines is kept.

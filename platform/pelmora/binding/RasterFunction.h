@@ -182,7 +182,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   KeyProperties ClassKeyProperties() const;
   class OwnFields;
 
-  // What a Bind makes.
+  // The result of a Bind.
   struct Made {
     std::shared_ptr<const RasterFunction> function;
     ComPtr<IRasterInfo3> info;  // may also be known if the Bind failed

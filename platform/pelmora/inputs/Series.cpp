@@ -86,7 +86,7 @@ PartSize PartSizeFor(const PixelBlock& out, std::int64_t pixelBytes, const Sourc
   const std::int64_t most = std::max<std::int64_t>(largest / pixelBytes, 1),
                      block = std::int64_t{blockWidth} * blockHeight;
   if (block > most) {
-    // In equal parts, which can use the same memory.
+    // Equal parts can reuse the same memory.
     const auto columns = static_cast<std::int32_t>(std::min<std::int64_t>(blockWidth, most));
     const auto rows = static_cast<std::int32_t>(most / columns), parts = (blockHeight + rows - 1) / rows;
     return {columns, (blockHeight + parts - 1) / parts};

@@ -154,7 +154,7 @@ void WarnOfGaps(const Steps& steps, const Raster& shown) {
   }
 }
 
-// What the functions of the chain say about themselves.
+// Shows the warnings of the functions in the chain.
 void ShowWarningsOf(const Steps& steps) {
   for (const Step& step : steps)
     for (const String& warning : step.function.Warnings()) Warn(ToUtf8(warning));
