@@ -68,7 +68,6 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT OpenVariable(const char16_t* name, IRaster** out) override;
   bool HasCatalog() const override { return m_catalog.HasItems(); }
   bool HasFractionsOn(const Grid& grid) const override;
-  std::optional<bool> HasCodesInInputs(std::int32_t band) const override;
   HRESULT Refresh() override;
   HRESULT RefreshFromFunction() override;
   HRESULT Update() override { return UpdateFromChain(true); }

@@ -45,20 +45,13 @@ void WarnOfMeans(const Raster& means, const Grid& cells, bool isPicture) {
     Warn("Means ignore that cells shrink towards the poles. Reproject with SpatialReference=EPSG:6933 first.");
 }
 
-// A single pixel represents the whole raster, so it is a mean with its fraction. One cell of a mask would mean nothing.
+// A single pixel represents the whole raster, so it is a mean with its fraction.
 void SummarizeInOne(const Settings& settings, Raster& raster) {
   rstPixelType& type = raster.view.pixelType;
-  if (!settings.resampling && raster.view.MayHoldCodes() && !FindDirections(raster)) {
-    BasicRasterDataset* const dataset = raster.view.Dataset();
-    // A mask has the values 0 and 1, or only 0. Its mean is a fraction.
-    const bool isMask = dataset && !(NumbersSeen(*dataset->FullRaster()).high > 1);
-    if (raster.view.HoldsOnlyCodes() && dataset && !isMask)
-      return Warn(
-          "This is the code of a single cell. --resampling Majority takes the most frequent one, "
-          "--resampling Bilinear the mean.");
-    raster.put_ResampleMethod(rstBilinear);
-    if (!isMask) Warn("This is the mean of numbers that look like codes. --resampling Nearest takes one cell's.");
-  }
+  if (!settings.resampling && raster.view.HoldsOnlyCodes() && !FindDirections(raster))
+    return Warn(
+        "This is the code of a single cell. --resampling Majority takes the most frequent one, "
+        "--resampling Bilinear the mean.");
   if (settings.type != rstUnknown || IsPictureFormat(FromFileName(settings.out))) return;
   if (IsInteger(type)) type = Holds(rstF32, type) ? rstF32 : rstF64;
   // Variables are written in their own types, unless the raster's type differs from that of its dataset. So an integer

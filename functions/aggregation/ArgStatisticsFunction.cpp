@@ -113,8 +113,7 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(ChooseInputType(binding));
   Output output{.bands = 1, .judges = Judges::Results};
   if (!m_keepsSlices) RETURN_IF_FAILED(ChooseSlices(binding, output.slices.emplace()));
-  output.numbers = HasMeans() && UsesRange() ? Numbers::Measured : Numbers::Codes;
-  if (HasMeans()) output.kinds = {NumberKind::Unseen};  // no values exist between the dates of two events
+  output.numbers = HasMeans() ? Numbers::Measured : Numbers::Codes;
   output.pixelType = OutputType();
   binding.NameBands({u"Band_1"});  // it shows none of the input's wavelengths
   RETURN_IF_FAILED(binding.Describe(m_inputs.front(), output));

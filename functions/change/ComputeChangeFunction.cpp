@@ -175,7 +175,6 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
                                                .pixelType = Forced(givesCodes ? rstU16 : rstF32),
                                                .bands = 1,
                                                .judges = isQuotient ? Judges::Results : Judges::Nothing}));
-  if (others == Numbers::Derived && !givesCodes) TakeForMeasured({&m_before, &m_after}, false);
   if (m_method == Method::Difference) KeepUnit(binding, UnitOf::Sums, {&m_before, &m_after});
   const ComPtr<IPropertySet> parameters = MakePropertySet();
   parameters->SetProperty(u"Method", Variant(static_cast<std::int32_t>(m_method)));

@@ -125,8 +125,7 @@ HRESULT DetectChangeFunction::DescribeChanges(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = isNumber ? Numbers::Measured : Numbers::Codes,
                                               .pixelType = isNumber ? rstU16 : rstF64,
                                               .bands = static_cast<std::int32_t>(names.size()),
-                                              .slices = Make<MultidimensionalInfo>(std::move(output)),
-                                              .kinds = {NumberKind::Unseen}}));  // no values exist between two events
+                                              .slices = Make<MultidimensionalInfo>(std::move(output))}));
   if (!isNumber) binding.StateUnit(unitOfStdTime);
   return S_OK;
 }

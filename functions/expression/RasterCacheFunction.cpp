@@ -36,10 +36,8 @@ class RasterCacheFunction final : public CachingFunction {
   }
   std::vector<String> CacheFiles() const override { return {}; }
 
-  // S_FALSE and null if caching is off. A null reference means the source's own. Tiles of lower resolution contain the
-  // mean of the source's pixels, or the nearest of them.
-  HRESULT SelectCache(TextView name, ISpatialReference* reference, ComPtr<TileCache>& out,
-                      bool sparesCodes = false) const;
+  // S_FALSE and null if caching is off. A null reference means the source's own.
+  HRESULT SelectCache(TextView name, ISpatialReference* reference, ComPtr<TileCache>& out) const;
   HRESULT GetTile(std::int32_t level, std::int32_t row, std::int32_t column, std::int32_t slice, VARIANT* out) const;
   String NameInUse() const {
     const std::lock_guard lock(m_mutex);
@@ -71,17 +69,15 @@ HRESULT RasterCacheFunction::Bind(Binding& binding) {
   return binding.Describe(m_input, {.numbers = Numbers::All, .cells = Cells::OfReaderOnAnyMap});
 }
 
-HRESULT RasterCacheFunction::SelectCache(TextView name, ISpatialReference* reference, ComPtr<TileCache>& out,
-                                         bool sparesCodes) const {
+HRESULT RasterCacheFunction::SelectCache(TextView name, ISpatialReference* reference, ComPtr<TileCache>& out) const {
   if (name.empty()) return E_UNEXPECTED;
   if (IsOff(name)) return S_FALSE;
   const bool isOwn = !reference || IsSameSpatialReference(reference, m_input.raster->view.grid.reference);
-  const String fileName = String(name) + (isOwn ? String() : SuffixOf(*reference)) + (sparesCodes ? u"_nearest" : u"");
+  const String fileName = String(name) + (isOwn ? String() : SuffixOf(*reference));
   const std::lock_guard lock(m_mutex);
   ComPtr<TileCache>& cache = m_caches[fileName];
   if (!cache) {
     const ComPtr<Raster> source = m_input.raster->Copy();
-    source->view.sparesCodes = sparesCodes;
     if (!isOwn) RETURN_IF_FAILED(source->putref_SpatialReference(reference));
     RETURN_IF_FAILED(OpenTileCache(m_folder, fileName, *source, cache));
   }
@@ -95,12 +91,9 @@ HRESULT RasterCacheFunction::Read(const Request& request, PixelBlock& out) const
   const RasterView reader = request.output ? request.output->view : m_input.raster->view;
   const bool isUsual = out.Bands() == m_input.BandCount() && out.SeriesLength() == 1 &&
                        reader.resampling == m_input.raster->view.resampling;
-  const BandOf& first = m_input.raster->view.bands.front();
-  const bool sparesCodes = reader.sparesCodes && !reader.takesMeasurements &&
-                           reader.KindOf(first) != NumberKind::Codes && reader.MayBeCodes(first);
   ComPtr<TileCache> cache;
   TilePlace place{};
-  if (isUsual) RETURN_IF_FAILED(SelectCache(NameInUse(), request.grid.reference, cache, sparesCodes));
+  if (isUsual) RETURN_IF_FAILED(SelectCache(NameInUse(), request.grid.reference, cache));
   if (cache && cache->Locate(request.grid, reader.slices, request.column, request.row, out, place))
     return cache->Read(place, out);
   return m_input.Read(request, out);

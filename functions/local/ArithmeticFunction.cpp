@@ -190,8 +190,6 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
                                    .takesFractions = takesFractions,
                                    .judges = mayFail ? Judges::Results : Judges::Nothing,
                                    .picksBands = true}));
-  if (m_operation == toviArithmeticDifference && !isNumber(m_first) && !isNumber(m_second))
-    TakeForMeasured({&m_first, &m_second}, true);
   std::vector<Input> rasters;
   for (const Input& input : {m_first, m_second})
     if (!isNumber(input)) rasters.push_back(input);

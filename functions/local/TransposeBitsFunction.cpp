@@ -80,7 +80,7 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
   const rstPixelType asked = binding.AskedType();
   const OutputType type = IsInteger(asked) ? Forced(asked) : asked == rstUnknown ? Remembered(own) : Only(own);
   m_input.UseOwnSettings(
-      {.picksBands = true, .doubtful = DoubtfulNumbers::AllCodes});  // the bits of a mean have no meaning
+      {.picksBands = true, .means = InputMeans::None});  // the bits of a mean have no meaning
   RETURN_IF_FAILED(binding.Describe(
       m_input, {.numbers = Numbers::Codes, .pixelType = type, .judges = Judges::Results, .picksBands = true}));
   if (binding.Typed<ITransposeBitsFunctionArguments>()) {

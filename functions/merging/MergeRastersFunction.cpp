@@ -382,7 +382,7 @@ HRESULT MergeRastersFunction::Compose(const Part& part, const Request& request, 
     RETURN_IF_FAILED(Project(outline, m_reference, reference));
     RETURN_IF_FAILED(blend->put_Outline(MakeEnvelope(outline)));
     RETURN_IF_FAILED(blend->SetItem(window.width, window.height, MakeEnvelope(window.extent, reference), area));
-    blend->PutBands(MatchBands(input->raster, request.output)->view, request.output);
+    blend->PutBands(MatchBands(input->raster, request.output)->view);
   }
   return ComposeBlock(*pixels, window.column, window.row, out, m_operator, object, m_opacity);
 }

@@ -187,7 +187,7 @@ HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
     const HRESULT opened = Open(*m_stacks[part->first], sorted, out, source);
     if (opened != S_OK) return opened;
     // If one file declares its values as flags, those of the other files are treated as flags, too.
-    if (holdsCodes) source.UseOwnSettings({.doubtful = DoubtfulNumbers::AllCodes});
+    if (holdsCodes) source.UseOwnSettings({.means = InputMeans::None});
     RETURN_IF_FAILED(ReadPart(source, sorted, part == parts.begin(), request, out));
   }
   if (length == 1 || request.output->view.hasNaNGaps) return S_OK;

@@ -207,12 +207,9 @@ bool SwathFunction::TakesNearest(const Raster* reader) const {
   if (m_method != methodOfReader) return m_method == toviSwathNearest;
   if (m_places->HasVectors()) return true;  // the cells of an uneven grid show the original values
   if (!reader) return true;
-  // If the user has not chosen a method, the original cells are shown, unless a function needs another method, like for
-  // heights.
   const RasterView& view = reader->view;
-  const bool isChosen = !view.sparesCodes || (view.methodBelow && view.takesMeasurements);
-  const bool areCodes = !m_array.packing.IsReal() && m_input.raster->view.MayHoldCodes();
-  return areCodes || !isChosen || view.resampling == rstNearest || view.takesNearest;
+  const bool areCodes = !m_array.packing.IsReal() && m_input.raster->view.HoldsSomeCodes();
+  return areCodes || view.usesDefaultMethod || view.resampling == rstNearest || view.takesNearest;
 }
 
 HRESULT SwathFunction::ReadValues(const Slice& slice, std::int32_t firstRow, std::int32_t rows,

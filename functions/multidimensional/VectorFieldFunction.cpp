@@ -127,7 +127,7 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
 
   const bool isUV = EqualNoCase(outputType, c_value_Vector_UV), givesParts = m_conversion == Conversion::ToParts;
   const bool takesDirections = givesParts || (!isUV && m_conversion != Conversion::ToMagnitude);
-  if (takesDirections) m_both.UseOwnSettings({.doubtful = DoubtfulNumbers::AllCodes});
+  if (takesDirections) m_both.UseOwnSettings({.means = InputMeans::None});
   if (takesDirections && StringToToviUnits(m_second.raster->FactsOf(0).unit) == toviRadians)
     binding.Warn(
         u"Raster2 states its directions in radians, which count as degrees. Arithmetic with 57.29578 converts them.");

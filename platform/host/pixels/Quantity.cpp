@@ -2,23 +2,17 @@
 
 namespace tovi {
 
-bool NeedNote(std::span<const NumberKind> kinds, rstPixelType type) {
-  const NumberKind most = std::ranges::max(kinds);
-  return most > NumberKind::Unseen || (most == NumberKind::Measurements && IsInteger(type));
-}
-
-constexpr const char16_t* words[] = {u"YES", u"UNSEEN", u"UNKNOWN", u"NO"};  // indexed by NumberKind
+constexpr TextView codes = u"NO", measurements = u"YES";
 
 String NoteOf(std::span<const NumberKind> kinds) {
   const bool areAlike = std::ranges::min(kinds) == std::ranges::max(kinds);
   return Join(kinds.first(areAlike ? 1 : kinds.size()), u" ",
-              [](NumberKind kind) { return words[static_cast<std::size_t>(kind)]; });
+              [](NumberKind kind) { return kind == NumberKind::Codes ? codes : measurements; });
 }
 
 std::vector<NumberKind> KindsByNote(TextView note) {
   return ListOf(Split(note, u" "), [](const String& word) {
-    const auto known = std::ranges::find_if(words, [&](const char16_t* one) { return EqualNoCase(word, one); });
-    return known == std::end(words) ? NumberKind::Measurements : static_cast<NumberKind>(known - words);
+    return EqualNoCase(word, codes) ? NumberKind::Codes : NumberKind::Measurements;
   });
 }
 

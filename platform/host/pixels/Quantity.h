@@ -6,12 +6,10 @@
 
 namespace tovi {
 
-// The kind of a band's values, as far as it is declared. If several bands are combined, the last of their kinds in this
-// order applies, because codes must not be averaged.
+// Values are measurements unless their file, or the function that computes them, declares them as codes. If bands of
+// both kinds are combined, the result is codes, which must not be averaged.
 enum class NumberKind {
   Measurements,  // the values between two of them have a meaning
-  Unseen,        // not declared; if somebody needs to know, the pixels are inspected (`RasterView::MayBeCodes`)
-  Unknown,       // whole numbers that look like codes: codes for a careful host, measurements for others
   Codes,         // classes, directions, identifiers: resampled by nearest neighbour
 };
 // For one band, in one variable.
@@ -32,8 +30,6 @@ using Quantities = std::vector<Quantity>;  // for a variable's bands; the last a
 Quantities QuantitiesOf(std::span<const NumberKind> kinds);  // returns at least one
 NumberKind LeastKind(const Quantities& ofBands);             // codes only if all bands are codes
 NumberKind MostKind(const Quantities& ofBands);              // codes if any band is
-// Returns whether a file must declare the kinds. Otherwise, its readers inspect the pixels.
-bool NeedNote(std::span<const NumberKind> kinds, rstPixelType type);
 // Converts the kinds to the text of c_name_HasMeans in files and variables: one word for all bands, or one for each.
 String NoteOf(std::span<const NumberKind> kinds);
 std::vector<NumberKind> KindsByNote(TextView note);

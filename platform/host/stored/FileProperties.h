@@ -46,12 +46,10 @@ void CopyKeyProperties(GDALDataset& from, GDALDataset& to);
 
 // Whether a single band has classes: the file says so, or has names or colours for them.
 bool IsThematic(GDALDataset& dataset);
-// Whether the file's compression is lossy, which is not used for codes.
-bool IsAltered(GDALDataset& dataset);
 // Returns what the file or its product states about the values of a band, counted from 0.
 NumberKind StatedKind(GDALDataset& dataset, const ProductFacts& product, std::int32_t band, const BandFacts& facts);
-// Stores in a file whether its bands have codes or measurements, unless a reader would assume the same.
-void NoteKinds(std::span<const NumberKind> kinds, rstPixelType type, GDALDataset& dataset);
+// Stores in a file whether its bands have codes or measurements.
+void NoteKinds(std::span<const NumberKind> kinds, GDALDataset& dataset);
 // Stores that a file's only band has classes. The band gets an item that says "thematic".
 inline constexpr const char* layerTypeItem = "LAYER_TYPE";
 void NoteClasses(GDALDataset& dataset);

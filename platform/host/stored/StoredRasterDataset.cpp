@@ -370,8 +370,6 @@ void StoredRasterDataset::DescribeFile(const String& path, GDALDataset& dataset)
   std::vector<NumberKind> kinds;
   for (std::int32_t band = 0; band < m_about.bandCount; ++band)
     kinds.push_back(StatedKind(dataset, Product(dataset), band, m_facts[static_cast<std::size_t>(band)]));
-  if (std::ranges::count(kinds, NumberKind::Unseen) > 0 && IsAltered(dataset))
-    std::ranges::replace(kinds, NumberKind::Unseen, NumberKind::Measurements);
   m_about.PutKinds(kinds);
   if (m_about.bandCount == 1) m_colormap = ReadColormap(first);
   std::multimap<int, int, std::greater<>> byColumns;  // files have them in the order in which they were made

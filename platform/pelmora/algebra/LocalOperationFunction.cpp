@@ -260,8 +260,8 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
     binding.Warn(DifferingUnits(*counted[0]->raster, *counted[1]->raster));
   // Classes must not be interpolated, whichever resampling method the reader uses for other bands.
   for (std::size_t i = 0; i < m_operands.size() && m_operation->Is(Compares); ++i)
-    if (!isConstant[i] && m_operands[i].raster->view.MayHoldCodes())
-      m_operands[i].UseOwnSettings({.picksBands = true, .doubtful = DoubtfulNumbers::AllCodes});
+    if (!isConstant[i] && m_operands[i].raster->view.HoldsSomeCodes())
+      m_operands[i].UseOwnSettings({.picksBands = true, .means = InputMeans::None});
   if (!m_operation->Is(Chooses))
     binding.FollowRange(m_operands.front(), m_operands.back(), [&](double a, double b) {
       const double* const pixels[] = {&a, &b};

@@ -149,11 +149,8 @@ PixelRange DescribedOutput::FollowRange(const Input& first, const Input& second,
 }
 
 void DescribedOutput::PutReadSettings(const Output& output, std::int32_t options) {
-  const bool handsOn = AreOfInput(output.numbers) || output.numbers == Numbers::Derived;
-  const DoubtfulNumbers doubtful = handsOn                            ? DoubtfulNumbers::AsReader
-                                   : output.numbers == Numbers::Given ? DoubtfulNumbers::Codes
-                                                                      : DoubtfulNumbers::Measurements;
-  *m_readSettings = {options, output.picksBands, output.choosesSlices, doubtful};
+  const InputMeans means = output.numbers == Numbers::Given ? InputMeans::OfMeasurements : InputMeans::AsReader;
+  *m_readSettings = {options, output.picksBands, output.choosesSlices, means};
 }
 
 HRESULT DescribedOutput::DescribeDifferences(const Output& output) {

@@ -62,18 +62,4 @@ String DifferingUnits(const Raster& first, const Raster& other) {
   return {};
 }
 
-void TakeForMeasured(const InputList<Input>& inputs, bool picksBands) {
-  const auto isResampled = [](const Input* input) { return !input->raster->view.HasOwnCells(); };
-  const auto holdsCodes = [](const Input* input) { return input->raster->view.MayHoldCodes(); };
-  if (std::ranges::none_of(inputs, isResampled) || std::ranges::all_of(inputs, holdsCodes)) return;
-  for (Input* input : inputs) {
-    // Coarser values of zones, like fees, apply to all smaller cells in them, so they are not interpolated.
-    const RasterView& view = input->raster->view;
-    if (Placement(view, view.bands.front().dataset->About().native).Coarseness() < 1) continue;
-    input->UseOwnSettings({.options = usualReadOptions & ~ReadNearest,
-                           .picksBands = picksBands,
-                           .doubtful = DoubtfulNumbers::Measurements});
-  }
-}
-
 }  // namespace tovi

@@ -259,7 +259,6 @@ Promise PromiseOf(IRasterFunction* function) {
   if (const auto own = Query<BasicFunction>(function)) return own->Promised();
   Promise promise;
   promise.numbers = Numbers::Given;
-  promise.quantities = {Quantities(1, {NumberKind::Unseen})};
   const ComPtr<IPnt> asked = Ask(Query<IRasterFunctionImpl>(function), &IRasterFunctionImpl::get_WorkingBlockSize);
   if (const PointPair size = CoordsOf(asked); size.x >= 1 && size.y >= 1) promise.tiles = {size, true};
   return promise;

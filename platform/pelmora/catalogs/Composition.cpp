@@ -247,9 +247,9 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
     });
   }
 
-  void PutBands(const RasterView& item, const Raster* reader) override {
+  void PutBands(const RasterView& item) override {
     m_holdCodes.clear();
-    for (const BandOf& band : item.bands) m_holdCodes.push_back(MayBeCodes(band, reader));
+    for (const BandOf& band : item.bands) m_holdCodes.push_back(item.HoldsCodes(band));
   }
   void PutOpacity(const OpacityBand& opacity) override { m_opacity = opacity; }
 

@@ -61,9 +61,8 @@ struct IMosaicBlend : Interface<> {
   // Call it before each item, with the size and extent of its block, and its area, in the same spatial reference.
   // Without an area, the whole item has weight 1.
   virtual HRESULT SetItem(std::int32_t width, std::int32_t height, IEnvelope* place, IGeometry* area) = 0;
-  // Sets the item's bands, and the reader of the mosaic. Bands that the reader treats as codes are not blended: the
-  // pixel with the larger weight is used.
-  virtual void PutBands(const RasterView& item, const Raster* reader) = 0;
+  // Bands of codes are not blended: the pixel with the larger weight is used.
+  virtual void PutBands(const RasterView& item) = 0;
   virtual void PutOpacity(const OpacityBand& opacity) = 0;  // called by ComposeBlock
 };
 

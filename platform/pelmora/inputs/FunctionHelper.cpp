@@ -17,7 +17,7 @@ ComPtr<Raster> MatchBands(const ComPtr<Raster>& source, const Raster* bandSource
 }
 
 HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t column, std::int64_t row,
-                    PixelBlock& block, std::int32_t options, DoubtfulNumbers doubtful) {
+                    PixelBlock& block, std::int32_t options, InputMeans means) {
   if (!output) return source.Read(column, row, block);
   const RasterView& reader = output->view;
   if (reader.grid.columns < 1 || reader.grid.rows < 1 || !(reader.grid.CellWidth() > 0)) {
@@ -32,9 +32,6 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   if (options & ReadPixelType) view.pixelType = reader.pixelType;
   else view.FillWithFractions(block);
   if (options & ReadNoData) view.noData = reader.noData;
-  const bool measures =
-      doubtful == DoubtfulNumbers::AsReader ? reader.takesMeasurements : doubtful == DoubtfulNumbers::Measurements;
-  view.takesMeasurements = view.sparesCodes && measures;  // otherwise, it has no effect
   if (options & ReadGrid) {
     view.grid = reader.grid;
     // A function that computes on the pixels of an image reads these pixels from all inputs. Its output is resampled to
@@ -46,10 +43,8 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   }
   // If the input is read on its own cells, the reader's resampling method only applies to the rasters below it.
   const bool takesMethod = options & ReadResampling || (options & ReadChoice && ChoosesCell(reader.resampling));
-  const bool takesNearest = doubtful == DoubtfulNumbers::AllCodes || (options & ReadNearest && reader.takesNearest);
-  // A reader that has chosen to average codes gets averages also of the codes that the result is computed from.
-  const bool mayAverage = doubtful == DoubtfulNumbers::AsReader || doubtful == DoubtfulNumbers::Measurements;
-  view.averagesCodes = view.averagesCodes || (reader.averagesCodes && mayAverage);
+  const bool takesNearest = means == InputMeans::None || (options & ReadNearest && reader.takesNearest);
+  view.averagesCodes = view.averagesCodes || (reader.averagesCodes && means == InputMeans::AsReader);
   const rstResamplingTypes below = reader.methodBelow.value_or(reader.resampling);
   if (!takesMethod) view.methodBelow = below;
   if (view.HasOwnCells()) view.resampling = below;

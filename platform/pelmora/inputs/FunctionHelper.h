@@ -17,12 +17,11 @@ enum ReadOptions : std::int32_t {
   ReadChoice = 256,   // resampling methods that choose one of the cells, which are valid for classes, too
 };
 
-// How a function interprets an input's values if they may be codes.
-enum class DoubtfulNumbers {
-  AsReader,      // as its own reader does
-  Measurements,  // as measurements, which can be averaged
-  Codes,
-  AllCodes,  // as codes, even if their own dataset declares them as measurements
+// Which values of an input may be averaged when it is resampled.
+enum class InputMeans {
+  AsReader,        // measurements, and codes if the reader asks for their mean
+  OfMeasurements,  // codes never
+  None,            // each pixel has the value of one cell
 };
 
 struct IRasterFunctionHelper : Interface<> {
@@ -54,6 +53,6 @@ ComPtr<Raster> MatchBands(const ComPtr<Raster>& source, const Raster* bandSource
 // edge, so that neighbourhoods are complete. Without an output raster, reads the source as it is. Returns S_FALSE if
 // the output has no cells.
 HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t column, std::int64_t row,
-                    PixelBlock& block, std::int32_t options, DoubtfulNumbers doubtful = DoubtfulNumbers::AsReader);
+                    PixelBlock& block, std::int32_t options, InputMeans means = InputMeans::AsReader);
 
 }  // namespace tovi

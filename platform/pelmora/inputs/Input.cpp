@@ -14,7 +14,7 @@ Border Request::FrameOf(const PixelBlock& block, std::int32_t width) const {
 
 ReadSettings Input::Settings() const {
   ReadSettings settings = m_settings ? *m_settings : ReadSettings();
-  if (m_isLookedUp) settings.doubtful = DoubtfulNumbers::AllCodes;
+  if (m_isLookedUp) settings.means = InputMeans::None;
   if (m_hasOwnMethod) settings.options &= ~(ReadResampling | ReadNearest | ReadChoice);
   return settings;
 }
@@ -51,7 +51,7 @@ HRESULT Input::Read(const Request& request, PixelBlock& block) const {
   std::int32_t options = settings.options;
   if (!settings.choosesSlices) options |= ReadSlices;
   const HRESULT result =
-      ReadAligned(*source, ReaderOf(request), request.column, request.row, block, options, settings.doubtful);
+      ReadAligned(*source, ReaderOf(request), request.column, request.row, block, options, settings.means);
   return Failed(result) ? ChainError(result, {}, argument, u"The raster cannot be read.") : result;
 }
 

@@ -52,7 +52,7 @@ struct ReadSettings {
   std::int32_t options = usualReadOptions;
   bool picksBands = false;     // only the bands that the reader asks for are read
   bool choosesSlices = false;  // the function chooses its input's slices; otherwise they are the reader's
-  DoubtfulNumbers doubtful = DoubtfulNumbers::AsReader;
+  InputMeans means = InputMeans::AsReader;
 };
 
 // An input raster of a bound function.

@@ -257,7 +257,7 @@ ComPtr<BasicRasterDataset> BindTemplate(const std::string& textOrPath, const std
 
 ComPtr<Raster> CarefulView(BasicRasterDataset& dataset) {
   const ComPtr<Raster> raster = dataset.FullRaster();
-  raster->view.sparesCodes = raster->view.showsAllItems = true;
+  raster->view.usesDefaultMethod = raster->view.showsAllItems = true;
   return raster;
 }
 

@@ -39,7 +39,7 @@ static std::optional<PixelRange> StatedShades(const Raster& raster, std::int32_t
 static bool HoldsClasses(const Raster& raster) {
   const ShownFacts facts = raster.FactsOf(0);
   return raster.BandCount() == 1 && !facts.black && facts.white.value_or(ofBytes.high) == ofBytes.high &&
-         facts.quantity.kind >= NumberKind::Unknown;
+         facts.AreOfCodes();
 }
 
 // A photo that was multiplied by its shading, or darkened, is still a photo, unlike a ratio or a difference of its

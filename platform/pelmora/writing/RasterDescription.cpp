@@ -192,9 +192,7 @@ void RasterDescription::WriteClasses(GDALDataset& file, const PixelCounts& count
 
 void RasterDescription::WriteKinds(GDALDataset& file) const {
   const std::vector<NumberKind> kinds = m_raster.view.Kinds();
-  const auto isComputed = [](const BandOf& band) { return band.dataset->About().isComputed; };
-  if (std::ranges::any_of(m_raster.view.bands, isComputed) || std::ranges::max(kinds) == NumberKind::Codes)
-    NoteKinds(kinds, m_type, file);
+  if (std::ranges::max(kinds) == NumberKind::Codes) NoteKinds(kinds, file);
 }
 
 void RasterDescription::WriteRadar(GDALDataset& file) const {

@@ -69,7 +69,7 @@ namespace fs = std::filesystem;
 
 // Codes are never changed, and neither are small types, because they have only few values.
 bool AreMeasurements(const Raster& raster, rstPixelType type) {
-  return IsInteger(type) && type >= rstU8 && !raster.view.MayHoldCodes();
+  return IsInteger(type) && type >= rstU8 && !raster.view.HoldsSomeCodes();
 }
 
 // Colours use all values of their type: a value that is free in one part of a photo may be black or white in the next
@@ -247,7 +247,7 @@ HRESULT SaveRaster(const Raster& given, TextView path, const SaveOptions& option
       if (IsFunctionDatasetFile(path)) return SaveChain(given, path);
       ComPtr<Raster> copy = given.Copy();
       // A user who looks at a map, or at a part of it, expects to save the same.
-      if (given.view.sparesCodes && options.window.width == 0 && given.ShowsWholeDataset())
+      if (given.view.usesDefaultMethod && options.window.width == 0 && given.ShowsWholeDataset())
         ShowSensorPixels(path, copy->view);
       const std::string target = ToNative(path);
       const FileFormat format(options.format, target);
