@@ -126,7 +126,7 @@ TEST(ComputedTilesTest, ServeCallersWithAnyOptions) {
     for (const bool isCareful : {false, true}) {
       const auto raster = dataset->FullRaster()->Copy();
       raster->view.resampling = resampling;
-      raster->view.sparesCodes = raster->view.showsAllItems = isCareful;
+      raster->view.usesDefaultMethod = raster->view.showsAllItems = isCareful;
       if (isCareful) raster->view.request = raster->view.grid.extent;
       ExpectValues(Read(raster), inTiles);
     }

@@ -1,6 +1,5 @@
 #!/usr/bin/python3
-"""Maps of codes in the forms of their providers keep their codes on other cells, while measurements are averaged."""
-import concurrent.futures
+"""Codes keep their numbers on other cells if a file or a function declares them. All other numbers are averaged."""
 import json
 import os
 import sys
@@ -29,39 +28,10 @@ def classes(codes, seed=1, power=1.7):
     return np.array(codes)[np.argmax([rough(100 * seed + i, power) for i in range(len(codes))], 0)]
 
 
-def spread(values, low, high):
-    return low + values * (high - low)
-
-
-relief, light, random = rough(1, 2.2), rough(2, 1.4), np.random.default_rng(3)
+relief, random = rough(1, 2.2), np.random.default_rng(3)
 cover, corine = classes([10, 20, 30, 40, 50, 60, 80, 90, 95]), classes([111, 112, 211, 231, 242, 311, 312, 313, 512])
-steep = np.hypot(*np.gradient(relief))
-flow = 2 ** ((np.arctan2(*np.gradient(rough(4, 2.6))) + np.pi) * 4 / np.pi).astype(int).clip(0, 7)
-years = np.stack([np.where(rough(10 + year, 1.7) > 0.7, 20, cover) for year in range(5)])
-parcels = random.permutation(60000)[:SIDE * SIDE // 64].reshape(SIDE // 8, -1).repeat(8, 0).repeat(8, 1)
-blocks = np.arange(SIDE) // 8
 quality = classes([21824, 21888, 22280, 23888, 30048, 54596])
-clouds, burnt = light > 0.6, np.where(rough(5, 2) > 0.75, classes([190, 198, 214, 230, 251]), 0)
-photo = np.stack([(0.7 * light + 0.3 * rough(20 + band, 1.4)) * 255 for band in range(4)])
-country = np.where(np.hypot(*np.mgrid[-128:128, -128:128]) < 110, spread(relief, 20, 160), 0)
-lights = np.where(rough(6, 1.6) > 0.62, (rough(6, 1.6) - 0.62) * 160, 0)
-
-# Dates found by satellites have slightly ragged borders, and water has its own number.
-dated = np.random.default_rng(6)
-cleared, seen, river = rough(18, 1.4) > 0.55, dated.normal(0, 0.7, (SIDE, SIDE)), abs(np.add(*np.mgrid[:SIDE, :SIDE]) - 250) < 3
-loss = np.where(cleared, (1 + 20 * rough(19, 2.2) + seen).round(), 0)
-single = np.where(dated.random((SIDE, SIDE)) < 0.03, dated.integers(1, 24, (SIDE, SIDE)), 0)
-few = {count: np.isin(np.arange(SIDE * SIDE), np.random.default_rng(count).choice(SIDE * SIDE, count, False)).reshape(SIDE, SIDE)
-       for count in (30, 300)}
-
-# Pixels without vegetation or buildings are 0.
-woods = rough(16, 1.8) > 0.6
-trees, sealed = 20 + 4 * dated.normal(size=woods.shape), dated.uniform(20, 100, woods.shape)
-
-# A plain in whole metres with rough fields, and objects on it and below it.
-plain = 40 + spread(rough(15, 2.4), 0, 12)
-fields = plain + 0.8 * random.normal(size=plain.shape)
-PLAINS = {"woods": fields + 9 * woods, "a lake": np.where(rough(5, 2) > 0.7, 35, fields)}
+photo = np.stack([rough(20 + band, 1.4) * 255 for band in range(4)])
 
 
 def change(path, **settings):
@@ -89,11 +59,6 @@ def copy(path, extension, **options):
     return gdal.Translate(path[:-3] + extension, path, **options).GetDescription()
 
 
-def named(path, name):
-    os.rename(path, f"{FOLDER}/{name}")
-    return f"{FOLDER}/{name}"
-
-
 def cube(path, unit=None, **attributes):
     """Writes the bands as months of a variable."""
     with netCDF4.Dataset(path[:-3] + "nc", "w") as file:
@@ -109,74 +74,19 @@ def cube(path, unit=None, **attributes):
     return path[:-3] + "nc"
 
 
-# The kind of values, their content, their form, their type, the values, and the function that writes the file.
 CODES = [
-    ("land cover", "u1", cover), ("land cover", "u2", corine), ("land cover", "i2", corine),
-    ("land cover", "i4", corine), ("land cover in floats", "f4", cover), ("signed bytes", "i1", cover),
-    ("land cover with gaps", "i2", np.where(relief > 0.5, cover, -9999), lambda path: change(path, NoDataValue=-9999)),
     ("colours of classes", "u1", cover, lambda path: ramp(path, 95)),
-    ("JPEG 2000", "u1", cover, lambda path: copy(path, "jp2", creationOptions=["QUALITY=100", "REVERSIBLE=YES"])),
-    ("an ASCII grid", "i2", corine, lambda path: copy(path, "asc")), ("Zarr", "u1", cover, lambda path: copy(path, "zarr", format="Zarr")),
-    ("bands as variables", "u1", years, lambda path: copy(path, "nc", format="netCDF")),
-    ("a cube", "u1", years, cube), ("a cube with a word as its unit", "i2", years, lambda path: cube(path, "class")),
+    ("colours in 16 bits", "u2", corine, lambda path: ramp(path, 512)),
     ("a cube with flags", "u1", cover,
      lambda path: cube(path, flag_values=np.array([10, 20], "u1"), flag_meanings="trees shrubs")),
-    *((f"{count} years as bands", kind, years[:count]) for count in (2, 3, 4, 5) for kind in ("u1", "i2")),
-    ("a mask", "u1", clouds), ("a mask of black and white", "u1", clouds * 255),
-    ("three masks", "u1", [clouds, relief > 0.6, rough(7) > 0.7]), ("a mask of few pixels", "u1", rough(8, 1.9) > 0.93),
-    ("days of fires", "i2", burnt),
-    ("years of loss", "u1", loss, lambda path: names(path, "lossyear")),
-    ("years of single cells", "u1", single, lambda path: names(path, "lossyear")),
-    *((f"{name} of {count} single cells", "u2", np.where(cells, dated.integers(*limits, cells.shape), 0)) for count, cells in few.items()
-      for name, limits in (("days of fires", (1, 366)), ("alerts", (32000, 32900)), ("postal codes", (1067, 99998)))),
-    ("alerts with their certainty", "u2", few[300] * (dated.integers(2, 5, few[300].shape) * 10000 + dated.integers(3000, 3730, few[300].shape))),
-    ("days in a cube", "i2", spread(relief, 1, 366), lambda path: cube(path, "Julian day", long_name="ordinal day of burn")),
-    ("days in a file", "i2", spread(relief, 1, 366), lambda path: named(path, "20190801-L3S_FIRE-BA-fv5.1-JD.tif")),
-    ("severities, or heights of a low plain", "u1", spread(relief, 0, 7)),
-    ("numbers of single sites", "u2", few[300] * few[300].cumsum().reshape(SIDE, SIDE)),
-    ("bits of quality", "u2", quality), ("directions of flow", "u1", flow),
-    ("directions of flow", "i4", flow), ("parcels", "u2", parcels), ("parcels", "i4", parcels * 1001),
-    ("squares", "u2", blocks[:, None] // 6 * 6 + blocks // 6 + 1),
-    ("roads", "u1", np.add(*np.mgrid[:SIDE, :SIDE * 2:2]) % 90 < 2),
-    ("density of towns beside other land", "u1",
-     np.where(relief > 0.4, 21 + (rough(17, 1.5) * 4).astype(int), classes([41, 71, 82, 90], 5, 2.8))),
-    *(("directions of slopes", kind, np.degrees(np.arctan2(*np.gradient(rough(4, 2.6)))) % 360) for kind in ("f4", "i2")),
-    ("soils", "u2", classes(random.integers(1, 9999, 40), 2)), ("countries", "u1", classes(range(1, 60), 3, 2.5)),
+    ("directions", "f4", relief * 360, lambda path: cube(path, "degree", standard_name="wind_from_direction")),
     ("scenes with their classes", "u2", [*photo * 30, classes(range(1, 12), 4)],
      lambda path: names(path, "B2", "B3", "B4", "B8", "SCL"), 4),
     ("a scene's quality", "u2", quality, lambda path: names(path, "QA_PIXEL")),
 ]
 MEASUREMENTS = [
-    *(("heights", kind, spread(relief, 200, 2400)) for kind in ("i2", "u2", "i4", "f4")),
-    ("heights in floats without fractions", "f4", spread(relief, 200, 2400).round()),
-    ("halves of a degree", "f4", (2 * spread(relief, -4, 9)).round() / 2),
-    ("depths", "i2", spread(relief, -4000, -20)), ("hills", "u1", spread(relief, 20, 160)),
-    *(("a plain with " + name, "i2", values.round()) for name, values in PLAINS.items()),
-    ("hills of one country", "i2", country),
-    ("a coast", "i2", spread(relief, -400, 600).clip(0)),
-    ("a scene", "u2", photo * 12 + 300), ("a scene of many bands", "u2", np.concatenate([photo * 9, photo * 12])),
-    ("a photo", "u1", photo[:3]), ("a photo with infrared", "u1", photo), ("a grey photo", "u1", photo[0]),
-    ("a dark photo with a white edge", "u1", np.where(blocks < 7, 255, 90 * light)),
-    ("a dark photo with colours and lamps", "u1", [np.where(river, 230, 90 * light)] * 3),
-    ("a PNG", "u1", photo[:3], lambda path: copy(path, "png")), ("a JPEG", "u1", photo[:3], lambda path: copy(path, "jpg")),
-    ("plants", "i2", spread(light, -2000, 9000)), ("plants in bytes", "u1", spread(light, 90, 200)),
-    ("radar", "u2", (photo[0] * random.gamma(4, 0.25, light.shape))), ("surface temperatures", "u2", spread(light, 14000, 15900)),
-    ("steepness", "u1", steep / steep.max() * 60), ("shades", "u1", 180 + 2e4 * np.gradient(relief)[0]),
-    ("trees in percent", "u1", spread(light, -30, 130).clip(0, 100)),
-    ("heights of trees", "u1", spread(light, -20, 45).clip(0)),
-    *(("heights of woods", kind, np.where(woods, trees * scale, 0)) for kind, scale in (("u1", 1), ("u2", 10), ("u2", 100))),
-    ("even heights of woods", "u2", np.where(woods, spread(relief, 12, 28) * 10, 0)),
-    ("sealed ground", "u1", np.where(woods, sealed, 0)), ("sun and shadows", "f4", np.where(woods, 35 + relief, 335 + 9 * light)),
-    ("lights at night", "u1", lights),
-    ("showers", "u1", spread(rough(9, 1.7), -90, 90).clip(0)),
-    ("a scene without its clouds", "u2", np.where(clouds, 0, photo[0] * 12 + 300)),
-    ("rain", "i2", spread(rough(9, 2.5), 20, 300)), ("rain in dry land", "i2", spread(rough(9, 2.5), -20, 30).clip(0)),
-    ("months of rain", "i2", [spread(rough(9, 2.5), -9 * month, 300 - 50 * month).clip(0) for month in range(6)]),
-    ("acidity", "u1", spread(rough(10, 1.6), 45, 75)), ("clay", "i2", spread(rough(11, 1.6), 50, 420)),
-    ("people", "i4", np.exp(spread(rough(12, 1.5), -2, 8))), ("animals that were counted", "u1", random.poisson(9, light.shape)),
-    ("distances", "u2", np.hypot(*np.mgrid[-99:157, -30:226]) * 30),
-    ("a cube", "i2", [spread(rough(13, 2.5), month, 300 + month) for month in range(6)], cube),
-    ("a cube with a unit", "i2", cover, lambda path: cube(path, "mm")),
+    ("heights", "i2", 200 + 2200 * relief), ("a photo", "u1", photo[:3]), ("undeclared bytes", "u1", cover),
+    ("undeclared numbers", "i4", corine), ("a cube with a unit", "i2", cover, lambda path: cube(path, "mm")),
 ]
 
 
@@ -189,19 +99,16 @@ def has_means(path, values, band=0):
 
 
 def check(rows, are_codes):
-    with concurrent.futures.ThreadPoolExecutor(4) as pool:
-        found = []
-        for number, (name, kind, values, *how) in enumerate(rows):
-            values = np.asarray(values).astype(kind)
-            path = write(f"{are_codes}{number}.tif", values)
-            path = how[0](path) if how else path
-            found.append((name, kind, pool.submit(has_means, path, values, *how[1:])))
-        return [(name, kind) for name, kind, means in found if means.result() == are_codes]
+    for number, (name, kind, values, *how) in enumerate(rows):
+        values = np.asarray(values).astype(kind)
+        path = write(f"{are_codes}{number}.tif", values)
+        path = how[0](path) if how else path
+        assert has_means(path, values, *how[1:]) != are_codes, (name, kind)
 
 
 def check_formulas():
     """Coarser classes that a quotient makes of fine ones are still classes, without values in between."""
-    fine = write("fine.tif", corine.astype("u2"))
+    fine = ramp(write("fine.tif", corine.astype("u2")), 512)
     out, _ = render("RasterCalculator", "coarse.tif", f"Rasters={json.dumps([fine])}", "InputNames=a", "Expression=int(a/100)",
                     "--size", str(SMALL), str(SMALL))
     at = ((np.arange(SMALL) + 0.5) * SIDE / SMALL).astype(int)
@@ -216,58 +123,6 @@ def check_formulas():
         for name in ("Identity", "Table")[:1 + (want.dtype.kind == "i")]:
             out, valid = render(name, "chosen.tif", "Raster=" + json.dumps(chosen))
             assert out.dtype.kind == want.dtype.kind and (out == want)[valid].all(), (name, expression, out.dtype)
-
-
-def check_events():
-    """There are no dates between those of two clearings, whether a function detects them or the file contains them."""
-    years = np.array([0, 1461, 2922])
-    with netCDF4.Dataset(cube(write("forest.tif", np.stack([np.where(classes(years, 4) == year, 1, 6) for year in years]).astype("i2")),
-                              "mm"), "a") as file:
-        file["time"][:] = years
-    found = {"rasterFunction": "ArgStatistics", "rasterFunctionArguments": {
-        "Rasters": f"{FOLDER}/forest.nc", "Dimension": "StdTime", "ArgStatisticsType": "ArgMinValue", "AllowTies": False}}
-    out, _ = render("Identity", "cleared.tif", "Raster=" + json.dumps(found), "--size", *[str(3 * SIDE // 2)] * 2)
-    assert set(out.ravel()) == set(years + 36892), np.unique(out)
-
-
-def check_differences():
-    """Differences of measurements are measurements, too, although these terraces look like classes."""
-    terraces = np.floor(plain / 3)[:255, :255] * 3
-    ground = write("ground.tif", np.full((85, 85), 0.5, "f4"), None, (500000, 30, 0, 5200000, 0, -30))
-    heights = write("terraces.tif", terraces.astype("i2"), None, (500000, 10, 0, 5200000, 0, -10))
-    for words in ("Arithmetic", "Operation=Difference", "CellsizeType=Largest", f"Raster={heights}", f"Raster2={ground}"), \
-                 ("ComputeChange", f"Raster={ground}", f"Raster2={heights}"):
-        out, _ = render(words[0], "difference.tif", *words[1:])
-        np.testing.assert_allclose(abs(out), terraces.reshape(85, 3, 85, 3).mean((1, 3)) - 0.5, atol=1e-4, err_msg=words[0])
-
-    # Sums insured stay in their cells. So do fees of zones, which apply to each of their smaller cells.
-    places = np.zeros((40, 40), "i4")
-    places[3::5, 3::5] = np.random.default_rng(1).integers(1e5, 2e6, (8, 8))
-    sums = write("sums.tif", places, None, (500000, 60, 0, 5200000, 0, -60))
-    flood = write("flood.tif", np.ones((240, 240), "u1"), None, (500000, 10, 0, 5200000, 0, -10))
-    out, _ = render("RasterCalculator", "lost.tif", f"Rasters={json.dumps([sums, flood])}", "InputNames=S,F", "Expression=S * F")
-    assert (out == places.repeat(6, 0).repeat(6, 1)).all()
-    zones = np.random.default_rng(1).integers(0, 4, (5, 8)).repeat(4, 0).repeat(4, 1)
-    losses = write("losses.tif", np.full((200, 320), 0.5, "f4"), None, (500000, 5, 0, 5200000, 0, -5))
-    fees = np.array([8, 15, 32, 95], "i2")[zones]
-    of_zones = write("fees.tif", fees, None, (500000, 50, 0, 5200000, 0, -50))
-    for words in ("Arithmetic", "Operation=Difference", f"Raster={of_zones}", f"Raster2={losses}"), \
-                 ("ComputeChange", f"Raster={losses}", f"Raster2={of_zones}", "CellsizeType=Smallest"):
-        out, _ = render(words[0], "margin.tif", *words[1:])
-        np.testing.assert_allclose(out, fees.repeat(10, 0).repeat(10, 1) - 0.5, atol=1e-5, err_msg=words[0])
-
-
-def check_parts():
-    """A flat tile beside a hilly one, and a dry month between wet ones, contain the same kind of values."""
-    flat = np.where(rough(14) > 0.5, 10, 0).astype("i2")
-    tiles = [write(f"tile{left}.tif", values.astype("i2"), None, (500000 + left, 10, 0, 5200000, 0, -10))
-             for left, values in ((0, flat), (10 * SIDE, spread(relief, 0, 900)))]
-    for name in "MosaicRasters", "MergeRasters":
-        out, _ = render(name, name + ".tif", f"Rasters={json.dumps(tiles)}", "--size", str(2 * SMALL), str(SMALL))
-        assert len(np.unique(out[:, :SMALL - 1])) > 2, name
-    months = cube(write("months.tif", np.stack([spread(relief, 0, 900), flat, spread(light, 0, 900)]).astype("i2")))
-    out, _ = render("Identity", "small.nc", "Raster=" + months, "--size", str(SMALL), str(SMALL))
-    assert len(np.unique(out[1])) > 2
 
 
 # Shares that the user assigns to classes are averaged, but classes are not.
@@ -314,8 +169,5 @@ for name, values, outputs in (("mixed", np.kron(random.integers(1, 6, (30, 30)),
         assert set(got[~np.isnan(got)]) <= set(outputs), (name, size, np.unique(got))
 
 check_formulas()
-check_events()
-check_differences()
-check_parts()
-wrong = check(CODES, True), check(MEASUREMENTS, False)
-assert wrong == ([], []), wrong
+check(CODES, True)
+check(MEASUREMENTS, False)

@@ -258,9 +258,10 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   if (m_operation->Is(Rounds | Chooses)) KeepUnit(binding, UnitOf::Choices, counted);
   if (m_operation->Is(Compares) && counted.size() == 2)
     binding.Warn(DifferingUnits(*counted[0]->raster, *counted[1]->raster));
-  // Classes must not be interpolated, whichever resampling method the reader uses for other bands.
+  // Equality is a question about the values of cells: between the classes 1 and 3, interpolation would find a 2.
+  const bool asksForValue = m_operation->code == toviLocalEqual || m_operation->code == toviLocalNotEqual;
   for (std::size_t i = 0; i < m_operands.size() && m_operation->Is(Compares); ++i)
-    if (!isConstant[i] && m_operands[i].raster->view.HoldsSomeCodes())
+    if (!isConstant[i] && (asksForValue || m_operands[i].raster->view.HoldsSomeCodes()))
       m_operands[i].UseOwnSettings({.picksBands = true, .means = InputMeans::None});
   if (!m_operation->Is(Chooses))
     binding.FollowRange(m_operands.front(), m_operands.back(), [&](double a, double b) {
