@@ -45,13 +45,18 @@ void WarnOfMeans(const Raster& means, const Grid& cells, bool isPicture) {
     Warn("Means ignore that cells shrink towards the poles. Reproject with SpatialReference=EPSG:6933 first.");
 }
 
-// A single pixel represents the whole raster, so it is a mean with its fraction.
+// A single pixel represents the whole raster, so it is a mean with its fraction: of a condition, the share of the cells
+// that meet it. Only classes with colours or names have no mean.
 void SummarizeInOne(const Settings& settings, Raster& raster) {
   rstPixelType& type = raster.view.pixelType;
-  if (!settings.resampling && raster.view.HoldsOnlyCodes() && !FindDirections(raster))
-    return Warn(
-        "This is the code of a single cell. --resampling Majority takes the most frequent one, "
-        "--resampling Bilinear the mean.");
+  if (!settings.resampling && raster.view.HoldsOnlyCodes() && !FindDirections(raster)) {
+    const BasicRasterDataset* const dataset = raster.view.Dataset();
+    if (!dataset || dataset->About().isThematic)
+      return Warn(
+          "This is the code of a single cell. --resampling Majority takes the most frequent one, "
+          "--resampling Bilinear the mean.");
+    raster.put_ResampleMethod(rstBilinear);
+  }
   if (settings.type != rstUnknown || IsPictureFormat(FromFileName(settings.out))) return;
   if (IsInteger(type)) type = Holds(rstF32, type) ? rstF32 : rstF64;
   // Variables are written in their own types, unless the raster's type differs from that of its dataset. So an integer

@@ -79,8 +79,7 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
   // Other integer types have more or fewer bits, and floating-point numbers have none.
   const rstPixelType asked = binding.AskedType();
   const OutputType type = IsInteger(asked) ? Forced(asked) : asked == rstUnknown ? Remembered(own) : Only(own);
-  m_input.UseOwnSettings(
-      {.picksBands = true, .means = InputMeans::None});  // the bits of a mean have no meaning
+  m_input.UseOwnSettings({.picksBands = true, .means = InputMeans::None});  // the bits of a mean have no meaning
   RETURN_IF_FAILED(binding.Describe(
       m_input, {.numbers = Numbers::Codes, .pixelType = type, .judges = Judges::Results, .picksBands = true}));
   if (binding.Typed<ITransposeBitsFunctionArguments>()) {

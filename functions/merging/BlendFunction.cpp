@@ -162,7 +162,8 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
   };
   // Determined for each band, because classes cannot be averaged.
   std::vector<bool> mixes;
-  for (const BandOf& band : m_foreground.raster->view.bands) mixes.push_back(!m_foreground.raster->view.HoldsCodes(band));
+  for (const BandOf& band : m_foreground.raster->view.bands)
+    mixes.push_back(!m_foreground.raster->view.HoldsCodes(band));
   for (std::size_t band = 0; m_background.raster && band < mixes.size(); ++band)
     if (const std::vector<BandOf>& behindIt = m_background.raster->view.bands; band < behindIt.size())
       mixes[band] = mixes[band] && !m_background.raster->view.HoldsCodes(behindIt[band]);

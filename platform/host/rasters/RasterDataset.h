@@ -399,7 +399,6 @@ class BasicRasterDataset
   friend class BasicRasterBand;
   void ForgetBand(const BasicRasterBand* band) noexcept;
 
-
   std::mutex m_bandsMutex;
   std::vector<BasicRasterBand*> m_bands;  // without references, since a band keeps its dataset alive
 };
