@@ -209,7 +209,8 @@ bool SwathFunction::TakesNearest(const Raster* reader) const {
   if (!reader) return true;
   const RasterView& view = reader->view;
   const bool areCodes = !m_array.packing.IsReal() && m_input.raster->view.HoldsSomeCodes();
-  return areCodes || view.usesDefaultMethod || view.resampling == rstNearest || view.takesNearest;
+  return areCodes || (view.usesDefaultMethod && !view.methodBelow) || view.resampling == rstNearest ||
+         view.takesNearest;
 }
 
 HRESULT SwathFunction::ReadValues(const Slice& slice, std::int32_t firstRow, std::int32_t rows,

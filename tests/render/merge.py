@@ -92,12 +92,6 @@ def check_blend():
         plain = write("plain.tif", np.full((side, side), 100, kind), hole, placement)
         filled, seen = render("Blend", "filled.tif", "Raster=" + plain)
         assert (filled[seen] == 100).all() and seen.sum() > hole.sum()
-    # A tile with a single class does not look like classes, but the map to which it belongs does.
-    cover = np.kron(RANDOM.choice([10, 20, 42, 50], (5, 5)), np.ones((8, 8))).astype("u1")
-    sea = write("sea.tif", np.full((side, side), 42, "u1"), valid, placement)
-    mixed, seen = render("Blend", "mixed.tif", f"Raster={sea}", f"BackgroundRaster={write('cover.tif', cover, None, placement)}",
-                         f"Extent={extent}")
-    assert (mixed[seen] == np.where(valid, 42, cover)[seen]).all()
 
 
 def check_rows_from_the_south():

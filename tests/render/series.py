@@ -61,15 +61,14 @@ def check_positions():
 
 
 def check_means():
-    """Counts, lengths and dates can be averaged. Positions cannot, and neither can dates with the value for ties."""
+    """A single cell has the mean of counts, lengths and dates, with its fraction."""
     path = write_cube("heat.nc", np.random.default_rng(6).normal(20, 5, (TIMES, ROWS, COLUMNS)).round())  # with ties
-    for statistic, words, has_mean in (("RangeCount", ["MinValue=25"], True), ("Duration", ["MinValue=18"], True),
-                                       ("ArgMaxValue", ["AllowTies=false"], True), ("ArgMaxValue", [], False),
-                                       ("ArgMax", [], False)):
+    for statistic, words in (("RangeCount", ["MinValue=25"]), ("Duration", ["MinValue=18"]),
+                             ("ArgMaxValue", ["AllowTies=false"])):
         pixels, _ = render("ArgStatistics", "pixels.tif", f"Rasters={path}", "Dimension=StdTime",
                            f"ArgStatisticsType={statistic}", *words)
         mean, _ = render("Identity", "mean.tif", f"Raster={FOLDER}/pixels.tif", "--size", "1", "1")
-        assert np.isclose(mean[0, 0], pixels.mean(), rtol=1e-6) == has_mean, (statistic, words, mean, pixels.mean())
+        np.testing.assert_allclose(mean[0, 0], pixels.mean(), rtol=1e-6, err_msg=statistic)
 
 
 def check_packing():
