@@ -191,8 +191,8 @@ bool FunctionRasterDataset::IsThematic() {
   return Colormap() || (AttributeTable() && !isFloating) || EqualNoCase(To<String>(dataType), c_value_Thematic);
 }
 
-// If a function computes all slices of a pixel together, chooses blocks that are small enough to be kept while all
-// slices are read. Other readers learn from `slicesInBlock` how much such a block has, as for files that pack several
+// If a function computes all slices of a pixel together, chooses blocks that are small enough to be cached while all
+// slices are read. Other readers learn the size of such a block from `slicesInBlock`, as for files that pack several
 // slices.
 void FunctionRasterDataset::ShapeSeriesBlocks(Description& about) {
   constexpr std::int64_t mostBytes = std::int64_t{8} << 20, layerBytes = 4, blocksOfAll = 16;  // for as many threads

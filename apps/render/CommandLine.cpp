@@ -112,7 +112,7 @@ constexpr struct {
            ". render " + (settings.function.empty() ? "FUNCTION" : settings.function) + " --help lists them.");
 }
 
-// The words that were not read yet.
+// The words of the command that are still to be parsed.
 class Words {
  public:
   explicit Words(std::vector<std::string> words) : m_words(std::move(words)) {}

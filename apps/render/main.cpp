@@ -23,7 +23,8 @@
 
 namespace tovi::render {
 
-// What HDF5 does at exit is useless for closed files, and crashes if one could not be written.
+// Prevents HDF5 from cleaning up at exit, which is useless for closed files, and crashes if a file could not be
+// written.
 static void LeaveWithoutHdf5() {
   const auto omit = reinterpret_cast<int (*)()>(dlsym(RTLD_DEFAULT, "H5dont_atexit"));
   if (omit) omit();
@@ -76,7 +77,7 @@ static void ShowWarning(const std::string& message) { std::fprintf(stderr, "rend
 // Messages during reads have the form of lines in a server's log, "level source code text".
 static void ShowLogged(TextView line) {
   static std::mutex mutex;
-  static std::set<String> shown;  // each item of a mosaic may report the same
+  static std::set<String> shown;  // several items of a mosaic may report the same message
   {
     const std::lock_guard lock(mutex);
     if (!shown.emplace(line).second) return;
@@ -115,7 +116,7 @@ static void Run(const Settings& settings) {
     LeaveWithoutHdf5();
     KeepFreedMemory();
     LimitFileCache();
-    const ThreadLimit limit(settings.threads);  // also for what a Bind computes
+    const ThreadLimit limit(settings.threads);  // also applies to what Bind computes
     Render(settings);
   } else if (settings.function.empty()) {
     ListFunctions();

@@ -1,4 +1,4 @@
-// Computes vegetation indices and others from the bands of an image, and users' own formulas.
+// Computes vegetation indices and other band indices, and formulas that users write.
 #include "functions/bandarithmetic/Expression.h"
 #include "functions/bandarithmetic/Indices.h"
 #include "module/ObjectMap.h"

@@ -13,7 +13,7 @@ namespace {
 
 // Units by which differences are divided.
 namespace gradientUnits {
-constexpr const char16_t *byDefault = u"DEFAULT",  // nothing
+constexpr const char16_t *byDefault = u"DEFAULT",  // differences are not divided
     *cellSize = u"CELLSIZE", *dimensionInterval = u"DIMENSION_INTERVAL", *hour = u"PER_HOUR", *day = u"PER_DAY",
                          *month = u"PER_MONTH", *year = u"PER_YEAR", *decade = u"PER_DECADE";
 constexpr const char16_t* all[] = {byDefault, cellSize, dimensionInterval, hour, day, month, year, decade};

@@ -5,8 +5,8 @@
 
 namespace tovi {
 
-// Returns whether the same ground has other numbers in other scenes: with another height of the sun, or because newer
-// images of Sentinel-2 have an offset.
+// Returns whether pixel values of the same ground differ between scenes, because they depend on the height of the sun,
+// or because newer images of Sentinel-2 have an offset.
 static bool DependsOnScene(const Input* input) {
   return input->raster && (input->raster->FactsOf(0).IsCalibrated() ||
                            (input->raster->FactsOf(0).isReadAsStored && IsOfSentinel2(*input->raster)));

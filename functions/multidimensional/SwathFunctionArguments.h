@@ -18,7 +18,7 @@ inline constexpr Choice swathMethods[] = {
     {u"Linear", toviSwathLinear},
     {u"NaturalNeighbor", toviSwathNaturalNeighbor},
     {u"InverseDistance", toviSwathInverseDistance},
-    {u"InverseDistanceWeighted", 5},  // the same
+    {u"InverseDistanceWeighted", 5},  // the same method as InverseDistance
 };
 
 struct ISwathFunctionArguments : ArgumentsInterface {

@@ -126,7 +126,7 @@ class RemoveHazeFunction final : public RasterFunction {
   std::int32_t m_windowSize = 1;
   double m_darkness = 0;  // the value of black, which the dark channel method subtracts
   LazyBySlice<Airlight> m_lights;
-  LazyBySlice<std::vector<double>> m_darkest;  // of tiles
+  LazyBySlice<std::vector<double>> m_darkest;  // the darkest colours of the tiles
 };
 
 HRESULT RemoveHazeFunction::Bind(Binding& binding) {
@@ -208,7 +208,7 @@ HRESULT RemoveHazeFunction::FindDarkestOfTiles(const Raster& image, std::int64_t
   const ComPtr<Raster> key = image.Copy();
   key->view.request = {place.X(0), place.Y(side), place.X(side), place.Y(0)};
   return m_darkest.Get({key}, out, [&](std::vector<double>& fresh) -> HRESULT {
-    constexpr std::int32_t pixelsAtOnce = 1 << 18;  // as a tile can be the whole image
+    constexpr std::int32_t pixelsAtOnce = 1 << 18;  // because a tile can be the whole image
     const std::int32_t rows = std::max(pixelsAtOnce / side, 1);
     DarkestOfTiles darkest(tiles, m_windowSize);
     for (std::int32_t done = 0; done < side; done += rows) {
