@@ -1,5 +1,5 @@
-// What the documents of a radar product tell about its images: the annotation of Sentinel-1, the tables of
-// RADARSAT-2, and for other satellites the items of GDAL's metadata domain "SAR", whose names are the keys.
+// Reads what the documents of a radar product declare about its images: the annotation of Sentinel-1, the tables of
+// RADARSAT-2 and, for other satellites, the items of GDAL's metadata domain "SAR", whose names are the keys.
 #pragma once
 
 #include "platform/host/geometry/Grid.h"
@@ -9,20 +9,21 @@ namespace tovi {
 
 inline constexpr const char* radarDomain = "SAR";
 
-// False when the image belongs to no radar product.
+// Returns false if the image belongs to no radar product.
 bool ReadRadarFacts(GDALDataset& dataset, ProductFacts& facts);
 
-// The readers behind it.
+// The readers for these products.
 bool ReadSentinel1(GDALDataset& dataset, ProductFacts& facts);
 bool ReadRadarsat2(GDALDataset& dataset, ProductFacts& facts);
 
-// In which coordinates the pixels of a file without a place on the map are counted: columns and rows of the file,
-// unless it is a part of a radar image, or has coarser cells, and remembers those of the image.
+// Returns the extent of a file that is not georeferenced, in columns and rows. If the file is a part of a radar image,
+// or has coarser cells, it stores the columns and rows of the original image, and these are used.
 WKSEnvelope PixelSpaceOf(GDALDataset& file);
 void KeepPixelSpace(const WKSEnvelope& space, GDALDataset& file);
 
-// The unit of the pixels. GDAL calibrates those that it calls like RADARSAT_2_CALIB:SIGMA0:/data/product.xml: their
-// history says so, lest it be done twice.
+// Sets the unit of the pixels. If GDAL has calibrated them, which it tells by names like
+// RADARSAT_2_CALIB:SIGMA0:/data/product.xml, this is added to the processing history, so that they are not calibrated
+// again.
 void PutMeaningOfPixels(const String& path, bool isComplex, NamedValues& values);
 
 }  // namespace tovi

@@ -1,4 +1,4 @@
-// What functions say of bands that they choose for lack of a word about them.
+// Functions that need certain bands: how they find them, and their warnings if the image does not declare them.
 #pragma once
 
 #include "platform/pelmora/binding/Binding.h"
@@ -6,12 +6,12 @@
 
 namespace tovi {
 
-// Where a function looks for light that no band is known to see.
+// Bands that a function uses by default if the image does not declare which light its bands show.
 struct UsualBands {
-  std::vector<String> light;        // in words, like "NIR" or c_band_Red
-  std::vector<std::int32_t> bands;  // that mostly see it, counted from 0
-  TextView remedy;                  // a sentence that says how a user chooses others
-  bool mustSeeIt = false;           // false colours, which show other light, will not do
+  std::vector<String> light;        // the needed light, like "NIR" or c_band_Red
+  std::vector<std::int32_t> bands;  // the bands that usually show it, counted from 0
+  TextView remedy;                  // a sentence about how to choose other bands
+  bool mustSeeIt = false;           // fail if the image declares other light
 };
 
 // Finds the bands for this light. If the image does not declare what its bands show, the usual ones are used, with a
@@ -22,15 +22,16 @@ HRESULT FindLight(const Binding& binding, const Input& image, const UsualBands& 
 void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery query,
                         std::span<const std::int32_t> found);
 
-// For functions that compute with different light: also refuses one band that was found for two wavelengths.
+// Same for functions that combine different light. Also fails if one band was found for two wavelengths.
 HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const Raster& raster, const BandQuery& query,
                         std::span<const std::int32_t> found);
 
 // "B4" in a formula is the fourth band. Warns if the file or its product has another band with this name.
 void WarnOfOtherNumber(const Binding& binding, const Raster& raster, TextView word);
 
-// For formulas that combine rasters band by band. Call this before bands are left out that only some rasters have. Does
-// not warn about single bands, which are often combined on purpose.
+// For formulas that combine rasters band by band: warns if bands with the same number show different light, or if the
+// rasters have different numbers of bands. Call this before bands are dropped that only some rasters have. Ignores
+// single bands, which are often combined on purpose.
 void WarnOfOtherBands(const Binding& binding, const InputList<const Input>& rasters);
 void WarnOfFewerBands(const Binding& binding, std::int32_t most, std::int32_t shown, TextView remedy);
 

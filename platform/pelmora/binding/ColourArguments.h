@@ -1,4 +1,4 @@
-// What the functions that take colours share: a ramp among their arguments, and the forms in which colours are given.
+// Arguments for colours: a colour ramp, and conversions from all forms in which users give colours.
 #pragma once
 
 #include "platform/host/colour/NamedColours.h"
@@ -18,17 +18,17 @@ struct IColorRampSupportImpl : ArgumentsInterface {
   virtual HRESULT put_ColorRamp(IUnknown* ramp) = 0;
 };
 
-// A ramp from itself, its JSON or its name. Null and S_FALSE for no value, E_NOINTERFACE for any other object.
+// Converts a ramp object, its JSON or its name to a ramp. Null and S_FALSE for no value, E_NOINTERFACE for any other
+// object.
 HRESULT ToColorRamp(const VARIANT& value, ComPtr<IColorRamp>& out);
 
-// What get_ColorRamp answers: the ramp of "ColorRamp", or without one that of "ColorRampName".
+// Implements get_ColorRamp: returns the ramp of "ColorRamp" or, if it is missing, of "ColorRampName".
 HRESULT GetColorRamp(const BasicFunctionArguments& arguments, IColorRamp** out);
 
-// A colormap from itself, its JSON or its name, or from a ramp in any form. Null for anything else.
+// Converts a colormap, its JSON or its name, or a ramp in any form, to a colormap. Null for anything else.
 ComPtr<IRasterColormap> ToColormap(const VARIANT& value);
 
-// The input as numbers of colours from 0 on, from its lowest value to its highest: bytes that a ramp of so many colours
-// belongs to. Given statistics take the place of the input's.
+// Scales the input's range to the indices of so many colours, as bytes from 0. `range` replaces the input's statistics.
 HRESULT SpreadOverColours(const Binding& binding, const Input& values, std::size_t colours, Input& out,
                           const ComPtr<IRasterStatistics>& range = nullptr);
 

@@ -11,7 +11,7 @@ namespace tovi::texts {
 
 static thread_local WarningListener* innermost = nullptr;
 
-// What may be meant by a name that is no file's.
+// Explains why there is no such file, if the name is a pattern or a list.
 static String ExplainMissing(const ErrorStep& step) {
   const String& name = step.file.empty() ? step.context : step.file;
   if (name.find_first_of(u"*?") != String::npos)
@@ -28,7 +28,7 @@ static String ExplainMissing(const ErrorStep& step) {
   return step.Text() + (isList ? uR"( A list is written '["a.tif", "b.tif"]'.)" : u"");
 }
 
-// Functions as people type them, and not by their titles.
+// Replaces the titles of functions by the names that users type.
 static void NameAsTyped(std::vector<ErrorStep>& steps) {
   for (const NamedFunction& each : AllFunctions()) {
     BString title;
@@ -38,14 +38,14 @@ static void NameAsTyped(std::vector<ErrorStep>& steps) {
   }
 }
 
-// Whether the step only hands on what a deeper one has found.
+// Returns whether the step only passes on the error of a deeper one.
 static bool HandsOn(const ErrorStep& step, const ErrorStep& deeper) {
   constexpr HRESULT vague[] = {E_FAIL, E_PENDING, E_INVALIDARG, E_NOINTERFACE, E_FILE_NOT_FOUND};
   return step.message.empty() && (step.code == deeper.code || std::ranges::find(vague, step.code) != std::end(vague));
 }
 
-// The failure itself, with the nearest place above it, and below that what the steps on the way up add. A file that is
-// missing speaks for itself.
+// Returns the error itself, with the nearest place above it, and then what the steps on the way up add. A missing file
+// needs no place.
 static String ForPeople(std::vector<ErrorStep> steps) {
   NameAsTyped(steps);
   const ErrorStep& failure = steps.back();
@@ -67,7 +67,7 @@ static String ForPeople(std::vector<ErrorStep> steps) {
   return shown;
 }
 
-// Each thread holds blocks of its own.
+// Fewer threads need less memory, because each thread has its own blocks.
 static String AdviceFor(HRESULT failure) {
   const bool isShared = failure == E_OUTOFMEMORY && AllowedThreads(GetProcessorCount()) > 1;
   return isShared ? u" --threads 1 needs less." : u"";
