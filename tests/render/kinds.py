@@ -46,11 +46,7 @@ photo = np.stack([(0.7 * light + 0.3 * rough(20 + band, 1.4)) * 255 for band in 
 country = np.where(np.hypot(*np.mgrid[-128:128, -128:128]) < 110, spread(relief, 20, 160), 0)
 lights = np.where(rough(6, 1.6) > 0.62, (rough(6, 1.6) - 0.62) * 160, 0)
 
-# Dates found by satellites have slightly ragged borders, and water has its own number.
-dated = np.random.default_rng(6)
-cleared, seen, river = rough(18, 1.4) > 0.55, dated.normal(0, 0.7, (SIDE, SIDE)), abs(np.add(*np.mgrid[:SIDE, :SIDE]) - 250) < 3
-loss = np.where(cleared, (1 + 20 * rough(19, 2.2) + seen).round(), 0)
-single = np.where(dated.random((SIDE, SIDE)) < 0.03, dated.integers(1, 24, (SIDE, SIDE)), 0)
+dated, river = np.random.default_rng(6), abs(np.add(*np.mgrid[:SIDE, :SIDE]) - 250) < 3
 few = {count: np.isin(np.arange(SIDE * SIDE), np.random.default_rng(count).choice(SIDE * SIDE, count, False)).reshape(SIDE, SIDE)
        for count in (30, 300)}
 
@@ -89,11 +85,6 @@ def copy(path, extension, **options):
     return gdal.Translate(path[:-3] + extension, path, **options).GetDescription()
 
 
-def named(path, name):
-    os.rename(path, f"{FOLDER}/{name}")
-    return f"{FOLDER}/{name}"
-
-
 def cube(path, unit=None, **attributes):
     """Writes the bands as months of a variable."""
     with netCDF4.Dataset(path[:-3] + "nc", "w") as file:
@@ -125,13 +116,9 @@ CODES = [
     ("a mask", "u1", clouds), ("a mask of black and white", "u1", clouds * 255),
     ("three masks", "u1", [clouds, relief > 0.6, rough(7) > 0.7]), ("a mask of few pixels", "u1", rough(8, 1.9) > 0.93),
     ("days of fires", "i2", burnt),
-    ("years of loss", "u1", loss, lambda path: names(path, "lossyear")),
-    ("years of single cells", "u1", single, lambda path: names(path, "lossyear")),
     *((f"{name} of {count} single cells", "u2", np.where(cells, dated.integers(*limits, cells.shape), 0)) for count, cells in few.items()
       for name, limits in (("days of fires", (1, 366)), ("alerts", (32000, 32900)), ("postal codes", (1067, 99998)))),
     ("alerts with their certainty", "u2", few[300] * (dated.integers(2, 5, few[300].shape) * 10000 + dated.integers(3000, 3730, few[300].shape))),
-    ("days in a cube", "i2", spread(relief, 1, 366), lambda path: cube(path, "Julian day", long_name="ordinal day of burn")),
-    ("days in a file", "i2", spread(relief, 1, 366), lambda path: named(path, "20190801-L3S_FIRE-BA-fv5.1-JD.tif")),
     ("severities, or heights of a low plain", "u1", spread(relief, 0, 7)),
     ("numbers of single sites", "u2", few[300] * few[300].cumsum().reshape(SIDE, SIDE)),
     ("bits of quality", "u2", quality), ("directions of flow", "u1", flow),
