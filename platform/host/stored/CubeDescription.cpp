@@ -321,7 +321,8 @@ struct CubeArrays {
       for (const Attribute& own : array->GetAttributes()) about[own->GetName()] = own->ReadAsString();
       for (GUInt64 place = 0; place < axes[0]->GetSize(); ++place) {
         GDALRasterBand* const band = file && count < file->GetRasterCount() ? file->GetRasterBand(++count) : nullptr;
-        if (!band || about["name"] != band->GetMetadataItem("GRIB_ELEMENT")) return;
+        const char* const element = band ? band->GetMetadataItem("GRIB_ELEMENT") : nullptr;
+        if (!element || about["name"] != element) return;  // an index file that belongs to another file has none
         for (const auto& [name, item] : {std::pair{"long_name", "GRIB_COMMENT"},
                                          {"product_definition_template_number", "GRIB_PDS_PDTN"},
                                          {"product_definition_numbers", "GRIB_PDS_TEMPLATE_ASSEMBLED_VALUES"},
