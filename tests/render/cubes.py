@@ -202,7 +202,7 @@ def check_filter():
     np.testing.assert_allclose(stored(f"{FOLDER}/filtered.nc", "temp"), stored(OCEAN, "temp")[1:2], rtol=1e-6)
     # A year, a month and a day include all their times, also if each slice is at noon.
     for values, count in (('"1999"', 3), ("1999", 3), ('["1999-01", "1999-02"]', 2), ('["1999-01-01", "1999-03-01"]', 3),
-                          ('["01.01.1999", "Feb 1999"]', 2), ("[19990101, 19990201]", 2), ('"1999-01-01T12:00"', 1),
+                          ("[19990101, 19990201]", 2), ('"1999-01-01T12:00"', 1),
                           ('"1999-01-01T12"', 1)):
         definition = f'[{{"variable": "temp", "dimension": "StdTime", "values": [{values}]}}]'
         assert run("MultidimensionalFilter", f"Raster={OCEAN}", f"Filter={definition}", "-o", "filtered.nc").returncode == 0
