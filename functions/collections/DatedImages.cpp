@@ -1,61 +1,64 @@
 #include "functions/collections/DatedImages.h"
 
+#include <regex>
+
+#include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/StdTime.h"
-#include "platform/host/tables/Dates.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/kernels/Footprint.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
-#include "platform/runtime/NamedTime.h"
 
 namespace tovi {
 namespace {
 
-// Returns the date that begins with this year, like "2021-06-05" for 2021-06-05, 2021_06_05 or 2021.06.05. In 2021_10m,
-// the year is followed by a cell size, and not by a month.
-String DateWithSigns(TextView name) {
-  String date(name.substr(0, 4));
-  for (std::size_t at = 4; date.size() < 10 && at + 3 <= name.size(); at += 3) {
-    const char16_t next = at + 3 < name.size() ? name[at + 3] : u' ';
-    const bool isPart = TextView(u"-_.").find(name[at]) != TextView::npos && IsDigit(name[at + 1]) &&
-                        IsDigit(name[at + 2]) && !IsDigit(next) && !(next >= u'a' && next <= u'z');
-    if (!isPart) break;
-    date += u'-' + String(name.substr(at + 1, 2));
-  }
-  return date;
-}
+struct ImageDate {
+  double date;
+  bool isOnlyYear = false;
+};
 
-// Returns the first of the most exact dates in a name: days like 2021-06-05, 20210605 or A2021156 (day of the year),
-// then months like 2021-06 or 202106, then years.
-std::optional<double> DateInName(TextView name) {
-  std::optional<double> found;
-  NamedTime::Span span = NamedTime::Year;
-  for (std::size_t at = 0, size = 0; at < name.size(); at += std::max<std::size_t>(size, 1)) {
-    const TextView rest = name.substr(at);
-    size = std::min(rest.find_first_not_of(u"0123456789"), rest.size());
-    const TextView digits = rest.substr(0, size);
-    const bool isBehindLetter = at > 0 && LowerCase(name[at - 1]) != UpperCase(name[at - 1]);
-    const bool isDayOfYear = isBehindLetter && (size == 7 || size == 13);  // 13 with a time
-    const String date = isDayOfYear ? String(digits.substr(0, 4)) + u"-01-01"
-                        : size == 4 ? DateWithSigns(rest)
-                                    : SpacedDate(digits);
-    NamedTime named;
+// A pattern, and the positions of year, month, day, hour, minute and second in it, or 0.
+struct DateForm {
+  std::regex pattern;
+  std::array<std::size_t, 6> groups;
+};
+
+// Finds the most exact date in a name, and the first of several.
+std::optional<ImageDate> DateInName(const std::string& name) {
+  const std::string year = R"(((?:19|20)\d\d))", month = R"((0[1-9]|1[0-2]))", day = R"((0[1-9]|[12]\d|3[01]))";
+  const std::string clock = R"((?:[-T]?([01]\d|2[0-3])([0-5]\d)([0-5]\d)?)?)", start = R"((?:^|\D))", end = R"((?!\d))";
+  // A2021156; 2021-06-05 and 20210605T0050; 2021-06, but not 2021_10m with a cell size; 06_2018; 2021
+  static const DateForm forms[] = {
+      {std::regex("[A-Za-z]" + year + R"(([0-3]\d\d)(?:\d{6})?)" + end), {1}},
+      {std::regex(start + year + "([-_.]?)" + month + R"(\2)" + day + clock + end), {1, 3, 4, 5, 6, 7}},
+      {std::regex(start + year + "[-_.]?" + month + "(?![0-9a-z])"), {1, 2}},
+      {std::regex(R"((?:^|[A-Za-z]\d*[-_.]))" + month + "[-_.]" + year + end), {2, 1}},
+      {std::regex(start + year + end), {1}},
+  };
+  for (const DateForm& form : forms) {
+    std::smatch found;
+    if (!std::regex_search(name, found, form.pattern)) continue;
+    const auto field = [&](std::size_t i, const char* missing) {
+      const std::size_t group = form.groups[i];
+      return group > 0 && found[group].matched ? found.str(group) : missing;
+    };
+    const std::string text = field(0, "") + "-" + field(1, "01") + "-" + field(2, "01") + "T" + field(3, "00") + ":" +
+                             field(4, "00") + ":" + field(5, "00");
+    const bool hasDayOfYear = &form == std::begin(forms);
     double time = 0;
-    const bool isDate = ReadNamedTime(date, named) && named.year >= 1900 && named.year < 2100;
-    if (!isDate || (found && named.span >= span) || Failed(StringToTime(date, time))) continue;
-    found = time + (isDayOfYear ? ToLong(digits.substr(4, 3)) - 1 : 0);
-    span = named.span;
+    if (Failed(StringToTime(FromUtf8(text), time))) continue;  // like 30 February
+    if (hasDayOfYear) time += std::stoi(found.str(2)) - 1;
+    return ImageDate{TimeToDate(time), &form == std::end(forms) - 1};
   }
-  return found;
+  return std::nullopt;
 }
 
-std::optional<double> DateOf(const Raster& raster, TextView name) {
+std::optional<ImageDate> DateOf(const Raster& raster, TextView name) {
   Variant stated = raster.Property(c_name_AcquisitionDate);
-  if (!IsEmpty(stated) && Succeeded(stated.ChangeType(VT_DATE))) return stated.date;
-  const std::optional<double> named = DateInName(name);
-  return named ? std::optional(TimeToDate(*named)) : std::nullopt;
+  if (!IsEmpty(stated) && Succeeded(stated.ChangeType(VT_DATE))) return ImageDate{stated.date};
+  return DateInName(ToUtf8(name));
 }
 
 bool IsSeries(const Raster& raster) {
@@ -67,25 +70,39 @@ bool IsSeries(const Raster& raster) {
 
 }  // namespace
 
+constexpr const char16_t* howToDate =
+    u"A table of the images can state their dates, in a column that Dimensions names.";
+
 HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out) {
   ComPtr<ISpatialReference> reference;
   RowMap rows;
+  std::vector<std::tuple<double, WKSEnvelope, TextView>> years;  // images whose names contain only the year
   for (const String& file : files) {
     ComPtr<Raster> raster;
     ComPtr<IGeometry> own, outline;
     RETURN_IF_FAILED(OpenRaster(Variant(file), raster));
     if (IsSeries(*raster)) return S_FALSE;
     if (rows.empty()) reference = raster->view.grid.reference;
-    const std::optional<double> date = DateOf(*raster, BaseNameOf(ContainerOf(file)));
-    if (!date)
-      return ChainError(E_INVALIDARG, file, {},
-                        u"It tells no date, nor does its name, like ndvi_2021-06-05.tif, 20210605, A2021156, 2021-06 "
-                        u"or 2021. A table of the images can, in a column that Dimensions names.");
+    const std::optional<ImageDate> dated = DateOf(*raster, BaseNameOf(ContainerOf(file)));
+    if (!dated)
+      return ChainError(
+          E_INVALIDARG, file, {},
+          FormatString(
+              u"It has no date, and its name has none like 2021-06-05, 20210605, A2021156, 2021-06 or 2021. %s",
+              howToDate));
+    const WKSEnvelope& extent = raster->view.grid.extent;
+    for (const auto& [date, place, name] : years)
+      if (dated->isOnlyYear && date == dated->date && ShowSamePlace(place, extent))
+        return ChainError(
+            E_INVALIDARG, file, {},
+            FormatString(u"Its name has only the year %s, like that of %s, which shows the same place. %s",
+                         DateToText(date).substr(0, 4), String(name), howToDate));
+    if (dated->isOnlyYear) years.emplace_back(dated->date, extent, FileOf(file));
     RETURN_IF_FAILED(ComputeFootprint(*raster, 0, &own, nullptr));
     RETURN_IF_FAILED(ProjectShape(own, reference, outline));
     rows.emplace(std::ssize(rows) + 1,
                  std::make_shared<const RowValues>(
-                     RowValues{Variant(), Variant(outline), Variant(FullPath(file)), Variant::Date(*date)}));
+                     RowValues{Variant(), Variant(outline), Variant(FullPath(file)), Variant::Date(dated->date)}));
   }
   out = MakeMemoryTable(
       MakeFields(

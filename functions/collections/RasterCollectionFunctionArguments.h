@@ -23,7 +23,8 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
                    u"Which slices AggregationFunction joins: a dimension, and intervals into which its values fall. "
                    u"The units of times are milliseconds, seconds, minutes, hours, days, weeks, months, years, decades "
                    u"and centuries. \"maximum\": 0 joins the same months, or days, of all years, or the same "
-                   u"hours of all days. \"minimum\": \"1990-12-01\" begins years in December, and \"duration\": 3 "
+                   u"hours of all days; the hour after midnight is 1. \"minimum\": \"1990-12-01\" begins years in "
+                   u"December, and \"duration\": 3 "
                    u"joins only the first 3 units of each interval.")
   ARGUMENT_GET(IAggregationDefinition*, get_AggregationDefinition, AggregationDefinition)
   ARGUMENT_PUT(IUnknown*, put_AggregationDefinition, AggregationDefinition)

@@ -11,6 +11,7 @@
 #include "platform/pelmora/arguments/OpenedInputs.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/KeptUnits.h"
+#include "platform/pelmora/binding/LevelUnits.h"
 #include "platform/pelmora/binding/MainVariable.h"
 #include "platform/pelmora/catalogs/ListedChains.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
@@ -235,6 +236,9 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
     const HRESULT result = OpenRaster(rasters[i], cubes.emplace_back());
     if (Failed(result)) return RefuseRaster(binding, result, i);
     cubes.back() = cubes.back()->Copy();
+    const HRESULT converted = TakeLevelUnitsOf(*cubes.front(), *cubes.back());
+    if (Failed(converted)) return RefuseRaster(binding, converted, i);
+    if (converted == S_OK) rasters[i] = Variant(static_cast<IRaster*>(cubes.back()));
     if (!described.emplace_back(cubes.back()->Slices())) return S_OK;
   }
   std::vector<const CubeInfo*> infos;

@@ -23,7 +23,8 @@ struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
       TrendRegressionType, RegressionType, .choices = trendRegressionTypes, .putsAny = true, .resolves = false,
       .whenAbsent = S_OK,
       .help =
-          u"The model that is fitted to the series of each pixel, or a Mann-Kendall test of whether it rises or falls.")
+          u"The model that is fitted to the series of each pixel, or a Mann-Kendall test of whether it rises or falls. "
+          u"Seasons distort a linear trend unless the series covers whole years; Harmonic separates them.")
   ARGUMENT(String, DimensionName, .resolves = false,
            .help = u"Dimension along which the trend runs; missing: the first one.")
   ARGUMENT(std::int32_t, Frequency, .fallback = 1, .low = 1, .resolves = false,

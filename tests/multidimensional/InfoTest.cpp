@@ -220,10 +220,13 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
       {{Series(u"a", {16, 33, 61}), climatology}, {}, "a StdTime 16 33"},
       // Dates match the month or year of the other series that contains them.
       {{Series(u"a", {1, 2, 16, 33, 61}), bounded}, {}, "a StdTime 2 16 33"},
-      {{bounded, Series(u"a", {16, 47})}, {}, "month StdTime 16 47"},
+      {{bounded, Series(u"a", {16, 17, 47})}, {}, "month StdTime 16 17 47"},
       {{Series(u"a", {2, 33, 47, 61, 92}), means}, {}, "a StdTime 2 33 61 92"},
-      // Dates without a declared period are only equal if they are the same.
-      {{Series(u"a", {2, 33, 61}), Series(u"b", {47, 75, 106})}, {}, ""},
+      // With one slice a month or a day, the month or the day counts. Otherwise, dates have to be the same.
+      {{Series(u"a", {2, 33, 61}), Series(u"b", {47, 75, 106})}, {}, "a StdTime 33 61"},
+      {{bounded, Series(u"a", {16, 47})}, {}, "month StdTime 2 33"},
+      {{Series(u"a", {2, 3, 4}), Series(u"b", {3.5, 4.5, 5.5})}, {}, "a StdTime 3 4"},
+      {{Series(u"a", {2, 9, 16}), Series(u"b", {5, 12, 19})}, {}, ""},
       {{Series(u"a", {2, 33, 61}), Series(u"b", {47})}, {}, "a StdTime 2 33 61"},
       {{Series(u"a", {2, 2.5, 3}), Series(u"b", {2.25, 2.5, 3.25})}, {}, "a StdTime 2.5"},
       {{two, Series(u"b", {1, 2})}, {}, "b StdTime 1 2"},

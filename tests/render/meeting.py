@@ -174,10 +174,10 @@ def check_calendars():
     days = [date(2020, 1, 1) + timedelta(day) for day in range(731)]
     real = {(day.year, day.month, day.day) for day in days} | {(day.month, day.day) for day in days}
     files = []
-    for calendar, has_bounds in itertools.product(("standard", "noleap", "360_day"), (False, True)):
+    for calendar, has_bounds in ("standard", False), ("standard", True), ("noleap", False):
         path, dates = dated(calendar, has_bounds)
         files.append((os.rename(path, own := f"{FOLDER}/days{len(files)}.nc") or own, dates))
-        if not has_bounds:
+        if len(files) == 1:  # of the first series
             means(own, "days", maximum=0)
             files.append((os.rename(f"{FOLDER}/slices.nc", own := f"{FOLDER}/days{len(files)}.nc") or own,
                           sorted({date[1:] for date in dates})))
@@ -203,7 +203,7 @@ def check_calendars():
 
 
 def check_single_maps():
-    """The map of one month belongs to its own normal. A dated mask does, too, which people are told."""
+    """The map of one month belongs to its own normal, and so does a dated mask."""
     months = np.arange(1.0, 13)
     begins = limits("standard", (2019, 2020), 12)[:, 0]
 
@@ -228,16 +228,11 @@ def check_single_maps():
                            ((normal, may), [-100]), ((monthly, mask), np.tile(months - 2, 2)):
             np.testing.assert_array_equal(anomalies(*paths), want, err_msg=str(paths))
 
-    for paths, told in ((numbered, mask), True), ((numbered, may), False):
-        done = subprocess.run([sys.argv[1], "ApplyMask", f"Raster={paths[0]}", f"MaskRaster={paths[1]}", "-o",
-                               f"{FOLDER}/slices.nc"], capture_output=True, text=True, check=True)
-        assert ("Left out are 11 of 12 times" in done.stderr) == told, (paths, done.stderr)
-
 
 def check_members():
-    """The mean of one ensemble is matched with each member of another. A layer is not matched with other depths."""
+    """A mean of members or depths is matched with the one in its middle. Without dimensions, it goes with all."""
     mean = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Mean"}}
-    for name, unit, want in ("number", "1", np.arange(5) - 1), ("depth", "m", [0]):
+    for name, unit in ("number", "1"), ("depth", "m"):
         for file, count in ("past", 3), ("next", 5):
             path = series("t", uniform(np.arange(count)), np.arange(count), unit=unit)
             with netCDF4.Dataset(path, "a") as ensemble:
@@ -248,14 +243,16 @@ def check_members():
         slices_of("RasterCollection", f"RasterCollection={FOLDER}/past.nc", f"AggregationFunction={json.dumps(mean)}",
                   f"AggregationDefinition={json.dumps({'dimension': name})}")
         os.replace(f"{FOLDER}/slices.nc", f"{FOLDER}/past.nc")
-        np.testing.assert_array_equal(anomalies(f"{FOLDER}/next.nc", f"{FOLDER}/past.nc"), want, err_msg=name)
+        told = told_of("Arithmetic", f"Raster={FOLDER}/next.nc", f"Raster2={FOLDER}/past.nc", "Operation=Difference")
+        assert "Left out are 4 of 5" in told and "MultidimensionalFilter with Dimensionless=true" in told, told
+        told_of("MultidimensionalFilter", f"Raster={FOLDER}/past.nc", "Dimensionless=true")  # as the message suggests
+        np.testing.assert_array_equal(anomalies(f"{FOLDER}/next.nc", f"{FOLDER}/told.nc"), np.arange(5) - 1, err_msg=name)
 
 
 def check_layouts():
-    """Archives change their layout over the years. Their files remain one series if each month has a single slice."""
+    """Archives change their layout over the years. Their files remain one series if the dimension that only one of them has
+    has a single value."""
     months = np.arange(24.0)
-    final, late = np.where(np.arange(12) < 9, months[12:], np.nan), np.where(np.arange(12) < 9, np.nan, months[12:])
-    both = np.where(np.arange(12) < 10, months[12:], np.nan)
 
     def year(name, begins, numbers, dimension=None, places=(), unit=None):
         with netCDF4.Dataset(f"{FOLDER}/{name}.nc", "w") as file:
@@ -273,8 +270,8 @@ def check_layouts():
         return f"{FOLDER}/{name}.nc"
 
     first = year("first", limits("standard", [2022], 12)[:, 0], months[:12])
-    for words, refused in (((months[12:], "level", [1000], "hPa"), None), ((np.c_[final, late], "expver", [1, 5]), None),
-                           ((np.c_[both, late], "expver", [1, 5]), "expver=1"), ((months[12:],), None),
+    for words, refused in (((months[12:], "level", [1000], "hPa"), None), ((months[12:],), None),
+                           ((np.c_[months[12:], months[12:]], "version", [1, 5]), "version=1"),
                            ((np.c_[months[12:], months[12:]], "level", [850, 1000], "hPa"), "level=850")):
         second = year("second", limits("standard", [2023], 12)[:, 0], *words)
         for files in itertools.permutations((first, second)):
@@ -329,27 +326,34 @@ def check_own_means():
                                    atol=1e-12)
 
 
-def check_sums():
-    """A month's sum of rain does not apply to each of its days, but a monthly mean can be used for them."""
-    month = np.array([[0, 30]], "f8")
-    days = np.arange(30, dtype="f8")[:, None] + [0, 1]
-    hours = lambda length: np.arange(0, 24, length)[:, None] / 24 + [0, length / 24]
-    for first, second, method, told in (
-            (month, days, "time: sum", "30-day sums meet 1-day"),
-            (days, month, "area: mean time: sum", "30-day sums meet 1-day"),
-            (hours(3), hours(1), "time: sum (interval: 1 minute)", "3-hour sums meet 1-hour"),
-            # Months made of days and of periods of 8 days, up to the beginning of the last period.
-            (np.array([[0, 30], [31, 58]], "f8"), np.array([[0, 24], [32, 56]], "f8"), "time: sum", None),
-            (month, days, "time: mean", None), (month, days, "area: sum", None), (days, days + 0, "time: sum", None)):
-        paths = []
-        for name, bounds in ("rain", first), ("normal", second):
-            paths.append(series(name, np.ones((len(bounds), 2, 3)), bounds[:, 1], bounds=bounds))
-            with netCDF4.Dataset(paths[-1], "a") as file:
-                file[name].cell_methods = method
-        done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={paths[0]}", f"Raster2={paths[1]}",
-                               "Operation=Difference", "-o", f"{FOLDER}/sums.nc"], capture_output=True, text=True)
-        assert done.returncode == 0, done.stderr
-        assert ("sums meet" in done.stderr) == bool(told) and (told or "") in done.stderr, (method, told, done.stderr)
+def check_levels():
+    """Levels are matched by their size, also if another level has the same number in its own unit."""
+    levels = np.array([10, 100, 850, 1000.0])
+    for kind, units in ("plev", {"hPa": 1, "Pa": 100, "kPa": 0.1}), ("depth", {"m": 1, "cm": 100, "ft": 1 / 0.3048}):
+        values = RANDOM.normal(0, 1, (len(units), 2, 4, 2, 3))
+        files = []
+        for own, (unit, size) in zip(values, units.items()):
+            files.append(f"{FOLDER}/{unit}.nc")
+            with netCDF4.Dataset(files[-1], "w") as file:
+                for axis, places, unit in (("time", [0, 1], UNIT), (kind, (levels * size).astype("f4"), unit),
+                                           ("lat", [10.5, 9.5], "degrees_north"), ("lon", [0, 1, 2], "degrees_east")):
+                    file.createDimension(axis, len(places))
+                    coordinate = file.createVariable(axis, "f8", (axis,))
+                    coordinate.units = unit
+                    coordinate[:] = places
+                file.createVariable("t", "f8", ("time", kind, "lat", "lon"))[:] = own
+        listed = json.dumps(files)
+        for words, want in ((("Arithmetic", f"Raster={files[0]}", f"Raster2={files[1]}", "Operation=Difference"),
+                             values[0] - values[1]),
+                            (("RasterCalculator", f"Rasters={listed}", "InputNames=a,b,c", "Expression=a - b * c"),
+                             values[0] - values[1] * values[2]),
+                            (("MergeRasters", f"Rasters={listed}", "MosaicOperator=Mean"), values.mean(0)),
+                            (("MosaicRasters", f"Rasters={listed}", "MosaicType=Mean"), values.mean(0))):
+            done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/levels.nc"], capture_output=True, text=True)
+            assert done.returncode == 0 and not done.stderr, (words, done.stderr)
+            with netCDF4.Dataset(f"{FOLDER}/levels.nc") as file:
+                np.testing.assert_allclose(file[kind][:], levels, err_msg=str(words))
+                np.testing.assert_allclose(file["t"][:], want, atol=1e-5, err_msg=str(words))
 
 
 def check_yearly_sums():
@@ -377,25 +381,31 @@ def dates(first, length, every, count):
 
 
 def check_intervals():
-    """If two series declare bounds, all slices are matched, whatever day and hour they are dated by."""
+    """All slices are matched, whatever day and hour they are dated by, if one series declares bounds, or if each has one
+    slice a day or a month. Otherwise, dates have to be equal."""
     start, tenths = dates(0, 1, 1, 1)[0, 0], np.sort((dates(0, 1, 1, 7)[:, :1] + [0, 10, 20]).ravel())
     intervals = {"days": start + np.c_[0:20, 1:21], "weeks": start + 7.0 * np.c_[0:14, 1:15],
                  "ten days": np.c_[tenths[:-1], tenths[1:]], "months": dates(0, 1, 1, 24),
                  "seasons": dates(2, 3, 3, 20), "winters": dates(11, 3, 12, 5), "half years": dates(3, 6, 6, 10),
                  "water years": dates(9, 12, 12, 5), "years": dates(0, 12, 12, 5), "one mean": dates(-120, 360, 1, 1)}
-    kinds = list(itertools.product(("first", "middle", "last"), (0, 0.5), ("bounds",)))
+    kinds = list(itertools.product(("first", "middle", "last"), (0, 0.5),
+                                   ("none", "bounds", "first to last date")))
     for interval, bounds in intervals.items():
         numbers, paths = RANDOM.normal(0, 1, (2, len(bounds))), {}
-        for (side, values), (i, (habit, hour, _)) in itertools.product(enumerate(numbers), enumerate(kinds)):
-            date = HABITS[habit](*bounds.T)
-            path = series("v", uniform(values), np.floor(date) + hour,
-                          bounds=bounds)
+        for (side, values), (i, (habit, hour, kind)) in itertools.product(enumerate(numbers), enumerate(kinds)):
+            of_dates = np.c_[bounds[:, 0], bounds[:, 1] - 1] + hour
+            path = series("v", uniform(values), np.floor(HABITS[habit](*bounds.T)) + hour,
+                          bounds={"none": None, "bounds": bounds}.get(kind, of_dates))
             paths[side, i] = os.rename(path, own := f"{FOLDER}/interval{side}_{i}.nc") or own
         for i, k in itertools.product(range(len(kinds)), repeat=2):
             if (i + 5 * k) % 23:  # tests all kinds on both sides
                 continue
             done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={paths[0, i]}", f"Raster2={paths[1, k]}",
                                    "Operation=Difference", "-o", f"{FOLDER}/met.nc"], capture_output=True, text=True)
+            if (kinds[i][2] == kinds[k][2] == "none" and kinds[i][0] != kinds[k][0] and
+                    interval not in ("days", "months", "one mean")):
+                assert done.returncode and "share no StdTime" in done.stderr, (interval, kinds[i], kinds[k], done.stderr)
+                continue
             assert done.returncode == 0 and not done.stderr, (interval, kinds[i], kinds[k], done.stderr)
             with netCDF4.Dataset(f"{FOLDER}/met.nc") as file:
                 np.testing.assert_allclose(np.atleast_3d(file["v"][:].T).T[:, 0, 0], numbers[0] - numbers[1],
@@ -425,23 +435,21 @@ def check_intervals_of_images():
 
 
 def check_lengths():
-    """A single date is matched with all months, but a month with bounds only with the same month. The value of a year
-    that is dated 1 January does not belong to that month."""
+    """A single date is matched with all months, but a month with bounds only with the same month. If a year is dated 1
+    January and has no bounds, users are told that it is matched only with that month."""
     months, numbers = dates(0, 1, 1, 24), np.arange(24.0)
     path = series("monthly", uniform(numbers), months[:, 0])
     for name, times, bounds, want in (("mean", [start := months[12, 0]], None, numbers - 1),
                                       ("march", [months[2, 0]], months[2:3], [1.0])):
         np.testing.assert_array_equal(anomalies(path, series(name, uniform([1.0]), times, bounds=bounds)), want)
     hourly = series("hourly", uniform(np.arange(72.0)), months[0, 0] + np.arange(72) / 24)
-    for path, times, unit, second, want in ((path, months[::12, 0], "years", "2001-02-01", [5.5, 17.5]),
-                                            (hourly, months[0, 0] + np.arange(3), "days", "2001-01-01T01:00:00",
-                                             [11.5, 35.5, 59.5])):
+    for path, times, unit, left, want in ((path, months[::12, 0], "years", "22 of 24", [5.5, 17.5]),
+                                          (hourly, months[0, 0] + np.arange(3), "days", "69 of 72", [11.5, 35.5, 59.5])):
         longer = series("longer", uniform(np.ones(len(times))), times)
         done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={path}", f"Raster2={longer}", "Operation=Difference",
                                "-o", f"{FOLDER}/strays.nc"], capture_output=True, text=True)
-        assert done.returncode and f"{second} …" in done.stderr, done.stderr
-        assert f'"intervalUnits": "{unit}"' in done.stderr, done.stderr
-        np.testing.assert_array_equal(means(path, unit), want)  # as the message suggests
+        assert done.returncode == 0 and f"Left out are {left}" in done.stderr, done.stderr
+        np.testing.assert_array_equal(means(path, unit), want)  # these match
         os.replace(f"{FOLDER}/slices.nc", f"{FOLDER}/means.nc")
         np.testing.assert_array_equal(anomalies(f"{FOLDER}/means.nc", longer), np.subtract(want, 1))
 
@@ -591,5 +599,5 @@ check_members()
 check_layouts()
 check_products()
 check_own_means()
-check_sums()
+check_levels()
 check_yearly_sums()

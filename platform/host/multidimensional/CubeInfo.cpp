@@ -3,6 +3,7 @@
 #include <tuple>
 
 #include "platform/host/multidimensional/Aggregation.h"
+#include "platform/host/multidimensional/SameDate.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -244,7 +245,9 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
     if (const CubeDimension seasons = AsSeasons(*this); seasons.IsTime()) return seasons.Match(pair);
   if (positions.empty() && pair.isMeeting) positions = SeasonsWith(pair);
   if (positions.empty() && pair.isMeeting && values.size() == 1) positions = {0};
+  if (positions.empty() && pair.isMeeting) positions = FindSameDate(*this, pair, toviTimeDays);
   if (positions.empty() && pair.isMeeting) positions = PeriodWith(pair);
+  if (positions.empty() && pair.isMeeting) positions = FindSameDate(*this, pair, toviTimeMonths);
   if (!positions.empty()) return positions;
   const auto dateOf = PlacesOf(*this);
   if (RECURRING(pair.start)) {

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "platform/host/multidimensional/Aggregation.h"
+#include "platform/host/multidimensional/SameDate.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/vorlish/Names.h"
 
@@ -54,9 +55,15 @@ CubeDimension MeetInSeasons(Dimensions dimensions) {
     return MayLieInSeason(own, value) && !other.SeasonsWith(value).empty();
   });
 }
-// Returns the times that all have, or that lie in a declared period of the others: a month matches the mean of its
-// year, and a date the month that contains it.
-CubeDimension MeetInPeriods(Dimensions dimensions) {
+// Returns the times that all have: in the same month or on the same day if each has only one slice in it, else at the
+// same time or in a declared period of the others. A month matches the mean of its year, and a date the month that
+// contains it.
+CubeDimension MeetInTime(Dimensions dimensions) {
+  for (const toviTimeUnits unit : {toviTimeMonths, toviTimeDays})
+    if (HaveOneSliceEach(unit, dimensions))
+      return MeetWithin(dimensions, [&](const CubeDimension&, const DimensionValue& value, const CubeDimension& other) {
+        return !FindSameDate(other, value, unit).empty();
+      });
   std::vector<const CubeDimension*> lasting;
   std::ranges::copy_if(dimensions, std::back_inserter(lasting), [](const CubeDimension* dimension) {
     return dimension->IsTime() && (dimension->HasRanges() || !IntervalsOf(*dimension).empty());
@@ -76,7 +83,7 @@ CubeDimension MeetElsewhere(Dimensions dimensions) {
                        [](const CubeDimension* dimension) { return dimension->values.size() != 1; });
   if (series.empty()) return *dimensions.front();
   met = MeetInSeasons(series);
-  if (met.values.empty() && series.size() < dimensions.size()) met = MeetInPeriods(series);
+  if (met.values.empty() && series.size() < dimensions.size()) met = MeetInTime(series);
   for (const CubeDimension* dimension : dimensions) {
     if (!HasSeasons(met)) break;
     series.push_back(dimension);
@@ -103,7 +110,7 @@ CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
   const bool areOne = std::ranges::none_of(comparable, isOther);
   CubeDimension merged = *dimensions.front();
   if (isUnion) merged.values = UniteValues(dimensions);
-  else if (!areOne) merged = MeetInPeriods(dimensions);
+  else if (!areOne) merged = MeetInTime(dimensions);
   if (merged.values.empty() && !isUnion) merged = MeetElsewhere(dimensions);
   std::vector<DimensionValue> values = std::move(merged.values);
   for (DimensionValue& value : values)
@@ -201,9 +208,8 @@ String DatingOf(const CubeDimension& dimension) {
 
 // Advice on how to match two series that have no slice in common.
 constexpr const char16_t* howToMeet =
-    u"RasterCollection with AggregationDefinition='{\"dimension\": \"StdTime\", \"intervalUnits\": \"months\", "
-    u"\"intervalValue\": 1}' makes means or sums of months, which meet all that lies in them; \"days\" and \"years\" "
-    u"do the same. MultidimensionalFilter picks a single time, which meets all of the others.";
+    u"RasterCollection computes months that match, with AggregationDefinition='{\"dimension\": \"StdTime\", "
+    u"\"intervalUnits\": \"months\", \"intervalValue\": 1}'. A raster with a single date matches all times.";
 
 // ---- definitions
 

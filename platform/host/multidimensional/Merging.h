@@ -13,10 +13,11 @@ struct MergeRules {
 // Returns the slices of a function over these rasters. Null stands for a raster that takes part in every slice. No
 // variable is left if they have nothing in common.
 //
-// Two times match if they are equal, or if one is in a range or interval that the other raster declares. A raster with
-// a single date is used for every slice of the others. If no times match, a season is used for its months in every
-// year, and a single range for every slice. On other dimensions, a single value is used for every slice, too. With
-// unionDimension, the output has the values of all rasters instead.
+// Two times match if they are equal, or if one is in a range or interval that the other raster declares. If each raster
+// has at most one slice a month, or a day, times in the same one match. A raster with a single date is used for every
+// slice of the others. If no times match, a season is used for its months in every year, and a single range for every
+// slice. On other dimensions, a single value is used for every slice, too. With unionDimension, the output has the
+// values of all rasters instead.
 CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // Whether rasters follow each other in time, like files of single days, which may share their last and first hour.
 // Similarly named files may share more (`mostShared`), but less than half of their slices, because different models

@@ -320,7 +320,8 @@ struct CubeArrays {
       for (const Attribute& own : array->GetAttributes()) about[own->GetName()] = own->ReadAsString();
       for (GUInt64 place = 0; place < axes[0]->GetSize(); ++place) {
         GDALRasterBand* const band = file && count < file->GetRasterCount() ? file->GetRasterBand(++count) : nullptr;
-        if (!band || about["name"] != band->GetMetadataItem("GRIB_ELEMENT")) return;
+        const char* const element = band ? band->GetMetadataItem("GRIB_ELEMENT") : nullptr;
+        if (!element || about["name"] != element) return;  // an index file that belongs to another file has none
         for (const auto& [name, item] : {std::pair{"long_name", "GRIB_COMMENT"},
                                          {"product_definition_template_number", "GRIB_PDS_PDTN"},
                                          {"product_definition_numbers", "GRIB_PDS_TEMPLATE_ASSEMBLED_VALUES"},
@@ -888,11 +889,6 @@ class Describer {
     const bool isDated = HasTimeDimension(source);
     for (std::size_t i = 0; i < dimensions.size(); ++i) {
       if (i == map.x || i == map.y) continue;
-      if (HasOneOfEach(*source, i, map, array)) {
-        array.versionAxis = i;
-        array.versionCount = dimensions[i]->GetSize();
-        continue;
-      }
       variable.slicesInBlock *= static_cast<std::int64_t>(std::clamp<GUInt64>(blocks[i], 1, dimensions[i]->GetSize()));
       // Swaths have one band, so their wavelengths stay a dimension.
       std::vector<double> wavelengths;
@@ -927,42 +923,6 @@ class Describer {
                                std::ranges::any_of(other->GetDimensions(),
                                                    [&](const auto& own) { return TimesAlong(own) != nullptr; });
                       });
-  }
-
-  // Whether a dimension only separates versions, like final and preliminary months, of which each time has one. Tests
-  // some rows of some times.
-  static bool HasOneOfEach(const GDALMDArray& source, std::size_t axis, const MapAxes& map, const CubeArray& array) {
-    constexpr GUInt64 mostRows = 64, mostTimes = 24;
-    const auto& dimensions = source.GetDimensions();
-    if (!IsOneOf(dimensions[axis]->GetName(), {u"expver", u"version"})) return false;
-    std::vector<GUInt64> start(dimensions.size());
-    std::vector<std::size_t> count(dimensions.size(), 1);
-    GUInt64 times = 1;
-    for (std::size_t i = 0; i < dimensions.size(); ++i) {
-      const GUInt64 size = dimensions[i]->GetSize();
-      if (i == map.x || i == map.y) count[i] = static_cast<std::size_t>(i == map.x ? size : std::min(size, mostRows));
-      else if (i != axis) times *= size;
-      if (i == map.y) start[i] = (size - count[i]) / 2;  // land is more likely there than at the border
-    }
-    std::vector<double> numbers;
-    const auto isThere = [&](double number) {
-      return number >= array.lowest && number <= array.highest && std::ranges::count(array.fillValues, number) == 0;
-    };
-    for (GUInt64 seen = 0; seen < std::min(times, mostTimes); ++seen) {
-      GUInt64 time = seen * times / std::min(times, mostTimes);
-      for (std::size_t i = 0; i < dimensions.size(); ++i) {
-        if (i == map.x || i == map.y || i == axis) continue;
-        start[i] = time % dimensions[i]->GetSize();
-        time /= dimensions[i]->GetSize();
-      }
-      int versions = 0;
-      for (start[axis] = 0; start[axis] < dimensions[axis]->GetSize(); ++start[axis]) {
-        if (!ReadNumbers(source, start, count, numbers)) return false;
-        versions += std::ranges::any_of(numbers, isThere);
-      }
-      if (versions > 1) return false;
-    }
-    return true;
   }
 
   static bool HasTimeDimension(const Array& array) { return std::ranges::any_of(array->GetDimensions(), HasTimes); }

@@ -339,10 +339,6 @@ class Unpacker {
       if (hasAny([=](Stored number) { return static_cast<Comparable>(number) == fill; })) return true;
     return m_isLimited && hasAny([this](Stored number) { return IsBeyondLimits(number); });
   }
-  void FillGaps(const Stored* others, Stored* numbers, std::ptrdiff_t count) const {
-    for (std::ptrdiff_t i = 0; i < count; ++i)
-      if (HasMissing(numbers + i, 1)) numbers[i] = others[i];
-  }
 
   // Unpacks one row. Works in tiles of some slices and columns, which stay in the fastest cache while they are
   // transposed: the file has slice after slice, and a block the series of pixel after pixel.
@@ -484,14 +480,9 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
       const GDALMDArray* const source = cube->Array(key);
       if (!source) return ChainGdalError(m_path);
       const std::shared_ptr<const SharedBlocks> blocks = m_handles->BlocksOf(key, array);
-      const auto read = [&](std::uint8_t* numbers) {
-        const HRESULT result = blocks->Read(*source, run.start, counts, numbers);
-        if (HasGdalError()) return ChainGdalError(m_path);
-        if (Failed(result)) return ChainError(result, m_path, {}, result == E_FAIL ? u"The file is cut short." : u"");
-        return S_OK;
-      };
-      HRESULT result = read(buffer.get());
-      RETURN_IF_FAILED(result);
+      const HRESULT result = blocks->Read(*source, run.start, counts, buffer.get());
+      if (HasGdalError()) return ChainGdalError(m_path);
+      if (Failed(result)) return ChainError(result, m_path, {}, result == E_FAIL ? u"The file is cut short." : u"");
 
       std::vector<std::ptrdiff_t> strides(array.axisCount, 1);
       for (std::size_t i = array.axisCount - 1; i > 0; --i)
@@ -512,15 +503,6 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
         using Pixel = decltype(pixel);
         using Stored = decltype(stored);
         const Unpacker<Stored, Pixel> unpacker(array, missing);
-        const auto all = static_cast<std::ptrdiff_t>(width * height * run.count);
-        auto* const own = reinterpret_cast<Stored*>(buffer.get());
-        for (GUInt64 version = 1; version < array.versionCount && unpacker.HasMissing(own, all); ++version) {
-          const auto others = std::make_unique_for_overwrite<std::uint8_t[]>(sliceBytes * run.count);
-          run.start[*array.versionAxis] = version;
-          result = read(others.get());
-          if (Failed(result)) return;
-          unpacker.FillGaps(reinterpret_cast<const Stored*>(others.get()), own, all);
-        }
         const Target target{block.Pixels<Pixel>(bandOfBlock) + firstPixel * length + run.first,
                             static_cast<std::ptrdiff_t>(length), static_cast<std::ptrdiff_t>(length) * block.Width(),
                             anyValid.data(), window.columns};
@@ -533,7 +515,6 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
         losesDigits = losesDigits || unpacker.LosesDigits();
       });
       if (!isKnownType) return E_INVALIDARG;
-      RETURN_IF_FAILED(result);
       if (losesDigits)
         return ChainError(E_PIXEL_TYPE, m_path, m_info.variables[slices[0].variable].name,
                           u"The variable holds 64-bit integers too large to be kept exactly.");

@@ -36,10 +36,6 @@ struct CubeArray {
   std::size_t axisCount = 0, xAxis = 0, yAxis = 0;  // a vector has no y axis: yAxis is then axisCount
   std::optional<std::size_t> bandAxis;
   std::int32_t bandCount = 1;
-  // An axis of versions, like final and preliminary months: if one has no number, the next one may. It is no dimension
-  // of the variable.
-  std::optional<std::size_t> versionAxis;
-  std::uint64_t versionCount = 1;
   std::vector<String> bandNames = {};             // empty if the file has none
   std::vector<double> bandWavelengths = {};       // in nanometres; empty if the bands have none
   bool isMirrored = false, isUpsideDown = false;  // in the file, columns run west, or rows north

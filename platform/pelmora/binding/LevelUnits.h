@@ -1,0 +1,12 @@
+// Converts the levels of rasters to the same unit.
+#pragma once
+
+#include "platform/host/rasters/Raster.h"
+
+namespace tovi {
+
+// Makes `other` show its levels in the unit of `first` if both state one, like hPa and Pa. S_FALSE if that is not
+// needed.
+HRESULT TakeLevelUnitsOf(const Raster& first, Raster& other);
+
+}  // namespace tovi
