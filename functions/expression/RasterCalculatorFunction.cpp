@@ -260,7 +260,7 @@ HRESULT RasterCalculatorFunction::FindTemplate(const Binding& binding, ComPtr<IR
     inputs.push_back({input.name, MakeVariable(input.name.c_str()).Query<IUnknown>()});
   }
   binding.Warn(WhyMisread(expression, names, rasters));
-  out = UnpackTemplate(binding.arguments.Value(cachedTemplateName), expression, names);
+  out = UnpackTemplate(Dereference(binding.arguments.Value(cachedTemplateName)), expression, names);
   if (out) return S_OK;
   inputs.push_back({defaultRasterInfoName, MakeVariable(defaultRasterInfoName).Query<IUnknown>()});
   String wrong;
