@@ -6,7 +6,6 @@
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/stored/PassingRead.h"
 #include "platform/pelmora/binding/MainVariable.h"
-#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/inputs/Parts.h"
 
 namespace tovi {
@@ -109,7 +108,6 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_inputs));
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.sharesSlices = m_keepsSlices}));
   RETURN_IF_FAILED(SharePacking(binding, m_inputs));
-  if (UsesRange()) WarnOfCelsius(binding, *m_inputs.front().raster, std::array{m_statistic.low, m_statistic.high});
   RETURN_IF_FAILED(ChooseInputType(binding));
   Output output{.bands = 1, .judges = Judges::Results};
   if (!m_keepsSlices) RETURN_IF_FAILED(ChooseSlices(binding, output.slices.emplace()));

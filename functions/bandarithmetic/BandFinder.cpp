@@ -11,7 +11,8 @@ std::int32_t BandFinder::Called(TextView word) const {
 }
 
 String BandFinder::NoSuch(TextView word) const {
-  return FormatString(u"There is no band %s, only %s", word, Listed(NamesOfBands(m_raster)));
+  const TextView number = NumberOfBand(word);
+  return FormatString(u"There is no band %s, only %s", number.empty() ? word : number, Listed(LabelsOfBands(m_raster)));
 }
 
 const std::vector<BandFinder::Band>& BandFinder::Bands() {

@@ -13,7 +13,7 @@ class BandFinder {
 
   // Returns the band according to BandOfWord. Warns if another band has this number in its name.
   std::int32_t Called(TextView word) const;
-  String NoSuch(TextView word) const;  // like "There is no band NIR, only Red, Green and Blue."
+  String NoSuch(TextView word) const;  // like "There is no band NIR, only 1 (Red) and 2 (Green)"
 
   // Whether wavelengths are known for some of the bands that are not bad.
   bool HasWavelengths() { return !Bands().empty(); }

@@ -8,6 +8,9 @@ namespace {
 // Limits the depth of function chains, because each level uses the stack of every thread that reads it.
 constexpr std::int32_t mostLevels = 400;
 
+// In the template's description, the names of the inputs that are read several times follow this mark.
+constexpr const char16_t* repeatedMark = u"RCRVN:= ";
+
 // Covers the whole world in cells of one degree.
 ComPtr<IRasterInfo> MakeGeographicRasterInfo() {
   return MakeDefaultRasterInfo({{-180, -90, 180, 90}, 360, 180, MakeSpatialReference("EPSG:4326")});
@@ -226,7 +229,7 @@ ComPtr<IRasterInfo> MakeDefaultRasterInfo(const Grid& grid) {
 }
 
 HRESULT ExpressionAsTemplate(TextView expression, const std::vector<NamedInput>& inputs,
-                             ComPtr<IRasterFunctionTemplate>& out, std::vector<String>& repeated, String& wrong) {
+                             ComPtr<IRasterFunctionTemplate>& out, String& wrong) {
   out = nullptr;
   if (Trim(expression).empty() || inputs.empty()) return E_INVALIDARG;
   const std::vector<String> names = ListOf(inputs, &NamedInput::name);
@@ -250,12 +253,20 @@ HRESULT ExpressionAsTemplate(TextView expression, const std::vector<NamedInput>&
   }
 
   evaluation.AddCaches(result);
-  repeated = evaluation.RepeatedInputs();
   const auto function = result.Query<IRasterFunction>();
   function->put_Name(u"<CalculatorRFx>.Output");
-  function->put_Description((u"XPRSN:= " + normalised + u" RCRVN:= " + Join(repeated, u",")).c_str());
+  function->put_Description(
+      (u"XPRSN:= " + normalised + u" " + repeatedMark + Join(evaluation.RepeatedInputs(), u",")).c_str());
   out = whole;
   return S_OK;
+}
+
+std::vector<String> RepeatedInputs(IRasterFunctionTemplate& algebra) {
+  BString description;
+  Query<IRasterFunction>(&algebra)->get_Description(&description);
+  const std::size_t mark = description.Text().find(repeatedMark);
+  if (mark == TextView::npos) return {};
+  return Split(Trim(description.Text().substr(mark + TextView(repeatedMark).size())), u",");
 }
 
 }  // namespace tovi::RasterCalculator

@@ -16,11 +16,13 @@ struct NamedInput {
   ComPtr<IUnknown> value;
 };
 
-// Equal subexpressions share one node. The template's description contains the normalised expression; `repeated`
-// receives the names of inputs that are read more than once. After a failure, `wrong` describes the error: E_INVALIDARG
-// for an expression that cannot be parsed, E_FAIL for one that cannot be computed.
+// Equal subexpressions share one node. The template's description contains the normalised expression. After a failure,
+// `wrong` describes the error: E_INVALIDARG for an expression that cannot be parsed, E_FAIL for one that cannot be
+// computed.
 HRESULT ExpressionAsTemplate(TextView expression, const std::vector<NamedInput>& inputs,
-                             ComPtr<IRasterFunctionTemplate>& out, std::vector<String>& repeated, String& wrong);
+                             ComPtr<IRasterFunctionTemplate>& out, String& wrong);
+// Returns the names of inputs that the template reads more than once, according to its description.
+std::vector<String> RepeatedInputs(IRasterFunctionTemplate& algebra);
 
 // Creates a buffer before a raster or a node that is read several times. It is emptied after each block.
 Call MakeCacheNode(const Variant& behind);

@@ -241,7 +241,7 @@ def check_newcomers():
             (["NDVI", f"Raster={IMAGE}", "VisibleBandID=0", "InfraredBandID=4", "-o", "a.tif"],
              "There is no band 4, only 0 to 1."),
             (["BandArithmetic", f"Raster={IMAGE}", "Method=NDVI", "BandIndexes=4 1", "-o", "a.tif"],
-             "There is no band 4, only 1 to 2."),
+             "There is no band 4, only 1"),
             (["Colormap", f"Raster={CODES}", "Colormap=[[-5, 255, 0, 0]]", "-o", "a.tif"], "Remap makes classes first"),
             (["Constant", "Constant=1", 'RasterInfo={"noDataValue": 0}', "-o", "a.tif"], "There is no noDataValue, only "),
             (["Clip", "Raster=" + json.dumps(function("Clip", Raster=RAMP)), "Extent=500020 5199960 500060 5199990",

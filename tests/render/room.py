@@ -17,10 +17,19 @@ forest = (random.random(SHAPE) < 0.4).astype("u1")
 grey = random.integers(0, 256, SHAPE).astype("u1")
 cover = random.choice([111, 142, 231, 312, 324, 511], SHAPE).astype("u2")
 months = [random.integers(0, 190, SHAPE).astype("i2") for _ in range(12)]
-# GDAL calls three bands of bytes red, green and blue, whatever they contain.
+# GDAL calls three bands of bytes red, green and blue, unless the file is written as grey.
 photo = random.integers(0, 256, (3, *SHAPE)).astype("u1")
+stands, percents = (random.random((3, *SHAPE)) < 0.4).astype("u1"), random.integers(0, 101, (3, *SHAPE)).astype("u1")
 rain = np.stack(months)
 PHOTO, RAIN = write("photo.tif", photo), write("rain.tif", rain)
+
+
+def write_grey(name, values):
+    gdal.Translate(f"{FOLDER}/{name}", write("coloured.tif", values), options="-co PHOTOMETRIC=MINISBLACK -colorinterp gray,undefined,undefined")
+    return f"{FOLDER}/{name}"
+
+
+STANDS, PERCENTS = write_grey("stands.tif", stands), write_grey("percents.tif", percents)
 FOREST, GREY, COVER = write("forest.tif", forest), write("grey.tif", grey), write("cover.tif", cover)
 MONTHS = json.dumps([write(f"month-{i}.tif", month) for i, month in enumerate(months)])
 
@@ -57,9 +66,15 @@ CASES = [
     (("Convolution", f"Raster={FOREST}", "Type=Mean3x3", "--type", "U8"), "u1", half_up(around(forest, np.mean))),
     (("Stretch", f"Raster={GREY}", "StretchType=MinimumMaximum", "Min=0", "Max=1"), "f4", grey / 255),
     # Means of several maps in one file have fractions, too, but those of a photo are not needed.
+    (("Statistics", f"Raster={STANDS}", "Type=Mean"), "f4", around(stands, np.mean)),
+    (("Statistics", f"Raster={PERCENTS}", "Type=Mean"), "f4", around(percents, np.mean)),
     (("Statistics", f"Raster={RAIN}", "Type=Mean"), "f4", around(rain, np.mean)),
     (("Statistics", f"Raster={PHOTO}", "Type=Mean"), "u1", half_up(around(photo, np.mean))),
     (("Convolution", f"Raster={PHOTO}", *halves), "u1", half_up((photo.astype("f8") + np.roll(photo, -1, -1)) / 2)),
+    (("Convolution", f"Raster={STANDS}", *halves), "f4", (stands + np.roll(stands, -1, -1)) / 2),
+    (("MosaicRasters", f'Rasters=["{STANDS}", "{PERCENTS}"]', "MosaicType=Mean"), "f4", (stands + percents) / 2),
+    (("SpectralConversion", f"Raster={STANDS}", "ConversionMatrix=.5 .5 0 0 1 0 0 0 1"), "f4",
+     np.stack([stands[:2].mean(0), *stands[1:]])),
     # Sharpened maps have values below 0, but photos end at black.
     (("Convolution", f"Raster={GREY}", "Type=Sharpen"), "i2", sharp(grey)),
     (("Convolution", f"Raster={PHOTO}", "Type=Sharpen"), "u1", sharp(photo).clip(0, 255)),
@@ -84,6 +99,10 @@ blurred, _ = render("Statistics", "blurred.png", f"Raster={GREY}", "Type=Mean")
 assert np.allclose(blurred[INSIDE], half_up(around(grey, np.mean))[INSIDE])
 shares, _ = render("Arithmetic", "shares.png", f"Raster={FOREST}", "Raster2=4", "Operation=Quotient")
 assert (shares.min(), shares.max()) == (0, 255)
+
+# Larger cells of measurements contain means.
+coarse, _ = render("Downsample", "coarse.tif", f"Raster={PERCENTS}", "--size", "60", "70")
+assert coarse.dtype == np.float32 and abs(coarse.mean() - 50) < 1 and (coarse % 1 > 0).mean() > 0.9
 
 # A saved chain contains no results that could be rounded.
 quotient = "Arithmetic", f"Raster={FOREST}", "Raster2=4", "Operation=Quotient"

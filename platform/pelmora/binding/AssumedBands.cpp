@@ -5,22 +5,25 @@
 
 namespace tovi {
 
+String ListBands(const Raster& raster) { return FormatString(u"The image has %s.", Listed(LabelsOfBands(raster))); }
+
 HRESULT FindLight(const Binding& binding, const Input& image, const UsualBands& usual, std::vector<std::int32_t>& out) {
   const Raster& raster = *image.raster;
   out = FindBands(raster, usual.light);
   if (!out.empty()) return S_OK;
   const auto describe = [](TextView light) { return DescribeLight(ReadLight(light)); };
-  if (usual.mustSeeIt && !std::ranges::all_of(DescribeSeenLight(raster), &String::empty)) {
+  if (usual.mustSeeIt && ShowsLight(raster)) {
     std::vector<String> missing;
     for (const String& light : usual.light)
       if (FindBands(raster, {light}).empty()) missing.push_back(describe(light));
     return binding.Refuse(image.argument, E_BAND_MISSING,
-                          FormatString(u"No band shows %s. %s", Listed(missing), usual.remedy));
+                          FormatString(u"No band shows %s. %s %s", Listed(missing), ListBands(raster), usual.remedy));
   }
   out.assign(usual.bands.begin(), usual.bands.begin() + std::ssize(usual.light));
-  const auto numbers = ListOf(out, [](std::int32_t band) { return NumberToText(std::int64_t{band + 1}); });
-  binding.Warn(
-      FormatString(u"Bands %s count as %s. %s", Listed(numbers), Listed(ListOf(usual.light, describe)), usual.remedy));
+  const std::vector<String> labels = LabelsOfBands(raster);
+  const auto label = [&](std::int32_t band) { return labels[static_cast<std::size_t>(band)]; };
+  binding.Warn(FormatString(u"Bands %s count as %s. %s", Listed(ListOf(out, label)),
+                            Listed(ListOf(usual.light, describe)), usual.remedy));
   return S_OK;
 }
 
@@ -29,14 +32,13 @@ void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery 
   query.action = toviMissingBandFail;
   std::vector<std::int32_t> exact;
   if (Succeeded(ComputeBandIndexes(raster, query, exact))) return;
-  const std::vector<String> names = NamesOfBands(raster);
+  const std::vector<String> labels = LabelsOfBands(raster);
   std::vector<String> missing, taken;
   for (std::size_t i = 0; i < exact.size(); ++i) {
     if (exact[i] != noBand) continue;
     missing.push_back(query.names.empty() ? FormatString(u"at %g nm", InNanometres(query.wavelengths[i]))
                                           : query.names[i]);
-    const std::int32_t band = std::max(found[i], 0);  // the first band if none was found
-    taken.push_back(FormatString(u"%d (%s)", band + 1, names[static_cast<std::size_t>(band)]));
+    taken.push_back(labels[static_cast<std::size_t>(std::max(found[i], 0))]);  // the first band if none was found
   }
   binding.Warn(FormatString(missing.size() == 1 ? u"There is no band %s. Band %s is taken in its place."
                                                 : u"There are no bands %s. Bands %s are taken in their place.",
@@ -53,8 +55,8 @@ HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const 
       if (found[i] != found[k] || std::fabs(one - other) < sameLight) continue;
       const String nearest = found[i] == noBand
                                  ? String(u"The raster does not know the wavelengths of its bands.")
-                                 : FormatString(u"Band %d (%s) is the nearest to both.", found[i] + 1,
-                                                NamesOfBands(raster)[static_cast<std::size_t>(found[i])]);
+                                 : FormatString(u"Band %s is the nearest to both.",
+                                                LabelsOfBands(raster)[static_cast<std::size_t>(found[i])]);
       return binding.Refuse(argument, E_BAND_MISSING,
                             FormatString(u"No two bands see light of %g and %g nm. %s", one, other, nearest));
     }
@@ -72,9 +74,7 @@ void WarnOfOtherNumber(const Binding& binding, const Raster& raster, TextView wo
            ReadBandNumber(raster.FactsOf(band).productBand) == number;
   };
   for (std::int32_t band = 0; band < raster.BandCount() && !isCalledSo(place); ++band)
-    if (isCalledSo(band))
-      return binding.Warn(FormatString(u"%s is band %d, which is called %s. Write B%d for the one that is called %s.",
-                                       word, place + 1, names[static_cast<std::size_t>(place)], band + 1, word));
+    if (isCalledSo(band)) return binding.Warn(u"Formulas count bands, whatever their names. " + ListBands(raster));
 }
 
 void WarnOfOtherBands(const Binding& binding, const InputList<const Input>& rasters) {

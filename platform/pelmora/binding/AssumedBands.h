@@ -14,6 +14,9 @@ struct UsualBands {
   bool mustSeeIt = false;           // fail if the image declares other light
 };
 
+// Returns a sentence for messages: "The image has 1 (B2), 2 (B3) and 3 (B4)."
+String ListBands(const Raster& raster);
+
 // Finds the bands for this light. If the image does not declare what its bands show, the usual ones are used, with a
 // warning. With `mustSeeIt`, fails if the image declares other light for them.
 HRESULT FindLight(const Binding& binding, const Input& image, const UsualBands& usual, std::vector<std::int32_t>& out);
@@ -26,7 +29,7 @@ void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery 
 HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const Raster& raster, const BandQuery& query,
                         std::span<const std::int32_t> found);
 
-// "B4" in a formula is the fourth band. Warns if the file or its product has another band with this name.
+// "B4" in a formula is the fourth band. Warns if the file or its product gives this name to another band.
 void WarnOfOtherNumber(const Binding& binding, const Raster& raster, TextView word);
 
 // For formulas that combine rasters band by band: warns if bands with the same number show different light, or if the

@@ -341,22 +341,17 @@ std::span<const FactsTogether> Binding::FindUntrueAttributes() const {
   return untrue;
 }
 
-// Returns whether all rasters that declare the names or wavelengths of their bands declare the same ones.
+// Whether all rasters state the same names and wavelengths for their bands, or none.
 static bool DescribeTheSame(std::span<const ComPtr<Raster>> rasters) {
-  std::vector<BandFacts> known;
+  const auto lightOf = [](const BandFacts& facts) {
+    return std::tie(facts.name, facts.productBand, facts.wavelength, facts.wavelengthMin, facts.wavelengthMax);
+  };
+  std::vector<BandFacts> first;
   for (const ComPtr<Raster>& raster : rasters) {
     const std::vector<BandFacts> stated = StatedFacts(*raster);
-    known.resize(std::max(known.size(), stated.size()));
-    for (std::size_t band = 0; band < stated.size(); ++band) {
-      const auto isSame = [&](auto fact) {
-        const auto &own = stated[band].*fact, nothing = std::decay_t<decltype(own)>();
-        if (known[band].*fact == nothing) known[band].*fact = own;
-        return own == nothing || known[band].*fact == own;
-      };
-      if (!isSame(&BandFacts::name) || !isSame(&BandFacts::productBand) || !isSame(&BandFacts::wavelength) ||
-          !isSame(&BandFacts::wavelengthMin) || !isSame(&BandFacts::wavelengthMax))
-        return false;
-    }
+    if (first.empty()) first = stated;
+    for (std::size_t band = 0; band < std::min(first.size(), stated.size()); ++band)
+      if (lightOf(first[band]) != lightOf(stated[band])) return false;
   }
   return true;
 }

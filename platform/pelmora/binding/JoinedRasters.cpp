@@ -115,8 +115,9 @@ std::vector<Difference> JoinedRasters::DifferencesToTell(const Raster& raster) c
 String BandsOfOtherLight(const Raster& first, const Raster& other) {
   const std::optional<OtherLight> light = FindOtherLight(first, other);
   if (!light) return {};
-  return FormatString(u"Band %d sees %s in %s, and %s in %s. ExtractBand brings bands into one order.", light->band + 1,
-                      light->one, FileBehind(first, u"one raster"), light->other, FileBehind(other, u"another"));
+  return FormatString(u"Band %d shows %s in %s, and %s in %s. ExtractBand brings bands into one order.",
+                      light->band + 1, light->one, FileBehind(first, u"one raster"), light->other,
+                      FileBehind(other, u"another"));
 }
 
 }  // namespace tovi

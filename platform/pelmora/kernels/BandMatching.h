@@ -35,9 +35,14 @@ std::vector<std::int32_t> FindBands(const Raster& raster, const std::vector<Stri
 // Returns the band for a word in a formula or a list: "B4" and "4" are always the fourth band, and any other word is a
 // name. noBand if the number is too large or the name is unknown.
 std::int32_t BandOfWord(const Raster& raster, TextView word);
+TextView NumberOfBand(TextView word);  // "4" for "B4" and "4", empty for a name
 
-// Returns the light that each band shows, in words for users: "red light", "light of 665 nm"; empty if it is unknown.
-std::vector<String> DescribeSeenLight(const Raster& raster);
+// Whether it is known for at least one band which light it shows.
+bool ShowsLight(const Raster& raster);
+
+// Returns the number of each band, counted from 1, and its name or what it shows, for messages: "4 (B8)", "1 (red)",
+// "2 (560 nm)", "4 (opacity)", or only "3" if nothing is known.
+std::vector<String> LabelsOfBands(const Raster& raster);
 
 // Whether at least three bands show light, like in a photo or an image of a sensor. Fractions of their means are
 // invisible.
@@ -50,7 +55,7 @@ std::int32_t FindOpacity(const Raster& raster);  // noBand if there is no such b
 // The first band that shows different light in two rasters, as is possible for those of two satellites.
 struct OtherLight {
   std::int32_t band = noBand;
-  String one, other;  // in words for users: "near infrared light", "light of 665 nm"
+  String one, other;  // for messages: "near infrared", "665 nm"
 };
 std::optional<OtherLight> FindOtherLight(const Raster& a, const Raster& b);
 

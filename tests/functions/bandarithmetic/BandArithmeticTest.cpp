@@ -160,12 +160,13 @@ TEST(BandArithmeticTest, CallsBandsByTheirNumbersOrNames) {
     EXPECT_NEAR(Compute(raster, method, list), expected, 1e-6) << ToUtf8(list);
   ComPtr<BasicRasterDataset> dataset;
   EXPECT_LT(Bind("BandArithmeticFunction", Arguments(image, 0, u"B8 - B4"), dataset), 0);
-  EXPECT_NE(ErrorText().find(u"no band B8, only B02, B03, B04 and B08"), String::npos) << ToUtf8(ErrorText());
+  EXPECT_NE(ErrorText().find(u"no band 8, only 1 (B02), 2 (B03), 3 (B04) and 4 (B08)"), String::npos)
+      << ToUtf8(ErrorText());
   const auto function = CreateFunction("BandArithmeticFunction").Query<BasicFunction>();
-  ASSERT_EQ(function->Bind(CreateArguments("BandArithmeticFunction", Arguments(image, 0, u"B4 * 2"))), S_OK);
+  ASSERT_EQ(function->Bind(CreateArguments("BandArithmeticFunction", Arguments(image, 0, u"B4 - B3"))), S_OK);
   ASSERT_EQ(function->Warnings().size(), 1);
   EXPECT_EQ(ToUtf8(function->Warnings()[0]),
-            "B4 is band 4, which is called B08. Write B3 for the one that is called B4.");
+            "Formulas count bands, whatever their names. The image has 1 (B02), 2 (B03), 3 (B04) and 4 (B08).");
 }
 
 // This image declares the wavelengths of its bands.
@@ -176,6 +177,25 @@ TEST(BandArithmeticTest, AssumesNoBandsThatSeeOtherLight) {
   ComPtr<BasicRasterDataset> dataset;
   EXPECT_EQ(Bind("BandArithmeticFunction", Arguments(visible, burnRatio, nullptr), dataset), E_BAND_MISSING);
   EXPECT_NE(ErrorText().find(u"No band shows short wave infrared 2."), String::npos) << ToUtf8(ErrorText());
+}
+
+// The message has the numbers that can be typed.
+TEST(BandArithmeticTest, ListsTheBandsIfItCannotChoose) {
+  const struct {
+    const char16_t* fact;
+    std::vector<Variant> ofBands;
+    const char16_t* expected;
+  } cases[] = {{c_name_BandName, {u"B2", u"B3", u"B4", u"B8"}, u"has 1 (B2), 2 (B3), 3 (B4) and 4 (B8)."},
+               {c_name_ColorInterpretation,
+                {u"Red", u"Green", u"Blue", u"Alpha"},
+                u"has 1 (red), 2 (green), 3 (blue) and 4 (opacity)."},
+               {c_name_Wavelength, {490.0, {}, 665.0}, u"has 1 (490 nm), 2, 3 (665 nm) and 4."}};
+  for (const auto& [fact, ofBands, expected] : cases) {
+    ComPtr<BasicRasterDataset> dataset;
+    const auto image = Described(Pixel({1, 2, 3, 4}), {{fact, ofBands}});
+    EXPECT_EQ(Bind("BandArithmeticFunction", Arguments(image, 1, nullptr), dataset), E_BAND_LIST);
+    EXPECT_NE(ErrorText().find(expected), String::npos) << ToUtf8(ErrorText());
+  }
 }
 
 struct Refusal {

@@ -92,7 +92,7 @@ TEST(BandsThatMeet, CauseAWarningIfTheirWavelengthsDiffer) {
                                                    {"GeometricMedianFunction", list, isToldOfJoined},
                                                    {"ArithmeticFunction", pair, isToldOfFormulas}}) {
       const std::string warnings = lines::WarningsOf(function, values);
-      EXPECT_EQ(warnings.find("Band 1 sees") != std::string::npos, isTold) << function << what << warnings;
+      EXPECT_EQ(warnings.find("Band 1 shows") != std::string::npos, isTold) << function << what << warnings;
     }
   }
 }
@@ -151,10 +151,10 @@ TEST(NearestBands, AreNamed) {
   } cases[] = {
       {"ExtractBandFunction",
        {{u"BandNames", Texts({u"Red", u"Band_2", u"Blue"})}},
-       "There are no bands Red and Blue. Bands 1 (Band_1) and 1 (Band_1) are taken in their place."},
+       "There are no bands Red and Blue. Bands 1 and 1 are taken in their place."},
       {"ExtractBandFunction",
        {{u"BandWavelengths", Doubles({0.65})}, {u"Method", 1}},
-       "There is no band at 650 nm. Band 1 (Band_1) is taken in its place."},
+       "There is no band at 650 nm. Band 1 is taken in its place."},
       {"SubsetBandsFunction", {{u"Bands", u"Red;Band_2"}, {u"Method", 2}}, "There is no band Red."},
   };
   for (const auto& [function, values, expected] : cases)

@@ -133,7 +133,7 @@ TEST(RasterCalculatorTest, LeavesPixelsToTheirOtherReaders) {
   ExpectValues(Read(Calculate({{u"A", a}, {u"B", b}}, u"con(isnull(A), B, 0) - (B - 1) * B")), {-20, -24, -42});
 }
 
-// The arguments contain the template of the current expression, for programs that look for it there.
+// The arguments contain the template of the current expression, so that it is built only once.
 TEST(RasterCalculatorTest, RemembersTheTemplate) {
   const auto arguments =
       CreateArguments("RasterCalculatorFunction", Arguments({{u"abc", Row(rstF64, {3, 4})}}, u"abc * abc + 1"));
@@ -165,6 +165,21 @@ TEST(RasterCalculatorTest, RemembersTheTemplate) {
   arguments->PutValue(u"__prevcomputeprops__", Variant(u"damaged"));
   bind({12, 20});
   EXPECT_EQ(function->Update(), S_OK);
+
+  // Another template with the same hashes shows that it is used.
+  arguments->PutValue(u"Expression", Variant(u"abc - 1"));
+  const Variant other = bind({2, 3}).second;
+  ComPtr<IPropertySet> otherContent;
+  Variant forged;
+  ASSERT_EQ(UncompressBuffer(other, stream), S_OK);
+  ASSERT_EQ(LoadObject(otherContent, stream), S_OK);
+  content->SetProperty(u"__xpressiontemplate__", PropertyOf(otherContent, u"__xpressiontemplate__"));
+  stream = CreateMemoryStream();
+  ASSERT_EQ(SaveObject(content, stream), S_OK);
+  ASSERT_EQ(CompressBuffer(stream, forged), S_OK);
+  arguments->PutValue(u"Expression", Variant(u"abc * abc + 1"));
+  arguments->PutValue(u"__prevcomputeprops__", forged);
+  bind({2, 3});
 }
 
 // Documents may contain the template or not.

@@ -344,7 +344,7 @@ TEST(MosaicFunctionTest, WarnsOfItemsWithAnotherMeaning) {
   } cases[] = {{{{metres}, {feet}}, "the units ft and m", c_name_ValueUnit, u""},
                {{{metres}, {metres}}, "", c_name_ValueUnit, u"m"},
                {{{metres, {{c_name_Variable, u"a"}}}, {feet, {{c_name_Variable, u"b"}}}}, "", c_name_ValueUnit, u""},
-               {{{red}, {infrared}}, "Band 1 sees red light in one raster, and near", c_name_BandName, u""}};
+               {{{red}, {infrared}}, "Band 1 shows red in one raster, and near", c_name_BandName, u""}};
   for (const auto& [items, expected, property, value] : cases) {
     const Named catalog{{u"Catalog", ValueOf(MakeCatalog(items))}};
     const Named list{{u"Rasters", lines::Objects({ValueOf(items[0].raster), ValueOf(items[1].raster)})}};
