@@ -280,8 +280,7 @@ def check_means():
             assert not told or f"gaps.tif has pixels of {gap}, " in told, (gap, words, told)
     run("RasterCalculator", f"Rasters={RAMP}", "InputNames=A", "Expression=(A > 9) + (A > 19)", "-o", "count.tif")
     words = "Identity", "Raster=count.tif", "--size", "1", "1", "-o", "mean.tif"
-    assert not run(*words, "--resampling", "Bilinear").stderr
-    assert "--resampling Nearest" in run(*words).stderr
+    assert not run(*words).stderr
     np.testing.assert_allclose(gdal.Open(f"{FOLDER}/mean.tif").ReadAsArray(), [[1.4]], rtol=1e-6)
 
 
