@@ -11,15 +11,11 @@ rstPixelType OutputTypeNamed(const std::string& name);
 // After a failed rendering: tells which types are possible if the raster's type was the reason; otherwise empty.
 std::string ExplainRefusedType(const Raster& raster);
 
-// Keeps the fractions of means of zeros and ones, even if a formula makes percentages of them. Only a type chosen by
-// the user rounds the results. Reads few pixels.
-void KeepShares(Raster& raster, bool hasChosenType);
+// Computes the raster's values with fractions. Unless the user has chosen a type, the raster gets one that keeps them.
+void KeepFractions(Raster& raster, bool hasChosenType);
 
-// Describes how the chosen type has changed values that it cannot hold, like "above 255 became 255"; empty if it holds
-// all. Reads few pixels.
-std::string DescribeCut(const Raster& raster);
-
-// Whether the raster's type rounds nearly all pixels to 0 or 1, because they are fractions. Reads some in the middle.
-bool LosesFractions(const Raster& raster);
+// Describes how the chosen type has changed values that it cannot hold, like "Numbers above 255 became 255."; empty if
+// it holds all. Reads few pixels.
+std::string DescribeLoss(const Raster& raster);
 
 }  // namespace tovi::render

@@ -16,7 +16,7 @@ struct IBandArithmeticFunctionArguments : ArgumentsInterface {
   ARGUMENT(std::int32_t, Method, .fallback = indices::ndvi, .choices = indices::choices, .whenAbsent = S_OK,
            .help =
                u"The index to compute. Beside each stands what BandIndexes must list; NIR is near infrared, SWIR "
-               u"short-wave infrared.")
+               u"short-wave infrared. Indices with constants, like EVI, need reflectances from 0 to 1.")
   ARGUMENT(String, BandIndexes, .need = Need::Depends,
            .help =
                u"The bands that the index needs, counted from 1 or by name, and then its numbers, like \"4 3 0.5\" or "
@@ -93,7 +93,8 @@ HRESULT BandArithmeticFunction::BindExpression(Binding& binding, TextView text) 
     return binding.Refuse(Args::BandIndexes, result, u"Unable to parse expression.");
   }
   RETURN_IF_FAILED(finder.CheckFound(Args::BandIndexes));
-  WarnOfOffsets(binding, text.find(u'/') != TextView::npos, {&m_input});
+  WarnOfOffsets(binding, text.find(u'/') != TextView::npos,
+                std::array{m_input.raster->WithBands(m_expression->Bands())});
   return Describe(binding, m_expression->Bands(), 1, rstF32);
 }
 

@@ -158,6 +158,10 @@ parts = [write(f"T33UUP_20230601T100031_{name}_20m.tif", image.astype(kind))
 render("CompositeBand", "files.tif", "Rasters=" + json.dumps(parts))
 out, _ = render("Reflectance", "out.tif", f"Raster={FOLDER}/files.tif", "BOA_Add_OffsetValues=-1000")
 assert np.allclose(out, [red, infrared, images[0] % 11 + 1], atol=1e-6), "classes in a file of their own are none either"
+parts = [f"{FOLDER}/LANDSAT_9_OLI_TIRS_L2SP_SR_B4.TIF", write("LANDSAT_9_OLI_TIRS_L2SP_QA_PIXEL.TIF", images[1])]
+render("CompositeBand", "flags.tif", "Rasters=" + json.dumps(parts))
+out, _ = render("Reflectance", "out.tif", f"Raster={FOLDER}/flags.tif", "Albedo=true")
+assert np.allclose(out.reshape(2, -1)[:, 1:], [gdal.Open(parts[0]).ReadAsArray().flat[1:] * 2.75e-5 - 0.2, images[1].flat[1:]])
 plain = write("plain.tif", images)
 for method, isWrong in (("EVI", True), ("MSAVI", True), ("NDVI", False)):
     told = message("BandArithmetic", f"Raster={plain}", f"Method={method}", "BandIndexes=4 3 1")

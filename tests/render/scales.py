@@ -2,6 +2,7 @@
 """Unpacked values in each form in which satellite products and copies of them are distributed."""
 import json
 import os
+import re
 import subprocess
 import sys
 
@@ -42,16 +43,38 @@ def state_baseline(path, baseline):
     return path
 
 
-# ---- If only names identify the product, values count as stored, and a warning tells which document may be missing.
+# ---- If only names identify the product, a warning or a refusal has the command that adds its scale and offset.
 
 LANDSAT, SENTINEL = "LC09_L2SP_008059_20231201_20231203_02_T1", "S2A_MSIL2A_20230821T100031_N0509_R122_T33UUP"
 SURFACE, NUMBERED = ([form % i for i in numbers] for form, numbers in (("SR_B%d", (2, 3, 4, 5)), ("B%d", (2, 3, 4, 8))))
-TIMES_10000, SINCE_2022 = (1e-4, 0), (1e-4, -0.1)
-for name, bands, told in ((LANDSAT, SURFACE, "MTL document"), ("export", SURFACE, "MTL document"),
-                          (SENTINEL, NUMBERED, "BOA_Add_OffsetValues=-1000")):
-    stack = store(f"{name}.tif", bands, REFLECTANCE, *TIMES_10000, "u2")
-    found, said = run("NDVI", f"Raster={stack}", "ScientificOutput=true")
-    assert np.abs(found - NDVI).max() < 0.01 and told in said, (name, said)
+TIMES_10000, SINCE_2022, PUBLISHED = (1e-4, 0), (1e-4, -0.1), (2.75e-5, -0.2)
+
+
+def follow(*words):
+    """Types the command that `render` prints."""
+    done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/out.tif"], capture_output=True, text=True)
+    command = re.search(r"gdal_edit.py( \S+){5}", done.stderr)
+    assert command, (words, done.stderr)
+    subprocess.run(command[0].split(), check=True)
+
+
+UNPACK = ("Reflectance", "Albedo=true"), REFLECTANCE
+RATIO = ("BandArithmetic", "Method=UserDefined", "BandIndexes=(B4 - B3) / (B4 + B3)"), NDVI
+for name, bands, packing in ((LANDSAT, SURFACE, PUBLISHED), ("export", SURFACE, PUBLISHED), (SENTINEL, NUMBERED, SINCE_2022)):
+    for words, expected in (("BandArithmetic", "Method=NDVI", "BandIndexes=4 3"), NDVI), RATIO, UNPACK:
+        stack = store(f"{name}.tif", bands, REFLECTANCE, *packing, "u2")
+        follow(words[0], f"Raster={stack}", *words[1:])
+        found, said = run(words[0], f"Raster={stack}", *words[1:])
+        assert np.abs(found - expected).max() < 0.01 and "gdal_edit" not in said, (name, words, said)
+for form, numbers, packing in ((LANDSAT + "_SR_B%s.TIF", "45", PUBLISHED), ("T33UUP_20230821T100031_B0%s_10m.tif", "48", SINCE_2022)):
+    files = [store(form % number, [], REFLECTANCE[band], *packing, "u2") for band, number in zip((2, 3), numbers)]
+    words = "RasterCalculator", f"Rasters={json.dumps(files)}", "InputNames=R,N", "Expression=(N - R) / (N + R)"
+    for _ in files: follow(*words)
+    found, said = run(*words)
+    assert np.abs(found - NDVI).max() < 0.01 and not said, (files, said)
+heat = store(f"{LANDSAT}_ST_B10.TIF", [], KELVIN, 0.00341802, 149, "u2")
+follow("Reflectance", f"Raster={heat}", "Albedo=true")
+assert np.abs(run("Reflectance", f"Raster={heat}", "Albedo=true")[0] - KELVIN[0]).max() < 0.01
 
 # ---- Copies keep the scale and offset of the product's document. Floating-point copies are already unpacked.
 
@@ -104,4 +127,4 @@ for words, isTold in (((*formula, "BandIndexes=(B4 - B3) / (B4 + B3)"), True),
                       (("RasterCalculator", f'Rasters=["{late}", "{early}"]', "InputNames=L,E", "Expression=L - E"), True),
                       (("RasterCalculator", f'Rasters=["{early}"]', "InputNames=E", "Expression=E / 10000"), False)):
     said = run(*words)[1]
-    assert ("offset counts" in said) == isTold, (words, said)
+    assert ("have an offset" in said) == isTold, (words, said)

@@ -1,7 +1,6 @@
 #include "platform/pelmora/binding/KeptUnits.h"
 
 #include "platform/host/geometry/Units.h"
-#include "platform/host/rasters/Placement.h"
 
 namespace tovi {
 
