@@ -142,7 +142,7 @@ constexpr FunctionClass about{
     .clsid = "F9FE7BB2-8910-4B5A-BCB5-FE990BD3E517"_guid,
     .name = u"ExtractBandFunction",
     .description = u"Reorders or extracts bands from a raster.",
-    .help = u"Picks bands of an image, in any order.",
+    .help = u"Selects bands of an image, in any order.",
 };
 
 const FunctionEntry<about, Args, ExtractBandObject> entry({.clsid = "E35F696D-DC8D-4274-B5A6-7A15FB0CF512"_guid});

@@ -79,7 +79,7 @@ HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
     RETURN_IF_FAILED(FindLight(binding, colour,
                                {{c_band_Red, c_band_Green, c_band_Blue, c_band_NearInfrared},
                                 {0, 1, 2, 3},
-                                u"The function ExtractBand can choose others before."},
+                                u"Select others with ExtractBand first."},
                                bands));
     colour.raster = colour.raster->WithBands(bands);
   }
