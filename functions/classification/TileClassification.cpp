@@ -94,7 +94,8 @@ class NetworkRunner {
     const std::lock_guard lock(m_mutex);
     // Reading threads have only a share of the host's limit, so the limit is taken in Bind.
     m_threads = std::max(m_threads.load(), AllowedThreads(GetProcessorCount()));
-    if (m_device <= noDevice && findDevice(&m_device, 512, 2048, 5) != 0) return Fail(u"No device runs networks.");
+    if (m_device <= noDevice && findDevice(&m_device, 512, 2048, 5) != 0)
+      return Fail(u"No device can run neural networks.");
     out = m_loaded[digest].lock();
     if (!out) {
       m_last = nullptr;  // frees its memory for the new network
@@ -189,7 +190,7 @@ class TileClassification final : public Classification {
                        static_cast<std::int64_t>(m_classCount)));
     std::int32_t bands = 0;
     for (const Input& input : m_inputs) bands += input.BandCount();
-    return bands == m_dimensions.bands ? S_OK : Fail(u"The network takes another number of bands.");
+    return bands == m_dimensions.bands ? S_OK : Fail(u"The network needs another number of bands.");
   }
 
   // A multiple of the network's output, so that its windows are at the same places for all readers and none is computed

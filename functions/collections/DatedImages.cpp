@@ -79,8 +79,8 @@ HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out
     const std::optional<double> date = DateOf(*raster, BaseNameOf(ContainerOf(file)));
     if (!date)
       return ChainError(E_INVALIDARG, file, {},
-                        u"It tells no date, nor does its name, like ndvi_2021-06-05.tif, 20210605, A2021156, 2021-06 "
-                        u"or 2021. A table of the images can, in a column that Dimensions names.");
+                        u"The file has no date in its metadata or name, like ndvi_2021-06-05.tif, 20210605, A2021156, "
+                        u"2021-06 or 2021. Or give a table of the images, and set Dimensions to its date column.");
     RETURN_IF_FAILED(ComputeFootprint(*raster, 0, &own, nullptr));
     RETURN_IF_FAILED(ProjectShape(own, reference, outline));
     rows.emplace(std::ssize(rows) + 1,

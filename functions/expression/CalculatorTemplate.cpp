@@ -155,7 +155,7 @@ class Evaluation {
     Call call;
     if (const HRESULT result = MakeCall(operation, operands, call); Failed(result))
       return Wrong(result, token.place,
-                   FormatString(u"All values of %s but the first must be numbers", operation.text));
+                   FormatString(u"All values of %s except the first must be numbers", operation.text));
     if (!operation.builder) PutCommonArguments(call);
     call.function->put_Name(String(operation.text).c_str());
     call.function->put_Description(key.c_str());
@@ -245,7 +245,7 @@ HRESULT ExpressionAsTemplate(TextView expression, const std::vector<NamedInput>&
     if (Failed(MakeConstant(evaluation, *number, result))) return E_FAIL;
   const auto whole = result.Query<IRasterFunctionTemplate>();
   if (!whole) {
-    wrong = u"There is no operation: the expression is an input itself.";
+    wrong = u"There is no operation: the expression is only an input.";
     return E_FAIL;
   }
 
