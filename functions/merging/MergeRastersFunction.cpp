@@ -467,7 +467,7 @@ constexpr FunctionClass about{
     .clsid = "96E60D70-6BF9-4486-B9ED-C41181259F71"_guid,
     .name = u"MergeRastersFunction",
     .description = u"Merges a collection of rasters on the fly.",
-    .help = u"Merges rasters to one: the first, the mean, the sum or a blend.",
+    .help = u"Merges rasters into one: first, last, mean, sum or blend of overlaps.",
     .make = MakeFunction<MergeRastersFunction>,
     .documentVersion = 5,
     .streamVersions = {{5, 2}},

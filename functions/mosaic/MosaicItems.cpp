@@ -145,7 +145,7 @@ std::vector<String> MosaicItems::TakeWarnings() {
 
 void MosaicItems::ReportLostNumbers(const Row& row, rstPixelType type) const {
   if (m_pixelType != rstUnknown && !Holds(m_pixelType, type))
-    TellOnce(u"Raster %lld has %s pixels, which the mosaic cuts to its %s. RasterInfo can state another type.",
+    TellOnce(u"Raster %lld has %s pixels, which the mosaic converts to %s. Set another type with RasterInfo.",
              row.identifier, PixelTypeName(type), PixelTypeName(m_pixelType));
 }
 
@@ -161,7 +161,7 @@ void MosaicItems::ReportOtherClasses(const Row& row, const Raster& item) const {
   SharedClasses classes = m_classes;
   classes.Add(item);
   if (classes.DifferInColours())
-    TellOnce(u"Raster %lld has other colours for its numbers than the mosaic, which may take them for other classes.",
+    TellOnce(u"Raster %lld has other colours for the same values than the mosaic, so its classes may differ.",
              row.identifier);
 }
 
@@ -338,7 +338,7 @@ void MosaicItems::Balance(std::int32_t identifier, const MosaicSettings& setting
   });
   if (Succeeded(made) && !settings.dodgingEngineOption &&
       balancer->engine->PrepareItem(nullptr, raster, identifier) == S_FALSE) {
-    TellOnce(u"DodgingTable has no row for the raster %ld, which stays as it is.", identifier);
+    TellOnce(u"DodgingTable has no row for the raster %ld, which is not corrected.", identifier);
     return;
   }
   const auto dodging = CreateNamed<IRasterFunction>(u"DodgingFunction");
