@@ -77,26 +77,26 @@ const char* ExampleOf(const std::string& option) {
 constexpr struct {
   const char *option, *advice;
 } gdalHabits[] = {
-    {"--output", "The file to write is named with -o, as in -o out.tif."},
-    {"--out", "The file to write is named with -o, as in -o out.tif."},
-    {"-i", "Inputs are arguments of the function, like DEM=FILE."},
-    {"-of", "The extension of OUT chooses the format, as in -o out.png."},
-    {"-ot", "The pixel type is chosen with --type, as in --type F32."},
-    {"-r", "The method is chosen with --resampling, as in --resampling Nearest."},
-    {"-co", "The options of a format cannot be chosen."},
-    {"-overwrite", "An OUT that exists is replaced."},
-    {"-t_srs", "The function Reproject takes SpatialReference=EPSG:CODE."},
-    {"-tr", "The function Resample takes OutputCellsize, and Reproject XCellsize and YCellsize."},
-    {"-ts", "The size is chosen with --size, as in --size 800 600."},
-    {"-outsize", "The size is chosen with --size, as in --size 800 600."},
-    {"-srcwin", "The part is chosen with --window, as in --window 0 0 800 600."},
-    {"-te", "The function Clip takes Extent=\"XMIN YMIN XMAX YMAX\"."},
-    {"-projwin", "The function Clip takes Extent=\"XMIN YMIN XMAX YMAX\"."},
-    {"-cutline", "The function Clip takes ClippingGeometry=FILE."},
-    {"-b", "The function ExtractBand takes BandIDs, which count from 0."},
-    {"-a_nodata", "The function Mask takes NoDataValues."},
-    {"-srcnodata", "The function Mask takes NoDataValues."},
-    {"-scale", "The function Stretch spreads values for display."},
+    {"--output", "Name the output file with -o, as in -o out.tif."},
+    {"--out", "Name the output file with -o, as in -o out.tif."},
+    {"-i", "Input files are arguments of the function, like DEM=FILE."},
+    {"-of", "The extension of the output file selects the format, as in -o out.png."},
+    {"-ot", "Set the pixel type with --type, as in --type F32."},
+    {"-r", "Set the resampling method with --resampling, as in --resampling Nearest."},
+    {"-co", "Creation options are not supported."},
+    {"-overwrite", "An existing output file is always overwritten."},
+    {"-t_srs", "To reproject, use the function Reproject with SpatialReference=EPSG:CODE."},
+    {"-tr", "For another cell size, use Resample with OutputCellsize, or Reproject with XCellsize and YCellsize."},
+    {"-ts", "Set the size with --size, as in --size 800 600."},
+    {"-outsize", "Set the size with --size, as in --size 800 600."},
+    {"-srcwin", "Select a window with --window, as in --window 0 0 800 600."},
+    {"-te", "To clip, use the function Clip with Extent=\"XMIN YMIN XMAX YMAX\"."},
+    {"-projwin", "To clip, use the function Clip with Extent=\"XMIN YMIN XMAX YMAX\"."},
+    {"-cutline", "To clip, use the function Clip with ClippingGeometry=FILE."},
+    {"-b", "To select bands, use the function ExtractBand with BandIDs, which count from 0."},
+    {"-a_nodata", "To set NoData, use the function Mask with NoDataValues."},
+    {"-srcnodata", "To set NoData, use the function Mask with NoDataValues."},
+    {"-scale", "To stretch values for display, use the function Stretch."},
 };
 
 [[noreturn]] void ComplainOfOption(const std::string& option, const Settings& settings) {
@@ -131,8 +131,7 @@ class Words {
   }
 
   std::string TextFor(const std::string& option) {
-    if (AtEnd() || ExampleOf(m_words[m_next]))
-      Complain(option + " needs more behind it, as in " + ExampleOf(option) + ".");
+    if (AtEnd() || ExampleOf(m_words[m_next])) Complain(option + " needs a value, as in " + ExampleOf(option) + ".");
     return Next();
   }
 
@@ -141,8 +140,8 @@ class Words {
     std::int32_t value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     if (error != std::errc() || end != text.data() + text.size() || value < least)
-      Complain(option + ": " + text + " is no whole number of at least " + std::to_string(least) + ". Write it as in " +
-               ExampleOf(option) + ".");
+      Complain(option + ": " + text + " is not a whole number of at least " + std::to_string(least) +
+               ". Write it as in " + ExampleOf(option) + ".");
     return value;
   }
 
@@ -198,15 +197,14 @@ void ReadLooseWord(const std::string& word, Words& words, Settings& settings) {
   if (word.starts_with('=') || (before && before->text.empty()))
     Complain("Write " + previous + word + (word == "=" && !words.AtEnd() ? words.Next() : "") + ", without blanks.");
   if (const std::size_t colon = word.find(':'); colon != std::string::npos && !std::filesystem::exists(word))
-    Complain(word + " stands alone. Arguments are written with =: " + word.substr(0, colon) + "=" +
-             word.substr(colon + 1));
+    Complain(word + " is not an argument. Write it with =: " + word.substr(0, colon) + "=" + word.substr(colon + 1));
   if (before && std::filesystem::exists(word))
     Complain(word +
-             " stands alone. Arguments for several files have them in one word, like those of MergeRasters, which "
-             "makes one raster of them: Rasters='[\"" +
+             " has no argument name. For several files, use a list in an argument like Rasters of MergeRasters: "
+             "Rasters='[\"" +
              before->text + "\", \"" + word + "\"]'");
   if (before && !std::filesystem::exists(before->text))
-    Complain(word + " stands alone. A value with blanks needs quotes: " + before->name + "=\"" + before->text + " " +
+    Complain(word + " has no argument name. Quote values with blanks: " + before->name + "=\"" + before->text + " " +
              word + "\"");
   settings.assignments.push_back({.name = {}, .text = word});  // its name depends on the function
 }
@@ -216,8 +214,8 @@ void ReadArgument(const std::string& word, Words& words, Settings& settings) {
   if (!assignment) return ReadLooseWord(word, words, settings);
   if (std::ranges::count(settings.assignments, assignment->name, &Assignment::name) > 0)
     Complain(assignment->name +
-             " is given twice. Where it takes several values, they go into one list, like '[\"a.tif\", "
-             "\"b.tif\"]'. MergeRasters makes one raster of several.");
+             " is given twice. For several values, write one list, like '[\"a.tif\", \"b.tif\"]'. To merge several "
+             "rasters, use MergeRasters.");
   settings.assignments.push_back(*assignment);
 }
 
@@ -225,7 +223,7 @@ void CheckOut(const Settings& settings) {
   if (settings.function.empty())
     Complain("Which function? render --list names them all, and render --help tells how to run one.");
   if (ExampleOf("--" + settings.function)) Complain("Did you mean render --" + settings.function + "?");
-  if (settings.out.empty()) Complain("Which file is to be written? Name it with -o, as in -o out.tif.");
+  if (settings.out.empty()) Complain("The output file is missing. Name it with -o, as in -o out.tif.");
   const std::filesystem::path folder = std::filesystem::path(settings.out).parent_path();
   if (!folder.empty() && !std::filesystem::exists(folder))
     Complain("-o " + settings.out + ": There is no folder " + folder.string() + ".");

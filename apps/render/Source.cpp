@@ -16,7 +16,7 @@ class GivenArguments {
 
   void Put(const ArgumentRow& row, const Assignment& given) {
     if (!m_names.insert(row.name).second)
-      Complain(given.name + " is given twice, as " + ToUtf8(row.name) + " is another name for it.");
+      Complain(given.name + " is given twice, because " + ToUtf8(row.name) + " is another name for it.");
     if (Failed(m_function.arguments->PutValue(row.name, ValueFor(row, given.name, given.text))))
       Complain(given.name + ": " + LibraryError());
     WarnOfMembersIn(given.text);

@@ -128,8 +128,8 @@ HRESULT ReprojectFunction::TakeForPlaced(const Binding& binding) const {
                             box.ymin >= -highest - rounding && box.ymax <= highest + rounding;
   if (IsGeographic(m_target) && !mayBeDegrees)
     return binding.Refuse(Args::Raster, E_INVALIDARG,
-                          WithoutReference(*m_input.raster, u"and its coordinates are no degrees"));
-  binding.Warn(WithoutReference(*m_input.raster, u"and counts in that of the output"));
+                          WithoutReference(*m_input.raster, u"and its coordinates are not degrees"));
+  binding.Warn(WithoutReference(*m_input.raster, u"so that of the output is assumed"));
   return S_OK;
 }
 

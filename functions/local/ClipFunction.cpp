@@ -248,7 +248,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
     }
     const RasterView& view = m_input.raster->view;
     if (IsValidSpatialReference(ReferenceOf(area)) && !IsValidSpatialReference(view.grid.reference))
-      binding.Warn(WithoutReference(*m_input.raster, u"and counts in that of ClippingGeometry"));
+      binding.Warn(WithoutReference(*m_input.raster, u"so that of ClippingGeometry is assumed"));
   }
 
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Args::KeepStatistics(binding) ? Numbers::All : Numbers::Some,

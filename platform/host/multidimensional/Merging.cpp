@@ -379,7 +379,8 @@ String WhatMeetsRuns(std::span<const CubeInfo* const> cubes, const MergeRules& r
       if (const CubeDimension* steps = stepsOf(own);
           steps && own->Find(c_name_StdTime) && std::ranges::any_of(paired, isOther))
         return FormatString(
-            u"%s is dated by when its runs began. Identity with --slice %s=%s -o one.nc dates a step by its own times.",
+            u"%s has the start dates of its forecasts. For the dates of a step, use Identity with --slice %s=%s -o "
+            u"one.nc.",
             own->name, steps->name, NumberToText(PositionOf(steps->values.back())));
   return {};
 }
@@ -415,9 +416,10 @@ String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules&
                               u", another " + DatingOf(*other) + u". ";
         if (one->IsTime() != other->IsTime())
           return ranges +
-                 u"Only one has dates. Numbers from 1 to 12 are months of any year when their unit is \"months\".";
-        return ranges +
-               (dimension.IsTime() ? howToMeet : u"MultidimensionalFilter picks a single one, which meets all others.");
+                 u"Only one has dates. Numbers from 1 to 12 are months of any year if their unit is \"months\".";
+        return ranges + (dimension.IsTime()
+                             ? howToMeet
+                             : u"Select a single slice with MultidimensionalFilter, which combines with all others.");
       }
   }
   return {};

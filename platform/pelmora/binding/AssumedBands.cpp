@@ -15,12 +15,12 @@ HRESULT FindLight(const Binding& binding, const Input& image, const UsualBands& 
     for (const String& light : usual.light)
       if (FindBands(raster, {light}).empty()) missing.push_back(describe(light));
     return binding.Refuse(image.argument, E_BAND_MISSING,
-                          FormatString(u"No band shows %s. %s", Listed(missing), usual.remedy));
+                          FormatString(u"No band is known to show %s. %s", Listed(missing), usual.remedy));
   }
   out.assign(usual.bands.begin(), usual.bands.begin() + std::ssize(usual.light));
   const auto numbers = ListOf(out, [](std::int32_t band) { return NumberToText(std::int64_t{band + 1}); });
-  binding.Warn(
-      FormatString(u"Bands %s count as %s. %s", Listed(numbers), Listed(ListOf(usual.light, describe)), usual.remedy));
+  binding.Warn(FormatString(u"Bands %s are assumed to be %s. %s", Listed(numbers),
+                            Listed(ListOf(usual.light, describe)), usual.remedy));
   return S_OK;
 }
 
@@ -52,11 +52,11 @@ HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const 
       const double one = InNanometres(wanted[k]), other = InNanometres(wanted[i]);
       if (found[i] != found[k] || std::fabs(one - other) < sameLight) continue;
       const String nearest = found[i] == noBand
-                                 ? String(u"The raster does not know the wavelengths of its bands.")
+                                 ? String(u"The raster does not state the wavelengths of its bands.")
                                  : FormatString(u"Band %d (%s) is the nearest to both.", found[i] + 1,
                                                 NamesOfBands(raster)[static_cast<std::size_t>(found[i])]);
       return binding.Refuse(argument, E_BAND_MISSING,
-                            FormatString(u"No two bands see light of %g and %g nm. %s", one, other, nearest));
+                            FormatString(u"No two bands measure %g and %g nm. %s", one, other, nearest));
     }
   WarnOfNearestBands(binding, raster, query, found);
   return S_OK;
@@ -73,8 +73,8 @@ void WarnOfOtherNumber(const Binding& binding, const Raster& raster, TextView wo
   };
   for (std::int32_t band = 0; band < raster.BandCount() && !isCalledSo(place); ++band)
     if (isCalledSo(band))
-      return binding.Warn(FormatString(u"%s is band %d, which is called %s. Write B%d for the one that is called %s.",
-                                       word, place + 1, names[static_cast<std::size_t>(place)], band + 1, word));
+      return binding.Warn(FormatString(u"%s is band %d, which is named %s. Write B%d for the band named %s.", word,
+                                       place + 1, names[static_cast<std::size_t>(place)], band + 1, word));
 }
 
 void WarnOfOtherBands(const Binding& binding, const InputList<const Input>& rasters) {
@@ -86,7 +86,7 @@ void WarnOfOtherBands(const Binding& binding, const InputList<const Input>& rast
       binding.Warn(sentence);
       break;
     }
-  WarnOfFewerBands(binding, most->BandCount(), fewest->BandCount(), u"ExtractBand can repeat a band.");
+  WarnOfFewerBands(binding, most->BandCount(), fewest->BandCount(), u"Repeat a band with ExtractBand.");
 }
 
 void WarnOfFewerBands(const Binding& binding, std::int32_t most, std::int32_t shown, TextView remedy) {
