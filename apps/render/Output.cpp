@@ -158,9 +158,9 @@ void Report(Finding finding, const std::string& advice) {
        "The file keeps no opacity, so transparent pixels become opaque. Write a .png file to keep it."},
       {Finding::LostScale, "The format has no scale and offset. Convert the values with Reflectance and Albedo=true."},
       {Finding::MovedPixels,
-       "Valid pixels with the NoData value became the next number. Write a .tif file; --type F32 keeps them."},
+       "Valid pixels with the NoData value became the next number. A .tif file with --type F32 keeps them."},
       {Finding::SharedMask,
-       "Pixels with NoData in some bands became NoData in all. Write a .tif file; --type F32 keeps them apart."},
+       "Pixels with NoData in some bands became NoData in all. A .tif file with --type F32 keeps them apart."},
   };
   Warn(texts.at(finding) + advice);
 }
