@@ -110,9 +110,9 @@ constexpr struct {
   if (const String meant = MostSimilar(FromUtf8(option), known); !meant.empty() && option.starts_with("--"))
     Complain(unknown + "Did you mean " + ToUtf8(meant) + "?");
   const std::string name = option.substr(std::min(option.find_first_not_of('-'), option.size()));
-  Complain(unknown +
-           "Arguments of functions have no dash: " + (name.find('=') == std::string::npos ? name + "=VALUE" : name) +
-           ". render " + (settings.function.empty() ? "FUNCTION" : settings.function) + " --help lists them.");
+  Complain(unknown + "Write arguments of functions without dashes: " +
+           (name.find('=') == std::string::npos ? name + "=VALUE" : name) + ". render " +
+           (settings.function.empty() ? "FUNCTION" : settings.function) + " --help lists them.");
 }
 
 // The words that were not read yet.
@@ -224,7 +224,7 @@ void ReadArgument(const std::string& word, Words& words, Settings& settings) {
 
 void CheckOut(const Settings& settings) {
   if (settings.function.empty())
-    Complain("Which function? render --list names them all, and render --help tells how to run one.");
+    Complain("The function is missing. render --list names them all, and render --help tells how to run one.");
   if (ExampleOf("--" + settings.function)) Complain("Did you mean render --" + settings.function + "?");
   if (settings.out.empty()) Complain("The output file is missing. Name it with -o, as in -o out.tif.");
   const std::filesystem::path folder = std::filesystem::path(settings.out).parent_path();

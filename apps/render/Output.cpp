@@ -29,9 +29,7 @@ namespace {
 void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& dataset) {
   if (settings.width > 0 || settings.window.width > 0 || settings.type != rstUnknown || settings.resampling ||
       !settings.slices.empty())
-    Complain(
-        "A chain keeps no pixels, so it cannot have --size, --window, --type, --resampling or --slice. Use them when "
-        "you render it.");
+    Complain("A chain keeps no pixels: use --size, --window, --type, --resampling and --slice when you render it.");
   ShowWarnings(*dataset);
   Require(SaveRaster(*dataset->FullRaster(), FromFileName(settings.out)));
 }
@@ -55,8 +53,8 @@ void SummarizeInOne(const Settings& settings, Raster& raster) {
     const BasicRasterDataset* const dataset = raster.view.Dataset();
     if (!dataset || dataset->About().isThematic)
       return Warn(
-          "This is the class of a single cell. Use --resampling Majority for the most frequent class, --resampling "
-          "Bilinear for the mean.");
+          "This is the class of a single cell. --resampling Majority returns the most frequent class, --resampling "
+          "Bilinear the mean.");
     raster.put_ResampleMethod(rstBilinear);
   }
   if (settings.type != rstUnknown || IsPictureFormat(FromFileName(settings.out))) return;

@@ -67,7 +67,7 @@ void RefuseLooseWords(const Settings& settings) {
     for (const ArgumentRow* row : function.Rows())
       if (IsNeeded(*row) && name == "NAME") name = ToUtf8(row->name);
   }
-  Complain(loose->text + " stands alone. Write what it is for, as in " + name + "=" + QuoteForShell(loose->text) +
+  Complain(loose->text + " has no argument name. Write it as in " + name + "=" + QuoteForShell(loose->text) +
            ". render " + QuoteForShell(settings.function) + " --help names the arguments.");
 }
 

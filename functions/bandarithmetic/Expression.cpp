@@ -112,7 +112,7 @@ class Expression::Parser {
     const std::size_t start = m_at;
     double number = 0;
     if (IsDigit(m_text[m_at]) || m_text[m_at] == u'.') {
-      if (!ReadNumber(true, number)) Fail(start, u"This is no number");
+      if (!ReadNumber(true, number)) Fail(start, u"This is not a number");
       return Add({.kind = Step::Number, .number = static_cast<float>(number)});
     }
     const TextView word = Word();

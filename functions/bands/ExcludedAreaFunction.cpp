@@ -18,8 +18,8 @@ constexpr KindOfInput imagesOfSeveralBands{u"images of several bands",
                                            [](const Raster& input) { return input.BandCount() > 1; }};
 
 #define LEANING_TOWARDS(colour) \
-  u"Pixels that lean more towards " colour u" become NoData, on a scale of 0 to 255 where 128 is grey; without " \
-  u"it there is no limit."
+  u"Pixels become NoData if they lean more towards " colour u" than this, on a scale from 0 to 255; 128 is grey. " \
+  u"Default: no limit."
 
 struct IExcludedAreaFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "DFFF1D7C-BEE4-4BF3-8781-F6092817FA98"_guid;

@@ -76,9 +76,9 @@ HRESULT SelectBands(const Binding& binding, const Input& image, BandPair& out) {
   const Raster& raster = *image.raster;
   const std::int32_t count = raster.BandCount();
   if (count < 2)
-    return binding.Refuse(Args::InfraredBandID, E_BAND_INDEX,
-                          u"The image has one band, but the index needs red and near infrared. Stack the files of the "
-                          u"bands with CompositeBand.");
+    return binding.Refuse(
+        Args::InfraredBandID, E_BAND_INDEX,
+        u"The image has one band, but the index needs red and near infrared. Stack the band files with CompositeBand.");
   BandPair given{noBand, noBand};
   if (binding.Typed<INDVIFunctionArguments3>()) {  // a raster alone has no arguments
     given = GivenBands(binding, raster);

@@ -86,7 +86,7 @@ HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
   if (colour.BandCount() < mostBands)
     RETURN_IF_FAILED(binding.Open(u"InfraredImage", infrared, {.isOptional = true, .onlyFirstBand = true}));
   else if (const ArgumentRow* const idle = binding.arguments.FindRow(u"InfraredImage"))
-    binding.WarnIfGiven(*idle, u"the fourth band of MSImage counts.");
+    binding.WarnIfGiven(*idle, u"the fourth band of MSImage is used.");
   for (const Input* input : {&pan, &colour}) {
     const Grid& grid = input->raster->view.grid;
     if (!(grid.CellWidth() > 0 && grid.CellHeight() > 0)) return binding.Refuse(input->argument, E_FAIL);

@@ -223,7 +223,7 @@ HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) co
   const auto startOf = StartsOf(dimension);
   const double interval = startOf(dimension.values[position + 1]) - startOf(dimension.values[position]);
   if (interval == 0)
-    return ChainError(E_FAIL, {}, Args::GradientDimension, u"Two slices lie at the same place of the dimension.");
+    return ChainError(E_FAIL, {}, Args::GradientDimension, u"Two slices have the same value of the dimension.");
 
   ComPtr<PixelBlock> blocks[2];
   for (ComPtr<PixelBlock>& block : blocks) {

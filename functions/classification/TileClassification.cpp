@@ -51,7 +51,7 @@ class NetworkRunner {
     HRESULT Load(std::span<const std::uint8_t> model) {
       if (m_context == 0) return Fail(u"There is no room for a network.");
       if (m_runner.loadModel(m_context, model.data(), std::ssize(model), m_runner.m_device) != 0)
-        return Fail(u"The model is no network that can be used here. " + FromUtf8(m_runner.getReason()));
+        return Fail(u"The model is not a supported network. " + FromUtf8(m_runner.getReason()));
       auto& [inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, x, y] = dimensions;
       const std::int32_t result = m_runner.getDimensions(m_context, &inputWidth, &inputHeight, &bands, &outputWidth,
                                                          &outputHeight, &classes, &x, &y);
@@ -184,9 +184,8 @@ class TileClassification final : public Classification {
     if (m_dimensions.classes > m_classCount) return Fail(u"The network has more classes than its definition.");
     if (m_network->givesFractions)
       return Fail(
-          FormatString(u"The network gives one score for each pixel. It has to give one for each of the %lld classes, "
-                       u"or the classes "
-                       u"themselves: 0, 1 and so on.",
+          FormatString(u"The network returns one score per pixel. It must return one for each of the %lld classes, or "
+                       u"the classes themselves: 0, 1 and so on.",
                        static_cast<std::int64_t>(m_classCount)));
     std::int32_t bands = 0;
     for (const Input& input : m_inputs) bands += input.BandCount();

@@ -290,9 +290,10 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
   if (isJoined) info = own;
   else m_plan.mapped = mapped;
   if (isJoined && m_plan.templates.aggregation)
-    return binding.Refuse(Args::ItemFunction, E_INVALIDARG,
-                          u"It names slices by their distance, of which AggregationFunction joins several. Let a "
-                          u"RasterCollection of its own apply it, as the RasterCollection of this one.");
+    return binding.Refuse(
+        Args::ItemFunction, E_INVALIDARG,
+        u"It uses neighbouring slices like \"@-1\", but AggregationFunction combines several slices. Apply it in a "
+        u"RasterCollection of its own first, and use that as the RasterCollection here.");
   if (reach.value_or(0) > 0 && m_source.catalog && !grouping.field.empty())
     return binding.Refuse(Args::ItemFunction, E_INVALIDARG,
                           u"Items that are grouped by a field have none before or after them. \"@0\" is the item.");
@@ -316,15 +317,14 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
       String reason = NoSuchDimension(info->cube, how.dimension);
       if (reason.empty() && MakesSeasons(how))
         reason =
-            u"\"maximum\": 0 without a minimum joins times that come back: hours of the day, days or months of the "
-            u"year. For steps up to 0, give a minimum, too.";
+            u"\"maximum\": 0 without a minimum combines recurring times: hours of the day, days or months of the year. "
+            u"For values up to 0, set \"minimum\", too.";
       return binding.Refuse(Args::AggregationDefinition, result, reason);
     }
     if (how.interval > 0 && how.minimum > how.maximum)
-      return binding.Refuse(
-          Args::AggregationDefinition, E_INVALIDARG,
-          u"The maximum lies before the minimum. \"maximum\": 0 stands for times that come back every "
-          u"year or day, and excludes a minimum.");
+      return binding.Refuse(Args::AggregationDefinition, E_INVALIDARG,
+                            u"The maximum is lower than the minimum. \"maximum\": 0 combines recurring times, like "
+                            u"months of all years, and allows no minimum.");
     binding.Warn(doubt);
     m_plan.output = std::make_shared<const CubeInfo>(std::move(aggregated));
   } else {

@@ -80,9 +80,9 @@ void RemapTable::WarnOfOpenRanges(const Binding& binding, std::vector<RemapRow> 
     isOpen = isOpen || last.upper == last.lower;
   }
   if (isOpen)
-    binding.Warn(FormatString(
-        u"A range without %s or %s can only have one number. Use a very low or high number as the other bound.",
-        Args::InputField(binding), Args::InputMaxField(binding)));
+    binding.Warn(
+        FormatString(u"A range without %s or %s can have only one number. Write a very low or high number there.",
+                     Args::InputField(binding), Args::InputMaxField(binding)));
 }
 
 HRESULT RemapTable::FindFields(const Binding& binding) {

@@ -148,7 +148,7 @@ HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
   const auto settings = ElevationSettingsOf(m_transform).Query<IElevationSettings2>();
   if (!settings) {
     if (!IsEmpty(ChooseDem(binding)))
-      binding.WarnIfGiven(Args::DEM, u"the raster has no sensor model. Geometric comes before other functions.");
+      binding.WarnIfGiven(Args::DEM, u"the raster has no sensor model. Apply Geometric before other functions.");
     return S_OK;
   }
   CheckHeights(binding);

@@ -299,7 +299,7 @@ constexpr FunctionClass about{
     .name = u"RasterizeFeatureClassFunction",
     .title = u"RasterizeFeatureClass Function",
     .description = u"Assigns an index (oid or class id) to all pixels inside each polygon.",
-    .help = u"Rasterizes (burns) polygons, lines or points, e.g. for zonal statistics.",
+    .help = u"Rasterizes (burns) polygons, lines or points, for zonal statistics.",
     .documentVersion = 6,
     .withheld = withheld,
     .dataType = c_value_Thematic,

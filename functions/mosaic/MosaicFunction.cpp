@@ -80,7 +80,7 @@ HRESULT MosaicFunction::CheckSettings(const Binding& binding, const MosaicSettin
   if (const Variant base = Args::OrderBaseValue.Value(binding); settings.method == toviMosaicAttribute &&
                                                                 base.vt == VT_BSTR && std::isnan(NumberOf(base)) &&
                                                                 std::isnan(DateOf(base)))
-    return binding.Refuse(Args::OrderBaseValue, E_INVALIDARG, u"It is no number, and no date like 2030-01-31.");
+    return binding.Refuse(Args::OrderBaseValue, E_INVALIDARG, u"It is neither a number nor a date like 2030-01-31.");
   String clause;
   if (Failed(ItemSearch(m_source.items->Catalog(), settings, {}, {}).MakeClause(-1, clause)))
     return binding.Refuse(Args::LockRasterIDs, E_INVALIDARG, u"Identifiers are whole numbers, separated by commas.");

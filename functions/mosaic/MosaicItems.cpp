@@ -152,8 +152,10 @@ void MosaicItems::ReportLostNumbers(const Row& row, rstPixelType type) const {
 // An index of images in several UTM zones may contain the coordinates of each as if all were in the zone of the first.
 void MosaicItems::ReportOtherPlace(Row& row, const Raster& item) const {
   if (PartInFootprint(row, item.view.grid).IsEmpty())
-    TellOnce(u"Raster %lld lies outside its footprint, so it may be missing. gdaltindex -t_srs EPSG:4326 places all.",
-             row.identifier);
+    TellOnce(
+        u"Raster %lld lies outside its footprint, so it may be missing. Create the index with gdaltindex -t_srs "
+        u"EPSG:4326.",
+        row.identifier);
 }
 
 void MosaicItems::ReportOtherClasses(const Row& row, const Raster& item) const {

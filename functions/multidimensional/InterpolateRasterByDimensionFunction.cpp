@@ -233,7 +233,7 @@ constexpr FunctionClass about{
     .name = u"InterpolateRasterByDimensionFunction",
     .title = u"Interpolate Raster By Dimension Function.",
     .description = u"Interpolates variable value for a given dimensional definition.",
-    .help = u"Interpolates a series to other times or depths.",
+    .help = u"Interpolates a multidimensional raster to other times or depths.",
     .documentVersion = 11,
     .dataType = c_value_Scientific,
 };

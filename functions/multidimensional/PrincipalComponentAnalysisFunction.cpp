@@ -31,9 +31,9 @@ struct IPrincipalComponentAnalysisFunctionArguments : ArgumentsInterface {
                u"components for each cell of their map.")
   ARGUMENT(IDoubleArray*, MeanMat, .resolves = false, .need = Need::Always,
            .help =
-               u"Components: four numbers for each slice, which change nothing, as the series are not centred. "
-               u"Loadings: above 0 for a sample, rows and columns of the map, "
-               u"and its cell width in cells of the raster.")
+               u"For Components, four numbers per slice, which have no effect, because the series are not centred. For "
+               u"Loadings, a number above 0 for a sample, the rows and columns of the map, and the cell size of the "
+               u"map in cells of the raster.")
 };
 
 using Args = FunctionArguments<IPrincipalComponentAnalysisFunctionArguments>;

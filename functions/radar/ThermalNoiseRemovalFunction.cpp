@@ -45,8 +45,8 @@ class S1ThermalNoiseRemovalFunction final : public NoiseRemoval {
     constexpr double leastNoise = 1e-3;
     if (MostNoise() >= leastNoise) return S_OK;
     return binding.Refuse(Args::Raster, E_FAIL,
-                          u"The product states almost no noise, like those created before July 2015. Download the same "
-                          u"image from a later processing.");
+                          u"The product states almost no noise, like those created before July 2015. Download a newer "
+                          u"version of the image.");
   }
 };
 

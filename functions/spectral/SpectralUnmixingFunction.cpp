@@ -16,9 +16,8 @@ struct ISpectralUnmixingFunctionArguments : ArgumentsInterface {
   // A path, or the definition's JSON itself.
   ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .resolves = false, .need = Need::Depends,
            .help =
-               u"File with the spectra of the pure materials of which pixels are mixed: the JSON that "
-               u"SpectralProfileDefinition shows, with one value for each band, or a library of reflectances at any "
-               u"wavelengths, like "
+               u"A file with the spectra of the pure materials: JSON in the form of SpectralProfileDefinition, with "
+               u"one value per band, or a spectral library of reflectances at any wavelengths, like "
                uR"({"FileType": "TOVI Spectral Library", "WavelengthUnit": "nm", "Wavelengths": [400, 700], )"
                uR"("Spectra": [{"Name": "Grass", "Values": [0.04, 0.06]}]}.)")
   ARGUMENT_ROW(String, SpectralProfileDefinition, .resolves = false, .need = Need::Depends, .form = formOfSpectra,

@@ -112,8 +112,7 @@ class TableFunction final : public RasterFunction {
     std::int32_t valueField = 0;
     if (table && (Failed(table->FindField(u"Value", &valueField)) || valueField < 0))
       binding.Warn(
-          u"The table has no column Value, so its rows count as 0, 1, 2 … Rename the column with the classes to "
-          u"Value.");
+          u"The table has no column Value, so rows count as 0, 1, 2 … Rename the column with the classes to Value.");
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All}));
     return table ? binding.info->put_AttributeTable(table.Query<IUnknown>()) : S_OK;
   }

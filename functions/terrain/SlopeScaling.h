@@ -32,8 +32,9 @@ struct ISlopeScalingArguments : ArgumentsInterface {
            .help =
                u"The unit of slopes. Scaled returns degrees, and exaggerates heights for larger cells, to keep relief "
                u"visible at small scales.")
-  ARGUMENT(bool, RemoveEdgeEffect,
-           .help = u"Resamples heights by a cubic spline instead of bilinearly, for readers on other cells.")
+  ARGUMENT(
+      bool, RemoveEdgeEffect,
+      .help = u"Whether heights are resampled by a cubic spline instead of bilinearly, if the output has other cells.")
 };
 
 // The values of these settings.

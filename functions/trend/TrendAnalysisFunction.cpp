@@ -206,7 +206,7 @@ HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeI
     const auto recurs = [](const auto& season) { return season.second.size() > 1; };
     if (seasons.size() < 2 || std::ranges::none_of(seasons, recurs))
       return binding.Refuse(Args::SeasonalPeriod, E_INVALIDARG,
-                            u"The slices lie in one season only, or each of them in another one.");
+                            u"All slices lie in one season, or each lies in another season.");
   }
   return S_OK;
 }

@@ -19,7 +19,7 @@ namespace {
 
 constexpr const char16_t* noShapes = u"It has no vector features.";
 
-constexpr const char16_t* needsAreas = u"It holds only lines or points, and areas are needed";
+constexpr const char16_t* needsAreas = u"It has only lines or points, but polygons are needed";
 
 // Says that a layer needs buffers, with the command that makes them. `shape` is an expression in SQL.
 String NeedsBuffers(TextView file, OGRLayer& layer, TextView shape, bool areDegrees) {

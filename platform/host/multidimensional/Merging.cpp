@@ -183,7 +183,7 @@ String WhatIsCrossed(std::span<const CubeInfo* const> described, const MergeRule
       if (!one || !another) continue;
       return u"Each value of " + one->name + u" meets each of " + another->name +
              u". If both are the same, MultidimensionalFilter with RenameDimensionMap='{\"" + one->name + u"\": \"" +
-             another->name + u"\"}' gives them one name.";
+             another->name + u"\"}' gives both the same name.";
     }
   return {};
 }
@@ -201,9 +201,9 @@ String DatingOf(const CubeDimension& dimension) {
 
 // Advice on how to match two series that have no slice in common.
 constexpr const char16_t* howToMeet =
-    u"RasterCollection with AggregationDefinition='{\"dimension\": \"StdTime\", \"intervalUnits\": \"months\", "
-    u"\"intervalValue\": 1}' makes means or sums of months, which meet all that lies in them; \"days\" and \"years\" "
-    u"do the same. MultidimensionalFilter picks a single time, which meets all of the others.";
+    u"Combine times to months by RasterCollection with AggregationDefinition='{\"dimension\": \"StdTime\", "
+    u"\"intervalUnits\": \"months\", \"intervalValue\": 1}'; \"days\" and \"years\" work, too. Or select a single time "
+    u"with MultidimensionalFilter, which combines with all others.";
 
 // ---- definitions
 
@@ -357,7 +357,7 @@ String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& r
       const String kind = dimension.IsTime() ? u"times" : u"values of " + dimension.name;
       if (hasSingle)
         return u"Left out are " + Listed(counts) + u" " + kind +
-               u". MultidimensionalFilter with Dimensionless=true makes a raster that goes with all.";
+               u". MultidimensionalFilter with Dimensionless=true makes a raster that combines with all.";
       return u"The rasters have " + NumberToText(std::ssize(dimension.values)) + u" " + kind +
              u" in common. Left out are " + Listed(counts) + u'.';
     }
@@ -379,8 +379,7 @@ String WhatMeetsRuns(std::span<const CubeInfo* const> cubes, const MergeRules& r
       if (const CubeDimension* steps = stepsOf(own);
           steps && own->Find(c_name_StdTime) && std::ranges::any_of(paired, isOther))
         return FormatString(
-            u"%s has the start dates of its forecasts. For the dates of a step, use Identity with --slice %s=%s -o "
-            u"one.nc.",
+            u"%s has the start dates of forecasts. For dates of a step, use Identity with --slice %s=%s -o one.nc.",
             own->name, steps->name, NumberToText(PositionOf(steps->values.back())));
   return {};
 }
@@ -404,8 +403,8 @@ String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules&
   if (described.size() < 2) return {};
   const auto pairs = PairVariables(described, rules);
   if (pairs.empty())
-    return u"The rasters have no variable of the same name. MatchVariable=false pairs the variables by their order. "
-           u"MultidimensionalFilter with Dimensionless=true makes a mask of one, which goes with all of the others.";
+    return u"The rasters have no variable of the same name. Pair variables by their order with MatchVariable=false. Or "
+           u"remove the dimensions of a mask by MultidimensionalFilter with Dimensionless=true.";
   for (const CubeDimension& dimension : pairs.front().front()->dimensions) {
     const auto shared = SharedDimensions(pairs.front(), dimension);
     for (const CubeDimension* one : shared)

@@ -38,8 +38,8 @@ void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery 
     const std::int32_t band = std::max(found[i], 0);  // the first band if none was found
     taken.push_back(FormatString(u"%d (%s)", band + 1, names[static_cast<std::size_t>(band)]));
   }
-  binding.Warn(FormatString(missing.size() == 1 ? u"There is no band %s. Band %s is taken in its place."
-                                                : u"There are no bands %s. Bands %s are taken in their place.",
+  binding.Warn(FormatString(missing.size() == 1 ? u"There is no band %s. Band %s is used instead."
+                                                : u"There are no bands %s. Bands %s are used instead.",
                             Listed(missing), Listed(taken)));
 }
 

@@ -38,7 +38,7 @@ bool AreHeightsAboveSea(const Binding& binding, const Argument<bool>& correctsGe
   const HeightOrigin origin = HeightOriginOf(elevation->view.grid.reference);
   if (origin == HeightOrigin::Unstated)
     binding.Warn(
-        u"The DEM does not say where 0 lies. Set CorrectGeoid=true for sea level, as in most DEMs, false for the "
+        u"The DEM does not say where 0 lies. Set CorrectGeoid=true for sea level (most DEMs), or false for the "
         u"ellipsoid.");
   return origin == HeightOrigin::Sea;
 }

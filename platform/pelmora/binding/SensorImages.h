@@ -11,7 +11,7 @@ inline constexpr const char16_t* helpOfCorrectGeoid =
     u"DEM, otherwise above the ellipsoid.";
 
 inline constexpr const char16_t* whyNoHeightsChange =
-    u"neither DEM nor ConstantZ gives a height, and the one that the image's sensor model assumes is true already.";
+    u"neither DEM nor ConstantZ sets a height, and the height in the sensor model needs no conversion.";
 
 void WarnOfNoHeights(const Binding& binding);
 

@@ -146,12 +146,12 @@ ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& textOrPath) {
   const bool isFile = FileExists(file);
   if (const HRESULT result = LoadRasterFunction(file, chain); Failed(result)) {
     if (ErrorText().empty())
-      Complain((textOrPath.empty() ? "An empty text" : textOrPath) + " is no template, and no file that holds one.");
+      Complain((textOrPath.empty() ? "An empty text" : textOrPath) + " is neither a template nor a template file.");
     const std::string error = LibraryError(result);
     if (!isFile) Complain(error);
     ComPtr<BasicRasterDataset> raster;
     if (Failed(OpenRasterDataset(file, raster))) Complain(error);
-    Complain(textOrPath + " is a raster. The function comes first, as in render Slope DEM=" +
+    Complain(textOrPath + " is a raster. Write the function first, as in render Slope DEM=" +
              QuoteForShell(textOrPath) + " -o OUT.");
   }
   String text = file;
