@@ -18,7 +18,8 @@ inline constexpr Choice pansharpeningTypes[] = {
     {u"Ratio", toviPansharpeningRatio, u"multiplies by the ratio of PanImage to that sum; estimates its weights"},
     {u"WeightedAdditive", toviPansharpeningWeightedAdditive, u"the same as Additive, with Weights"},
     {u"WeightedRatio", toviPansharpeningWeightedRatio, u"the same as Ratio, with Weights"},
-    {u"GramSchmidt", toviPansharpeningGramSchmidt, u"adds to each colour as much as it varies with the sum"}};
+    {u"GramSchmidt", toviPansharpeningGramSchmidt,
+     u"adds that difference, weighted by how much each colour varies with the sum"}};
 
 struct IPansharpeningFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "152F5ADD-6A59-4A06-B826-A949E2CEF3DF"_guid;

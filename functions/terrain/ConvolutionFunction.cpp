@@ -44,8 +44,8 @@ struct IConvolutionFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT_FIRST(toviKernelType, Type, .fallback = toviKernelSharpen, .alias = u"ConvolutionType",
                      .choices = kernelTypes, .jsonName = u"ConvolutionType", .whenAbsent = S_OK,
                      .help =
-                         u"The kernel. Own uses the weights in Kernel, and None returns the raster unchanged. Default: "
-                         u"Own if Kernel is given.")
+                         u"The kernel. Own uses the weights in Kernel, and None returns the raster unchanged. If "
+                         u"Kernel is given, the default is Own.")
   ARGUMENT_PUT_FIRST(std::int32_t, Columns, .low = 1, .high = longestKernelSide, .putsAny = true,
                      .help = u"The number of columns of Kernel. Default: 3.")
   ARGUMENT_PUT_FIRST(std::int32_t, Rows, .low = 1, .high = longestKernelSide, .putsAny = true,
@@ -112,7 +112,7 @@ class ConvolutionFunction final : public RasterFunction {
       return S_OK;
     }
     if (!own) {
-      constexpr const char16_t* reason = u"Type names a kernel that is known.";
+      constexpr const char16_t* reason = u"Type selects a built-in kernel.";
       binding.WarnIfGiven(Args::Columns, reason);
       binding.WarnIfGiven(Args::Rows, reason);
       binding.WarnIfGiven(Args::Kernel, reason);
