@@ -186,7 +186,7 @@ constexpr FunctionClass about{
     .clsid = "D2455FD9-9A43-4630-B928-5CC89E52BF4C"_guid,
     .name = u"BandArithmeticFunction",
     .description = u"Calculates indexes using the inbuilt formulae or user-defined expression.",
-    .help = u"Indices like NDVI, EVI and NDWI, or a formula of your own.",
+    .help = u"Vegetation and other indices: NDVI, EVI, NDWI, or your own formula.",
     .takesAnyArguments = true,
     .documentVersion = 5,
     .withheld = bandDescriptions,

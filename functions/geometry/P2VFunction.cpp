@@ -146,7 +146,7 @@ constexpr FunctionClass about{
     .name = u"P2VFunction",
     .title = u"Pixel-To-Vector Function",
     .description = u"Converts a data pixel location to a center point or boundary polygon.",
-    .help = u"Vectorizes a raster: converts pixels to points or polygons with values.",
+    .help = u"Vectorizes pixels: each becomes a point or polygon with its value.",
     .takesAnyArguments = true,
     .documentVersion = 10,
     .streamVersions = {{4, 1}},

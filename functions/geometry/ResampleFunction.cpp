@@ -126,7 +126,7 @@ constexpr FunctionClass about{
     .clsid = "52D49E38-857D-4522-8E88-5AA58CFFD22D"_guid,
     .name = u"ResampleFunction",
     .description = u"Resample from a given cellsize to a given or requested cellsize.",
-    .help = u"Resamples to another cell size: nearest, bilinear … (resampling).",
+    .help = u"Resampling to another cell size: nearest, bilinear, mean and others.",
     .takesAnyArguments = true,
     .documentVersion = 6,
 };
