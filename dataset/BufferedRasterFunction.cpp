@@ -50,7 +50,7 @@ constexpr FunctionClass about{
     .clsid = CLSID_BufferedRasterFunction,
     .name = u"BufferedRasterFunction",
     .description = u"Buffers last accessed pixel block(s).",
-    .help = u"Keeps the blocks that were read last in memory.",
+    .help = u"Caches the blocks that were read last in memory.",
     .takesAnyArguments = true,
     .documentVersion = 7,
     .streamVersions = {{6, 1}},

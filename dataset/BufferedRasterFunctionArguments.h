@@ -10,7 +10,7 @@ struct IBufferedRasterFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   // If a chain is read as a whole, an input that occurs several times is computed once per block anyway.
   ARGUMENT_ROW(bool, KeepsBlocks, .fallback = true, .resolves = false,
-               .help = u"Whether blocks are also kept for later reads, and not only within the same read.")
+               .help = u"Whether blocks stay in memory for later reads, and not only during a read.")
 };
 inline constexpr GUID CLSID_BufferedRasterFunction = "5D90799F-8EBB-46CE-84C9-17EDBD733D7E"_guid;
 inline constexpr GUID CLSID_BufferedRasterFunctionArguments = "2DD7D878-9502-4689-AE13-74D68B75CAB5"_guid;

@@ -285,7 +285,7 @@ constexpr FunctionClass about{
     .clsid = CLSID_CachedRasterFunction,
     .name = u"CachedRasterFunction",
     .description = u"Saves a cache of the current raster on disk",
-    .help = u"Stores a raster in a file, from which it is read afterwards.",
+    .help = u"Caches a raster in a file, for later reads.",
     .make = MakeFunction<CachedRasterFunction>,
     .documentVersion = 5,
 };

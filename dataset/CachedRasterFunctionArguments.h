@@ -22,30 +22,32 @@ inline constexpr const char16_t* cacheFormats[] = {u"TIFF", u"IMAGINE Image", u"
 
 struct ICachedRasterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3CCF7E76-79C5-4F18-B2E3-4B5E25D89912"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"The raster whose pixels are kept in a file.")
+  ARGUMENT(IUnknown*, Raster, .help = u"The raster that is cached in a file.")
   ARGUMENT_PUT_FIRST(toviCacheCompression, CompressionType, .fallback = toviCacheLossless, .choices = cacheCompressions,
-                     .whenAbsent = S_OK, .help = u"How the file is compressed; JPEG alters the pixels slightly.")
+                     .whenAbsent = S_OK, .help = u"The compression of the file. JPEG changes pixels slightly.")
   ARGUMENT_PUT_FIRST(std::int32_t, CompressionQuality, .fallback = 80, .low = 0, .high = 100, .putsAny = true,
                      .onlyWith = {u"CompressionType", {toviCacheJPEG}},
                      .help = u"The quality of JPEG compression, from 0 to 100.")
-  ARGUMENT(std::int32_t, MaxAllowedInputCols, .fallback = 200000, .help = u"A raster with more columns is refused.")
-  ARGUMENT(std::int32_t, MaxAllowedInputRows, .fallback = 200000, .help = u"A raster with more rows is refused.")
-  ARGUMENT(String, CacheBaseName, .help = u"The name of the file in CacheLocation; without it a new one is made.")
-  ARGUMENT(IGeometry*, ClippingGeometry, .help = u"The area that is kept; without it the whole raster.")
-  ARGUMENT(double, RequestSize, .fallback = 1,
-           .help = u"The cell size of the file, in the unit of RequestSizeType. If negative, that of the raster.")
+  ARGUMENT(std::int32_t, MaxAllowedInputCols, .fallback = 200000,
+           .help = u"The maximum number of columns. Larger rasters are refused.")
+  ARGUMENT(std::int32_t, MaxAllowedInputRows, .fallback = 200000,
+           .help = u"The maximum number of rows. Larger rasters are refused.")
+  ARGUMENT(String, CacheBaseName, .help = u"The name of the file in CacheLocation. Default: a new name.")
+  ARGUMENT(IGeometry*, ClippingGeometry, .help = u"The area that is cached. Default: the whole raster.")
+  ARGUMENT(
+      double, RequestSize, .fallback = 1,
+      .help = u"The cell size of the file, in the unit of RequestSizeType. Negative numbers use that of the raster.")
   ARGUMENT(toviCacheRequestSize, RequestSizeType, .fallback = toviRequestTimesCellSize, .choices = cacheRequestSizes,
            .whenAbsent = S_OK,
-           .help = u"Whether RequestSize is a multiple of the raster's cells or a length on the map.")
+           .help = u"Whether RequestSize is a multiple of the raster's cell size, or a length in map units.")
   ARGUMENT_ROW(String, Format, .texts = cacheFormats, .resolves = false,
-               .help = u"The format of the file; without it TIFF.")
+               .help = u"The format of the file. Default: TIFF.")
 };
 
 struct IRasterCacheArguments : ArgumentsInterface {
   static constexpr GUID iid = "454319D6-468A-4143-9BBC-571F0E51E656"_guid;
-  ARGUMENT_ROW(
-      IName*, CacheLocation, .whenAbsent = E_FAIL,
-      .help = u"The folder that gets the file, or a table of rasters; without it a new folder for temporary files.")
+  ARGUMENT_ROW(IName*, CacheLocation, .whenAbsent = E_FAIL,
+               .help = u"The folder of the file, or a table of rasters. Default: a new temporary folder.")
   ARGUMENT_GET(IName*, get_CacheLocation, CacheLocation)
   ARGUMENT_PUT(IUnknown*, put_CacheLocation, CacheLocation)
 };

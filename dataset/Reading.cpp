@@ -110,7 +110,7 @@ HRESULT FunctionRasterDataset::CheckCodes(const Raster& reader, const PixelBlock
       for (std::int64_t i = 0; i < count; ++i)
         if (const double code = std::round(codes[i]); code < range.low || code > range.high)
           return ChainError(E_PIXEL_TYPE, {}, {},
-                            FormatString(u"A pixel has the code %.0f, which the pixel type %s does not hold.", code,
+                            FormatString(u"A pixel has the value %.0f, which the pixel type %s cannot store.", code,
                                          PixelTypeName(wanted)));
     }
   return S_OK;

@@ -12,42 +12,50 @@ namespace tovi::render {
 const char usage[] =
     "render FUNCTION [NAME=VALUE …] -o OUT [OPTION …]\n"
     "\n"
-    "runs a raster function on its arguments and writes the output to the file OUT:\n"
+    "Runs a raster function, and writes its output to the file OUT:\n"
     "\n"
-    "    render Hillshade DEM=heights.tif Azimuth=300 -o shade.png\n"
+    "    render Hillshade DEM=elevation.tif Azimuth=300 -o hillshade.png\n"
     "\n"
-    "render --list              tells what each function does: render --list | grep -i mean\n"
-    "render Hillshade --help    explains the arguments of one\n"
+    "render --list              lists all functions: render --list | grep -i mean\n"
+    "render Hillshade --help    lists the arguments of a function\n"
+    "\n"
+    "Common tasks:\n"
+    "\n"
+    "    render Reproject Raster=in.tif SpatialReference=EPSG:3857 -o out.tif   # reproject\n"
+    "    render Resample Raster=in.tif OutputCellsize=30 -o out.tif             # resample\n"
+    "    render Clip Raster=in.tif ClippingGeometry=area.gpkg -o out.tif        # clip\n"
+    "    render Mask Raster=in.tif NoDataValues=0 -o out.tif                    # set NoData\n"
+    "    render Slope DEM=in.tif -o out.tif                                     # slope\n"
+    "\n"
+    "docs/jobs.md has more, also for zonal statistics and values at points.\n"
     "\n"
     "FUNCTION can also be a file: a template of nested functions in JSON or XML, whose\n"
     "variables are the NAMEs, or a chain of functions that was saved with -o NAME.zfr.\n"
     "\n"
-    "-o OUT              The file to write; one that exists is replaced. Its extension\n"
-    "                    chooses the format, like tif, png or nc. The extension zfr keeps the\n"
-    "                    chain of functions in place of pixels, and one like geojson or shp\n"
-    "                    the shapes of functions that make them, like P2V.\n"
-    "--size W H          The output in so many columns and rows, instead of those that the\n"
-    "                    function gives. Slopes, windows and kernels are those of the\n"
-    "                    larger cells; Resample with OutputCellsize takes results on the\n"
-    "                    raster's own.\n"
-    "--window X Y W H    Only this part of it: the first column and row, counted from 0, and\n"
-    "                    how many of them. Pictures have shades of their own, from the\n"
-    "                    lowest value in the window to the highest.\n"
-    "--type T            The pixel type, like U8, S16 or F32, or GDAL's name for it, like\n"
-    "                    Byte or Float32. Whole numbers are rounded results, but for\n"
-    "                    averages by Resample and heights that Reproject converts:\n"
-    "                    their fractions are cut off.\n"
-    "--resampling R      How pixels are taken onto other cells, in all steps of a chain\n"
-    "                    that do not say it: Nearest, Bilinear, Cubic, Majority or\n"
-    "                    CubicSpline. The default is Bilinear, and Nearest for classes with\n"
-    "                    colours, names or an attribute table.\n"
-    "--slice NAME=VALUE  Which variable, time or depth of a file like netCDF: Variable=sst,\n"
-    "                    StdTime=2020-01-31, depth=100. It may stand there several times. OUT\n"
-    "                    holds all chosen slices when its extension is nc, and else one.\n"
-    "--threads N         How many threads compute. Without it as many as there are\n"
-    "                    processors.\n"
-    "--trust FOLDER      Lets functions run Python modules of that folder, with all rights\n"
-    "                    that you have.\n";
+    "-o OUT              The output file. An existing file is overwritten. The extension\n"
+    "                    selects the format, like tif, png or nc. The extension zfr saves the\n"
+    "                    chain of functions instead of pixels. Vector formats, like gpkg or\n"
+    "                    geojson, are for functions that return features, like P2V.\n"
+    "--size W H          The width and height of the output in pixels. Slopes, moving windows\n"
+    "                    and kernels are computed on the resulting cells. To compute them on\n"
+    "                    the original cells, apply Resample with OutputCellsize to the result.\n"
+    "--window X Y W H    Writes only this part of the output: the first column and row, counted\n"
+    "                    from 0, and the width and height in pixels. Pictures are stretched\n"
+    "                    from the lowest to the highest value in the window.\n"
+    "--type T            The pixel type of the output, like U8, S16 or F32, or GDAL's name, like\n"
+    "                    Byte or Float32. Whole numbers are rounded, except averages by Resample\n"
+    "                    and heights that Reproject converts: these are truncated.\n"
+    "--resampling R      The resampling method of all functions in a chain that do not set their\n"
+    "                    own: Nearest (nearest neighbour), Bilinear, Cubic, CubicSpline or\n"
+    "                    Majority. Default: Nearest for classes with colours, names or an\n"
+    "                    attribute table, otherwise Bilinear. For larger cells, Bilinear returns\n"
+    "                    the mean of the covered cells, or of the file's overviews.\n"
+    "--slice NAME=VALUE  Selects a variable, time or depth of a file like netCDF: Variable=sst,\n"
+    "                    StdTime=2020-01-31, depth=100. It can be repeated. A .nc file gets all\n"
+    "                    selected slices, other formats get one.\n"
+    "--threads N         The number of threads. Default: the number of processors.\n"
+    "--trust FOLDER      Allows functions to run Python modules in this folder, with all your\n"
+    "                    rights.\n";
 
 namespace {
 
@@ -77,26 +85,26 @@ const char* ExampleOf(const std::string& option) {
 constexpr struct {
   const char *option, *advice;
 } gdalHabits[] = {
-    {"--output", "The file to write is named with -o, as in -o out.tif."},
-    {"--out", "The file to write is named with -o, as in -o out.tif."},
-    {"-i", "Inputs are arguments of the function, like DEM=FILE."},
-    {"-of", "The extension of OUT chooses the format, as in -o out.png."},
-    {"-ot", "The pixel type is chosen with --type, as in --type F32."},
-    {"-r", "The method is chosen with --resampling, as in --resampling Nearest."},
-    {"-co", "The options of a format cannot be chosen."},
-    {"-overwrite", "An OUT that exists is replaced."},
-    {"-t_srs", "The function Reproject takes SpatialReference=EPSG:CODE."},
-    {"-tr", "The function Resample takes OutputCellsize, and Reproject XCellsize and YCellsize."},
-    {"-ts", "The size is chosen with --size, as in --size 800 600."},
-    {"-outsize", "The size is chosen with --size, as in --size 800 600."},
-    {"-srcwin", "The part is chosen with --window, as in --window 0 0 800 600."},
-    {"-te", "The function Clip takes Extent=\"XMIN YMIN XMAX YMAX\"."},
-    {"-projwin", "The function Clip takes Extent=\"XMIN YMIN XMAX YMAX\"."},
-    {"-cutline", "The function Clip takes ClippingGeometry=FILE."},
-    {"-b", "The function ExtractBand takes BandIDs, which count from 0."},
-    {"-a_nodata", "The function Mask takes NoDataValues."},
-    {"-srcnodata", "The function Mask takes NoDataValues."},
-    {"-scale", "The function Stretch spreads values for display."},
+    {"--output", "Name the output file with -o, as in -o out.tif."},
+    {"--out", "Name the output file with -o, as in -o out.tif."},
+    {"-i", "Input files are arguments of the function, like DEM=FILE."},
+    {"-of", "The extension of the output file selects the format, as in -o out.png."},
+    {"-ot", "Set the pixel type with --type, as in --type F32."},
+    {"-r", "Set the resampling method with --resampling, as in --resampling Nearest."},
+    {"-co", "Creation options are not supported."},
+    {"-overwrite", "An existing output file is always overwritten."},
+    {"-t_srs", "To reproject, use the function Reproject with SpatialReference=EPSG:CODE."},
+    {"-tr", "For another cell size, use Resample with OutputCellsize, or Reproject with XCellsize and YCellsize."},
+    {"-ts", "Set the size with --size, as in --size 800 600."},
+    {"-outsize", "Set the size with --size, as in --size 800 600."},
+    {"-srcwin", "Select a window with --window, as in --window 0 0 800 600."},
+    {"-te", "To clip, use the function Clip with Extent=\"XMIN YMIN XMAX YMAX\"."},
+    {"-projwin", "To clip, use the function Clip with Extent=\"XMIN YMIN XMAX YMAX\"."},
+    {"-cutline", "To clip, use the function Clip with ClippingGeometry=FILE."},
+    {"-b", "To select bands, use the function ExtractBand with BandIDs, which count from 0."},
+    {"-a_nodata", "To set NoData, use the function Mask with NoDataValues."},
+    {"-srcnodata", "To set NoData, use the function Mask with NoDataValues."},
+    {"-scale", "To stretch values for display, use the function Stretch."},
 };
 
 [[noreturn]] void ComplainOfOption(const std::string& option, const Settings& settings) {
@@ -107,9 +115,9 @@ constexpr struct {
   if (const String meant = MostSimilar(FromUtf8(option), known); !meant.empty() && option.starts_with("--"))
     Complain(unknown + "Did you mean " + ToUtf8(meant) + "?");
   const std::string name = option.substr(std::min(option.find_first_not_of('-'), option.size()));
-  Complain(unknown +
-           "Arguments of functions have no dash: " + (name.find('=') == std::string::npos ? name + "=VALUE" : name) +
-           ". render " + (settings.function.empty() ? "FUNCTION" : settings.function) + " --help lists them.");
+  Complain(unknown + "Write arguments of functions without dashes: " +
+           (name.find('=') == std::string::npos ? name + "=VALUE" : name) + ". render " +
+           (settings.function.empty() ? "FUNCTION" : settings.function) + " --help lists them.");
 }
 
 // The words of the command that are still to be parsed.
@@ -131,8 +139,7 @@ class Words {
   }
 
   std::string TextFor(const std::string& option) {
-    if (AtEnd() || ExampleOf(m_words[m_next]))
-      Complain(option + " needs more behind it, as in " + ExampleOf(option) + ".");
+    if (AtEnd() || ExampleOf(m_words[m_next])) Complain(option + " needs a value, as in " + ExampleOf(option) + ".");
     return Next();
   }
 
@@ -141,8 +148,8 @@ class Words {
     std::int32_t value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     if (error != std::errc() || end != text.data() + text.size() || value < least)
-      Complain(option + ": " + text + " is no whole number of at least " + std::to_string(least) + ". Write it as in " +
-               ExampleOf(option) + ".");
+      Complain(option + ": " + text + " is not a whole number of at least " + std::to_string(least) +
+               ". Write it as in " + ExampleOf(option) + ".");
     return value;
   }
 
@@ -198,15 +205,14 @@ void ReadLooseWord(const std::string& word, Words& words, Settings& settings) {
   if (word.starts_with('=') || (before && before->text.empty()))
     Complain("Write " + previous + word + (word == "=" && !words.AtEnd() ? words.Next() : "") + ", without blanks.");
   if (const std::size_t colon = word.find(':'); colon != std::string::npos && !std::filesystem::exists(word))
-    Complain(word + " stands alone. Arguments are written with =: " + word.substr(0, colon) + "=" +
-             word.substr(colon + 1));
+    Complain(word + " is not an argument. Write it with =: " + word.substr(0, colon) + "=" + word.substr(colon + 1));
   if (before && std::filesystem::exists(word))
     Complain(word +
-             " stands alone. Arguments for several files have them in one word, like those of MergeRasters, which "
-             "makes one raster of them: Rasters='[\"" +
+             " has no argument name. For several files, use a list in an argument like Rasters of MergeRasters: "
+             "Rasters='[\"" +
              before->text + "\", \"" + word + "\"]'");
   if (before && !std::filesystem::exists(before->text))
-    Complain(word + " stands alone. A value with blanks needs quotes: " + before->name + "=\"" + before->text + " " +
+    Complain(word + " has no argument name. Quote values with blanks: " + before->name + "=\"" + before->text + " " +
              word + "\"");
   settings.assignments.push_back({.name = {}, .text = word});  // its name depends on the function
 }
@@ -216,16 +222,16 @@ void ReadArgument(const std::string& word, Words& words, Settings& settings) {
   if (!assignment) return ReadLooseWord(word, words, settings);
   if (std::ranges::count(settings.assignments, assignment->name, &Assignment::name) > 0)
     Complain(assignment->name +
-             " is given twice. Where it takes several values, they go into one list, like '[\"a.tif\", "
-             "\"b.tif\"]'. MergeRasters makes one raster of several.");
+             " is given twice. For several values, write one list, like '[\"a.tif\", \"b.tif\"]'. To merge several "
+             "rasters, use MergeRasters.");
   settings.assignments.push_back(*assignment);
 }
 
 void CheckOut(const Settings& settings) {
   if (settings.function.empty())
-    Complain("Which function? render --list names them all, and render --help tells how to run one.");
+    Complain("The function is missing. render --list names them all, and render --help tells how to run one.");
   if (ExampleOf("--" + settings.function)) Complain("Did you mean render --" + settings.function + "?");
-  if (settings.out.empty()) Complain("Which file is to be written? Name it with -o, as in -o out.tif.");
+  if (settings.out.empty()) Complain("The output file is missing. Name it with -o, as in -o out.tif.");
   const std::filesystem::path folder = std::filesystem::path(settings.out).parent_path();
   if (!folder.empty() && !std::filesystem::exists(folder))
     Complain("-o " + settings.out + ": There is no folder " + folder.string() + ".");

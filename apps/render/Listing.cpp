@@ -46,14 +46,14 @@ static void PrintArgument(const ArgumentRow& row, const std::string& name, const
   constexpr std::size_t indent = 2, indentOfHelp = 6, indentOfMore = 10;
   const auto isExplained = [](const Choice& choice) { return choice.help != nullptr; };
   const bool areExplained = std::ranges::any_of(row.choices, isExplained);
-  std::string text = name + ": " + (areExplained ? "one of those below" : ToUtf8(Expected(row)));
+  std::string text = name + ": " + (areExplained ? "one of the following" : ToUtf8(Expected(row)));
   if (!fallback.empty()) text += "; default " + ToUtf8(fallback);
   for (const String& other : names)
     if (ToUtf8(other) != name) text += "; also called " + ToUtf8(other);
   PrintWrapped(indent, indentOfMore, text);
   String help = HelpOf(row);
-  if (row.forEachBand == 1) help += u" One number counts for all bands.";
-  if (row.forEachBand > 1) help += u" Those for one band count for all.";
+  if (row.forEachBand == 1) help += u" One number applies to all bands.";
+  if (row.forEachBand > 1) help += u" The numbers of one band apply to all.";
   PrintWrapped(indentOfHelp, indentOfHelp, ToUtf8(help + (dependence.empty() ? u"" : u" " + dependence)));
   if (!areExplained) return;
   std::vector<std::string> others;
@@ -79,7 +79,7 @@ static std::string SampleOf(const ArgumentRow& row) {
 
 static void ListVariables(IRasterFunctionTemplate& chain) {
   const auto defaults = DefaultsOfVariables(chain);
-  std::puts("A template of functions. Its variables:");
+  std::puts("A template of functions with these variables:");
   for (const auto& [name, rows] : RowsOfVariables(chain)) {
     if (rows.empty()) std::printf("  %s\n", ToUtf8(name).c_str());
     else
@@ -106,8 +106,8 @@ void ListArguments(const std::string& function) {
   const auto more = [&](const ArgumentRow& row) {
     const String dependence = DependenceOf(row, found.Row(View(row.onlyWith.name)));
     if (row.kind != ArgumentKind::RasterInfo) return dependence;
-    return (found.name == "RasterInfo" ? u"The description may have " + MembersOfRasterInfo() + u"."
-                                       : String(u"render RasterInfo --help lists what a description may have.")) +
+    return (found.name == "RasterInfo" ? u"Its properties are " + MembersOfRasterInfo() + u"."
+                                       : String(u"render RasterInfo --help lists its properties.")) +
            (dependence.empty() ? u"" : u" " + dependence);
   };
   const auto print = [&](const char* heading, auto&& belongs) {

@@ -27,7 +27,7 @@ namespace {
 void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& dataset) {
   if (settings.width > 0 || settings.window.width > 0 || settings.type != rstUnknown || settings.resampling ||
       !settings.slices.empty())
-    Complain("A chain keeps no pixels: --size, --window, --type, --resampling and --slice belong to its rendering.");
+    Complain("A chain keeps no pixels: use --size, --window, --type, --resampling and --slice when you render it.");
   ShowWarnings(*dataset);
   Require(SaveRaster(*dataset->FullRaster(), FromFileName(settings.out)));
 }
@@ -117,7 +117,7 @@ void TakeOneSlice(Raster& raster) {
     other = name + ShownValue(dimension, RECURRING(next.start) ? next : DimensionValue{next.start, next.start});
   }
   Warn("This is " + shown + ", one of " + std::to_string(all.RasterCount()) + " slices. --slice " + other +
-       " chooses another; a file .nc holds all.");
+       " selects another; a .nc file contains all.");
 }
 
 void ShowProgress(double done) {
@@ -131,18 +131,19 @@ void Report(Finding finding, const std::string& advice) {
   static const std::map<Finding, const char*> texts = {
       {Finding::NoPixels, "The output has no valid pixel."},
       {Finding::NoColours,
-       "The colormap lists no colour for many pixels. A ramp, like ColorRamp=Elevation, spans all."},
-      {Finding::LostColours, "The file does not keep these colours. ColormapToRGB makes a picture in them."},
-      {Finding::LostBands, "A picture shows three bands, or one. ExtractBand chooses them; a .tif file holds all."},
-      {Finding::LostNames, "The file does not keep the names of its classes. A .tif file does."},
-      {Finding::SeemsOpacity, "Other programs take the last band for opacity. A .tif file tells them what it is."},
-      {Finding::LostOpacity, "The file keeps no opacity, so that transparent parts are opaque. A .png file does."},
-      {Finding::LostScale,
-       "The file does not keep the scale of its packed numbers. Reflectance with Albedo=true unpacks any of them."},
+       "The colormap lists no colour for many pixels. Use a colour ramp, like ColorRamp=Elevation."},
+      {Finding::LostColours, "The file does not keep these colours. Convert them to an RGB image with ColormapToRGB."},
+      {Finding::LostBands, "A picture shows three bands, or one. Select them with ExtractBand, or write a .tif file."},
+      {Finding::LostNames, "The format has no names of classes. Write a .tif file to keep them."},
+      {Finding::SeemsOpacity,
+       "Other programs will read the last band as opacity (alpha). Write a .tif file to avoid this."},
+      {Finding::LostOpacity,
+       "The file keeps no opacity, so transparent pixels become opaque. Write a .png file to keep it."},
+      {Finding::LostScale, "The format has no scale and offset. Convert the values with Reflectance and Albedo=true."},
       {Finding::MovedPixels,
-       "Valid pixels with the number of missing ones became the next number. A .tif file with --type F32 keeps them."},
+       "Valid pixels with the NoData value became the next number. A .tif file with --type F32 keeps them."},
       {Finding::SharedMask,
-       "Pixels invalid in some bands became invalid in all. A .tif file with --type F32 keeps them apart."},
+       "Pixels with NoData in some bands became NoData in all. A .tif file with --type F32 keeps them apart."},
   };
   Warn(texts.at(finding) + advice);
 }
@@ -173,7 +174,7 @@ bool AsksForFeatures(const Settings& settings, BasicRasterDataset& dataset) {
     return false;  // every template has the interface, but only some implement it
   }
   if (settings.width > 0 || settings.type != rstUnknown || settings.resampling)
-    Complain("--size, --type and --resampling are for pixels, not for features.");
+    Complain("--size, --type and --resampling are for pixels, not for vector features.");
   return true;
 }
 
@@ -181,7 +182,7 @@ bool AsksForFeatures(const Settings& settings, BasicRasterDataset& dataset) {
 // shapes.
 void WarnOfMissingShapes(const Settings& settings, BasicRasterDataset& dataset) {
   if (ChainOf(dataset).function.Query<IDrawsLines>() && EqualNoCase(ExtensionOf(FromFileName(settings.out)), u"gpkg"))
-    Warn(settings.out + " holds pixels, not shapes. gdal_contour makes lines of heights.");
+    Warn(settings.out + " contains pixels, not vector features. For contour lines as vectors, use gdal_contour.");
 }
 
 // Writes the features in what the raster shows of the dataset. Does not replace `inputFiles`.
@@ -219,7 +220,7 @@ std::string AdviceOnGaps(BasicRasterDataset& dataset) {
   const auto arguments = ChainOf(dataset).arguments.Query<BasicFunctionArguments>();
   const ArgumentRow* const row = arguments ? arguments->FindRow(u"IgnoreNoData") : nullptr;
   const bool helps = row && row->fallback == 0 && !To<bool>(arguments->Value(row->name));
-  return helps ? " One missing value empties a pixel; IgnoreNoData=true passes over it." : "";
+  return helps ? " One NoData value makes a pixel NoData. IgnoreNoData=true ignores NoData." : "";
 }
 
 void SaveView(const Settings& settings, BasicRasterDataset& dataset) {

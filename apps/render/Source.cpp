@@ -16,7 +16,7 @@ class GivenArguments {
 
   void Put(const ArgumentRow& row, const Assignment& given) {
     if (!m_names.insert(row.name).second)
-      Complain(given.name + " is given twice, as " + ToUtf8(row.name) + " is another name for it.");
+      Complain(given.name + " is given twice, because " + ToUtf8(row.name) + " is another name for it.");
     if (Failed(m_function.arguments->PutValue(row.name, ValueFor(row, given.name, given.text))))
       Complain(given.name + ": " + LibraryError());
     WarnOfMembersIn(given.text);
@@ -67,7 +67,7 @@ void RefuseLooseWords(const Settings& settings) {
     for (const ArgumentRow* row : function.Rows())
       if (IsNeeded(*row) && name == "NAME") name = ToUtf8(row->name);
   }
-  Complain(loose->text + " stands alone. Write what it is for, as in " + name + "=" + QuoteForShell(loose->text) +
+  Complain(loose->text + " has no argument name. Write it as in " + name + "=" + QuoteForShell(loose->text) +
            ". render " + QuoteForShell(settings.function) + " --help names the arguments.");
 }
 

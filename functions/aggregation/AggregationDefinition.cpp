@@ -108,7 +108,7 @@ bool AggregationDefinition::ReadPlace(const Variant& written, Side side, double&
     out = side == Side::First ? start : end;
     return true;
   }
-  m_fault = FormatString(u"%s is no date. Write it like 1990-12-01, and other places as numbers.", text);
+  m_fault = FormatString(u"%s is not a date. Write dates like 1990-12-01, and other values as numbers.", text);
   return false;
 }
 

@@ -149,7 +149,7 @@ void ArgStatisticsFunction::WarnOfSharedPositions(const Binding& binding) const 
     return a.end < b.start || b.end < a.start;
   };
   if (std::ranges::adjacent_find(periods, areApart) != periods.end())
-    binding.Warn(u"Positions count anew in each raster. Rasters='a.nc;b.nc' makes one series of files.");
+    binding.Warn(u"Positions count anew in each raster. Use Rasters='a.nc;b.nc' to read the files as one series.");
 }
 
 // Whether pixels may get the code for ties (UndefinedClass) among their results.
@@ -171,8 +171,8 @@ void ArgStatisticsFunction::WarnOfHiddenTies(const Binding& binding) const {
   if (!GivesUndefinedClass()) return;
   const std::int32_t code = m_statistic.undefinedClass;
   if (m_givesDimensionValues ? m_hidesTies : code < StackLength())
-    binding.Warn(FormatString(
-        u"Ties get %d, which may be the answer for others, too. UndefinedClass=-1 makes them NoData.", code));
+    binding.Warn(
+        FormatString(u"Ties get %d, which may also be a valid result. UndefinedClass=-1 makes them NoData.", code));
 }
 
 void ArgStatisticsFunction::DescribeValues(Binding& binding) const {
@@ -233,7 +233,7 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
   CubeInfo cube = first->raster->Slices()->cube;
   m_sliceCount = static_cast<std::int32_t>(cube.SliceCount());
   if (m_sliceCount > 0 && first->BandCount() > 1)
-    return binding.Refuse(Args::Rasters, E_INVALIDARG, u"It has several bands. ExtractBand picks one.");
+    return binding.Refuse(Args::Rasters, E_INVALIDARG, u"It has several bands. Select one with ExtractBand.");
   m_dimension = Args::Dimension(binding);
   for (const CubeVariable& variable : cube.variables)
     if (m_dimension.empty() && wantsValues && !variable.dimensions.empty())
@@ -355,7 +355,7 @@ constexpr FunctionClass about{
     .name = u"ArgStatisticsFunction",
     .title = u"ArgStatistics Function",
     .description = u"Compute arg statistics including ArgMax, ArgMin, ArgMedian, Duration, and etc.",
-    .help = u"When a time series is highest or lowest, or how often in a range.",
+    .help = u"Date or position of a series' maximum or minimum, or time in a range.",
     .arguments = IArgStatisticsFunctionArguments::iid,
     .documentVersion = 6,
 };

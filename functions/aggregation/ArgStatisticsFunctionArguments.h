@@ -16,44 +16,48 @@ inline constexpr double noNumber = std::numeric_limits<double>::quiet_NaN();
 struct IArgStatisticsFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "01319911-4C27-4043-B374-47402BAFE762"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster",
-           .help = u"The rasters whose bands are compared, or a multidimensional one whose slices are.")
+           .help = u"The rasters whose bands are compared, or a multidimensional raster whose slices are compared.")
   ARGUMENT(toviArgStatisticsType, ArgStatisticsType, .choices = argStatisticsTypes, .putsAny = true,
            .acceptsNames = true, .whenAbsent = S_OK,
            .help =
-               u"What is told of the values of a pixel. Positions count from 0, in the order of the rasters, or of the "
-               u"slices of each, and stand for times where there are none. Where several fit, they tie, and "
-               u"AllowTies=false takes the first.")
-  ARGUMENT(
-      std::int32_t, UndefinedClass, .fallback = 100, .whenAbsent = S_OK,
-      .help = u"The number for pixels where several positions tie or none has a value; below 0 they become NoData.")
+               u"What the output contains. Positions count from 0, in the order of the rasters or slices. If a series "
+               u"has no dates or depths, the output has positions instead. If several positions tie, they get "
+               u"UndefinedClass; AllowTies=false selects the first.")
+  ARGUMENT(std::int32_t, UndefinedClass, .fallback = 100, .whenAbsent = S_OK,
+           .help =
+               u"The value of pixels where several positions tie, or where all values are NoData. A negative number "
+               u"makes them NoData.")
   ARGUMENT(double, MinValue, .fallback = noNumber, .whenAbsent = S_OK,
            .onlyWith = {u"ArgStatisticsType", {toviDuration, toviRangeCount}},
-           .help = u"The lowest value that counts; without it there is no limit.")
+           .help = u"The lowest value of the range. Default: no limit.")
   ARGUMENT(double, MaxValue, .fallback = noNumber, .whenAbsent = S_OK,
            .onlyWith = {u"ArgStatisticsType", {toviDuration, toviRangeCount}},
-           .help = u"The highest value that counts; without it there is no limit.")
+           .help = u"The highest value of the range. Default: no limit.")
   ARGUMENT_ROW(bool, IgnoreNoData,
-               .help = u"Whether missing values are passed over; otherwise one of them makes the whole pixel NoData.")
+               .help = u"Whether NoData values are ignored. Otherwise, one NoData value makes the pixel NoData.")
   ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
            .whenAbsent = S_OK)
   ARGUMENT_ROW(double, WantedValue, .name = u"Value", .fallback = noNumber, .whenAbsent = S_OK,
                .onlyWith = {u"ArgStatisticsType", {toviOccurrence, toviOccurrenceValue}},
-               .help = u"The value that Occurrence looks for, in the way of ComparisonType.")
+               .help = u"The value that Occurrence searches for, see ComparisonType.")
   ARGUMENT_GET(double, get_Value, WantedValue)
   ARGUMENT_PUT(double, put_Value, WantedValue)
   ARGUMENT(bool, UseLastOccurrence, .onlyWith = {u"AllowTies", {false}},
-           .help = u"Whether the last of several equal values counts instead of the first.")
+           .help = u"Whether the last of several equal values counts, instead of the first.")
   ARGUMENT(toviOccurrenceComparison, ComparisonType, .choices = occurrenceComparisons, .putsAny = true,
            .whenAbsent = S_OK, .onlyWith = {u"ArgStatisticsType", {toviOccurrence, toviOccurrenceValue}},
            .help = u"How Occurrence compares pixels with Value.")
-  ARGUMENT_ROW(bool, AllowTies, .fallback = true, .resolves = false,
-               .help = u"Whether several equal values give UndefinedClass; otherwise one of them counts.")
+  ARGUMENT_ROW(
+      bool, AllowTies, .fallback = true, .resolves = false,
+      .help = u"Whether ties get UndefinedClass. Otherwise, one of the equal values counts, see UseLastOccurrence.")
   ARGUMENT_ROW(
       String, Dimension, .resolves = false,
-      .help = u"The dimension along which slices are compared, such as StdTime; without it all slices of a pixel are.")
-  ARGUMENT_ROW(bool, KeepSlices, .resolves = false,
-               .help = u"Whether rasters are compared slice by slice, instead of all their slices together.")
+      .help = u"The dimension along which slices are compared, such as StdTime. Default: all slices are compared.")
+  ARGUMENT_ROW(
+      bool, KeepSlices, .resolves = false,
+      .help =
+          u"Whether rasters are compared slice by slice. Otherwise, all slices of all rasters are compared together.")
 };
 
 struct IArgStatisticsFunctionArguments2 : Interface<IArgStatisticsFunctionArguments> {

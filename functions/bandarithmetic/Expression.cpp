@@ -7,7 +7,7 @@ namespace tovi {
 namespace {
 
 constexpr TextView signs = u"+-*/^";  // signs of the steps, beginning with Add
-constexpr const char16_t* onlySigns = u"Only + - * / ^ work here. RasterCalculator has functions and comparisons";
+constexpr const char16_t* onlySigns = u"Only + - * / ^ work here. Use RasterCalculator for functions and comparisons";
 
 struct SyntaxError {
   String message;
@@ -112,7 +112,7 @@ class Expression::Parser {
     const std::size_t start = m_at;
     double number = 0;
     if (IsDigit(m_text[m_at]) || m_text[m_at] == u'.') {
-      if (!ReadNumber(true, number)) Fail(start, u"This is no number");
+      if (!ReadNumber(true, number)) Fail(start, u"This is not a number");
       return Add({.kind = Step::Number, .number = static_cast<float>(number)});
     }
     const TextView word = Word();
@@ -127,7 +127,7 @@ class Expression::Parser {
     ++m_at;
     SkipBlanks();
     if (!ReadNumber(false, number)) Fail(start, u"A wavelength is missing");
-    if (!m_finder.HasWavelengths()) Fail(start, u"The raster does not know the wavelengths of its bands");
+    if (!m_finder.HasWavelengths()) Fail(start, u"The raster does not state the wavelengths of its bands");
     const std::int32_t band = m_finder.Find(letter == u'n' ? number : number * 1000);
     if (band < 0) Fail(start, u"The raster has no such band");
     AddBand(band);

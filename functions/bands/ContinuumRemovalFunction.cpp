@@ -11,7 +11,7 @@ namespace {
 
 struct IContinuumRemovalFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "FB0D9F2B-064C-40EA-96D3-A1FEC88832CA"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"An image whose bands all have wavelengths.")
+  ARGUMENT(IUnknown*, Raster, .help = u"An image that states the wavelengths of all its bands.")
 };
 
 using Args = FunctionArguments<IContinuumRemovalFunctionArguments>;
@@ -67,7 +67,7 @@ constexpr FunctionClass about{
     .clsid = "8C33D618-5957-4D71-8123-84E8352D75C5"_guid,
     .name = u"ContinuumRemovalFunction",
     .description = u"Continuum Removal Function",
-    .help = u"Shows how deeply each wavelength is absorbed, whatever the brightness.",
+    .help = u"Removes the continuum of each spectrum, to compare its absorption.",
     .takesAnyArguments = true,
     .streamVersions = {{21, 1}},
 };

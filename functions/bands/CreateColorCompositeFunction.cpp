@@ -18,12 +18,11 @@ struct ICreateColorCompositeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "F1DBA2B9-C1A8-4214-8570-BE3C09B54A42"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(String, BandIndexesR, .need = Need::Always,
-           .help = u"The band shown in red, or an expression of bands like \"B4 / B3\". B4 is the fourth band.")
-  ARGUMENT(String, BandIndexesG, .need = Need::Always, .help = u"The band shown in green, or an expression of bands.")
-  ARGUMENT(String, BandIndexesB, .need = Need::Always, .help = u"The band shown in blue, or an expression of bands.")
+           .help = u"The red band: a band like B4, which is the fourth one, or an expression like \"B4 / B3\".")
+  ARGUMENT(String, BandIndexesG, .need = Need::Always, .help = u"The green band, or an expression.")
+  ARGUMENT(String, BandIndexesB, .need = Need::Always, .help = u"The blue band, or an expression.")
   ARGUMENT_ROW(toviColorCompositeMethod, Method, .fallback = toviCompositeByID, .choices = colorCompositeMethods,
-               .resolves = false,
-               .help = u"Whether B1, B2 and so on are names of bands or, as if missing, their numbers.")
+               .resolves = false, .help = u"Whether B1, B2 and so on are names of bands, or numbers of bands.")
 };
 
 using Args = FunctionArguments<ICreateColorCompositeFunctionArguments>;
@@ -102,7 +101,7 @@ constexpr FunctionClass about{
     .clsid = "F293615F-594E-422F-90AE-9DFD1941CA5B"_guid,
     .name = u"CreateColorCompositeFunction",
     .description = u"Calculates indexes for red, green and blue bands using the user-defined expressions.",
-    .help = u"Shows three bands, or formulas of bands, as red, green and blue.",
+    .help = u"Colour composite: shows three bands, or formulas of bands, as RGB.",
     .takesAnyArguments = true,
     .withheld = withheld,
     .pixelType = rstF32,

@@ -10,7 +10,7 @@ namespace {
 struct IDodgingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "2B7F56F0-EFEE-4E30-8470-379D909BD622"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(std::int32_t, RasterOID, .help = u"The number under which the table lists the raster.")
+  ARGUMENT(std::int32_t, RasterOID, .help = u"The number of this raster in the table.")
   // For hosts that set no engine: the table for an engine of the function's own, as in IDodgingEngine::Initialize.
   ARGUMENT_ROW(ITable*, Table, .columns = columnsOfTones, .need = Need::Always, .help = helpOfTones)
 };
@@ -79,7 +79,7 @@ constexpr FunctionClass about{
     .name = u"DodgingFunction",
     .title = u"Dodging (Color Balancing) Function",
     .description = u"Performs color balancing using Dodging technique.",
-    .help = u"Balances the colours of images in a mosaic, by a table of statistics.",
+    .help = u"Balances the colours of the images in a mosaic, by their statistics.",
     .dataType = c_value_Processed,
     .isOffered = false,
 };

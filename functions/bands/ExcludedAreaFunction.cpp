@@ -18,20 +18,20 @@ constexpr KindOfInput imagesOfSeveralBands{u"images of several bands",
                                            [](const Raster& input) { return input.BandCount() > 1; }};
 
 #define LEANING_TOWARDS(colour) \
-  u"Pixels that lean more towards " colour u" become NoData, on a scale of 0 to 255 where 128 is grey; without " \
-  u"it there is no limit."
+  u"Pixels become NoData if they lean more towards " colour u" than this, on a scale from 0 to 255; 128 is grey. " \
+  u"Default: no limit."
 
 struct IExcludedAreaFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "DFFF1D7C-BEE4-4BF3-8781-F6092817FA98"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(double, WhiteThreshold, .fallback = noThreshold, .onlyWithout = u"LowHistogramThreshold",
            .help =
-               u"Pixels whose mean of red, green and blue is higher become NoData, on a scale of 0 to 255; without it "
-               u"there is no limit.")
+               u"Pixels become NoData if the mean of their red, green and blue values is higher, on a scale from 0 to "
+               u"255. Default: no limit.")
   ARGUMENT(double, BlackThreshold, .fallback = -noThreshold, .onlyWithout = u"LowHistogramThreshold",
            .help =
-               u"Pixels whose mean of red, green and blue is lower become NoData, on a scale of 0 to 255; without it "
-               u"there is no limit.")
+               u"Pixels become NoData if the mean of their red, green and blue values is lower, on a scale from 0 to "
+               u"255. Default: no limit.")
   ARGUMENT(double, RedThreshold, .fallback = noThreshold, .onlyWithout = u"LowHistogramThreshold",
            .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"red"))
   ARGUMENT(double, GreenThreshold, .fallback = noThreshold, .onlyWithout = u"LowHistogramThreshold",
@@ -46,12 +46,12 @@ struct IExcludedAreaFunctionArguments : ArgumentsInterface {
            .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"yellow"))
   ARGUMENT(double, LowHistogramThreshold, .fallback = -1, .isUnset = true, .onlyWith = {u"HighHistogramThreshold"},
            .help =
-               u"The share of the lowest values of each band that becomes NoData, in percent; with "
-               u"HighHistogramThreshold it replaces all colour limits.")
+               u"The percentage of the lowest values of each band that become NoData. With HighHistogramThreshold, it "
+               u"replaces all colour limits.")
   ARGUMENT(double, HighHistogramThreshold, .fallback = -1, .isUnset = true, .onlyWith = {u"LowHistogramThreshold"},
-           .help = u"The share of the values of each band above which the rest becomes NoData, in percent, such as 98.")
+           .help = u"The percentile of each band above which values become NoData, such as 98.")
   ARGUMENT(std::int32_t, PixelBitDepth, .fallback = 8, .low = 1, .putsAny = true,
-           .help = u"How many bits of a pixel are used; the colour limits are scaled to them.")
+           .help = u"The number of bits that the pixels use. The colour limits are scaled accordingly.")
 };
 
 using Args = FunctionArguments<IExcludedAreaFunctionArguments>;
@@ -210,7 +210,7 @@ constexpr FunctionClass about{
     .clsid = "FC9A46CE-E198-48DB-AEC2-08486D19E605"_guid,
     .name = u"ExcludedAreaFunction",
     .description = u"Generates excluded area (for color correction) using color thresholds.",
-    .help = u"Masks pixels that are too bright, too dark or of too strong a colour.",
+    .help = u"Sets pixels to NoData that are too bright, too dark or too colourful.",
     .withheld = withheld,
     .isOffered = false,
 };

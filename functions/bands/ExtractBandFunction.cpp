@@ -119,8 +119,8 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
     const std::int32_t taken = std::clamp(band, 0, count - 1);
     const bool isOfName = band == noBand && IsActive();  // ChooseBands has already warned of these
     if (!isOfName && !std::exchange(isTold, true))
-      binding.Warn(FormatString(u"There is no band %d, so %d is taken. BandIDs%s count from %d to %d.", band + first,
-                                taken + first, first ? u" as a text" : u"", first, count - 1 + first));
+      binding.Warn(FormatString(u"There is no band %d, so band %d is used. BandIDs%s count from %d to %d.",
+                                band + first, taken + first, first ? u" as a text" : u"", first, count - 1 + first));
     band = taken;
   }
   m_input.raster = m_input.raster->WithBands(bands);
@@ -142,7 +142,7 @@ constexpr FunctionClass about{
     .clsid = "F9FE7BB2-8910-4B5A-BCB5-FE990BD3E517"_guid,
     .name = u"ExtractBandFunction",
     .description = u"Reorders or extracts bands from a raster.",
-    .help = u"Picks bands of an image, in any order.",
+    .help = u"Selects bands of an image, in any order.",
 };
 
 const FunctionEntry<about, Args, ExtractBandObject> entry({.clsid = "E35F696D-DC8D-4274-B5A6-7A15FB0CF512"_guid});

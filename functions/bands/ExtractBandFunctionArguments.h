@@ -21,14 +21,14 @@ inline constexpr Choice extractBandMethods[] = {
 
 struct IExtractBandFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8DE0F45A-83D0-4B7B-87AD-69ACA8C11080"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"An image of several bands.")
+  ARGUMENT(IUnknown*, Raster, .help = u"An image with several bands.")
   // An array has indices from 0, but a text or a field of a catalog has band numbers from 1. Resolve gets the value
   // unconverted, like a raster, so that it can distinguish them.
   ARGUMENT(ILongArray*, BandIDs, .acceptsNumbers = true, .resolvesAs = ArgumentKind::Raster,
            .onlyWith = {u"Method", {toviExtractAsGiven, toviExtractByID}}, .onlyWithout = u"BandNames",
            .help =
-               u"The bands to take, in their order, counted from 0: \"3 2 1\" begins with the fourth. BandNames calls "
-               u"them by name, like \"B4 B3 B2\". Only a text in a template counts from 1.")
+               u"The numbers of the bands in the output, counted from 0: \"3 2 1\" begins with the fourth band. In a "
+               u"template, a text like \"4 3 2\" counts from 1. For names like \"B4 B3 B2\", use BandNames.")
   // Sets one of the three lists and replaces all: "Red; Green", "650 860", "0.65 0.86", or "3 2 1" with band numbers
   // from 1.
   virtual HRESULT put_BandSelection(const char16_t* text) = 0;
@@ -37,17 +37,18 @@ struct IExtractBandFunctionArguments : ArgumentsInterface {
 struct IExtractBandFunctionArguments2 : Interface<IExtractBandFunctionArguments> {
   static constexpr GUID iid = "EE22AFBB-419C-474B-BF29-457A4B9899D8"_guid;
   ARGUMENT(toviMissingBandAction, MissingBandAction, .choices = missingBandActions, .whenAbsent = S_OK,
-           .help = u"What happens when a band is not there: the function takes the nearest one, or refuses to work.")
+           .help = u"What happens if a band does not exist: the function selects the nearest band, or fails.")
   ARGUMENT(double, WavelengthMatchTolerance, .fallback = usualWavelengthTolerance,
-           .help = u"How far a band's wavelength may lie from a wanted one, in nanometres.")
+           .help = u"The largest allowed difference from a band's wavelength, in nanometres.")
   ARGUMENT(IDoubleArray*, BandWavelengths, .onlyWith = {u"Method", {toviExtractAsGiven, toviExtractByWavelength}},
            .onlyWithout = u"BandIDs",
-           .help = u"The wavelengths of the bands to take, in nanometres, or in micrometres below 100.")
+           .help = u"The wavelengths of the bands in the output, in nanometres, or in micrometres if below 100.")
   ARGUMENT(IStringArray*, BandNames, .onlyWith = {u"Method", {toviExtractAsGiven, toviExtractByName}},
-           .help = u"The names of the bands to take.")
+           .help = u"The names of the bands in the output.")
   ARGUMENT_ROW(
       toviExtractBandMethod, Method, .fallback = toviExtractAsGiven, .choices = extractBandMethods, .resolves = false,
-      .help = u"Which of the three lists counts; AsGiven takes the names first, then BandIDs, then the wavelengths.")
+      .help =
+          u"Which of the three lists counts. AsGiven selects the first one that is given: names, BandIDs, wavelengths.")
 };
 
 class ExtractBandFunctionArguments final : public FunctionArguments<IExtractBandFunctionArguments2> {

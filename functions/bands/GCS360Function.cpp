@@ -9,8 +9,9 @@ namespace {
 struct IGCS360FunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "794FCA51-4EF8-4955-9F6C-2AE6FF618155"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(bool, WGS84, .resolves = false,
-           .help = u"Whether the output is in degrees of WGS 84, instead of the raster's own coordinates.")
+  ARGUMENT(
+      bool, WGS84, .resolves = false,
+      .help = u"Whether the output is in degrees of WGS 84. Otherwise, it keeps the spatial reference of the raster.")
 };
 
 using Args = FunctionArguments<IGCS360FunctionArguments>;
@@ -121,7 +122,7 @@ constexpr FunctionClass about{
     .name = u"GCS360Function",
     .title = u"GCS 360 Function",
     .description = u"Wrap around a world raster in 360 degrees.",
-    .help = u"Repeats a raster of the whole world beyond its edges.",
+    .help = u"Repeats a global raster beyond its edges, to cross the date line.",
     .documentVersion = 8,
     .streamVersions = {{4, 1}},
 };

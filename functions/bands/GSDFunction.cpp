@@ -151,7 +151,7 @@ class GSDFunction final : public RasterFunction {
     WKSEnvelope extent = native.extent;
     if (Failed(TransformExtent(*copy, toviNativeToMap, extent)) ||
         Failed(Project(extent, MapReferenceOf(copy), view.grid.reference)))
-      return binding.Refuse(Args::Raster, E_FAIL, u"The image has no place on this terrain.");
+      return binding.Refuse(Args::Raster, E_FAIL, u"The image cannot be located on this terrain.");
     view.grid.extent = extent;
     return S_OK;
   }
@@ -240,7 +240,7 @@ constexpr FunctionClass about{
     .clsid = "CE2D20CC-5D03-4667-A133-E67EE579B9A9"_guid,
     .name = u"GSDFunction",
     .description = u"Compute GSD.",
-    .help = u"Ground that a pixel covers, in metres, along its lower and left edge.",
+    .help = u"Ground sample distance (GSD): width and height of a pixel in metres.",
     .takesAnyArguments = true,
     .documentVersion = 11,
 };

@@ -8,18 +8,17 @@ namespace tovi {
 
 struct IGSDFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "7C00FE21-67FE-406B-877B-896279506BBE"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"The image whose pixels are measured on the ground.")
+  ARGUMENT(IUnknown*, Raster, .help = u"The image whose pixel size is measured.")
   // These five only apply to an image with a sensor model.
-  ARGUMENT(IUnknown*, DEM, .need = Need::Never,
-           .help = u"A raster of the ground's heights, for an image with a sensor model.")
+  ARGUMENT(IUnknown*, DEM, .need = Need::Never, .help = u"A DEM of the ground, for an image with a sensor model.")
   ARGUMENT(double, ConstantZ, .fallback = UndefinedElevation, .isUnset = true,
-           .help = u"The height of the ground where DEM has none; without it that of the sensor model counts.")
+           .help = u"The height of the ground where the DEM has no value. Default: the height in the sensor model.")
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0,
-           .help = u"Multiplies the heights, to bring them into metres; 1 does so by the unit that the DEM states.")
-  ARGUMENT(double, ZOffset, .help = u"Is added to the heights, in metres.")
+           .help = u"Factor that converts the heights to metres. 1 converts them from the unit that the DEM states.")
+  ARGUMENT(double, ZOffset, .help = u"Number that is added to the heights, in metres.")
   ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
   ARGUMENT(bool, Geodetic, .fallback = true,
-           .help = u"Whether lengths are in metres on the ellipsoid, instead of units of the map.")
+           .help = u"Whether lengths are measured in metres on the ellipsoid, instead of in map units.")
 };
 
 struct IGSDFunction : Interface<> {

@@ -13,9 +13,9 @@ namespace {
 
 struct IGrayscaleFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8CE85547-6AD1-4748-BC50-446FE423AEA3"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"An image of several bands.")
+  ARGUMENT(IUnknown*, Raster, .help = u"An image with several bands.")
   ARGUMENT(IDoubleArray*, ConversionParameters,
-           .help = u"The weight of each band, in any scale; without it red, green and blue count as the eye sees them.")
+           .help = u"The weight of each band, in any scale. Default: red, green and blue as the eye perceives them.")
 };
 
 using Args = FunctionArguments<IGrayscaleFunctionArguments>;
@@ -31,7 +31,7 @@ HRESULT WeightsOf(const Binding& binding, const Input& image, std::vector<double
   const std::vector<double> given = NumbersOf(value);
   if (given.empty() && !ObjectOf<IDoubleArray>(value)) {
     UsualBands usual{
-        {c_band_Red, c_band_Green, c_band_Blue}, {0, 1, 2}, u"ConversionParameters gives each band its weight."};
+        {c_band_Red, c_band_Green, c_band_Blue}, {0, 1, 2}, u"Set the weight of each band with ConversionParameters."};
     usual.light.resize(std::min(usual.light.size(), weights.size()));
     std::vector<std::int32_t> colours;
     RETURN_IF_FAILED(FindLight(binding, image, usual, colours));
@@ -85,7 +85,7 @@ constexpr FunctionClass about{
     .clsid = "060CC78F-D651-4DF3-AA47-95E1D0D1D311"_guid,
     .name = u"GrayscaleFunction",
     .description = u"Converts a multiband raster into a grayscale raster.",
-    .help = u"Turns the bands of an image into one grey band.",
+    .help = u"Converts the bands of an image to one grey band.",
     .withheld = bandDescriptions,
 };
 

@@ -8,8 +8,7 @@ namespace {
 
 struct Args : ArgumentsInterface {
   ARGUMENT_ROW(IUnknown*, Raster)
-  ARGUMENT_ROW(IEnvelope*, Extent,
-               .help = u"Where on the map an image lies that has no place of its own; its cells become squares.")
+  ARGUMENT_ROW(IEnvelope*, Extent, .help = u"The extent of an image without georeferencing. Its cells become squares.")
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo")
 };
 
@@ -38,7 +37,7 @@ class IdentityFunction final : public RasterFunction {
       view.transform = MakeRectangleTransform(view.grid.extent, place, reference);
       view.grid = {place, view.grid.columns, view.grid.rows, reference};
     } else {
-      binding.WarnIfGiven(Args::Extent, u"the image has its own place.");
+      binding.WarnIfGiven(Args::Extent, u"the image has its own georeferencing.");
     }
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true}));
     auto dimensions = ObjectOf<IMultidimensionalInfo>(Args::MultidimensionalInfo(binding));
@@ -60,7 +59,7 @@ constexpr FunctionClass about{
     .clsid = CLSID_IdentityFunction,
     .name = u"IdentityFunction",
     .description = u"Make a Raster or Raster Dataset into a Function Raster Dataset.",
-    .help = u"Passes a raster on as it is: converts formats, windows and slices.",
+    .help = u"Copies a raster: converts formats, selects a window or slices.",
     .isOffered = false,
 };
 

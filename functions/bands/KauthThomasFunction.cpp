@@ -12,8 +12,8 @@ namespace {
 struct Args : ArgumentsInterface {
   ARGUMENT_ROW(IUnknown*, Raster, .widest = rstU16,
                .help =
-                   u"An image of Landsat, IKONOS, QuickBird, WorldView-2 or RapidEye that knows its sensor, as with "
-                   u"its product's documents beside it (the key property SensorName).")
+                   u"An image of Landsat, IKONOS, QuickBird, WorldView-2 or RapidEye. It must state its sensor, in the "
+                   u"product's metadata file or the key property SensorName.")
 };
 
 // The coefficients for one sensor.

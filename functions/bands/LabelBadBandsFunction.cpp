@@ -16,11 +16,11 @@ struct ILabelBadBandsFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "9AC2CFD8-FC1B-4967-8F71-18623EF5757D"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(toviLabelBadBandsMethod, Method, .choices = labelBadBandsMethods, .whenAbsent = S_OK,
-           .help = u"Whether Bands holds numbers of bands or wavelengths.")
+           .help = u"Whether Bands contains band numbers or wavelengths.")
   ARGUMENT(String, Bands, .whenAbsent = S_OK, .need = Need::Always,
            .help =
-               u"The bad bands, as numbers and ranges like \"0; 5-7\", counted from 0, or as wavelengths in the unit "
-               u"that the image states them in.")
+               u"The bad bands: numbers and ranges like \"0; 5-7\", counted from 0, or wavelengths in the unit that "
+               u"the image states.")
 };
 
 using Args = BandListArguments<ILabelBadBandsFunctionArguments>;

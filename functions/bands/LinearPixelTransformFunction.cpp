@@ -89,7 +89,7 @@ constexpr FunctionClass about{
     .clsid = "E178CA25-BB8D-43D9-8710-6828B0455706"_guid,
     .name = u"LinearPixelTransformFunction",
     .description = u"Linear Pixel Transform Function",
-    .help = u"Mixes bands by a matrix, with numbers added before and after.",
+    .help = u"Multiplies the bands of each pixel by a matrix, and adds offsets.",
     .documentVersion = 11,
     .withheld = bandDescriptions,
     .isOffered = false,

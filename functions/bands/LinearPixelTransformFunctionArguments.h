@@ -7,17 +7,16 @@ namespace tovi {
 
 struct ILinearPixelTransformFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C0AB6E10-55BF-4DDF-BCAA-7B3137FB4CBB"_guid;
-  ARGUMENT(IUnknown*, Raster,
-           .help = u"The bands that are mixed. One that is missing in a pixel adds nothing there, as if it were 0.")
+  ARGUMENT(IUnknown*, Raster, .help = u"The raster whose bands are combined. NoData in a band counts as 0.")
   ARGUMENT(std::int32_t, MatrixWidth, .low = 1, .need = Need::Always,
-           .help = u"How many bands the input has, which is the number of the matrix's columns.")
+           .help = u"The number of bands of the input: the columns of the matrix.")
   ARGUMENT(std::int32_t, MatrixHeight, .low = 1, .need = Need::Always,
-           .help = u"How many bands the output gets, which is the number of the matrix's rows.")
+           .help = u"The number of bands of the output: the rows of the matrix.")
   ARGUMENT(IDoubleArray*, OffsetVector0, .forEachBand = 1,
-           .help = u"What is added to each band of the input before the matrix is applied.")
+           .help = u"The offset that is added to each input band before the multiplication.")
   ARGUMENT(IDoubleArray*, Matrix, .need = Need::Always,
-           .help = u"The factors, row by row: each row makes one output band out of all input bands.")
-  ARGUMENT(IDoubleArray*, OffsetVector1, .forEachBand = 1, .help = u"What is added to each band of the output.")
+           .help = u"The matrix, row by row. Each row has the weights of all input bands for one output band.")
+  ARGUMENT(IDoubleArray*, OffsetVector1, .forEachBand = 1, .help = u"The offset that is added to each output band.")
 };
 
 }  // namespace tovi

@@ -18,24 +18,22 @@ struct IMaskFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0CEAECA7-5468-4124-B362-F65C7A49BCCB"_guid;
   ARGUMENT(IUnknown*, Raster)
   // It has no separator, because a list without quotes is a single text.
-  ARGUMENT(
-      IStringArray*, NoDataValues, .separator = nullptr,
-      .help =
-          u"The values that become NoData. A list of texts in JSON has those of each band; its last text serves all "
-          u"further bands.")
+  ARGUMENT(IStringArray*, NoDataValues, .separator = nullptr,
+           .help =
+               u"The values that become NoData, like \"0 255\". For different values in each band, write a JSON list "
+               u"of texts. The last text applies to all further bands.")
   ARGUMENT(IDoubleArray*, IncludedRanges, .alias = u"IncludeRanges",
            .help =
-               u"The lowest and the highest value to keep, for each band in turn; the last pair serves all further "
-               u"bands, and "
-               u"all pairs serve a single band.")
+               u"The lowest and the highest valid value of each band, in pairs. All other values become NoData. The "
+               u"last pair applies to all further bands. A single band can have several pairs.")
 };
 
 struct IMaskFunctionArguments2 : Interface<IMaskFunctionArguments> {
   static constexpr GUID iid = "D726FD4B-BF1E-4447-AB48-4E357EF6F134"_guid;
   ARGUMENT(toviNoDataInterpretation, NoDataInterpretation, .choices = noDataInterpretations,
-           .help = u"Whether a pixel becomes NoData when any band says so, or only when all do.")
+           .help = u"Whether a pixel becomes NoData if any band has such a value, or only if all bands do.")
   ARGUMENT_ROW(bool, Invert, .resolves = false,
-               .help = u"Whether the pixels that would stay become NoData, and the others stay.")
+               .help = u"Whether the selection is inverted: the other pixels become NoData.")
 };
 
 using Args = FunctionArguments<IMaskFunctionArguments2>;
@@ -118,7 +116,7 @@ class MaskFunction final : public RasterFunction {
     std::vector<std::vector<double>> values;
     for (const String& text : NoDataTextsOf(Args::NoDataValues.Value(binding)))
       if (!ParseValues(text, values.emplace_back()))
-        return binding.Refuse(Args::NoDataValues, E_INVALIDARG, u"A text must be numbers with blanks between.");
+        return binding.Refuse(Args::NoDataValues, E_INVALIDARG, u"A text must be numbers, separated by blanks.");
     const std::int32_t bands = m_input.BandCount();
     JoinForOneBand(bands, ranges);
     JoinForOneBand(bands, values);
@@ -169,7 +167,7 @@ constexpr FunctionClass about{
     .name = u"MaskFunction",
     .description =
         u"Creates NoData by defining a range of pixel values. Any values outside the range will be returned as NoData.",
-    .help = u"Makes values NoData: listed ones, or all outside a range.",
+    .help = u"Sets values to NoData: given values, or all outside a range.",
     .arguments = IMaskFunctionArguments::iid,
 };
 

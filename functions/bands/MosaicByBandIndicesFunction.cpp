@@ -13,16 +13,16 @@ namespace {
 constexpr Choice mosaicCriteria[] = {
     {u"ArgMax", toviArgMax, u"the raster with the largest index"},
     {u"ArgMin", toviArgMin, u"the raster with the smallest index"},
-    {u"ArgMedian", toviArgMedian, u"the raster with the middle index"},
+    {u"ArgMedian", toviArgMedian, u"the raster with the median index"},
 };
 
 struct IMosaicByBandIndicesFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C1DE39CD-4152-40C8-86A7-00C52E463163"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters)
   ARGUMENT(toviArgStatisticsType, MosaicCriteria, .choices = mosaicCriteria, .acceptsNames = true, .whenAbsent = S_OK,
-           .help = u"Which raster shows at a pixel.")
+           .help = u"Which raster is visible at a pixel.")
   ARGUMENT(String, BandIndices, .need = Need::Always,
-           .help = u"The index by which rasters compete, like \"(B4 - B3) / (B4 + B3)\"; B1 is the first band.")
+           .help = u"The index that is compared, like \"(B4 - B3) / (B4 + B3)\". B1 is the first band.")
 };
 
 class MosaicByBandIndicesFunctionArguments final : public FunctionArguments<IMosaicByBandIndicesFunctionArguments> {
@@ -133,7 +133,7 @@ constexpr FunctionClass about{
     .name = u"MosaicByBandIndicesFunction",
     .title = u"Mosaic Rasters By Band Indices",
     .description = u"Mosaic a set of rasters based on the band indices.",
-    .help = u"Mosaic that shows at each pixel the image with the highest index.",
+    .help = u"Mosaic that takes each pixel from the image with the highest index.",
     .documentVersion = 350,
     .streamVersions = {{20, 1}},
 };

@@ -65,7 +65,7 @@ HRESULT FindUngivenBands(const Binding& binding, const Input& image, BandPair& o
   RETURN_IF_FAILED(ComputeBandIndexes(*image.raster, light, usual));
   const bool areTwo = usual[0] != usual[1];
   if (!areTwo) usual = UsualPlaces(image.BandCount());
-  constexpr const char16_t* remedy = u"VisibleBandID and InfraredBandID, which count from 0, choose others.";
+  constexpr const char16_t* remedy = u"Set others with VisibleBandID and InfraredBandID, which count from 0.";
   RETURN_IF_FAILED(
       FindLight(binding, image, {{c_band_Red, c_band_NearInfrared}, std::move(usual), remedy, !areTwo}, found));
   out = {found[0], found[1]};
@@ -76,9 +76,9 @@ HRESULT SelectBands(const Binding& binding, const Input& image, BandPair& out) {
   const Raster& raster = *image.raster;
   const std::int32_t count = raster.BandCount();
   if (count < 2)
-    return binding.Refuse(Args::InfraredBandID, E_BAND_INDEX,
-                          u"The image has one band, but the index needs red and near infrared light. The function "
-                          u"CompositeBand joins the bands of several files.");
+    return binding.Refuse(
+        Args::InfraredBandID, E_BAND_INDEX,
+        u"The image has one band, but the index needs red and near infrared. Stack the band files with CompositeBand.");
   BandPair given{noBand, noBand};
   if (binding.Typed<INDVIFunctionArguments3>()) {  // a raster alone has no arguments
     given = GivenBands(binding, raster);
@@ -141,7 +141,7 @@ constexpr FunctionClass about{
     .description =
         u"Calculates the Normalized Vegetation Differential Index (NDVI) values using a two-band raster consisting of "
         u"the Red and near infrared bands.",
-    .help = u"NDVI, the vegetation index, on a scale from 0 to 200 or from -1 to 1.",
+    .help = u"Vegetation index NDVI, on a scale from 0 to 200 or from -1 to 1.",
     .takesAnyArguments = true,
     .withheld = bandDescriptions,
 };

@@ -7,39 +7,38 @@ namespace tovi {
 
 struct INDVIFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "B8C15BA4-ED8C-4E85-9166-F4F149CC3170"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"An image with a band of red light and one of near infrared.")
+  ARGUMENT(IUnknown*, Raster, .help = u"An image with a red and a near infrared band.")
   ARGUMENT(std::int32_t, VisibleBandID, .fallback = noBand, .isUnset = true,
            .help =
-               u"The band of red light, counted from 0; without it the band is found by its name or wavelength, or is "
+               u"The red band, counted from 0. Default: the band is found by its name or wavelength; otherwise, it is "
                u"the usual one.")
   ARGUMENT(std::int32_t, InfraredBandID, .fallback = noBand, .isUnset = true,
            .help =
-               u"The band of near infrared light, counted from 0; without it the band is found by its name or "
-               u"wavelength, or is the usual one.")
+               u"The near infrared band, counted from 0. Default: the band is found by its name or wavelength; "
+               u"otherwise, it is the usual one.")
 };
 
 struct INDVIFunctionArguments2 : Interface<INDVIFunctionArguments> {
   static constexpr GUID iid = "191462D1-D3F7-460C-9508-A5E1268E3D5F"_guid;
   ARGUMENT(toviMissingBandAction, MissingBandAction, .choices = missingBandActions,
-           .help = u"What happens when a band is not there: the function takes the nearest one, or refuses to work.")
+           .help = u"What happens if a band does not exist: the function selects the nearest band, or fails.")
   ARGUMENT(double, WavelengthMatchTolerance, .fallback = usualWavelengthTolerance,
-           .help = u"How far a band's wavelength may lie from a wanted one, in nanometres.")
+           .help = u"The largest allowed difference from a band's wavelength, in nanometres.")
   ARGUMENT(String, VisibleBandName, .onlyWith = {u"InfraredBandName"},
-           .help = u"The name of the band of red light; it counts before the numbers.")
-  ARGUMENT(String, InfraredBandName, .onlyWith = {u"VisibleBandName"},
-           .help = u"The name of the band of near infrared light.")
+           .help = u"The name of the red band. It replaces the numbers.")
+  ARGUMENT(String, InfraredBandName, .onlyWith = {u"VisibleBandName"}, .help = u"The name of the near infrared band.")
   ARGUMENT(double, VisibleBandWavelength, .fallback = -1, .isUnset = true, .onlyWith = {u"InfraredBandWavelength"},
-           .help = u"The wavelength of red light, in nanometres; it counts before the numbers.")
+           .help = u"The wavelength of the red band, in nanometres. It replaces the numbers.")
   ARGUMENT(double, InfraredBandWavelength, .fallback = -1, .isUnset = true, .onlyWith = {u"VisibleBandWavelength"},
-           .help = u"The wavelength of near infrared light, in nanometres.")
+           .help = u"The wavelength of the near infrared band, in nanometres.")
 };
 
 struct INDVIFunctionArguments3 : Interface<INDVIFunctionArguments2> {
   static constexpr GUID iid = "FDAF4A17-AC0A-4CC7-9E95-EE022FC0D928"_guid;
   ARGUMENT(bool, ScientificOutput, .putsShort = true,
            .help =
-               u"Whether pixels hold the index itself, from -1 to 1. Otherwise they are whole numbers from 0 to 200, "
-               u"where 100 stands for 0.")
+               u"Whether the output has the NDVI from -1 to 1. Otherwise, it has whole numbers from 0 to 200; 100 is "
+               u"an NDVI of 0.")
 };
 
 }  // namespace tovi

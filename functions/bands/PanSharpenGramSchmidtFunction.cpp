@@ -9,10 +9,12 @@ namespace {
 struct IPanSharpenGramSchmidtFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "88BCA949-23FB-432C-9375-F35C75EDC335"_guid;
   ARGUMENT(IUnknown*, MSImage,
-           .help = u"The image with the colours, of three or four bands: red, green, blue and near infrared.")
-  ARGUMENT(IUnknown*, PanImage, .help = u"The sharper image, of one band, whose cells the output gets.")
-  ARGUMENT(IDoubleArray*, Weights,
-           .help = u"The share of each colour band in the sharper one; without them they are estimated.")
+           .help = u"The multispectral image, with three or four bands: red, green, blue and near infrared.")
+  ARGUMENT(IUnknown*, PanImage,
+           .help = u"The panchromatic image, with one band and smaller cells. The output has its cells.")
+  ARGUMENT(
+      IDoubleArray*, Weights,
+      .help = u"The weight of each multispectral band in the panchromatic band. Default: the weights are estimated.")
 };
 
 using Args = PansharpeningArguments<IPanSharpenGramSchmidtFunctionArguments>;

@@ -113,7 +113,7 @@ HRESULT Pansharpener::TakeWeights(const Binding& binding) {
   if (m_weights.size() == 1) m_weights.assign(weighted, m_weights.front());
   if (m_weights.size() < colours)
     return binding.Refuse(name, E_INVALIDARG,
-                          FormatString(u"It has %d numbers, and the image has %d bands. One number counts for all.",
+                          FormatString(u"It has %d numbers, and the image has %d bands. One number applies to all.",
                                        m_weights.size(), colours));
   binding.WarnOfCount(name, m_weights.size(), weighted);
   m_weights.resize(weighted);
@@ -121,7 +121,7 @@ HRESULT Pansharpener::TakeWeights(const Binding& binding) {
   m_weights.clear();
   constexpr const char16_t* reason = u"None may be negative, and their sum must be positive.";
   if (m_type == toviPansharpeningGramSchmidt) return binding.Refuse(name, E_INVALIDARG, reason);
-  binding.Warn(u"Weights are estimated, as those given cannot be used. " + String(reason));
+  binding.Warn(u"The given weights cannot be used, so they are estimated. " + String(reason));
   return S_OK;
 }
 

@@ -30,7 +30,7 @@ constexpr FunctionClass about{
     .description =
         u"Enhances the spatial resolution of a multiband image by fusing it with a higher-resolution panchromatic "
         u"image.",
-    .help = u"Sharpens a colour image by a finer grey one.",
+    .help = u"Pansharpening: sharpens a colour image by a panchromatic one.",
     .withheld = withheld,
     .processingCost = 2,
 };

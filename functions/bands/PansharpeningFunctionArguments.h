@@ -13,37 +13,38 @@ enum toviPansharpeningType : std::int32_t {
   toviPansharpeningGramSchmidt = 4,
 };
 inline constexpr Choice pansharpeningTypes[] = {
-    {u"Additive", toviPansharpeningAdditive, u"adds what PanImage has beyond the colours' sum; estimates its weights"},
+    {u"Additive", toviPansharpeningAdditive,
+     u"adds the difference between PanImage and the sum of the colours; estimates its weights"},
     {u"Ratio", toviPansharpeningRatio, u"multiplies by the ratio of PanImage to that sum; estimates its weights"},
     {u"WeightedAdditive", toviPansharpeningWeightedAdditive, u"the same as Additive, with Weights"},
     {u"WeightedRatio", toviPansharpeningWeightedRatio, u"the same as Ratio, with Weights"},
-    {u"GramSchmidt", toviPansharpeningGramSchmidt, u"adds to each colour as much as it varies with the sum"}};
+    {u"GramSchmidt", toviPansharpeningGramSchmidt,
+     u"adds that difference, weighted by how much each colour varies with the sum"}};
 
 struct IPansharpeningFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "152F5ADD-6A59-4A06-B826-A949E2CEF3DF"_guid;
   ARGUMENT(IUnknown*, MSImage,
-           .help = u"The image with the colours, of three or four bands: red, green, blue and near infrared.")
-  ARGUMENT(IUnknown*, PanImage, .help = u"The sharper image, of one band, whose cells the output gets.")
+           .help = u"The multispectral image, with three or four bands: red, green, blue and near infrared.")
+  ARGUMENT(IUnknown*, PanImage,
+           .help = u"The panchromatic image, with one band and smaller cells. The output has its cells.")
   ARGUMENT(IUnknown*, InfraredImage, .need = Need::Never, .onlyWith = {u"UseFourthBandOfMSAsIR", {false}},
-           .help = u"An image of near infrared light that takes part when MSImage has three bands.")
+           .help = u"A near infrared image that is used if MSImage has three bands.")
   ARGUMENT(toviPansharpeningType, PansharpeningType, .fallback = toviPansharpeningWeightedAdditive,
-           .choices = pansharpeningTypes, .whenAbsent = S_OK,
-           .help = u"How the brightness of the sharper image gets into the colours.")
+           .choices = pansharpeningTypes, .whenAbsent = S_OK, .help = u"The pansharpening method.")
   ARGUMENT(IDoubleArray*, Weights,
            .help =
-               u"The share of red, green, blue and near infrared in the sharper image, which then has to be in the "
-               u"unit of MSImage; without them they are estimated.")
+               u"The weights of red, green, blue and near infrared in the panchromatic band, which must have the unit "
+               u"of MSImage. Default: the weights are estimated.")
   ARGUMENT(bool, KeepStatsHistogram, .fallback = true, .isIdle = true)
 };
 
 struct IPansharpeningFunctionArguments2 : Interface<IPansharpeningFunctionArguments> {
   static constexpr GUID iid = "CF0A1F4E-5A42-4DFB-A80F-92B6C3369E37"_guid;
-  ARGUMENT(double, MaximumPansharpeningCellsize, .low = 0, .putsAny = true, .resolves = false, .isUnset = true,
-           .help =
-               u"The largest cells that are sharpened, in units of the map; without it those of MSImage, and 0 for no "
-               u"limit.")
+  ARGUMENT(
+      double, MaximumPansharpeningCellsize, .low = 0, .putsAny = true, .resolves = false, .isUnset = true,
+      .help = u"The largest cells that are sharpened, in map units. Default: the cell size of MSImage. 0 is no limit.")
   ARGUMENT_ROW(bool, UseFourthBandOfMSAsIR, .resolves = false,
-               .help = u"Whether the fourth band of MSImage takes the place of InfraredImage.")
+               .help = u"Whether the fourth band of MSImage replaces InfraredImage.")
   ARGUMENT_ROW(String, Sensor, .isIdle = true)
 };
 

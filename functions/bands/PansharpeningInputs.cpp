@@ -79,14 +79,14 @@ HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
     RETURN_IF_FAILED(FindLight(binding, colour,
                                {{c_band_Red, c_band_Green, c_band_Blue, c_band_NearInfrared},
                                 {0, 1, 2, 3},
-                                u"The function ExtractBand can choose others before."},
+                                u"Select others with ExtractBand first."},
                                bands));
     colour.raster = colour.raster->WithBands(bands);
   }
   if (colour.BandCount() < mostBands)
     RETURN_IF_FAILED(binding.Open(u"InfraredImage", infrared, {.isOptional = true, .onlyFirstBand = true}));
   else if (const ArgumentRow* const idle = binding.arguments.FindRow(u"InfraredImage"))
-    binding.WarnIfGiven(*idle, u"the fourth band of MSImage counts.");
+    binding.WarnIfGiven(*idle, u"the fourth band of MSImage is used.");
   for (const Input* input : {&pan, &colour}) {
     const Grid& grid = input->raster->view.grid;
     if (!(grid.CellWidth() > 0 && grid.CellHeight() > 0)) return binding.Refuse(input->argument, E_FAIL);

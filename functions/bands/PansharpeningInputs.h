@@ -10,11 +10,11 @@ namespace tovi {
 // Settings without typed accessors, which both classes of arguments have.
 struct PansharpeningSwitches : ArgumentsInterface {
   ARGUMENT_ROW(bool, Resampling, .resolves = false,
-               .help = u"Whether images that a sensor model places are brought together on the map.")
+               .help = u"Whether images with sensor models are aligned by their map coordinates.")
   ARGUMENT_ROW(bool, AllowQuickOpen, .resolves = false,
                .help = u"Whether each image with a sensor model keeps its own constant height, which opens it faster.")
   ARGUMENT_ROW(bool, EnforceGlobal, .resolves = false,
-               .help = u"Whether the images are compared by all of their pixels first, instead of by a sample.")
+               .help = u"Whether all pixels are compared to align the images, instead of a sample.")
 };
 
 // Common to the two classes of arguments: these settings, and weights that cannot be set to null.

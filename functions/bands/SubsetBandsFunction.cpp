@@ -17,24 +17,23 @@ constexpr Choice subsetBandsMethods[] = {
 
 struct ISubsetBandsFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "6A5891BA-988D-4441-9FAE-282110CE42C7"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"An image of several bands.")
+  ARGUMENT(IUnknown*, Raster, .help = u"An image with several bands.")
   ARGUMENT(toviSubsetBandsMethod, Method, .choices = subsetBandsMethods, .whenAbsent = S_OK,
-           .help = u"Whether Bands holds numbers of bands, wavelengths or names.")
+           .help = u"Whether Bands contains band numbers, wavelengths or names.")
   ARGUMENT(String, Bands, .whenAbsent = S_OK, .need = Need::Depends,
            .help =
-               u"The bands to keep: numbers and ranges like \"0; 5-7\", counted from 0, wavelengths in the unit that "
-               u"the image states them in, or names.")
-  ARGUMENT(
-      toviMissingBandAction, MissingBandAction, .choices = missingBandActions, .whenAbsent = S_OK,
-      .help =
-          u"What happens when a band is not there: it is left out, or the one with the nearest wavelength is taken; "
-          u"or the function refuses to work.")
+               u"The bands of the output: numbers and ranges like \"0; 5-7\", counted from 0, wavelengths in the unit "
+               u"that the image states, or names.")
+  ARGUMENT(toviMissingBandAction, MissingBandAction, .choices = missingBandActions, .whenAbsent = S_OK,
+           .help =
+               u"What happens if a band does not exist: it is left out, the band with the nearest wavelength replaces "
+               u"it, or the function fails.")
 };
 
 struct ISubsetBandsFunctionArguments2 : Interface<ISubsetBandsFunctionArguments> {
   static constexpr GUID iid = "3869231F-6DE0-4FED-9BDD-19B6D57EF2B6"_guid;
   ARGUMENT(bool, ExcludeBadBands, .whenAbsent = S_OK, .putsShort = true,
-           .help = u"Whether bands that are marked as bad are left out; then Bands may be missing.")
+           .help = u"Whether bands that are marked as bad are left out. Bands is then optional.")
 };
 
 using Args = BandListArguments<ISubsetBandsFunctionArguments2>;
@@ -240,7 +239,7 @@ constexpr FunctionClass about{
     .clsid = "7E58A9F0-4B2D-4997-975B-56992410A573"_guid,
     .name = u"SubsetBandsFunction",
     .description = u"Extract bands from a raster by ranges or/and lists.",
-    .help = u"Picks bands by numbers, ranges of wavelengths or names.",
+    .help = u"Selects bands by numbers, ranges of wavelengths or names.",
     .streamVersions = {{12, 1}},
 };
 

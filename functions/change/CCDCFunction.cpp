@@ -107,7 +107,7 @@ constexpr FunctionClass about{
     .name = u"CCDCFunction",
     .description =
         u"Evaluates changes in pixel values over time using the Continuous Change Detection and Classification method.",
-    .help = u"Finds when land changed in a long time series of images (CCDC).",
+    .help = u"Finds the dates of land changes in a time series of images (CCDC).",
     .documentVersion = 11,
     .withheld = bandDescriptions,
 };

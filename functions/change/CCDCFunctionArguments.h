@@ -10,22 +10,22 @@ struct ICCDCFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "04D78906-E91D-451B-AAC9-E236FE860448"_guid;
   ARGUMENT(IUnknown*, Raster,
            .help =
-               u"A multidimensional raster of images over more than a year, at least twelve of them. Of several "
-               u"variables only the first counts.")
+               u"A multidimensional raster of images: at least twelve, over more than a year. If it has several "
+               u"variables, the first one is used.")
   ARGUMENT(ILongArray*, BandIDs, .resolves = false,
            .help =
-               u"The bands that are modelled, counted from 0; without them all are. A text in a template, like \"1 "
-               u"2\", counts from 1.")
+               u"The bands that are modelled, counted from 0. Default: all bands. In a template, a text like \"1 2\" "
+               u"counts from 1.")
   ARGUMENT(ILongArray*, TmaskBandIDs, .resolves = false,
            .help =
-               u"The bands in which clouds and shadows are looked for, such as green and short-wave infrared, counted "
-               u"from 0; without them none are. A text in a template counts from 1.")
+               u"The bands that show clouds and shadows, such as green and short-wave infrared, counted from 0. "
+               u"Default: clouds are not masked. In a template, a text counts from 1.")
   ARGUMENT(double, UpdatingFrequency, .fallback = 1, .low = 0, .resolves = false,
-           .help = u"After how many years of new images the model of a pixel is fitted again.")
+           .help = u"The interval after which the model of a pixel is fitted again, in years.")
   ARGUMENT(double, ChiSquareProb, .fallback = 0.99, .low = above0, .high = 1, .resolves = false,
-           .help = u"How sure it must be that an image does not fit the model; a lower number finds more changes.")
+           .help = u"The confidence at which an image counts as an anomaly. Lower numbers find more changes.")
   ARGUMENT(std::int32_t, MinNumberAnomaly, .fallback = 6, .low = 1, .resolves = false,
-           .help = u"How many images in a row must not fit the model to count as a change.")
+           .help = u"The number of successive anomalies that count as a change.")
 };
 
 class CCDCFunctionArguments final : public FunctionArguments<ICCDCFunctionArguments> {

@@ -198,8 +198,9 @@ HRESULT ComputeChangeFunction::ReadClasses(const Binding& binding, const Input& 
   if (Failed(result)) return binding.Refuse(result == E_CLASS_VALUE ? selection : input.argument, result);
   if (!out.classes.empty()) return S_OK;
   return binding.Refuse(input.argument, E_INVALIDARG,
-                        out.largestValue < 0 ? u"No class has a value from 0 to 2147483647. Remap gives shorter codes."
-                                             : u"No class is selected.");
+                        out.largestValue < 0
+                            ? u"No class has a value from 0 to 2147483647. Remap the classes to smaller numbers."
+                            : u"No class is selected.");
 }
 
 HRESULT ComputeChangeFunction::BuildTransitions(Binding& binding) {
@@ -244,7 +245,7 @@ void ComputeChangeFunction::TellOfUnknown(double before, double after) const {
   const bool isLater = m_transitions.Starts(before);
   ServerLogger::LogMessage(
       ServerLogger::levelError, u"Compute Change Function", logCode,
-      FormatString(u"Values like %s have no row in the table of %s, and are missing in the output.",
+      FormatString(u"Values like %s have no row in the table of %s, and become NoData.",
                    NumberToText(isLater ? after : before), isLater ? Args::Raster2.name : Args::Raster.name));
 }
 
@@ -297,7 +298,7 @@ constexpr FunctionClass about{
     .clsid = "4B104136-E91D-4E34-9207-21518C165C54"_guid,
     .name = u"ComputeChangeFunction",
     .description = u"Can compute the change or difference between two rasters using different methods.",
-    .help = u"What changed between two images: differences, or from class to class.",
+    .help = u"Change between two rasters: differences, or transitions of classes.",
     .documentVersion = 11,
     .streamVersions = {{6, 1}},
     .withheld = withheld,

@@ -16,11 +16,11 @@ enum class ComputeChangeMethod : std::int32_t {
 };
 inline constexpr Choice computeChangeMethods[] = {
     {u"Difference", 0, u"the later value of the first band minus the earlier one"},
-    {u"RelativeDifference", 1, u"the difference of the first bands as a share of the larger value"},
-    {u"ClassTransition", 2, u"from which class to which"},
-    {u"EuclideanDistance", 3, u"between the values of all bands"},
-    {u"Angle", 4, u"between the spectra, in radians"},
-    {u"BandOfLargestChange", 5, u"its number, counted from 0"},
+    {u"RelativeDifference", 1, u"the difference of the first bands, divided by the larger value"},
+    {u"ClassTransition", 2, u"from which class to which class"},
+    {u"EuclideanDistance", 3, u"the distance between the values of all bands"},
+    {u"Angle", 4, u"the angle between the spectra, in radians"},
+    {u"BandOfLargestChange", 5, u"the number of the band that changed most, counted from 0"},
 };
 
 // Which pairs of classes have an output class of their own. All others share one.
@@ -36,17 +36,17 @@ inline constexpr OtherArgument ofTransitions{u"Method",
 
 struct IComputeChangeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "15EEFED5-7E6A-4055-9B2A-5DD84435CBFC"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"The earlier state.")
-  ARGUMENT(IUnknown*, Raster2, .help = u"The later state.")
-  ARGUMENT(ComputeChangeMethod, Method, .choices = computeChangeMethods, .help = u"How the two states are compared.")
+  ARGUMENT(IUnknown*, Raster, .help = u"The earlier raster.")
+  ARGUMENT(IUnknown*, Raster2, .help = u"The later raster.")
+  ARGUMENT(ComputeChangeMethod, Method, .choices = computeChangeMethods, .help = u"The comparison of the two rasters.")
   ARGUMENT(ILongArray*, FromClassValues, .onlyWith = ofTransitions,
-           .help = u"The classes of the earlier state whose transitions are told; without them all are.")
+           .help = u"The classes of the earlier raster whose transitions are shown. Default: all classes.")
   ARGUMENT(ILongArray*, ToClassValues, .onlyWith = ofTransitions,
-           .help = u"The classes of the later state whose transitions are told; without them all are.")
+           .help = u"The classes of the later raster whose transitions are shown. Default: all classes.")
   ARGUMENT(KeptTransitions, KeepMethod, .fallback = 1, .choices = keptTransitions, .onlyWith = ofTransitions,
-           .help = u"Which transitions between classes get an output class of their own; all others share one.")
+           .help = u"Which transitions get an output class of their own. All others share one class.")
   ARGUMENT(TransitionColour, UseColorMethod, .choices = transitionColours, .onlyWith = ofTransitions,
-           .help = u"The colour of a transition: that of the earlier class, of the later one, or between the two.")
+           .help = u"The colour of a transition: that of the earlier class, that of the later class, or their average.")
   ARGUMENT(toviExtentType, ExtentType, .fallback = toviExtentIntersection, .choices = extentTypes, .whenAbsent = S_OK)
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeLargest, .choices = cellsizeTypes,
            .whenAbsent = S_OK)
@@ -54,12 +54,12 @@ struct IComputeChangeFunctionArguments : ArgumentsInterface {
 struct IComputeChangeFunctionArguments2 : Interface<IComputeChangeFunctionArguments> {
   static constexpr GUID iid = "FFEB7F86-181E-4029-B36B-C5DC5F3D1DAF"_guid;
   ARGUMENT_PUT_FIRST(String, FromClassNameFieldName, .onlyWith = ofTransitions,
-                     .help = u"The field that names the classes in the attribute table of the earlier state.")
+                     .help = u"The field with the names of the classes in the attribute table of the earlier raster.")
 };
 struct IComputeChangeFunctionArguments3 : Interface<IComputeChangeFunctionArguments2> {
   static constexpr GUID iid = "1949C314-0B16-45DA-8B22-FAC76C1D3474"_guid;
   ARGUMENT_PUT_FIRST(String, ToClassNameFieldName, .onlyWith = ofTransitions,
-                     .help = u"The field that names the classes in the attribute table of the later state.")
+                     .help = u"The field with the names of the classes in the attribute table of the later raster.")
 };
 
 }  // namespace tovi

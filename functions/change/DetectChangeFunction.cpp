@@ -154,7 +154,7 @@ constexpr FunctionClass about{
     .clsid = "81EA52D6-9F81-4E72-9B7A-00DB1550ADC8"_guid,
     .name = u"DetectChangeFunction",
     .description = u"Detect change using change analysis raster",
-    .help = u"Dates or counts the changes that CCDC or LandTrendr found.",
+    .help = u"Dates or number of the changes that CCDC or LandTrendr found.",
     .arguments = IDetectChangeFunctionArguments::iid,
     .documentVersion = 11,
     .withheld = withheld,

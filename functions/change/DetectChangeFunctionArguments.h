@@ -45,62 +45,57 @@ struct IDetectChangeFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"The output of CCDC or LandTrendr.")
   ARGUMENT(toviChangeType, ChangeType, .choices = changeTypes, .putsAny = true, .resolves = false, .whenAbsent = S_OK,
            .help =
-               u"Which change a pixel tells the date of, as days since 1899-12-30, or Number for how many changes it "
-               u"had; the last four need the output of LandTrendr.")
+               u"The change whose date is returned, as days since 1899-12-30, or Number for the number of changes. The "
+               u"last four need the output of LandTrendr.")
   ARGUMENT(std::int32_t, MaxNumberChanges, .fallback = 1, .low = 1, .resolves = false,
            .onlyWith = {u"ChangeType",
                         {toviLatestChange, toviEarliestChange, toviLargestChange, toviLongestChange, toviShortestChange,
                          toviFastestChange, toviSlowestChange}},
-           .help = u"How many changes are told for each pixel, in a band each.")
+           .help = u"The number of changes per pixel. Each one gets a band.")
   ARGUMENT(toviSegmentDate, SegmentDate, .choices = segmentDates, .putsAny = true, .resolves = false,
            .whenAbsent = S_OK, .onlyFor = &outputOfLandTrendr,
-           .help = u"Whether a lasting change is dated by its start or its end.")
+           .help = u"Whether the date of a lasting change is its start or its end.")
   ARGUMENT(toviChangeDirection, ChangeDirection, .choices = changeDirections, .putsAny = true, .resolves = false,
            .whenAbsent = S_OK, .onlyFor = &outputOfLandTrendr,
-           .help = u"Whether only rising or only falling values count as changes.")
-  ARGUMENT(
-      bool, FilterByYear, .resolves = false, .putsShort = true,
-      .help =
-          u"Whether only changes from MinimumYear to MaximumYear count; lasting ones have to begin and end in these "
-          u"years.")
+           .help = u"Whether only increases or only decreases count as changes.")
+  ARGUMENT(bool, FilterByYear, .resolves = false, .putsShort = true,
+           .help =
+               u"Whether only changes from MinimumYear to MaximumYear count. Lasting changes must begin and end in "
+               u"these years.")
   ARGUMENT(std::int32_t, MinimumYear, .fallback = 1, .resolves = false, .isUnset = true,
-           .onlyWith = {u"FilterByYear", {true}}, .help = u"The first year that counts.")
+           .onlyWith = {u"FilterByYear", {true}}, .help = u"The first year of the range.")
   ARGUMENT(std::int32_t, MaximumYear, .fallback = 1, .resolves = false, .isUnset = true,
-           .onlyWith = {u"FilterByYear", {true}}, .help = u"The last year that counts.")
+           .onlyWith = {u"FilterByYear", {true}}, .help = u"The last year of the range.")
   ARGUMENT(bool, FilterByDuration, .resolves = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
            .help = u"Whether only changes from MinimumDuration to MaximumDuration count.")
   ARGUMENT(double, MinimumDuration, .low = 0, .resolves = false, .onlyWith = {u"FilterByDuration", {true}},
-           .help = u"The shortest duration that counts, in years.")
+           .help = u"The shortest duration, in years.")
   ARGUMENT(double, MaximumDuration, .fallback = highestNumber, .low = 0, .resolves = false,
-           .onlyWith = {u"FilterByDuration", {true}},
-           .help = u"The longest duration that counts, in years; without it there is no limit.")
+           .onlyWith = {u"FilterByDuration", {true}}, .help = u"The longest duration, in years. Default: no limit.")
   ARGUMENT(bool, FilterByMagnitude, .resolves = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
            .help =
-               u"Whether only changes from MinimumMagnitude to MaximumMagnitude count. Without it, the latest change "
-               u"may be a piece in which nothing changes.")
+               u"Whether only changes from MinimumMagnitude to MaximumMagnitude count. Otherwise, the latest change "
+               u"can be a segment without any change.")
   ARGUMENT(double, MinimumMagnitude, .low = 0, .resolves = false, .onlyWith = {u"FilterByMagnitude", {true}},
-           .help = u"The smallest change that counts, in units of the pixels and without its sign.")
+           .help = u"The smallest magnitude, in the unit of the pixels, without its sign.")
+  ARGUMENT(double, MaximumMagnitude, .fallback = highestNumber, .low = 0, .resolves = false,
+           .onlyWith = {u"FilterByMagnitude", {true}},
+           .help = u"The largest magnitude, in the unit of the pixels, without its sign. Default: no limit.")
   ARGUMENT(
-      double, MaximumMagnitude, .fallback = highestNumber, .low = 0, .resolves = false,
-      .onlyWith = {u"FilterByMagnitude", {true}},
-      .help =
-          u"The largest change that counts, in units of the pixels and without its sign; without it there is no limit.")
-  ARGUMENT(bool, FilterByStartValue, .resolves = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
-           .help = u"Whether only changes that begin between MinimumStartValue and MaximumStartValue count.")
+      bool, FilterByStartValue, .resolves = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
+      .help = u"Whether only changes count whose first value lies between MinimumStartValue and MaximumStartValue.")
   ARGUMENT(double, MinimumStartValue, .fallback = lowestNumber, .resolves = false,
            .onlyWith = {u"FilterByStartValue", {true}},
-           .help = u"The lowest value before a change that counts; without it there is no limit.")
+           .help = u"The lowest value before the change. Default: no limit.")
   ARGUMENT(double, MaximumStartValue, .fallback = highestNumber, .resolves = false,
            .onlyWith = {u"FilterByStartValue", {true}},
-           .help = u"The highest value before a change that counts; without it there is no limit.")
+           .help = u"The highest value before the change. Default: no limit.")
   ARGUMENT(bool, FilterByEndValue, .resolves = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
-           .help = u"Whether only changes that end between MinimumEndValue and MaximumEndValue count.")
+           .help = u"Whether only changes count whose last value lies between MinimumEndValue and MaximumEndValue.")
   ARGUMENT(double, MinimumEndValue, .fallback = lowestNumber, .resolves = false,
-           .onlyWith = {u"FilterByEndValue", {true}},
-           .help = u"The lowest value after a change that counts; without it there is no limit.")
+           .onlyWith = {u"FilterByEndValue", {true}}, .help = u"The lowest value after the change. Default: no limit.")
   ARGUMENT(double, MaximumEndValue, .fallback = highestNumber, .resolves = false,
-           .onlyWith = {u"FilterByEndValue", {true}},
-           .help = u"The highest value after a change that counts; without it there is no limit.")
+           .onlyWith = {u"FilterByEndValue", {true}}, .help = u"The highest value after the change. Default: no limit.")
 };
 struct IDetectChangeFunctionArguments2 : Interface<IDetectChangeFunctionArguments> {
   static constexpr GUID iid = "7D5A1F38-0E92-4C3B-A6D4-1B8E5C07F9A2"_guid;

@@ -28,18 +28,19 @@ struct IGeometricMedianFunctionArguments : ArgumentsInterface {
   ARGUMENT(
       toviExtentType, ExtentType, .fallback = -1, .choices = extentTypes, .putsAny = true, .whenAbsent = S_OK,
       .isUnset = true,
-      .help = u"Which area the output covers where the rasters' areas differ; without it that of the first raster.")
-  ARGUMENT(
-      toviCellsizeType, CellsizeType, .fallback = -1, .choices = cellsizeTypes, .putsAny = true, .whenAbsent = S_OK,
-      .isUnset = true,
       .help =
-          u"Which cells the output gets where the rasters' cells differ in size; without it those of the first raster.")
+          u"The extent of the output if the extents of the rasters differ. Default: the extent of the first raster.")
+  ARGUMENT(toviCellsizeType, CellsizeType, .fallback = -1, .choices = cellsizeTypes, .putsAny = true,
+           .whenAbsent = S_OK, .isUnset = true,
+           .help =
+               u"The cell size of the output if the cell sizes of the rasters differ. Default: the cells of the first "
+               u"raster.")
   ARGUMENT(std::int32_t, MaxIteration, .fallback = 10,
            .help =
-               u"After how many steps the search for the median ends at the latest. Where rasters differ much, 10 may "
-               u"leave it short of the median; 500 reaches it.")
+               u"The maximum number of iterations. If the rasters differ much, 10 may stop before the median is "
+               u"reached; 500 reaches it.")
   ARGUMENT(double, Epsilon, .fallback = 0.001,
-           .help = u"The search for the median ends when a step moves it by less, in units of the pixels.")
+           .help = u"The iteration ends if the median moves by less than this, in the unit of the pixels.")
 };
 
 using Args = FunctionArguments<IGeometricMedianFunctionArguments>;
@@ -149,7 +150,7 @@ HRESULT GeometricMedianFunction::Bind(Binding& binding) {
            std::ranges::any_of(slices->cube.variables, [](const auto& variable) { return variable.SliceCount() > 1; });
   };
   if (m_inputs.size() > 1 && std::ranges::any_of(m_inputs, hasMore))
-    binding.Warn(u"Only the first slice of each raster counts. Rasters='a.nc;b.nc' makes one series of all.");
+    binding.Warn(u"Only the first slice of each raster is used. Write Rasters='a.nc;b.nc' to join their slices.");
   RETURN_IF_FAILED(m_inputs.size() > 1 ? BindList(binding) : BindOne(binding, m_inputs.front()));
   if (!m_items) RasterLogMessage("GeometricMedianFunction::Read - numRasters = " + std::to_string(m_inputs.size()));
   return S_OK;
@@ -308,7 +309,7 @@ constexpr FunctionClass about{
     .clsid = "B1CAFA34-E6A6-4DA4-B773-3F212C3F4F33"_guid,
     .name = u"GeometricMedianFunction",
     .description = u"Geometric median valued images.",
-    .help = u"Cloudless composite: the median of many images, all bands together.",
+    .help = u"Cloud-free composite: the geometric median of many images.",
     .documentVersion = 11,
     .streamVersions = {{12, 1}},
     .withheld = bandDescriptions,

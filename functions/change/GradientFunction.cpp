@@ -25,18 +25,16 @@ constexpr const char16_t* ofOtherDimensions[] = {byDefault, dimensionInterval};
 
 struct IGradientFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "9E9EF810-E0A6-4A4C-867A-CDC185D98F50"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"A raster of one band.")
-  ARGUMENT(
-      String, GradientDimension, .text = u"X",
-      .help =
-          u"Where the change is measured: X, Y or XY from a pixel to its next neighbour, or a dimension of the "
-          u"raster, such as StdTime, from slice to slice. Along Y it is measured southwards. Where the next pixel is "
-          u"missing, and at the end of a row, it is 0.")
-  ARGUMENT(
-      String, DenominatorUnit, .text = gradientUnits::byDefault, .texts = gradientUnits::all,
-      .help =
-          u"What the change is divided by: nothing, the size of a cell on the ground, in the unit of its map or in "
-          u"metres where that is degrees, or the time or distance between slices.")
+  ARGUMENT(IUnknown*, Raster, .help = u"A raster with one band.")
+  ARGUMENT(String, GradientDimension, .text = u"X",
+           .help =
+               u"The direction of the gradient: X, Y or XY from a pixel to the next one, or a dimension of the raster, "
+               u"such as StdTime, from slice to slice. Y runs southwards. If the next pixel is NoData or outside the "
+               u"raster, the gradient is 0.")
+  ARGUMENT(String, DenominatorUnit, .text = gradientUnits::byDefault, .texts = gradientUnits::all,
+           .help =
+               u"The divisor of the difference: none, the cell size (in map units, or in metres if the map is in "
+               u"degrees), or the distance between slices.")
 };
 
 using Args = FunctionArguments<IGradientFunctionArguments>;
@@ -225,7 +223,7 @@ HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) co
   const auto startOf = StartsOf(dimension);
   const double interval = startOf(dimension.values[position + 1]) - startOf(dimension.values[position]);
   if (interval == 0)
-    return ChainError(E_FAIL, {}, Args::GradientDimension, u"Two slices lie at the same place of the dimension.");
+    return ChainError(E_FAIL, {}, Args::GradientDimension, u"Two slices have the same value of the dimension.");
 
   ComPtr<PixelBlock> blocks[2];
   for (ComPtr<PixelBlock>& block : blocks) {
@@ -245,7 +243,7 @@ constexpr FunctionClass about{
     .clsid = "29386868-E5E9-461C-976B-557590490C09"_guid,
     .name = u"GradientFunction",
     .description = u"Computes gradient on a given dimension.",
-    .help = u"How fast values change from pixel to pixel, or over time or depth.",
+    .help = u"Gradient: the change from pixel to pixel, or over time or depth.",
     .documentVersion = 11,
     .streamVersions = {{12, 1}},
     .withheld = bandDescriptions,

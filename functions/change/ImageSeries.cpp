@@ -14,7 +14,7 @@ HRESULT ImageSeries::Open(const Binding& binding, const char16_t* argument) {
     return binding.Refuse(argument, E_INVALIDARG, u"It needs slices along time.");
   variable = slices->cube.variables.front();
   if (variable.SliceCount() != std::ssize(Time().values))
-    return binding.Refuse(argument, E_INVALIDARG, u"Its slices lie along more dimensions than time.");
+    return binding.Refuse(argument, E_INVALIDARG, u"Its slices have more dimensions than time.");
   WarnOfOtherVariables(binding, slices->cube, variable.name);
   input.raster->view.slices = Resolve(slices->cube, {.entries = {{.variable = variable.name}}});
   if (!input.raster->FactsOf(0).noData) To(GetNoDataValue(input.PixelType()), noData);

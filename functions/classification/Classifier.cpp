@@ -54,7 +54,7 @@ HRESULT ReadReferenceSamples(const Binding& binding, const ClassifierDefinition&
   };
   const SampleBlockLayout& layout = definition.samples;
   if (layout.width <= 0 || layout.height <= 0 || layout.depth <= 0)
-    return refuse(u"The width, height and depth of the block of samples need to be above 0.");
+    return refuse(u"The width, height and depth of the block of samples must be above 0.");
   const std::int64_t cells = std::int64_t{layout.width} * layout.height;
   const std::size_t cellBytes = static_cast<std::size_t>(layout.depth) * sizeof(double);
   if (definition.modelBytes.size() / cellBytes != static_cast<std::size_t>(cells))
@@ -69,7 +69,7 @@ HRESULT ReadReferenceSamples(const Binding& binding, const ClassifierDefinition&
     const double* const end = next + layout.depth - 1;
     out.spectra.emplace_back(next, end);
     next = end;
-    if (!(std::fabs(*end) < 2147483648.0)) return refuse(FormatString(u"The class of sample %d is none.", i));
+    if (!(std::fabs(*end) < 2147483648.0)) return refuse(FormatString(u"The class of sample %d does not exist.", i));
     out.classes.push_back(static_cast<std::int32_t>(*end));
   }
   const String fault = RefusalOfLabels(definition, out.classes);

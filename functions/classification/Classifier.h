@@ -60,8 +60,8 @@ String RefusalOfLabels(const ClassifierDefinition& definition, const Labels& lab
   for (const auto label : labels)
     if (!(label >= 0 && label < places))
       return FormatString(
-          u"The model answers %s. Train it with the places of its classes in the list Classes, from 0 to %d, in place "
-          u"of their values.",
+          u"The model returns %s. Train it with the index of each class in the list Classes, from 0 to %d, instead of "
+          u"its value.",
           To<String>(Variant(static_cast<double>(label))), static_cast<std::int32_t>(places) - 1);
   return {};
 }

@@ -148,18 +148,19 @@ HRESULT ClassifyFunction::Bind(Binding& binding) {
     binding.WarnIfGiven(Args::InterIndexRaster, reason);
   }
   if (!IsDetector(m_definition.kind)) {
-    constexpr const char16_t* reason = u"the classifier is no detector of targets.";
+    constexpr const char16_t* reason = u"the classifier does not detect targets.";
     binding.WarnIfGiven(Args::BandWeights, reason);
     binding.WarnIfGiven(Args::BandIsValid, reason);
     binding.WarnIfGiven(Args::BackgroundCovariance, reason);
     binding.WarnIfGiven(Args::BackgroundMean, reason);
   }
-  if (!IsSpectral(m_definition.kind)) binding.WarnIfGiven(Args::ComputeScores, u"the classifier compares no spectra.");
+  if (!IsSpectral(m_definition.kind))
+    binding.WarnIfGiven(Args::ComputeScores, u"the classifier does not compare spectra.");
   if (!HasBandsOfDefinition())
     return binding.Refuse(m_rasters.first.argument, E_DEFINITION_BANDS,
                           m_definition.rasterIsSegmented
                               ? String()
-                              : FormatString(u"The classifier needs %d bands, and there are %d.",
+                              : FormatString(u"The classifier needs %d bands, but there are %d.",
                                              m_definition.bandCount, m_rasters.BandCount()));
   if (!m_definition.rasterIsSegmented)
     RETURN_IF_FAILED(TakeLearntPacking(binding, m_definition.packing, {&m_rasters.first, &m_rasters.second}));
@@ -186,7 +187,7 @@ constexpr FunctionClass about{
     .clsid = "3F09E837-27C5-4470-AA33-9C9642F7D058"_guid,
     .name = u"ClassifyFunction",
     .description = u"Classifies pixels or segments and assigns each pixel to a class.",
-    .help = u"Classifies an image: land cover and other classes by a trained model.",
+    .help = u"Classifies an image by a trained model, for example its land cover.",
     .arguments = IClassifyFunctionArguments2::iid,
     .documentVersion = 6,
     .withheld = withheld,

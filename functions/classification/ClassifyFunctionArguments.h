@@ -7,29 +7,28 @@ namespace tovi {
 
 struct IClassifyFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E5DA8515-3ACF-4C21-98F8-69A175CD1F41"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"The image, or its segments when the classifier was trained on segments.")
+  ARGUMENT(IUnknown*, Raster, .help = u"The image, or its segments if the classifier was trained on segments.")
   ARGUMENT(String, ClassifierDefinitionFile, .kind = ArgumentKind::File, .need = Need::Depends,
            .help =
-               u"The trained classifier, a file in JSON; ClassifierDefinition may stand in its place. SID and SIDSAM "
-               u"compare spectra that are stretched from their minimum to their maximum, so published thresholds do "
-               u"not fit.")
+               u"The JSON file of the trained classifier. ClassifierDefinition can replace it. SID and SIDSAM stretch "
+               u"spectra from their minimum to their maximum, so published thresholds do not apply.")
   ARGUMENT(IJSONObject*, ClassifierDefinition, .resolves = false, .need = Need::Depends,
            .form = uR"({"FileVersion": 3, "Definitions": [{"NumberBands": 4, "Classifier": "RandomTrees"}]})",
-           .help = u"The trained classifier itself, in place of its file.")
+           .help = u"The trained classifier in JSON, instead of a file.")
   ARGUMENT(IUnknown*, Raster2, .need = Need::Never,
-           .help = u"More bands of the image; with segments in Raster the image itself.")
+           .help = u"Additional bands of the image. If Raster has segments, this is the image itself.")
   ARGUMENT(std::int32_t, AddedFrameWidth, .fallback = 256, .low = 0,
-           .help = u"How far beyond a block segments are followed, in pixels.")
+           .help = u"The number of pixels around a block in which its segments are continued.")
   ARGUMENT(IDoubleArray*, BandWeights, .resolves = false,
-           .help = u"What detectors of targets multiply the bands with: for each class a number for each band.")
+           .help = u"Weights for target detectors: a number per band for each class.")
   ARGUMENT(ILongArray*, BandIsValid, .resolves = false,
-           .help = u"Which bands detectors of targets use: for each class a number for each band, above 0 for yes.")
-  ARGUMENT(IDoubleArray*, BackgroundCovariance, .resolves = false,
            .help =
-               u"The covariances of the bands in the background, for detectors of targets: one square matrix, row by "
-               u"row.")
+               u"The bands that target detectors use: a number per band for each class. Bands with a number above 0 "
+               u"are used.")
+  ARGUMENT(IDoubleArray*, BackgroundCovariance, .resolves = false,
+           .help = u"The covariance matrix of the bands in the background, row by row, for target detectors.")
   ARGUMENT(IDoubleArray*, BackgroundMean, .resolves = false,
-           .help = u"The mean of each band in the background, for detectors of targets.")
+           .help = u"The mean of each band in the background, for target detectors.")
 };
 struct IClassifyFunctionArguments2 : Interface<IClassifyFunctionArguments> {
   static constexpr GUID iid = "8841D732-39F6-4FAA-8D3F-65D240DF6C8D"_guid;
@@ -37,10 +36,10 @@ struct IClassifyFunctionArguments2 : Interface<IClassifyFunctionArguments> {
 struct IInterIndexClassifyArguments : ArgumentsInterface {
   static constexpr GUID iid = "F08DF1F7-39DC-47E3-88AB-67824CB750AC"_guid;
   ARGUMENT(IUnknown*, InterIndexRaster, .need = Need::Never,
-           .help = u"A raster that gives each segment a number that holds in the whole image.")
+           .help = u"A raster that numbers the segments of the whole image.")
   ARGUMENT_ROW(std::int32_t, ComputeScores, .resolves = false,
                .help =
-                   u"1 for bands with the likeness of each pixel to each class, instead of the class; only for "
+                   u"1 returns a band per class with the similarity of each pixel, instead of the class. Only for "
                    u"spectral classifiers.")
 };
 

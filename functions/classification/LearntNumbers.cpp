@@ -27,8 +27,8 @@ HRESULT TakeLearntPacking(const Binding& binding, const LearntPacking& learnt, c
     }
     if (std::ranges::any_of(inputs, DependsOnScene))
       binding.Warn(
-          u"The model states no scale, and other scenes have other numbers. Train and use it on what Reflectance "
-          u"makes.");
+          u"The model states no scale, and other scenes have other numbers. Apply Reflectance before training and "
+          u"before classification.");
     return S_OK;
   }
   std::size_t next = 0;
@@ -49,7 +49,7 @@ HRESULT TakeLearntPacking(const Binding& binding, const LearntPacking& learnt, c
   }
   if (unclear)
     binding.Warn(FormatString(
-        u"The raster states no scale, but the model's did. gdal_edit.py -scale %g -offset %g FILE states the same.",
+        u"The raster states no scale, but the training data did. Set the same: gdal_edit.py -scale %g -offset %g FILE",
         unclear->scale, unclear->offset));
   return S_OK;
 }

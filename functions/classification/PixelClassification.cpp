@@ -26,7 +26,7 @@ class PixelClassification final : public Classification {
                                      if (!ClassifyValid(run)) allHaveClasses = false;
                                    }));
     if (allHaveClasses) return S_OK;
-    return ChainError(E_FAIL, {}, m_source, u"The classifier finds a class that is not in its list.");
+    return ChainError(E_FAIL, {}, m_source, u"The classifier returns a class that is not in its list.");
   }
 
  private:

@@ -14,15 +14,15 @@ struct IPredictUsingRegressionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0FF19632-8A94-4315-89F9-E1CB463FE9F1"_guid;
   ARGUMENT(IUnknown*, Raster, .need = Need::Never, .isIdle = true)
   ARGUMENT(String, RegressionDefinitionFile, .kind = ArgumentKind::File, .need = Need::Depends,
-           .help = u"The trained regression, a file in JSON; RegressionDefinition may stand in its place.")
+           .help = u"The JSON file of the trained regression model. RegressionDefinition can replace it.")
   ARGUMENT(IJSONObject*, RegressionDefinition, .resolves = false, .need = Need::Depends,
            .form = uR"({"FileVersion": 3, "Definitions": [{"NumberBands": 4, "Classifier": "RandomTrees"}]})",
-           .help = u"The trained regression itself, in place of its file.")
+           .help = u"The trained regression model in JSON, instead of a file.")
 };
 struct IPredictUsingRegressionFunctionArguments2 : Interface<IPredictUsingRegressionFunctionArguments> {
   static constexpr GUID iid = "22BCE5C0-7D30-4040-A8F2-0CA0F90EFD7C"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster[]",
-           .help = u"The rasters with the values that the regression was trained on, in the same order.")
+           .help = u"The explanatory rasters, in the order of the training.")
 };
 
 class PredictUsingRegressionFunctionArguments final
@@ -236,7 +236,7 @@ HRESULT PredictUsingRegressionFunction::MatchSlicesOf(const Binding& binding, co
         Args::Rasters, E_INVALIDARG,
         m_definition.dimension.empty()
             ? u"The definition lacks DimensionNameUsed and VariableSignature, which name the dimension and variables."
-            : u"The model takes no multidimensional raster in this place.");
+            : u"The model does not accept a multidimensional raster here.");
   KeepCommon(cube, m_definition, variables, m_values.empty(), m_values);
   return m_values.empty() ? binding.Refuse(Args::Rasters, E_FAIL, u"The rasters have no slices in common.") : S_OK;
 }
@@ -279,7 +279,7 @@ constexpr FunctionClass about{
     .clsid = "6F509E54-ACFC-4D8C-850A-3ECD965F93BA"_guid,
     .name = u"PredictUsingRegressionFunction",
     .description = u"Predict pixel values using a trained regression model.",
-    .help = u"Predicts a number for each pixel by a trained regression.",
+    .help = u"Predicts a value for each pixel by a trained regression model.",
     .arguments = IPredictUsingRegressionFunctionArguments2::iid,
     .documentVersion = 11,
     .withheld = bandDescriptions,

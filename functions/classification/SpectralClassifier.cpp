@@ -51,7 +51,7 @@ HRESULT ReadReferences(const Binding& binding, const ClassifierDefinition& defin
   if (thresholds > 0 && FindUnclassified(definition) < 0)
     return binding.Refuse(Args::Holder(binding), E_INVALIDARG, u"Thresholds need a class named Other.");
   if (thresholds > 1 && thresholds != definition.classes.size() - 1)
-    return binding.Refuse(Args::Holder(binding), E_INVALIDARG, u"Each class but Other needs a threshold.");
+    return binding.Refuse(Args::Holder(binding), E_INVALIDARG, u"Each class except Other needs a threshold.");
 
   ReferenceSamples samples;
   RETURN_IF_FAILED(ReadReferenceSamples(binding, definition, samples));

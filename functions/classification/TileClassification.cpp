@@ -51,7 +51,7 @@ class NetworkRunner {
     HRESULT Load(std::span<const std::uint8_t> model) {
       if (m_context == 0) return Fail(u"There is no room for a network.");
       if (m_runner.loadModel(m_context, model.data(), std::ssize(model), m_runner.m_device) != 0)
-        return Fail(u"The model is no network that can be used here. " + FromUtf8(m_runner.getReason()));
+        return Fail(u"The model is not a supported network. " + FromUtf8(m_runner.getReason()));
       auto& [inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, x, y] = dimensions;
       const std::int32_t result = m_runner.getDimensions(m_context, &inputWidth, &inputHeight, &bands, &outputWidth,
                                                          &outputHeight, &classes, &x, &y);
@@ -94,7 +94,8 @@ class NetworkRunner {
     const std::lock_guard lock(m_mutex);
     // Reading threads have only a share of the host's limit, so the limit is taken in Bind.
     m_threads = std::max(m_threads.load(), AllowedThreads(GetProcessorCount()));
-    if (m_device <= noDevice && findDevice(&m_device, 512, 2048, 5) != 0) return Fail(u"No device runs networks.");
+    if (m_device <= noDevice && findDevice(&m_device, 512, 2048, 5) != 0)
+      return Fail(u"No device can run neural networks.");
     out = m_loaded[digest].lock();
     if (!out) {
       m_last = nullptr;  // frees its memory for the new network
@@ -183,13 +184,12 @@ class TileClassification final : public Classification {
     if (m_dimensions.classes > m_classCount) return Fail(u"The network has more classes than its definition.");
     if (m_network->givesFractions)
       return Fail(
-          FormatString(u"The network gives one score for each pixel. It has to give one for each of the %lld classes, "
-                       u"or the classes "
-                       u"themselves: 0, 1 and so on.",
+          FormatString(u"The network returns one score per pixel. It must return one for each of the %lld classes, or "
+                       u"the classes themselves: 0, 1 and so on.",
                        static_cast<std::int64_t>(m_classCount)));
     std::int32_t bands = 0;
     for (const Input& input : m_inputs) bands += input.BandCount();
-    return bands == m_dimensions.bands ? S_OK : Fail(u"The network takes another number of bands.");
+    return bands == m_dimensions.bands ? S_OK : Fail(u"The network needs another number of bands.");
   }
 
   // A multiple of the network's output, so that its windows are at the same places for all readers and none is computed

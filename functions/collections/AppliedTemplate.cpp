@@ -74,7 +74,7 @@ HRESULT ApplyTemplate(const TemplateCall& call, ComPtr<BasicRasterDataset>& out)
   if (!call.function) return S_FALSE;
   if (!Query<IRasterFunctionVariable>(call.function) || !Query<IRasterFunctionTemplate>(call.function)) {
     RasterLogMessage("RCF::ApplyFunction - must be raster function variable");
-    return ChainError(E_FAIL, {}, {}, u"The function is no template.");
+    return ChainError(E_FAIL, {}, {}, u"The function is not a template.");
   }
   ComPtr<IRasterFunction> copy;
   RETURN_IF_FAILED(CopyFunction(call.function, copy));

@@ -205,7 +205,7 @@ static std::optional<ImageServiceAddress> ParseImageServiceURL(TextView url) {
 HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
   RasterLogMessage("RasterCollectionFunction::Bind - trying to open object as dataset");
   if (IsEmpty(value) || ObjectOf<IArray>(value) || ObjectOf<IStringArray>(value) || ObjectOf<IVariantArray>(value))
-    return ChainError(E_FAIL, {}, {}, u"It takes one pattern, like \"ndvi_*.tif\", or a table of images, but no list.");
+    return ChainError(E_FAIL, {}, {}, u"It needs one pattern, like \"ndvi_*.tif\", or a table of images, not a list.");
   const String path = PathOf(value);
   if (StartsWithNoCase(path, u"http://") || StartsWithNoCase(path, u"https://"))
     if (const auto address = ParseImageServiceURL(path)) {
@@ -295,7 +295,7 @@ HRESULT QueryCollection(const Binding& binding, const String& definition, Collec
   WKSEnvelope asked = CoordsOf(box);
   RETURN_IF_FAILED(Project(asked, ReferenceOf(source.queryGeometry), reference));
   source.cutOut = Intersection(source.extent, asked);
-  return source.cutOut.IsEmpty() ? binding.Refuse(Args::QueryGeometry, E_FAIL, u"It touches none of the rasters.")
+  return source.cutOut.IsEmpty() ? binding.Refuse(Args::QueryGeometry, E_FAIL, u"It does not overlap any raster.")
                                  : S_OK;
 }
 

@@ -149,13 +149,13 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
   if (m_source.isMultidimensional) RETURN_IF_FAILED(FindSlices(binding, grouping));
   if (m_source.catalog && !m_plan.output) binding.WarnIfGiven(Args::Variable, u"the output has no slices.");
   if (m_source.catalog && m_plan.groups.empty())
-    binding.WarnIfGiven(Args::FilterOptions, u"it orders the items of a catalog that are joined into groups.");
+    binding.WarnIfGiven(Args::FilterOptions, u"it only orders the items of a catalog that are joined into groups.");
   if (m_plan.templates.aggregation && m_plan.groups.empty() && !m_plan.sources)
-    return binding.Refuse(Args::AggregationFunction, E_INVALIDARG,
-                          m_source.catalog
-                              ? u"The collection has no slices to aggregate. Dimensions names a column that tells "
-                                u"them apart, like one of dates."
-                              : u"Its bands are no dates. Write each to a file with its date in the name.");
+    return binding.Refuse(
+        Args::AggregationFunction, E_INVALIDARG,
+        m_source.catalog
+            ? u"The collection has no slices to aggregate. Set Dimensions to a column with their dates or numbers."
+            : u"Its bands have no dates. Write each band to a file with its date in the name.");
   RETURN_IF_FAILED(DescribeFullestSlice(binding));
   RasterLogMessage("RCF::Bind - successful");
   return S_OK;
@@ -181,8 +181,7 @@ HRESULT RasterCollectionFunction::SelectFromCatalog(const Binding& binding) {
 HRESULT RasterCollectionFunction::SelectVariable(const Binding& binding) {
   const ArgumentRow* const ofCatalogs[] = {&Args::WhereClause, &Args::QueryGeometry, &Args::Dimensions,
                                            &Args::FilterOptions};
-  for (const ArgumentRow* argument : ofCatalogs)
-    binding.WarnIfGiven(*argument, u"it is for catalogs, and this collection is none.");
+  for (const ArgumentRow* argument : ofCatalogs) binding.WarnIfGiven(*argument, u"it is only for catalogs.");
   const String name = Args::Variable(binding);
   if (name.empty() || !m_source.dataset->About().slices) return S_OK;
   const CubeInfo& cube = m_source.dataset->About().slices->cube;
@@ -291,15 +290,16 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
   if (isJoined) info = own;
   else m_plan.mapped = mapped;
   if (isJoined && m_plan.templates.aggregation)
-    return binding.Refuse(Args::ItemFunction, E_INVALIDARG,
-                          u"It names slices by their distance, of which AggregationFunction joins several. Let a "
-                          u"RasterCollection of its own apply it, as the RasterCollection of this one.");
+    return binding.Refuse(
+        Args::ItemFunction, E_INVALIDARG,
+        u"It uses neighbouring slices like \"@-1\", but AggregationFunction combines several slices. Apply it in a "
+        u"RasterCollection of its own first, and use that as the RasterCollection here.");
   if (reach.value_or(0) > 0 && m_source.catalog && !grouping.field.empty())
     return binding.Refuse(Args::ItemFunction, E_INVALIDARG,
                           u"Items that are grouped by a field have none before or after them. \"@0\" is the item.");
   const auto isAlone = [](const CubeVariable& variable) { return variable.SliceCount() < 2; };
   if (reach.value_or(0) > 0 && own && std::ranges::all_of(own->cube.variables, isAlone))
-    binding.Warn(u"No variable has several slices, so that \"@-1\" or \"@1\" is the slice itself.");
+    binding.Warn(u"No variable has several slices, so \"@-1\" and \"@1\" are the slice itself.");
   if (info && own && grouping.field.empty() && m_plan.items && !m_plan.items->About().slices)
     RETURN_IF_FAILED(m_plan.stacks.Find(*m_source.catalog, m_source.filter, own->cube));
   const std::int64_t hidden = m_plan.stacks.CountHidden();
@@ -317,22 +317,21 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
       String reason = NoSuchDimension(info->cube, how.dimension);
       if (reason.empty() && MakesSeasons(how))
         reason =
-            u"\"maximum\": 0 without a minimum joins times that come back: hours of the day, days or months of the "
-            u"year. For steps up to 0, give a minimum, too.";
+            u"\"maximum\": 0 without a minimum combines recurring times: hours of the day, days or months of the year. "
+            u"For values up to 0, set \"minimum\", too.";
       return binding.Refuse(Args::AggregationDefinition, result, reason);
     }
     if (how.interval > 0 && how.minimum > how.maximum)
-      return binding.Refuse(
-          Args::AggregationDefinition, E_INVALIDARG,
-          u"The maximum lies before the minimum. \"maximum\": 0 stands for times that come back every "
-          u"year or day, and excludes a minimum.");
+      return binding.Refuse(Args::AggregationDefinition, E_INVALIDARG,
+                            u"The maximum is lower than the minimum. \"maximum\": 0 combines recurring times, like "
+                            u"months of all years, and allows no minimum.");
     binding.Warn(doubt);
     m_plan.output = std::make_shared<const CubeInfo>(std::move(aggregated));
   } else {
     m_plan.output = std::make_shared<const CubeInfo>(info->cube);
     if (hidden > 0)
       binding.Warn(FormatString(
-          u"%lld images lie under others of their slice and do not show. AggregationFunction joins them.", hidden));
+          u"%lld images are hidden by others of the same slice. Combine them with AggregationFunction.", hidden));
   }
   m_plan.slices = MatchSlices(*m_plan.output, {}).Slices();
   return m_plan.slices.empty() ? binding.Refuse(Args::RasterCollection, E_INVALIDARG, u"The collection has no slices.")

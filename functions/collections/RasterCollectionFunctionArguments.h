@@ -9,11 +9,10 @@ namespace tovi {
 
 struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "FB413D02-ABDA-41CD-9F32-F19202181D1E"_guid;
-  ARGUMENT(
-      Variant, RasterCollection, .kind = ArgumentKind::Raster,
-      .help =
-          u"A series of images in one file, like netCDF, dated images like \"ndvi-*.tif\", or a catalog: a mosaic or "
-          u"a table of rasters, which a column location, URI, Path or ImagePath names.")
+  ARGUMENT(Variant, RasterCollection, .kind = ArgumentKind::Raster,
+           .help =
+               u"A time series in one file, like netCDF, dated images like \"ndvi-*.tif\", or a catalog: a mosaic or a "
+               u"table of rasters. The column location, URI, Path or ImagePath has their paths.")
   // The getters create the objects from their written forms: JSON, and for functions also the name or file of a
   // template.
   ARGUMENT_ROW(Variant, AggregationDefinition, .objectClass = u"AggregationDefinition", .resolves = false,
@@ -29,54 +28,53 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_GET(IAggregationDefinition*, get_AggregationDefinition, AggregationDefinition)
   ARGUMENT_PUT(IUnknown*, put_AggregationDefinition, AggregationDefinition)
   ARGUMENT(String, WhereClause, .resolves = false,
-           .help = u"Condition that selects items of the catalog, like \"CloudCover < 0.1\"; missing: all of them.")
+           .help = u"A condition that selects items of the catalog, like \"CloudCover < 0.1\". Default: all items.")
   ARGUMENT_ROW(IGeometry*, QueryGeometry, .takesOthers = true, .resolves = false,
-               .help = u"Selects the items of the catalog that lie in these areas, or that lines or points touch.")
+               .help = u"An area, line or points. Only items of the catalog that overlap them are used.")
   ARGUMENT_GET(IGeometry*, get_QueryGeometry, QueryGeometry)
   ARGUMENT_PUT(IUnknown*, put_QueryGeometry, QueryGeometry)
-  ARGUMENT_ROW(
-      Variant, ItemFunction, .kind = ArgumentKind::Function, .resolves = false,
-      .help =
-          u"Function template that is applied to each raster before they are joined. In it, \"@-1\" is the "
-          u"slice before the current one, which is \"@0\", in time and of the same variable, member and depth. "
-          u"At the first slice, \"@-1\" is that slice itself, and \"@1\" at the last one.")
+  ARGUMENT_ROW(Variant, ItemFunction, .kind = ArgumentKind::Function, .resolves = false,
+               .help =
+                   u"A function template that is applied to each raster before aggregation. In it, \"@0\" is the "
+                   u"current slice, \"@-1\" the previous one and \"@1\" the next one of the same variable, member and "
+                   u"depth. At the ends of the series, \"@-1\" and \"@1\" are the current slice.")
   ARGUMENT_GET(IRasterFunction*, get_ItemFunction, ItemFunction)
   ARGUMENT_PUT(IUnknown*, put_ItemFunction, ItemFunction)
-  ARGUMENT_ROW(
-      Variant, AggregationFunction, .kind = ArgumentKind::Function, .resolves = false,
-      .help =
-          u"Function template that makes one raster of those that are joined. Their mean is '{\"rasterFunction\": "
-          u"\"MosaicRasters\", \"rasterFunctionArguments\": {\"Rasters\": \"$$\", \"MosaicType\": \"Mean\"}}'.")
+  ARGUMENT_ROW(Variant, AggregationFunction, .kind = ArgumentKind::Function, .resolves = false,
+               .help =
+                   u"A function template that combines the rasters of each interval into one; \"$$\" stands for these "
+                   u"rasters. For their mean: '{\"rasterFunction\": \"MosaicRasters\", \"rasterFunctionArguments\": "
+                   u"{\"Rasters\": \"$$\", \"MosaicType\": \"Mean\"}}'.")
   ARGUMENT_GET(IRasterFunction*, get_AggregationFunction, AggregationFunction)
   ARGUMENT_PUT(IUnknown*, put_AggregationFunction, AggregationFunction)
   ARGUMENT_ROW(Variant, ProcessingFunction, .kind = ArgumentKind::Function, .resolves = false,
-               .help = u"Function template that is applied to the result.")
+               .help = u"A function template that is applied to the result.")
   ARGUMENT_GET(IRasterFunction*, get_ProcessingFunction, ProcessingFunction)
   ARGUMENT_PUT(IUnknown*, put_ProcessingFunction, ProcessingFunction)
 
   // How a catalog becomes a multidimensional raster.
   ARGUMENT_ROW(Variant, IsMultidimensional, .kind = ArgumentKind::Boolean, .resolves = false, .isUnset = true,
                .help =
-                   u"Whether the output has slices, like the dates of a series; missing: if the collection has "
-                   u"some, Dimensions names fields, or items of a catalog are processed or joined.")
+                   u"Whether the output has slices, like the dates of a series. Default: true if the collection has "
+                   u"slices, if Dimensions is given, or if items of a catalog are processed or combined.")
   ARGUMENT_ROW(String, Variable, .resolves = false,
                .help =
-                   u"Name of the variable to which the items of a catalog belong, or the one that is shown of a file "
-                   u"with several; missing: the catalog's own name, or all of them.")
+                   u"The name of the variable for the items of a catalog, or the variable that is read from a file "
+                   u"with several. Default: the name of the catalog, or all variables.")
   ARGUMENT_ROW(String, Dimensions, .resolves = false, .separator = u",",
                .help =
-                   u"Fields of the catalog that become dimensions, with commas between, like \"StdTime,StdZ\"; they "
-                   u"hold numbers or dates, not texts.")
+                   u"The fields of the catalog that become dimensions, separated by commas, like \"StdTime,StdZ\". "
+                   u"They must have numbers or dates, not texts.")
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false,
-               .help = u"Variables and dimensions of a collection that does not describe them itself.")
+               .help = u"The variables and dimensions of a collection that does not state them.")
   // See IFilterOptions.
-  ARGUMENT_ROW(Variant, FilterOptions, .objectClass = u"PropertySet", .resolves = false,
-               .form = uR"({"_order_by": "AcquisitionDate", "_ascending": true})",
-               .help =
-                   u"The property \"_order_by\" names fields of the catalog that order its items, and \"_ascending\" "
-                   u"tells the direction.")
+  ARGUMENT_ROW(
+      Variant, FilterOptions, .objectClass = u"PropertySet", .resolves = false,
+      .form = uR"({"_order_by": "AcquisitionDate", "_ascending": true})",
+      .help =
+          u"The order of the items: \"_order_by\" names fields of the catalog, and \"_ascending\" sets the direction.")
   ARGUMENT_ROW(bool, CopyAttributeTable, .resolves = false,
-               .help = u"Gives the output the attribute table of its first slice; otherwise it has none.")
+               .help = u"Whether the output has the attribute table of its first slice. Otherwise, it has none.")
 };
 
 class RasterCollectionFunctionArguments final : public FunctionArguments<IRasterCollectionFunctionArguments> {

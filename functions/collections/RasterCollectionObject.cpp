@@ -118,7 +118,7 @@ constexpr FunctionClass about{
     .clsid = "DA0E2525-8B77-4E97-B439-08FC30AF00B4"_guid,
     .name = u"RasterCollectionFunction",
     .description = u"Map, Aggregate, Reduce, and Process a raster collection.",
-    .help = u"Yearly or monthly mean, or another summary, of a time series of images.",
+    .help = u"Yearly or monthly means, or other statistics, of a time series.",
     .documentVersion = 10,
     .isOffered = false,
 };

@@ -269,7 +269,7 @@ constexpr FunctionClass about{
     .clsid = "BDA0C6A5-4D0D-4F5C-9E54-0C2B6C0E7A31"_guid,
     .name = u"RastersetFunction",
     .description = u"Manage a set of rasters",
-    .help = u"A set of rasters that a program reads one after the other.",
+    .help = u"A set of rasters that a program reads one by one.",
     .documentVersion = 11,
     .streamVersions = {{10, 1}},
     .isOffered = false,

@@ -10,21 +10,22 @@ struct IRastersetFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "16658900-61BC-4EBE-A75D-B9F73DF982DA"_guid;
   ARGUMENT(Variant, Rasterset, .kind = ArgumentKind::Raster, .takesOthers = true,
            .help =
-               u"The rasters that a host gets one after the other: a mosaic, a table, a list of paths or a single "
-               u"raster. The output shows the first; MergeRasters and Mosaic join them.")
+               u"A mosaic, a table, a list of paths or a single raster. Programs read these rasters one by one; the "
+               u"output shows the first one. To combine rasters, use MergeRasters or Mosaic.")
   ARGUMENT_ROW(IRasterFunction*, ProcessingFunction, .resolves = false,
-               .help = u"Function template that is applied to every raster of the set.")
+               .help = u"A function template that is applied to each raster of the set.")
   ARGUMENT_GET(IRasterFunction*, get_ProcessingFunction, ProcessingFunction)
   ARGUMENT_PUT(IUnknown*, put_ProcessingFunction, ProcessingFunction)
   ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolves = false,
-               .help = u"Selects rows of the catalog; missing: all of them.")
+               .help = u"A condition that selects rows of the catalog. Default: all rows.")
   ARGUMENT_GET(IQueryFilter*, get_QueryFilter, QueryFilter)
   ARGUMENT_PUT(IUnknown*, put_QueryFilter, QueryFilter)
   ARGUMENT(std::int16_t, ImageSpace, .resolves = false, .whenAbsent = S_OK,
-           .help = u"0: rasters lie on the map; any other number: they are handled in pixel coordinates.")
-  ARGUMENT(String, AttributeName, .resolves = false, .help = u"Field of the catalog whose value goes with each raster.")
+           .help = u"0 places the rasters on the map. Any other number uses pixel coordinates.")
+  ARGUMENT(String, AttributeName, .resolves = false,
+           .help = u"The field of the catalog whose value accompanies each raster.")
   ARGUMENT(String, ImageURI, .resolves = false,
-           .help = u"Address of the catalog, from which those of its rasters are made.")
+           .help = u"The URL of the catalog, from which the URLs of its rasters are derived.")
   ARGUMENT(String, SceneLayerURI, .resolves = false, .isIdle = true)
 };
 

@@ -11,17 +11,17 @@ struct IColormapFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1DFF6065-C6CC-4D45-9B06-D59E6CAA6797"_guid;
   ARGUMENT(IUnknown*, Raster,
            .help =
-               u"A raster of one band. Heights and other measurements take colours by name or from a ramp; a list "
-               u"of colours is for whole numbers.")
+               u"A raster with one band. For elevation and other measurements, use a named colormap or a colour ramp. "
+               u"A list of colours is for whole numbers.")
   ARGUMENT(String, ColormapName, .texts = colormapNames, .need = Need::Depends,
-           .help = u"The colours by the name of a known colormap.")
+           .help = u"The name of a built-in colormap.")
   ARGUMENT(IRasterColormap*, Colormap, .texts = colormapNames, .resolves = false, .need = Need::Depends,
-           .help = u"The colour of each value; it counts before all other ways to give colours.")
+           .help = u"The colour of each value. It replaces all other colour arguments.")
   ARGUMENT_ROW(String, ColormapFile, .resolves = false, .need = Need::Depends,
-               .help = u"A file of colours, as some documents name it; Colormap takes a file, too.")
+               .help = u"A colormap file, for documents that name one. Colormap accepts a file, too.")
   ARGUMENT_PUT(String, put_ColormapFile, ColormapFile)
   ARGUMENT_ROW(String, ColorRampName, .texts = colorRampNames, .resolves = false, .need = Need::Depends,
-               .help = u"The colours by the name of a known ramp; it counts before ColorRamp.")
+               .help = u"The name of a built-in colour ramp. It replaces ColorRamp.")
 };
 
 class ColormapFunctionArguments final : public FunctionArguments<IColormapFunctionArguments, IColorRampSupportImpl> {

@@ -9,10 +9,9 @@ namespace {
 
 struct IColormapToRGBFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "EF37B122-FF7B-4729-8375-D1F00E6CE3B3"_guid;
-  ARGUMENT(IUnknown*, Raster, .widest = rstS32, .help = u"A raster of one band with a colormap.")
-  ARGUMENT(
-      bool, UnmappedAsRandomColor, .putsShort = true,
-      .help = u"Whether values beyond the colormap get its colours again from the start; otherwise they become NoData.")
+  ARGUMENT(IUnknown*, Raster, .widest = rstS32, .help = u"A raster with one band and a colormap.")
+  ARGUMENT(bool, UnmappedAsRandomColor, .putsShort = true,
+           .help = u"Whether values beyond the colormap repeat its colours. Otherwise, they become NoData.")
 };
 
 using Args = FunctionArguments<IColormapToRGBFunctionArguments>;
@@ -80,7 +79,7 @@ constexpr FunctionClass about{
     .clsid = "6A8D5AAE-8C8E-4B67-89B2-25E1E393557F"_guid,
     .name = u"ColormapToRGBFunction",
     .description = u"Converts a single-band raster with a color map, to a three-band (red, green, and blue) raster.",
-    .help = u"Turns a raster with a colour table into red, green and blue bands.",
+    .help = u"Converts a raster with a colour table to red, green and blue bands.",
     .takesAnyArguments = true,
     .withheld = withheld,
     .dataType = c_value_Processed,

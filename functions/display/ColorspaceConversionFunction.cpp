@@ -16,11 +16,11 @@ struct IColorspaceConversionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "30A52A27-CC15-4185-BFF7-58C7B3C99195"_guid;
   ARGUMENT(IUnknown*, Raster, .widest = rstU8,
            .help =
-               u"An image of three bands: red, green and blue, or hue, saturation and value. Hues run from 0 to 240 "
-               u"around the circle, saturation and value to 255. Red, green and blue that are no bytes count as 12 "
-               u"bits, from 0 to 4095; Stretch makes them bytes before.")
+               u"An image with three bands: red, green and blue, or hue, saturation and value. Hue ranges from 0 to "
+               u"240, saturation and value to 255. RGB values that are not bytes are assumed to have 12 bits, from 0 "
+               u"to 4095; Stretch converts them to bytes.")
   ARGUMENT(toviConversionType, ConversionType, .choices = conversionTypes, .whenAbsent = S_OK,
-           .help = u"From which model of colours to which the bands are converted.")
+           .help = u"The direction of the conversion.")
 };
 
 using Args = FunctionArguments<IColorspaceConversionFunctionArguments>;
@@ -82,8 +82,9 @@ class ColorspaceConversionFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     if (m_input.BandCount() != 3) {
       const bool hasColours = m_input.BandCount() == 1 && ColormapOf(*m_input.raster->view.bands.front().dataset);
-      return binding.Refuse(Args::Raster, E_BAND_COUNT,
-                            hasColours ? u"It has one band with a colormap, of which ColormapToRGB makes three." : u"");
+      return binding.Refuse(
+          Args::Raster, E_BAND_COUNT,
+          hasColours ? u"It has one band with a colormap. Convert it with ColormapToRGB first." : u"");
     }
     m_conversion = Args::ConversionType(binding);
     if (m_conversion != toviRGBToHSV && m_conversion != toviHSVToRGB)
@@ -135,7 +136,7 @@ constexpr FunctionClass about{
     .name = u"ColorspaceConversionFunction",
     .title = u"Color Model Conversion Function",
     .description = u"Converts between color models, for example RGB to HSV.",
-    .help = u"Converts colours from RGB to hue, saturation and value, or back.",
+    .help = u"Converts colours from RGB to HSV (hue, saturation, value), or back.",
     .withheld = bandDescriptions,
 };
 

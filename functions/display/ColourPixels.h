@@ -15,10 +15,10 @@ inline std::optional<ColourTable> ColoursOf(const Input& input) {
 
 // Reports that Read does not support a pixel type. Without an argument, it is the output's type.
 inline HRESULT RefusePixels(const char16_t* argument, rstPixelType type) {
-  return ChainError(
-      E_NOTIMPL, {}, View(argument),
-      FormatString(argument ? u"The function takes no pixels of type %s." : u"The function makes no pixels of type %s.",
-                   PixelTypeName(type)));
+  return ChainError(E_NOTIMPL, {}, View(argument),
+                    FormatString(argument ? u"The function does not accept pixels of type %s."
+                                          : u"The function cannot return pixels of type %s.",
+                                 PixelTypeName(type)));
 }
 
 }  // namespace tovi

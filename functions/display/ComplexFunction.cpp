@@ -15,11 +15,11 @@ constexpr KindOfInput rastersOfRealParts{u"rasters of real parts",
 
 struct IComplexFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0B69EAB6-2F4A-47C0-903C-C2E9A1915C26"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"A raster of complex pixels, or of their real parts.")
+  ARGUMENT(IUnknown*, Raster, .help = u"A complex raster, or the real parts.")
   ARGUMENT(IUnknown*, ImaginaryRaster, .alias = u"Raster2", .need = Need::Depends, .onlyFor = &rastersOfRealParts,
-           .help = u"The imaginary parts, when Raster holds real parts.")
+           .help = u"The imaginary parts, if Raster has the real parts.")
   ARGUMENT(String, ValueType, .text = u"Amplitude", .texts = complexValueTypes,
-           .help = u"What the output shows of each complex number.")
+           .help = u"The result for each complex number.")
 };
 
 using Args = FunctionArguments<IComplexFunctionArguments>;
@@ -166,7 +166,7 @@ constexpr FunctionClass about{
     .clsid = "7F9B9795-6D98-4F8B-AEB8-71FC8FE92E49"_guid,
     .name = u"ComplexFunction",
     .description = u"Computes magnitude of complex values.",
-    .help = u"Amplitude, intensity or phase of complex numbers, as in radar images.",
+    .help = u"Amplitude, intensity or phase of complex rasters, like radar images.",
     .takesAnyArguments = true,
     .takesRaster = true,
 };

@@ -9,7 +9,7 @@ namespace {
 struct ICompositeBandFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "2CD983A7-649D-4AA5-A732-C8212EFC5B80"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster[]",
-           .help = u"The rasters whose bands follow each other in the output, in this order.")
+           .help = u"The rasters whose bands are stacked, in this order.")
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
            .whenAbsent = S_OK)
 };
@@ -167,7 +167,7 @@ constexpr FunctionClass about{
     .clsid = "B314F443-3D35-4E34-A389-C0822A187395"_guid,
     .name = u"CompositeBandFunction",
     .description = u"Combines rasters to form a multiband raster.",
-    .help = u"Stacks several rasters as the bands of one.",
+    .help = u"Stacks the bands of several rasters into one raster.",
     .takesAnyArguments = true,
     .takesRaster = true,
     .withheld = withheld,

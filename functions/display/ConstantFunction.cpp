@@ -221,7 +221,7 @@ constexpr FunctionClass about{
     .clsid = "1423A723-2865-4B58-98AD-01928DAF4CE8"_guid,
     .name = u"ConstantFunction",
     .description = u"Creates a virtual raster with one fixed value for all its pixels.",
-    .help = u"A raster with the same number everywhere.",
+    .help = u"Creates a raster with the same value everywhere.",
     .withheld = imageDescriptions,
 };
 

@@ -12,12 +12,12 @@ inline constexpr Choice constantMethods[] = {{u"Fill", toviConstantFill}, {u"Che
 struct IConstantFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0346AD7C-02DA-48D1-BA9A-CE8CDB31E2AB"_guid;
   ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .need = Need::Always,
-               .help = u"The cells, extent and bands of the output, or a raster that is like it.")
+               .help = u"The extent, cell size and bands of the output, or a raster that has them.")
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IUnknown*, put_RasterInfo, RasterInfo)
   ARGUMENT(Variant, Constant, .kind = ArgumentKind::DoubleArray, .need = Need::Depends,
            .onlyWith = {u"Method", {toviConstantFill}},
-           .help = u"The value of all pixels, or one for each band; the last one serves all further bands.")
+           .help = u"The value of all pixels, or a value per band. The last one applies to all further bands.")
   // Uses the cells and bands of the raster, but not its pixel type and NoData value.
   virtual HRESULT InitializeFromRaster(IRaster* raster, const VARIANT& constant) = 0;
 };
@@ -26,12 +26,12 @@ struct IConstantFunctionArguments2 : Interface<IConstantFunctionArguments> {
   static constexpr GUID iid = "4738FA2C-1E23-4920-9859-6A86808350DB"_guid;
   ARGUMENT(Variant, MinColor, .kind = ArgumentKind::DoubleArray, .resolves = false,
            .onlyWith = {u"Method", {toviConstantCheckerboard}},
-           .help = u"The value of every other square of a checkerboard, or one for each band.")
+           .help = u"The value of one half of the checkerboard squares, or a value per band.")
   ARGUMENT(Variant, MaxColor, .kind = ArgumentKind::DoubleArray, .resolves = false,
            .onlyWith = {u"Method", {toviConstantCheckerboard}},
-           .help = u"The value of the remaining squares of a checkerboard, or one for each band.")
+           .help = u"The value of the other half of the checkerboard squares, or a value per band.")
   ARGUMENT(toviConstantMethod, Method, .choices = constantMethods, .resolves = false, .whenAbsent = S_OK,
-           .help = u"Whether all pixels have the same value, or squares take turns as on a checkerboard.")
+           .help = u"Whether all pixels have the same value, or form a checkerboard.")
 };
 
 class ConstantFunctionArguments final : public FunctionArguments<IConstantFunctionArguments2> {

@@ -9,13 +9,12 @@ namespace {
 
 struct IContrastBrightnessFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C00501C8-3CDA-4D36-80C0-0D66634221CE"_guid;
-  ARGUMENT(IUnknown*, Raster, .widest = rstU8, .help = u"An image of 8 bits; other pixels stay as they are.")
-  ARGUMENT_PUT_FIRST(double, ContrastOffset,
-                     .help =
-                         u"More or less contrast, in percent: from 100 on only black and white are left, from -100 "
-                         u"down only a middle grey.")
+  ARGUMENT(IUnknown*, Raster, .widest = rstU8, .help = u"An 8-bit image. Other pixel types are not changed.")
+  ARGUMENT_PUT_FIRST(
+      double, ContrastOffset,
+      .help = u"The change of contrast, in percent. 100 leaves only black and white, -100 only a middle grey.")
   ARGUMENT(double, BrightnessOffset,
-           .help = u"More or less brightness, in percent of white; it is added before the contrast changes.")
+           .help = u"The change of brightness, in percent of white. It is applied before the contrast.")
 };
 
 using Args = FunctionArguments<IContrastBrightnessFunctionArguments>;
@@ -83,7 +82,7 @@ constexpr FunctionClass about{
     .name = u"ContrastBrightnessFunction",
     .title = u"Contrast And Brightness Function",
     .description = u"Adjusts the raster contrast and brightness.",
-    .help = u"Changes the contrast and the brightness of an image of 8 bits.",
+    .help = u"Changes contrast and brightness of an 8-bit image.",
     .documentVersion = 5,
 };
 

@@ -8,8 +8,9 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster, .widest = rstU8,
-               .help = u"An image of one band, or of three or four bands of 8 bits each: red, green and blue.")
+  ARGUMENT_ROW(
+      IUnknown*, Raster, .widest = rstU8,
+      .help = u"An image with one band, or with 8-bit bands for red, green and blue. A fourth band is ignored.")
 };
 
 // For pixels of at most 16 bits.
@@ -57,7 +58,7 @@ constexpr FunctionClass about{
     .name = u"RGB32Function",
     .title = u"",
     .description = u"",
-    .help = u"Packs the colours of an image into one band of 32 bits.",
+    .help = u"Packs the bands of an RGB image into one band of 32 bits.",
     .make = MakeFunction<RGB32Function>,
     .reads = Reads::WhatIsStored,
     .isOffered = false,

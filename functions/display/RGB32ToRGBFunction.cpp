@@ -9,8 +9,8 @@ namespace {
 
 struct IRGB32ToRGBFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "AE92B353-B8F9-4866-A06E-0B0F5A3D23EB"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"A raster of one band whose numbers pack a colour into 32 bits each.")
-  ARGUMENT(bool, UseAlpha, .help = u"Whether opacity becomes a fourth band.")
+  ARGUMENT(IUnknown*, Raster, .help = u"A raster with one band, whose values pack a colour into 32 bits.")
+  ARGUMENT(bool, UseAlpha, .help = u"Whether the output has opacity (alpha) as the fourth band.")
 };
 
 using Args = FunctionArguments<IRGB32ToRGBFunctionArguments>;
@@ -49,7 +49,7 @@ constexpr FunctionClass about{
     .name = u"RGB32ToRGBFunction",
     .title = u"RGB32-To-RGB Conversion Function",
     .description = u"Performs Packed RGB32 to 3-band RGB conversion.",
-    .help = u"Unpacks colours of 32 bits into red, green and blue bands.",
+    .help = u"Unpacks 32-bit colours into red, green and blue bands.",
     .takesAnyArguments = true,
     .withheld = withheld,
     .reads = Reads::WhatIsStored,

@@ -10,8 +10,7 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster, .widest = rstU8,
-               .help = u"An image of three bands of 8 bits each: red, green and blue.")
+  ARGUMENT_ROW(IUnknown*, Raster, .widest = rstU8, .help = u"An image with three 8-bit bands: red, green and blue.")
 };
 
 constexpr std::uint8_t noDataIndex = 255;  // the values below it have colours
@@ -60,7 +59,7 @@ constexpr FunctionClass about{
     .clsid = "465187C5-C8D4-462B-AF85-2B375DD7D7E6"_guid,
     .name = u"RGBToColormapFunction",
     .description = u"Converts a three-band (red, green and blue) raster, to a single-band raster with a color map.",
-    .help = u"Turns a colour image into one band with a colour table.",
+    .help = u"Converts an RGB image to one band with a colour table.",
     .documentVersion = 5,
     .withheld = bandDescriptions,
     .dataType = c_value_Thematic,

@@ -87,7 +87,7 @@ HRESULT RemapFunction::Bind(Binding& binding) {
   if (!hasFeatures) RETURN_IF_FAILED(TakeGeometries(binding));
   m_looksForKept = !m_unmatched && !m_hasGeometries && !Args::AllowUnmatched.IsGiven(binding);
   if (hasFeatures || m_hasGeometries) {
-    constexpr TextView reason = u"where shapes limit the function, what is in no range keeps its value.";
+    constexpr TextView reason = u"with shapes, values outside all ranges do not change.";
     binding.WarnIfGiven(Args::AllowUnmatched, reason);
     binding.WarnIfGiven(Args::ReplacementValue, reason);
   }
@@ -192,11 +192,12 @@ void RemapFunction::TellOfKept(const ValueMapping& mapping, const Run<double>& r
   constexpr std::int32_t logCode = 80020;
   ServerLogger::LogMessage(
       ServerLogger::levelError, u"Remap Function", logCode,
-      FormatString(isBound ? u"Values like %s are in no %s, as its upper bound is no part of it. End it higher."
-                           : u"Values like %s are in no %s, and stay. AllowUnmatched=false drops them, "
-                             u"AllowUnmatched=true keeps them.",
-                   m_precision.IsExact() ? NumberToText(*kept) : NumberToText(static_cast<float>(*kept)),
-                   m_table ? u"row of the table" : u"range"));
+      FormatString(
+          isBound ? u"Values like %s are in no %s, because its upper bound is no part of it. Raise the upper bound."
+                  : u"Values like %s are in no %s, and stay unchanged. Set AllowUnmatched=false for NoData, or "
+                    u"AllowUnmatched=true to confirm.",
+          m_precision.IsExact() ? NumberToText(*kept) : NumberToText(static_cast<float>(*kept)),
+          m_table ? u"row of the table" : u"range"));
 }
 
 HRESULT RemapFunction::RemapInAreas(const ValueMapping& mapping, const Request& request, PixelBlock& out) const {
@@ -249,7 +250,7 @@ constexpr FunctionClass about{
     .clsid = "19156A32-B9A0-4DDF-B79F-61D74F367F93"_guid,
     .name = u"RemapFunction",
     .description = u"Remaps pixel values using user-defined pixel ranges or an external table.",
-    .help = u"Reclassifies: gives values or ranges of values new ones.",
+    .help = u"Reclassifies: replaces values, or ranges of values, by new ones.",
     .withheld = withheld,
 };
 

@@ -14,11 +14,11 @@ enum toviRemapTableType : std::int32_t {
   toviRemapFeatures = 4,
 };
 inline constexpr Choice remapTableTypes[] = {
-    {u"Automatic", toviRemapAutomatic, u"Features for a table with shapes, else ReadOnce"},
+    {u"Automatic", toviRemapAutomatic, u"Features for a table with shapes, otherwise ReadOnce"},
     {u"ReadOnce", toviRemapReadOnce},
     {u"ReadForEachBlock", toviRemapReadForEachBlock, u"for a table that changes"},
     {u"Dynamic", toviRemapDynamic, u"the same"},
-    {u"Features", toviRemapFeatures, u"each row holds only inside its shape"},
+    {u"Features", toviRemapFeatures, u"each row applies only inside its shape"},
 };
 
 inline constexpr Choice remapGeometryTypes[] = {
@@ -31,22 +31,23 @@ struct IRemapFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "6997F806-48BE-4F4B-AFCC-F2D765541CDD"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(bool, AllowUnmatched, .fallback = true,
-           .help = u"Whether values that are in no range stay as they are; otherwise they become NoData.")
+           .help = u"Whether values outside all ranges stay unchanged. Otherwise, they become NoData.")
   ARGUMENT(bool, UseTable,
-           .help = u"Whether a table gives the ranges and their new values, in place of InputRanges and OutputValues.")
+           .help = u"Whether a table has the ranges and their new values, instead of InputRanges and OutputValues.")
   ARGUMENT(String, InputField, .need = Need::Depends, .onlyWith = {u"UseTable", {true}},
-           .help = u"The field of the table with the value to replace, or the lower bound of a range.")
+           .help = u"The field of the table with the value to replace, or with the lower bound of a range.")
   ARGUMENT(String, OutputField, .onlyWith = {u"UseTable", {true}},
-           .help = u"The field of the table with the new value; without it InputField.")
+           .help = u"The field of the table with the new value. Default: InputField.")
   ARGUMENT(ITable*, Table, .resolves = false, .onlyWith = {u"UseTable", {true}},
-           .help = u"The table of ranges and new values; without it the attribute table of the raster.")
-  ARGUMENT(
-      IDoubleArray*, InputRanges, .need = Need::Depends, .onlyWith = {u"UseTable", {false}},
-      .help = u"Pairs of a lower and an upper bound; the upper one is not part of the range, unless both are the same.")
+           .help = u"The table with the ranges and new values. Default: the attribute table of the raster.")
+  ARGUMENT(IDoubleArray*, InputRanges, .need = Need::Depends, .onlyWith = {u"UseTable", {false}},
+           .help =
+               u"The ranges: pairs of a lower and an upper bound, like \"0 10 10 20\". The upper bound is excluded, "
+               u"unless both bounds are equal.")
   ARGUMENT(IDoubleArray*, OutputValues, .need = Need::Depends, .onlyWith = {u"UseTable", {false}},
-           .help = u"The new value of each pair of InputRanges.")
+           .help = u"The new value for each range of InputRanges.")
   ARGUMENT(IDoubleArray*, NoDataRanges, .onlyWith = {u"UseTable", {false}},
-           .help = u"Pairs of bounds between which values become NoData.")
+           .help = u"The ranges whose values become NoData, as pairs of bounds.")
 };
 
 struct IRemapFunctionArguments2 : Interface<IRemapFunctionArguments> {
@@ -54,18 +55,17 @@ struct IRemapFunctionArguments2 : Interface<IRemapFunctionArguments> {
   ARGUMENT(Variant, ReplacementValue, .kind = ArgumentKind::Double,
            .fallback = std::numeric_limits<double>::quiet_NaN(), .resolves = false,
            .onlyWith = {u"AllowUnmatched", {true}},
-           .help = u"The new value of all that is in no range; without it such values stay as they are.")
+           .help = u"The new value for all values outside the ranges. Default: these values stay unchanged.")
   ARGUMENT(String, InputMaxField, .onlyWith = {u"UseTable", {true}},
-           .help = u"The field of the table with the upper bound of a range; without it single values are replaced.")
+           .help = u"The field of the table with the upper bound of a range. Default: the table has single values.")
   ARGUMENT(toviRemapTableType, RemapTableType, .choices = remapTableTypes, .resolves = false,
            .onlyWith = {u"UseTable", {true}}, .help = u"How the table is used.")
   ARGUMENT(String, DefinitionExpression, .onlyWith = {u"UseTable", {true}},
-           .help = u"Which rows of the table count, like \"YEAR = 2020\"; without it all do.")
+           .help = u"A condition that selects rows of the table, like \"YEAR = 2020\". Default: all rows.")
   ARGUMENT(IGeometryArray*, Geometries, .kind = ArgumentKind::Geometry, .resolves = false,
-           .help = u"The areas in which values change; without them they change everywhere.")
+           .help = u"The areas in which values change. Default: the whole raster.")
   ARGUMENT_ROW(toviGeometryType, GeometryType, .fallback = toviGeometryPolygon, .choices = remapGeometryTypes,
-               .resolves = false, .onlyWith = {u"Geometries"},
-               .help = u"What kind of shapes the JSON of Geometries holds.")
+               .resolves = false, .onlyWith = {u"Geometries"}, .help = u"The type of the geometries in Geometries.")
 };
 
 class RemapFunctionArguments final : public FunctionArguments<IRemapFunctionArguments2> {

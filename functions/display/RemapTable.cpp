@@ -40,7 +40,7 @@ static String DoubtOfKeys(std::vector<RemapRow> rows) {
   });
   if (found == rows.end()) return {};
   const auto text = [](double output) { return std::isnan(output) ? String(u"nothing") : NumberToText(output); };
-  return FormatString(u"Rows give both %s and %s for %s, and only one counts. DefinitionExpression selects it.",
+  return FormatString(u"Rows contain both %s and %s for %s, and only one counts. Select it with DefinitionExpression.",
                       text(found->output), text(std::next(found)->output), NumberToText(found->lower));
 }
 
@@ -80,8 +80,9 @@ void RemapTable::WarnOfOpenRanges(const Binding& binding, std::vector<RemapRow> 
     isOpen = isOpen || last.upper == last.lower;
   }
   if (isOpen)
-    binding.Warn(FormatString(u"A range without %s or %s holds one number at most. Write a very low or high one there.",
-                              Args::InputField(binding), Args::InputMaxField(binding)));
+    binding.Warn(
+        FormatString(u"A range without %s or %s can have only one number. Write a very low or high number there.",
+                     Args::InputField(binding), Args::InputMaxField(binding)));
 }
 
 HRESULT RemapTable::FindFields(const Binding& binding) {

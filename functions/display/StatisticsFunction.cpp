@@ -58,7 +58,7 @@ constexpr FunctionClass about{
     .clsid = "DD760853-675F-4770-B678-AD1600E6DB5E"_guid,
     .name = u"StatisticsFunction",
     .description = u"Calculates focal statistics for each pixel of an image based on a defined focal neighborhood.",
-    .help = u"Focal statistics: mean, median, minimum … of a moving window.",
+    .help = u"Focal statistics: mean, median, minimum and others of a moving window.",
     .arguments = IStatisticsFunctionArguments::iid,
 };
 

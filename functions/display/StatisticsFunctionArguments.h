@@ -19,7 +19,7 @@ struct IStatisticsFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "FB704D6A-F5DA-4B34-9243-BBC720564285"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(toviFocalStatistic, Type, .fallback = toviFocalMean, .choices = focalStatistics,
-           .jsonName = u"StatisticsType", .help = u"What a pixel becomes out of the window of pixels around it.")
+           .jsonName = u"StatisticsType", .help = u"The statistic that is computed from the window around each pixel.")
   ARGUMENT_PUT_FIRST(std::int32_t, Columns, .fallback = 3, .alias = u"KernelColumns", .low = 1,
                      .high = largestFocalSide, .putsAny = true, .help = u"The width of the window, in pixels.")
   ARGUMENT_PUT_FIRST(std::int32_t, Rows, .fallback = 3, .alias = u"KernelRows", .low = 1, .high = largestFocalSide,
@@ -28,8 +28,9 @@ struct IStatisticsFunctionArguments : ArgumentsInterface {
 
 struct IStatisticsFunctionArguments2 : Interface<IStatisticsFunctionArguments> {
   static constexpr GUID iid = "423CEE17-6B43-4EBB-819E-8D36536C7BE8"_guid;
-  ARGUMENT_PUT_FIRST(bool, FillNoDataOnly,
-                     .help = u"Whether only pixels without a value get one from their neighbours, and all others stay.")
+  ARGUMENT_PUT_FIRST(
+      bool, FillNoDataOnly,
+      .help = u"Whether only NoData pixels get a value from their neighbours, and all others stay unchanged.")
 };
 
 }  // namespace tovi

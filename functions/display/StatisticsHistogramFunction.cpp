@@ -58,7 +58,7 @@ constexpr FunctionClass about{
     .name = u"StatisticsHistogramFunction",
     .title = u"Statistics and Histogram Function",
     .description = u"Associates/adds statistics and histograms.",
-    .help = u"States statistics and histograms; the pixels stay as they are.",
+    .help = u"Sets statistics and histograms of a raster, without changing pixels.",
     .documentVersion = 6,
 };
 

@@ -144,7 +144,7 @@ HRESULT StretchFunction::Bind(Binding& binding) {
                                               .picksBands = true}));
   if (m_type != toviStretchNone || m_usesGamma) RETURN_IF_FAILED(GatherSummaries(binding));
   if (!ChangesPixels()) {
-    binding.Warn(u"The pixels stay as they are. StretchType=PercentClip or another one changes them.");
+    binding.Warn(u"The pixels do not change. Set StretchType=PercentClip or another one.");
     return S_OK;
   }
   for (std::int32_t band = 0; band < m_input.BandCount(); ++band)

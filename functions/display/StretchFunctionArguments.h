@@ -35,43 +35,44 @@ struct IStretchFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "411BED09-C7D3-4716-9682-77B2B88B0ADA"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(toviStretchType, StretchType, .choices = stretchTypes,
-           .help = u"Which range of each band is spread over the range from Min to Max.")
+           .help = u"The range of input values that is stretched to the range from Min to Max.")
   ARGUMENT(IDoubleArray*, Gamma, .fallback = 1, .onlyWith = {u"UseGamma", {true}},
            .help =
-               u"Brightens the middle tones above 1 and darkens them below; a number for each band, of which the last "
-               u"serves further bands.")
+               u"The gamma of each band: numbers above 1 brighten the middle tones, numbers below 1 darken them. The "
+               u"last number applies to all further bands.")
   ARGUMENT(IArray*, Statistics, .kind = ArgumentKind::Statistics, .onlyWith = ofAnyStretch,
            .help =
-               u"The statistics of each band, in place of those of the raster. Where a file has none, they are learnt "
-               u"from about a million pixels, which may miss the ends.")
+               u"The statistics of each band, instead of those of the raster. If a file has none, they are estimated "
+               u"from about a million pixels, which may miss the extremes.")
   ARGUMENT(IArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram", .resolves = false,
-           .onlyWith = ofAnyStretch, .help = u"The histograms of each band, in place of those of the raster.")
+           .onlyWith = ofAnyStretch, .help = u"The histogram of each band, instead of those of the raster.")
   ARGUMENT_PUT_FIRST(double, NumberOfStandardDeviations, .name = u"NumberOfStandardDeviation", .fallback = 2.5,
                      .alias = u"NumberOfStandardDeviations",
                      .onlyWith = {u"StretchType", {toviStretchStandardDeviation}},
-                     .help = u"How far the range reaches from the mean to either side.")
-  ARGUMENT(bool, UseGamma, .help = u"Whether Gamma counts.")
+                     .help = u"The distance from the mean to both ends of the range, in standard deviations.")
+  ARGUMENT(bool, UseGamma, .help = u"Whether Gamma is applied.")
   ARGUMENT(double, Min, .onlyWith = ofAnyStretch, .help = u"The lowest value of the output.")
   ARGUMENT(double, Max, .fallback = 255, .onlyWith = ofAnyStretch, .help = u"The highest value of the output.")
   ARGUMENT(double, MinPercent, .fallback = 2, .onlyWith = ofClips,
-           .help = u"How many of the lowest values PercentClip cuts off, in percent.")
+           .help = u"The percentage of the lowest values that PercentClip cuts off.")
   ARGUMENT(double, MaxPercent, .fallback = 2, .onlyWith = ofClips,
-           .help = u"How many of the highest values PercentClip cuts off, in percent.")
+           .help = u"The percentage of the highest values that PercentClip cuts off.")
 };
 
 struct IStretchFunctionArguments2 : Interface<IStretchFunctionArguments> {
   static constexpr GUID iid = "248E30E5-B730-487D-822B-0E25E8BBCF1C"_guid;
   ARGUMENT(bool, DRA, .onlyWith = ofAnyStretch,
-           .help = u"Whether each part of the image is stretched by what is seen of it, instead of the whole image.")
-  ARGUMENT(
-      bool, EstimateStatsHistogram,
-      .help =
-          u"Whether PercentClip looks at the pixels for the histograms that Statistics lack, instead of taking the "
-          u"whole range of these.")
+           .help =
+               u"Whether each displayed part is stretched by its own pixels (dynamic range adjustment), instead of the "
+               u"whole image.")
+  ARGUMENT(bool, EstimateStatsHistogram,
+           .help =
+               u"Whether PercentClip computes missing histograms from the pixels, instead of using the whole range of "
+               u"Statistics.")
   ARGUMENT(bool, ComputeGamma, .onlyWith = {u"UseGamma", {true}},
            .help = u"Whether Gamma is computed from the statistics of each band.")
   ARGUMENT_ROW(std::int32_t, SigmoidStrengthLevel, .onlyWith = {u"StretchType", {toviStretchSigmoid}},
-               .help = u"How steep the curve is.")
+               .help = u"The strength of the sigmoid curve.")
 };
 
 class StretchFunctionArguments final : public FunctionArguments<IStretchFunctionArguments2> {

@@ -171,7 +171,7 @@ constexpr FunctionClass about{
     .title = u"Binary Thresholding Function",
     .description =
         u"Performs a binary thresholding using constant threshold values or one of auto thresholding methods.",
-    .help = u"Splits values in two at a threshold: 1 from there on, 0 below.",
+    .help = u"Binary raster: 1 for values from a threshold on, 0 for lower values.",
     .documentVersion = 6,
 };
 

@@ -15,13 +15,13 @@ struct IThresholdFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT_FIRST(IUnknown*, Raster)
   ARGUMENT(toviThresholdType, ThresholdType, .fallback = toviThresholdOtsu, .choices = thresholdTypes,
            .whenAbsent = S_OK, .onlyWithout = u"Thresholds",
-           .help = u"Whether Thresholds are given or found from the histogram of each band, by the method of Otsu.")
+           .help = u"Whether the thresholds are given, or computed from the histogram of each band by Otsu's method.")
   ARGUMENT(IDoubleArray*, Thresholds, .need = Need::Depends,
            .help =
-               u"The value of each band from which on a pixel becomes 1 instead of 0; the last one serves further "
-               u"bands. They count before ThresholdType.")
+               u"The lowest value of each band that becomes 1; lower values become 0. The last threshold applies to "
+               u"all further bands. Thresholds replace ThresholdType.")
   ARGUMENT(IArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram", .resolves = false,
-           .onlyWithout = u"Thresholds", .help = u"The histograms of each band, in place of those of the raster.")
+           .onlyWithout = u"Thresholds", .help = u"The histogram of each band, instead of those of the raster.")
 };
 
 class ThresholdFunctionArguments final : public FunctionArguments<IThresholdFunctionArguments> {

@@ -59,8 +59,7 @@ class Evaluation {
     for (const Token& token : postfix) RETURN_IF_FAILED(token.operation ? Apply(token) : PushOperand(token));
     if (m_stack.size() != 1) {
       const auto surplus = std::ranges::find_if(postfix, &Token::followsValue);
-      return Wrong(E_FAIL, surplus == postfix.end() ? 0 : surplus->place,
-                   u"Two values follow each other without an operator between them");
+      return Wrong(E_FAIL, surplus == postfix.end() ? 0 : surplus->place, u"An operator is missing between two values");
     }
     out = m_nodes.at(m_stack.back()).object;
     return S_OK;
@@ -158,7 +157,7 @@ class Evaluation {
     Call call;
     if (const HRESULT result = MakeCall(operation, operands, call); Failed(result))
       return Wrong(result, token.place,
-                   FormatString(u"All values of %s but the first must be numbers", operation.text));
+                   FormatString(u"All values of %s except the first must be numbers", operation.text));
     if (!operation.builder) PutCommonArguments(call);
     call.function->put_Name(String(operation.text).c_str());
     call.function->put_Description(key.c_str());
@@ -248,7 +247,7 @@ HRESULT ExpressionAsTemplate(TextView expression, const std::vector<NamedInput>&
     if (Failed(MakeConstant(evaluation, *number, result))) return E_FAIL;
   const auto whole = result.Query<IRasterFunctionTemplate>();
   if (!whole) {
-    wrong = u"There is no operation: the expression is an input itself.";
+    wrong = u"There is no operation: the expression is only an input.";
     return E_FAIL;
   }
 

@@ -119,7 +119,7 @@ HRESULT InferenceFunctionHelper::Load() {
   ComPtr<IJSONObject> definition;
   if (isFile) RETURN_IF_FAILED(CreateSerializerObject(resolved.Get(), &definition));
   else definition = ParseJSONObject(resolved);
-  if (!definition) return ChainError(E_FAIL, errorContext, {}, u"The model's definition is no JSON object.");
+  if (!definition) return ChainError(E_FAIL, errorContext, {}, u"The model's definition is not a JSON object.");
 
   String module;
   RETURN_IF_FAILED(FindModule(definition, isFile ? FolderOf(resolved) : TextView(), module));

@@ -11,9 +11,9 @@ namespace tovi {
 struct IPythonAdapterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C9F2F0EB-F6FE-4816-BA9D-92C10F659D87"_guid;
   ARGUMENT(String, PythonModule, .whenAbsent = S_OK, .need = Need::Always,
-           .help = u"The path of the Python file that has the class.")
+           .help = u"The path of the Python file with the class.")
   ARGUMENT(String, ClassName, .whenAbsent = S_OK, .need = Need::Depends,
-           .help = u"The class that computes the pixels; without it the one of the file's name.")
+           .help = u"The class that computes the pixels. Default: the class with the name of the file.")
   // The parameters that the class declares: an array with one property set for each. Documents contain it, so that a
   // stored function can be opened without Python.
   virtual HRESULT get_ParameterInfo(IArray** out) = 0;
@@ -21,12 +21,11 @@ struct IPythonAdapterFunctionArguments : ArgumentsInterface {
 
   ARGUMENT_ROW(toviExtentType, ExtentType, .choices = extentTypes)
   ARGUMENT_ROW(toviCellsizeType, CellsizeType, .choices = cellsizeTypes)
-  ARGUMENT_ROW(bool, ImageSpace,
-               .help = u"Whether the features that the class finds are in pixels, instead of on the map.")
   ARGUMENT_ROW(
-      bool, ProcessFullImage,
-      .help =
-          u"Whether the class gets all pixels that are asked for at once, instead of tiles of the size that it wants.")
+      bool, ImageSpace,
+      .help = u"Whether the features that the class returns are in pixel coordinates, instead of map coordinates.")
+  ARGUMENT_ROW(bool, ProcessFullImage,
+               .help = u"Whether the class gets all requested pixels at once, instead of tiles of its preferred size.")
 };
 
 inline constexpr GUID CLSID_PythonAdapterFunctionArguments = "146185AA-EF5D-4C84-87FC-C38021245ED0"_guid;

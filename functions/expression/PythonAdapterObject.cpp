@@ -191,7 +191,7 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
   ComPtr<BasicTable> found;
   const ComPtr<IJSONObject> json = ParseJSONObject(text.Text());
   if (!json || Failed(ReadTable(json, found)))
-    return ChainError(E_PYTHON_VECTORIZE, m_name, {}, u"The features are no feature set in JSON.");
+    return ChainError(E_PYTHON_VECTORIZE, m_name, {}, u"The features are not a feature set in JSON.");
 
   // Copies the features into rows with the function's own fields, and moves their shapes to the map.
   const PointPair origin{request.X(0), request.Y(0)};

@@ -34,8 +34,8 @@ static std::vector<std::int32_t> BandsNamed(const Binding& binding, TextView lab
   std::vector<std::int32_t> bands;
   if (names.empty() || ComputeBandIndexes(raster, {.names = names, .action = toviMissingBandFail}, bands) == S_OK)
     return bands;
-  binding.Warn(FormatString(u"%s does not name its bands %s: the first %d are taken for them.", String(label),
-                            Join(names, u", "), static_cast<std::int32_t>(names.size())));
+  binding.Warn(FormatString(u"%s does not name its bands %s. The first %d are used.", String(label), Join(names, u", "),
+                            static_cast<std::int32_t>(names.size())));
   bands.resize(names.size());
   for (std::size_t i = 0; i < bands.size(); ++i) bands[i] = static_cast<std::int32_t>(i);
   return bands;

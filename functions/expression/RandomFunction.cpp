@@ -116,11 +116,12 @@ HRESULT RandomFunction::TakeDistribution(const Binding& binding, rstPixelType& t
     // The distribution is undefined for values outside the parameter's range.
     if (!(value >= parameter.low && value <= parameter.high)) return binding.Refuse(parameter.name, E_INVALIDARG);
     if (parameter.name == law.spread && value == 0)
-      binding.Warn(FormatString(u"All pixels are %g. %s=10 gives others.", index > 1 ? values[0] : 0, law.spread));
+      binding.Warn(FormatString(u"All pixels are %g. Set %s=10 for others.", index > 1 ? values[0] : 0, law.spread));
   }
   if (law.isBetween && values[0] > values[1]) return binding.Refuse(law.second.name, E_INVALIDARG);
   if (law.isBetween && values[0] == values[1])
-    binding.Warn(FormatString(u"All pixels are %g. %s=%g gives others.", values[0], law.second.name, values[0] + 100));
+    binding.Warn(
+        FormatString(u"All pixels are %g. Set %s=%g for others.", values[0], law.second.name, values[0] + 100));
   m_values = ValuesOfLaw(distribution, values[0], values[1]);
 
   if (type == rstUnknown) type = law.pixelType;
@@ -185,7 +186,7 @@ constexpr FunctionClass about{
     .clsid = "655BB482-6B4E-4BFD-A1EE-831DC6B51B3E"_guid,
     .name = u"RandomFunction",
     .description = u"Creates a virtual raster with random values for each cell.",
-    .help = u"A raster of random numbers.",
+    .help = u"Creates a raster of random values.",
     .documentVersion = 10,
     .streamVersions = {{10, 2}},
     .withheld = imageDescriptions,

@@ -21,19 +21,19 @@ inline constexpr Choice randomDistributions[] = {{u"Uniform01", toviRandomUnifor
 struct IRandomFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "6C9161FF-98EF-44FC-8614-94D2DDC1BD5D"_guid;
   ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .need = Need::Always,
-               .help = u"The cells, extent and bands of the output, or a raster that is like it.")
+               .help = u"The extent, cell size and bands of the output, or a raster that has them.")
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IUnknown*, put_RasterInfo, RasterInfo)
-  ARGUMENT(std::int32_t, Seed, .whenAbsent = S_OK, .help = u"The same seed gives the same pixels again.")
+  ARGUMENT(std::int32_t, Seed, .whenAbsent = S_OK, .help = u"The same seed returns the same pixels again.")
   ARGUMENT(std::int32_t, GeneratorType, .fallback = 1, .whenAbsent = S_OK,
-           .help = u"Another number gives other pixels for the same seed.")
+           .help = u"Another number returns other pixels for the same seed.")
   ARGUMENT(toviRandomDistribution, Distribution, .fallback = toviRandomUniform, .choices = randomDistributions,
-           .putsAny = true, .whenAbsent = S_OK, .help = u"How the values are spread.")
+           .putsAny = true, .whenAbsent = S_OK, .help = u"The distribution of the values.")
   // The parameters of the distribution, in its order. They take precedence over the named ones.
   ARGUMENT_ROW(
       IDoubleArray*, DistributionArgs,
       .help =
-          u"The numbers of the distribution in its order, in place of those with names, such as \"0 5\" for Uniform.")
+          u"The parameters of the distribution in their order, instead of the named ones, such as \"0 5\" for Uniform.")
   ARGUMENT_GET(IDoubleArray*, get_DistributionArgs, DistributionArgs)
   ARGUMENT_PUT(IUnknown*, put_DistributionArgs, DistributionArgs)
   virtual HRESULT SetRasterInfoFromRaster(IRaster* raster) = 0;  // uses the raster's cells and bands
@@ -61,10 +61,10 @@ struct IRandomFunctionArguments : ArgumentsInterface {
                .help = u"The number of trials.")
   ARGUMENT_ROW(double, r, .resolves = false, .isUnset = true, .need = Need::Depends,
                .onlyWith = {u"Distribution", {toviRandomNegativeBinomial}},
-               .help = u"The number of successes that end a series of trials, above 0.")
+               .help = u"The number of successes that ends a series of trials, above 0.")
   ARGUMENT_ROW(double, Probability, .resolves = false, .isUnset = true, .need = Need::Depends,
                .onlyWith = {u"Distribution", {toviRandomBinomial, toviRandomGeometric, toviRandomNegativeBinomial}},
-               .help = u"The chance of success in each trial, from 0 to 1.")
+               .help = u"The probability of success in each trial, from 0 to 1.")
 };
 
 struct IRandomFunctionArguments2 : Interface<IRandomFunctionArguments> {

@@ -169,7 +169,7 @@ constexpr FunctionClass about{
     .clsid = "74A8B2F2-F6CD-46FA-9C55-6A21E1DFFC02"_guid,
     .name = u"RasterCacheFunction",
     .description = u"Provide raster caching for a source raster",
-    .help = u"Keeps tiles that were read in a folder, which later reads take.",
+    .help = u"Caches the tiles that were read in a folder, for later reads.",
     .documentVersion = 11,
     .streamVersions = {{5, 1}},
     .isOffered = false,

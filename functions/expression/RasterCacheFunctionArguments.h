@@ -9,9 +9,9 @@ struct IRasterCacheFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "2A84383A-F56B-4FB3-AA32-65D00A39B1FD"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(String, CacheLocation, .kind = ArgumentKind::Place, .whenAbsent = S_OK, .need = Need::Depends,
-           .help = u"The folder that keeps the tiles.")
+           .help = u"The folder of the cached tiles.")
   ARGUMENT(String, CacheName, .whenAbsent = S_OK,
-           .help = u"The name of the cache in that folder; without it \"cache\", and \"None\" for no cache.")
+           .help = u"The name of the cache in that folder. Default: \"cache\". \"None\" disables the cache.")
   ARGUMENT_ROW(std::int32_t, CompressionQuality, .isIdle = true)
 };
 

@@ -249,7 +249,7 @@ constexpr FunctionClass about{
     .clsid = "8790A923-ED71-45C4-94A7-BAC1134304C2"_guid,
     .name = u"DownsampleFunction",
     .description = u"Downsample Function",
-    .help = u"Smooths a raster for coarse views, so that they show no false patterns.",
+    .help = u"Smooths a raster before it is resampled to larger cells (antialiasing).",
     .documentVersion = 6,
     .withheld = withheld,
     .isOffered = false,

@@ -11,13 +11,13 @@ struct IDownsampleFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(rstResamplingTypes, ResamplingMethod, .fallback = rstBilinear, .choices = resamplingTypes,
            .resolvesAs = ArgumentKind::Raster,
-           .help = u"How pixels are resampled, also after smoothing; rasters of classes keep their own method.")
+           .help = u"The resampling method, also after smoothing. Rasters of classes keep their own method.")
   ARGUMENT(double, StartBlurAtScaleFactor, .fallback = 2, .low = 0, .resolvesAs = ArgumentKind::Raster,
-           .help = u"Smooths the raster for readers whose cells are at least this many times as wide as its own.")
+           .help = u"The raster is smoothed if the requested cells are at least this many times as wide as its own.")
   ARGUMENT(double, StopBlurAllAtScaleFactor, .fallback = 3, .low = 0, .resolvesAs = ArgumentKind::Raster,
            .help =
-               u"Above this ratio of cell widths only the pixels that resampling looks at are smoothed, which saves "
-               u"time and changes no result.")
+               u"Above this ratio of cell widths, only the pixels that resampling needs are smoothed. This is faster, "
+               u"and does not change results.")
 };
 
 // Hosts get 0 for an absent number, but the function uses the default.

@@ -13,8 +13,8 @@ struct IFootprintFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(IDoubleArray*, IncludedRanges, .need = Need::Always,
            .help =
-               u"The lowest and the highest value of each band that count as covered, in pairs; the last pair also "
-               u"serves the bands after it, and all pairs serve a single band.")
+               u"The lowest and the highest valid value of each band, in pairs. The last pair applies to all further "
+               u"bands. A single band can have several pairs.")
 };
 
 using Args = FunctionArguments<IFootprintFunctionArguments>;
@@ -76,7 +76,7 @@ constexpr FunctionClass about{
     .clsid = "4861CC7D-5D08-4AF2-B69B-49C8E90CA84B"_guid,
     .name = u"FootprintFunction",
     .description = u"Generates a raster footprint.",
-    .help = u"Marks where a raster has values in a range: 1 there, NoData elsewhere.",
+    .help = u"Footprint of a raster: 1 if values lie in a range, otherwise NoData.",
     .isOffered = false,
 };
 

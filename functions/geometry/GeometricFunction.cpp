@@ -116,7 +116,7 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
   ComPtr<IGeodataXform> own, given = Args::GeodataXform(binding);
   if (!given && Args::GeodataXform.IsGiven(binding))
     return binding.Refuse(Args::GeodataXform, E_INVALIDARG,
-                          u"This is no transform, or its points do not determine it.");
+                          u"This is not a transform, or its points do not determine it.");
   RETURN_IF_FAILED(binding.Check(Args::Raster, CopyTransform(view.transform, own)));
   RETURN_IF_FAILED(binding.Check(Args::GeodataXform, CopyTransform(ComPtr(given), given)));
   m_transform = own ? own : MakeIdentityTransform(NativeGrid().reference);
@@ -148,7 +148,7 @@ HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
   const auto settings = ElevationSettingsOf(m_transform).Query<IElevationSettings2>();
   if (!settings) {
     if (!IsEmpty(ChooseDem(binding)))
-      binding.WarnIfGiven(Args::DEM, u"the raster has no sensor model. Geometric comes before other functions.");
+      binding.WarnIfGiven(Args::DEM, u"the raster has no sensor model. Apply Geometric before other functions.");
     return S_OK;
   }
   CheckHeights(binding);
@@ -177,7 +177,7 @@ HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const 
     grid.extent = CoordsOf(placed);
     if (Failed(result) || !(grid.extent.Width() > 0 && grid.extent.Height() > 0))
       return binding.Refuse(Args::GeodataXform.IsGiven(binding) ? Args::GeodataXform.name : Args::Raster.name, E_FAIL,
-                            u"The transform gives the raster no place on the map.");
+                            u"The transform does not place the raster on the map.");
   }
   const WKSEnvelope whole = grid.extent;
   if (!hasCells) cell = {grid.CellWidth(), grid.CellHeight()};
@@ -189,7 +189,7 @@ HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const 
       return binding.Refuse(Args::Extent, E_INVALIDARG);
     if (!hasCells && PartOf(whole, grid.reference, grid.extent).IsEmpty())
       return binding.Refuse(Args::Extent, E_INVALIDARG,
-                            FormatString(u"The image does not reach there. It covers %.9g %.9g %.9g %.9g.", whole.xmin,
+                            FormatString(u"The image does not cover this extent, but %.9g %.9g %.9g %.9g.", whole.xmin,
                                          whole.ymin, whole.xmax, whole.ymax));
   } else if (!hasCells) {
     return S_OK;
@@ -322,7 +322,7 @@ constexpr FunctionClass about{
     .description =
         u"Rectifies an image based on the geodata transform that is supplied with the raster. This can be used to "
         u"orthorectify rasters based on a sensor definition and a terrain model. ",
-    .help = u"Orthorectifies an image: places it on the map, over heights.",
+    .help = u"Orthorectifies an image by its sensor model, or by control points.",
     .takesAnyArguments = true,
     .streamVersions = {{4, 2}},
     .withheld = withheld,

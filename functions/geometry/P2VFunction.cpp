@@ -13,10 +13,10 @@ struct IP2VFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "4EB1D1C9-2A37-4B2C-89A7-30E392E64C98"_guid;
   ARGUMENT(IUnknown*, Raster,
            .help =
-               u"Each of its valid pixels becomes a feature with the pixel's value. A file like out.gpkg or "
-               u"out.geojson holds them.")
+               u"A raster whose valid pixels become features with their values. Write them to a file like out.gpkg or "
+               u"out.geojson.")
   ARGUMENT(toviGeometryType, GeometryType, .fallback = toviGeometryPoint, .choices = shapesOfPixels, .whenAbsent = S_OK,
-           .help = u"Whether the feature of a pixel is the point at its centre or the polygon of its outline.")
+           .help = u"Whether features are the centre points of pixels, or their outlines as polygons.")
 };
 
 using Args = FunctionArguments<IP2VFunctionArguments>;
@@ -54,7 +54,7 @@ HRESULT P2VFunction::Bind(Binding& binding) {
       {.numbers = Numbers::All, .cells = isWarped ? Cells::OfReaderOnAnyMap : Cells::OfReader, .picksBands = true}));
 
   if (m_input.BandCount() > 1)
-    binding.Warn(u"VALUE holds the first band only. ExtractBand with BandIDs=1 gives the second to another file.");
+    binding.Warn(u"VALUE holds the first band only. Write the second to another file, by ExtractBand with BandIDs=1.");
   if (HasPixelIds()) m_fields->Add({.name = u"PIXELID", .type = toviFieldInteger});
   m_fields->Add({.name = u"VALUE", .type = toviFieldDouble});
   m_fields->Add({.name = c_name_ShapeField,
@@ -146,7 +146,7 @@ constexpr FunctionClass about{
     .name = u"P2VFunction",
     .title = u"Pixel-To-Vector Function",
     .description = u"Converts a data pixel location to a center point or boundary polygon.",
-    .help = u"Pixels as points or polygons with their values, for a file of shapes.",
+    .help = u"Vectorizes pixels: each becomes a point or polygon with its value.",
     .takesAnyArguments = true,
     .documentVersion = 10,
     .streamVersions = {{4, 1}},

@@ -206,8 +206,7 @@ void RasterInfoFunction::WarnOfExample(const Binding& binding, const RasterView&
                            !(NoDataOfBand(view.noData, 0, own) && own == missing);
   if (isCut || losesNumber)
     binding.Warn(
-        u"The raster in RasterInfo gives its pixel type and NoData, too, which drop numbers. JSON can state cells "
-        u"alone.");
+        u"The raster in RasterInfo also sets pixel type and NoData, which removes values. Use JSON to set only cells.");
 }
 
 void RasterInfoFunction::OfferConverter() const {
@@ -289,7 +288,7 @@ constexpr FunctionClass about{
     .name = u"RasterInfoFunction",
     .title = u"RasterInfo Function",
     .description = u"Modifies properties of the raster, such as bit depth.",
-    .help = u"States another pixel type, NoData value, extent or cell size.",
+    .help = u"Sets the pixel type, NoData value, extent or cell size of a raster.",
     .make = MakeFunction<RasterInfoFunction>,
 };
 

@@ -11,12 +11,15 @@ struct IRasterInfoFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(IRasterInfo*, RasterInfo, .whenAbsent = S_OK,
            .help =
-               u"Properties that replace the raster's own, such as pixel type, NoData value, extent and cell size; "
-               u"what is left open stays as it is.")
+               u"The new properties of the raster, such as pixel type, NoData value, extent and cell size. All others "
+               u"stay unchanged.")
   ARGUMENT(bool, Caching, .resolves = false,
-           .help = u"Keeps a description of the raster, so that a checkerboard can stand in for it when it is missing.")
-  ARGUMENT_ROW(bool, Overwrite, .resolves = false,
-               .help = u"Lays the raster onto the native extent that RasterInfo states, wherever it lies by itself.")
+           .help =
+               u"Whether a description of the raster is stored, so that a checkerboard can replace the raster if it is "
+               u"missing.")
+  ARGUMENT_ROW(
+      bool, Overwrite, .resolves = false,
+      .help = u"Whether the raster is moved to the native extent in RasterInfo, regardless of its own georeferencing.")
 };
 
 // Hosts set these two. The first is only for the current session, and is not saved in documents.

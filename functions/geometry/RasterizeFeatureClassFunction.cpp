@@ -186,7 +186,7 @@ HRESULT RasterizeFeatureClassFunction::WarnOfNumbering(const Binding& binding) c
   const Variant written = Args::FeatureClass.Value(binding);
   if (first && IdentifierOf(*first) == 0)
     binding.Warn(FormatString(
-        u"The first shape gets 0, which is outside for masks. ogr2ogr numbered.gpkg %s numbers them from 1.",
+        u"The first shape gets 0, which masks treat as outside. Number shapes from 1: ogr2ogr numbered.gpkg %s",
         QuoteForShell(written.vt == VT_BSTR ? View(written.bstrVal) : TextView(u"FILE"))));
   return S_OK;
 }
@@ -299,7 +299,7 @@ constexpr FunctionClass about{
     .name = u"RasterizeFeatureClassFunction",
     .title = u"RasterizeFeatureClass Function",
     .description = u"Assigns an index (oid or class id) to all pixels inside each polygon.",
-    .help = u"Rasterizes shapes: burns points, lines or polygons into pixels.",
+    .help = u"Rasterizes (burns) polygons, lines or points, for zonal statistics.",
     .documentVersion = 6,
     .withheld = withheld,
     .dataType = c_value_Thematic,

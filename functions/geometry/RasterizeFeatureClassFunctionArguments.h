@@ -16,26 +16,25 @@ inline constexpr Choice overlapMethods[] = {
 struct IRasterizeFeatureClassFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "38E45970-9E8B-43DA-8B55-12295FF64604"_guid;
   ARGUMENT(IUnknown*, Raster, .need = Need::Depends,
-           .help = u"The output gets the cells of this raster; its values do not matter.")
+           .help = u"A raster whose extent and cell size the output gets. Its values do not matter.")
   ARGUMENT_ROW(IRasterInfo*, RasterInfo, .resolves = false, .need = Need::Depends, .onlyWithout = u"Raster",
-               .help = u"Describes the cells of the output.")
+               .help = u"The extent and cell size of the output.")
   ARGUMENT(ITable*, FeatureClass, .alias = u"Table", .resolves = false, .need = Need::Always,
-           .help = u"The points, lines or polygons that are drawn.")
+           .help = u"The vector features that are rasterized: points, lines or polygons.")
   ARGUMENT(String, ClassIndexField, .alias = u"ValueField",
            .help =
-               u"Field with the number that the pixels of a feature get; missing: the feature's identifier. In "
-               u"GeoJSON files and shapefiles the first one has 0, and ApplyMask drops pixels of a mask that is 0.")
+               u"The field whose numbers are written to the pixels. Default: the identifier of the feature. The first "
+               u"feature of GeoJSON files and shapefiles has the identifier 0, which ApplyMask treats as masked.")
   // A where clause, or a filter, of which only the where clause and the identifiers are used.
   ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolves = false,
-               .help = u"Condition that selects features, like \"Floors > 3\"; missing: all are drawn.")
+               .help = u"A condition that selects features, like \"Floors > 3\". Default: all features.")
 };
 struct IRasterizeFeatureClassFunctionArguments2 : Interface<IRasterizeFeatureClassFunctionArguments> {
   static constexpr GUID iid = "E20840EA-3A4C-4E87-B623-3D92A4633529"_guid;
-  ARGUMENT(
-      toviOverlapMethod, ResolveOverlapMethod, .choices = overlapMethods, .whenAbsent = S_OK,
-      .help =
-          u"Where points or lines overlap, a pixel gets the value of the first or the last one, or the smallest or "
-          u"the largest value. Of polygons the last one always stays.")
+  ARGUMENT(toviOverlapMethod, ResolveOverlapMethod, .choices = overlapMethods, .whenAbsent = S_OK,
+           .help =
+               u"The value of a pixel where points or lines overlap: the first, last, smallest or largest. Where "
+               u"polygons overlap, the last one always counts.")
 };
 struct IRasterizeFeatureClassFunctionArguments3 : Interface<IRasterizeFeatureClassFunctionArguments2> {
   static constexpr GUID iid = "145692B1-0B4F-445E-BEA5-105AE4BF100A"_guid;

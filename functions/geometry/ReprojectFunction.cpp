@@ -18,23 +18,22 @@ struct IReprojectFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .resolves = false)
   ARGUMENT(IUnknown*, SpatialReference, .kind = ArgumentKind::SpatialReference, .resolves = false, .need = Need::Always,
            .help =
-               u"Coordinate system into which the raster is projected. Counts, like inhabitants, stay per old cell: "
-               u"multiply them by the new cell's area and divide by the old one's.")
+               u"The spatial reference of the output. Counts per cell, like population, are not converted: multiply "
+               u"them by the area of the new cells, and divide by that of the old ones.")
   ARGUMENT(double, XCellsize, .low = 0,
            .help =
-               u"Width of the output's cells in units of its coordinate system; 0 stands for their height, and where "
-               u"both are 0 they follow from the raster's cells.")
+               u"The cell width of the output, in units of its spatial reference. 0 is the cell height. If both are 0, "
+               u"they follow from the cells of the raster.")
   ARGUMENT(double, YCellsize, .low = 0,
            .help =
-               u"Height of the output's cells in units of its coordinate system; 0 stands for their width, and where "
-               u"both are 0 they follow from the raster's cells.")
+               u"The cell height of the output, in units of its spatial reference. 0 is the cell width. If both are 0, "
+               u"they follow from the cells of the raster.")
   ARGUMENT(double, XOrigin, .onlyWith = {u"YOrigin"},
-           .help = u"X coordinate of a point at which corners of the output's cells lie.")
+           .help = u"The X coordinate of a cell corner of the output, to align its cells.")
   ARGUMENT(double, YOrigin, .onlyWith = {u"XOrigin"},
-           .help = u"Y coordinate of a point at which corners of the output's cells lie.")
-  ARGUMENT_ROW(
-      bool, VCS, .resolves = false,
-      .help = u"Treats the values as heights, and converts them into the vertical coordinate system of the output too.")
+           .help = u"The Y coordinate of a cell corner of the output, to align its cells.")
+  ARGUMENT_ROW(bool, VCS, .resolves = false,
+               .help = u"Whether the values are heights that are converted to the vertical datum of SpatialReference.")
 };
 
 class ReprojectFunctionArguments final : public FunctionArguments<IReprojectFunctionArguments> {
@@ -99,7 +98,7 @@ HRESULT ReprojectFunction::CheckHeights(const Binding& binding) const {
   if (Succeeded(TransformHeights(m_source, m_target, probes, heights)) && std::ranges::any_of(heights, isNumber))
     return S_OK;
   return binding.Refuse(Args::SpatialReference, E_FAIL,
-                        u"No way is known between the vertical systems. A grid of PROJ may be missing.");
+                        u"There is no transformation between the vertical datums. A grid of PROJ may be missing.");
 }
 
 // If the heights have another unit than their vertical system, the output keeps it.
@@ -129,8 +128,8 @@ HRESULT ReprojectFunction::TakeForPlaced(const Binding& binding) const {
                             box.ymin >= -highest - rounding && box.ymax <= highest + rounding;
   if (IsGeographic(m_target) && !mayBeDegrees)
     return binding.Refuse(Args::Raster, E_INVALIDARG,
-                          WithoutReference(*m_input.raster, u"and its coordinates are no degrees"));
-  binding.Warn(WithoutReference(*m_input.raster, u"and counts in that of the output"));
+                          WithoutReference(*m_input.raster, u"and its coordinates are not degrees"));
+  binding.Warn(WithoutReference(*m_input.raster, u"so that of the output is assumed"));
   return S_OK;
 }
 
@@ -147,10 +146,10 @@ HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
   WKSEnvelope extent = own.extent;
   if (Failed(ProjectRaster(extent, m_source, m_target)) || !(extent.Width() > 0 && extent.Height() > 0) ||
       (derivesCell && Failed(FitCells(own, m_target, cell))))
-    return binding.Refuse(Args::SpatialReference, E_FAIL, u"The raster has no place in this spatial reference.");
+    return binding.Refuse(Args::SpatialReference, E_FAIL, u"The raster cannot be projected to this spatial reference.");
   // Reads go from the output back to the input, and not every projection has an inverse.
   if (WKSPoint corner[] = {{extent.xmin, extent.ymin}}; Failed(Project(corner, m_target, m_source)))
-    return binding.Refuse(Args::SpatialReference, E_FAIL, u"No way leads back from this spatial reference.");
+    return binding.Refuse(Args::SpatialReference, E_FAIL, u"This spatial reference has no inverse projection.");
   constexpr double rounding = 0.8;  // a remainder of a fifth of a cell adds a column or row
   if (const HRESULT result = CutIntoCells(extent, cell, m_target, rounding, out); Failed(result)) {
     PointPair usual{own.CellWidth(), own.CellHeight()};
@@ -158,7 +157,7 @@ HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
                                   Succeeded(CutIntoCells(extent, usual, m_target, rounding, out));
     return areCellsTooSmall ? binding.Refuse(Args::XCellsize, result, tooManyCells)
                             : binding.Refuse(Args::SpatialReference, result,
-                                             u"The raster has no bounds in this spatial reference. Clip it first.");
+                                             u"The raster is infinite in this spatial reference. Clip it first.");
   }
 
   // The output would be a single cell, whose centre is outside the raster.
@@ -195,11 +194,11 @@ void ReprojectFunction::ProjectCellSizeProperties(Binding& binding) const {
 HRESULT ReprojectFunction::RequireHeights(const Binding& binding) const {
   if (HeightOriginOf(m_target) == HeightOrigin::Unstated)
     return binding.Refuse(Args::SpatialReference, E_INVALIDARG,
-                          u"VCS needs one that says what heights are measured from, like EPSG:32633+5773.");
+                          u"VCS needs a spatial reference with a vertical datum, like EPSG:32633+5773.");
   if (HeightOriginOf(m_source) == HeightOrigin::Unstated)
     return binding.Refuse(Args::Raster, E_INVALIDARG,
-                          u"VCS needs a raster that says what its heights are measured from. 'gdal_edit.py -a_srs "
-                          u"EPSG:32633+5773 FILE' says that it is the sea level of EGM96, for one in that zone.");
+                          u"VCS needs a raster that says what its heights are measured from. For heights above the "
+                          u"geoid EGM96 in UTM zone 33N, set it: gdal_edit.py -a_srs EPSG:32633+5773 FILE");
   return S_OK;
 }
 
@@ -293,7 +292,7 @@ constexpr FunctionClass about{
     .clsid = "23D7CD5B-224B-42F3-945D-13ADFBB71B9F"_guid,
     .name = u"ReprojectFunction",
     .description = u"Sets a new spatial reference and cell sizes",
-    .help = u"Reprojects (warps) a raster to another coordinate system.",
+    .help = u"Reprojects (warps) a raster to another spatial reference (CRS).",
     .documentVersion = 5,
 };
 

@@ -23,7 +23,7 @@ double OverviewStep(const BasicFunctionArguments& arguments) {
 HRESULT ReadCellSize(const Binding& binding, const Argument<IPnt*>& argument, PointPair& out) {
   const std::optional<PointPair> size = CellSizeOf(argument.Value(binding));
   if (!size && argument.IsGiven(binding))
-    return binding.Refuse(argument, E_INVALIDARG, u"A cell size is one number, or two.");
+    return binding.Refuse(argument, E_INVALIDARG, u"Write a cell size as one number, or two.");
   out = size && size->x > 0 && size->y > 0 ? *size : PointPair();
   return S_OK;
 }
@@ -115,7 +115,7 @@ HRESULT ResampleFunction::Read(const Request& request, PixelBlock& out) const {
   if (!IsAggregate(m_method)) return m_input.Read(request, out);
   if (m_method == aggregateVectorAverage && out.Bands() != 2)
     return ChainError(E_FAIL, {}, Args::Raster, u"Vectors need two bands: magnitude and direction.");
-  if (!IsReal(m_input.PixelType())) return ChainError(E_NOTIMPL, {}, Args::Raster, u"Only real pixels are summed up.");
+  if (!IsReal(m_input.PixelType())) return ChainError(E_NOTIMPL, {}, Args::Raster, u"Only real pixels can be summed.");
   if (out.Type() == m_input.PixelType() || IsFloating(out.Type())) return ReadAggregates(request, out);
   const auto own = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), m_input.PixelType());
   RETURN_IF_FAILED(ReadAggregates(request, *own));
@@ -126,7 +126,7 @@ constexpr FunctionClass about{
     .clsid = "52D49E38-857D-4522-8E88-5AA58CFFD22D"_guid,
     .name = u"ResampleFunction",
     .description = u"Resample from a given cellsize to a given or requested cellsize.",
-    .help = u"Resamples to other cells: nearest, bilinear, mean, minimum and others.",
+    .help = u"Resampling to another cell size: nearest, bilinear, mean and others.",
     .takesAnyArguments = true,
     .documentVersion = 6,
 };

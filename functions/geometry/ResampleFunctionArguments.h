@@ -16,26 +16,28 @@ inline constexpr Choice resampleMethods[] = {
 struct IResampleFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "F6E52E07-4AF9-4F64-A204-1B958958A10C"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(std::int32_t, ResamplingType, .choices = resampleMethods, .resolves = false,
-           .help =
-               u"How a pixel gets its value from the cells of the raster: Nearest takes the one at its centre, and the "
-               u"others use all that it covers. Between smaller ones, Bilinear, Cubic and CubicSpline interpolate. The "
-               u"average of whole numbers has fractions, unless the output's pixel type has none, like U8.")
   ARGUMENT(
-      IPnt*, InputCellsize, .kind = ArgumentKind::DoubleArray, .low = 0,
-      .onlyWith = {u"ResamplingType", {aggregateAverage, aggregateMinimum, aggregateMaximum, aggregateVectorAverage}},
+      std::int32_t, ResamplingType, .choices = resampleMethods, .resolves = false,
       .help =
-          u"Size of the cells that Average, Minimum, Maximum and VectorAverage sum up, in map units: one number, "
-          u"or width and height; missing: as in the raster. Each counts as a whole. For an average by area, give a "
-          u"size that divides the cells of both the raster and the output: 10 for 90 and 250.")
+          u"The resampling method. Nearest (nearest neighbour) selects the cell at the centre of the pixel. The others "
+          u"use all cells that the pixel covers; for smaller pixels, Bilinear, Cubic and CubicSpline interpolate. The "
+          u"average of whole numbers has fractions, unless the pixel type of the output is a whole number, like U8.")
+  ARGUMENT(IPnt*, InputCellsize, .kind = ArgumentKind::DoubleArray, .low = 0,
+           .onlyWith = {u"ResamplingType",
+                        {aggregateAverage, aggregateMinimum, aggregateMaximum, aggregateVectorAverage}},
+           .help =
+               u"The cell size at which Average, Minimum, Maximum and VectorAverage read the raster, in map units: one "
+               u"number, or width and height. Default: the raster's own. Each cell counts as a whole. For an average "
+               u"by area, use a size that divides the cells of both the raster and the output: 10 for 90 and 250.")
   ARGUMENT(
       IPnt*, OutputCellsize, .kind = ArgumentKind::DoubleArray, .low = 0,
-      .help = u"Size of the output's cells in map units: one number, or width and height; missing: as in the raster.")
+      .help =
+          u"The cell size of the output, in map units: one number, or width and height. Default: that of the raster.")
   ARGUMENT_ROW(std::int32_t, ResamplingHint, .fallback = 4, .low = 0, .high = 4, .resolves = false,
                .onlyWith = {u"ResamplingType", {rstNearest, rstBilinear, rstCubic, rstCubicSpline}},
                .help =
-                   u"How early a coarser overview serves: 0 and 2 only when its cells are fine enough, 1 and 4 halfway "
-                   u"there, 3 at once.")
+                   u"When a coarser overview is read: 0 and 2 only if its cells are small enough, 1 and 4 from halfway "
+                   u"on, 3 always.")
 };
 
 // Returns the cell size from any of its forms; empty for other values.

@@ -132,9 +132,9 @@ void WarnOfDistances(const Binding& binding, const PointQuery& query) {
   const WKSEnvelope& extent = query.extent;
   if (!IsGeographic(query.reference) || extent.Width() > widestZone) return;
   if (std::abs(extent.ymin + extent.ymax) / 2 < tropics) return;
-  binding.Warn(
-      FormatString(u"Distances are in degrees, which are shorter to the east. Give a RasterInfo in EPSG:%d for metres.",
-                   ZoneInMetres(extent)));
+  binding.Warn(FormatString(
+      u"Distances are in degrees, which are shorter to the east. For metres, set RasterInfo to a grid in EPSG:%d.",
+      ZoneInMetres(extent)));
 }
 
 class InterpolateIrregularDataFunction final : public RasterFunction {
@@ -364,7 +364,7 @@ HRESULT InterpolateIrregularDataFunction::ShareSurface(const SlicePoints& slice,
     if (Failed(result)) return ChainError(result, {}, Args::TempPath);
     if (result == S_OK) break;
     if (IsCancelled()) return E_CANCELLED;
-    if (waited >= patience) return ChainError(E_FAIL, {}, Args::TempPath, u"The surface is being built elsewhere.");
+    if (waited >= patience) return ChainError(E_FAIL, {}, Args::TempPath, u"Another process is building the surface.");
     std::this_thread::sleep_for(pause);
   }
   if (Succeeded(LoadSurface(m_store, out)) && out.source == m_identity) {
@@ -485,7 +485,7 @@ constexpr FunctionClass about{
     .clsid = "90732E22-9D80-4BCD-9B3C-D7388F40216A"_guid,
     .name = u"InterpolateIrregularDataFunction",
     .description = u"Interpolates from point clouds or irregular grids.",
-    .help = u"Interpolates a raster from scattered points, like stations.",
+    .help = u"Interpolates a raster from scattered points, like weather stations.",
     .documentVersion = 7,
 };
 

@@ -103,7 +103,7 @@ void OptimalInterpolateFunction::WarnOfUnusedPoints(const Binding& binding, cons
   const BlockPlace place{grid, 0, 0};
   std::erase_if(found.points, [&](const auto& point) { return !place.CellOf(point).IsIn(grid.columns, grid.rows); });
   if (found.points.empty())
-    binding.Warn(u"No observation of PointFeatureClass lies on the raster, which stays as it is.");
+    binding.Warn(u"No observation of PointFeatureClass lies on the raster, which does not change.");
 }
 
 HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
@@ -266,7 +266,7 @@ constexpr FunctionClass about{
     .name = u"OptimalInterpolateFunction",
     .title = u"Optimal interpolate function",
     .description = u"Calculate Optimal interpolate from a raster and feature class",
-    .help = u"Corrects a raster, like a forecast, by observations at points.",
+    .help = u"Optimal interpolation: corrects a forecast by observations at points.",
     .documentVersion = 7,
     .reads = Reads::WhatIsMeasured,  // because observations are unpacked values
 };

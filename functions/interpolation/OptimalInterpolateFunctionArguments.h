@@ -11,30 +11,30 @@ inline constexpr double variesByPlace = -1;  // the variance is not a single num
 
 struct IOptimalInterpolateFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "27D01FB3-C3C8-44AC-A90E-1E942DE3422F"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"The raster that the observations correct.")
+  ARGUMENT(IUnknown*, Raster, .help = u"The raster that is corrected (the background).")
   ARGUMENT_ROW(ITable*, PointFeatureClass, .alias = u"Table", .resolves = false, .need = Need::Always,
-               .help = u"The observations, a file of points. Each counts at the centre of its cell.")
+               .help = u"The observations, as points in a vector file. Each one is assigned to the centre of its cell.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
   ARGUMENT(String, ValueField, .need = Need::Depends,
-           .help = u"The field with the observed values; without it the heights of the points.")
+           .help = u"The field with the observed values. Default: the heights (Z) of the points.")
   ARGUMENT(String, ObservationVarianceField, .name = u"c_ObservationVarianceField", .need = Need::Depends,
            .onlyWith = {u"ObservationVariance", {-1}},
-           .help = u"The field with the variance of each observation; ObservationVariance may stand in its place.")
+           .help = u"The field with the error variance of each observation. ObservationVariance can replace it.")
   ARGUMENT(double, BackgroundVariance, .fallback = variesByPlace, .isUnset = true, .need = Need::Depends,
-           .help = u"The variance of the error of the raster's values; -1 takes that of BackgroundVarianceRaster.")
-  ARGUMENT(double, BackgroundCorrelationLength, .fallback = -1, .low = 0, .isUnset = true, .need = Need::Always,
-           .help =
-               u"Over which distance errors of the raster are alike, in units of the map: so far away they correlate "
-               u"by 0.61.")
+           .help = u"The error variance of the raster. -1 uses BackgroundVarianceRaster.")
+  ARGUMENT(
+      double, BackgroundCorrelationLength, .fallback = -1, .low = 0, .isUnset = true, .need = Need::Always,
+      .help =
+          u"The correlation length of the raster's errors, in map units. At this distance, their correlation is 0.61.")
   ARGUMENT(double, ObservationVariance, .fallback = variesByPlace, .isUnset = true, .need = Need::Depends,
-           .help = u"The variance of the error of all observations; -1 takes that of the field.")
+           .help = u"The error variance of all observations. -1 uses the field.")
   ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false)
   ARGUMENT(double, SearchRadius, .fallback = -1, .low = 0, .isUnset = true, .isIdle = true)
   ARGUMENT(double, Cellsize, .fallback = -1, .low = 0, .isUnset = true, .isIdle = true)
   ARGUMENT(IUnknown*, BackgroundVarianceRaster, .acceptsNumbers = true, .getsBehindVariable = true,
            .need = Need::Depends, .onlyWith = {u"BackgroundVariance", {-1}},
-           .help = u"The variance of the error of each pixel of the raster.")
+           .help = u"The error variance of each pixel of the raster.")
 };
 
 class OptimalInterpolateFunctionArguments final : public FunctionArguments<IOptimalInterpolateFunctionArguments> {

@@ -36,7 +36,8 @@ HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, Tex
   if (valueField >= 0) RETURN_IF_FAILED(CheckNumbers(binding, *table, values));
   else if (!valueName.empty()) return binding.Refuse(points.name, E_VALUE_FIELD, NoSuchField(*features, valueName));
   else if (!(*fields)[shapeField].hasZ)
-    return binding.Refuse(points.name, E_VALUE_FIELD, u"The points have no Z, and ValueField names no field.");
+    return binding.Refuse(points.name, E_VALUE_FIELD,
+                          u"The points have no Z coordinates. Set ValueField to the field with the values.");
   timeField = fields->IndexOf(toviFieldDate);
   if (timeField >= 0) timeName = (*fields)[timeField].name;
   return S_OK;

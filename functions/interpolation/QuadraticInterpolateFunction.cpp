@@ -68,11 +68,11 @@ HRESULT QuadraticInterpolateFunction::TakePeriods(const Binding& binding) {
   if (!described) binding.info->get_MdInfo(&described);
   const CubeInfo* const cube = CubeOf(described);
   if (!cube || cube->variables[0].dimensions.size() != 1 || cube->variables[0].dimensions[0].values.empty())
-    return binding.Refuse(Args::RasterInfo, E_INVALIDARG, u"It needs a variable with one dimension, of time.");
+    return binding.Refuse(Args::RasterInfo, E_INVALIDARG, u"It needs a variable with time as its only dimension.");
   for (const DimensionValue& value : cube->variables[0].dimensions[0].values)
     m_periods.push_back({value.start, value.end});
   if (!std::ranges::is_sorted(m_periods, {}, &Period::start))
-    return binding.Refuse(Args::RasterInfo, E_INVALIDARG, u"The periods are not in the order of time.");
+    return binding.Refuse(Args::RasterInfo, E_INVALIDARG, u"The periods are not in chronological order.");
 
   const auto own = Make<MultidimensionalInfo>(*cube);
   own->cube.variables.resize(1, own->cube.variables[0]);
@@ -85,7 +85,7 @@ HRESULT QuadraticInterpolateFunction::Bind(Binding& binding) {
       binding, Args::PointFeatureClass, Args::ValueField(binding),
       {.whereClause = TermsOf(Args::SelectionFilter(binding)).whereClause, .filter = Args::SelectionFilter.name}));
   if (m_source.features && m_source.timeField < 0)
-    return binding.Refuse(Args::PointFeatureClass, E_INVALIDARG, u"It has no field of dates.");
+    return binding.Refuse(Args::PointFeatureClass, E_INVALIDARG, u"It has no date field.");
   RETURN_IF_FAILED(Describe(binding));
   RETURN_IF_FAILED(TakePeriods(binding));
   m_query.furtherFields = {m_source.timeField};

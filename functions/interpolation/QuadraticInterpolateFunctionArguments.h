@@ -9,12 +9,13 @@ struct IQueryFilter;
 
 struct IQuadraticInterpolateFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "D4933C75-8395-4D7D-8836-353882ACF28C"_guid;
-  ARGUMENT_ROW(ITable*, PointFeatureClass, .alias = u"Table", .resolves = false, .need = Need::Always,
-               .help = u"The observations: a file of points with a field of dates, ten or more in each cell.")
+  ARGUMENT_ROW(
+      ITable*, PointFeatureClass, .alias = u"Table", .resolves = false, .need = Need::Always,
+      .help = u"The observations: a vector file of points with a date field, with ten or more points per cell.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
   ARGUMENT(String, ValueField, .need = Need::Depends,
-           .help = u"The field with the observed values; without it the heights of the points.")
+           .help = u"The field with the observed values. Default: the heights (Z) of the points.")
   ARGUMENT_ROW(
       Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false, .need = Need::Always,
       .form =
@@ -22,8 +23,8 @@ struct IQuadraticInterpolateFunctionArguments : ArgumentsInterface {
           uR"("mdInfo": {"variables": [{"name": "rain", "dimensions": )"
           uR"([{"name": "StdTime", "values": [36526, 36557]}]}]}})",
       .help =
-          u"The cells, the extent and the periods of the output, or a multidimensional raster that is like it. StdTime "
-          u"is 36526 on 2000-01-01 and counts days.")
+          u"The extent, cell size and periods of the output, or a multidimensional raster that has them. StdTime "
+          u"counts days; 36526 is 2000-01-01.")
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IRasterInfo*, put_RasterInfo, RasterInfo)
   ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false)

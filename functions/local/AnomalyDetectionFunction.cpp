@@ -21,17 +21,16 @@ struct IAnomalyDetectionFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(toviAnomalyMethod, DetectionMethod, .choices = anomalyMethods, .resolves = false, .whenAbsent = S_OK,
            .help =
-               u"RXD scores pixels by their distance from their surroundings, UTD as targets that are bright in all "
-               u"bands. Scores are divided by the number of pixels around, less one. Those above 1 count as 1, or are "
-               u"missing where they reach ten times the mean of the first band around the pixel.")
+               u"RXD scores the distance of a pixel from its surroundings; UTD finds targets that are bright in all "
+               u"bands. Scores are divided by the number of surrounding pixels minus one. Scores above 1 become 1, or "
+               u"NoData if they reach ten times the mean of the first band around the pixel.")
   ARGUMENT(bool, ComputeGlobalMean, .resolves = false, .putsShort = true,
-           .help = u"Whether pixels are measured from the means in MeanVec, instead of the mean around them.")
-  ARGUMENT(std::int32_t, KernelSize, .fallback = 1, .low = 1, .putsAny = true, .resolves = false,
-           .help =
-               u"The width and the height of the surroundings of a pixel, in pixels, such as 9. With 1 there are none, "
-               u"and all scores are 0.")
+           .help = u"Whether pixels are compared with the means in MeanVec, instead of the mean of their surroundings.")
+  ARGUMENT(
+      std::int32_t, KernelSize, .fallback = 1, .low = 1, .putsAny = true, .resolves = false,
+      .help = u"The width and height of the window around a pixel, in pixels, such as 9. With 1, all scores are 0.")
   ARGUMENT(IDoubleArray*, MeanVec, .resolves = false, .need = Need::Depends,
-           .help = u"The mean of each band, and last the lowest score that is kept.")
+           .help = u"The mean of each band, followed by the lowest valid score.")
 };
 
 using Args = FunctionArguments<IAnomalyDetectionFunctionArguments>;
@@ -288,7 +287,7 @@ constexpr FunctionClass about{
     .name = u"AnomalyDetectionFunction",
     .title = u"Detect anomaly of input raster",
     .description = u"Detect anomaly of input raster",
-    .help = u"Finds unusual pixels: how much each differs from its surroundings.",
+    .help = u"Finds anomalies: pixels that differ from their surroundings (RXD, UTD).",
     .documentVersion = 10,
     .streamVersions = {{.fromDocument = 4}},
 };

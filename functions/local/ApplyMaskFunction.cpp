@@ -8,9 +8,9 @@ namespace {
 
 struct IApplyMaskFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "F858A838-1519-4636-A1CF-172C13EA60B0"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"The raster whose pixels are kept or dropped.")
+  ARGUMENT(IUnknown*, Raster, .help = u"The raster that is masked.")
   ARGUMENT(IUnknown*, MaskRaster, .getsBehindVariable = true,
-           .help = u"A raster that is 0 or NoData where pixels are dropped.")
+           .help = u"The mask: pixels become NoData where it is 0 or NoData.")
   ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
            .whenAbsent = S_OK)
@@ -48,7 +48,7 @@ constexpr FunctionClass about{
     .name = u"ApplyMaskFunction",
     .title = u"Apply Mask",
     .description = u"Applies the second raster as a mask on the first raster",
-    .help = u"Masks a raster: drops its pixels where a second one is 0 or NoData.",
+    .help = u"Masks a raster: pixels become NoData where a mask is 0 or NoData.",
 };
 
 const FunctionEntry<about, Args, ApplyMaskFunction> entry({.clsid = "D936EFE8-5491-4D0A-A431-B24047877AAB"_guid});

@@ -45,19 +45,18 @@ struct IArithmeticFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT_FIRST(
       toviRasterArithmeticOperation, Operation, .fallback = toviArithmeticSum, .choices = arithmeticOperations,
       .acceptsNames = true,
-      .help = u"What is done with the two; FractionDifference is their distance, or 0 where it is below ToleranceSize.")
+      .help = u"The operation. FractionDifference returns the absolute difference, or 0 if it is below ToleranceSize.")
   ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
            .whenAbsent = S_OK)
-  ARGUMENT_ROW(
-      std::int32_t, RasterToGenerate, .fallback = -1, .isUnset = true,
-      .help = u"1 or 2 when that raster is made of the numbers that stand in its place; only for rows of a catalog.")
+  ARGUMENT_ROW(std::int32_t, RasterToGenerate, .fallback = -1, .isUnset = true,
+               .help = u"1 or 2 if this raster is created from the numbers given for it. Only for rows of a catalog.")
   ARGUMENT_ROW(bool, AdjustPixelType, .fallback = true, .resolves = false,
                .help =
-                   u"Whether the output has a pixel type that holds the results; otherwise it has the larger one of "
-                   u"the two rasters.")
+                   u"Whether the output has a pixel type that can store the results. Otherwise, it has the larger "
+                   u"pixel type of the two rasters.")
   ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false,
-               .help = u"The cells and the extent of the output when both rasters are numbers.")
+               .help = u"The extent and cell size of the output, if both inputs are numbers.")
 };
 
 struct IFractionDifferenceArguments : ArgumentsInterface {
@@ -65,11 +64,10 @@ struct IFractionDifferenceArguments : ArgumentsInterface {
   ARGUMENT(toviToleranceType, ToleranceType, .choices = toleranceTypes, .resolves = false, .whenAbsent = S_OK,
            .onlyWith = {u"Operation", {toviArithmeticFractionDifference}},
            .help =
-               u"Whether ToleranceSize is a share of the second raster or in units of the pixels. With Relative the "
-               u"result is 0 where the second value is negative.")
+               u"Whether ToleranceSize is a fraction of the second value, or a difference in the unit of the pixels. "
+               u"With Relative, the result is 0 if the second value is negative.")
   ARGUMENT(double, ToleranceSize, .resolves = false, .whenAbsent = S_OK,
-           .onlyWith = {u"Operation", {toviArithmeticFractionDifference}},
-           .help = u"Differences below this count as 0.")
+           .onlyWith = {u"Operation", {toviArithmeticFractionDifference}}, .help = u"Smaller differences become 0.")
 };
 
 class ArithmeticFunctionArguments final

@@ -21,26 +21,24 @@ struct IClipFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(IGeometry*, ClippingGeometry, .need = Need::Depends, .onlyWithout = u"ClippingRaster",
            .help =
-               u"The area to cut along; without it Extent. The output keeps the raster's extent, unless "
+               u"The area to clip. Default: Extent. The output keeps the extent of the raster, unless "
                u"ComputeExtent=true shrinks it to the area.")
   ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = clippingTypes,
-           .whenAbsent = S_OK, .help = u"Whether what lies outside the area is cut off, or what lies inside.")
-  ARGUMENT(
-      IEnvelope*, Extent, .need = Need::Depends,
-      .help =
-          u"The extent of the output, which ends where the raster does; without it that of the raster. \"X Y X Y\" "
-          u"gives the cell around a point. Longitudes of the output are those of the extent: \"-180 -90 180 90\" "
-          u"turns a raster from 0 to 360 degrees. RasterInfo with extent, dx and dy gives the whole of an extent "
-          u"that the raster covers in part.")
+           .whenAbsent = S_OK, .help = u"Which pixels become NoData: those outside the area, or those inside.")
+  ARGUMENT(IEnvelope*, Extent, .need = Need::Depends,
+           .help =
+               u"The extent of the output, within that of the raster. Default: the extent of the raster. \"X Y X Y\" "
+               u"selects the cell at a point. \"-180 -90 180 90\" converts longitudes from 0 to 360 into -180 to 180. "
+               u"To extend a raster, use RasterInfo with extent, dx and dy.")
 };
 struct IClipFunctionArguments2 : Interface<IClipFunctionArguments> {
   static constexpr GUID iid = "6C38E640-980E-4076-9751-ABDBDB87D4B3"_guid;
   ARGUMENT(IUnknown*, ClippingRaster, .resolves = false, .need = Need::Never,
-           .help = u"A raster whose pixels other than 0 are the area, in place of ClippingGeometry.")
+           .help = u"A raster that defines the area by its pixels other than 0, instead of ClippingGeometry.")
   ARGUMENT_ROW(bool, UseInputFeatureGeometry, .resolves = false,
-               .help = u"Whether the output shrinks to the extent of ClippingGeometry, as with ComputeExtent.")
+               .help = u"Whether the output shrinks to the extent of ClippingGeometry, like ComputeExtent.")
   ARGUMENT_ROW(bool, ComputeExtent, .resolves = false,
-               .help = u"Whether the output shrinks to the extent of ClippingGeometry when Extent is missing.")
+               .help = u"Whether the output shrinks to the extent of ClippingGeometry, if Extent is not given.")
   ARGUMENT_ROW(bool, KeepStatistics, .resolves = false,
                .help = u"Whether the output keeps the statistics of the whole raster.")
 };
@@ -250,7 +248,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
     }
     const RasterView& view = m_input.raster->view;
     if (IsValidSpatialReference(ReferenceOf(area)) && !IsValidSpatialReference(view.grid.reference))
-      binding.Warn(WithoutReference(*m_input.raster, u"and counts in that of ClippingGeometry"));
+      binding.Warn(WithoutReference(*m_input.raster, u"so that of ClippingGeometry is assumed"));
   }
 
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Args::KeepStatistics(binding) ? Numbers::All : Numbers::Some,

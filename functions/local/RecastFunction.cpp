@@ -22,11 +22,9 @@ ComPtr<IPropertySet> SetOf(IJSONObject* json) {
 struct IRecastFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8D988129-4711-47BB-AC48-D70EF1F38AD4"_guid;
   ARGUMENT(IUnknown*, Raster, .resolves = false,
-           .help =
-               u"The output of another function, or a chain of them, in which variables like \"$ZFactor\" stand for "
-               u"values.")
+           .help = u"The output of another function or chain, with variables like \"$ZFactor\".")
   ARGUMENT(IUnknown*, Arguments, .kind = ArgumentKind::Object, .resolves = false, .form = uR"({"ZFactor": 2})",
-           .help = u"The new values of these variables, by their names. What is no variable there stays as it is.")
+           .help = u"The new values of the variables, by name. Names without a variable have no effect.")
 };
 
 class RecastFunctionArguments final : public FunctionArguments<IRecastFunctionArguments> {
@@ -190,7 +188,7 @@ HRESULT RecastFunction::Bind(Binding& binding) {
     m_input.raster = dataset->FullRaster();
   }
   for (const String& name : recasting.Unused())
-    binding.Warn(FormatString(u"%s changes nothing: the chain has no variable \"$%s\".", name, name));
+    binding.Warn(FormatString(u"%s changes nothing, because the chain has no variable \"$%s\".", name, name));
   return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
 }
 
@@ -198,7 +196,7 @@ constexpr FunctionClass about{
     .clsid = "F8928696-FD8A-4195-9037-E93E490D7E2A"_guid,
     .name = u"RecastFunction",
     .description = u"Recast a function raster dataset with a given set of new arguments.",
-    .help = u"Runs another function's output again with other arguments.",
+    .help = u"Replaces variables in the output of another function, or of a chain.",
     .documentVersion = 6,
 };
 

@@ -12,21 +12,20 @@ namespace {
 
 struct ITransposeBitsFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "491417FA-9959-4BE9-80AF-CA9E7C74BF32"_guid;
-  ARGUMENT(IUnknown*, Raster, .widest = rstS32,
-           .help = u"A raster of whole numbers, such as the quality band of a sensor.")
+  ARGUMENT(IUnknown*, Raster, .widest = rstS32, .help = u"A raster of whole numbers, such as a quality band.")
   ARGUMENT(ILongArray*, InputBitPositions,
-           .help = u"The bits to take out of each pixel, counted from 0 for the lowest; without them the lowest.")
+           .help = u"The bits to extract, counted from 0 for the lowest. Default: the lowest bit.")
   ARGUMENT(ILongArray*, OutputBitPositions,
-           .help = u"Where each of those bits goes; without them to the lowest ones, in their order.")
+           .help = u"The positions of these bits in the output. Default: the lowest positions, in order.")
   ARGUMENT(bool, ConstantFillCheck, .fallback = true,
-           .help = u"Whether ConstantFillValue gives all other bits, instead of FillRaster.")
-  ARGUMENT(std::int32_t, ConstantFillValue, .whenAbsent = S_OK, .help = u"The number that gives all other bits.")
+           .help = u"Whether the other bits of the output come from ConstantFillValue, instead of FillRaster.")
+  ARGUMENT(std::int32_t, ConstantFillValue, .whenAbsent = S_OK,
+           .help = u"The number with the other bits of the output.")
   ARGUMENT(IUnknown*, FillRaster, .widest = rstS32, .need = Need::Never, .onlyWith = {u"ConstantFillCheck", {false}},
-           .help = u"The raster that gives all other bits.")
-  ARGUMENT_ROW(String, QualityClass, .resolves = false,
-               .help = u"A note on what the bits mean; no pixel depends on it.")
+           .help = u"The raster with the other bits of the output.")
+  ARGUMENT_ROW(String, QualityClass, .resolves = false, .help = u"A comment about the bits. It does not change pixels.")
   ARGUMENT_ROW(bool, Invert, .resolves = false, .onlyWith = {u"ConstantFillCheck", {false}},
-               .help = u"Whether pixels become 1 where no bit is set and 0 elsewhere.")
+               .help = u"Whether pixels become 1 if no bit is set, and 0 otherwise.")
 };
 
 using Args = FunctionArguments<ITransposeBitsFunctionArguments>;
@@ -72,9 +71,9 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
   const rstPixelType own = m_input.PixelType();
   if (!IsInteger(own)) {
     RasterLogMessage("TransposeBitsFunction::Bind - invalid pixel type = " + std::to_string(own));
-    return binding.Refuse(nullptr, E_NOTIMPL,
-                          u"It takes whole numbers of up to 32 bits. Of longer ones, RasterCalculator with F % 8 >= 4 "
-                          u"tests bit 2.");
+    return binding.Refuse(
+        nullptr, E_NOTIMPL,
+        u"It needs whole numbers of up to 32 bits. For longer ones, RasterCalculator with F % 8 >= 4 tests bit 2.");
   }
   // Other integer types have more or fewer bits, and floating-point numbers have none.
   const rstPixelType asked = binding.AskedType();
@@ -162,7 +161,7 @@ constexpr FunctionClass about{
     .clsid = "0CD4717F-484E-4D83-90A8-6BE234954B8B"_guid,
     .name = u"TransposeBitsFunction",
     .description = u"Extract values stored in specific bits of a dataset",
-    .help = u"Takes bits out of numbers, like the cloud flags of a quality band.",
+    .help = u"Extracts bits from numbers, like the cloud flags of a quality band.",
     .takesAnyArguments = true,
     .documentVersion = 6,
     .reads = Reads::WhatIsStored,

@@ -79,7 +79,7 @@ HRESULT BlendFunction::ShareColours(const Binding& binding) {
     if (shown == S_FALSE) raster = raster->WithBands(grey);
     RETURN_IF_FAILED(binding.Open(input->argument, Variant(static_cast<IRaster*>(raster)), *input));
   }
-  if (!areColours) WarnOfFewerBands(binding, behind, own, u"ExtractBand can repeat a band.");
+  if (!areColours) WarnOfFewerBands(binding, behind, own, u"Repeat a band with ExtractBand.");
   return areColours && own == 1 ? S_OK : S_FALSE;
 }
 
@@ -182,7 +182,7 @@ constexpr FunctionClass about{
     .clsid = "981E9E6F-DDEA-417E-B118-AE7ED3C131AE"_guid,
     .name = u"BlendFunction",
     .description = u"Blend a foreground raster into a background raster.",
-    .help = u"Lays an image over another one with soft edges, or fills its gaps.",
+    .help = u"Blends an image into another one with soft edges, or fills NoData.",
     .documentVersion = 8,
     .streamVersions = {{.fromDocument = 4}},
     .isOffered = false,

@@ -7,19 +7,20 @@ namespace tovi {
 
 struct IBlendFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "BF3A9806-BF1F-4166-95D7-FC7C546BF4C5"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"The foreground, which stays as it is wherever it has pixels.")
+  ARGUMENT(IUnknown*, Raster, .help = u"The foreground. Its valid pixels do not change.")
   ARGUMENT(IUnknown*, BackgroundRaster, .alias = u"Raster2", .need = Need::Never,
            .help =
-               u"Fills the gaps and the surroundings of the foreground; missing: gaps are filled from the pixels "
-               u"around them.")
+               u"The background: it fills NoData pixels of the foreground and the area around it. Default: NoData "
+               u"pixels are filled from their neighbours.")
   ARGUMENT(std::int32_t, Radius, .fallback = 5, .low = 0,
            .help =
-               u"Within this distance, in pixels, values are estimated from the foreground, also in gaps and beyond "
-               u"its edge; 0 fills gaps with the background as it is.")
+               u"The width of the blended area, in pixels. In it, values are estimated from the foreground, also in "
+               u"NoData areas and beyond its edge. 0 uses the background unchanged.")
   // In the raster's spatial reference unless it has its own.
-  ARGUMENT(
-      IEnvelope*, Extent, .resolves = false,
-      .help = u"Area that the output covers; missing: the foreground's, wider by Radius when there is a background.")
+  ARGUMENT(IEnvelope*, Extent, .resolves = false,
+           .help =
+               u"The extent of the output. Default: the extent of the foreground, enlarged by Radius if there is a "
+               u"background.")
 };
 
 }  // namespace tovi

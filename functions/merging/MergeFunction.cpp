@@ -120,7 +120,7 @@ HRESULT MergeFunction::Bind(Binding& binding) {
   const ComPtr<IRasterFunction> function =
       Ask(dataset.Query<IFunctionRasterDataset>(), &IFunctionRasterDataset::get_Function);
   const auto mosaic = function.Query<IMosaicFunction>();
-  if (!mosaic) return binding.Refuse(Args::Catalog, E_INVALIDARG, u"This raster is not made of a catalog.");
+  if (!mosaic) return binding.Refuse(Args::Catalog, E_INVALIDARG, u"This raster has no catalog.");
   RETURN_IF_FAILED(mosaic->get_Catalog(&m_items));
   RETURN_IF_FAILED(TakeFields(binding, *mosaic));
   RETURN_IF_FAILED(binding.Open(Args::Catalog, Variant(static_cast<IRasterDataset*>(dataset)), m_input));
@@ -325,7 +325,7 @@ constexpr FunctionClass about{
     .clsid = "8BA0F304-50C7-4DF8-B4B2-328A73DB424B"_guid,
     .name = u"MergeFunction",
     .description = u"Merge a collection of features sets",
-    .help = u"Joins the features that were found in many rasters.",
+    .help = u"Merges the vector features that functions found in many rasters.",
     .documentVersion = 300,
     .isOffered = false,
 };

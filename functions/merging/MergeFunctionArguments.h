@@ -9,10 +9,11 @@ struct IMergeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "472DB62F-82ED-4EBC-9F2C-AA47ADA12F80"_guid;
   ARGUMENT(IUnknown*, Catalog,
            .help =
-               u"Mosaic or table of rasters whose functions find features, such as detected objects; all features "
-               u"together are the output. A column location, URI, Path or ImagePath names the rasters.")
-  ARGUMENT(Variant, Fields, .kind = ArgumentKind::Table,
-           .help = u"Table whose fields the merged features get; missing: those of the first raster's features.")
+               u"A mosaic or table of rasters whose functions return features, such as detected objects. The column "
+               u"location, URI, Path or ImagePath has the paths of the rasters.")
+  ARGUMENT(
+      Variant, Fields, .kind = ArgumentKind::Table,
+      .help = u"A table with the fields of the merged features. Default: the fields of the first raster's features.")
   ARGUMENT(IRasterInfo*, RasterInfo, .isIdle = true)
 };
 

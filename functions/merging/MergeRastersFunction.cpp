@@ -144,10 +144,9 @@ String AdviceOnBands(std::int32_t ofFirst, std::int32_t ofOther, std::size_t num
   const bool areColours = std::min(ofFirst, ofOther) == 1 && std::max(ofFirst, ofOther) == 3;
   return FormatString(u"The number of bands is %d in the first raster, and %d in raster %lld. ", ofFirst, ofOther,
                       static_cast<std::int64_t>(number)) +
-         (areColours
-              ? u"What has a colour table comes in red, green and blue, and Colormap gives one to a single band. "
-                u"MosaicRasters joins all of them."
-              : howToJoinOtherBands);
+         (areColours ? u"Colour tables become red, green and blue, but a single band needs a Colormap for that. "
+                       u"MosaicRasters accepts all of them."
+                     : howToJoinOtherBands);
 }
 
 // A single band may contain classes even if its colours are missing.
@@ -248,7 +247,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
                                             .judges = JudgesOf(m_operator, !isMixed && !HaveFootprints()),
                                             .picksBands = m_opacity.band == noBand}));
   if (inputs.size() > 1 && makesNewValues) WarnOfLimitedSums(binding, type, inputs.size());
-  binding.WarnOfCoarseCells(inputs, u"MosaicRasters takes the finest.");
+  binding.WarnOfCoarseCells(inputs, u"MosaicRasters uses the finest.");
   m_haveOneMeaning = binding.KeepCommonMeaning(inputs) && sharesNoData && m_haveOneMeaning;
   KeepUnit(binding, makesNewValues ? UnitOf::Totals : UnitOf::Choices, inputs);
   // The first raster's NoData value may be a valid value in another one.
@@ -465,7 +464,7 @@ constexpr FunctionClass about{
     .clsid = "96E60D70-6BF9-4486-B9ED-C41181259F71"_guid,
     .name = u"MergeRastersFunction",
     .description = u"Merges a collection of rasters on the fly.",
-    .help = u"Merges rasters to one: the first, the mean, the sum or a blend.",
+    .help = u"Merges rasters into one: first, last, mean, sum or blend of overlaps.",
     .make = MakeFunction<MergeRastersFunction>,
     .documentVersion = 5,
     .streamVersions = {{5, 2}},

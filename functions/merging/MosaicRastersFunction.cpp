@@ -30,7 +30,7 @@ void Lock(IMosaicFunction& mosaic, std::int32_t row) {
 HRESULT RefuseRaster(const Binding& binding, HRESULT result, std::size_t place) {
   return binding.Refuse(
       Args::Rasters, result,
-      FormatString(u"Raster %lld of the list cannot be shown.", static_cast<std::int64_t>(place) + 1));
+      FormatString(u"Raster %lld of the list cannot be displayed.", static_cast<std::int64_t>(place) + 1));
 }
 
 class MosaicRastersFunction final : public RasterFunction {
@@ -249,7 +249,7 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
   if (!isSeries) return binding.Refuse(Args::Rasters, E_EMPTY_SELECTION, WhyNothingMeets(infos, rules));
   if (const CubeDimension* const lacked = FindLacked(infos))
     return binding.Refuse(Args::Rasters, E_INVALIDARG,
-                          FormatString(u"Only some rasters have %s. Identity with --slice %s=%s chooses one before.",
+                          FormatString(u"Only some rasters have %s. Select one first: Identity with --slice %s=%s.",
                                        lacked->name, lacked->name, NumberToText(PositionOf(lacked->values.front()))));
   CubeInfo all, joined;
   for (const CubeInfo* info : infos) all.Add(*info);
@@ -383,7 +383,7 @@ constexpr FunctionClass about{
     .clsid = "33C422D8-B2E5-4BA3-BDD3-2D6000E49723"_guid,
     .name = u"MosaicRastersFunction",
     .description = u"Performs on-the-fly mosaic on a collection of rasters.",
-    .help = u"Mosaic of a list of files, or the mean, sum or maximum of a series.",
+    .help = u"Mosaic of files, or the mean, sum or maximum of a series of rasters.",
     .isOffered = false,
 };
 

@@ -15,24 +15,26 @@ struct IMosaicRastersFunctionImpl : Interface<> {
 
 struct IMosaicRastersFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C67E338B-BDC7-4F41-9CAA-854871C2BE85"_guid;
-  ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters,
-           .help = u"The rasters to join, in their order; a cube alone stands for all of its slices.")
+  ARGUMENT(
+      IUnknown*, Rasters, .kind = ArgumentKind::Rasters,
+      .help = u"The rasters to merge, in this order. A single multidimensional raster is merged over all its slices.")
   ARGUMENT(rstMosaicOperatorType, MosaicType, .fallback = rstMosaicFirst, .choices = mosaicOperators,
            .acceptsNames = true, .help = helpOfMosaicOperators)
   ARGUMENT_ROW(IRasterInfo*, RasterInfo,
                .help =
-                   u"The cells and the extent of the mosaic, or a raster that has them; missing: the finest raster "
-                   u"gives the cells.")
+                   u"The extent and cell size of the mosaic, or a raster that has them. Default: the cell size of the "
+                   u"finest raster.")
   // Hosts set these by name.
-  ARGUMENT_ROW(
-      String, CacheFile, .name = u"_cachefile", .kind = ArgumentKind::Place,
-      .help = u"File that keeps what is known about the rasters, so that they need not all be opened the next time.")
+  ARGUMENT_ROW(String, CacheFile, .name = u"_cachefile", .kind = ArgumentKind::Place,
+               .help = u"A file that caches properties of the rasters, so that later runs need not open all of them.")
   ARGUMENT_ROW(std::int32_t, MaxMosaicImageCount, .name = u"_MaxMosaicImageCount",
-               .help = u"How many rasters one read joins at the most; 0: all of them.")
+               .help = u"The maximum number of rasters that one read merges. 0 is no limit.")
   ARGUMENT_ROW(std::int32_t, LockRasterID, .name = u"_LockRasterID",
-               .help = u"Number of the only raster that shows, counted from 1 in the order of Rasters; 0: all show.")
+               .help =
+                   u"The number of the only raster that is visible, counted from 1 in the order of Rasters. 0 shows "
+                   u"all rasters.")
   ARGUMENT_ROW(bool, MosaicMethodNone, .name = u"_MosaicMethodNone",
-               .help = u"Joins the rasters without ordering them, and ignores a locked one.")
+               .help = u"Whether the rasters are merged unordered, ignoring a locked raster.")
 };
 
 }  // namespace tovi

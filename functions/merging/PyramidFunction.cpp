@@ -76,7 +76,7 @@ constexpr FunctionClass about{
     .clsid = "A86FF4F1-8E1B-4EDD-82A3-32C2FAC94CE8"_guid,
     .name = u"PyramidFunction",
     .description = u"Defines a set of rasters that act as pyramid levels for the primary input raster",
-    .help = u"Shows files of one scene at several cell sizes as one raster.",
+    .help = u"Uses files with several cell sizes as the overviews of one raster.",
     .arguments = IPyramidFunctionArguments2::iid,
     .documentVersion = 8,
     .isOffered = false,

@@ -17,9 +17,13 @@ struct IPyramidFunctionArguments : ArgumentsInterface {
 struct IPyramidFunctionArguments2 : ArgumentsInterface {
   static constexpr GUID iid = "1E48A171-158E-46C8-A323-A9496E1B981B"_guid;
   ARGUMENT(IArray*, Rasters, .kind = ArgumentKind::Rasters, .whenAbsent = S_OK,
-           .help = u"The same scene at several cell sizes; a reader gets the raster whose cells fit its own.")
+           .help =
+               u"Rasters of the same scene with different cell sizes. Each read uses the raster with the closest cell "
+               u"size, like an overview.")
   ARGUMENT(IRasterLODInfos*, LODInfos, .kind = ArgumentKind::DoubleArray, .whenAbsent = S_OK,
-           .help = u"Cell size of each raster in map units, in the order of Rasters; missing: the rasters tell.")
+           .help =
+               u"The cell size of each raster in map units, in the order of Rasters. Default: the cell sizes that the "
+               u"rasters state.")
 };
 
 }  // namespace tovi

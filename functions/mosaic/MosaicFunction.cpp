@@ -80,10 +80,10 @@ HRESULT MosaicFunction::CheckSettings(const Binding& binding, const MosaicSettin
   if (const Variant base = Args::OrderBaseValue.Value(binding); settings.method == toviMosaicAttribute &&
                                                                 base.vt == VT_BSTR && std::isnan(NumberOf(base)) &&
                                                                 std::isnan(DateOf(base)))
-    return binding.Refuse(Args::OrderBaseValue, E_INVALIDARG, u"It is no number, and no date like 2030-01-31.");
+    return binding.Refuse(Args::OrderBaseValue, E_INVALIDARG, u"It is neither a number nor a date like 2030-01-31.");
   String clause;
   if (Failed(ItemSearch(m_source.items->Catalog(), settings, {}, {}).MakeClause(-1, clause)))
-    return binding.Refuse(Args::LockRasterIDs, E_INVALIDARG, u"Identifiers are whole numbers with commas between.");
+    return binding.Refuse(Args::LockRasterIDs, E_INVALIDARG, u"Identifiers are whole numbers, separated by commas.");
   return S_OK;
 }
 
@@ -105,7 +105,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   arguments->PutValue(Args::MosaicOperator, AsArgument(settings->Operator()));
   binding.PutSettings(arguments);
   if (settings->checksHoles)
-    binding.WarnIfGiven(Args::MinimumPixelContribution, u"programs have to switch CheckHoles off for it.");
+    binding.WarnIfGiven(Args::MinimumPixelContribution, u"programs must switch off CheckHoles for it.");
 
   // The info that was saved with the function describes the output, or else the arguments do.
   ComPtr<IRasterInfo3> info = std::exchange(memory.loadedInfo, nullptr);
@@ -122,8 +122,8 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   };
   if (!IsValidSpatialReference(CatalogReference()) && std::ranges::any_of(layout.samples, liesElsewhere))
     binding.Warn(
-        u"Its rasters have several references, its footprints none, so some may be missing. gdaltindex -t_srs "
-        u"EPSG:4326 places all.");
+        u"Its rasters have several spatial references, but its footprints none, so some may be missing. gdaltindex "
+        u"-t_srs EPSG:4326 places all.");
   const bool isGiven = Args::Boundary.IsGiven(binding);
   const Variant boundary = isGiven ? Args::Boundary.Value(binding) : Variant(memory.boundary);
   RETURN_IF_FAILED(binding.Check(Args::Boundary, PutBoundary(boundary, *settings, layout)));
@@ -167,8 +167,8 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);
   if (const PointPair& finer = layout.finerCell; finer.x > 0 && !layout.slices) {
     binding.Warn(
-        FormatString(u"The first raster gives the cells, and others have finer ones. "
-                     u"RasterInfo='{\"dx\": %g, \"dy\": %g}' keeps them.",
+        FormatString(u"The first raster sets the cell size, but others have smaller cells. RasterInfo='{\"dx\": %g, "
+                     u"\"dy\": %g}' keeps them.",
                      finer.x, finer.y));
   }
   for (const String& warning : m_source.items->TakeWarnings()) binding.Warn(warning);
@@ -177,7 +177,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     WarnOfFewerBands(binding, most, items.BandsWithoutOpacity(),
                      items.Opacity().band == noBand
                          ? FormatString(u"RasterInfo='{\"BandCount\": %d}' keeps them.", most)
-                         : String(u"Opacity does not count."));
+                         : String(u"Opacity is ignored."));
   return IsEmpty(layout.noData) ? S_OK : binding.info->put_NoData(layout.noData);
 }
 
@@ -227,7 +227,7 @@ constexpr FunctionClass about{
     .clsid = CLSID_MosaicFunction,
     .name = u"MosaicFunction",
     .description = u"Performs on-the-fly mosaic on a raster catalog.",
-    .help = u"Mosaic of many rasters from an index, ordered, blended or cut by seams.",
+    .help = u"Mosaic of an index of rasters: ordered, blended or cut by seamlines.",
     .takesAnyArguments = true,
     // No document requests the last version, but some streams have it.
     .streamVersions = {{4, 6}, {5, 9}, {std::numeric_limits<std::int32_t>::max(), 10}},

@@ -21,22 +21,21 @@ struct IMosaicFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1DEB3969-3E04-4328-8041-9B4F06B6A625"_guid;
   ARGUMENT(IUnknown*, Catalog, .kind = ArgumentKind::Table, .resolves = false, .need = Need::Always,
            .help =
-               u"A table of the rasters, a row for each with its outline, as gdaltindex makes one. A column location, "
-               u"URI, Path or ImagePath names the raster.")
+               u"A table with a row and a footprint for each raster, as gdaltindex writes it. The column location, "
+               u"URI, Path or ImagePath has the paths.")
   ARGUMENT(IUnknown*, Seamline, .kind = ArgumentKind::Table, .columns = columnsOfSeamlines, .resolves = false,
            .onlyWith = {u"MosaicMethod", {toviMosaicSeamline}},
            .help =
-               u"Polygons that the rasters are cut to; RasterID is the number of the raster's row in the catalog, "
-               u"which needs a column SOrder for their order.")
+               u"Polygons that clip the rasters. Their field RasterID is the row number of the raster in the catalog, "
+               u"which needs a column SOrder for the order.")
   ARGUMENT(IUnknown*, Boundary, .kind = ArgumentKind::Geometry, .resolves = false,
-           .help = u"The mosaic shows nothing outside this area.")
+           .help = u"Pixels outside this area are NoData.")
   ARGUMENT(IUnknown*, DodgingTable, .kind = ArgumentKind::Table, .columns = columnsOfTones, .resolves = false,
            .help = helpOfTones)
-  ARGUMENT(
-      IRasterInfo*, RasterInfo, .resolves = false, .whenAbsent = S_OK,
-      .help =
-          u"The cells and the extent of the mosaic, or a raster that has them, and perhaps its pixel type; what is "
-          u"missing follows from its rasters.")
+  ARGUMENT(IRasterInfo*, RasterInfo, .resolves = false, .whenAbsent = S_OK,
+           .help =
+               u"The extent and cell size of the mosaic, or a raster that has them, and optionally its pixel type. "
+               u"Defaults follow from the rasters.")
   ARGUMENT(IUnknown*, StereoTable, .kind = ArgumentKind::Table, .resolves = false, .isIdle = true)
 };
 // Some hosts use this identifier for the same methods.
@@ -45,40 +44,38 @@ struct IMosaicFunctionArgumentsTwin : Interface<IMosaicFunctionArguments> {
 };
 struct IMosaicFunctionArguments2 : Interface<IMosaicFunctionArgumentsTwin> {
   static constexpr GUID iid = "25A76A1C-4592-49E1-93A5-7351B0C87389"_guid;
-  ARGUMENT_PUT_FIRST(double, CellSizeTolerance, .fallback = 0.8,
-                     .help =
-                         u"By which part a raster's cells may be larger or smaller than the reader's and still fit as "
-                         u"well as equal ones. Rasters whose cells fit better come first.")
-  ARGUMENT_ROW(std::int32_t, MinimumPixelContribution, .fallback = 1, .low = 1, .raises = true,
-               .onlyWith = {u"ClipToFootprint", {true}},
-               .help =
-                   u"Leaves out rasters of which fewer pixels than this would show, for programs that have switched "
-                   u"CheckHoles off.")
-  ARGUMENT_ROW(toviMosaicMethod, MosaicMethod, .choices = mosaicMethods,
-               .help =
-                   u"Which raster comes first where several overlap: by distance to a point, by an attribute, from a "
-                   u"list, or by seamlines.")
+  ARGUMENT_PUT_FIRST(
+      double, CellSizeTolerance, .fallback = 0.8,
+      .help =
+          u"The tolerance for cell sizes, as a fraction. Rasters whose cell size fits the requested one are on top.")
+  ARGUMENT_ROW(
+      std::int32_t, MinimumPixelContribution, .fallback = 1, .low = 1, .raises = true,
+      .onlyWith = {u"ClipToFootprint", {true}},
+      .help = u"Hides rasters with fewer visible pixels than this. Only for programs that switched off CheckHoles.")
+  ARGUMENT_ROW(
+      toviMosaicMethod, MosaicMethod, .choices = mosaicMethods,
+      .help = u"The order of overlapping rasters: by distance to a point, by a field, by a list, or by seamlines.")
   ARGUMENT_ROW(rstMosaicOperatorType, MosaicOperator, .fallback = rstMosaicFirst, .choices = mosaicOperators,
                .help = helpOfMosaicOperators)
   ARGUMENT_ROW(String, WhereClause,
-               .help = u"Condition that selects rows of the catalog, like \"CloudCover < 0.1\"; missing: all of them.")
+               .help = u"A condition that selects rows of the catalog, like \"CloudCover < 0.1\". Default: all rows.")
   ARGUMENT_ROW(String, OrderField, .onlyWith = {u"MosaicMethod", {toviMosaicAttribute}},
-               .help = u"Field of numbers or dates by which the rasters are ordered.")
+               .help = u"The field with numbers or dates that orders the rasters.")
   ARGUMENT_ROW(Variant, OrderBaseValue, .kind = ArgumentKind::Text,
                .onlyWith = {u"MosaicMethod", {toviMosaicAttribute}},
                .help =
-                   u"Number, year or date; rasters whose OrderField is closest to it come first. Missing: the least "
+                   u"A number, year or date. Rasters whose OrderField is closest to it are on top. Default: the lowest "
                    u"number, or the oldest date.")
   ARGUMENT_ROW(String, LockRasterIDs, .onlyWith = {u"MosaicMethod", {toviMosaicLockRaster}}, .separator = u",",
-               .help = u"Identifiers of the only rasters that show, in their order, with commas between.")
+               .help = u"The identifiers of the only visible rasters, in their order, separated by commas.")
   ARGUMENT_ROW(IMapPoint*, Viewpoint, .onlyWith = {u"MosaicMethod", {toviMosaicViewpoint}},
-               .help = u"Point on the map; the rasters closest to it come first.")
-  ARGUMENT_ROW(bool, Ascending, .fallback = 1, .help = u"False reverses the order in which rasters cover each other.")
+               .help = u"A point on the map. The closest rasters are on top.")
+  ARGUMENT_ROW(bool, Ascending, .fallback = 1, .help = u"Whether the order is normal. False reverses it.")
   ARGUMENT_ROW(double, BlendWidth, .fallback = 10, .low = 0, .onlyWith = {u"MosaicOperator", {rstMosaicBlend}},
-               .help = u"Width in pixels of the transition between rasters that are blended.")
-  ARGUMENT_ROW(bool, ClipToFootprint, .help = u"Cuts each raster to the footprint that the catalog has for it.")
+               .help = u"The width of the blended area between rasters, in pixels.")
+  ARGUMENT_ROW(bool, ClipToFootprint, .help = u"Whether each raster is clipped to its footprint in the catalog.")
   ARGUMENT_ROW(std::int32_t, MaxRastersPerMosaic, .fallback = 20,
-               .help = u"How many rasters one read joins at the most; a negative number sets no limit.")
+               .help = u"The maximum number of rasters that one read merges. Negative numbers are no limit.")
 };
 using MosaicFunctionArguments = FunctionArguments<IMosaicFunctionArguments2>;
 

@@ -145,15 +145,17 @@ std::vector<String> MosaicItems::TakeWarnings() {
 
 void MosaicItems::ReportLostNumbers(const Row& row, rstPixelType type) const {
   if (m_pixelType != rstUnknown && !Holds(m_pixelType, type))
-    TellOnce(u"Raster %lld has %s pixels, which the mosaic cuts to its %s. RasterInfo can state another type.",
+    TellOnce(u"Raster %lld has %s pixels, which the mosaic converts to %s. Set another type with RasterInfo.",
              row.identifier, PixelTypeName(type), PixelTypeName(m_pixelType));
 }
 
 // An index of images in several UTM zones may contain the coordinates of each as if all were in the zone of the first.
 void MosaicItems::ReportOtherPlace(Row& row, const Raster& item) const {
   if (PartInFootprint(row, item.view.grid).IsEmpty())
-    TellOnce(u"Raster %lld lies outside its footprint, so it may be missing. gdaltindex -t_srs EPSG:4326 places all.",
-             row.identifier);
+    TellOnce(
+        u"Raster %lld lies outside its footprint, so it may be missing. Create the index with gdaltindex -t_srs "
+        u"EPSG:4326.",
+        row.identifier);
 }
 
 void MosaicItems::ReportOtherClasses(const Row& row, const Raster& item) const {
@@ -161,7 +163,7 @@ void MosaicItems::ReportOtherClasses(const Row& row, const Raster& item) const {
   SharedClasses classes = m_classes;
   classes.Add(item);
   if (classes.DifferInColours())
-    TellOnce(u"Raster %lld has other colours for its numbers than the mosaic, which may take them for other classes.",
+    TellOnce(u"Raster %lld has other colours for the same values than the mosaic, so its classes may differ.",
              row.identifier);
 }
 
@@ -338,7 +340,7 @@ void MosaicItems::Balance(std::int32_t identifier, const MosaicSettings& setting
   });
   if (Succeeded(made) && !settings.dodgingEngineOption &&
       balancer->engine->PrepareItem(nullptr, raster, identifier) == S_FALSE) {
-    TellOnce(u"DodgingTable has no row for the raster %ld, which stays as it is.", identifier);
+    TellOnce(u"DodgingTable has no row for the raster %ld, which is not corrected.", identifier);
     return;
   }
   const auto dodging = CreateNamed<IRasterFunction>(u"DodgingFunction");

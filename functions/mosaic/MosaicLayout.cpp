@@ -148,7 +148,7 @@ LayoutProblem WhyNoExtent(BasicTable& catalog, const MosaicSettings& settings) {
            rows->Next(&row) == S_OK;
   };
   if (!hasRows({})) return {u"It has no rows."};
-  if (!hasRows(settings.whereClause)) return {u"No row of the catalog fulfils it.", true};
+  if (!hasRows(settings.whereClause)) return {u"No row of the catalog meets this condition.", true};
   return {u"Its rows have no footprints."};
 }
 
@@ -305,7 +305,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
   if (const HRESULT result =
           AlignExtent(extent, cell, out.sharesReference ? &sampleExtent : nullptr, out.grid.reference);
       Failed(result)) {
-    problem.text = FormatString(u"Its footprints cover less than one cell of %g by %g, a size that %s gives.", cell.x,
+    problem.text = FormatString(u"Its footprints cover less than one cell of %g by %g, the cell size of %s.", cell.x,
                                 cell.y, fields.lowPS < 0 ? u"the first raster" : u"the field LowPS");
     return result;
   }

@@ -14,20 +14,22 @@ constexpr Choice sliceInterpolations[] = {{u"Linear", toviSliceLinear}, {u"Neare
 
 struct IInterpolateRasterByDimensionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3618976A-F0B9-4BE5-9DE6-321EAD6055CC"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"A raster with slices, like a netCDF file with a time or a depth.")
+  ARGUMENT(IUnknown*, Raster, .help = u"A multidimensional raster, like a netCDF file with times or depths.")
   // A definition, its text or its JSON.
   ARGUMENT_ROW(Variant, DimensionDefinition, .kind = ArgumentKind::Text, .resolves = false,
                .form = uR"([{"dimension": "StdTime", "values": ["2000-01-01"]}])",
                .help =
-                   u"The slices of the output; values that the raster does not have are interpolated, and those beyond "
-                   u"its slices have no pixels.")
+                   u"The slices of the output. Values between the slices of the raster are interpolated; values beyond "
+                   u"them are NoData.")
   virtual HRESULT get_DimensionDefinition(IMultidimensionalDefinition** out) = 0;  // S_FALSE and null for a text
   ARGUMENT_PUT(IUnknown*, put_DimensionDefinition, DimensionDefinition)
   ARGUMENT(toviSliceInterpolation, InterpolationMethod, .choices = sliceInterpolations, .putsAny = true,
            .resolves = false, .whenAbsent = S_OK,
-           .help = u"Linear computes a value between the slices on both sides, Nearest takes the closer slice.")
-  ARGUMENT(bool, IgnoreNoData, .resolves = false, .whenAbsent = S_OK,
-           .help = u"Where only one of two slices has a value, takes that one; otherwise the pixel becomes NoData.")
+           .help = u"Linear interpolates between the two neighbouring slices, Nearest selects the nearest slice.")
+  ARGUMENT(
+      bool, IgnoreNoData, .resolves = false, .whenAbsent = S_OK,
+      .help =
+          u"Whether the valid value is used if one of the two slices is NoData. Otherwise, the pixel becomes NoData.")
 };
 
 class InterpolateRasterByDimensionFunctionArguments final
@@ -231,7 +233,7 @@ constexpr FunctionClass about{
     .name = u"InterpolateRasterByDimensionFunction",
     .title = u"Interpolate Raster By Dimension Function.",
     .description = u"Interpolates variable value for a given dimensional definition.",
-    .help = u"Interpolates a series to other times or depths.",
+    .help = u"Interpolates a multidimensional raster to other times or depths.",
     .documentVersion = 11,
     .dataType = c_value_Scientific,
 };

@@ -12,23 +12,24 @@ namespace {
 
 struct IMultidimensionalFilterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A5D1C1B7-3E0F-4B7E-9A55-6C0D2B8E7F14"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"A raster with slices, like a netCDF file with variables, times or depths.")
+  ARGUMENT(IUnknown*, Raster, .help = u"A multidimensional raster, like a netCDF file with variables, times or depths.")
   // A definition of slices, or its text.
   ARGUMENT_ROW(Variant, Filter, .kind = ArgumentKind::Text,
                .form = uR"([{"dimension": "StdTime", "values": [["2000", "2001"]]}])",
-               .help = u"Slices that stay, here those of two years; missing: all of them.")
+               .help = u"The selected slices, here those of two years. Default: all slices.")
   ARGUMENT_GET(IMultidimensionalDefinition*, get_Filter, Filter)
   ARGUMENT_PUT(IUnknown*, put_Filter, Filter)
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
-               .help = u"Variables and dimensions of a raster that does not describe them itself.")
-  ARGUMENT_ROW(bool, isAggregate, .help = u"Tells the source that the slices are wanted for an aggregation.")
-  ARGUMENT_ROW(bool, Dimensionless, .help = u"Makes an ordinary raster of a single slice.")
+               .help = u"The variables and dimensions of a raster that does not state them.")
+  ARGUMENT_ROW(bool, isAggregate, .help = u"Whether the source is told that the slices are aggregated.")
+  ARGUMENT_ROW(bool, Dimensionless,
+               .help = u"Whether the output is an ordinary raster of a single slice, without dimensions.")
   ARGUMENT_ROW(IPropertySet*, RenameVariableMap, .name = c_name_MdInfo_RenameVariableMap,
                .form = uR"({"temperature": "sst"})",
-               .help = u"New names of variables: a property has the new name, and its value is the name in the raster.")
+               .help = u"New names of variables: each property is a new name, and its value is the name in the raster.")
   ARGUMENT_ROW(
       IPropertySet*, RenameDimensionMap, .name = c_name_MdInfo_RenameDimensionMap, .form = uR"({"time": "StdTime"})",
-      .help = u"New names of dimensions: a property has the new name, and its value is the name in the raster.")
+      .help = u"New names of dimensions: each property is a new name, and its value is the name in the raster.")
 };
 
 using Args = FunctionArguments<IMultidimensionalFilterFunctionArguments>;
@@ -53,7 +54,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     ComPtr<MultidimensionalInfo> info = m_input.raster->Slices();
-    if (info) binding.WarnIfGiven(Args::MultidimensionalInfo, u"the raster describes its slices itself.");
+    if (info) binding.WarnIfGiven(Args::MultidimensionalInfo, u"the raster states its own slices.");
     else info = InformationOf(ObjectOf<IUnknown>(Args::MultidimensionalInfo(binding)));
     if (!info) {
       const HRESULT result = binding.OpenResult(
@@ -79,7 +80,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
       binding.DefineKeyProperty(c_name_DataType, own);
     binding.ForgetKeyProperty(c_name_MdInfo_RenameVariableMap);
     if (m_isOrdinary) return binding.info->put_MdInfo(nullptr);
-    if (Args::Dimensionless(binding)) binding.WarnIfGiven(Args::Dimensionless, u"Filter leaves more than one slice.");
+    if (Args::Dimensionless(binding)) binding.WarnIfGiven(Args::Dimensionless, u"Filter selects more than one slice.");
     RETURN_IF_FAILED(Rename(binding, *shown));
     if (!m_variables.empty()) {
       const ComPtr<IPropertySet> map = MakePropertySet();
@@ -194,7 +195,7 @@ constexpr FunctionClass about{
     .clsid = "8D3EF0D2-9D09-4CED-97DB-62342C38A330"_guid,
     .name = u"MultidimensionalFilterFunction",
     .description = u"Applies a filter on a multidimensional raster dataset.",
-    .help = u"Picks years like 1991 to 2020, depths or variables, and renames them.",
+    .help = u"Selects years, depths or variables of a series, and renames them.",
     .documentVersion = 8,
     .dataType = c_value_Scientific,
     .isOffered = false,

@@ -25,19 +25,19 @@ namespace {
 struct IMultidimensionalRasterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "7D357608-9164-48EF-B1ED-78F597497468"_guid;
   ARGUMENT(Variant, Raster, .kind = ArgumentKind::Raster,
-           .help = u"File with variables and dimensions, such as netCDF, GRIB, HDF or Zarr.")
-  ARGUMENT(IStringArray*, Variables, .help = u"Names of the variables that are shown; missing: all of them.")
+           .help = u"A file with variables and dimensions, such as netCDF, GRIB, HDF or Zarr.")
+  ARGUMENT(IStringArray*, Variables, .help = u"The names of the variables to read. Default: all variables.")
   ARGUMENT_ROW(bool, UseFirstVariable, .onlyWithout = u"Variables",
-               .help = u"Shows only the first one in the order of the alphabet.")
+               .help = u"Whether only the first variable in alphabetical order is read.")
   ARGUMENT_ROW(toviSwathMethod, InterpolationMethod, .choices = swathMethods,
-               .help = u"How variables on uneven grids, like a satellite's swath, are brought to an even one.")
+               .help = u"How variables on irregular grids, like swaths, are resampled to a regular grid.")
   ARGUMENT_ROW(
       double, InterpolationCellsize, .low = 0,
-      .help = u"Cell size in degrees for variables on uneven grids; 0: about as wide as their cells lie apart.")
+      .help = u"The cell size for variables on irregular grids, in degrees. 0 is about the distance of their cells.")
   ARGUMENT_ROW(Variant, DisableND, .kind = ArgumentKind::Boolean,
-               .help = u"Reads the file through a catalog of all slices, never directly.")
+               .help = u"Whether the file is read through a catalog of all slices.")
   ARGUMENT_ROW(Variant, SpatialReference, .kind = ArgumentKind::SpatialReference, .resolvesAs = ArgumentKind::Text,
-               .help = u"Coordinate system of the variables, in place of what the file says.")
+               .help = u"The spatial reference of the variables, instead of that in the file.")
 };
 
 using Args = FunctionArguments<IMultidimensionalRasterFunctionArguments>;
@@ -320,7 +320,7 @@ constexpr FunctionClass about{
     .clsid = "7C99EF41-F156-46DB-BF1D-4B68EDAE62B3"_guid,
     .name = u"MultidimensionalRasterFunction",
     .description = u"Facilitate working with multidimensional datasets.",
-    .help = u"Opens a netCDF, GRIB, HDF or Zarr file with chosen variables.",
+    .help = u"Opens selected variables of a netCDF, GRIB, HDF or Zarr file.",
     .documentVersion = 8,
     .dataType = c_value_Scientific,
     .isOffered = false,

@@ -13,27 +13,27 @@ constexpr Choice componentModes[] = {{u"Loadings", toviShowsLoadings}, {u"Compon
 
 struct IPrincipalComponentAnalysisFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "32A996DD-7DD7-4E6F-AC65-D7F4B3EF4308"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"A raster with slices, like a netCDF file with a series of images.")
+  ARGUMENT(IUnknown*, Raster, .help = u"A multidimensional raster, like a netCDF file with a time series.")
   ARGUMENT(String, DimensionName, .resolves = false,
-           .help = u"Dimension along which slices are compared; missing: the first one.")
+           .help = u"The dimension along which slices are compared. Default: the first one.")
   ARGUMENT(toviComponentMode, ModeType, .choices = componentModes, .resolves = false, .whenAbsent = S_OK,
            .need = Need::Depends,
            .help =
-               u"Components computes the principal components of the slices; Loadings shows the loadings in CovMat as "
+               u"Components computes the principal components of the slices. Loadings shows the loadings in CovMat as "
                u"a map.")
   ARGUMENT(std::int32_t, NumOfRasters, .low = 1, .resolves = false, .whenAbsent = E_FAIL, .need = Need::Always,
-           .help = u"Number of slices along the dimension.")
+           .help = u"The number of slices along the dimension.")
   ARGUMENT(std::int32_t, NumOfPC, .low = 1, .resolves = false,
-           .help = u"How many components the output has, a band for each; missing: as many as there are slices.")
+           .help = u"The number of components in the output, one per band. Default: the number of slices.")
   ARGUMENT(IDoubleArray*, CovMat, .resolves = false, .need = Need::Always,
            .help =
-               u"Components: the covariances of the slices, row by row. Loadings: for each cell of their map the "
-               u"loadings of all components.")
+               u"For Components, the covariance matrix of the slices, row by row. For Loadings, the loadings of all "
+               u"components for each cell of their map.")
   ARGUMENT(IDoubleArray*, MeanMat, .resolves = false, .need = Need::Always,
            .help =
-               u"Components: four numbers for each slice, which change nothing, as the series are not centred. "
-               u"Loadings: above 0 for a sample, rows and columns of the map, "
-               u"and its cell width in cells of the raster.")
+               u"For Components, four numbers per slice, which have no effect, because the series are not centred. For "
+               u"Loadings, a number above 0 for a sample, the rows and columns of the map, and the cell size of the "
+               u"map in cells of the raster.")
 };
 
 using Args = FunctionArguments<IPrincipalComponentAnalysisFunctionArguments>;
@@ -140,8 +140,8 @@ HRESULT PrincipalComponentAnalysisFunction::ChooseSlices(const Binding& binding,
   const ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
   if (!slices || slices->cube.variables.empty())
     return binding.Refuse(Args::Raster, E_INVALIDARG,
-                          u"It needs slices along a dimension. Components of the bands of an image are what "
-                          u"LinearPixelTransform makes of them by a matrix of eigenvectors.");
+                          u"It needs slices along a dimension. For principal components of bands, use "
+                          u"LinearPixelTransform with a matrix of eigenvectors.");
   CubeVariable variable = slices->cube.variables.front();
   m_dimension = Args::DimensionName(binding);
   if (m_dimension.empty() && !variable.dimensions.empty()) m_dimension = variable.dimensions.front().name;
@@ -222,7 +222,7 @@ constexpr FunctionClass about{
     .clsid = "5DC1BC68-D364-47C8-8614-464F4C8460D7"_guid,
     .name = u"PrincipalComponentAnalysisFunction",
     .description = u"Principal Component Analysis for multidimensional raster dataset",
-    .help = u"Principal components of a series, from given covariances.",
+    .help = u"Principal components (PCA) of a series, from given covariances.",
     .documentVersion = 10,
     .streamVersions = {{4, 1}},
 };

@@ -12,7 +12,7 @@ struct ISimpleCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   // An object or its JSON.
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false,
-               .help = u"Variables and dimensions of the output; missing: as the collection describes itself.")
+               .help = u"The variables and dimensions of the output. Default: those of the collection.")
   virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** out) = 0;  // S_FALSE and null when there is none
   ARGUMENT_PUT(Variant, put_MultidimensionalInfo, MultidimensionalInfo)
 };
@@ -95,7 +95,7 @@ constexpr FunctionClass about{
     .clsid = "36442D0E-65AB-4C44-BFF7-ACF67E021E6F"_guid,
     .name = u"SimpleCollectionFunction",
     .description = u"Converts a raster collection to a multidimensional raster.",
-    .help = u"Turns a collection of rasters into a series with dimensions.",
+    .help = u"Converts a collection of rasters to a multidimensional raster.",
     .documentVersion = 11,
     .isOffered = false,
 };

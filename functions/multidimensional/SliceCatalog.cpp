@@ -127,7 +127,7 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
   const String unitText = about.properties.Text(c_name_MdInfo_Variable_Unit);
   OfVariable& known = m_known.try_emplace(about.name, OfVariable{file.Path(), unitText}).first->second;
   if (known.difference.empty() && !AreSameUnits(known.unit, unitText))
-    known.difference = FormatString(u"%s: The unit of %s is %s there, but %s in %s. The joined numbers have none.",
+    known.difference = FormatString(u"%s: The unit of %s is %s there, but %s in %s. The joined values have no unit.",
                                     file.Path(), about.name, unitText.empty() ? String(u"unknown") : unitText,
                                     known.unit.empty() ? String(u"unknown") : known.unit, known.file);
   if (!m_reference) m_reference = place.reference;
@@ -199,8 +199,8 @@ HRESULT CatalogBuilder::AddFile(const String& path) {
 }
 
 constexpr const char16_t* howToJoinFiles =
-    u"Functions that take lists of rasters take such files, each as a raster of its own. MosaicRasters makes their "
-    u"mean with MosaicType=Mean.";
+    u"Functions with lists of rasters accept such files, each as one raster. For their mean, use MosaicRasters with "
+    u"MosaicType=Mean.";
 
 std::vector<CatalogBuilder::Item*> CatalogBuilder::ItemsOf(const String& variable) {
   std::vector<Item*> items;
@@ -225,7 +225,7 @@ String CatalogBuilder::Align(CubeVariable& variable, const String& dimension) {
     std::vector<DimensionValue> times = known.values;
     for (Item* const item : items) {
       if (valueOf(item) || item->isLasting) continue;
-      if (std::isnan(item->time)) return FormatString(u"%s says when it was, %s does not.", with, item->path.file);
+      if (std::isnan(item->time)) return FormatString(u"%s has a date, %s does not.", with, item->path.file);
       Date(*item);
       times.push_back({item->time, item->time});
     }
@@ -333,9 +333,9 @@ HRESULT CatalogBuilder::FindHidden() {
     const String places = FormatString(u"%s and %s show %s at the same place, and at the same time",
                                        file.above->path.file, path, file.below->variable);
     const bool isSmaller = file.count < files.at(file.above->path.file).count;
-    const String advice = isSmaller ? u"Name first the file that shall show." : howToJoinFiles;
+    const String advice = isSmaller ? u"Write the file first that shall be visible." : howToJoinFiles;
     if (file.hidden == file.count) return ChainError(E_INVALIDARG, {}, {}, places + u". " + advice);
-    m_warnings.push_back(places + FormatString(u". Slices of the second that do not show: %d.", file.hidden));
+    m_warnings.push_back(places + FormatString(u". Hidden slices of the second file: %d.", file.hidden));
   }
   return S_OK;
 }
@@ -403,7 +403,7 @@ void CatalogBuilder::TellOfSums(std::vector<String>& warnings) const {
   for (const auto& [subject, names] : sums)
     if (names.size() > 1)
       warnings.push_back(
-          FormatString(u"%s to %s are sums of one forecast. cat *.grib2 > all.grib2 makes them a series.",
+          FormatString(u"%s to %s are sums of one forecast. Join them to a series: cat *.grib2 > all.grib2",
                        names.front(), names.back()));
 }
 
@@ -418,7 +418,7 @@ void CatalogBuilder::Finish(SliceCatalog& out) {
   }
   out.m_fields = MakeCatalogFields();
   out.m_warnings = std::move(m_warnings);
-  if (!m_unused.empty()) out.m_warnings.push_back(FirstOf(m_unused) + u": None of the chosen variables is there.");
+  if (!m_unused.empty()) out.m_warnings.push_back(FirstOf(m_unused) + u": None of the selected variables is there.");
   for (const Item& item : m_items)
     out.m_rows.emplace(std::ssize(out.m_rows) + 1, std::make_shared<const RowValues>(ValuesOf(item, *out.m_fields)));
   for (const auto& [variable, known] : m_known) {

@@ -113,7 +113,7 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
   if (chosen == variables.size())
     return name.empty() ? binding.Refuse(Args::Raster, E_GEOLOCATION,
                                          u"The geolocation rasters are missing or do not fit. Longitudes and latitudes "
-                                         u"must be in the same file; ncks -A adds them.")
+                                         u"must be in the same file. Add them with ncks -A.")
                         : binding.Refuse(Args::VariableName, E_SWATH_OPEN, u"The file has no variable " + name + u".");
   const bool hasSlices = variables[chosen].SliceCount() > 1 && !wanted.slice;
   if (hasSlices) {  // opens this variable alone, because the slices are its own
@@ -162,7 +162,8 @@ HRESULT SwathFunction::Describe(Binding& binding) {
   const ComPtr<ISpatialReference> reference = Ask(like, &IRasterInfo::get_SpatialReference);
   const ComPtr<IPnt> cell = Ask(like, &IRasterInfo::get_CellSize);
   if (reference && !IsSameSpatialReference(reference, degrees))
-    return binding.Refuse(Args::RasterInfo, E_INVALIDARG, u"Swaths are brought to longitudes and latitudes (WGS 84).");
+    return binding.Refuse(Args::RasterInfo, E_INVALIDARG,
+                          u"Swaths are resampled to longitudes and latitudes (WGS 84).");
 
   PointPair size = cell ? CoordsOf(cell) : PointPair();
   if (!(size.x > 0 && size.y > 0)) size = measures.spacing;
@@ -196,8 +197,8 @@ HRESULT SwathFunction::Bind(Binding& binding) {
     return binding.Refuse(Args::Raster, E_GEOLOCATION);
   if (!m_places->HasVectors() && std::min(grid.columns, grid.rows) == 1 && m_method < toviSwathInverseDistance)
     return binding.Refuse(Args::Raster, E_SWATH_EXTENT,
-                          u"Its cells lie on a line, and between them there is no area. The Swath function with "
-                          u"InterpolationMethod=InverseDistance fills what lies near them.");
+                          u"Its cells lie on a line, so there is no area between them. The Swath function with "
+                          u"InterpolationMethod=InverseDistance fills their surroundings.");
   return Describe(binding);
 }
 
@@ -441,7 +442,7 @@ constexpr FunctionClass about{
     .clsid = "0693810A-F0CA-4A5C-ACE5-D847C795ED30"_guid,
     .name = u"SwathFunction",
     .description = u"Interpolates from irregular grids or swath data.",
-    .help = u"Puts a satellite's swath or a curved grid on an even one.",
+    .help = u"Resamples a swath or a curvilinear grid to a regular grid.",
     .documentVersion = 7,
 };
 

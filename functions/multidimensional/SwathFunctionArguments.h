@@ -24,23 +24,22 @@ inline constexpr Choice swathMethods[] = {
 struct ISwathFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A4F356C3-AC77-410C-B9BB-BA49EABC0B4B"_guid;
   ARGUMENT(IUnknown*, Raster, .resolves = false,
-           .help = u"Variable whose cells have longitudes and latitudes of their own, or a file with such variables.")
+           .help = u"A variable whose cells have their own longitudes and latitudes, or a file with such variables.")
   ARGUMENT(toviSwathMethod, InterpolationMethod, .choices = swathMethods, .putsAny = true,
-           .help = u"How a pixel gets its value from the cells around it.")
+           .help = u"The interpolation method.")
   ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo,
                .form =
                    uR"({"dx": 0.1, "dy": 0.1, "extent": {"xmin": 6, "ymin": 46, "xmax": 9, "ymax": 48, )"
                    uR"("spatialReference": {"wkid": 4326}}})",
                .help =
-                   u"Extent and cell size of the output in degrees, or a raster that has them; missing: they follow "
-                   u"from where the cells lie.")
+                   u"The extent and cell size of the output in degrees, or a raster that has them. Default: they "
+                   u"follow from the cells of the swath.")
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IUnknown*, put_RasterInfo, RasterInfo)
-  ARGUMENT_ROW(
-      String, VariableName, .resolves = false,
-      .help = u"Which variable of a file is shown; missing: the first one whose cells have longitudes and latitudes.")
+  ARGUMENT_ROW(String, VariableName, .resolves = false,
+               .help = u"The variable to read. Default: the first one whose cells have longitudes and latitudes.")
   ARGUMENT_ROW(bool, Reopen, .fallback = 1, .resolves = false,
-               .help = u"Reads the file anew; false uses the raster that was handed over.")
+               .help = u"Whether the file is opened again. Otherwise, the given raster is used.")
 };
 
 }  // namespace tovi

@@ -7,7 +7,7 @@ namespace {
 struct ITransposeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1CC6134F-4EE6-4E1E-9D64-76CD42556767"_guid;
   ARGUMENT(IUnknown*, Rasters, .alias = u"Raster",
-           .help = u"Multidimensional raster whose pixels shall carry the values of all slices side by side.")
+           .help = u"A multidimensional raster. The output stores the values of all slices of a pixel together.")
 };
 using Args = FunctionArguments<ITransposeFunctionArguments>;
 
@@ -37,7 +37,7 @@ constexpr FunctionClass about{
     .name = u"TransposeFunction",
     .title = u"Transpose Raster Function",
     .description = u"Transpose a multidimensional raster into a dimension-optimized raster.",
-    .help = u"Series with all times of a pixel side by side, which read faster.",
+    .help = u"Stores all times of each pixel together, to read time series faster.",
     .takesAnyArguments = true,
     .documentVersion = 10,
     .streamVersions = {{11, 1}},

@@ -22,20 +22,19 @@ constexpr const char16_t* vectorDataTypes[] = {c_value_Vector_UV, c_value_Vector
 struct IVectorFieldFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "ABA79741-1401-4508-A1C9-5C3B0F05E161"_guid;
   ARGUMENT(IUnknown*, Raster1, .alias = u"Raster",
-           .help = u"The part towards the east (U), or the magnitude; of several bands the first.")
-  ARGUMENT(
-      IUnknown*, Raster2,
-      .help =
-          u"The part towards the north (V), or the direction in degrees; of a file with both parts the second band.")
-  ARGUMENT(
-      String, InputDataType, .texts = vectorDataTypes,
-      .help =
-          u"Whether the rasters contain U and V or magnitude and direction. Missing: as their type, their standard "
-          u"names or the names u, v, u10 and v10 say.")
+           .help = u"The component towards the east (U), or the magnitude. If a file has several bands, the first one.")
+  ARGUMENT(IUnknown*, Raster2,
+           .help =
+               u"The component towards the north (V), or the direction in degrees. If a file has both components, the "
+               u"second band.")
+  ARGUMENT(String, InputDataType, .texts = vectorDataTypes,
+           .help =
+               u"Whether the rasters contain U and V, or magnitude and direction. Default: as stated by their type, "
+               u"their standard names, or the names u, v, u10 and v10.")
   ARGUMENT(String, OutputDataType, .texts = vectorDataTypes,
            .help =
-               u"Whether the output contains U and V or magnitude and direction; missing: like the input. Computed "
-               u"directions are clockwise from north, from -90 to 270 degrees.")
+               u"Whether the output contains U and V, or magnitude and direction. Default: like the input. Directions "
+               u"are clockwise from north, from -90 to 270 degrees.")
   ARGUMENT(
       toviAngleReferenceSystem, AngleReferenceSystem, .choices = angleReferenceSystems, .putsAny = true,
       .whenAbsent = S_OK,
@@ -130,7 +129,7 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
   if (takesDirections) m_both.UseOwnSettings({.means = InputMeans::None});
   if (takesDirections && StringToToviUnits(m_second.raster->FactsOf(0).unit) == toviRadians)
     binding.Warn(
-        u"Raster2 states its directions in radians, which count as degrees. Arithmetic with 57.29578 converts them.");
+        u"Raster2 states its directions in radians, but they count as degrees. Multiply by 57.29578 with Arithmetic.");
   if (const ComPtr<MultidimensionalInfo> named = givesParts ? m_second.raster->Slices() : nullptr;
       named && named->cube.variables.front().properties.Text(u"standard_name").find(u"from_direction") != String::npos)
     binding.Warn(
@@ -170,8 +169,9 @@ HRESULT VectorFieldFunction::TakeParts(const Binding& binding) {
   const bool areSame = m_first.raster->view.Dataset() == m_second.raster->view.Dataset() ||
                        (!source.empty() && source == SourceOf(*m_second.raster));
   if (areSame && bands > 2)
-    return binding.Refuse(Args::Raster2, E_INVALIDARG,
-                          u"Both rasters are the same, with more than two bands. ExtractBand picks one for each.");
+    return binding.Refuse(
+        Args::Raster2, E_INVALIDARG,
+        u"Both rasters are the same, with more than two bands. Select one for each with ExtractBand.");
   const bool holdsBoth = bands == 2 && (areSame || IsKnownType(DataTypeOf(*m_second.raster)));
   for (Input* input : {&m_first, &m_second}) {
     const std::int32_t part[] = {input == &m_second && holdsBoth ? 1 : 0};
@@ -195,8 +195,8 @@ HRESULT VectorFieldFunction::TakeParts(const Binding& binding) {
         return S_OK;
       }
   return binding.Refuse(Args::Raster1, E_INVALIDARG,
-                        u"Both rasters are the same, and its variables do not tell their parts. Name the variables, as "
-                        u"in 'winds.nc\\u'.");
+                        u"Both rasters are the same, and its variables do not state their components. Name the "
+                        u"variables, like 'winds.nc\\u'.");
 }
 
 // The output's slices belong to one variable, which is named after the data type.
@@ -227,7 +227,7 @@ HRESULT VectorFieldFunction::ChooseConversion(const Binding& binding, String& ou
   else if (isMagDir && m_isArithmetic) m_conversion = Conversion::ToGeographic;
 
   if (!inputType.empty() && !EqualNoCase(inputType, c_value_Vector_MagDir))
-    binding.WarnIfGiven(Args::AngleReferenceSystem, u"the rasters hold no directions.");
+    binding.WarnIfGiven(Args::AngleReferenceSystem, u"the rasters contain no directions.");
 
   const auto arguments = binding.Typed<IVectorFieldFunctionArguments>();
   RETURN_IF_FAILED(arguments->put_InputDataType(inputType.c_str()));
@@ -303,7 +303,7 @@ constexpr FunctionClass about{
     .name = u"VectorFieldFunction",
     .description =
         u"Combines magnitude(u) and direction(v) rasters in scientific datasets to produce a two band output.",
-    .help = u"Wind, currents: from parts to speed and direction, or back.",
+    .help = u"Wind, currents: converts U and V to speed and direction, or back.",
     .documentVersion = 6,
 };
 

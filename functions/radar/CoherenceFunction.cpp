@@ -12,10 +12,10 @@ namespace {
 
 struct ICoherenceFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3C8C4017-DCB5-439D-ACDF-3BAAD2C4622A"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"The first of two complex images of one place.")
-  ARGUMENT(IUnknown*, SecondaryRaster, .help = u"The second complex image, on the pixels of the first.")
+  ARGUMENT(IUnknown*, Raster, .help = u"The first complex image.")
+  ARGUMENT(IUnknown*, SecondaryRaster, .help = u"The second complex image, coregistered to the first one.")
   ARGUMENT(Variant, WindowSize, .kind = ArgumentKind::DoubleArray,
-           .help = u"Columns and rows of the window around each pixel, or one number for both; missing: 10 and 2.")
+           .help = u"The columns and rows of the window around each pixel, or one number for both. Default: 10 and 2.")
 };
 
 using Args = FunctionArguments<ICoherenceFunctionArguments>;
@@ -190,7 +190,7 @@ constexpr FunctionClass about{
     .clsid = "F410F094-C099-435A-A05F-FBEAEA311876"_guid,
     .name = u"CoherenceFunction",
     .description = u"Compute Coherence of 2 SAR images.",
-    .help = u"Coherence of two radar images: how steady the phase between them is.",
+    .help = u"Coherence of two radar images (InSAR): how stable their phase is.",
     .documentVersion = 11,
 };
 

@@ -14,17 +14,16 @@ constexpr Choice complexDataFilters[] = {{u"Goldstein", 0}};
 
 struct IComplexDataFilterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3952CF61-5D40-4E7F-BE30-28959D9AEB61"_guid;
-  ARGUMENT(
-      IUnknown*, Raster,
-      .help = u"Interferogram with complex pixels. Only their phase counts: amplitudes come out many times as large.")
+  ARGUMENT(IUnknown*, Raster,
+           .help = u"A complex interferogram. Only its phase is useful: amplitudes become many times as large.")
   ARGUMENT(std::int32_t, Method, .choices = complexDataFilters, .putsAny = true,
-           .help = u"The filter; there is only that of Goldstein and Werner.")
+           .help = u"The filter of Goldstein and Werner, the only one.")
   ARGUMENT(double, SmoothAlpha, .fallback = 0.5, .low = 0, .high = 1,
-           .help = u"Strength of the filter, from 0 for none to 1.")
+           .help = u"The strength of the filter, from 0 for none to 1.")
   ARGUMENT(std::int32_t, InnerBlockWidth, .fallback = 8, .low = 1,
-           .help = u"Width in pixels of the middle that is taken from each filtered square; an even number.")
+           .help = u"The width of the part of each block that is kept, in pixels. It must be even.")
   ARGUMENT(std::int32_t, OuterBlockWidth, .fallback = 64, .low = 1,
-           .help = u"Width in pixels of the squares that are filtered: a power of two, up to 1024.")
+           .help = u"The width of the blocks that are filtered, in pixels: a power of two, up to 1024.")
 };
 
 using Args = FunctionArguments<IComplexDataFilterFunctionArguments>;
@@ -169,7 +168,7 @@ constexpr FunctionClass about{
     .clsid = "023FD734-B6F0-4FAA-B539-FCAD4A358635"_guid,
     .name = u"ComplexDataFilterFunction",
     .description = u"Filters or smoothes complex valued images.",
-    .help = u"Smooths the phase of a radar interferogram (Goldstein's filter).",
+    .help = u"Filters the phase of a radar interferogram (Goldstein's filter).",
     .documentVersion = 11,
 };
 

@@ -13,9 +13,9 @@ struct IComplexMultilookFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "B31A94DB-4A4D-4B76-AD77-5440287C3103"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(std::int32_t, AzimuthFactor, .fallback = 1, .low = 1,
-           .help = u"How many rows of the image make one row of the output.")
+           .help = u"The number of rows that are averaged to one row.")
   ARGUMENT(std::int32_t, RangeFactor, .fallback = 1, .low = 1,
-           .help = u"How many columns of the image make one column of the output.")
+           .help = u"The number of columns that are averaged to one column.")
 };
 
 using Args = FunctionArguments<IComplexMultilookFunctionArguments>;
@@ -255,7 +255,7 @@ constexpr FunctionClass about{
     .clsid = "11978B43-C8FF-414E-9445-2E1A59097678"_guid,
     .name = u"ComplexMultilookFunction",
     .description = u"Multilooks or downsamples complex valued images.",
-    .help = u"Averages the pixels of a complex radar image into larger ones.",
+    .help = u"Multilooking: averages a complex radar image to larger pixels.",
     .documentVersion = 11,
     .isOffered = false,
 };

@@ -218,7 +218,7 @@ HRESULT DefineCoregisteredKeys(Binding& binding, const Input& image, const Input
   const String direction = PassDirection(own), otherDirection = PassDirection(like);
   if (direction.empty() || otherDirection.empty())
     return binding.Refuse(direction.empty() ? image.argument : reference.argument, E_FAIL,
-                          u"The product does not tell in which direction the satellite flew.");
+                          u"The product does not state the flight direction.");
   if (!EqualNoCase(direction, otherDirection))
     return binding.Refuse(image.argument, E_INVALIDARG, u"The satellites flew in different directions.");
 

@@ -11,8 +11,8 @@ namespace {
 
 struct ICoregistrationFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "4DF7FB09-562A-4C91-A365-50B3AB9CE570"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"The image that is moved.")
-  ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The image on whose pixels the other one comes to lie.")
+  ARGUMENT(IUnknown*, Raster, .help = u"The image that is resampled.")
+  ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The image whose pixels the output gets.")
   ARGUMENT(IUnknown*, DEM, .need = Need::Never, .help = helpOfOptionalDEM)
   ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
 };
@@ -223,7 +223,7 @@ constexpr FunctionClass about{
     .clsid = "062174F1-3C0E-45AE-B33A-30C98830AFD5"_guid,
     .name = u"CoregistrationFunction",
     .description = u"Coregister a raster to a reference raster.",
-    .help = u"Lays a radar image on the pixels of another one of the same place.",
+    .help = u"Coregisters a radar image: resamples it to the pixels of another one.",
     .documentVersion = 11,
     .isOffered = false,
 };

@@ -17,14 +17,15 @@ constexpr const char16_t* reverseXforms[] = {u"SARXform", u"RDXform"};
 
 struct ICoregistrationMappingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "28781D7E-0CD2-4B47-A844-013490DF20E5"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"The secondary image, in which places are looked for.")
-  ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The image whose pixels are looked for in the secondary one.")
+  ARGUMENT(IUnknown*, Raster, .help = u"The secondary image, in which positions are searched.")
+  ARGUMENT(IUnknown*, ReferenceRaster,
+           .help = u"The reference image, whose pixels are searched in the secondary image.")
   ARGUMENT(IUnknown*, DEM, .need = Need::Never, .help = helpOfOptionalDEM)
   ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
   ARGUMENT(String, ReverseXformName, .text = u"SARXform", .texts = reverseXforms,
            .help =
-               u"Model that finds a place on the ground in the secondary image: SARXform, or the range-Doppler model "
-               u"RDXform.")
+               u"The model that locates a point on the ground in the secondary image: SARXform, or the range-Doppler "
+               u"model RDXform.")
 };
 
 using Args = FunctionArguments<ICoregistrationMappingFunctionArguments>;
@@ -113,7 +114,7 @@ HRESULT CoregistrationMappingFunction::CheckProducts(const Binding& binding) {
     if (!dataset || !IsRealTransform(image.raster->view.transform))
       return binding.Refuse(image.argument, E_INVALIDARG, u"The raster is no radar image as it was taken.");
     if (const HRESULT result = kinds[i].Read(image); Failed(result))
-      return binding.Refuse(image.argument, result, u"The raster does not say what kind of radar product it is.");
+      return binding.Refuse(image.argument, result, u"The raster does not state its type of radar product.");
     RETURN_IF_FAILED(RefuseCutImage(binding, image, E_INVALIDARG));
   }
   const auto& [reference, secondary] = kinds;
@@ -331,7 +332,7 @@ constexpr FunctionClass about{
     .clsid = "06824E0C-E623-4CFA-BA5A-B737A61AFBCF"_guid,
     .name = u"CoregistrationMappingFunction",
     .description = u"Compute the Mapping to Coregister a raster to a reference raster.",
-    .help = u"Where in a second radar image each pixel of the first one lies.",
+    .help = u"Position of each pixel of a radar image in a second radar image.",
     .documentVersion = 11,
     .isOffered = false,
 };

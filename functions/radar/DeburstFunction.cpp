@@ -11,7 +11,7 @@ namespace {
 
 struct IDeburstFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C167FAFA-9088-4112-B3EC-FC2D5B6FA89B"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"Image that stacks its bursts one below the other, as Sentinel-1 products do.")
+  ARGUMENT(IUnknown*, Raster, .help = u"A Sentinel-1 image whose bursts are stacked vertically.")
 };
 
 using Args = FunctionArguments<IDeburstFunctionArguments>;
@@ -158,7 +158,7 @@ constexpr FunctionClass about{
     .clsid = "E8AD7A31-D26E-4886-B491-CD7253A230EF"_guid,
     .name = u"DeburstFunction",
     .description = u"Deburst a RADAR raster dataset.",
-    .help = u"Joins the bursts of a Sentinel-1 image to one without seams.",
+    .help = u"Merges the bursts of a Sentinel-1 image without seams (debursting).",
     .documentVersion = 11,
 };
 

@@ -8,9 +8,9 @@ namespace {
 
 struct IGenerateInterferogramFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "19931599-6B0E-4955-A5D7-A9EF69E9C3C3"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"The second complex image, on the pixels of the first.")
+  ARGUMENT(IUnknown*, Raster, .help = u"The second complex image, coregistered to the first one.")
   ARGUMENT(IUnknown*, ReferenceRaster,
-           .help = u"The first complex image; the phase of the second is subtracted from its own.")
+           .help = u"The first complex image. The phase of the second image is subtracted from its phase.")
 };
 
 using Args = FunctionArguments<IGenerateInterferogramFunctionArguments>;
@@ -65,7 +65,7 @@ constexpr FunctionClass about{
     .clsid = "5F5A1E31-7E11-4306-84E6-78EE1CF62335"_guid,
     .name = u"GenerateInterferogramFunction",
     .description = u"Generate Interferogram Function.",
-    .help = u"Interferogram: by how much the phases of two radar images differ.",
+    .help = u"Interferogram: the phase difference of two radar images.",
     .documentVersion = 11,
 };
 

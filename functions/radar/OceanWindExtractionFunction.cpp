@@ -13,8 +13,8 @@ struct IOceanWindExtractionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "2BBFA486-ABB4-4330-B35A-5F9394892515"_guid;
   ARGUMENT(IUnknown*, Raster,
            .help =
-               u"Image of the sea in the polarisation VV or HH, not in decibels. It leaves open whether the wind blows "
-               u"eastwards, as is given, or the opposite way.")
+               u"An image of the sea in the polarisation VV or HH, not in decibels. It does not show whether the wind "
+               u"blows eastwards, as the output states, or in the opposite direction.")
 };
 
 using Args = FunctionArguments<IOceanWindExtractionFunctionArguments>;
@@ -49,12 +49,13 @@ HRESULT OceanWindExtractionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   if (HoldsDecibels(*m_image.raster)) return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED);
   if (StepTaken(m_image, u"TerrainFlatten"))
-    return binding.Refuse(Args::Raster, E_INVALIDARG, u"The sea needs no terrain flattening: take the image before.");
+    return binding.Refuse(Args::Raster, E_INVALIDARG,
+                          u"Do not flatten the terrain of an image of the sea: use the image before that step.");
   Operator::Settings settings{.bands = {Operator::U, Operator::V}};
   const std::int32_t band = FindBand(*m_image.raster, settings.isHorizontal);
   if (band == noBand)
     return binding.Refuse(Args::Raster, E_POLARIZATION,
-                          u"The wind shows in a band whose description is its polarisation: VV or HH.");
+                          u"It needs a band with the polarisation VV or HH as its description.");
   m_image.raster = m_image.raster->WithBands({&band, 1});
   RETURN_IF_FAILED(DescribeCells(binding, settings));
 
@@ -108,7 +109,7 @@ constexpr FunctionClass about{
     .clsid = "0D13E625-E1D5-4001-A95B-45A124F18929"_guid,
     .name = u"OceanWindExtractionFunction",
     .description = u"Extract Ocean Wind from a SAR dataset.",
-    .help = u"Wind over the sea from a radar image, up to the opposite direction.",
+    .help = u"Wind over the sea from a radar image (ambiguous by 180 degrees).",
     .documentVersion = 11,
 };
 

@@ -9,16 +9,16 @@ namespace {
 
 struct IRemoveTopographicPhaseFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "ED43F7A3-33BD-4C10-800C-618B54EE75D6"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"Interferogram with complex pixels.")
-  ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The first image of the interferogram, on whose pixels it lies.")
-  ARGUMENT(IUnknown*, DEM, .help = u"Heights of the ground in metres.")
+  ARGUMENT(IUnknown*, Raster, .help = u"A complex interferogram.")
+  ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The first image of the interferogram, which has the same pixels.")
+  ARGUMENT(IUnknown*, DEM, .help = u"A DEM of the ground, in metres.")
   ARGUMENT(bool, CorrectGeoid, .resolves = false, .isUnset = true, .help = helpOfCorrectGeoid)
 };
 
 struct ISubtractFlatEarthPhaseFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "CC15B89F-274F-4945-848E-6DAA9817FE40"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"Interferogram with complex pixels.")
-  ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The first image of the interferogram, on whose pixels it lies.")
+  ARGUMENT(IUnknown*, Raster, .help = u"A complex interferogram.")
+  ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The first image of the interferogram, which has the same pixels.")
 };
 
 // The base of both functions, which share these two arguments.
@@ -116,7 +116,7 @@ constexpr FunctionClass aboutFlatEarth{
     .clsid = "049E8227-8E4D-4D08-BA98-D4949DA89744"_guid,
     .name = u"SubtractFlatEarthPhaseFunction",
     .description = u"Subtract Flat Earth Phase Function.",
-    .help = u"Takes the phase of the level earth out of an interferogram.",
+    .help = u"Removes the flat-earth phase from a radar interferogram.",
     .documentVersion = 11,
     .isOffered = false,
 };
@@ -124,7 +124,7 @@ constexpr FunctionClass aboutTerrain{
     .clsid = "2C040EEA-336B-4B0E-A6F2-8692892E1B83"_guid,
     .name = u"RemoveTopographicPhaseFunction",
     .description = u"Remove Topographic Phase Function.",
-    .help = u"Takes the phase of the terrain out of a radar interferogram.",
+    .help = u"Removes the topographic phase from a radar interferogram.",
     .documentVersion = 11,
 };
 

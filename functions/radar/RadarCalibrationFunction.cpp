@@ -13,7 +13,7 @@ namespace {
 
 struct IRadarCalibrationFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "7C3D23E7-0F17-4EAF-A44B-9E7A97352FBD"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"A radar image as its product delivers it.")
+  ARGUMENT(IUnknown*, Raster, .help = u"A radar image as its provider delivers it.")
   ARGUMENT_PUT_FIRST(toviRadarCalibration, CalibrationType, .fallback = toviNoCalibration, .choices = radarCalibrations,
                      .whenAbsent = S_OK, .help = helpOfCalibrationType)
 };

@@ -114,8 +114,8 @@ HRESULT RefuseCutImage(const Binding& binding, const Input& image, HRESULT code)
   BasicRasterDataset* const dataset = image.raster->view.Dataset();
   if (!dataset || RadarUtil::HasPixelsOfProduct(*dataset)) return S_OK;
   return binding.Refuse(image.argument, code,
-                        u"The raster is only a part of its product's image, or lies on a map. This step comes first, "
-                        u"then clip the image or put it on the map.");
+                        u"The raster is only a part of its product's image, or is already georeferenced. Apply this "
+                        u"function first, then clip the image or georeference it.");
 }
 
 HRESULT RefuseCalibrated(const Binding& binding, const Input& image) {
@@ -128,7 +128,7 @@ HRESULT RefuseCalibrated(const Binding& binding, const Input& image) {
 }
 
 void WarnOfNoCalibration(const Binding& binding, TextView result) {
-  binding.Warn(FormatString(u"The pixels %s. CalibrationType=SigmaNought calibrates them.", result));
+  binding.Warn(FormatString(u"The pixels %s. Set CalibrationType=SigmaNought to calibrate them.", result));
 }
 
 void RecordCalibration(Binding& binding, const Input& image, std::int32_t type) {

@@ -91,9 +91,8 @@ inline constexpr Choice radarCalibrations[] = {{u"BetaNought", toviBetaNought},
                                                {u"None", toviNoCalibration}};
 
 inline constexpr const char16_t* helpOfCalibrationType =
-    u"What backscatter is related to: the area in slant range (BetaNought), on the ground (SigmaNought) or across the "
-    u"beam (GammaNought).";
-inline constexpr const char16_t* helpOfOptionalDEM =
-    u"Heights of the ground in metres; without them the ground counts as level.";
+    u"The reference area of the backscatter: in slant range (BetaNought), on the ground (SigmaNought) or perpendicular "
+    u"to the beam (GammaNought).";
+inline constexpr const char16_t* helpOfOptionalDEM = u"A DEM of the ground, in metres. Default: the ground is level.";
 
 }  // namespace tovi

@@ -16,13 +16,11 @@ struct IRampAndModulateFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A6BA4B14-4EA9-4FD7-B67A-FC7285DCEFA8"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(IUnknown*, SecondaryRaster, .need = Need::OnceUsed, .onlyWith = {u"Operation", u"RERAMPING/REMODULATION"},
-           .help = u"The image in whose bursts the samples were before they were moved.")
+           .help = u"The image with the original bursts of the pixels.")
   ARGUMENT(IUnknown*, MappingRaster, .need = Need::OnceUsed, .onlyWith = {u"Operation", u"RERAMPING/REMODULATION"},
-           .help = u"Where in SecondaryRaster each sample was, as the coregistration mapping tells.")
+           .help = u"The original position of each pixel in SecondaryRaster, from CoregistrationMapping.")
   ARGUMENT(String, Operation, .texts = rampOperations, .need = Need::Always,
-           .help =
-               u"DERAMPING takes out the phase that the turning antenna gives to bursts, RERAMPING/REMODULATION "
-               u"restores it.")
+           .help = u"DERAMPING removes the phase ramp of bursts, RERAMPING/REMODULATION restores it.")
 };
 
 using Args = FunctionArguments<IRampAndModulateFunctionArguments>;
@@ -65,7 +63,7 @@ HRESULT RampAndModulateFunction::Bind(Binding& binding) {
   BasicRasterDataset* const dataset = ofBursts.raster->view.Dataset();
   if (!dataset || Failed(m_operator.Create(*dataset)))
     return binding.Refuse(restores ? Args::SecondaryRaster : Args::Raster, E_FAIL,
-                          u"The product does not describe the phase of its bursts.");
+                          u"The product does not state the phase of its bursts.");
 
   RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = Forced(OutputTypeOf(m_image.PixelType()))}));
   const Grid& grid = m_image.raster->view.grid;
@@ -128,7 +126,7 @@ constexpr FunctionClass about{
     .name = u"RampAndModulateFunction",
     .title = u"Ramp and Modulate Function",
     .description = u"Ramp and Modulate Function",
-    .help = u"Removes the phase ramp of Sentinel-1 bursts, or restores it.",
+    .help = u"Removes or restores the phase ramp of Sentinel-1 bursts (deramping).",
     .documentVersion = 11,
 };
 

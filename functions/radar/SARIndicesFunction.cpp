@@ -18,10 +18,10 @@ struct ISARIndicesFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C8C5F4CE-7852-4FB6-8C76-31F209873E85"_guid;
   ARGUMENT(IUnknown*, Raster,
            .help =
-               u"Image in at least two polarisations, like VV and VH, not in decibels. Amplitudes are squared; "
-               u"RadarCalibration gives exact powers.")
+               u"An image with at least two polarisations, like VV and VH, not in decibels. Amplitudes are squared; "
+               u"for exact powers, use RadarCalibration first.")
   ARGUMENT(toviRasterSARIndex, Index, .choices = sarIndices, .whenAbsent = S_OK,
-           .help = u"What is measured: vegetation, the degradation of forests, or the difference between HH and VV.")
+           .help = u"The index: vegetation, forest degradation, or the difference of HH and VV.")
 };
 
 using Args = FunctionArguments<ISARIndicesFunctionArguments>;
@@ -69,9 +69,9 @@ class SARIndicesFunction final : public RadarFunction {
     const std::vector<std::int32_t> bands = FindPolarisations(*m_image.raster, m_index);
     const ComPtr<Raster> used = bands.empty() ? m_image.raster : m_image.raster->WithBands(bands);
     if (HoldsDecibels(*used))
-      return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED,
-                            u"The raster is in decibels. UnitConversion with FromUnit=IntensityDB and "
-                            u"ToUnit=Intensity makes powers of them.");
+      return binding.Refuse(
+          Args::Raster, E_DECIBEL_REFUSED,
+          u"The raster is in decibels. Convert it with UnitConversion, FromUnit=IntensityDB and ToUnit=Intensity.");
     if (bands.empty())
       return binding.Refuse(Args::Raster, E_POLARIZATION,
                             m_index == toviCopolarisedNormalisedDifference
@@ -130,7 +130,7 @@ constexpr FunctionClass about{
     .clsid = "8F0B9452-FCCB-4CF3-8CC2-82A3CA096D8B"_guid,
     .name = u"SARIndicesFunction",
     .description = u"Computes SAR Indices.",
-    .help = u"Radar indices of vegetation and of lost forest.",
+    .help = u"Radar indices of vegetation and of forest degradation.",
     .takesAnyArguments = true,
     .documentVersion = 320,
     .streamVersions = {{12, 1}},

@@ -94,7 +94,7 @@ HRESULT MaskBuilder::PlaceImage() {
   // Places without elevation are sea, at height 0. The product's own height, that of the ground at the image's centre,
   // could move a coast below mountains by a kilometre.
   m_transform = RadarUtil::GetSARXform2(dataset, model, static_cast<IRaster*>(elevation), m_sources.correctsGeoid, 0);
-  if (!m_transform) return ChainError(E_FAIL, {}, u"Raster", u"The product does not tell where its image lies.");
+  if (!m_transform) return ChainError(E_FAIL, {}, u"Raster", u"The product does not state the position of its image.");
   return m_transform->put_SpatialReference(m_reference);
 }
 
@@ -110,7 +110,7 @@ HRESULT MaskBuilder::FindFootprint(ComPtr<IGeometry>& out) const {
                : Project(points, m_sources.ground, m_reference);
   };
   RETURN_IF_FAILED(MoveArea(extent, 2 * (box.Width() + box.Height()) / edgesOfBorder, toMap, m_reference, out));
-  return out ? S_OK : ChainError(E_FAIL, {}, u"Raster", u"The image has no place on the map.");
+  return out ? S_OK : ChainError(E_FAIL, {}, u"Raster", u"The image is not georeferenced.");
 }
 
 HRESULT MaskBuilder::ToImage(const SARMask::BurstLines& lines, ComPtr<IGeometry>& area) const {
@@ -162,7 +162,7 @@ HRESULT MaskBuilder::LayCells(Grid& out) const {
   box.ymax -= wholeCells(box.ymax - image.ymax, height);
   const double columns = std::round((box.xmax - box.xmin) / width), rows = std::round((box.ymax - box.ymin) / height);
   if (!(columns >= 1 && rows >= 1))
-    return ChainError(E_FAIL, {}, u"DEM", u"The elevation model does not reach the image.");
+    return ChainError(E_FAIL, {}, u"DEM", u"The elevation model does not cover the image.");
   // Shrinks the cells if they would reach beyond the elevation, where there is no data.
   box.xmax = std::min(box.xmin + columns * width, model.extent.xmax);
   box.ymax = std::min(box.ymin + rows * height, model.extent.ymax);
@@ -199,7 +199,8 @@ HRESULT MaskBuilder::Classify(const Raster& heights, std::int64_t column, std::i
     }
     if (!SARUtilCoordSys::GetOrthometricHeights(y.data(), x.data(), found.data(),
                                                 static_cast<std::int64_t>(found.size()), found.data()))
-      return ChainError(E_FAIL, {}, u"DEM", u"The heights cannot be compared with the sea: the geoid is out of reach.");
+      return ChainError(E_FAIL, {}, u"DEM",
+                        u"The heights cannot be compared with the sea level, because the geoid is not available.");
   }
   for (std::size_t i = 0; i < cells.size(); ++i) *cells[i] = std::abs(found[i]) > highestSea ? land : sea;
   return S_OK;
@@ -324,7 +325,7 @@ std::size_t SARMask::BurstLines::BurstOf(std::int64_t row) const {
 
 HRESULT SARMask::Build(const SARMaskSources& sources) {
   if (!sources.elevation && !sources.features)
-    return ChainError(E_FAIL, {}, u"DEM", u"A mask is made of an elevation model or of a feature class.");
+    return ChainError(E_FAIL, {}, u"DEM", u"A mask needs an elevation model or a feature class.");
   m_dropsInside = sources.features && sources.dropsInside;
   m_ground = sources.ground;
   m_lines = LinesOf(sources.bursts);

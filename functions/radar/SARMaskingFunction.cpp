@@ -17,13 +17,13 @@ struct ISARMaskingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "86E43BE4-6176-4B08-A806-EA06EE1600E5"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(IUnknown*, DEM, .need = Need::Depends,
-           .help = u"Heights of the ground in metres, which tell land from sea and where the image lies.")
+           .help = u"A DEM in metres, which separates land from sea, and locates the image.")
   ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
   ARGUMENT(ITable*, PolygonFeatureClass, .alias = u"Table", .resolves = false,
-           .help = u"Polygons that take the place of the land.")
+           .help = u"Polygons that define the areas, instead of the land.")
   ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = maskedSides, .putsAny = true,
            .whenAbsent = S_OK, .onlyWith = {u"PolygonFeatureClass"},
-           .help = u"Whether pixels outside or inside the areas of PolygonFeatureClass are masked.")
+           .help = u"Whether pixels outside or inside the polygons of PolygonFeatureClass become NoData.")
 };
 
 using Args = FunctionArguments<ISARMaskingFunctionArguments>;
@@ -87,7 +87,7 @@ HRESULT SARMaskingFunction::Bind(Binding& binding) {
   String type, product;
   if (!keys || Failed(RadarUtil::GetProductType(keys, type)) ||
       Failed(RadarUtil::GetProductID(*m_image.raster, product)))
-    return binding.Refuse(Args::Raster, E_FAIL, u"The raster does not say what kind of radar product it is.");
+    return binding.Refuse(Args::Raster, E_FAIL, u"The raster does not state its type of radar product.");
   m_isSicd = EqualNoCase(type, u"SICD");
   m_sources.isGeocoded =
       EqualNoCase(type, u"GEO") || EqualNoCase(type, u"GCOV") || StepTaken(m_image, u"GeometricTerrainCorrection");
@@ -116,7 +116,7 @@ constexpr FunctionClass about{
     .clsid = "BB232B16-CE11-4BBC-93F2-EFF4077C355D"_guid,
     .name = u"SARMaskingFunction",
     .description = u"Generate a SAR mask based on a DEM or a polygon feature class.",
-    .help = u"Masks the sea in a radar image, or what lies outside of polygons.",
+    .help = u"Masks the sea in a radar image, or the outside of polygons.",
     .documentVersion = 11,
     .isOffered = false,
 };

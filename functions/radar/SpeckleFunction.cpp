@@ -24,8 +24,8 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   if (HoldsDecibels(*m_image.raster))
     return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED,
-                          u"The raster is in decibels, of which a mean is none of the power. Filter it before they are "
-                          u"made, or after UnitConversion with FromUnit=IntensityDB and ToUnit=Intensity.");
+                          u"The raster is in decibels, whose means are too low. Filter it before the conversion to "
+                          u"decibels, or after UnitConversion with FromUnit=IntensityDB and ToUnit=Intensity.");
   const toviSpeckleFilterType type = Args::FilterType(binding);
   const toviSpeckleFilterKernel kernel = Args::FilterSize(binding);
   const toviSpeckleNoiseModel model = Args::NoiseModel(binding);
@@ -97,7 +97,7 @@ constexpr FunctionClass about{
     .clsid = "1C11C9E1-25F1-4042-B6E8-E9953D85392F"_guid,
     .name = u"SpeckleFunction",
     .description = u"Reduces speckle noise from Synthetic Aperture Radar imagery.",
-    .help = u"Reduces the speckle noise of radar images.",
+    .help = u"Filters the speckle noise of radar images.",
     .documentVersion = 5,
     .reads = Reads::WhatIsMeasured,  // speckle is proportional to the power
 };

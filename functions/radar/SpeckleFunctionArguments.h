@@ -44,31 +44,28 @@ inline constexpr Choice speckleNoiseModels[] = {{u"Multiplicative", toviSpeckleN
 
 struct ISpeckleFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "B8099FF7-E990-4418-AD03-EFBD626875D7"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"A radar image of powers, not of amplitudes or in decibels.")
+  ARGUMENT(IUnknown*, Raster, .help = u"A radar image of powers, not of amplitudes or decibels.")
   ARGUMENT_PUT_FIRST(toviSpeckleFilterType, FilterType, .choices = speckleFilterTypes, .whenAbsent = S_OK,
-                     .help = u"Method by which speckle is smoothed; RefinedLee needs the FilterSize 7x7.")
+                     .help = u"The speckle filter. RefinedLee needs the FilterSize 7x7.")
   ARGUMENT_PUT_FIRST(toviSpeckleFilterKernel, FilterSize, .choices = speckleFilterKernels, .whenAbsent = S_OK,
-                     .help = u"Window around each pixel; a larger one smooths more, and blurs more detail.")
+                     .help = u"The window around each pixel. Larger windows smooth more, and blur details.")
   ARGUMENT_PUT_FIRST(toviSpeckleNoiseModel, NoiseModel, .choices = speckleNoiseModels, .whenAbsent = S_OK,
                      .onlyWith = {u"FilterType", {toviSpeckleLee}},
-                     .help = u"Whether noise multiplies the signal, is added to it, or both.")
+                     .help = u"Whether the noise is multiplicative, additive or both.")
   ARGUMENT_PUT_FIRST(double, NoiseVar, .fallback = 0.25, .whenAbsent = S_OK,
-                     .onlyWith = {u"FilterType", {toviSpeckleLee}}, .help = u"Variance of the noise.")
+                     .onlyWith = {u"FilterType", {toviSpeckleLee}}, .help = u"The variance of the noise.")
   ARGUMENT_PUT_FIRST(double, AdditiveNoiseMean, .whenAbsent = S_OK, .onlyWith = {u"FilterType", {toviSpeckleLee}},
-                     .help = u"Mean of the noise that is added to the signal.")
+                     .help = u"The mean of the additive noise.")
   ARGUMENT_PUT_FIRST(double, MultiplicativeNoiseMean, .fallback = 1, .whenAbsent = S_OK,
-                     .onlyWith = {u"FilterType", {toviSpeckleLee}},
-                     .help = u"Mean of the noise that multiplies the signal.")
-  ARGUMENT_PUT_FIRST(std::int32_t, NLooks, .fallback = 1, .whenAbsent = S_OK,
-                     .onlyWith = {u"FilterType",
-                                  {toviSpeckleEnhancedLee, toviSpeckleGammaMAP, toviSpeckleKuan,
-                                   toviSpeckleRefinedLee}},
-                     .help =
-                         u"Number of looks of the image: the fewer, the stronger its speckle; the filters Lee and "
-                         u"Frost do not use it.")
+                     .onlyWith = {u"FilterType", {toviSpeckleLee}}, .help = u"The mean of the multiplicative noise.")
+  ARGUMENT_PUT_FIRST(
+      std::int32_t, NLooks, .fallback = 1, .whenAbsent = S_OK,
+      .onlyWith = {u"FilterType",
+                   {toviSpeckleEnhancedLee, toviSpeckleGammaMAP, toviSpeckleKuan, toviSpeckleRefinedLee}},
+      .help = u"The number of looks of the image. Fewer looks have stronger speckle. Lee and Frost do not use it.")
   ARGUMENT_PUT_FIRST(double, DampFactor, .fallback = 1, .whenAbsent = S_OK,
                      .onlyWith = {u"FilterType", {toviSpeckleFrost, toviSpeckleEnhancedLee}},
-                     .help = u"The larger, the more detail stays and the less is smoothed.")
+                     .help = u"The damping factor. Larger numbers keep more details, and smooth less.")
 };
 
 }  // namespace tovi

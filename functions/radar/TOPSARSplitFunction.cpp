@@ -12,9 +12,9 @@ struct ITOPSARSplitFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "9FE125B7-D99E-419B-914D-2EF7602593F1"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(std::int32_t, FirstBurstIndex, .fallback = 1, .low = 1, .resolves = false,
-           .help = u"First burst that is kept; bursts count from 1.")
+           .help = u"The first burst of the output, counted from 1.")
   ARGUMENT(std::int32_t, LastBurstIndex, .fallback = 1, .low = 1, .high = 9999, .resolves = false,
-           .help = u"Last burst that is kept; bursts count from 1.")
+           .help = u"The last burst of the output, counted from 1.")
 };
 
 using Args = FunctionArguments<ITOPSARSplitFunctionArguments>;
@@ -104,7 +104,7 @@ constexpr FunctionClass about{
     .clsid = "61E01435-8915-4966-89F6-36FDFF5B4C3B"_guid,
     .name = u"TOPSARSplitFunction",
     .description = u"Splits a TOPSAR RADAR raster dataset.",
-    .help = u"Cuts bursts out of a Sentinel-1 image.",
+    .help = u"Selects bursts of a Sentinel-1 image.",
     .documentVersion = 11,
 };
 

@@ -14,14 +14,14 @@ constexpr Choice flattenedQuantities[] = {{u"GammaNought", flattenToGamma}, {u"S
 
 struct ITerrainFlattenFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "97416523-7D95-407B-BCC3-452313421E16"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"Sentinel-1 image that is calibrated to beta nought.")
-  ARGUMENT(IUnknown*, DEM, .help = u"Heights of the ground in metres.")
+  ARGUMENT(IUnknown*, Raster, .help = u"A Sentinel-1 image that is calibrated to beta nought.")
+  ARGUMENT(IUnknown*, DEM, .help = u"A DEM of the ground, in metres.")
   ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
   ARGUMENT_PUT_FIRST(std::int32_t, CalibrationType, .fallback = flattenToSigma, .choices = flattenedQuantities,
                      .takesOthers = true, .resolves = false, .whenAbsent = S_OK,
                      .help =
-                         u"What the backscatter of the output is related to: the area on the ground (SigmaNought) or "
-                         u"across the beam (GammaNought).")
+                         u"The reference area of the backscatter: on the ground (SigmaNought) or perpendicular to the "
+                         u"beam (GammaNought).")
 };
 
 using Args = FunctionArguments<ITerrainFlattenFunctionArguments>;
@@ -48,7 +48,8 @@ class TerrainFlattenFunction final : public RadarFunction {
     if (!dataset || Failed(m_operator.Create(*dataset, {.elevation = elevation.raster,
                                                         .correctsGeoid = isAboveSea,
                                                         .product = isGamma ? toviGammaNought : toviSigmaNought})))
-      return binding.Refuse(Args::Raster, E_FAIL, u"The product does not tell where these pixels lie on the ground.");
+      return binding.Refuse(Args::Raster, E_FAIL,
+                            u"The product does not state the position of these pixels on the ground.");
     m_corner = RadarUtil::CornerOf(*dataset);
     m_holdsPowers = HoldsPowers(*m_image.raster);
     NamePowerUnit(binding);
@@ -86,7 +87,7 @@ constexpr FunctionClass about{
     .clsid = "8A063453-1ECC-4256-AC5D-6E3615C6AB13"_guid,
     .name = u"TerrainFlattenFunction",
     .description = u"Radiometrically terrain flattens a RADAR raster dataset.",
-    .help = u"Takes the brightness of slopes out of Sentinel-1 images.",
+    .help = u"Removes the effect of slopes on the backscatter of Sentinel-1 images.",
     .documentVersion = 11,
     .streamVersions = {{6, 1}},
 };

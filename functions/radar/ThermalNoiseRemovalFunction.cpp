@@ -7,7 +7,7 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster, .help = u"A radar image as its product delivers it.")
+  ARGUMENT_ROW(IUnknown*, Raster, .help = u"A radar image as its provider delivers it.")
 };
 
 class NoiseRemoval : public RadarFunction {
@@ -45,8 +45,8 @@ class S1ThermalNoiseRemovalFunction final : public NoiseRemoval {
     constexpr double leastNoise = 1e-3;
     if (MostNoise() >= leastNoise) return S_OK;
     return binding.Refuse(Args::Raster, E_FAIL,
-                          u"The product states next to no noise, as those that were made before July 2015 do. The same "
-                          u"image in a product that was made later states it rightly.");
+                          u"The product states almost no noise, like those created before July 2015. Download a newer "
+                          u"version of the image.");
   }
 };
 

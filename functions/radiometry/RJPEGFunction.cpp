@@ -9,10 +9,10 @@ struct IRJPEGFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "7F4031BA-CA75-41C5-9337-273D90FD9474"_guid;
   ARGUMENT(IUnknown*, Raster,
            .help =
-               u"The photograph of a thermal camera: the JPEG file as the camera wrote it. Some need the library of "
-               u"the camera's maker, libdirp.so, beside the program.")
+               u"The JPEG file of a thermal camera, unchanged. Some cameras need the library of their maker, "
+               u"libdirp.so, beside the program.")
   ARGUMENT(TemperatureUnit, OutputUnit, .fallback = toviFahrenheit, .choices = temperatureUnits, .acceptsNames = true,
-           .resolves = false, .whenAbsent = S_OK, .help = u"Unit of the temperatures in the output.")
+           .resolves = false, .whenAbsent = S_OK, .help = u"The unit of the temperatures.")
 };
 
 class RJPEGFunctionArguments final : public FunctionArguments<IRJPEGFunctionArguments> {
@@ -37,7 +37,7 @@ class RJPEGFunction final : public RasterFunction {
       return binding.Refuse(Args::OutputUnit, E_INVALIDARG);
     RETURN_IF_FAILED(binding.Check(Args::Raster, CreateRadiometricModel(m_image.properties, m_image.model)));
     if (const HRESULT result = m_image.model->SetQuantityType(QuantityTemperature); Failed(result))
-      return binding.Refuse(Args::Raster, result, u"The image holds no temperatures.");
+      return binding.Refuse(Args::Raster, result, u"The image has no temperatures.");
     RETURN_IF_FAILED(binding.Check(Args::OutputUnit, m_image.model->SetTemperatureUnits(unit)));
     binding.DefineKeyProperty(u"TemperateUnits", Variant(std::int32_t{unit}));
     return m_image.Describe(binding);
@@ -53,7 +53,7 @@ constexpr FunctionClass about{
     .name = u"RJPEGFunction",
     .title = u"Temperature Function",
     .description = u"Compute temperature values from thermal data.",
-    .help = u"Temperatures from the photograph of a thermal camera.",
+    .help = u"Temperatures from the photo of a thermal camera (R-JPEG).",
     .documentVersion = 11,
 };
 

@@ -6,17 +6,17 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster, .help = u"The image of a camera: the file as the camera wrote it.")
+  ARGUMENT_ROW(IUnknown*, Raster, .help = u"The image file of a camera, unchanged.")
   ARGUMENT_ROW(RadiometricQuantity, OutputRadiometricQuantityType, .choices = radiometricQuantities,
-               .help = u"What the pixels of the output measure; not every camera's images can give each quantity.")
+               .help = u"The quantity of the output. Not every camera supports each quantity.")
   ARGUMENT_ROW(TemperatureUnit, OutputTemperatureUnits, .fallback = toviCelsius, .choices = temperatureUnits,
-               .help = u"Unit of the output when it holds temperatures.")
-  ARGUMENT_ROW(bool, EnableFallback,
-               .help = u"Passes on the values of an image that cannot be calibrated, instead of failing.")
-  ARGUMENT_ROW(IPropertySet*, RadiometricProperties, .form = uR"({"PanelReflectanceFactor": 0.5})",
-               .help =
-                   u"Calibration properties that the camera did not write into the image, or wrote wrong; they count "
-                   u"more than the image's own.")
+               .help = u"The unit of the output, if it has temperatures.")
+  ARGUMENT_ROW(
+      bool, EnableFallback,
+      .help = u"Whether an image that cannot be calibrated is returned unchanged. Otherwise, the function fails.")
+  ARGUMENT_ROW(
+      IPropertySet*, RadiometricProperties, .form = uR"({"PanelReflectanceFactor": 0.5})",
+      .help = u"Calibration properties that are missing or wrong in the image. They replace those of the image.")
 };
 
 class RadiometricFunction final : public RasterFunction {
@@ -64,7 +64,7 @@ constexpr FunctionClass about{
     .description =
         u"Calibrates pixel values (raw digitial numbers) to radiance, reflectance or temperature based on "
         u"the radiometric model which is supplied with the raster.",
-    .help = u"Radiance, reflectance or temperature from a drone's or other camera.",
+    .help = u"Radiance, reflectance or temperature from images of drones and cameras.",
     .documentVersion = 10,
     .isOffered = false,
 };

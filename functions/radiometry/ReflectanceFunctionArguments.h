@@ -10,48 +10,49 @@ inline constexpr std::int32_t chosenByPixelType = std::numeric_limits<std::int32
 
 struct IReflectanceFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A8E7E036-D6F4-48C1-A201-487F3EC757AC"_guid;
-  ARGUMENT(IUnknown*, Raster,
-           .help = u"A satellite image. Its product's documents tell how it is calibrated, unless arguments do.")
+  ARGUMENT(
+      IUnknown*, Raster,
+      .help = u"A satellite image. Its calibration is read from the product's metadata files, unless arguments set it.")
   ARGUMENT(IDoubleArray*, RadianceGainValues, .need = Need::Depends, .forEachBand = 1,
-           .help = u"A number for each band: radiance is value × gain + bias; missing: as the image's metadata say.")
-  ARGUMENT(
-      IDoubleArray*, RadianceBiasValues, .forEachBand = 1,
-      .help = u"A number for each band: radiance is value × gain + bias; missing: as the image's metadata say, or 0.")
+           .help = u"A number per band: radiance is value × gain + bias. Default: from the metadata.")
+  ARGUMENT(IDoubleArray*, RadianceBiasValues, .forEachBand = 1,
+           .help = u"A number per band: radiance is value × gain + bias. Default: from the metadata, or 0.")
   ARGUMENT(double, SunElevation, .fallback = std::numeric_limits<double>::max(), .need = Need::Depends,
-           .help = u"Height of the sun above the horizon in degrees; missing or 0: as the image's metadata say.")
-  ARGUMENT(
-      bool, Albedo,
-      .help = u"Gives reflectances, mostly from 0 to 1; false: whole numbers (ScaleFactor), but not of Sentinel-2.")
+           .help = u"The elevation of the sun in degrees. Default, also for 0: from the metadata.")
+  ARGUMENT(bool, Albedo,
+           .help =
+               u"Whether the output has reflectances, mostly from 0 to 1. Otherwise, it has whole numbers (see "
+               u"ScaleFactor), except for Sentinel-2.")
 };
 struct IReflectanceFunctionArguments2 : Interface<IReflectanceFunctionArguments> {
   static constexpr GUID iid = "B94271DA-7FEE-4AA7-B695-44A77382C093"_guid;
 };
 struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
   static constexpr GUID iid = "7952C695-FC65-407D-A9A4-5799A0EFB785"_guid;
-  ARGUMENT_ROW(IDoubleArray*, ReflectanceGainValues, .need = Need::Depends, .forEachBand = 1,
-               .help =
-                   u"A number for each band: reflectance with the sun overhead is value × gain + bias; missing: as the "
-                   u"image's metadata say.")
+  ARGUMENT_ROW(
+      IDoubleArray*, ReflectanceGainValues, .need = Need::Depends, .forEachBand = 1,
+      .help =
+          u"A number per band: reflectance without sun correction is value × gain + bias. Default: from the metadata.")
   ARGUMENT_ROW(IDoubleArray*, ReflectanceBiasValues, .forEachBand = 1,
                .help =
-                   u"A number for each band: reflectance with the sun overhead is value × gain + bias; missing: as the "
-                   u"image's metadata say, or 0.")
-  ARGUMENT_PUT_FIRST(
-      std::int32_t, ScaleFactor, .fallback = chosenByPixelType,
-      .help =
-          u"Multiplies reflectances that are stored as whole numbers; missing: 255 in pixels of 8 bits, else 50000.")
+                   u"A number per band: reflectance without sun correction is value × gain + bias. Default: from the "
+                   u"metadata, or 0.")
+  ARGUMENT_PUT_FIRST(std::int32_t, ScaleFactor, .fallback = chosenByPixelType,
+                     .help =
+                         u"The factor for reflectances that are stored as whole numbers. Default: 255 for 8-bit "
+                         u"pixels, otherwise 50000.")
   ARGUMENT_PUT_FIRST(std::int32_t, Offset, .fallback = chosenByPixelType, .onlyWith = {u"ScaleFactor"},
                      .help =
-                         u"Added to reflectances after ScaleFactor, and 0 when only that is given; without ScaleFactor "
-                         u"it is 0 in pixels of 8 bits, else 5000.")
-  ARGUMENT_ROW(ILongArray*, BOA_Add_OffsetValues, .resolves = false, .forEachBand = 1,
-               .help =
-                   u"Only for Sentinel-2, a number for each band: it is added to the values. What the image itself "
-                   u"says counts more.")
+                         u"The offset that is added after ScaleFactor. Default: 0 if ScaleFactor is given or pixels "
+                         u"have 8 bits, otherwise 5000.")
+  ARGUMENT_ROW(
+      ILongArray*, BOA_Add_OffsetValues, .resolves = false, .forEachBand = 1,
+      .help =
+          u"For Sentinel-2, a number per band that is added to the values. The metadata of the image have priority.")
   ARGUMENT_ROW(IDoubleArray*, BOA_QuantificationValues, .resolves = false, .forEachBand = 1,
                .help =
-                   u"Only for Sentinel-2, a number for each band by which the values are divided, usually 10000. What "
-                   u"the image itself says counts more.")
+                   u"For Sentinel-2, a number per band that divides the values, usually 10000. The metadata of the "
+                   u"image have priority.")
 };
 
 class ReflectanceFunctionArguments final

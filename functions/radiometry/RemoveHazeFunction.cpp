@@ -26,12 +26,12 @@ struct IRemoveHazeFunctionArguments : ArgumentsInterface {
                      .help = u"An image whose first three bands are red, green and blue.")
   ARGUMENT(toviHazeMethod, Method, .choices = hazeMethods, .whenAbsent = S_OK,
            .help =
-               u"Takes as haze the darkest colour of each tile or around each pixel, or assumes a veil that hides more "
-               u"of bright places.")
+               u"How haze is estimated: as the darkest colour of each tile, as the darkest colour around each pixel, "
+               u"or as a veil that hides more of bright areas.")
   ARGUMENT(std::int32_t, WindowSize, .low = 0,
            .help =
-               u"Width in pixels of a tile, or of the surroundings that are looked at for each pixel; 0 stands for "
-               u"1000 and 15.")
+               u"The width of a tile, or of the window around each pixel, in pixels. 0 is 1000 for tiles, and 15 for "
+               u"windows.")
   ARGUMENT_PUT_FIRST(IUnknown*, NoHazeRefRaster, .need = Need::Never, .isIdle = true)
 };
 
@@ -60,7 +60,7 @@ HRESULT FindColours(const Binding& binding, const Input& image, std::vector<std:
   colours = {0, 1, 2};
   if (count == 3) return S_OK;
   const std::vector<std::int32_t> usual = count == 8 ? std::vector{4, 2, 1} : std::vector{2, 1, 0};
-  return FindLight(binding, image, {light, usual, u"The function ExtractBand can put others first."}, colours);
+  return FindLight(binding, image, {light, usual, u"Reorder the bands with ExtractBand first."}, colours);
 }
 
 // Moves red, green and blue before the other bands.
@@ -312,7 +312,7 @@ constexpr FunctionClass about{
     .clsid = "A148819E-2333-46A7-AFD7-453111E954FB"_guid,
     .name = u"RemoveHazeFunction",
     .description = u"Remove Haze Function",
-    .help = u"Takes haze out of a colour image.",
+    .help = u"Removes haze from a colour image.",
     .documentVersion = 6,
     .reads = Reads::WhatIsStored,
     .isOffered = false,

@@ -171,7 +171,7 @@ HRESULT RegionGrowFunction::LoadSeeds(std::vector<PlacedSeed>& out) const {
     ComPtr<IGeometry> shape;
     RETURN_IF_FAILED(seed->get_Shape(&shape));
     const auto point = shape.Query<IMapPoint>();
-    if (!point) return ChainError(E_FAIL, {}, {}, u"The points are multipoints. Each seed must be a point of its own.");
+    if (!point) return ChainError(E_FAIL, {}, {}, u"The points are multipoints. Each seed must be a single point.");
     WKSPoint place;
     point->get_X(&place.x);
     point->get_Y(&place.y);
@@ -251,7 +251,7 @@ constexpr FunctionClass about{
     .clsid = "290A419C-7701-4411-B2A7-2149C1791406"_guid,
     .name = u"RegionGrowFunction",
     .description = u"Grows segments from seed points.",
-    .help = u"Grows regions of similar pixels from given points.",
+    .help = u"Region growing: regions of similar pixels around given points.",
     .documentVersion = 370,
     .streamVersions = {{6, 1}},
     .reads = Reads::WhatIsMeasured,  // because the thresholds refer to unpacked values

@@ -10,27 +10,26 @@ struct IRegionGrowFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "2FBB96E1-6D67-4ABC-A236-1047B72815DC"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT_ROW(ITable*, PointFeatureClass, .resolves = false, .need = Need::Always,
-               .help = u"Points from which regions grow; those whose field IsActive is 0 are left out.")
+               .help = u"The seed points of the regions. Points whose field IsActive is 0 are ignored.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
   ARGUMENT(String, MaxGrowthRadiusField, .need = Need::Always,
-           .help = u"Field of the points that tells how far a region may reach, in map units.")
+           .help = u"The field of the points with the maximum radius of their region, in map units.")
   ARGUMENT(String, SimilarityThresholdField, .need = Need::Always,
            .help =
-               u"Field of the points that tells how far values may be from those at the point, as a distance over all "
-               u"bands.")
-  ARGUMENT(String, FillValueField,
-           .help =
-               u"Field of the points with the number that a region gets; without it, or for -1, a region gets the "
-               u"values at its point.")
+               u"The field of the points with the maximum difference from the values at the point, as a distance over "
+               u"all bands.")
+  ARGUMENT(
+      String, FillValueField,
+      .help = u"The field of the points with the value of their region. Default, also for -1: the values at the point.")
   ARGUMENT_ROW(IUnknown*, AttributeTableAsRecordSet, .kind = ArgumentKind::Table, .resolves = false,
-               .help = u"The points themselves, for places where PointFeatureClass cannot be opened.")
+               .help = u"The seed points in JSON, if PointFeatureClass cannot be opened.")
 };
 struct IBackgroundRegionGrowArguments : ArgumentsInterface {
   static constexpr GUID iid = "132FEF0E-7237-46FF-9333-1B26ADAF3DFA"_guid;
   ARGUMENT(
       double, NoDataValue, .isUnset = true,
-      .help = u"Number that pixels outside all regions get as NoData; without it, or for -1, they keep their values.")
+      .help = u"The NoData value of pixels outside all regions. Default, also for -1: these pixels keep their values.")
 };
 
 class RegionGrowFunctionArguments final

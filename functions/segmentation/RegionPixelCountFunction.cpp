@@ -154,7 +154,7 @@ constexpr FunctionClass about{
     .clsid = "62F911BD-1778-48CE-B25D-27E28F272F66"_guid,
     .name = u"RegionPixelCountFunction",
     .description = u"Counts the pixels inside regions.",
-    .help = u"How many connected pixels of the same value each pixel belongs to.",
+    .help = u"Number of connected pixels with the same value, for each pixel.",
     .documentVersion = 320,
     .streamVersions = {{12, 1}},
 };

@@ -13,14 +13,11 @@ inline constexpr Choice pixelNeighborhoods[] = {{u"Four", toviFourNeighbors}, {u
 
 struct IRegionPixelCountFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "18B899D3-C48C-4E83-A45C-F3B087D50334"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"A raster whose neighbours of equal value are regions, such as one of classes.")
+  ARGUMENT(IUnknown*, Raster, .help = u"A raster of classes. Neighbours with the same value form a region.")
   ARGUMENT(std::int32_t, MaxRegionSize, .low = 1, .need = Need::Always,
-           .help =
-               u"Pixels of the largest region that is counted; larger regions count as one pixel more than "
-               u"this.")
+           .help = u"The largest region that is counted, in pixels. Larger regions get this number plus one.")
   ARGUMENT(toviPixelNeighborhood, PixelNeighborhood, .choices = pixelNeighborhoods, .takesOthers = true,
-           .whenAbsent = S_OK,
-           .help = u"Whether pixels belong together only when they share a side (Four), or also at corners (Eight).")
+           .whenAbsent = S_OK, .help = u"Whether neighbours share a side (Four), or a side or a corner (Eight).")
 };
 
 }  // namespace tovi

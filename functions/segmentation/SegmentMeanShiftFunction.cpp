@@ -107,10 +107,9 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.resampling = rstBilinear}));
   if (m_input.BandCount() != 1 && m_input.BandCount() != 3) return binding.Refuse(Args::Raster, E_SEGMENT_BANDS);
   if (m_input.PixelType() != rstU8)
-    return binding.Refuse(
-        Args::Raster, E_SEGMENT_PIXEL_TYPE,
-        u"The raster must be 8-bit unsigned. Stretch one of another type to 0 to 255 first, with --type U8, or with "
-        u"\"outputPixelType\": \"U8\" beside \"rasterFunction\" in JSON.");
+    return binding.Refuse(Args::Raster, E_SEGMENT_PIXEL_TYPE,
+                          u"The raster must be 8-bit unsigned. Stretch other types to 0 to 255 first, with --type U8, "
+                          u"or in JSON with \"outputPixelType\": \"U8\" beside \"rasterFunction\".");
   m_cells = m_input.raster->view.grid;
 
   constexpr std::int32_t mostDetail = 20;
@@ -196,7 +195,7 @@ constexpr FunctionClass about{
     .clsid = "3BCA1D34-7516-4CFD-A021-64D1CA7F34AA"_guid,
     .name = u"SegmentMeanShiftFunction",
     .description = u"Applies mean shift segmentation.",
-    .help = u"Segments an image: joins neighbours of like colour to one region.",
+    .help = u"Segments an image into regions of similar colour (mean shift).",
     .documentVersion = 6,
     .dataType = c_value_Thematic,
     .keyProperties = isSegmented,

@@ -87,7 +87,7 @@ constexpr FunctionClass about{
     .name = u"SegmentToIndexFunction",
     .title = u"Segment to Index Function",
     .description = u"Turns RGB or Gray segments into segment indexes.",
-    .help = u"Gives each segment of a segmented image a number.",
+    .help = u"Numbers the segments of a segmented image.",
     .documentVersion = 6,
     .withheld = withheld,
     .dataType = c_value_Thematic,

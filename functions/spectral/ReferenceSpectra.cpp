@@ -92,9 +92,8 @@ static double RangeOf(const Binding& binding, const Raster& raster) {
     range = std::max(range, values.maximum);
   }
   if (range == -1) range = 1;
-  binding.Warn(FormatString(
-      u"The raster states no scale, so %s counts as full reflectance. The function Reflectance comes first.",
-      To<String>(Variant(range))));
+  binding.Warn(FormatString(u"The raster states no scale, so %s counts as full reflectance. Apply Reflectance first.",
+                            To<String>(Variant(range))));
   return range;
 }
 
@@ -173,7 +172,7 @@ HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments
   if (polygons.Query<IFeatureClass>()) {
     source = arguments.polygons.name;
     for (const ArgumentRow* idle : {&arguments.file, &arguments.definition})
-      binding.WarnIfGiven(*idle, FormatString(u"%s counts before it.", source));
+      binding.WarnIfGiven(*idle, FormatString(u"%s replaces it.", source));
     result = ReadPolygons(binding, polygons, input, out, reason);
   } else {
     binding.WarnIfGiven(arguments.polygons, u"the table has no shapes.");

@@ -12,14 +12,12 @@ struct ISpectralConversionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "28B79FD7-9AB2-45C5-97D5-02E2A1EED116"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(IDoubleArray*, ConversionMatrix, .need = Need::Always,
-           .help =
-               u"Row by row, the weights with which the bands of the raster make each band of the output; there are as "
-               u"many rows as bands.")
+           .help = u"A square matrix, row by row. Each row has the weights of all input bands for one output band.")
 };
 struct ISpectralConversionFunctionArguments2 : Interface<ISpectralConversionFunctionArguments> {
   static constexpr GUID iid = "071550CE-88C6-4510-86F2-B074139DECC1"_guid;
   ARGUMENT(bool, IsPseudoColorOutput, .resolves = false, .whenAbsent = S_OK,
-           .help = u"Names up to three bands of the output as pseudo red, green and blue.")
+           .help = u"Whether up to three bands of the output are named pseudo red, green and blue.")
 };
 
 using Args = FunctionArguments<ISpectralConversionFunctionArguments2>;
@@ -92,7 +90,7 @@ constexpr FunctionClass about{
     .description =
         u"Applies a matrix to a multiband image to affect the spectral values of the output. This can be used "
         u"to convert a false color image to a pseudo color image.",
-    .help = u"Mixes bands by a matrix, like false colours to natural ones.",
+    .help = u"Multiplies bands by a matrix, for example to get natural colours.",
     .arguments = ISpectralConversionFunctionArguments::iid,
     .withheld = withheld,
 };

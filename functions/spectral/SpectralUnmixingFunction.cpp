@@ -12,33 +12,33 @@ namespace {
 
 struct ISpectralUnmixingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "89F3F9B6-2E5F-4D91-9125-EA70A1000887"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"An image of many bands, in the unit of the spectra.")
+  ARGUMENT(IUnknown*, Raster, .help = u"A multispectral or hyperspectral image, in the unit of the spectra.")
   // A path, or the definition's JSON itself.
   ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .resolves = false, .need = Need::Depends,
            .help =
-               u"File with the spectra of the pure materials of which pixels are mixed: the JSON that "
-               u"SpectralProfileDefinition shows, with one value for each band, or a library of reflectances at any "
-               u"wavelengths, like "
+               u"A file with the spectra of the pure materials: JSON in the form of SpectralProfileDefinition, with "
+               u"one value per band, or a spectral library of reflectances at any wavelengths, like "
                uR"({"FileType": "TOVI Spectral Library", "WavelengthUnit": "nm", "Wavelengths": [400, 700], )"
                uR"("Spectra": [{"Name": "Grass", "Values": [0.04, 0.06]}]}.)")
   ARGUMENT_ROW(String, SpectralProfileDefinition, .resolves = false, .need = Need::Depends, .form = formOfSpectra,
-               .help = u"The spectra of the pure materials themselves, in place of a file.")
+               .help = u"The spectra of the pure materials in JSON, instead of a file.")
   virtual HRESULT get_SpectralProfileDefinition(IJSONObject** out) = 0;
   virtual HRESULT put_SpectralProfileDefinition(IJSONObject* json) = 0;
-  ARGUMENT(bool, NonNegative, .putsShort = true, .help = u"Allows no fraction below 0.")
+  ARGUMENT(bool, NonNegative, .putsShort = true, .help = u"Whether fractions below 0 are excluded.")
   ARGUMENT_ROW(
       ITable*, TrainingFeature, .alias = u"Table", .resolves = false, .need = Need::Depends,
       .help =
-          u"Polygons over places of one pure material each, from which the spectra are learnt in place of a file. "
-          u"Their field Value has the number of the material, and Classname its name, which its band gets.")
+          u"Polygons over places with a single material, whose mean spectra are used instead of a file. The field "
+          u"Value has the number of the material, and Classname its name, which becomes the name of its band.")
   ARGUMENT_GET(ITable*, get_TrainingFeature, TrainingFeature)
   ARGUMENT_PUT(IUnknown*, put_TrainingFeature, TrainingFeature)
-  ARGUMENT(bool, SumToOne, .putsShort = true, .help = u"Makes the fractions of each pixel add up to 1.")
+  ARGUMENT(bool, SumToOne, .putsShort = true, .help = u"Whether the fractions of each pixel add up to 1.")
 };
 struct ISpectralUnmixingFunctionArguments2 : Interface<ISpectralUnmixingFunctionArguments> {
   static constexpr GUID iid = "D94BE390-4ACD-40C3-B15F-A8BE4282FA91"_guid;
-  ARGUMENT(bool, ContinuumRemoval, .resolves = false, .putsShort = true,
-           .help = u"Compares only how deeply materials absorb, not how bright they are; it needs a spectral library.")
+  ARGUMENT(
+      bool, ContinuumRemoval, .resolves = false, .putsShort = true,
+      .help = u"Whether only the depth of absorption is compared, not the brightness. It needs a spectral library.")
 };
 
 using SpectralUnmixingFunctionArguments =
@@ -77,10 +77,11 @@ HRESULT SpectralUnmixingFunction::Bind(Binding& binding) {
       binding, {Args::TrainingFeature, Args::SpectralProfileFile, Args::SpectralProfileDefinition},
       Args::ContinuumRemoval(binding) ? SpectralLibraries::WithoutContinuum : SpectralLibraries::Accepted, m_input,
       m_spectra));
-  if (!m_spectra.areOfLibrary) binding.WarnIfGiven(Args::ContinuumRemoval, u"the spectra are of no spectral library.");
+  if (!m_spectra.areOfLibrary)
+    binding.WarnIfGiven(Args::ContinuumRemoval, u"the spectra are not from a spectral library.");
   m_count = m_spectra.Count();
   if (m_sumsToOne && m_count == 1)
-    return binding.Refuse(Args::SumToOne, E_INVALIDARG, u"One material alone would have the fraction 1 everywhere.");
+    return binding.Refuse(Args::SumToOne, E_INVALIDARG, u"A single material would have the fraction 1 everywhere.");
   binding.NameBands(m_spectra.names);
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = rstF64, .bands = m_count}));
   return binding.info->put_BandCount(m_count);
@@ -153,7 +154,7 @@ constexpr FunctionClass about{
     .clsid = "4A707BDA-88E8-472D-A356-089ACE433279"_guid,
     .name = u"SpectralUnmixingFunction",
     .description = u"Obtain the friction of each endmember from hyperspectral/multispectral imagery",
-    .help = u"Share of each material in a pixel, like soil, water and plants.",
+    .help = u"Fraction of each material in a pixel, like soil, water and plants.",
     .arguments = ISpectralUnmixingFunctionArguments2::iid,
     .documentVersion = 10,
     .streamVersions = {{4, 1}},

@@ -14,24 +14,22 @@ namespace {
 struct ISelectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E36DC2E7-0A56-4824-8468-7C0CA449AA09"_guid;
   ARGUMENT_PUT_FIRST(IUnknown*, Raster)
-  ARGUMENT(IUnknown*, UniqueValues, .kind = ArgumentKind::DoubleArray, .need = Need::Depends,
-           .help =
-               u"Values whose pixels stay and become 1; all others become NoData. A whole number like 3 also selects "
-               u"3.7.")
+  ARGUMENT(
+      IUnknown*, UniqueValues, .kind = ArgumentKind::DoubleArray, .need = Need::Depends,
+      .help = u"The selected values: their pixels become 1, all others NoData. A whole number like 3 also selects 3.7.")
   ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolves = false, .need = Need::Depends, .onlyWithout = u"UniqueValues",
                .help =
-                   u"Selects rows of the raster's attribute table when there are no UniqueValues; their pixels stay as "
-                   u"they are.")
+                   u"A condition that selects rows of the raster's attribute table, if UniqueValues is not given. "
+                   u"Selected pixels do not change, all others become NoData.")
   ARGUMENT_GET(IQueryFilter*, get_QueryFilter, QueryFilter)
   ARGUMENT_PUT(IUnknown*, put_QueryFilter, QueryFilter)
   ARGUMENT_ROW(Variant, TableSourceRasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false,
                .help =
-                   u"Raster whose cells are shown in place of values; UniqueValues then holds their numbers, counted "
+                   u"A raster whose cells are selected instead of values. UniqueValues then has cell numbers, counted "
                    u"row by row from 1.")
-  ARGUMENT_ROW(
-      IDoubleArray*, MaxValOIDs, .kind = ArgumentKind::LongArray, .resolves = false,
-      .onlyWith = {u"TableSourceRasterInfo"},
-      .help = u"Numbers of the cells of TableSourceRasterInfo that become 2, where other selected ones become 1.")
+  ARGUMENT_ROW(IDoubleArray*, MaxValOIDs, .kind = ArgumentKind::LongArray, .resolves = false,
+               .onlyWith = {u"TableSourceRasterInfo"},
+               .help = u"The numbers of selected cells in TableSourceRasterInfo that become 2, instead of 1.")
 };
 
 class SelectionFunctionArguments final : public FunctionArguments<ISelectionFunctionArguments> {
@@ -140,8 +138,9 @@ HRESULT SelectionFunction::SelectByTable(const Binding& binding) {
   if (!filter) return binding.Refuse(Args::QueryFilter, E_INVALIDARG);
   if (!table) return binding.Refuse(Args::QueryFilter, E_INVALIDARG, howToGiveTable);
   if (field < 0)
-    return binding.Refuse(Args::QueryFilter, E_INVALIDARG,
-                          NoSuchField(*table, u"Value", u"The attribute table needs its codes in a column %s."));
+    return binding.Refuse(
+        Args::QueryFilter, E_INVALIDARG,
+        NoSuchField(*table, u"Value", u"The attribute table needs the column %s with the values of the raster."));
   std::vector<double> values;
   bool whole = true;
   const auto take = [&](IRow& row) {
@@ -222,7 +221,7 @@ constexpr FunctionClass about{
     .name = u"SelectionFunction",
     .title = u"Selection  Function",
     .description = u"Selects pixels matching a given list of values. ",
-    .help = u"Selects pixels by their value or their row in the attribute table.",
+    .help = u"Selects pixels by value, or by a query on the attribute table.",
     .documentVersion = 5,
     .streamVersions = {{4, 1}},
     .withheld = withheld,

@@ -11,13 +11,11 @@ namespace {
 constexpr double degreesPerRadian = 57.29578;
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(
-      IUnknown*, Raster, .alias = u"DEM",
-      .help =
-          u"Heights of the surface whose direction is measured; only the first band counts. Level ground has "
-          u"the direction 0; for classes use --type F32, which keeps it apart as -1. North is the way up the raster, "
-          u"which on many maps is not quite that to the pole. Where a single neighbour at a corner is missing, "
-          u"directions are up to 10 degrees off.")
+  ARGUMENT_ROW(IUnknown*, Raster, .alias = u"DEM",
+               .help =
+                   u"A DEM. Only its first band is used. Level ground has the aspect 0, or -1 with --type F32. North "
+                   u"is the top of the raster, which on many maps is not exactly the direction to the pole. If a "
+                   u"neighbour at a corner is NoData, the aspect is up to 10 degrees off.")
   ARGUMENT_ROW(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
                .isIdle = true)
   ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .isUnset = true, .isIdle = true)
@@ -72,7 +70,7 @@ constexpr FunctionClass about{
     .name = u"AspectFunction",
     .description =
         u"Identifies the downslope direction of the maximum rate of change in value from each cell to its neighbors.",
-    .help = u"Compass direction in which slopes face, from heights, in degrees.",
+    .help = u"Aspect: the compass direction that slopes face, from a DEM.",
     .takesRaster = true,
     .withheld = bandDescriptions,
 };

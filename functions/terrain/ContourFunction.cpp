@@ -149,7 +149,7 @@ constexpr FunctionClass about{
     .clsid = "20B56B73-8EA8-4288-8BA7-4C997059705C"_guid,
     .name = u"ContourFunction",
     .description = u"Computes contour lines on elevation raster.",
-    .help = u"Draws contour lines or zones of heights, as pixels.",
+    .help = u"Contour lines or elevation zones of a DEM, as pixels.",
     .documentVersion = 9,
     .streamVersions = {{.fromDocument = 4}},
     .withheld = bandDescriptions,

@@ -41,31 +41,28 @@ constexpr std::int32_t longestKernelSide = 1000;  // in cells; each block is rea
 struct IConvolutionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C99E8C28-55EE-4C9C-8E6D-B6624B925878"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT_PUT_FIRST(
-      toviKernelType, Type, .fallback = toviKernelSharpen, .alias = u"ConvolutionType", .choices = kernelTypes,
-      .jsonName = u"ConvolutionType", .whenAbsent = S_OK,
-      .help =
-          u"Which filter is applied; Own takes the weights in Kernel, as does a missing type when there are some, and "
-          u"None leaves the raster as it is.")
+  ARGUMENT_PUT_FIRST(toviKernelType, Type, .fallback = toviKernelSharpen, .alias = u"ConvolutionType",
+                     .choices = kernelTypes, .jsonName = u"ConvolutionType", .whenAbsent = S_OK,
+                     .help =
+                         u"The kernel. Own uses the weights in Kernel, and None returns the raster unchanged. If "
+                         u"Kernel is given, the default is Own.")
   ARGUMENT_PUT_FIRST(std::int32_t, Columns, .low = 1, .high = longestKernelSide, .putsAny = true,
-                     .help = u"Width in pixels of a kernel of type Own; missing: 3.")
+                     .help = u"The number of columns of Kernel. Default: 3.")
   ARGUMENT_PUT_FIRST(std::int32_t, Rows, .low = 1, .high = longestKernelSide, .putsAny = true,
-                     .help = u"Height in pixels of a kernel of type Own; missing: 3.")
-  ARGUMENT(
-      IDoubleArray*, Kernel,
-      .help =
-          u"Weights of a kernel of type Own, row by row from the upper left. They are not divided by their sum. At the "
-          u"raster's edge, sums count a pixel again for each missing neighbour.")
+                     .help = u"The number of rows of Kernel. Default: 3.")
+  ARGUMENT(IDoubleArray*, Kernel,
+           .help =
+               u"The weights of the type Own, row by row from the upper left. They are not divided by their sum. At "
+               u"the raster's edge, sums count a pixel again for each missing neighbour.")
 };
 
 struct IConvolutionFunctionArgumentsImpl : ArgumentsInterface {
   static constexpr GUID iid = "CC5D9B54-80B1-4CD3-9002-CBE20DE74D37"_guid;
-  ARGUMENT_PUT_FIRST(
-      bool, MirrorEdges,
-      .help =
-          u"Continues the raster beyond its edges with its mirror image. Otherwise cells that are missing there, like "
-          u"those in gaps, count as equal to the pixel itself, so gradients come out too small beside them, and means "
-          u"lean towards the pixel's own value.")
+  ARGUMENT_PUT_FIRST(bool, MirrorEdges,
+                     .help =
+                         u"Whether the raster is mirrored at its edges. Otherwise, missing neighbours get the value of "
+                         u"the pixel itself, as NoData neighbours always do: gradients become too small, and means are "
+                         u"biased towards the pixel.")
 };
 
 using Args = FunctionArguments<IConvolutionFunctionArguments, IConvolutionFunctionArgumentsImpl>;
@@ -115,7 +112,7 @@ class ConvolutionFunction final : public RasterFunction {
       return S_OK;
     }
     if (!own) {
-      constexpr const char16_t* reason = u"Type names a kernel that is known.";
+      constexpr const char16_t* reason = u"Type selects a built-in kernel.";
       binding.WarnIfGiven(Args::Columns, reason);
       binding.WarnIfGiven(Args::Rows, reason);
       binding.WarnIfGiven(Args::Kernel, reason);
@@ -161,8 +158,8 @@ class ConvolutionFunction final : public RasterFunction {
   static void TellOfGaps() {
     constexpr std::int32_t logCode = 80020;
     ServerLogger::LogMessage(ServerLogger::levelError, u"Convolution Function", logCode,
-                             u"Missing cells count as the pixel itself in these sums. con(isnull(A), 0, A) in "
-                             u"RasterCalculator makes them 0.");
+                             u"Missing neighbours count as the pixel itself in these sums. For zeros, use "
+                             u"con(isnull(A), 0, A) in RasterCalculator first.");
   }
 
   Input m_input;
@@ -176,7 +173,7 @@ constexpr FunctionClass about{
     .description =
         u"Performs filtering on the pixel values in a raster, which can be used for sharpening an image, blurring an "
         u"image, detecting edges within an image, or other kernel-based enhancements.",
-    .help = u"Sharpens, blurs or finds edges, with a given kernel or your own.",
+    .help = u"Filters with a kernel (convolution): sharpens, blurs or finds edges.",
 };
 
 const FunctionEntry<about, Args, ConvolutionFunction> entry({.clsid = "78F85973-AFD4-4DFA-9A65-246E40EA1EF9"_guid});

@@ -20,17 +20,17 @@ struct ICurvatureFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "67D656E6-D7B1-4819-AF72-BBB6C1AEEAD4"_guid;
   ARGUMENT(IUnknown*, Raster,
            .help =
-               u"Heights of the surface, in a single band. Its outermost pixels, and those beside gaps, come out "
-               u"wrong: the cells that they lack count as level with them.")
+               u"A DEM with one band. Results are wrong at the raster's edge and beside NoData, because missing "
+               u"neighbours count as level.")
   ARGUMENT(toviCurvatureType, Type, .alias = u"CurvatureType", .choices = curvatureTypes, .jsonName = u"CurvatureType",
            .whenAbsent = S_OK,
            .help =
-               u"Measures how the surface bends altogether (Standard), along the slope (Profile) or across it "
-               u"(Planform), in hundredths. On a dome Standard and Planform are above 0, and Profile is below.")
+               u"The direction in which curvature is measured: overall (Standard), along the slope (Profile) or across "
+               u"it (Planform), in hundredths. On a dome, Standard and Planform are positive, and Profile is negative.")
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0,
            .help =
-               u"Multiplies the heights, to bring them into the unit of the cells; 1 does so by the unit that the file "
-               u"states.")
+               u"Factor that converts the heights to the unit of the cell size. 1 converts them from the unit that the "
+               u"file states.")
 };
 
 using Args = FunctionArguments<ICurvatureFunctionArguments>;
@@ -81,7 +81,7 @@ constexpr FunctionClass about{
     .clsid = "43C7A728-123B-4268-95D9-1B2BEB2D8F85"_guid,
     .name = u"CurvatureFunction",
     .description = u"Calculates the curvature from raster.",
-    .help = u"How much the ground bends in or out, from heights.",
+    .help = u"Curvature of the terrain, from a DEM.",
     .documentVersion = 6,
     .withheld = bandDescriptions,
     .pixelType = rstF32,

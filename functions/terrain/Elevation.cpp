@@ -31,7 +31,7 @@ static void WarnOfDegrees(const Binding& binding, const Input& input) {
   const Grid& grid = input.raster->view.grid;
   if (IsGeographic(grid.reference))
     binding.Warn(
-        FormatString(u"Slopes are wrong, as the cells are in degrees. Reproject the heights before, with "
+        FormatString(u"Slopes are wrong, because cells are in degrees. Reproject the heights first, with "
                      u"SpatialReference=EPSG:%d --type F32.",
                      ZoneInMetres(grid.extent)));
 }
@@ -40,7 +40,8 @@ Cells CellsOfSlopes(const Binding& binding, const Input& input, Depths depths) {
   WarnOfDegrees(binding, input);
   if (depths == Depths::Turned && HoldsDepths(*input.raster))
     binding.Warn(
-        u"The raster holds depths, so slopes face the wrong way. LocalOperation with Operation=Negate makes heights.");
+        u"The raster holds depths, so slopes face the wrong way. Convert it to heights: LocalOperation with "
+        u"Operation=Negate.");
   return IsRealTransform(input.raster->view.transform) ? Cells::OfReaderOnAnyMap : Cells::OfDistantReader;
 }
 

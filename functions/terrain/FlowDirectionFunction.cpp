@@ -33,25 +33,23 @@ constexpr Choice flowDirectionTypes[] = {
 
 struct IFlowDirectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "FD89A54B-05D2-4377-B610-8E2EDDED3E42"_guid;
-  ARGUMENT(
-      IUnknown*, DEM, .alias = u"Raster",
-      .help = u"Heights of the ground; only the first band counts. Pits of a single cell are filled, larger ones stay.")
-  ARGUMENT(
-      toviFlowDirectionType, FlowDirectionType, .fallback = toviFlowDirectionD8, .choices = flowDirectionTypes,
-      .help =
-          u"D8 gives the steepest of eight directions: 1 is east, 2 southeast, 4 south and so on to 128 for "
-          u"northeast; of equally steep ones the first in this order. Where none leads down, it gives the sum of the "
-          u"level ones. Drop gives the descent in percent, Vector both, or 0 where several are equally steep, and the "
-          u"others records for all eight.")
-  ARGUMENT(
-      bool, ForceFlow, .resolves = false,
-      .help =
-          u"Lets water beside missing cells always flow towards them; otherwise only where no other way leads down.")
+  ARGUMENT(IUnknown*, DEM, .alias = u"Raster",
+           .help = u"A DEM. Only its first band is used. Sinks of a single cell are filled, larger ones are not.")
+  ARGUMENT(toviFlowDirectionType, FlowDirectionType, .fallback = toviFlowDirectionD8, .choices = flowDirectionTypes,
+           .help =
+               u"D8 returns the steepest of eight directions: 1 is east, 2 southeast, 4 south and so on to 128 for "
+               u"northeast. If several are equally steep, it returns the first of them. If none leads down, it returns "
+               u"the sum of the level ones. Drop returns the descent in percent. Vector returns both, or 0 if several "
+               u"are equally steep. The others return records for all eight directions.")
+  ARGUMENT(bool, ForceFlow, .resolves = false,
+           .help =
+               u"Whether water beside NoData cells always flows towards them. Otherwise, it does so only if no other "
+               u"direction leads down.")
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0,
            .onlyWith = {u"FlowDirectionType", {toviFlowDirectionDrop, toviFlowDirectionVector}},
            .help =
-               u"Multiplies the descent, to bring heights into the unit of the cells; 1 does so by the unit that the "
-               u"file states. Directions do not depend on it.")
+               u"Factor for the descent that converts heights to the unit of the cell size. 1 converts them from the "
+               u"unit that the file states. Directions do not depend on it.")
 };
 
 using Args = FunctionArguments<IFlowDirectionFunctionArguments>;
@@ -263,7 +261,7 @@ constexpr FunctionClass about{
     .clsid = "95DE203B-6D7C-4182-AEAD-D5C1DB8DA35A"_guid,
     .name = u"FlowDirectionFunction",
     .description = u"Compute flow direction from a DEM.",
-    .help = u"Direction in which water flows from each cell, from heights.",
+    .help = u"Flow direction of water from each cell, from a DEM.",
     .documentVersion = 9,
     .streamVersions = {{.fromDocument = 4}},
     .isOffered = false,

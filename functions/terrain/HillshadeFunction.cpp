@@ -97,7 +97,7 @@ constexpr FunctionClass about{
     .description =
         u"Generates a grayscale model of a terrain with the sun's relative position taken into account for "
         u"shading the terrain.",
-    .help = u"Shades heights (elevation, a DEM) as if lit by the sun.",
+    .help = u"Hillshade: shades heights (elevation, a DEM) as if lit by the sun.",
     .arguments = IHillshadeFunctionArguments::iid,
     .withheld = bandDescriptions,
     .dataType = c_value_Processed,

@@ -13,10 +13,9 @@ enum toviHillshadeType : std::int32_t {
 inline constexpr Choice hillshadeTypes[] = {{u"Traditional", toviHillshadeTraditional},
                                             {u"Multidirectional", toviHillshadeMultidirectional}};
 
-inline constexpr const char16_t* helpOfAzimuth = u"Where the light comes from, in degrees clockwise from north.";
+inline constexpr const char16_t* helpOfAzimuth = u"The direction of the light, in degrees clockwise from north.";
 inline constexpr const char16_t* helpOfAltitude =
-    u"How high the light stands above the horizon, in degrees. It casts no "
-    u"shadows: ground behind a building stays lit.";
+    u"The angle of the light above the horizon, in degrees. Slopes are shaded, but cast no shadows on other ground.";
 
 struct IHillshadeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "14A88F3B-6BEE-4F29-940B-F0D30D241D0D"_guid;
@@ -32,8 +31,8 @@ struct IMultidirectionalHillshadeArguments : ArgumentsInterface {
   static constexpr GUID iid = "21342005-467C-4792-854F-75BB20C7A24F"_guid;
   ARGUMENT(toviHillshadeType, HillshadeType, .fallback = toviHillshadeTraditional, .choices = hillshadeTypes,
            .help =
-               u"Traditional has one light, at Azimuth and Altitude; Multidirectional adds up six, so that slopes in "
-               u"the shade show their relief too.")
+               u"Traditional has one light, at Azimuth and Altitude. Multidirectional combines six lights, which also "
+               u"show the relief of slopes that face away.")
 };
 
 }  // namespace tovi

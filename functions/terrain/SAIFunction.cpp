@@ -64,7 +64,7 @@ constexpr FunctionClass about{
     .clsid = "0BDC2211-71C1-48DA-9CF6-6903730E302D"_guid,
     .name = u"SAIFunction",
     .description = u"Compute Slope Aspect Index (SAI).",
-    .help = u"Slope and aspect packed into one number.",
+    .help = u"Slope and aspect packed into one number, from a DEM.",
     .withheld = imageDescriptions,
     .isOffered = false,
 };

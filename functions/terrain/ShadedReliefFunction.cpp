@@ -93,7 +93,7 @@ constexpr FunctionClass about{
     .clsid = "ECB818C5-BC4E-4359-B40A-D2EF9E6717C2"_guid,
     .name = u"ShadedReliefFunction",
     .description = u"Generates a shaded relief from an elevation model and color ramp.",
-    .help = u"Shaded relief: heights in colours, lit by the sun.",
+    .help = u"Shaded relief: a hillshade in elevation colours, from a DEM.",
     .withheld = bandDescriptions,
     .pixelType = rstU8,
 };

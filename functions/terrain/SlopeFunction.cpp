@@ -64,7 +64,7 @@ constexpr FunctionClass about{
     .clsid = "BAF9A2DE-8B1A-4DC5-AEAE-138E2A7BCF3D"_guid,
     .name = u"SlopeFunction",
     .description = u"Calculates the rate of change of elevation for each DEM cell.",
-    .help = u"How steep the ground is, from heights (a DEM), in degrees or percent.",
+    .help = u"Slope of the terrain, from a DEM (elevation), in degrees or percent.",
     .withheld = bandDescriptions,
 };
 

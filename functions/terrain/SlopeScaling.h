@@ -15,13 +15,12 @@ inline constexpr Choice slopeTypes[] = {
     {u"Degrees", toviSlopeDegrees}, {u"PercentRise", toviSlopePercentRise}, {u"Scaled", toviSlopeScaled}};
 
 inline constexpr const char16_t* helpOfSlopingHeights =
-    u"Heights of the ground; only the first band counts. A pixel with a single neighbour missing is estimated from the "
-    u"others: where that is one at a corner, slopes are up to a sixth off, and directions up to 10 degrees.";
+    u"A DEM. Only its first band is used. If one neighbour of a pixel is NoData, it is estimated from the others. If "
+    u"it is at a corner, the slope is up to a sixth off, and the direction up to 10 degrees.";
 
 inline constexpr const char16_t* helpOfZFactor =
-    u"Multiplies the heights. With 1, heights that state a unit are converted to that of the map. Others are assumed "
-    u"to "
-    u"be in the unit of the map, or in metres if the map is in degrees.";
+    u"Factor for the heights. 1 converts heights that state a unit to the unit of the map. Others are assumed to be in "
+    u"the unit of the map, or in metres if the map is in degrees.";
 
 struct ISlopeScalingArguments : ArgumentsInterface {
   static constexpr GUID iid = "B2A1643A-41CD-4B9D-A568-6CA85B7E7031"_guid;
@@ -31,10 +30,11 @@ struct ISlopeScalingArguments : ArgumentsInterface {
            .help = u"Heights are multiplied by ZFactor + PSZFactor × cell size ^ PSPower.")
   ARGUMENT(toviSlopeType, SlopeType, .fallback = toviSlopeDegrees, .choices = slopeTypes, .whenAbsent = S_OK,
            .help =
-               u"Unit of slopes; Scaled gives degrees, and exaggerates heights the more, the larger the cells are, so "
-               u"that coarse views keep their relief.")
-  ARGUMENT(bool, RemoveEdgeEffect,
-           .help = u"Resamples heights by a cubic spline instead of bilinearly, for readers on other cells.")
+               u"The unit of slopes. Scaled returns degrees, and exaggerates heights for larger cells, to keep relief "
+               u"visible at small scales.")
+  ARGUMENT(
+      bool, RemoveEdgeEffect,
+      .help = u"Whether heights are resampled by a cubic spline instead of bilinearly, if the output has other cells.")
 };
 
 // The values of these settings.

@@ -38,7 +38,7 @@ HRESULT RasterCorrelationFunction::OpenSeries(const Binding& binding, const char
   RETURN_IF_FAILED(binding.Open(name, input));
   if (!IsReal(input.PixelType())) return binding.Refuse(name, E_NOTIMPL);
   const bool isSeries = input.raster->SliceCount() > 1;
-  return isSeries ? S_OK : binding.Refuse(name, E_INVALIDARG, u"The raster has no series of slices.");
+  return isSeries ? S_OK : binding.Refuse(name, E_INVALIDARG, u"The raster has no slices to correlate.");
 }
 
 // Pairs slices by date and variable, independent of their order in the files.
@@ -140,7 +140,7 @@ constexpr FunctionClass about{
     .name = u"RasterCorrelationFunction",
     .title = u"Multidimensional Raster Correlation",
     .description = u"Calculate pixel correlation of two input rasters",
-    .help = u"Correlation of two series of rasters, pixel by pixel.",
+    .help = u"Correlation of two time series of rasters, pixel by pixel.",
     .documentVersion = 10,
     .streamVersions = {{4, 1}},
 };

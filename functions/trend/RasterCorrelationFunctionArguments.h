@@ -12,27 +12,23 @@ inline constexpr Choice correlationMethods[] = {
 struct IRasterCorrelationFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E233C3F6-D275-4F1F-A17B-CF2806E91718"_guid;
   ARGUMENT(IUnknown*, Raster1, .help = u"The first multidimensional raster, with at least two slices.")
-  ARGUMENT(
-      IUnknown*, Raster2,
-      .help =
-          u"The second multidimensional raster, with at least two slices. Its slices pair with those of the same date "
-          u"and variable; a pixel's gaps are left out.")
-  ARGUMENT(
-      toviCorrelationMethod, CorrelationMethod, .choices = correlationMethods, .putsAny = true, .resolves = false,
-      .whenAbsent = S_OK,
-      .help =
-          u"Pearson measures how well a straight line fits; Kendall and Spearman only compare which values are larger. "
-          u"Kendall's tau is tau-a, which ties lower.")
-  ARGUMENT(std::int32_t, Lag, .resolves = false,
+  ARGUMENT(IUnknown*, Raster2,
            .help =
-               u"By how many slices the second series is later than the first; with results for several lags, the "
-               u"largest in both directions.")
+               u"The second multidimensional raster, with at least two slices. Slices with the same date and variable "
+               u"are paired. Pairs with NoData are ignored.")
+  ARGUMENT(toviCorrelationMethod, CorrelationMethod, .choices = correlationMethods, .putsAny = true, .resolves = false,
+           .whenAbsent = S_OK,
+           .help =
+               u"Pearson measures linear correlation. Kendall (tau-a) and Spearman are rank correlations. Ties lower "
+               u"Kendall's tau.")
+  ARGUMENT(std::int32_t, Lag, .resolves = false,
+           .help = u"The lag of the second series, in slices. For several lags, it is the largest in both directions.")
   ARGUMENT(bool, ComputeCrossCorrelation, .resolves = false, .putsShort = true,
-           .help = u"Gives a band for each lag from -Lag to Lag.")
+           .help = u"Whether the output has a band for each lag from -Lag to Lag.")
   ARGUMENT(bool, ComputeMaxCorrelation, .resolves = false, .putsShort = true,
-           .help = u"Gives the largest correlation between -Lag and Lag, and the lag at which it is found.")
+           .help = u"Whether the output has the largest correlation between -Lag and Lag, and its lag.")
   ARGUMENT(bool, ComputePValue, .resolves = false, .putsShort = true,
-           .help = u"Adds how probable such a correlation would be by chance.")
+           .help = u"Whether the output also has the p-value.")
 };
 
 }  // namespace tovi

@@ -177,10 +177,11 @@ HRESULT TrendAnalysisFunction::CheckModel(const Binding& binding, const CubeInfo
     const std::vector<double> positions = PositionsOf(*variable.Find(m_parameters.dimension));
     const TrendModel model(m_parameters, positions);
     if (!(model.TellsWaves() && model.HoldsValues()) && model.IsSolvable())
-      binding.Warn(u"The slices hardly determine this trend. A lower Order or another CycleLength gives exact values.");
+      binding.Warn(
+          u"The slices hardly determine this trend. Use a lower Order or another CycleLength for exact values.");
     if (model.IsSolvable()) continue;
     return binding.Refuse(m_parameters.regressionType == toviTrendHarmonic ? Args::CycleLength.name : Args::Order.name,
-                          E_INVALIDARG, u"The slices lie where the terms of the trend cannot be told apart.");
+                          E_INVALIDARG, u"The slices do not determine all terms of this trend.");
   }
   return S_OK;
 }
@@ -205,7 +206,7 @@ HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeI
     const auto recurs = [](const auto& season) { return season.second.size() > 1; };
     if (seasons.size() < 2 || std::ranges::none_of(seasons, recurs))
       return binding.Refuse(Args::SeasonalPeriod, E_INVALIDARG,
-                            u"The slices lie in one season only, or each of them in another one.");
+                            u"All slices lie in one season, or each lies in another season.");
   }
   return S_OK;
 }
@@ -276,7 +277,7 @@ constexpr FunctionClass about{
     .clsid = "B5142627-D6CE-435B-8951-8FF5D42080AA"_guid,
     .name = u"TrendAnalysisFunction",
     .description = u"Analyze Trend in multidimensional raster using linear or harmonic regression",
-    .help = u"Trend of each pixel's time series: linear, seasonal or Mann-Kendall.",
+    .help = u"Trend of each pixel's time series: linear, harmonic or Mann-Kendall.",
     .documentVersion = 10,
     .streamVersions = {{4, 1}},
     .withheld = bandDescriptions,

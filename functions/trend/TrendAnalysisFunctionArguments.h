@@ -16,9 +16,8 @@ struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0F082468-A450-471E-BCFA-28B25E3BE908"_guid;
   ARGUMENT(IUnknown*, Raster,
            .help =
-               u"A raster with slices, like a netCDF file with a series of images. A trend that is fitted along the "
-               u"time is per day, Sen's slope "
-               u"of a Mann-Kendall test per slice.")
+               u"A multidimensional raster, like a netCDF file with a time series. Trends along time are per day; "
+               u"Sen's slope of a Mann-Kendall test is per slice.")
   ARGUMENT(
       TrendRegressionType, RegressionType, .choices = trendRegressionTypes, .putsAny = true, .resolves = false,
       .whenAbsent = S_OK,
@@ -29,35 +28,35 @@ struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
            .help = u"Dimension along which the trend runs; missing: the first one.")
   ARGUMENT(std::int32_t, Frequency, .fallback = 1, .low = 1, .resolves = false,
            .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
-           .help = u"How many waves a harmonic trend has; each is shorter than the one before it.")
+           .help = u"The number of waves in a harmonic trend. Each is shorter than the previous one.")
   ARGUMENT(std::int32_t, Order, .fallback = 2, .low = 0, .resolves = false,
-           .onlyWith = {u"RegressionType", {toviTrendPolynomial}}, .help = u"Highest power of a polynomial trend.")
+           .onlyWith = {u"RegressionType", {toviTrendPolynomial}}, .help = u"The degree of a polynomial trend.")
   ARGUMENT(bool, IgnoreNoData, .fallback = true, .resolves = false, .putsShort = true,
            .help =
-               u"Leaves out missing values; otherwise a pixel that misses one gets no trend, but the seasonal "
-               u"test only leaves out the season that misses one.")
+               u"Whether NoData values are ignored. Otherwise, a pixel with one NoData value has no trend. The "
+               u"seasonal test then ignores only the season with NoData.")
   ARGUMENT(
       double, CycleLength, .fallback = 1, .resolves = false, .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
-      .help = u"Length of a harmonic trend's longest wave, in the unit that CycleUnit names; such trends need both.")
+      .help = u"The length of the longest wave of a harmonic trend, in the unit CycleUnit. Harmonic trends need both.")
   ARGUMENT(bool, RMSE, .fallback = true, .resolves = false, .putsShort = true,
            .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
-           .help = u"Adds a band with the root mean square error of the fit.")
+           .help = u"Whether the output also has the root mean square error (RMSE) of the fit.")
   ARGUMENT(bool, R2, .resolves = false, .putsShort = true,
            .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
-           .help = u"Adds a band that tells how much of the variation the trend explains, from 0 to 1.")
-  ARGUMENT(
-      bool, SlopePValue, .resolves = false, .putsShort = true,
-      .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
-      .help =
-          u"Adds a band that tells how probable such a slope would be by chance; pixels with too few values have none.")
+           .help = u"Whether the output also has the coefficient of determination (R²), from 0 to 1.")
+  ARGUMENT(bool, SlopePValue, .resolves = false, .putsShort = true,
+           .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
+           .help = u"Whether the output also has the p-value of the slope. Pixels with too few values have none.")
 };
 
 struct ITrendAnalysisFunctionArguments2 : Interface<ITrendAnalysisFunctionArguments> {
   static constexpr GUID iid = "638E4DD5-242B-4436-9648-D75F4422B48C"_guid;
   ARGUMENT(String, CycleUnit, .resolves = false, .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
-           .help = u"Unit of CycleLength, like \"years\" or \"weeks\", or an empty text for the dimension's own unit.")
+           .help = u"The unit of CycleLength, like \"years\" or \"weeks\". An empty text is the unit of the dimension.")
   ARGUMENT(String, SeasonalPeriod, .resolves = false, .onlyWith = {u"RegressionType", {toviTrendSeasonalMannKendall}},
-           .help = u"Values are compared only with those of the same season: \"days\" or \"months\" of the year.")
+           .help =
+               u"The season of a seasonal test: \"days\" or \"months\" of the year. Only values of the same season are "
+               u"compared.")
 };
 
 class TrendAnalysisFunctionArguments final : public FunctionArguments<ITrendAnalysisFunctionArguments2> {

@@ -20,15 +20,14 @@ constexpr Choice dimensionDefinitionTypes[] = {{u"ByValue", toviDimensionByValue
 
 struct ITrendFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1B183727-8275-436C-9227-BAEEF6E04BFB"_guid;
-  ARGUMENT(IUnknown*, Raster,
-           .help = u"Trends as the trend analysis gives them, or an image whose brightness is corrected.")
+  ARGUMENT(IUnknown*, Raster, .help = u"The output of TrendAnalysis, or an image whose brightness is corrected.")
   ARGUMENT(IDoubleArray*, PlaneParameters, .forEachBand = 5,
            .help =
-               u"Plane that is added to an image, five numbers for each band: change per column and per row, offset, "
-               u"column and row (from 0) without change.")
+               u"A plane that is added to an image, five numbers per band: change per column, change per row, offset, "
+               u"and the column and row (from 0) without change.")
   ARGUMENT(IDoubleArray*, CurveParameters, .forEachBand = 3,
            .help =
-               u"Curve that is added across an image, three numbers for each band: amplitude, exponent, centre column "
+               u"A curve that is added across an image, three numbers per band: amplitude, exponent and centre column "
                u"(from 0).")
 };
 
@@ -36,23 +35,23 @@ struct ITrendFunctionArguments2 : Interface<ITrendFunctionArguments> {
   static constexpr GUID iid = "534CFE4B-C42C-4282-9FFB-61A84A1D2705"_guid;
   ARGUMENT(String, DimensionValues, .resolves = false, .need = Need::Depends,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByValue}}, .separator = u";",
-           .help = u"Values of the dimension for which the trend is predicted, like \"2030-01-01;2030-07-01\".")
-  ARGUMENT(
-      toviDimensionDefinitionType, DimensionDefinitionType, .choices = dimensionDefinitionTypes, .putsAny = true,
-      .resolves = false, .whenAbsent = S_OK,
-      .help =
-          u"ByValue predicts at the DimensionValues, ByInterval in equal steps from DimensionStart to DimensionEnd.")
+           .help = u"The values of the dimension for which the trend is predicted, like \"2030-01-01;2030-07-01\".")
+  ARGUMENT(toviDimensionDefinitionType, DimensionDefinitionType, .choices = dimensionDefinitionTypes, .putsAny = true,
+           .resolves = false, .whenAbsent = S_OK,
+           .help =
+               u"ByValue predicts for DimensionValues. ByInterval predicts in equal steps from DimensionStart to "
+               u"DimensionEnd.")
   ARGUMENT(String, DimensionStart, .resolves = false,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
-           .help = u"First value of the dimension for which ByInterval predicts, like \"2030-01-01\".")
+           .help = u"The first prediction of ByInterval, like \"2030-01-01\".")
   ARGUMENT(String, DimensionEnd, .resolves = false, .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
-           .help = u"Value of the dimension at which ByInterval ends, like \"2035-01-01\".")
+           .help = u"The end of ByInterval, like \"2035-01-01\".")
   ARGUMENT(double, DimensionInterval, .fallback = 1, .low = 0, .resolves = false,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
-           .help = u"Step from one prediction of ByInterval to the next, in the unit that DimensionUnit names.")
+           .help = u"The step between predictions of ByInterval, in the unit DimensionUnit.")
   ARGUMENT(String, DimensionUnit, .resolves = false,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
-           .help = u"Unit of DimensionInterval, like \"months\"; missing: the dimension's own.")
+           .help = u"The unit of DimensionInterval, like \"months\". Default: the unit of the dimension.")
 };
 
 using Args = FunctionArguments<ITrendFunctionArguments2>;
@@ -136,7 +135,7 @@ HRESULT TrendFunction::Bind(Binding& binding) {
   if (hasTrend == S_FALSE) return BindSurface(binding);
   for (const char16_t* const surface : {Args::PlaneParameters.name, Args::CurveParameters.name})
     if (binding.arguments.Has(surface))
-      return binding.Refuse(surface, E_INVALIDARG, u"The raster holds trends, which take no correction.");
+      return binding.Refuse(surface, E_INVALIDARG, u"The raster has trends, which cannot be corrected.");
   return BindPrediction(binding);
 }
 
@@ -175,7 +174,7 @@ HRESULT TrendFunction::BindPrediction(Binding& binding) {
     return binding.Refuse(Args::Raster, E_NO_PREDICTION);
   const ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
   if (!slices) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
-  if (m_trend.dimension.empty()) return binding.Refuse(Args::Raster, E_INVALIDARG, u"The trend names no dimension.");
+  if (m_trend.dimension.empty()) return binding.Refuse(Args::Raster, E_INVALIDARG, u"The trend states no dimension.");
 
   const CubeDimension* own = nullptr;
   for (const CubeVariable& variable : slices->cube.variables)
@@ -315,7 +314,7 @@ constexpr FunctionClass about{
     .description =
         u"Changes the radiometry of an image based on a correction surface; which is used to remove "
         u"brightness trends in images.",
-    .help = u"Predicts other times from a trend, or removes an image's uneven light.",
+    .help = u"Predicts values from a trend, or corrects uneven light in an image.",
     .withheld = withheld,
     .isOffered = false,
 };

@@ -15,14 +15,14 @@ constexpr Choice trendModelTypes[] = {{u"Trend", toviTrendModelTrend}, {u"Harmon
 
 struct ITrendToRGBFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "956C8EDB-09F9-46DE-9009-4A11B36A8B1B"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"Trends as the trend analysis gives them, or the output of CCDC.")
+  ARGUMENT(IUnknown*, Raster, .help = u"The output of TrendAnalysis or CCDC.")
   ARGUMENT(toviTrendModelType, ModelType, .choices = trendModelTypes, .putsAny = true, .resolves = false,
            .whenAbsent = S_OK,
            .help =
-               u"Trend shows how much pixels rise and fall; Harmonic shows strength and time of the first wave as "
-               u"saturation and hue, with the strongest one in full colour.")
+               u"Trend shows how much pixels increase or decrease. Harmonic shows the amplitude of the first wave as "
+               u"saturation, and its time as hue.")
   ARGUMENT_ROW(bool, HSV, .onlyWith = {u"ModelType", {toviTrendModelHarmonic}},
-               .help = u"Whether to give hue, saturation and value themselves, in place of red, green and blue.")
+               .help = u"Whether the output has hue, saturation and value, instead of red, green and blue.")
 };
 
 using Args = FunctionArguments<ITrendToRGBFunctionArguments>;
@@ -228,7 +228,7 @@ constexpr FunctionClass about{
     .name = u"TrendToRGBFunction",
     .title = u"Render Trend Raster Function",
     .description = u"Render the output of Generate Trend Raster rfx",
-    .help = u"Shows trends in colours.",
+    .help = u"Shows the output of TrendAnalysis or CCDC in colours.",
     .documentVersion = 11,
     .streamVersions = {{4, 1}},
     .withheld = withheld,

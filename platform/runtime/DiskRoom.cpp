@@ -44,9 +44,8 @@ HRESULT CheckDiskRoom(const std::string& file, std::uint64_t bytes) {
   const bool isLimited = getrlimit(RLIMIT_FSIZE, &limit) == 0 && limit.rlim_cur < free;
   const std::uint64_t room = isLimited ? limit.rlim_cur : free;
   if (bytes <= room) return S_OK;
-  return ChainError(
-      ResultFromErrno(isLimited ? EFBIG : ENOSPC), FromUtf8(path.filename().string()), {},
-      FormatString(u"The file would take %s, and there is room for %s.", SizeText(bytes), SizeText(room)));
+  return ChainError(ResultFromErrno(isLimited ? EFBIG : ENOSPC), FromUtf8(path.filename().string()), {},
+                    FormatString(u"The file needs %s, but only %s are free.", SizeText(bytes), SizeText(room)));
 }
 
 void TakeDiskRoom(const std::string& path, std::uint64_t bytes) {

@@ -83,8 +83,7 @@ thread_local int recordDepth = 0;
 constexpr int deepestRecord = 1000;
 
 HRESULT RefuseDepth() {
-  return ChainError(E_FAIL, {}, {},
-                    FormatString(u"Objects lie more than %d levels deep inside each other.", deepestRecord));
+  return ChainError(E_FAIL, {}, {}, FormatString(u"More than %d levels of objects are nested.", deepestRecord));
 }
 
 // The records of a stream that later records may refer to, kept while the thread writes or reads the outermost record.

@@ -150,13 +150,13 @@ HRESULT OceanWindExtractionOperator::Create(Settings settings) {
   const bool isPlaced = m_settings.transform || IsValidSpatialReference(pixels.reference);
   if (!dataset || !keys || Failed(ReadSARGeometry(keys, SARRows::OfImage, m_geometry)) ||
       (!isPlaced && !RadarUtil::HasPixelsOfProduct(*dataset)))
-    return refuse(u"The product does not tell where these pixels lie on the ground.");
+    return refuse(u"The product does not state the position of these pixels on the ground.");
   if (!m_geometry.Image().bursts.empty()) return refuse(u"The bursts of the image have to be joined first.");
   if (!isPlaced) m_settings.cells.extent = {-0.5, 0.5 - pixels.rows, pixels.columns - 0.5, 0.5};
 
   constexpr double lowest = 4e9, highest = 8e9;  // C band, in hertz
   const double frequency = keys.Number(u"SAR_Product_RadarFrequency").value_or(lowest);
-  if (frequency < lowest || frequency > highest) return refuse(u"Only images in C band tell the wind.");
+  if (frequency < lowest || frequency > highest) return refuse(u"Wind needs an image in C band.");
 
   m_holdsPowers = HoldsPowers(image);
   m_calibration = RadarUtil::CalibrationInHistory(*dataset);

@@ -90,8 +90,8 @@ for words, reason in (
         (["Identity", "Raster=town.tif", "--type", "U8"], ""),
         (["RasterCalculator", "Rasters=town.tif", "InputNames=T", "Expression=float(T == 1)", "--size", "1", "1"], ""),
         (["OptimalInterpolate", "Raster=cells.tif", "PointFeatureClass=people.csv", *errors], ""),
-        (["ComputeChange", "Raster=" + summer, "Raster2=" + autumn], "under different suns"),
-        (["MosaicRasters", f'Rasters=["{summer}", "{autumn}"]', "MosaicType=Mean"], "under different suns"),
+        (["ComputeChange", "Raster=" + summer, "Raster2=" + autumn], "elevation of the sun"),
+        (["MosaicRasters", f'Rasters=["{summer}", "{autumn}"]', "MosaicType=Mean"], "elevation of the sun"),
         (["ComputeChange", "Raster=" + summer, "Raster2=" + later], ""),
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif",
           "InterpolationMethod=Nearest"], "Give a RasterInfo in EPSG:32633"),
@@ -112,7 +112,7 @@ assert told("P2V", "Raster=cells.tif", out="points.gpkg") == ""
 
 def advised(said):
     """Returns the command in a warning, with the EPSG code of the raster's reference inserted."""
-    return re.search(r"\. ((?:gdal|ogr2ogr|render).*) (?:places it|gives it one)\.", said)[1].replace("CODE", "32633")
+    return re.search("Set one: (.*)", said)[1].replace("CODE", "32633")
 
 
 def check_advice(path, *words):
@@ -136,7 +136,7 @@ for extension, kind in (("tif", "GTiff"), ("img", "HFA"), ("png", "PNG"), ("jpg"
 gdal.Warp("next.tif", "cells.tif", dstSRS="EPSG:32632")
 for others, taken in (("cells.tif", "next.tif"), "WGS 84 / UTM zone 33N"), (("cells.tif", "cells.tif"), "that of the others"):
     said = told("MosaicRasters", f"Rasters={json.dumps(['lost.asc', *others])}")
-    assert f"lost.asc has no spatial reference, and counts in {taken}." in said, said
+    assert f"lost.asc has no spatial reference, so {taken} is assumed." in said, said
 with netCDF4.Dataset("lost.nc", "w") as cube:
     for name, numbers in (("time", [0, 31]), ("y", TOP - 5 - 10 * np.arange(20)), ("x", LEFT + 5 + 10 * np.arange(20))):
         cube.createDimension(name, len(numbers))

@@ -1458,7 +1458,7 @@ def check_vector_fields():
     for field, isTold in (f"{FOLDER}/Vector_MagDir_of_parts.nc", True), (f"{FOLDER}/field.zfr", False):
         if not isTold: run("VectorField", f"Raster1={path}", f"Raster2={path}", "OutputDataType=Vector_MagDir", "-o", field)
         done = run("Identity", f"Raster={field}", "--size", "4", "3", "-o", "coarse.nc")
-        assert ("Vector_UV makes parts that have means" in done.stderr) == isTold, (field, done.stderr)
+        assert ("Vector_UV makes components with correct means" in done.stderr) == isTold, (field, done.stderr)
 
 
 def check_full_disks():

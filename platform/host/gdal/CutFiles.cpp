@@ -203,9 +203,10 @@ bool IsCutShort(const std::string& file) {
 
 String WhyUnreadable(const std::string& file) {
   const std::string begin = FileBytes(file).At(0, 4);
-  if (begin.starts_with("\x1F\x8B")) return u"It is packed. This unpacks it: gunzip -k '" + FromFileName(file) + u"'";
+  if (begin.starts_with("\x1F\x8B"))
+    return u"It is compressed. Decompress it first: gunzip -k '" + FromFileName(file) + u"'";
   if (!begin.starts_with("PK\3\4")) return u"GDAL reads no raster from it.";
-  return u"It is a ZIP archive. This unpacks the files in it: unzip '" + FromFileName(file) + u"'";
+  return u"It is a ZIP archive. Extract its files first: unzip '" + FromFileName(file) + u"'";
 }
 
 void GuardAgainstCutFiles() { GuardDrivers(std::make_index_sequence<guarded.size()>()); }

@@ -76,12 +76,13 @@ void OpenTimetablesAlone() {
 constexpr struct {
   TextView theirs, ours;
 } translations[] = {
-    {u"File too large regarding tile size", u"A TIFF file cannot hold so many pixels. --size or --window gives fewer."},
-    {u"Maximum supported image dimension", u"The format holds no images so wide or high."},
-    {u"maximum image dimensions", u"The format holds no images so wide or high."},
-    {u"only supports datasets up to", u"The format holds no images so wide or high."},
-    {u"driver doesn't support data type", u"The format does not hold numbers of this type. --type chooses another."},
-    {u" bands. ", u"The format does not hold so many bands. ExtractBand takes some of them."},
+    {u"File too large regarding tile size",
+     u"A TIFF file cannot have so many pixels. Reduce them with --size or --window."},
+    {u"Maximum supported image dimension", u"The format does not support images of this width or height."},
+    {u"maximum image dimensions", u"The format does not support images of this width or height."},
+    {u"only supports datasets up to", u"The format does not support images of this width or height."},
+    {u"driver doesn't support data type", u"The format does not support this pixel type. Select another with --type."},
+    {u" bands. ", u"The format does not support so many bands. Select some with ExtractBand."},
     {u" bytes, expected ", u"The file is cut short."},
     {u"libpng: Read Error", u"The file is cut short."},
     {u"Decoding error", u"The file is damaged."},

@@ -26,7 +26,7 @@ bool IsWeb(TextView address) {
 HRESULT FetchInto(TextView address, TextView header, Sink sink) {
   const auto isPlain = [](TextView text) { return std::ranges::all_of(text, [](char16_t c) { return c >= 0x20; }); };
   if (!IsWeb(address) || !isPlain(address) || !isPlain(header))
-    return ChainError(E_INVALIDARG, {}, GetSecurePath(address), u"This is no address of the web.");
+    return ChainError(E_INVALIDARG, {}, GetSecurePath(address), u"This is not a URL.");
   const GdalUse gdal;
   const std::string headers = "HEADERS=" + ToUtf8(header);
   // Large files take long, but a server that stops sending must not block the caller forever.
@@ -38,7 +38,7 @@ HRESULT FetchInto(TextView address, TextView header, Sink sink) {
   // A server may redirect GDAL to a URL of another protocol. The response from there is ignored.
   const String moved = FromUtf8(result ? CSLFetchNameValueDef(result->papszHeaders, "Location", "") : "");
   if (moved.find(u"://") != String::npos && !IsWeb(moved))
-    return ChainError(E_FAIL, {}, GetSecurePath(moved), u"This is no address of the web.");
+    return ChainError(E_FAIL, {}, GetSecurePath(moved), u"This is not a URL.");
   if (result && result->nStatus == 0 && !result->pszErrBuf) return S_OK;
   const char* const reason = result && result->pszErrBuf ? result->pszErrBuf : "The server does not answer.";
   return ChainError(E_FAIL, {}, GetSecurePath(address), FromUtf8(reason));

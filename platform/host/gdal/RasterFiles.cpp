@@ -87,7 +87,7 @@ HRESULT DropRaster(GDALDataset& database, TextView path) {
     database.ReleaseResultSet(tables);
   }
   if (table.empty())
-    return ChainError(E_DELETE_DATASET, path, {}, u"It is not clear which raster of the file is meant.");
+    return ChainError(E_DELETE_DATASET, path, {}, u"It is not clear which raster of the file to delete.");
   for (std::size_t at = 0; (at = table.find('"', at)) != std::string::npos; at += 2) table.insert(at, 1, '"');
   database.ReleaseResultSet(database.ExecuteSQL(("DROP TABLE \"" + table + "\"").c_str(), nullptr, nullptr));
   return HasGdalError() ? ChainGdalError(path, E_DELETE_DATASET) : S_OK;
@@ -159,7 +159,7 @@ HRESULT DeleteRasterFiles(TextView path) {
       if (database) return DropRaster(*database, path);
     }
     if (ContainerOf(path) != path)
-      return ChainError(E_DELETE_DATASET, path, {}, u"The file's other rasters would be lost too.");
+      return ChainError(E_DELETE_DATASET, path, {}, u"The file's other rasters would be lost, too.");
     try {
       StagingFolder::Remove(file);
       return S_OK;

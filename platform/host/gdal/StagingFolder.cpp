@@ -405,10 +405,9 @@ bool StagingFolder::SettleDelivery(const std::string& target) {
     const bool isDead = ClearUpEntry(folder);
     if (!EntryExists(folder)) break;
     if (isDead || i == mostWaits) {
-      CPLError(
-          CE_Failure, CPLE_FileIO,
-          "Its files are partly new and partly old, as a program died while it replaced them. Whoever may write in "
-          "the folder puts them right by reading the file.");
+      CPLError(CE_Failure, CPLE_FileIO,
+               "Its files are partly new and partly old, because a program was interrupted while replacing them. To "
+               "repair them, read the file with write access to its folder.");
       return false;
     }
     Wait();

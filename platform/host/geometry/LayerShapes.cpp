@@ -17,9 +17,9 @@
 namespace tovi {
 namespace {
 
-constexpr const char16_t* noShapes = u"It holds no shapes.";
+constexpr const char16_t* noShapes = u"It has no vector features.";
 
-constexpr const char16_t* needsAreas = u"It holds only lines or points, and areas are needed";
+constexpr const char16_t* needsAreas = u"It has only lines or points, but polygons are needed";
 
 // Says that a layer needs buffers, with the command that makes them. `shape` is an expression in SQL.
 String NeedsBuffers(TextView file, OGRLayer& layer, TextView shape, bool areDegrees) {
@@ -82,7 +82,7 @@ HRESULT OpenLayer(const String& path, OpenedLayer& out) {
     if (file && std::filesystem::is_regular_file(whole.parent_path())) return RefuseTable(*file, path);
     if (GDALIdentifyDriverEx(whole.c_str(), GDAL_OF_RASTER, nullptr, nullptr))
       return ChainError(E_FAIL, path, {},
-                        u"It is a raster: Clip takes it as ClippingRaster, and P2V makes shapes of it.");
+                        u"It is a raster: Clip takes it as ClippingRaster, and P2V converts it to vector features.");
     std::error_code ignored;
     return ChainGdalError(path, std::filesystem::exists(whole, ignored) ? E_FAIL : E_FILE_NOT_FOUND);
   }
@@ -231,7 +231,7 @@ HRESULT FindOnlyLayer(GDALDataset& file, TextView path, OGRLayer*& out) {
   }
   if (count < 2) return S_OK;
   return ChainError(E_FAIL, path, {},
-                    FormatString(u"Choose one of its layers, as in %s/%s: %s%s", path, FromUtf8(out->GetName()), names,
+                    FormatString(u"Select one of its layers, as in %s/%s: %s%s", path, FromUtf8(out->GetName()), names,
                                  count > mostNamed ? u", …" : u"."));
 }
 

@@ -37,7 +37,7 @@ std::optional<PointColumns> FindPointColumns(std::span<const String> names) {
 }
 
 String NoPointColumns() {
-  return u"The table has no points. They need two columns with one of these pairs of names: " +
+  return u"The table has no points. It needs two columns with one of these pairs of names: " +
          Join(knownPairs, u", ", [](const auto& pair) { return String(pair.x) + u" and " + String(pair.y); }) + u".";
 }
 

@@ -323,9 +323,9 @@ OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpat
   if (SizeOfBody(from) == SizeOfBody(to) && (isLocal(from) || isLocal(to)))
     ChainError(
         E_FAIL, {}, {},
-        FormatString(u"'%s' is a local grid, of which nobody knows where it lies in %s. Give both the same "
-                     u"reference.",
-                     FromUtf8((isLocal(from) ? a : b)->facts.name), FromUtf8((isLocal(from) ? b : a)->facts.name)));
+        FormatString(
+            u"'%s' is a local spatial reference without known position in %s. Give both the same spatial reference.",
+            FromUtf8((isLocal(from) ? a : b)->facts.name), FromUtf8((isLocal(from) ? b : a)->facts.name)));
   return way;
 }
 

@@ -105,7 +105,7 @@ static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDim
   }
   if (isTime && intervals.size() > 1 && EndsEarly(PositionsOf(dimension), intervals.back(), how.isSum))
     doubt = FormatString(
-        u"The last interval has slices until %s only. \"maximum\": \"%s\" in AggregationDefinition leaves it out.",
+        u"The last interval has slices until %s only. Exclude it with \"maximum\": \"%s\" in AggregationDefinition.",
         DateToText(dimension, values.back().start), DateToText(dimension, intervals[intervals.size() - 2].start));
   return gathered;
 }

@@ -190,7 +190,7 @@ String WhatIsCrossed(std::span<const CubeInfo* const> described, const MergeRule
       if (!one || !another) continue;
       return u"Each value of " + one->name + u" meets each of " + another->name +
              u". If both are the same, MultidimensionalFilter with RenameDimensionMap='{\"" + one->name + u"\": \"" +
-             another->name + u"\"}' gives them one name.";
+             another->name + u"\"}' gives both the same name.";
     }
   return {};
 }
@@ -363,7 +363,7 @@ String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& r
       const String kind = dimension.IsTime() ? u"times" : u"values of " + dimension.name;
       if (hasSingle)
         return u"Left out are " + Listed(counts) + u" " + kind +
-               u". MultidimensionalFilter with Dimensionless=true makes a raster that goes with all.";
+               u". MultidimensionalFilter with Dimensionless=true makes a raster that combines with all.";
       return u"The rasters have " + NumberToText(std::ssize(dimension.values)) + u" " + kind +
              u" in common. Left out are " + Listed(counts) + u'.';
     }
@@ -385,7 +385,7 @@ String WhatMeetsRuns(std::span<const CubeInfo* const> cubes, const MergeRules& r
       if (const CubeDimension* steps = stepsOf(own);
           steps && own->Find(c_name_StdTime) && std::ranges::any_of(paired, isOther))
         return FormatString(
-            u"%s is dated by when its runs began. Identity with --slice %s=%s -o one.nc dates a step by its own times.",
+            u"%s has the start dates of forecasts. For dates of a step, use Identity with --slice %s=%s -o one.nc.",
             own->name, steps->name, NumberToText(PositionOf(steps->values.back())));
   return {};
 }
@@ -409,8 +409,8 @@ String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules&
   if (described.size() < 2) return {};
   const auto pairs = PairVariables(described, rules);
   if (pairs.empty())
-    return u"The rasters have no variable of the same name. MatchVariable=false pairs the variables by their order. "
-           u"MultidimensionalFilter with Dimensionless=true makes a mask of one, which goes with all of the others.";
+    return u"The rasters have no variable of the same name. Pair variables by their order with MatchVariable=false. Or "
+           u"remove the dimensions of a mask by MultidimensionalFilter with Dimensionless=true.";
   for (const CubeDimension& dimension : pairs.front().front()->dimensions) {
     const auto shared = SharedDimensions(pairs.front(), dimension);
     for (const CubeDimension* one : shared)
@@ -421,9 +421,10 @@ String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules&
                               u", another " + DatingOf(*other) + u". ";
         if (one->IsTime() != other->IsTime())
           return ranges +
-                 u"Only one has dates. Numbers from 1 to 12 are months of any year when their unit is \"months\".";
-        return ranges +
-               (dimension.IsTime() ? howToMeet : u"MultidimensionalFilter picks a single one, which meets all others.");
+                 u"Only one has dates. Numbers from 1 to 12 are months of any year if their unit is \"months\".";
+        return ranges + (dimension.IsTime()
+                             ? howToMeet
+                             : u"Select a single slice with MultidimensionalFilter, which combines with all others.");
       }
   }
   return {};

@@ -128,7 +128,7 @@ std::vector<String> SharedClasses::WhatIsLost() const {
   std::vector<String> lost;
   const auto tell = [&](const char16_t* what, const char16_t* remedy) {
     lost.push_back(
-        FormatString(u"The rasters have different %s for the same numbers, so the output has none. %s gives it some.",
+        FormatString(u"The rasters have different %s for the same numbers, so the output has none. Add them with %s.",
                      what, remedy));
   };
   if (m_differInColours) tell(u"colours", u"Colormap");

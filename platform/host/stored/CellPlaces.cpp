@@ -70,7 +70,7 @@ HRESULT CellPlaceReader::Degrees::Read(std::int32_t firstRow, std::int32_t rows,
 
 String WhyNoPlaces(const CubeArray& array) {
   const String name = FromUtf8(array.path.substr(array.path.rfind('/') + 1));
-  if (array.movingCoordinates.empty()) return u"No array of the file tells longitudes and latitudes for " + name + u".";
+  if (array.movingCoordinates.empty()) return u"No array of the file has longitudes and latitudes for " + name + u".";
   return u"The cells of " + name + u" do not stay where they are: " + Join(array.movingCoordinates, u", ") +
          u" differ from slice to slice. Only grids that stay in place are shown.";
 }

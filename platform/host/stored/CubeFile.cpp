@@ -188,7 +188,7 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   std::string name = ToFileName(WithSignature(path));
   if (path.starts_with(u"http://") || path.starts_with(u"https://")) {
     if (!EqualNoCase(RasterOpenOptions::InForce("GDAL_NETCDF_OPEN_HTTP_URLS"), u"YES"))
-      return ChainError(E_FAIL, path, {}, u"Addresses of the web are not opened as multidimensional rasters.");
+      return ChainError(E_FAIL, path, {}, u"URLs cannot be opened as multidimensional rasters.");
     name.insert(0, "/vsicurl/");
   }
   name = NameWithFormat(name);
@@ -213,7 +213,7 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   if (description.info.variables.empty()) {
     const String wanted = Join(options.variables, u", ");
     return ChainError(E_FAIL, path, {},
-                      wanted.empty() ? String(u"None of its arrays is a variable on a map.")
+                      wanted.empty() ? String(u"None of its arrays is a georeferenced variable.")
                                      : u"The file has no variable " + wanted + u".");
   }
   file->m_info = std::move(description.info);
@@ -517,7 +517,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
       if (!isKnownType) return E_INVALIDARG;
       if (losesDigits)
         return ChainError(E_PIXEL_TYPE, m_path, m_info.variables[slices[0].variable].name,
-                          u"The variable holds 64-bit integers too large to be kept exactly.");
+                          u"The variable has 64-bit integers that are too large to be represented exactly.");
     }
     if (!m_handles->IsUnchanged()) return ChainGdalError(m_path);
     m_handles->Return(cube);

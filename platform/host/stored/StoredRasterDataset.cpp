@@ -541,9 +541,9 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
     // Overviews may lack the mask of their image, so GDAL resamples the mask itself.
     if (stored.hasMask) RETURN_IF_FAILED(ReadMask(band, windowOf(band), mask, column, row));
     if (window.level == 0 && !FitsDoubles(band, windowOf(band), mask, column, row))
-      return ChainError(
-          E_PIXEL_TYPE, m_about.path, {},
-          u"It holds 64-bit integers too large to be kept exactly. gdal_translate -ot Float64 rounds them.");
+      return ChainError(E_PIXEL_TYPE, m_about.path, {},
+                        u"It has 64-bit integers that are too large to be represented exactly. Round them: "
+                        u"gdal_translate -ot Float64");
     MaskValue(block, index, stored.noData.value_or(0), stored.noData.has_value(), true);
     if (stored.valid) MaskBeyond(*stored.valid, block, index);
   }
@@ -574,9 +574,9 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
     const bool missing = !std::filesystem::exists(name, ignored) && name.find(':') == std::string::npos;
     // GDAL takes some lists of points for broken rasters.
     if (!missing && (!HasGdalError() || HasExtension(path, u"csv")) && IsTableFile(path))
-      return ChainError(E_FAIL, path, {},
-                        u"It holds no raster. InterpolateIrregularData makes one of points, and RasterizeFeatureClass "
-                        u"makes one of shapes.");
+      return ChainError(
+          E_FAIL, path, {},
+          u"It has no raster. For points, use InterpolateIrregularData; RasterizeFeatureClass makes one of shapes.");
     if (!missing && !HasGdalError()) return ChainError(E_FAIL, path, {}, WhyUnreadable(name));
     return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
   }

@@ -16,7 +16,6 @@ std::int32_t FindFieldLike(ITable& table, TextView name);
 
 // A message for users whose raster of classes has no attribute table.
 inline constexpr const char16_t* howToGiveTable =
-    u"The raster has no attribute table. The function Table gives it one, also of a file beside it that ends with "
-    u".vat.dbf.";
+    u"The raster has no attribute table. Add one with the function Table, for example from a .vat.dbf file.";
 
 }  // namespace tovi

@@ -66,8 +66,9 @@ static HRESULT CheckDates(BasicTable& table, const SqlNode& test) {
     if (!text.empty() && !isDate(text))
       return ChainError(
           E_WHERE_CLAUSE, {}, {},
-          FormatString(u"Texts like \"%s\" in the field %s have no order by date. Write them like 2024-06-15.", text,
-                       part.text));
+          FormatString(
+              u"Texts like \"%s\" in the field %s are not dates that can be ordered. Write them like 2024-06-15.", text,
+              part.text));
   }
   return S_OK;
 }

@@ -266,12 +266,12 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
     constexpr TextView otherWay = u"|layername=";  // some programs name a table in this way
     if (const std::size_t end = path.find(otherWay); !layer && end != TextView::npos)
       return ChainError(E_FILE_NOT_FOUND, path, {},
-                        FormatString(u"The table of a file is named as in \"%s/%s\".", FileOf(path.substr(0, end)),
+                        FormatString(u"Write the table of a file as in \"%s/%s\".", FileOf(path.substr(0, end)),
                                      path.substr(end + otherWay.size())));
     if (!layer && opened.file && opened.container != path && fs::is_regular_file(ToNative(opened.container)))
       return RefuseTable(*opened.file, path);
     if (!layer && FileExists(path) && !HasGdalError())
-      return ChainError(E_FILE_NOT_FOUND, path, {}, u"GDAL reads no table from it. P2V makes shapes of a raster.");
+      return ChainError(E_FILE_NOT_FOUND, path, {}, u"GDAL reads no table from it. P2V converts a raster to features.");
     if (!layer) return ChainGdalError(path, E_FILE_NOT_FOUND);
     if (OGRLayer* only = layer; opened.container == path) {
       RETURN_IF_FAILED(FindOnlyLayer(*opened.file, path, only));
@@ -341,7 +341,7 @@ HRESULT SaveFeatures(ICursor& rows, TextView path, std::span<const String> spare
     const fs::path target = fs::absolute(ToNative(path));
     try {
       if (fs::is_directory(target))
-        return ChainError(E_FILE_EXISTS, path, {}, u"This is a folder, and all that it holds would be lost.");
+        return ChainError(E_FILE_EXISTS, path, {}, u"This is a folder, and its content would be lost.");
       const DatasetContents earlier = ContentsOf(target);
       if (earlier.tables > 1 || earlier.rasters > 0)
         return ChainError(E_FILE_EXISTS, path, {},

@@ -206,7 +206,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   const auto count = static_cast<std::int32_t>(values.size());
   if (count < m_operation->operands || (count > m_operation->operands && !m_operation->Is(TakesMore)))
     return binding.Refuse(Args::Rasters, E_INVALIDARG,
-                          FormatString(u"The operation takes %d operands, not %d.", m_operation->operands, count));
+                          FormatString(u"The operation needs %d operands, not %d.", m_operation->operands, count));
   if (Failed(binding.OpenList(Args::Rasters, m_operands))) return E_INVALIDARG;
 
   const std::vector<bool> isConstant = ListOf(values, [](const Variant& value) { return IsConstant(value); });
@@ -228,10 +228,9 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   }
   if (m_operation->Is(Leads) && first.BandCount() != bands) {  // its first band applies to all
     if (const std::int32_t own = first.BandCount(); own > 1)
-      binding.Warn(
-          FormatString(u"The condition has %d bands, the output %d: only its first counts. ExtractBand "
-                       u"chooses others.",
-                       own, bands));
+      binding.Warn(FormatString(
+          u"The condition has %d bands, the output %d. Only its first band is used; select another with ExtractBand.",
+          own, bands));
     first.raster = first.raster->WithBands(std::vector<std::int32_t>(static_cast<std::size_t>(bands), 0));
   }
 
@@ -296,7 +295,7 @@ constexpr FunctionClass about{
     .name = u"LocalOperationFunction",
     .title = u"Local Operation Function",
     .description = u"Performs an operation of map algebra on the pixels of rasters.",
-    .help = u"Map algebra on a list of rasters: roots, comparisons, conditions.",
+    .help = u"Map algebra on rasters, cell by cell: roots, comparisons, conditions.",
     .make = MakeFunction<LocalOperationFunction>,
     .arguments = ILocalOperationFunctionArguments::iid,
 };

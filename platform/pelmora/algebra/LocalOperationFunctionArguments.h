@@ -83,7 +83,7 @@ inline constexpr Choice localOperations[] = {
     {u"NotEqual", toviLocalNotEqual},
     {u"RoundDown", toviLocalRoundDown},
     {u"RoundUp", toviLocalRoundUp},
-    {u"SetNull", toviLocalSetNull, u"the second raster where the first one is 0, and nothing elsewhere"},
+    {u"SetNull", toviLocalSetNull, u"the second raster if the first one is 0, otherwise NoData"},
     {u"Sin", toviLocalSin},
     {u"SinH", toviLocalSinH},
     {u"Square", toviLocalSquare},
@@ -93,8 +93,8 @@ inline constexpr Choice localOperations[] = {
     {u"ATan2", toviLocalATan2},
     {u"Largest", toviLocalLargest},
     {u"Smallest", toviLocalSmallest},
-    {u"Conditional", toviLocalConditional, u"the second raster where the first one is not 0, else the third"},
-    {u"Pick", toviLocalPick, u"of the others the one whose place, from 1, the first raster tells"},
+    {u"Conditional", toviLocalConditional, u"the second raster if the first one is not 0, otherwise the third"},
+    {u"Pick", toviLocalPick, u"the raster whose position the first raster states, from 1 for the second raster"},
     {u"ACosH", toviLocalACosH},
     {u"ATanH", toviLocalATanH},
 };
@@ -102,13 +102,13 @@ inline constexpr Choice localOperations[] = {
 struct ILocalOperationFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "99737E13-5F2E-4736-AF0C-E6DAE5BC077F"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .acceptsNumbers = true,
-           .help = u"The rasters and numbers that the operation takes, in its order.")
+           .help = u"The rasters and numbers of the operation, in its order.")
   ARGUMENT(toviLocalOperation, Operation, .choices = localOperations, .need = Need::Always,
-           .help = u"What is computed for each pixel.")
+           .help = u"The operation on each pixel.")
   ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
   ARGUMENT_ROW(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes)
   ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false,
-               .help = u"The cells and the extent of the output when all of Rasters are numbers.")
+               .help = u"The extent and cell size of the output, if all of Rasters are numbers.")
 };
 
 inline constexpr GUID CLSID_LocalOperationFunction = "3ECB15F2-6443-443E-9228-659328507FEE"_guid;

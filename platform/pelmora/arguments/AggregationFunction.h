@@ -27,14 +27,14 @@ enum toviArgStatisticsType : std::int32_t {
 inline constexpr Choice argStatisticsTypes[] = {
     {u"ArgMax", toviArgMax, u"the position of the largest value"},
     {u"ArgMin", toviArgMin, u"the position of the smallest value"},
-    {u"ArgMedian", toviArgMedian, u"the position of the middle value"},
-    {u"Duration", toviDuration, u"the longest run of values between MinValue and MaxValue"},
-    {u"RangeCount", toviRangeCount, u"how many values lie between MinValue and MaxValue"},
+    {u"ArgMedian", toviArgMedian, u"the position of the median"},
+    {u"Duration", toviDuration, u"the length of the longest run of values between MinValue and MaxValue"},
+    {u"RangeCount", toviRangeCount, u"the number of values between MinValue and MaxValue"},
     {u"ArgMaxValue", toviArgMaxValue, u"the date or depth of the largest value"},
     {u"ArgMinValue", toviArgMinValue, u"the date or depth of the smallest value"},
     {u"ArgMedianValue", toviArgMedianValue, u"the date or depth of the middle value"},
-    {u"Occurrence", toviOccurrence, u"the position at which Value is found"},
-    {u"OccurrenceValue", toviOccurrenceValue, u"the date or depth at which Value is found"},
+    {u"Occurrence", toviOccurrence, u"the position of Value"},
+    {u"OccurrenceValue", toviOccurrenceValue, u"the date or depth of Value"},
 };
 // Ignores case. -1 for any other text.
 inline toviArgStatisticsType StringToArgStatisticsType(TextView text) {

@@ -661,15 +661,15 @@ const char16_t* HelpOf(const ArgumentRow& row) {
   static constexpr struct {
     const char16_t *name, *help;
   } shared[] = {
-      {u"Raster", u"The raster that the function works on."},
-      {u"Rasters", u"The rasters that the function works on, in their order."},
-      {u"ExtentType", u"Which area the output covers where the rasters cover different ones."},
+      {u"Raster", u"The input raster."},
+      {u"Rasters", u"The input rasters, in this order."},
+      {u"ExtentType", u"The extent of the output if the extents of the rasters differ."},
       {u"CellsizeType",
-       u"Which cells the output gets where those of the rasters differ in size. On finer ones measurements are "
-       u"interpolated, and counts, like inhabitants, stay per old cell, so that sums grow; First keeps those of the "
+       u"The cell size of the output if the cell sizes of the rasters differ. Smaller cells interpolate measurements. "
+       u"Counts per cell, like population, are not divided, so that their sum grows; First keeps the cells of the "
        u"first raster."},
-      {u"MultidimensionalInfo", u"The variables and dimensions of the output, in place of those that it would have."},
-      {u"SelectionFilter", u"Which rows of the table count; without it all do."},
+      {u"MultidimensionalInfo", u"The variables and dimensions of the output, instead of those of the rasters."},
+      {u"SelectionFilter", u"A condition that selects rows of the table. Default: all rows."},
   };
   if (row.help) return row.help;
   for (const auto& known : shared)

@@ -77,7 +77,7 @@ static String WhyIdle(const BasicFunctionArguments& settings, std::span<const Ar
   if (needed && (other.count > 0 || other.text) && IsSaid(settings, *needed))
     if (String reason = WhyIdle(settings, rows, *needed, input); !reason.empty()) return reason;
   if (preferred && IsSaid(settings, *preferred) && WhyIdle(settings, rows, *preferred, input).empty())
-    return FormatString(u", as %s counts before it.", preferred->name);
+    return FormatString(u", because %s has priority.", preferred->name);
   if (row.onlyFor && input && !row.onlyFor->includes(*input))
     return FormatString(u" here: it is only for %s.", row.onlyFor->name);
   return {};

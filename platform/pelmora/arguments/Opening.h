@@ -19,7 +19,7 @@ std::vector<Variant> ListedRasters(const VARIANT& value);
 // Whether the value is a list of several rasters, so that opening a single one would only use the first.
 bool ListsSeveral(const VARIANT& value);
 inline constexpr const char16_t* notForLists =
-    u"One raster belongs here, not a list. MergeRasters makes one of several.";
+    u"This argument needs one raster, not a list. Merge several with MergeRasters.";
 
 // Whether the value is a number, a scalar or an array of numbers. These can be converted to a raster if its shape is
 // known.

@@ -33,7 +33,7 @@ HRESULT Binding::CheckPlaces(HRESULT bound) const {
 }
 
 void Binding::WarnOfIdleSliceRules() const {
-  for (const ArgumentRow& rule : sliceRules) WarnIfGiven(rule, u"no slices of several rasters meet here.");
+  for (const ArgumentRow& rule : sliceRules) WarnIfGiven(rule, u"no slices of several rasters are combined here.");
 }
 
 // ---- the description for readers

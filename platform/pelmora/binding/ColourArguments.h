@@ -13,7 +13,7 @@ struct IColorRampSupportImpl : ArgumentsInterface {
                .form =
                    uR"({"type": "algorithmic", "algorithm": "toviCIELabAlgorithm", )"
                    uR"("fromColor": [0, 0, 255, 255], "toColor": [255, 0, 0, 255]})",
-               .help = u"Colours that change gradually from the lowest value to the highest, of bytes from 0 to 255.")
+               .help = u"A colour ramp from the lowest value to the highest. Bytes range from 0 to 255.")
   virtual HRESULT get_ColorRamp(IColorRamp** out) = 0;  // null and S_FALSE when none is given
   virtual HRESULT put_ColorRamp(IUnknown* ramp) = 0;
 };

@@ -28,9 +28,10 @@ HRESULT CheckOpacity(const Binding& binding, const InputList<const Input>& input
     if (!first) first = raster;
     for (std::int32_t band = 1; band < CommonBands(*first, *raster); ++band)
       if (IsOpacity(*first, band) != IsOpacity(*raster, band))
-        return binding.Refuse(input->argument, E_BAND_COUNTS_DIFFER,
-                              FormatString(u"Band %d is the opacity of some rasters, but not of others. ", band + 1) +
-                                  howToJoinOtherBands);
+        return binding.Refuse(
+            input->argument, E_BAND_COUNTS_DIFFER,
+            FormatString(u"Band %d is opacity (alpha) in some rasters, but not in others. ", band + 1) +
+                howToJoinOtherBands);
   }
   return S_OK;
 }

@@ -33,7 +33,7 @@ String FileBehind(const Raster& raster, TextView otherwise = {});
 // an opacity band would be combined with an image band.
 HRESULT SharePacking(const Binding& binding, const InputList<const Input>& inputs);
 inline constexpr const char16_t* howToJoinOtherBands =
-    u"MosaicRasters joins them as they are, or ExtractBand picks those that all have.";
+    u"Merge them with MosaicRasters, or select common bands with ExtractBand.";
 // Whether the reflectance constants of both images are for the same sun elevation. True if an image has none.
 bool HaveOneSun(const Raster& a, const Raster& b);
 

@@ -203,8 +203,8 @@ void DescribedOutput::WarnOfMeans(const Raster& averaged) const {
 void DescribedOutput::WarnOfTurn(double degrees) const {
   constexpr double visible = 1;
   if (degrees >= visible)
-    Warn(FormatString(
-        u"North turns by up to %.0f degrees, so directions come out wrong. Leave vectors on their own map.", degrees));
+    Warn(FormatString(u"North turns by up to %.0f degrees, so directions come out wrong. Do not reproject vectors.",
+                      degrees));
 }
 
 rstPixelType DescribedOutput::PixelType() const {

@@ -70,9 +70,8 @@ static String DifferingSuns(const Raster& first, const Raster& other) {
     return raster.FactsOf(0).reflectanceGain.value_or(0) / std::sin(height * std::numbers::pi / 180);
   };
   if (HaveOneSun(first, other) || !(std::abs(stepOf(first) / stepOf(other) - 1) > visible)) return {};
-  return FormatString(
-      u"The numbers of %s and %s stand for light under different suns. Apply Reflectance to each first.",
-      FileBehind(first, u"one raster"), FileBehind(other, u"another"));
+  return FormatString(u"The values of %s and %s depend on the elevation of the sun. Apply Reflectance to each first.",
+                      FileBehind(first, u"one raster"), FileBehind(other, u"another"));
 }
 
 bool JoinedFacts::ShareUnits() const {

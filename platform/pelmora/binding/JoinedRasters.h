@@ -43,8 +43,7 @@ class JoinedRasters {
 };
 
 inline constexpr const char16_t* classesBecomePicture =
-    u"Classes become a picture in their colours. MosaicRasters with RasterInfo='{\"BandCount\": 1}' keeps their "
-    u"numbers.";
+    u"Classes become an RGB image. MosaicRasters with RasterInfo='{\"BandCount\": 1}' keeps their numbers.";
 
 // Returns a warning if bands with the same number show different light; otherwise empty.
 String BandsOfOtherLight(const Raster& first, const Raster& other);

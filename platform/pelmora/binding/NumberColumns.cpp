@@ -58,7 +58,7 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
         FormatString(u"The field %s has texts like \"%s\", which count as missing: %lld.", field.name, word, words));
   if (!column.filter.empty() && IsMarkOfGaps(lowest, next)) {
     const String mark = NumberToText(lowest);
-    binding.Warn(FormatString(u"%s has %s, which counts as a value. If it means missing, add %s='\"%s\" > %s'.",
+    binding.Warn(FormatString(u"%s has %s, which counts as a value. If it means NoData, add %s='\"%s\" > %s'.",
                               field.name, mark, column.filter, field.name, mark));
   }
   if (type) *type = !holdsTexts ? field.type : areWhole ? toviFieldInteger : toviFieldDouble;
@@ -71,7 +71,7 @@ void WarnOfMissingPoints(const BoundArguments& binding, ITable& points) {
   bool hasRows = false;
   for (ComPtr<IRow> row; rows->Next(&row) == S_OK; hasRows = true)
     if (Ask(row.Query<IFeatureRow>(), &IFeatureRow::get_Shape)) return;
-  if (hasRows) binding.Warn(u"No row of the table has a shape, or plain numbers for its place.");
+  if (hasRows) binding.Warn(u"No row of the table has a shape, or coordinates.");
 }
 
 }  // namespace tovi

@@ -121,7 +121,7 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
   if (ClassesInMosaics::AreKept()) m_keepsClasses = true;
   const ClassesInMosaics classes(m_keepsClasses);
   return Guard([&]() -> HRESULT {
-    if (OpeningScope::IsTooDeep()) return ChainError(E_FAIL, m_name, {}, u"Too many functions lie inside each other.");
+    if (OpeningScope::IsTooDeep()) return ChainError(E_FAIL, m_name, {}, u"Too many functions are nested.");
     ComPtr<BasicFunctionArguments> values = Query<BasicFunctionArguments>(arguments);
     void* typed = nullptr;
     if (values && m_about.arguments != GUID()) {

@@ -14,7 +14,8 @@ static void WarnOfMissingGround(const Binding& binding, const Raster& elevation,
   if (known.IsEmpty() || known.Width() < almost * image.extent.Width() ||
       known.Height() < almost * image.extent.Height())
     binding.Warn(
-        u"The DEM does not cover the image, whose mountains beyond it are displaced. MergeRasters joins several DEMs.");
+        u"The DEM does not cover the image completely, so mountains outside it are displaced. Merge several DEMs with "
+        u"MergeRasters.");
 }
 
 // An image's own coordinates are x = column and y = -row. A file may have map coordinates without a spatial reference.
@@ -25,8 +26,8 @@ static bool LiesOnMap(const Grid& native) {
 
 void WarnOfNoHeights(const Binding& binding) {
   binding.Warn(
-      u"Without a DEM, mountains are displaced, in radar images by kilometres. DEM=FILE corrects that, UseDEM=false "
-      u"confirms it.");
+      u"Without a DEM, mountains are displaced, in radar images by kilometres. Set DEM=FILE, or UseDEM=false to "
+      u"confirm.");
 }
 
 bool AreHeightsAboveSea(const Binding& binding, const Argument<bool>& correctsGeoid, const Raster* elevation,
@@ -37,17 +38,17 @@ bool AreHeightsAboveSea(const Binding& binding, const Argument<bool>& correctsGe
   const HeightOrigin origin = HeightOriginOf(elevation->view.grid.reference);
   if (origin == HeightOrigin::Unstated)
     binding.Warn(
-        u"The DEM does not say where 0 lies. CorrectGeoid=true: at sea level, as in most; false: on the ellipsoid.");
+        u"The DEM does not say where 0 lies. Set CorrectGeoid=true for sea level (most DEMs), or false for the "
+        u"ellipsoid.");
   return origin == HeightOrigin::Sea;
 }
 
 HRESULT RefuseImageOnMap(const Binding& binding, const Input& image) {
   const BasicRasterDataset* const dataset = image.raster->view.Dataset();
   if (!dataset || !LiesOnMap(dataset->About().native)) return S_OK;
-  return binding.Refuse(
-      image.argument, E_INVALIDARG,
-      u"The image lies on the map already, so that its own columns and rows, of which the model of its "
-      u"sensor speaks, are lost. This step comes first, then clip the image or put it on the map.");
+  return binding.Refuse(image.argument, E_INVALIDARG,
+                        u"The image lies on the map already, so the original pixels of its sensor model are lost. "
+                        u"Apply this function first, then clip the image or reproject it.");
 }
 
 }  // namespace tovi

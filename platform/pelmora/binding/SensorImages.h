@@ -7,12 +7,11 @@
 namespace tovi {
 
 inline constexpr const char16_t* helpOfCorrectGeoid =
-    u"True for heights above sea level, false for heights above the ellipsoid; missing: what the DEM's file says of "
-    u"its "
-    u"heights, and if it says nothing, above the ellipsoid.";
+    u"True for heights above sea level (the geoid), false for heights above the ellipsoid. Default: as stated by the "
+    u"DEM, otherwise above the ellipsoid.";
 
 inline constexpr const char16_t* whyNoHeightsChange =
-    u"neither DEM nor ConstantZ gives a height, and the one that the image's sensor model assumes is true already.";
+    u"neither DEM nor ConstantZ sets a height, and the height in the sensor model needs no conversion.";
 
 void WarnOfNoHeights(const Binding& binding);
 

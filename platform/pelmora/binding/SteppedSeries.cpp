@@ -54,7 +54,7 @@ constexpr FunctionClass about{
     .clsid = GuidOfName(u"SteppedSeries"),
     .name = u"SteppedSeries",
     .title = u"Stepped Series Function",
-    .description = u"Shows in place of each slice the one so many steps away.",
+    .description = u"Replaces each slice by a previous or later slice.",
     .make = MakeFunction<SteppedSeriesFunction>,
     .rows = rowsOf<Args>,
     .isOffered = false,

@@ -58,7 +58,7 @@ void ShapesOfAreas::Add(IGeometry* shape) {
 void ShapesOfAreas::Tell(const Binding& binding, const char16_t* argument) const {
   if (m_others > 0 && m_others < m_all)
     binding.Warn(FormatString(
-        u"%s: %lld of %lld shapes are points or lines and cover nothing. ST_Buffer in ogr2ogr -sql makes areas.",
+        u"%s: %lld of %lld shapes are points or lines, and have no area. Create areas with ST_Buffer in ogr2ogr -sql.",
         argument, m_others, m_all));
 }
 
@@ -97,11 +97,11 @@ void WarnOfUnplacedShapes(const Binding& binding, const VARIANT& written, IEnvel
   const String path(View(written.bstrVal)), code = LookLikeDegrees(shapes, raster) ? u"4326" : u"CODE";
   const bool hasNoShapes = std::ranges::any_of(std::array{u"csv", u"tsv", u"txt", u"xlsx", u"ods"},
                                                [&](TextView text) { return HasExtension(path, text); });
-  binding.Warn(FormatString(u"%s lies beside the raster and has no spatial reference. ", FileOf(path)) +
+  binding.Warn(FormatString(u"%s does not overlap the raster and has no spatial reference. ", FileOf(path)) +
                (hasNoShapes
-                    ? FormatString(u"gdalsrsinfo -o wkt_esri EPSG:%s > %s gives it one.", code,
+                    ? FormatString(u"Set one: gdalsrsinfo -o wkt_esri EPSG:%s > %s", code,
                                    QuoteForShell(path.substr(0, path.rfind(u'.')) + u".prj"))
-                    : FormatString(u"ogr2ogr -a_srs EPSG:%s placed.gpkg %s gives it one.", code, QuoteForShell(path))));
+                    : FormatString(u"Set one: ogr2ogr -a_srs EPSG:%s placed.gpkg %s", code, QuoteForShell(path))));
 }
 
 }  // namespace tovi

@@ -12,8 +12,8 @@ inline constexpr Choice mosaicOperators[] = {
     {u"Mean", rstMosaicMean},   {u"Blend", rstMosaicBlend}, {u"Sum", rstMosaicSum},
 };
 inline constexpr const char16_t* helpOfMosaicOperators =
-    u"What a pixel gets where rasters overlap: the value of the first or the last one, the smallest, largest or mean "
-    u"value, the sum, or a blend, where the first one lies on top and fades towards its edges.";
+    u"The value where rasters overlap: of the first or last raster, the minimum, maximum, mean or sum, or a blend, in "
+    u"which the first raster is on top and fades towards its edges.";
 
 // Returns the operator that an argument selects; rstMosaicUnknown if it is not valid.
 inline rstMosaicOperatorType OperatorOf(const BasicFunctionArguments& arguments,

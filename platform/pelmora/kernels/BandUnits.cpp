@@ -18,8 +18,7 @@ String WarningOfDecibels(const Raster& averaged) {
   for (std::int32_t band = 0; band < averaged.BandCount(); ++band)
     if (const std::int32_t unit = ReadUnit(averaged.FactsOf(band).unit).code;
         unit == toviAmplitudeDB || unit == toviIntensityDB)
-      return u"These are means of decibels, which are lower than those of the power. UnitConversion with "
-             u"ToUnit=Intensity comes first.";
+      return u"These are means of decibels, which are too low. Apply UnitConversion with ToUnit=Intensity first.";
   return {};
 }
 

@@ -106,8 +106,8 @@ String WarningOfDirections(const Raster& averaged) {
   const std::optional<String> variable = FindDirections(averaged);
   if (!variable) return {};
   return (variable->empty() ? u"The raster" : *variable) +
-         u" holds directions, whose means are wrong. VectorField with OutputDataType=Vector_UV makes parts that have "
-         u"means.";
+         u" holds directions, whose means are wrong. VectorField with OutputDataType=Vector_UV makes components with "
+         u"correct means.";
 }
 
 double TurnOn(ISpatialReference* map, const Raster& raster) {

@@ -164,9 +164,11 @@ String MissingTargets(TextView argument, ITable& table, std::int32_t bands) {
   }
   if (count == 0) return {};
   if (count == bands)
-    return FormatString(u"%s corrects nothing: no row has the RasterOID -1, whose tones all get.", argument);
-  return FormatString(u"%s does not correct the bands %s (counted from 0), which have no row with the RasterOID -1.",
-                      argument, missing);
+    return FormatString(u"%s corrects nothing, because no row has the RasterOID -1 with the target statistics.",
+                        argument);
+  return FormatString(
+      u"%s does not correct the bands %s (counted from 0), because they have no row with the RasterOID -1.", argument,
+      missing);
 }
 
 }  // namespace tovi

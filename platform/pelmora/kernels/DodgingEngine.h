@@ -9,8 +9,8 @@ struct ITable;
 
 inline constexpr const char16_t* columnsOfTones[] = {u"RasterOID", u"Band", u"Mean", u"Deviation"};
 inline constexpr const char16_t* helpOfTones =
-    u"Mean and deviation of each raster's bands, which count from 0, and with the RasterOID -1 those that all are "
-    u"brought to.";
+    u"A table with the mean and standard deviation of each raster's bands, counted from 0. Rows with the RasterOID -1 "
+    u"have the target statistics.";
 inline constexpr std::int32_t targetItem = -1;  // the RasterOID of the target values for all rasters
 
 // Returns a warning if the table, which is the value of this argument, has no target for some of the bands; else empty.

@@ -150,7 +150,7 @@ void WarnOfGaps(const Steps& steps, const Raster& shown) {
   for (const auto& [mark, paths] : found) {
     const std::string number = ToUtf8(NumberToText(mark));
     Warn(ToUtf8(paths.front()) + (paths.size() > 1 ? " and others have" : " has") + " pixels of " + number +
-         ", which count as measured. If they mark gaps, Mask with NoDataValues=" + number + " drops them.");
+         ", which count as values. If they mean NoData, use Mask with NoDataValues=" + number + " drops them.");
   }
 }
 

@@ -15,13 +15,13 @@ static thread_local WarningListener* innermost = nullptr;
 static String ExplainMissing(const ErrorStep& step) {
   const String& name = step.file.empty() ? step.context : step.file;
   if (name.find_first_of(u"*?") != String::npos)
-    return name + (name.starts_with(u"/vsi") ? u": Patterns don't look into archives."
+    return name + (name.starts_with(u"/vsi") ? u": Patterns do not work in archives."
                    : FindRasters(name).front() == name
                        ? u": No file has such a name."
-                       : u": Only lists of rasters take such a pattern, like the Rasters of MergeRasters. Mosaic needs "
-                         u"an index of the files, which gdaltindex makes.");
+                       : u": Only lists of rasters accept a pattern, like Rasters of MergeRasters. Mosaic needs an "
+                         u"index of the files, which gdaltindex makes.");
   if (name.find(u';') != String::npos)
-    return name + u": Only files with variables join by ';'. RasterCollection joins dated images.";
+    return name + u": Only multidimensional files can be joined by ';'. RasterCollection joins dated images.";
   const std::vector<String> words = Split(name, u", ");
   const auto isFile = [](const String& word) { return word.find(u'.') != String::npos; };
   const bool isList = words.size() > 1 && std::ranges::all_of(words, isFile);

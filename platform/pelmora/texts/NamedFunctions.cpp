@@ -49,7 +49,7 @@ void NamedFunction::AskForParameters() {
   std::vector<ArgumentRow> declared;
   const HRESULT result = arguments->AddDeclaredRows(declared);
   if (result == E_ACCESSDENIED)
-    Complain(LibraryError() + " --trust FOLDER, or TrustPythonFolder in a program, lets those of a folder run.");
+    Complain(LibraryError() + " To allow modules of a folder, use --trust FOLDER, or TrustPythonFolder in a program.");
   Require(result);
   const std::span<const ArgumentRow> own = OwnRows();
   std::vector<ArgumentRow> rows(own.begin(), own.end());

@@ -36,8 +36,8 @@ static DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& 
                               chosen.text.substr(0, middle) + "\", \"" + chosen.text.substr(middle + 1) + "\"]]}]'";
     Complain(chosen.name + ": " + chosen.text + " is no " + kind + ". " +
              (middle != std::string::npos && dimension.IsTime()
-                  ? "This takes all from one time to another: render MultidimensionalFilter Raster=" +
-                        QuoteForShell(file) + " Filter=" + range + " -o chosen.nc"
+                  ? "For a range of times, use: render MultidimensionalFilter Raster=" + QuoteForShell(file) +
+                        " Filter=" + range + " -o chosen.nc"
                   : "There are " + ValuesOf(dimension) + "."));
   }
   return dimension.Within(value);
@@ -95,7 +95,7 @@ void ChooseSlices(const std::vector<Assignment>& choices, const std::vector<Stri
   if (choices.empty()) return;
   const ComPtr<MultidimensionalInfo> info = raster.Slices();
   if (!info && SawOnlyChosenVariables(choices, openedFiles)) return;
-  if (!info) Complain("The output has no slices to choose from. MultidimensionalFilter chooses those of the input.");
+  if (!info) Complain("The output has no slices to select. To select slices of the input, use MultidimensionalFilter.");
   const std::vector<const CubeVariable*> variables = FindVariables(choices, info->cube);
   SliceDefinition definition;
   for (const CubeVariable* variable : variables) definition.entries.push_back({.variable = variable->name});
@@ -148,7 +148,7 @@ void WarnOfUnknownTimes(const String& path, BasicRasterDataset& input) {
           !told.insert(dimension.name).second)
         continue;
       Warn(ToUtf8(path + u": Times along " + dimension.name +
-                  u" are missing or no dates, and stay numbers. Their unit is \"" + unit + u"\"."));
+                  u" are missing or not dates, and stay numbers. Their unit is \"" + unit + u"\"."));
     }
 }
 
@@ -168,8 +168,8 @@ void WarnOfOtherGrids(BasicRasterDataset& input, BasicRasterDataset& output) {
   }
   if (others.empty() || files.empty()) return;
   const std::string path = ToUtf8(files[0]);
-  Warn(Listed(others) + " got the cells of " + ToUtf8(variables[0].name) + ". '" + path + "\\" + others.back() +
-       (files.size() > 1 ? ";…" : "") + "' keeps its own.");
+  Warn(Listed(others) + " were resampled to the cells of " + ToUtf8(variables[0].name) + ". '" + path + "\\" +
+       others.back() + (files.size() > 1 ? ";…" : "") + "' keeps the original cells.");
 }
 
 }  // namespace tovi::texts

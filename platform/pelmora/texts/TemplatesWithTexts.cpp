@@ -61,7 +61,7 @@ Variant ValueOfVariable(const Assignment& assignment, const std::vector<const Ar
     if (!IsNumeric(other)) continue;
     if (IsNumeric(value) && To<double>(value) != To<double>(other))
       Complain(assignment.name + ": " + assignment.text + " is another number for " + ToUtf8(rows.front()->name) +
-               " than for " + ToUtf8(row->name) + ". Write the number, or give each a variable of its own.");
+               " than for " + ToUtf8(row->name) + ". Write the number, or use two variables.");
     value = other;
   }
   return value;
@@ -102,7 +102,7 @@ void WarnOfUnread(IJSONObject& shortForm) {
       u"properties", u"Tag", u"Group", u"Definition", u"Name", u"Description", u"Help"};
   for (const JSONMember& member : MembersOf(&shortForm))
     if (!known.contains(member.name))
-      Warn("A template has no member " + ToUtf8(member.name) + ". Its function's arguments stand in " +
+      Warn("A template has no member " + ToUtf8(member.name) + ". Arguments of its function belong in " +
            "rasterFunctionArguments, and the pixel type in outputPixelType.");
 }
 
@@ -146,12 +146,12 @@ ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& textOrPath) {
   const bool isFile = FileExists(file);
   if (const HRESULT result = LoadRasterFunction(file, chain); Failed(result)) {
     if (ErrorText().empty())
-      Complain((textOrPath.empty() ? "An empty text" : textOrPath) + " is no template, and no file that holds one.");
+      Complain((textOrPath.empty() ? "An empty text" : textOrPath) + " is neither a template nor a template file.");
     const std::string error = LibraryError(result);
     if (!isFile) Complain(error);
     ComPtr<BasicRasterDataset> raster;
     if (Failed(OpenRasterDataset(file, raster))) Complain(error);
-    Complain(textOrPath + " is a raster. The function comes first, as in render Slope DEM=" +
+    Complain(textOrPath + " is a raster. Write the function first, as in render Slope DEM=" +
              QuoteForShell(textOrPath) + " -o OUT.");
   }
   String text = file;
@@ -235,7 +235,7 @@ static ComPtr<BasicRasterDataset> OpenChain(const std::string& path, const std::
                                             rstPixelType type) {
   const std::vector<std::string> names = ListOf(values, &Assignment::name);
   if (!names.empty())
-    Complain(path + " keeps the values that it was saved with and takes no others: " + Listed(names) +
+    Complain(path + " keeps the values that it was saved with, and has no arguments: " + Listed(names) +
              ". Render the function or the template again to change them.");
   const ClassesInMosaics classes;
   ComPtr<BasicRasterDataset> dataset;

@@ -200,12 +200,12 @@ bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, 
   };
   const auto complete = [&](GDALDataset& written) {
     if (const int kept = written.GetRasterCount(); kept < bands)
-      refuse(FormatString(u"The format keeps only %d of the %d bands. ExtractBand chooses one.", kept, bands));
+      refuse(FormatString(u"The format stores only %d of the %d bands. Select one with ExtractBand.", kept, bands));
     const bool hasOpacity = HasOpacity(*plain);
     if (hasOpacity ? !HasOpacity(written)
                    : format.Is("GPKG") && HasOpacity(written) && written.GetRasterCount() == bands)
-      refuse(hasOpacity ? u"The format keeps no opacity. A file with the extension tif does."
-                        : u"The format takes the last band for opacity. A file with the extension tif does not.");
+      refuse(hasOpacity ? u"The format keeps no opacity. Write a .tif file to keep it."
+                        : u"The format takes the last band for opacity. Write a .tif file to avoid this.");
     CopyKeyProperties(*plain, written);
     if (pixels.Gaps().StatesNumber()) NoteMissing(*pixels.Gaps().Number(), written);
     pixels.Counts().WriteStatistics(written);

@@ -122,7 +122,7 @@ void Picture::Show(WrittenPixels& pixels) {
   const std::int32_t shown = m_colours == 3 || m_colourTable || !hasGrey ? 3 : 1;
   if (isGif && (shown == 3 || m_hasOpacity))
     throw ResultError(ChainError(E_NOTIMPL, FromUtf8(pixels.File().Target().filename().string()), {},
-                                 u"The format has no room for these colours. A file with the extension png does."));
+                                 u"The format does not support these colours. Write a file with the extension png."));
   m_hasAlpha = m_format.HasAlpha() && (m_hasOpacity || gaps.AnyInvalid() || !pixels.AreOpaque());
   const std::int32_t bands = shown + (m_hasAlpha ? 1 : 0);
   const bool isSame = type == m_type && m_stated && *m_stated == QueryMinMax(m_type);

@@ -88,11 +88,11 @@ bool MayBeShades(const Raster& raster, rstPixelType type) {
 String WhyNoFormat(const fs::path& target) {
   const String name = FromFileName(target.string());
   if (fs::is_directory(target)) return u"This is a folder. Name a file in it.";
-  if (!target.has_extension()) return u"The extension of a format is missing, like .tif or .png.";
+  if (!target.has_extension()) return u"The file name needs an extension, like .tif or .png.";
   if (IsFeatureFormat(name))
-    return u"This format holds shapes, and the function makes pixels. P2V makes points or polygons of them, and "
-           u"gdal_contour lines of heights.";
-  return u"GDAL writes no rasters with this extension. Take one like .tif or .png.";
+    return u"This is a vector format, but the function returns pixels. P2V makes points or polygons of them, and "
+           u"gdal_contour contour lines.";
+  return u"GDAL writes no rasters with this extension. Use one like .tif or .png.";
 }
 
 // Returns the size of the plain pixels, which are written first for every format.
@@ -143,11 +143,11 @@ void CheckTarget(const fs::path& path, const FileFormat& format, rstPixelType ty
   if (format.Driver().empty()) refuse(E_NOTIMPL, WhyNoFormat(target));
   if (GdalType(type) == GDT_Unknown)
     refuse(E_PIXEL_TYPE,
-           u"Files hold no pixels of this type. An output with the extension \"zfr\" keeps what computes them.");
+           u"Files cannot store pixels of this type. Write a chain of functions instead, with the extension \"zfr\".");
   // Some formats are folders, and replace an existing one with all of its contents.
   if (const char* const only[] = {format.Driver().c_str(), nullptr};
       fs::is_directory(target) && !GDALIdentifyDriverEx(target.c_str(), GDAL_OF_RASTER, only, nullptr))
-    refuse(E_FILE_EXISTS, u"This is a folder, and all that it holds would be lost.");
+    refuse(E_FILE_EXISTS, u"This is a folder, and its content would be lost.");
   // GDAL lists the coordinates of multidimensional files as tables.
   if (const DatasetContents earlier = ContentsOf(target);
       (earlier.hasRows && !(format.Is("netCDF") && earlier.rasters > 0)) ||
@@ -279,10 +279,9 @@ HRESULT SaveRaster(const Raster& given, TextView path, const SaveOptions& option
       }
       if (result == S_OK && options.pyramidLevels != 0)
         return BuildPyramids(String(path), options.pyramidLevels, options.pyramidResampling);
-      return result == S_FALSE
-                 ? ChainError(E_PIXEL_TYPE, path, {},
-                              u"The format does not keep these pixels as they are. A file with the extension tif does.")
-                 : result;
+      return result == S_FALSE ? ChainError(E_PIXEL_TYPE, path, {},
+                                            u"The format cannot store these pixels unchanged. Write a .tif file.")
+                               : result;
     } catch (const std::filesystem::filesystem_error& error) {
       return ChainError(ResultFromErrno(error.code().value()), path, {});
     }

@@ -87,7 +87,7 @@ py::object FindModule(const py::str& name, py::object path, const py::object& ta
   if (found.is_none() || !py::isinstance<py::str>(found.attr("origin"))) return found;
   const auto file = found.attr("origin").cast<std::string>();
   if (IsBelowAny(file) && TrustedModule(FromUtf8(file)).empty())
-    throw py::import_error(file + " leads into a folder that is not trusted to run code.");
+    throw py::import_error(file + " leads to a folder that is not trusted to run code.");
   return found;
 }
 
@@ -261,7 +261,8 @@ class PyModule final : public Object<IPyModule> {
   HRESULT Load(const VARIANT& path, const char16_t* className, std::int32_t) override {
     const String asked = To<String>(path), file = TrustedModule(asked);
     if (file.empty())
-      return ChainError(E_ACCESSDENIED, {}, asked, u"This Python module is in no folder that is trusted to run code.");
+      return ChainError(E_ACCESSDENIED, {}, asked,
+                        u"This Python module is not in a folder that is trusted to run code.");
     return WithPython([&]() -> HRESULT {
       Drop();
       const py::object module = m_module = RunFile(file);
