@@ -113,18 +113,13 @@ std::string DescribeLoss(const Raster& raster) {
 void KeepFractions(Raster& raster, bool hasChosenType) {
   rstPixelType& type = raster.view.pixelType;
   if (!IsInteger(type)) return;
-  ComPtr<BasicRasterDataset> exact;
-  if (Succeeded(AskForType(raster, Holds(rstF32, type) ? rstF32 : rstF64, exact)))
-    for (BandOf& band : raster.view.bands) band.dataset = exact;
-  if (hasChosenType) return;
-  type = Holds(rstF32, type) ? rstF32 : rstF64;
-  // Beside others, a variable keeps its own type, unless all of them get one that none has.
+  // Variables are written in their own types, unless the raster's type is none of these.
   const ComPtr<MultidimensionalInfo> slices = raster.Slices();
-  const auto isWhole = [&](const CubeVariable& variable) {
-    const ComPtr<Raster> own = OpenOwnRaster(raster, variable.name);
-    return own && IsInteger(own->view.pixelType);
-  };
-  if (slices && std::ranges::any_of(slices->cube.variables, isWhole)) type = rstF64;
+  const bool isWide = !Holds(rstF32, type) || (slices && slices->cube.variables.size() > 1);
+  ComPtr<BasicRasterDataset> exact;
+  if (Succeeded(AskForType(raster, isWide ? rstF64 : rstF32, exact)))
+    for (BandOf& band : raster.view.bands) band.dataset = exact;
+  if (!hasChosenType) type = isWide ? rstF64 : rstF32;
 }
 
 }  // namespace tovi::render

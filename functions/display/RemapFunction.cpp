@@ -100,9 +100,14 @@ HRESULT RemapFunction::Bind(Binding& binding) {
   const rstPixelType type = ChooseType(outputs);
   const bool correctsFractions = Corrects(outputs) && IsFloating(type);
   const Numbers numbers = onlyDrops ? Numbers::Some : correctsFractions ? Numbers::Derived : Numbers::Given;
+  // Heights become classes, too, if the user gives each range a whole number.
+  const bool areWhole = std::ranges::all_of(outputs, [](double output) { return output == std::trunc(output); });
+  std::vector<NumberKind> kinds;
+  if (areWhole && !outputs.empty() && !Corrects(outputs)) kinds = {NumberKind::Codes};
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = numbers,
                                               .cells = needsMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                               .pixelType = type,
+                                              .kinds = kinds,
                                               .judges = drops ? Judges::Validity : Judges::Results,
                                               .picksBands = true}));
   if (Corrects(outputs)) KeepUnit(binding, UnitOf::Choices, {&m_input});

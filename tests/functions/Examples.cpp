@@ -142,7 +142,7 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
         {"LocalOperation", {R"(Rasters=["heights.tif"])", "Operation=SquareRoot"}},
         {"Recast", {slope, R"(Arguments={"Z": 2})"}},
         {"TransposeBits", {"Raster=classes.tif", "InputBitPositions=1"}, Numbers::AreCodes, readsStored},
-        {"UnitConversion", {"Raster=heights.tif", "FromUnit=Meters", "ToUnit=Feet"}}}},
+        {"UnitConversion", {"Raster=heights.tif", "ToUnit=Feet"}}}},
       {"mosaic",
        {{"Blend", {"Raster=heights.tif", "BackgroundRaster=depths.tif"}, widerSurroundings, unpackedApart},
         {"Merge", {"Catalog=index.geojson"}},

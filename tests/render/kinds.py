@@ -48,6 +48,10 @@ def ramp(path, last):
     return change(path, ColorTable=table)
 
 
+def name_classes(path):
+    return change(path, CategoryNames=[f"class {code}" for code in range(600)])
+
+
 def names(path, *words):
     data = gdal.Open(path, gdal.GA_Update)
     for band, word in enumerate(words, 1):
@@ -76,7 +80,7 @@ def cube(path, unit=None, **attributes):
 
 CODES = [
     ("colours of classes", "u1", cover, lambda path: ramp(path, 95)),
-    ("colours in 16 bits", "u2", corine, lambda path: ramp(path, 512)),
+    ("names of classes", "u2", corine, name_classes),
     ("a cube with flags", "u1", cover,
      lambda path: cube(path, flag_values=np.array([10, 20], "u1"), flag_meanings="trees shrubs")),
     ("directions", "f4", relief * 360, lambda path: cube(path, "degree", standard_name="wind_from_direction")),
@@ -108,14 +112,14 @@ def check(rows, are_codes):
 
 def check_formulas():
     """Coarser classes that a quotient makes of fine ones are still classes, without values in between."""
-    fine = ramp(write("fine.tif", corine.astype("u2")), 512)
+    fine = name_classes(write("fine.tif", corine.astype("u2")))
     out, _ = render("RasterCalculator", "coarse.tif", f"Rasters={json.dumps([fine])}", "InputNames=a", "Expression=int(a/100)",
                     "--size", str(SMALL), str(SMALL))
     at = ((np.arange(SMALL) + 0.5) * SIDE / SMALL).astype(int)
     assert (out == corine[np.ix_(at, at)] // 100).all()
 
     # Functions that only select classes return classes.
-    codes = write("codes.tif", corine.astype("i4"))
+    codes = name_classes(write("codes.tif", corine.astype("i4")))
     for expression, want in ("setnull(a < 200, a)", corine), ("con(a < 200, 1, a)", np.where(corine < 200, 1, corine)), \
                             ("con(a < 200, 0.5, a)", np.where(corine < 200, 0.5, corine)):
         chosen = {"rasterFunction": "RasterCalculator",
@@ -160,7 +164,7 @@ np.testing.assert_allclose(out, (quality >> 3 & 1).mean(), atol=1e-6)
 
 # Also for classes of heights, and on cells that are larger than the patches.
 for name, values, outputs in (("mixed", np.kron(random.integers(1, 6, (30, 30)), np.ones((10, 10))), [30, 10, 50, 20, 40]),
-                              ("heights", spread(relief, 0.6, 9.4), list(range(1, 10)))):
+                              ("heights", 0.6 + 8.8 * relief, list(range(1, 10)))):
     path = write(name + ".tif", values.astype("f4"), None, (500000, 10, 0, 5000000, 0, -10))
     ranges = [each + end for each in range(1, len(outputs) + 1) for end in (-0.5, 0.5)]
     remapped = {"rasterFunction": "Remap", "rasterFunctionArguments": {"Raster": path, "InputRanges": ranges, "OutputValues": outputs}}

@@ -20,7 +20,8 @@ def write_classes(name, *more):
     path = write(name, patches, *more)
     table = gdal.ColorTable()
     table.CreateColorRamp(0, (0, 0, 0), 8, (0, 200, 0))
-    gdal.Open(path, gdal.GA_Update).GetRasterBand(1).SetColorTable(table)
+    data = gdal.Open(path, gdal.GA_Update)  # a band lives as long as its dataset
+    data.GetRasterBand(1).SetColorTable(table)
     return path
 
 
@@ -29,8 +30,8 @@ y, x = np.mgrid[0:64, 0:64]
 surface = (600 + 300 * np.sin(x / 9) * np.cos(y / 7)).astype("u2")
 heights = write("heights.tif", surface)
 coarse = gdal.Translate(f"{FOLDER}/coarse.tif", heights, width=24, height=24, resampleAlg="average").GetDescription()
-# Bands without names become variables that GDAL calls Band1.
-variable = gdal.Translate(f"{FOLDER}/cover.nc", cover, format="netCDF").GetDescription()
+render("Identity", "cover.nc", "Raster=" + cover)
+variable = f"{FOLDER}/cover.nc"
 
 
 def function(name, **arguments):

@@ -92,7 +92,9 @@ std::vector<NumberKind> Binding::KindsOfBands(std::size_t variable) const {
   switch (m_output.numbers) {
     case Numbers::Mixed: return KindsOfMeans(bands, variable);
     case Numbers::Measured: return {NumberKind::Measurements};
-    case Numbers::Given: return {IsFloating(PixelType()) ? NumberKind::Measurements : NumberKind::Codes};
+    case Numbers::Given:
+      if (kinds.empty()) return {IsFloating(PixelType()) ? NumberKind::Measurements : NumberKind::Codes};
+      break;
     case Numbers::Codes:
       if (kinds.empty()) return {NumberKind::Codes};
       break;
