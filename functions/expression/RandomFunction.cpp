@@ -24,7 +24,8 @@ struct Parameter {
 struct Law {
   Parameter first = {}, second = {};
   rstPixelType pixelType = rstUnknown;
-  bool isBetween = false;  // the parameters are the minimum and the maximum
+  bool isBetween = false;            // the parameters are the minimum and the maximum
+  const char16_t* spread = nullptr;  // if this parameter is 0, all values are equal
 };
 
 Law LawOf(toviRandomDistribution distribution) {
@@ -32,11 +33,12 @@ Law LawOf(toviRandomDistribution distribution) {
     case toviRandomUniform01: return {.pixelType = rstF32};
     case toviRandomUniform: return {{Args::MinimumUniform}, {Args::MaximumUniform}, rstF32, true};
     case toviRandomUniformInteger: return {{Args::MinimumInteger}, {Args::MaximumInteger}, rstUnknown, true};
-    case toviRandomNormal: return {{Args::NormalMean}, {Args::StandardDeviation, 0}, rstF32};
-    case toviRandomExponential: return {{Args::ExponentialMean, 0}, {}, rstF32};
-    case toviRandomPoisson: return {{Args::ExponentialMean, 0}, {}, rstU32};
+    case toviRandomNormal:
+      return {{Args::NormalMean}, {Args::StandardDeviation, 0}, rstF32, false, Args::StandardDeviation};
+    case toviRandomExponential: return {{Args::ExponentialMean, 0}, {}, rstF32, false, Args::ExponentialMean};
+    case toviRandomPoisson: return {{Args::ExponentialMean, 0}, {}, rstU32, false, Args::ExponentialMean};
     case toviRandomGamma: return {{Args::Alpha, aboveZero}, {Args::Beta, aboveZero}, rstF32};
-    case toviRandomBinomial: return {{Args::N, 0}, {Args::Probability, 0, 1}, rstUnknown};
+    case toviRandomBinomial: return {{Args::N, 0}, {Args::Probability, 0, 1}, rstUnknown, false, Args::N};
     case toviRandomGeometric: return {{Args::Probability, aboveZero, 1}, {}, rstU32};
     case toviRandomNegativeBinomial: return {{Args::r, aboveZero}, {Args::Probability, aboveZero, 1}, rstU32};
   }
@@ -113,8 +115,13 @@ HRESULT RandomFunction::TakeDistribution(const Binding& binding, rstPixelType& t
         binding.Check(parameter.name, arguments->GetDistributionParameter(index++, parameter.name, &value)));
     // The distribution is undefined for values outside the parameter's range.
     if (!(value >= parameter.low && value <= parameter.high)) return binding.Refuse(parameter.name, E_INVALIDARG);
+    if (parameter.name == law.spread && value == 0)
+      binding.Warn(FormatString(u"All pixels are %g. Set %s=10 for others.", index > 1 ? values[0] : 0, law.spread));
   }
   if (law.isBetween && values[0] > values[1]) return binding.Refuse(law.second.name, E_INVALIDARG);
+  if (law.isBetween && values[0] == values[1])
+    binding.Warn(
+        FormatString(u"All pixels are %g. Set %s=%g for others.", values[0], law.second.name, values[0] + 100));
   m_values = ValuesOfLaw(distribution, values[0], values[1]);
 
   if (type == rstUnknown) type = law.pixelType;
