@@ -20,7 +20,7 @@ GDAL_TYPES = dict(u1=gdal.GDT_Byte, i1=gdal.GDT_Byte, u2=gdal.GDT_UInt16, i2=gda
 def write(name, values, valid=None, placement=(500000, 10, 0, 5200000, 0, -10), epsg=32633):
     """Writes a file with these pixels in one or several bands. Returns its path. `valid` marks the valid pixels."""
     kind = values.dtype.str[1:]
-    options = ["TILED=YES"] + (["PIXELTYPE=SIGNEDBYTE"] if kind == "i1" else [])
+    options = ["TILED=YES", "ALPHA=NO"] + (["PIXELTYPE=SIGNEDBYTE"] if kind == "i1" else [])
     bands = values.reshape(-1, *values.shape[-2:])
     count, rows, columns = bands.shape
     data = gdal.GetDriverByName("GTiff").Create(f"{FOLDER}/{name}", columns, rows, count, GDAL_TYPES[kind], options)

@@ -50,7 +50,7 @@ static void RefuseToReplace(const Settings& settings, const std::vector<String>&
     Complain(settings.out + ": The function reads this file and cannot replace it.");
 }
 
-void RefuseApart(const Settings& settings, const Grid& shown) {
+void RefuseApart(const Settings& settings) {
   const std::optional<NamedFunction> function = FindFunction(settings.function);
   std::vector<std::pair<std::string, ComPtr<IEnvelope>>> places;
   for (const Assignment& given : settings.assignments) {
@@ -75,23 +75,14 @@ void RefuseApart(const Settings& settings, const Grid& shown) {
             ChainError(E_NO_COMMON_EXTENT, {}, {},
                        FromUtf8(name + " and " + (isFile ? given.text : given.name) + " do not overlap.")));
     places.emplace_back(isFile ? given.text : given.name, box);
-    const auto isBetween = [](double a, double b, double cell) { return std::round(a / cell) == std::round(b / cell); };
-    const WKSEnvelope& all = shown.extent;
-    if (WKSEnvelope area = CoordsOf(box); shapes && function && function->Row(u"Extent") &&
-                                          Succeeded(Project(area, ReferenceOf(box), shown.reference)) &&
-                                          (isBetween(area.xmin - all.xmin, area.xmax - all.xmin, shown.CellWidth()) ||
-                                           isBetween(all.ymax - area.ymin, all.ymax - area.ymax, shown.CellHeight())))
-      throw ResultError(
-          ChainError(E_INVALIDARG, {}, {},
-                     u"No cell has its centre in the area. Extent=\"X Y X Y\" takes the cell around a point."));
   }
 }
 
-std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output, const Raster& shown) {
+std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output) {
   const std::vector<String> inputs = InputPaths(output);
   std::vector<String> files = FilesOf(settings, inputs);
   RefuseToReplace(settings, files);
-  CheckChain(output, shown, inputs);
+  CheckChain(output, inputs);
   return files;
 }
 

@@ -8,10 +8,9 @@ namespace tovi::render {
 
 // Throws if the output would replace a file that it is computed from, and shows the warnings of its chain. Returns the
 // files that the inputs consist of.
-std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output, const Raster& shown);
+std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output);
 
-// Explains an output without pixels. Throws if two of the given rasters and shapes do not overlap, or if a shape lies
-// between the centres of cells.
-void RefuseApart(const Settings& settings, const Grid& shown);
+// Explains an output without pixels. Throws if two of the given rasters and shapes do not overlap.
+void RefuseApart(const Settings& settings);
 
 }  // namespace tovi::render

@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include <cerrno>
 #include <cstdio>
 
 #include "apps/render/Inputs.h"
@@ -41,17 +40,6 @@ void WarnOfMeans(const Raster& means, const Grid& cells, bool isPicture) {
   const double latitude = std::max(-grid.extent.ymin, grid.extent.ymax) * std::numbers::pi / 180;
   if (IsGeographic(grid.reference) && grid.CellHeight() * std::sin(latitude) > mostDegrees)
     Warn("Means ignore that cells shrink towards the poles. Reproject with SpatialReference=EPSG:6933 first.");
-}
-
-// Means of speeds do not match the directions of single cells, and a single direction does not represent a whole
-// raster. Results that are computed from the means of both components are right.
-void WarnOfDirections(const Raster& shown, const Grid& cells) {
-  const RasterView& view = shown.view;
-  const bool areVectors = EqualNoCase(DataTypeOf(shown), c_value_Vector_MagDir);
-  if (view.resampling == rstNearest || view.grid.rows >= cells.rows || (!areVectors && view.grid.columns > 1) ||
-      view.QuantityOf(view.bands.front()).isMadeAnew)
-    return;
-  if (const String warning = WarningOfDirections(shown); !warning.empty()) Warn(ToUtf8(warning));
 }
 
 ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset) {
@@ -178,13 +166,6 @@ bool AsksForFeatures(const Settings& settings, BasicRasterDataset& dataset) {
   return true;
 }
 
-// Called before pixels are written in a format that can also store shapes, because other programs make contour lines as
-// shapes.
-void WarnOfMissingShapes(const Settings& settings, BasicRasterDataset& dataset) {
-  if (ChainOf(dataset).function.Query<IDrawsLines>() && EqualNoCase(ExtensionOf(FromFileName(settings.out)), u"gpkg"))
-    Warn(settings.out + " contains pixels, not vector features. For contour lines as vectors, use gdal_contour.");
-}
-
 // Writes the features in what the raster shows of the dataset. Does not replace `inputFiles`.
 void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset, const ComPtr<Raster>& shown,
                    const std::vector<String>& inputFiles) {
@@ -199,22 +180,6 @@ void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset, const 
   Require(SaveFeatures(*features, FromFileName(settings.out), inputFiles));
 }
 
-// By default, the output has the cells of the finest raster. A coarse series then needs many times its size.
-std::string AdviceOnRoom(HRESULT failure, BasicRasterDataset& dataset) {
-  const auto arguments = ChainOf(dataset).arguments.Query<BasicFunctionArguments>();
-  const ComPtr<BasicFunction> function = FunctionBehind(dataset);
-  const bool lacksRoom = failure == ResultFromErrno(ENOSPC) || failure == ResultFromErrno(EFBIG);
-  if (!lacksRoom || !function || !arguments || !arguments->FindRow(u"CellsizeType") || arguments->Has(u"CellsizeType"))
-    return {};
-  const std::span<const ComPtr<Raster>> inputs = function->Inputs();
-  const BasicRasterDataset* const first = inputs.empty() ? nullptr : inputs.front()->view.Dataset();
-  constexpr double muchFiner = 0.5;
-  double cells = 1;  // how many of the first raster's cells one of the output's covers
-  if (!first || Failed(CompareCells(dataset.About().native, first->About().native, cells)) || cells > muchFiner)
-    return {};
-  return " CellsizeType=First keeps the cells of the first raster.";
-}
-
 // Functions of a series may have no result if one of its rasters is empty.
 std::string AdviceOnGaps(BasicRasterDataset& dataset) {
   const auto arguments = ChainOf(dataset).arguments.Query<BasicFunctionArguments>();
@@ -225,16 +190,14 @@ std::string AdviceOnGaps(BasicRasterDataset& dataset) {
 
 void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   const bool wantsFeatures = AsksForFeatures(settings, dataset);
-  if (!wantsFeatures) WarnOfMissingShapes(settings, dataset);
   const ComPtr<Raster> raster = ChooseView(settings, dataset);
-  const std::vector<String> inputFiles = CheckInputs(settings, dataset, *raster);
+  const std::vector<String> inputFiles = CheckInputs(settings, dataset);
   const String out = FromFileName(settings.out);
   if (wantsFeatures || !IsCubeFormat(out)) TakeOneSlice(*raster);
   if (wantsFeatures) return WriteFeatures(settings, dataset, raster, inputFiles);
-  WarnOfDirections(*raster, dataset.FullRaster()->view.grid);
   std::vector<Finding> findings;
   const auto note = [&](Finding finding) {
-    if (finding == Finding::NoPixels) RefuseApart(settings, raster->view.grid);
+    if (finding == Finding::NoPixels) RefuseApart(settings);
     findings.push_back(finding);
   };
   SaveOptions options{.window = settings.window,
@@ -253,7 +216,7 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
     if (!loss.empty()) Warn(loss);
     return;
   }
-  const std::string error = LibraryError(result) + AdviceOnRoom(result, dataset);
+  const std::string error = LibraryError(result);
   const std::string explanation = ExplainRefusedType(*raster);
   Complain(explanation.empty() ? error : explanation + "\n" + error);
 }

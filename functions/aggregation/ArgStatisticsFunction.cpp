@@ -85,7 +85,6 @@ class ArgStatisticsFunction final : public RasterFunction {
   void DescribeValues(Binding& binding) const;
   bool GivesUndefinedClass() const;
   bool HasMeans() const;
-  void WarnOfHiddenTies(const Binding& binding) const;
   void WarnOfSharedPositions(const Binding& binding) const;
   std::int64_t StackLength() const;
   rstPixelType OutputType() const;
@@ -98,9 +97,8 @@ class ArgStatisticsFunction final : public RasterFunction {
   std::int32_t m_sliceCount = 0;
   String m_dimension;
   bool m_keepsSlices = false, m_givesDimensionValues = false, m_isAlongTime = false, m_givesDates = false;
-  CubeDimension m_along;     // the dimension whose values are returned
-  String m_unit;             // of the dimension's values, if they are returned
-  bool m_hidesTies = false;  // a value of the dimension equals the code for ties
+  CubeDimension m_along;  // the dimension whose values are returned
+  String m_unit;          // of the dimension's values, if they are returned
 };
 
 HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
@@ -116,7 +114,6 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   binding.NameBands({u"Band_1"});  // it shows none of the input's wavelengths
   RETURN_IF_FAILED(binding.Describe(m_inputs.front(), output));
   DescribeValues(binding);
-  WarnOfHiddenTies(binding);
   WarnOfSharedPositions(binding);
   return S_OK;
 }
@@ -130,9 +127,6 @@ void ArgStatisticsFunction::GiveValuesOf(const CubeDimension& dimension) {
            : m_isAlongTime ? String()
                            : dimension.properties.Text(c_name_MdInfo_Dimension_Unit);
   m_along = dimension;
-  m_hidesTies = std::ranges::any_of(dimension.values, [this, startOf = StartsOf(dimension)](const auto& value) {
-    return startOf(value) == m_statistic.undefinedClass;
-  });
 }
 
 // Slices of several inputs share positions. Positions are then ambiguous if the inputs follow each other in time.
@@ -165,14 +159,6 @@ bool ArgStatisticsFunction::GivesUndefinedClass() const {
 bool ArgStatisticsFunction::HasMeans() const {
   const bool isRecurring = m_isAlongTime && !m_givesDates;
   return UsesRange() || (m_givesDimensionValues && !isRecurring && !GivesUndefinedClass());
-}
-
-void ArgStatisticsFunction::WarnOfHiddenTies(const Binding& binding) const {
-  if (!GivesUndefinedClass()) return;
-  const std::int32_t code = m_statistic.undefinedClass;
-  if (m_givesDimensionValues ? m_hidesTies : code < StackLength())
-    binding.Warn(
-        FormatString(u"Ties get %d, which may also be a valid result. UndefinedClass=-1 makes them NoData.", code));
 }
 
 void ArgStatisticsFunction::DescribeValues(Binding& binding) const {

@@ -5,13 +5,6 @@
 
 namespace tovi {
 
-// Returns whether pixel values of the same ground differ between scenes, because they depend on the height of the sun,
-// or because newer images of Sentinel-2 have an offset.
-static bool DependsOnScene(const Input* input) {
-  return input->raster && (input->raster->FactsOf(0).IsCalibrated() ||
-                           (input->raster->FactsOf(0).isReadAsStored && IsOfSentinel2(*input->raster)));
-}
-
 HRESULT TakeLearntPacking(const Binding& binding, const LearntPacking& learnt, const InputList<Input>& inputs) {
   if (learnt.scales.empty()) {
     const auto isPacked = [](const Input* input) { return input->raster && PackingToUndo(*input->raster, 0); };
@@ -25,10 +18,6 @@ HRESULT TakeLearntPacking(const Binding& binding, const LearntPacking& learnt, c
                        uR"([%s] in the definition give it measured ones.)",
                        file.empty() ? u"A raster" : file, repeat(u"1"), repeat(u"0")));
     }
-    if (std::ranges::any_of(inputs, DependsOnScene))
-      binding.Warn(
-          u"The model states no scale, and other scenes have other numbers. Apply Reflectance before training and "
-          u"before classification.");
     return S_OK;
   }
   std::size_t next = 0;

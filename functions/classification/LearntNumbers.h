@@ -9,8 +9,7 @@ namespace tovi {
 
 // Converts the values of all inputs, whose bands together feed the model, to the scale and offset of its training data.
 // If a band states no scale, integers are assumed to be packed already, and floating-point numbers to be unpacked.
-// Warns about such integers. Also warns about a model that states no scale, if its training data may have had another
-// one.
+// Warns about such integers, and about packed inputs of a model that states no scale.
 HRESULT TakeLearntPacking(const Binding& binding, const LearntPacking& learnt, const InputList<Input>& inputs);
 
 }  // namespace tovi

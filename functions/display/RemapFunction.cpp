@@ -9,7 +9,6 @@
 #include "platform/pelmora/binding/OutputRange.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
-#include "platform/runtime/ServerLogger.h"
 
 namespace tovi {
 namespace {
@@ -50,7 +49,6 @@ class RemapFunction final : public RasterFunction {
     return {m_precision(row.lower), m_precision(row.upper), row.output};
   }
   HRESULT MakeMapping(rstPixelType block, std::optional<ValueMapping>& out) const;
-  void TellOfKept(const ValueMapping& mapping, const Run<double>& run) const;
   HRESULT RemapInAreas(const ValueMapping& mapping, const Request& request, PixelBlock& out) const;
   HRESULT RemapInFeatures(const Request& request, PixelBlock& out) const;
 
@@ -60,8 +58,7 @@ class RemapFunction final : public RasterFunction {
   std::optional<RemapTable> m_table;  // used instead of m_ranges
   std::optional<double> m_unmatched;
   bool m_hasGeometries = false;
-  mutable std::atomic<bool> m_looksForKept{false};  // whether to warn of unmatched values that are kept by default
-  std::list<GeometryClipFilter> m_areas;            // areas of the geometries that are not empty
+  std::list<GeometryClipFilter> m_areas;                     // areas of the geometries that are not empty
   Lazy<std::optional<ValueMapping>> m_mappings[rstF64 + 1];  // per pixel type of the block
 };
 
@@ -85,7 +82,6 @@ HRESULT RemapFunction::Bind(Binding& binding) {
   }
   const bool hasFeatures = m_table && m_table->HoldsFeatures();
   if (!hasFeatures) RETURN_IF_FAILED(TakeGeometries(binding));
-  m_looksForKept = !m_unmatched && !m_hasGeometries && !Args::AllowUnmatched.IsGiven(binding);
   if (hasFeatures || m_hasGeometries) {
     constexpr TextView reason = u"with shapes, values outside all ranges do not change.";
     binding.WarnIfGiven(Args::AllowUnmatched, reason);
@@ -125,8 +121,7 @@ bool RemapFunction::Corrects(std::span<const double> outputs) const {
 rstPixelType RemapFunction::ChooseType(std::vector<double> outputs) const {
   // Classes made from a quotient of integers are integers, too.
   const NarrowType narrow = m_input.raster->view.Narrow();
-  const bool mayBeClasses = m_unmatched || (m_looksForKept && !Corrects(outputs));
-  const rstPixelType input = mayBeClasses && narrow.type != rstUnknown ? narrow.type : m_input.PixelType();
+  const rstPixelType input = m_unmatched && narrow.type != rstUnknown ? narrow.type : m_input.PixelType();
   const bool keepsValues = !m_unmatched || m_hasGeometries || (m_table && m_table->HoldsFeatures());
   if (m_table && keepsValues && m_table->OutputType() != rstUnknown)
     return CommonPixelType(m_table->OutputType(), input);
@@ -182,27 +177,7 @@ HRESULT RemapFunction::Read(const Request& request, PixelBlock& out) const {
   RETURN_IF_FAILED(m_table && !m_table->IsReadOnce() ? make(ofBlock) : m_mappings[out.Type()].Get(found, make));
   const ValueMapping& mapping = **found;
   if (m_hasGeometries) return RemapInAreas(mapping, request, out);
-  return MapRuns(m_input, request, out, RuleFor(out), [&](const Run<double>& run) {
-    if (mapping.Apply(run, m_looksForKept)) TellOfKept(mapping, run);
-  });
-}
-
-// Warns of codes that are missing in the table, because their old values look like new ones. Only the pixels show
-// whether there are any.
-void RemapFunction::TellOfKept(const ValueMapping& mapping, const Run<double>& run) const {
-  const std::optional<double> kept = mapping.FindKept(run);
-  if (!kept || !m_looksForKept.exchange(false)) return;
-  const bool isBound =
-      std::ranges::any_of(m_ranges, [&](const RemapRow& row) { return AsCompared(row).upper == m_precision(*kept); });
-  constexpr std::int32_t logCode = 80020;
-  ServerLogger::LogMessage(
-      ServerLogger::levelError, u"Remap Function", logCode,
-      FormatString(
-          isBound ? u"Values like %s are in no %s, because its upper bound is no part of it. Raise the upper bound."
-                  : u"Values like %s are in no %s, and stay unchanged. Set AllowUnmatched=false for NoData, or "
-                    u"AllowUnmatched=true to confirm.",
-          m_precision.IsExact() ? NumberToText(*kept) : NumberToText(static_cast<float>(*kept)),
-          m_table ? u"row of the table" : u"range"));
+  return MapRuns(m_input, request, out, RuleFor(out), [&](const Run<double>& run) { mapping.Apply(run); });
 }
 
 HRESULT RemapFunction::RemapInAreas(const ValueMapping& mapping, const Request& request, PixelBlock& out) const {

@@ -107,13 +107,10 @@ HRESULT RemapTable::FindFields(const Binding& binding) {
   RETURN_IF_FAILED(CheckNumbers(binding, *m_table, {Args::InputField, m_lowerField, m_whereClause}));
   if (m_upperField >= 0)
     RETURN_IF_FAILED(CheckNumbers(binding, *m_table, {Args::InputMaxField, m_upperField, m_whereClause, true}));
-  RETURN_IF_FAILED(CheckNumbers(binding, *m_table,
-                                {.argument = Args::OutputField,
-                                 .field = m_outputField,
-                                 .whereClause = m_whereClause,
-                                 .canBeEmpty = true,
-                                 .filter = u"AllowUnmatched=false DefinitionExpression"},
-                                &type));
+  RETURN_IF_FAILED(CheckNumbers(
+      binding, *m_table,
+      {.argument = Args::OutputField, .field = m_outputField, .whereClause = m_whereClause, .canBeEmpty = true},
+      &type));
   m_outputType = PixelTypeOf(type);
   return S_OK;
 }

@@ -46,65 +46,26 @@ ValueMapping::ValueMapping(std::span<const RemapRow> rows, const Rules& rules)
     outcome.output = outcome.keepsValue ? 0 : FitOutput(outcome.output, rules.input, rules.block);
     m_makesNoData = m_makesNoData || std::isnan(outcome.output);
   }
-  const auto isNumber = [](const RemapRow& row) { return !std::isnan(row.output); };
-  const auto first = std::ranges::find_if(rows, isNumber);
-  const auto isOther = [&](const RemapRow& row) { return isNumber(row) && row.output != first->output; };
-  const auto isMark = [&](const RemapRow& row) {
-    return !isNumber(row) || (row.output == 1 && !(row.lower <= 1 && row.upper >= 1));
-  };
-  m_mixesValues = m_outcomes.front().keepsValue && first != rows.end() &&
-                  (std::ranges::any_of(rows, isOther) || std::ranges::all_of(rows, isMark));
   if (rules.input > rstS16) return;
   const PixelRange all = QueryMinMax(std::max(rules.input, rstU8));
-  m_first = all.low;
   m_table.emplace(all.low, all.high, [&](double value) {
     const Outcome& outcome = OutcomeOf(value);
-    m_kept.push_back(outcome.keepsValue);
     return outcome.keepsValue ? value : outcome.output;
   });
-  if (std::ranges::find(m_kept, 1) == m_kept.end()) m_kept.clear();
 }
 
-// Looks each value up in a short table.
-bool ValueMapping::HasKept(const double* values, std::int64_t count) const {
-  if (m_kept.empty()) return false;
-  const std::uint8_t* const kept = m_kept.data();
-  const double first = m_first, last = static_cast<double>(m_kept.size() - 1);
-  std::uint8_t hasAny = 0;
-  for (std::int64_t i = 0; i < count; ++i) {
-    double place = values[i] - first;
-    place = place > 0 ? place : 0;  // also for NaN
-    place = place < last ? place : last;
-    hasAny |= kept[static_cast<std::int32_t>(place)];
-  }
-  return hasAny != 0;
-}
-
-std::optional<double> ValueMapping::FindKept(const Run<double>& run) const {
-  const double *const values = run.In(0), *const results = run.Out();
-  for (std::int64_t i = 0; i < run.count; ++i)
-    if (values[i] == results[i] && run.mask.IsValid(run.first + i) && OutcomeOf(m_precision(values[i])).keepsValue)
-      return values[i];
-  return std::nullopt;
-}
-
-bool ValueMapping::Apply(const Run<double>& run, bool looksForKept) const {
+void ValueMapping::Apply(const Run<double>& run) const {
   const double* const values = run.In(0);
   double* const results = run.Out();
-  looksForKept = looksForKept && m_mixesValues;
-  bool hasKept = false;
   if (m_table) {
-    hasKept = looksForKept && HasKept(values, run.count);
     m_table->Apply(values, run.count, results);
   } else {
     for (std::int64_t i = 0; i < run.count; ++i) {
       const Outcome& outcome = OutcomeOf(m_precision(values[i]));
       results[i] = outcome.keepsValue ? values[i] : outcome.output;
-      hasKept |= outcome.keepsValue;
     }
   }
   if (m_makesNoData) MaskNoData(run);
-  return looksForKept && hasKept;
 }
 
 void ValueMapping::MaskNoData(const Run<double>& run) const {

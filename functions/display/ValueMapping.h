@@ -35,12 +35,8 @@ class ValueMapping {
   };
   ValueMapping(std::span<const RemapRow> rows, const Rules& rules);
 
-  // The function for MapRuns, for values of the input's type. With `looksForKept`, returns whether unmatched old values
-  // may be mixed with new ones. Returns false if all rows have the same output, which corrects values, except for a 1
-  // that marks other values.
-  bool Apply(const Run<double>& run, bool looksForKept = false) const;
-  // Call it after Apply: returns the first such value of a valid pixel.
-  std::optional<double> FindKept(const Run<double>& run) const;
+  // The function for MapRuns, for values of the input's type.
+  void Apply(const Run<double>& run) const;
 
  private:
   struct Outcome {
@@ -51,16 +47,13 @@ class ValueMapping {
     return m_outcomes[static_cast<std::size_t>(m_index.Find(value) + std::int64_t{1})];
   }
 
-  bool HasKept(const double* values, std::int64_t count) const;
   void MaskNoData(const Run<double>& run) const;
 
   PixelPrecision m_precision;
   RangeIndex m_index;
   std::vector<Outcome> m_outcomes;     // the first is for unmatched values, the others for each row
   std::optional<LookupTable> m_table;  // for all values of a small pixel type
-  std::vector<std::uint8_t> m_kept;    // for the same values: whether they are unmatched and kept; empty if none is
-  double m_first = 0;                  // the first of these values
-  bool m_makesNoData = false, m_mixesValues = false;
+  bool m_makesNoData = false;
 };
 
 }  // namespace tovi

@@ -61,7 +61,6 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   HRESULT TakeQueryFilter(const Binding& binding);
   HRESULT DescribeByInfo(Binding& binding, const char16_t* argument, IRasterInfo3& like) const;
   HRESULT DescribeByRaster(Binding& binding) const;
-  HRESULT WarnOfNumbering(const Binding& binding) const;
 
   HRESULT Search(const Request& request, const PixelBlock& block, IFeatureCursor** out) const;
   HRESULT ValueOf(IFeatureRow& feature, rstPixelType type, double& out) const;
@@ -109,8 +108,7 @@ HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
                                  .field = m_classField,
                                  .whereClause = whereClause,
                                  .canBeEmpty = !holdsTexts,
-                                 .refusal = refusal,
-                                 .filter = Args::QueryFilter.name},
+                                 .refusal = refusal},
                                 &m_classType));
   return binding.Check(Args::ClassIndexField, FindFractions());
 }
@@ -177,20 +175,6 @@ HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const 
   return S_OK;
 }
 
-// Warns if identifiers begin with 0, as in some formats, because 0 means outside if the output is used as a mask.
-HRESULT RasterizeFeatureClassFunction::WarnOfNumbering(const Binding& binding) const {
-  ComPtr<IFeatureCursor> cursor;
-  ComPtr<IFeatureRow> first;
-  RETURN_IF_FAILED(m_features->Search(MakeQueryFilter(m_terms), VARIANT_TRUE, &cursor));
-  RETURN_IF_FAILED(cursor->Next(&first));
-  const Variant written = Args::FeatureClass.Value(binding);
-  if (first && IdentifierOf(*first) == 0)
-    binding.Warn(FormatString(
-        u"The first shape gets 0, which masks treat as outside. Number shapes from 1: ogr2ogr numbered.gpkg %s",
-        QuoteForShell(written.vt == VT_BSTR ? View(written.bstrVal) : TextView(u"FILE"))));
-  return S_OK;
-}
-
 HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenFeatures(binding));
   RETURN_IF_FAILED(FindClassField(binding));
@@ -211,8 +195,7 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   const toviGeometryType shapes = Ask(m_features, &IFeatureClass::get_ShapeType);
   if (shapes == toviGeometryPolygon && m_overlapMethod != toviOverlapLast)
     binding.WarnIfGiven(Args::ResolveOverlapMethod, u"the last polygon stays.");
-  RETURN_IF_FAILED(TakeQueryFilter(binding));
-  return m_classField < 0 ? WarnOfNumbering(binding) : S_OK;
+  return TakeQueryFilter(binding);
 }
 
 // ---- reading

@@ -241,11 +241,8 @@ HRESULT ClipFunction::Bind(Binding& binding) {
     shapes.Add(given);
     shapes.Tell(binding, Args::ClippingGeometry);
     ComPtr<IEnvelope> box;
-    if (area && Succeeded(area->get_Envelope(&box))) {
-      if (written.vt != VT_BSTR && LookLikeDegrees(box, m_input.raster->view.grid))
-        return binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, degreesWithoutReference);
+    if (area && Succeeded(area->get_Envelope(&box)))
       WarnOfUnplacedShapes(binding, written, box, m_input.raster->view.grid);
-    }
     const RasterView& view = m_input.raster->view;
     if (IsValidSpatialReference(ReferenceOf(area)) && !IsValidSpatialReference(view.grid.reference))
       binding.Warn(WithoutReference(*m_input.raster, u"so that of ClippingGeometry is assumed"));
@@ -272,8 +269,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   if (!area)
     return asked && !given
                ? binding.Refuse(Args::Extent, E_INVALIDARG,
-                                LookLikeDegrees(asked, m_input.raster->view.grid) ? degreesWithoutReference
-                                                                                  : u"It does not overlap the raster.")
+                                u"It does not overlap the raster. Degrees need EPSG:4326 behind them.")
                : binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, given ? WhyNoAreas(written) : String());
   if (m_type == toviClippingOutside) binding.DefineKeyProperty(c_name_Footprint, Variant(area));
   return binding.Check(Args::ClippingGeometry, MakeFilter(area));

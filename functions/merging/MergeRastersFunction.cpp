@@ -9,7 +9,6 @@
 #include "platform/host/rasters/FootprintFilter.h"
 #include "platform/host/rasters/SharedClasses.h"
 #include "platform/host/rasters/StatisticsLists.h"
-#include "platform/host/stored/MarkedOpacity.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/ObjectLists.h"
@@ -17,7 +16,6 @@
 #include "platform/pelmora/binding/JoinedRasters.h"
 #include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/RememberingObject.h"
-#include "platform/pelmora/binding/Unplaced.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
@@ -175,7 +173,6 @@ HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& in
     if (Failed(result)) return binding.Refuse(Args::Rasters, result);
     haveClasses = haveClasses && result != S_FALSE;
   }
-  JudgeTogether(opened);
   for (const ComPtr<Raster>& raster : opened) {
     RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRaster*>(raster)), inputs.emplace_back()));
     if (const std::int32_t bands = raster->BandCount(), wanted = inputs.front().BandCount(); bands != wanted)
@@ -184,12 +181,7 @@ HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& in
   m_haveOneMeaning = HaveOnePacking(opened);  // otherwise, a loaded function has to open all of them
   RETURN_IF_FAILED(SharePacking(binding, inputs));
   std::vector<ComPtr<Raster>> rasters;
-  PlacesTogether places;
-  for (const Input& input : inputs) {
-    rasters.push_back(input.raster);
-    places.Add(*input.raster);
-  }
-  if (HidesOthers(m_operator)) binding.Warn(places.HiddenImages());
+  for (const Input& input : inputs) rasters.push_back(input.raster);
   RETURN_IF_FAILED(binding.Check(Args::Rasters, ShareGround(rasters)));
   if (haveClasses) binding.Warn(classesBecomePicture);
   return binding.ShareSlices(inputs);

@@ -340,7 +340,6 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   m_chains = catalog.chains;
   RETURN_IF_FAILED(MakeMosaic(binding, static_cast<std::int32_t>(rasters.size())));
 
-  if (HidesOthers(m_operator)) binding.Warn(catalog.places.HiddenImages());
   ComPtr<IRasterInfo3> info = catalog.info;
   if (m_operator == rstMosaicSum) RETURN_IF_FAILED(MakeRoomForMeasured(rasters.front(), *info));
   RETURN_IF_FAILED(CompleteInfo(binding, info));

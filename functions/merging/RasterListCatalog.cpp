@@ -3,7 +3,6 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/SharedClasses.h"
-#include "platform/host/stored/MarkedOpacity.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/arguments/ArgumentArray.h"
@@ -114,7 +113,6 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     if (IsCancelled()) return E_CANCELLED;
     RETURN_IF_FAILED(OpenRaster(rasters[failed], opened.emplace_back()));
   }
-  JudgeTogether(opened);
   ComPtr<ISpatialReference> reference = ComputeSpatialReference(opened);
   if (!reference) reference = MakeUnknownReference();
   const ComPtr<Raster> model = ModelForAll(opened), like = WithoutOpacity(*model);

@@ -232,7 +232,7 @@ HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettin
 ComPtr<Raster> MosaicItems::MatchBands(const ComPtr<Raster>& raster) const {
   if (m_bandCount == 0) return raster;
   const std::int32_t opacity = Opacity().band;
-  const std::int32_t own = !m_opacity ? noBand : IsEmptyImage(*raster) ? opacity : FindOpacity(*raster);
+  const std::int32_t own = !m_opacity ? noBand : FindOpacity(*raster);
   const std::int32_t count = raster->BandCount() - (own == noBand ? 0 : 1);
   const bool isGrey = ShowsColours() && count == 1;
   if (count > BandsWithoutOpacity()) m_bandsOfLargerItem = count;

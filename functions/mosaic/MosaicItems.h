@@ -31,10 +31,6 @@ struct PreparedItem {
 
 struct IRasterFunctionTemplate;
 
-// Whether the image has no valid pixels, so that it does not show whether its last band is opacity. The other images
-// determine that.
-inline bool IsEmptyImage(const Raster& raster) { return raster.view.bands.front().dataset->About().isEmpty; }
-
 // Returns the raster with these bands. Missing ones are replaced by the last one. If `bands` is empty, returns all
 // bands.
 ComPtr<Raster> ChooseBands(const Raster& raster, std::span<const std::int32_t> bands);

@@ -63,8 +63,7 @@ bool IsMuchFiner(const PointPair& cell, const PointPair& than) { return AreaOf(c
 rstPixelType RealTypeFor(rstPixelType type) { return IsComplex(type) ? RealPixelType(type) : type; }
 
 // Opens a few items. The first one is the sample; the pixel type must be able to hold the values of all, unless it was
-// specified. Images without valid pixels do not show whether there is opacity, so they are only used if there are no
-// others.
+// specified.
 HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings, MosaicLayout& out) {
   ComPtr<ICursor> rows;
   RETURN_IF_FAILED(
@@ -91,19 +90,12 @@ HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const Mosaic
     if (out.bandCount < 1) items.PutBandCount(item->BandCount());
   };
   HRESULT result = S_OK;
-  ComPtr<Raster> empty;
   ComPtr<IRow> row;
-  for (int i = 0; i < mostSamples && (result = rows->Next(&row)) == S_OK;) {
+  for (int i = 0; i < mostSamples && (result = rows->Next(&row)) == S_OK; ++i) {
     ComPtr<Raster> item;
-    const bool isOpen = Succeeded(items.Open(*row.Query<Row>(), settings, false, item));
-    const bool isEmpty = isOpen && IsEmptyImage(*item);
-    if (!isEmpty) ++i;
-    if (isEmpty && !empty) empty = item;
-    if (isOpen && !isEmpty) add(item);
+    if (Succeeded(items.Open(*row.Query<Row>(), settings, false, item))) add(item);
   }
-  if (empty && !out.sample) add(empty);
-  else if (empty) items.Forget();  // it was opened before the sample determined the number of bands
-  items.ForgetFailures();          // an item whose function chain reads this catalog can only be opened after this Bind
+  items.ForgetFailures();  // an item whose function chain reads this catalog can only be opened after this Bind
   return Failed(result) ? result : S_OK;
 }
 

@@ -156,7 +156,7 @@ constexpr FunctionClass about{
     .isOffered = false,
 };
 
-using ContourObject = FunctionObject<ContourFunction, IDrawsLines>;
+using ContourObject = FunctionObject<ContourFunction>;
 const FunctionEntry<about, Args, ContourObject> entry({.clsid = "67C912EA-21D4-4E23-8F78-6F35A7A81E7B"_guid,
                                                        .namesErrorSource = false},
                                                       {Args::PSPower, Args::PSZFactor,

@@ -1,6 +1,5 @@
 #include "platform/sondrel/RadarPower.h"
 
-#include "platform/host/rasters/SomePixels.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -63,20 +62,7 @@ bool StatesUnit(const Raster& raster, TextView word) {
   return false;
 }
 
-// Returns whether most values are negative, so that they cannot be powers. A few negative powers are normal after noise
-// removal. Results of radar functions are not read, because they state a unit and may take long.
-static bool HoldsNoPowers(const Raster& raster) {
-  const rstPixelType type = raster.view.pixelType;
-  if (!IsReal(type) || IsUnsigned(type) || StatesUnit(raster, u"Intensity") || StatesUnit(raster, u"Amplitude"))
-    return false;
-  std::vector<double> values = ReadSomePixels(raster);
-  std::erase(values, 0.0);  // around the image
-  return 2 * std::ranges::count_if(values, [](double value) { return value < 0; }) > std::ssize(values);
-}
-
-bool HoldsDecibels(const Raster& raster) {
-  return StatesUnit(raster, u"dB") || StatesUnit(raster, u"decibel") || HoldsNoPowers(raster);
-}
+bool HoldsDecibels(const Raster& raster) { return StatesUnit(raster, u"dB") || StatesUnit(raster, u"decibel"); }
 
 HRESULT MapPower(const PixelBlock& samples, bool arePowers, PixelBlock& out, const Store& rule,
                  FunctionRef<HRESULT(const PowerRun&)> formula) {

@@ -28,7 +28,7 @@ struct PowerRun {
 bool HoldsPowers(const Raster& raster);
 // Returns whether the image or one of its bands states a unit with this word, like "Amplitude" in "Amplitude DB".
 bool StatesUnit(const Raster& raster, TextView word);
-bool HoldsDecibels(const Raster& raster);  // also if no unit is stated, but the values look like it
+bool HoldsDecibels(const Raster& raster);
 
 // Applies a formula to the power of each sample. Real pixels of the output get the new power, stored by `rule`, and
 // complex ones the sample with this power and its own phase. The output is valid if the samples are.

@@ -209,15 +209,13 @@ def check_newcomers():
             (["NDWI", "-o", "a.tif"], "Did you mean BandArithmetic Method=NDWI?"),
             (["ZonalStatistics", "-o", "a.tif"], "docs/jobs.md"),
             (["Distance", "-o", "a.tif"], "gdal_proximity.py"),
-            (["Clip", f"Raster={RAMP}", "Extent=170 -25 -170 -10 EPSG:4326", "-o", "a.tif"],
-             "Did you mean 170 -25 190 -10 EPSG:4326?"),
-            (["Clip", f"Raster={RAMP}", "Extent=30 40 20 50", "-o", "a.tif"], "Did you mean 20 40 30 50?"),
+            (["Clip", f"Raster={RAMP}", "Extent=30 40 20 50", "-o", "a.tif"], "XMIN YMIN XMAX YMAX"),
             ([*slope, "SlopeType", "-o", "a.tif"], "SlopeType needs a value"),
             (["Mosaic", f"Catalog={RAMP}", "-o", "a.tif"], f"Catalog: {RAMP}: GDAL reads no table from it."),
             (["steep.json", "-o", "a.tif"], "steep.json: There is no such file."),
             ([*slope, "SlopeType=Percent", "-o", "a.tif"], "Did you mean PercentRise?"),
-            ([*slope, "ZFactor=1,5", "-o", "a.tif"], "Did you mean 1.5?"),
-            (["Reproject", f"Raster={RAMP}", "SpatialReference=epsg3857", "-o", "a.tif"], "Did you mean EPSG:3857?"),
+            ([*slope, "ZFactor=1,5", "-o", "a.tif"], "It takes a number"),
+            (["Reproject", f"Raster={RAMP}", "SpatialReference=epsg3857", "-o", "a.tif"], "EPSG:CODE"),
             (["Reproject", f"Raster={RAMP}", "SpatialReference=EPSG:99999", "-o", "a.tif"], "There is no EPSG:99999."),
             (["Reproject", f"Raster={world}", "SpatialReference=EPSG:3995", "XCellsize=1000", "-o", "a.tif"],
              "Clip it first."),
@@ -226,14 +224,12 @@ def check_newcomers():
             (["Clip", f"Raster={RAMP}", f"ClippingRaster={far}", "-o", "a.tif"], f"{RAMP} and {far} do not overlap."),
             (["Clip", f"Raster={RAMP}", "ClippingGeometry=20 47 21 48 EPSG:4326", "-o", "a.tif"],
              f"{RAMP} and ClippingGeometry do not overlap."),
-            (["Clip", f"Raster={RAMP}", "ClippingGeometry=500021 5199961 500024 5199964", "-o", "a.tif"],
-             'Extent="X Y X Y" takes the cell around a point.'),
             (["Arithmetic", f"Raster={RAMP}", f"Raster2={far}", "-o", "a.nc"], f"{RAMP} and {far} do not overlap."),
             (["Clip", f"Raster={RAMP}", f"ClippingGeometry={chart}/lake", "-o", "a.tif"], "no table lake, only land, sea."),
             (["RasterizeFeatureClass", f"Raster={RAMP}", f"FeatureClass={chart}/lake", "-o", "a.tif"],
              "no table lake, only land, sea."),
-            (["Clip", f"Raster={RAMP}", "Extent=15 46.9 15.1 47", "-o", "a.tif"], "Add EPSG:4326 behind them."),
-            (["Clip", f"Raster={RAMP}", "ClippingGeometry=15 46.9 15.1 47", "-o", "a.tif"], "Add EPSG:4326 behind them."),
+            (["Clip", f"Raster={RAMP}", "Extent=15 46.9 15.1 47", "-o", "a.tif"], "Degrees need EPSG:4326 behind them."),
+            (["Clip", f"Raster={RAMP}", "ClippingGeometry=15 46.9 15.1 47", "-o", "a.tif"], "do not overlap."),
             (["Reproject", f"Raster={RAMP}", "SpatialReference=EPSG:4326", "XCellsize=10", "-o", "a.tif"],
              "The cells would be 10 degrees wide"),
             (["Slope", 'DEM={"rasterFunction": "Clip", "rasterFunctionArguments": {"Raster": "a.tif"}', "-o", "a.tif"],
@@ -255,29 +251,12 @@ def check_newcomers():
 
 
 def check_means():
-    """Warns if missing pixels that no file declares, or cells of many latitudes, are averaged."""
-    heights = np.where(ROWS < 2, -9999, 300.5 + ROWS).astype("f4")
-    for placement, epsg, told in (((0, 10, 0, 80, 0, -10), 4326, ["EPSG:6933", "NoDataValues=-9999"]),
-                                  ((0, 1, 0, 48, 0, -1), 4326, ["NoDataValues=-9999"]),
-                                  ((500000, 10, 0, 5200000, 0, -10), 32633, ["NoDataValues=-9999"])):
-        words = "Identity", f"Raster={write('heights.tif', heights, None, placement, epsg)}", "-o", "mean.tif"
-        lines = run(*words, "--size", "1", "1").stderr.splitlines()
-        assert len(lines) == len(told) and all(part in line for part, line in zip(told, lines)), (epsg, lines)
+    """Warns if cells of many latitudes are averaged."""
+    for placement, epsg, told in (((0, 10, 0, 80, 0, -10), 4326, True), ((0, 1, 0, 48, 0, -1), 4326, False),
+                                  ((500000, 10, 0, 5200000, 0, -10), 32633, False)):
+        words = "Identity", f"Raster={write('heights.tif', 300.5 + ROWS, None, placement, epsg)}", "-o", "mean.tif"
+        assert ("EPSG:6933" in run(*words, "--size", "1", "1").stderr) == told, epsg
         assert not run(*words).stderr
-    masked = json.dumps(function("Mask", Raster=f"{FOLDER}/heights.tif", NoDataValues=["-9999"]))
-    assert not run("Identity", f"Raster={masked}", "--size", "1", "1", "-o", "mean.tif").stderr
-    assert not run("Slope", f"DEM={masked}", "-o", "slope.tif").stderr
-    for gap, kind in (-9999, "f4"), (-10000, "f4"), (-32767, "f4"), (-32768, "i2"), (-3000, "i2"):
-        path = write("gaps.tif", np.where(ROWS < 2, gap, 300 + ROWS).astype(kind), None, (500000, 10, 0, 5200000, 0, -10))
-        other = write("other.tif", (300 + ROWS).astype(kind), None, (500000, 10, 0, 5200000, 0, -10))
-        formula = "RasterCalculator", f"Rasters={path}", "InputNames=A"
-        for words, computes in ((("Slope", f"DEM={path}"), True), ((*formula, "Expression=A * 2"), True),
-                                (("MergeRasters", f"Rasters={json.dumps([path, other])}"), True),
-                                (("Resample", f"Raster={path}", "ResamplingType=Average", "OutputCellsize=20"), True),
-                                ((*formula, "Expression=con(A < 0, 0, A) * 2"), False), (("Identity", f"Raster={path}"), False)):
-            told = run(*words, "-o", "gaps-out.tif").stderr
-            assert told.count("Warning") == (computes and gap != -3000), (gap, words, told)
-            assert not told or f"gaps.tif has pixels of {gap}, " in told, (gap, words, told)
     run("RasterCalculator", f"Rasters={RAMP}", "InputNames=A", "Expression=(A > 9) + (A > 19)", "-o", "count.tif")
     words = "Identity", "Raster=count.tif", "--size", "1", "1", "-o", "mean.tif"
     assert not run(*words).stderr

@@ -121,7 +121,7 @@ def check_images_that_lack_a_band():
     valid = slope % 7 != 0
     colours = np.stack([slope, slope, slope])
     east = write("rgb.tif", colours, valid, (500300, 10, 0, 5200000, 0, -10))
-    west = write("more.tif", np.stack([*colours, slope, slope]))  # GDAL treats a fourth band as alpha
+    west = write("more.tif", np.stack([*colours, slope, slope]))
     out, _ = render("MosaicRasters", "joined.png", f'Rasters=["{west}", "{east}"]')
     assert (out[3] == np.hstack([valid | True, valid]) * 255).all(), out[3]
     assert (out[:3, :, :30] == slope).all() and (out[:3, :, 30:] == slope)[:, valid].all()

@@ -90,19 +90,8 @@ burnt = ["RasterizeFeatureClass", f"FeatureClass={gauges}", "ClassIndexField=rai
 remapped = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={units}", "InputField=unit", "OutputField=pH"]
 ranged = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={limits}", "InputField=from", "InputMaxField=upto",
           "OutputField=gives"]
-recoded = ["Remap", f"Raster={codes}", "InputRanges=1 3 3 6", "OutputValues=7 8"]
-corrected = ["OptimalInterpolate", f"Raster={codes}", f"PointFeatureClass={gauges}", "ValueField=rain",
-             "BackgroundVariance=1", "ObservationVariance=1", "BackgroundCorrelationLength=10"]
-for words, said, told in ((between, "Where=rain > -999", "Where='\"rain\" > -999'"),
-                          (between, "MinimumZ=0", "rain has -999, which counts as a value"),
-                          (burnt, "QueryFilter=rain > -999", "QueryFilter='\"rain\" > -999'"),
-                          (corrected, "SelectionFilter=rain > -999", "SelectionFilter='\"rain\" > -999'"),
-                          (remapped, "DefinitionExpression=part = 1", "both 6.4 and 7.7 for 1"),
-                          (remapped, "AllowUnmatched=true", "Values like 3 are in no row of the table"),
-                          (recoded, "AllowUnmatched=false", "Values like 6 are in no range"),
-                          (recoded, "OutputValues=8 8", "Values like 6"),  # these correct existing values
-                          (ranged, f"Table={closed}", "A range without from or upto"),
-                          (ranged, f"Table={closed}", "Values like 1 are in no row")):
+for words, said, told in ((remapped, "DefinitionExpression=part = 1", "both 6.4 and 7.7 for 1"),
+                          (ranged, f"Table={closed}", "A range without from or upto")):
     code, all_told = messages(*words)
     assert code == 0 and told in all_told, (words, all_told)
     code, all_told = messages(*(word for word in words if word.split("=")[0] != said.split("=")[0]), said)

@@ -193,7 +193,6 @@ struct AboutPixels {
   // applied to each slice separately, and the function that combines the results removes these attributes.
   std::span<const FactsTogether> untrueOfVariable;
   bool isRemote = false;              // all source data has to be fetched over a network
-  bool isEmpty = false;               // an image that is transparent or black, as far as it was checked
   std::optional<PixelRange> ofBytes;  // range of a formula's results for bytes; tells shaded photos from ratios
   // for a function: the overviews of its input, if it can compute on their cells too
   Overviews overviews;

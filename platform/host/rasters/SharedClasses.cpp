@@ -2,10 +2,8 @@
 
 #include <gdal_rat.h>
 
-#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 
@@ -22,34 +20,6 @@ static bool IsColour(const Field& column) { return UseOf(column) >= GFU_Red && U
 // Whether the column contains pixel counts, which are only valid for one raster.
 static bool CountsPixels(const Field& column) { return UseOf(column) == GFU_PixelCount; }
 
-// Whether this is an image: a few windows contain more values than there are classes, or mostly values without a
-// colour. If not, it may be a tile of classes that has lost its colours.
-static bool HoldsImage(const Raster& raster, const ColourTable& colours) {
-  constexpr std::int32_t side = 32, places = 3;
-  constexpr std::size_t mostClasses = 32;
-  const Grid& grid = raster.view.grid;
-  const std::int32_t width = std::min(grid.columns, side), height = std::min(grid.rows, side);
-  std::set<double> numbers;
-  for (std::int32_t place = 0; place < places * places && numbers.size() <= mostClasses; ++place) {
-    const auto block = PixelBlock::ForReading(width, height, 1, rstF64);
-    const std::int32_t column = (grid.columns - width) / (places - 1) * (place % places);
-    const std::int32_t row = (grid.rows - height) / (places - 1) * (place / places);
-    std::vector<double> pixels(static_cast<std::size_t>(block->Count()));
-    if (Failed(raster.Read(column, row, *block))) {
-      ClearErrors();  // the caller that needs these pixels gets the error
-      break;
-    }
-    LoadPixelsOrNaN(*block, 0, 0, block->Count(), pixels.data());
-    std::ranges::copy_if(pixels, std::inserter(numbers, numbers.end()),
-                         [](double number) { return !std::isnan(number); });
-  }
-  const auto hasColour = [&](double number) {
-    const ColourEntry colour = colours.At(static_cast<std::int64_t>(std::clamp(std::floor(number), -0x1p31, 0x1p32)));
-    return colour != noColour && colour != black;
-  };
-  return numbers.size() > mostClasses || 2 * std::ranges::count_if(numbers, hasColour) < std::ssize(numbers);
-}
-
 void SharedClasses::Add(const Raster& raster) {
   if (m_havePicture) return;
   m_havePicture = raster.BandCount() != 1;
@@ -60,13 +30,7 @@ void SharedClasses::Add(const Raster& raster) {
     return;
   }
   const BasicRasterDataset& dataset = *raster.view.bands.front().dataset;
-  constexpr std::size_t mostUncoloured = 16;  // a sample is enough
   if (const auto colormap = ColormapOf(dataset); colormap && !m_differInColours) AddColours(*colormap);
-  else if (!colormap && !dataset.About().isComputed && m_uncoloured.size() < mostUncoloured)
-    m_uncoloured.push_back(raster.Copy());
-  if (HaveColours())
-    for (const ComPtr<Raster>& other : std::exchange(m_uncoloured, {}))
-      m_differInColours = m_differInColours || HoldsImage(*other, m_colours);
   if (m_differInColours) m_colours = {};
   if (const auto table = dataset.AttributeTable().Query<ITable>()) AddTable(*table);
 }

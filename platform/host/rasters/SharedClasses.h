@@ -9,9 +9,8 @@ namespace tovi {
 
 class SharedClasses {
  public:
-  // Adds the classes of a raster. One without colours or a table does not conflict with others, unless it is a grey
-  // photo. Colours are kept while no code has two different ones, and a column while all tables that have a value for a
-  // code agree.
+  // Adds the classes of a raster. One without colours or a table does not conflict with others. Colours are kept while
+  // no code has two different ones, and a column while all tables that have a value for a code agree.
   void Add(const Raster& raster);
 
   bool HaveColours() const { return !m_colours.colours.empty() || !m_colours.others.empty(); }
@@ -33,8 +32,7 @@ class SharedClasses {
 
   bool m_havePicture = false;  // a raster has several bands, and so no classes
   bool m_differInColours = false;
-  ColourTable m_colours;                     // from code 0 on
-  std::vector<ComPtr<Raster>> m_uncoloured;  // files that were added before the first one with colours
+  ColourTable m_colours;  // from code 0 on
   std::vector<Column> m_columns;
 };
 

@@ -113,7 +113,7 @@ HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, Com
   return S_OK;
 }
 
-// Counts that the camera has stored as a PNG image mostly have swapped bytes.
+// Counts that the camera has stored as a PNG image have swapped bytes.
 ComPtr<BasicRasterDataset> ReadThermalCounts(const String& path, GDALDataset& picture) {
   char** const subdatasets = picture.GetMetadata("SUBDATASETS");
   const char* const name = CSLFetchNameValue(subdatasets, "SUBDATASET_1_NAME");
@@ -128,18 +128,8 @@ ComPtr<BasicRasterDataset> ReadThermalCounts(const String& path, GDALDataset& pi
     return nullptr;
 
   const auto swapped = [](std::uint16_t value) { return static_cast<std::uint16_t>(value << 8 | value >> 8); };
-  double median = 0, range = 0;
-  bool isSwapped = std::string_view(counts->GetDriver()->GetDescription()) == "PNG";
-  if (ParseNumber(FromUtf8(TextOfItem(picture, "RawValueMedian", "FLIR")), median) &&
-      ParseNumber(FromUtf8(TextOfItem(picture, "RawValueRange", "FLIR")), range)) {
-    std::int64_t asStored = 0, asSwapped = 0;  // pixels in the range that the camera has recorded
-    for (std::int64_t i = 0; i < block->Count(); ++i) {
-      asStored += std::fabs(pixels[i] - median) <= range;
-      asSwapped += std::fabs(swapped(pixels[i]) - median) <= range;
-    }
-    isSwapped = asSwapped > asStored;
-  }
-  if (isSwapped) std::transform(pixels, pixels + block->Count(), pixels, swapped);
+  if (std::string_view(counts->GetDriver()->GetDescription()) == "PNG")
+    std::transform(pixels, pixels + block->Count(), pixels, swapped);
   return MakeMemoryDataset({{-0.5, 0.5 - rows, columns - 0.5, 0.5}, columns, rows, nullptr}, block, {}, path);
 }
 

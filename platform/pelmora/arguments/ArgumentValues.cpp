@@ -591,32 +591,11 @@ String ExpectedNumber(const ArgumentRow& row) {
          (row.takesOthers ? String() : RangeOf(row));
 }
 
-// Guesses the intended value if another one was written; empty if that is not possible.
+// Returns the most similar name that the argument can have; empty if there is none.
 String MeantBy(const ArgumentRow& row, const String& written) {
   std::vector<String> names(row.texts.begin(), row.texts.end());
   for (const Choice& choice : row.choices) names.emplace_back(choice.name);
-  if (!names.empty()) return MostSimilar(written, names);
-  if (row.kind == ArgumentKind::Double) {
-    String number = written;
-    std::ranges::replace(number, u',', u'.');
-    double value = 0;
-    return ParseNumber(number, value) && Allows(row, value) ? number : String();
-  }
-  if (row.kind == ArgumentKind::SpatialReference && MakeLower(written).starts_with(u"epsg")) {
-    const String code = u"EPSG:" + written.substr(std::min(written.find_first_of(u"0123456789"), written.size()));
-    return ReferenceFromText(code) ? code : String();
-  }
-  if (row.kind == ArgumentKind::Envelope) {
-    auto read = CoordinatesIn(written, 4);
-    if (!read) return {};
-    std::vector<double>& sides = read->numbers;
-    // From 170 to -170 degrees is a narrow extent across the date line, and not the rest of the world.
-    if (const double back = sides[0] - sides[2]; back > 180 && back < 360) sides[2] += 360;
-    if (sides[0] > sides[2]) std::swap(sides[0], sides[2]);
-    if (sides[1] > sides[3]) std::swap(sides[1], sides[3]);
-    return Join(sides, u" ") + (read->reference ? u" " + written.substr(written.find_last_of(u" ,;") + 1) : String());
-  }
-  return {};
+  return MostSimilar(written, names);
 }
 
 }  // namespace

@@ -95,10 +95,6 @@ struct IInterpolatesSlices : Interface<> {
   static constexpr GUID iid = "C2E235F2-7F9E-46A8-821D-E557F8B53CC8"_guid;
 };
 
-// Marks a function that draws lines as pixels, although users may expect vector features.
-struct IDrawsLines : Interface<> {
-  static constexpr GUID iid = "5C0A2C63-2E0B-4E0C-9A41-6D6C9D2F7B18"_guid;
-};
 // Implemented by functions that compute many slices at once. Read then gets blocks with a series in each pixel.
 struct ISeriesFunction : Interface<> {
   static constexpr GUID iid = "3DF6A8AB-861F-4B00-AE84-13F2FD0F67D3"_guid;

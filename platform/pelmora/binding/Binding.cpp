@@ -432,7 +432,6 @@ Promise Binding::Conclude(PointPair tileSize) {
   const BandOf source = m_keyProperties.SourceBand(0);
   promise.ofBytes = RangeOfOutput();
   promise.isRemote = source.dataset && source.dataset->About().isRemote;
-  promise.isEmpty = promise.numbers == Numbers::All && source.dataset && source.dataset->About().isEmpty;
   promise.overviews = InputOverviews(CellsOfFunction());  // coarse views may leave out some classes
   if (promise.judges > Judges::Joins && promise.overviews.empty()) promise.overviews = OverviewsOfMosaic();
   const ComPtr<Raster>& input = m_keyProperties.described;

@@ -39,12 +39,6 @@ static std::optional<bool> StatesDepths(const Raster& raster) {
 
 bool HoldsDepths(const Raster& raster) { return StatesDepths(raster).value_or(false) && MayBeHeights(raster); }
 
-// Whether the extent only counts columns and rows, because the raster is not georeferenced.
-static bool LiesNowhere(const Raster& raster) {
-  const Grid& grid = raster.view.grid;
-  return grid.extent == WKSEnvelope{-0.5, 0.5 - grid.rows, grid.columns - 0.5, 0.5};
-}
-
 String WithoutReference(const Raster& raster, TextView consequence) {
   const String path = FileBehind(raster, u"");
   return FormatString(
@@ -75,15 +69,6 @@ void PlacesTogether::Add(const Raster& raster) {
   const RasterView& view = raster.view;
   const BasicRasterDataset* const dataset = view.Dataset();
   if (!dataset || view.grid.extent.IsEmpty() || dataset->About().isEndless) return;
-  if (const auto settings = ElevationSettingsOf(dataset->About().transform)) {
-    const Terrain& ground = settings.Query<IGround>()->Ground();
-    double z = 0;
-    if (ground.RasterInUse() || !std::isnan(ground.constantZ)) m_isGroundGiven = true;
-    else if (Succeeded(settings->get_ConstantZ(&z))) {
-      m_lowest = std::min(m_lowest, z);
-      m_highest = std::max(m_highest, z);
-    }
-  }
   if (!IsValidSpatialReference(view.grid.reference)) {
     // An image with a transform needs no spatial reference of its own.
     constexpr std::size_t enough = 3;
@@ -103,12 +88,7 @@ void PlacesTogether::Add(const Raster& raster) {
 }
 
 std::vector<String> PlacesTogether::Assumptions() const {
-  constexpr double muchHigher = 100;  // metres, which move a pixel by dozens
   std::vector<String> texts;
-  if (!m_isGroundGiven && m_highest - m_lowest > muchHigher)
-    texts.push_back(
-        FormatString(u"The images are placed on ground from %.0f m to %.0f m. Apply Geometric with a DEM to each.",
-                     m_lowest, m_highest));
   BString name;
   if (m_reference && !m_haveOneReference) m_reference->get_Name(&name);
   const String taken = m_haveOneReference ? u"that of the others" : String(name.Text());
@@ -134,13 +114,6 @@ String PlacesTogether::DifferingHeights() const {
 void PlacesTogether::Tell(const BoundArguments& binding) const {
   for (const String& assumption : Assumptions()) binding.Warn(assumption);
   binding.Warn(DifferingHeights());
-}
-
-String PlacesTogether::HiddenImages() const {
-  const auto liesNowhere = [](const Unplaced& image) { return LiesNowhere(*image.raster); };
-  if (m_reference || std::ranges::count_if(m_unplaced, liesNowhere) < 2) return {};
-  return u"The images are not georeferenced, so one hides the others. Set their extents: gdal_edit.py -a_ullr LEFT TOP "
-         u"RIGHT BOTTOM FILE";
 }
 
 String PlacesTogether::Problem() const {

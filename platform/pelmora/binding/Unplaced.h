@@ -1,5 +1,4 @@
-// Rasters without a spatial reference beside others that have one, images without a known ground height, and heights
-// with different vertical datums.
+// Rasters without a spatial reference beside others that have one, and heights with different vertical datums.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -22,14 +21,11 @@ class PlacesTogether {
  public:
   void Add(const Raster& raster);
 
-  // Returns a warning for each raster that is assumed to have the spatial reference of the others, and one if the
-  // sensor models of images assume different ground heights.
+  // Returns a warning for each raster that is assumed to have the spatial reference of the others.
   std::vector<String> Assumptions() const;
   // Returns a warning if heights with different vertical datums are combined; otherwise empty.
   String DifferingHeights() const;
   void Tell(const BoundArguments& binding) const;  // adds the warnings of both
-  // Returns a warning if images without any place, like tiles of one picture, hide each other; otherwise empty.
-  String HiddenImages() const;
   // Returns an error message if a raster cannot have the spatial reference of the others, because its coordinates are
   // too far away from them. Empty if all may lie on one map.
   String Problem() const;
@@ -52,10 +48,8 @@ class PlacesTogether {
   std::vector<Unplaced> m_unplaced;
   ComPtr<ISpatialReference> m_reference;  // of the others, or of the first of them
   bool m_haveOneReference = true;
-  WKSEnvelope m_extent;                               // the extent of the others
-  double m_lowest = INFINITY, m_highest = -INFINITY;  // ground that models of sensors assume
-  bool m_isGroundGiven = false;                       // for one of the images; the others use it, too
-  std::vector<Heights> m_heights;                     // all different ones
+  WKSEnvelope m_extent;            // the extent of the others
+  std::vector<Heights> m_heights;  // all different ones
 };
 
 }  // namespace tovi

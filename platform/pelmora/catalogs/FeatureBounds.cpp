@@ -84,24 +84,15 @@ static bool LieBeside(IEnvelope* shapes, const Grid& raster) {
          PartOf(raster.extent, raster.reference, box).IsEmpty();
 }
 
-bool LookLikeDegrees(IEnvelope* shapes, const Grid& raster) {
-  constexpr WKSEnvelope world{-360, -90, 360, 90};
-  WKSEnvelope box = CoordsOf(shapes);
-  return LieBeside(shapes, raster) && !IsGeographic(raster.reference) && world.Contains(box) &&
-         Succeeded(Project(box, MakeSpatialReference("EPSG:4326"), raster.reference)) &&
-         !PartOf(raster.extent, raster.reference, box).IsEmpty();
-}
-
 void WarnOfUnplacedShapes(const Binding& binding, const VARIANT& written, IEnvelope* shapes, const Grid& raster) {
   if (written.vt != VT_BSTR || !LieBeside(shapes, raster)) return;
-  const String path(View(written.bstrVal)), code = LookLikeDegrees(shapes, raster) ? u"4326" : u"CODE";
+  const String path(View(written.bstrVal));
   const bool hasNoShapes = std::ranges::any_of(std::array{u"csv", u"tsv", u"txt", u"xlsx", u"ods"},
                                                [&](TextView text) { return HasExtension(path, text); });
   binding.Warn(FormatString(u"%s does not overlap the raster and has no spatial reference. ", FileOf(path)) +
-               (hasNoShapes
-                    ? FormatString(u"Set one: gdalsrsinfo -o wkt_esri EPSG:%s > %s", code,
-                                   QuoteForShell(path.substr(0, path.rfind(u'.')) + u".prj"))
-                    : FormatString(u"Set one: ogr2ogr -a_srs EPSG:%s placed.gpkg %s", code, QuoteForShell(path))));
+               (hasNoShapes ? FormatString(u"Set one: gdalsrsinfo -o wkt_esri EPSG:CODE > %s",
+                                           QuoteForShell(path.substr(0, path.rfind(u'.')) + u".prj"))
+                            : FormatString(u"Set one: ogr2ogr -a_srs EPSG:CODE placed.gpkg %s", QuoteForShell(path))));
 }
 
 }  // namespace tovi

@@ -24,9 +24,6 @@ class ShapesOfAreas {
   std::int64_t m_all = 0, m_others = 0;
 };
 
-// Whether coordinates without a spatial reference are outside the raster, but would be inside if they were degrees.
-bool LookLikeDegrees(IEnvelope* shapes, const Grid& raster);
-inline constexpr const char16_t* degreesWithoutReference = u"These look like degrees. Add EPSG:4326 behind them.";
 // Shapes without a spatial reference are assumed to be in the raster's. Warns if the shapes of a file, which the
 // argument names, are outside the raster then.
 void WarnOfUnplacedShapes(const Binding& binding, const VARIANT& written, IEnvelope* shapes, const Grid& raster);

@@ -35,11 +35,6 @@ inline Numbers NumbersOf(rstMosaicOperatorType type, const std::vector<NumberKin
   return keepsCodes ? Numbers::Some : NumbersOf(type);
 }
 
-// Whether overlapping rasters hide each other.
-constexpr bool HidesOthers(rstMosaicOperatorType type) {
-  return type == rstMosaicFirst || type == rstMosaicLast || type == rstMosaicBlend;
-}
-
 // Rasters with common cells are combined on these, regardless of the reader's cells, unless they are clipped to
 // footprints.
 constexpr Judges JudgesOf(rstMosaicOperatorType type, bool shareCells) {

@@ -7,9 +7,8 @@ namespace tovi::texts {
 
 // Shows the warnings of the functions in the chain.
 void ShowWarnings(BasicRasterDataset& output);
-// Same, with more warnings: about undeclared NoData values that affect the pixels of `shown`, and about
-// multidimensional files in `inputs` with unreadable times, or with variables on different grids. Throws if a function
-// of the chain is only a placeholder for a missing one.
-void CheckChain(BasicRasterDataset& output, const Raster& shown, const std::vector<String>& inputs);
+// Same, with warnings about multidimensional files in `inputs` with unreadable times, or with variables on different
+// grids. Throws if a function of the chain is only a placeholder for a missing one.
+void CheckChain(BasicRasterDataset& output, const std::vector<String>& inputs);
 
 }  // namespace tovi::texts

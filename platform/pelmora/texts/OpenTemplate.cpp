@@ -29,7 +29,7 @@ HRESULT OpenTemplate(const TemplateCall& call, ComPtr<Raster>& out, std::vector<
       QueryDatasetPaths(dataset->Identity(), inputs);
       AddPathsOfChains(inputs);
       const ComPtr<Raster> raster = call.isQuick ? dataset->FullRaster() : texts::CarefulView(*dataset);
-      texts::CheckChain(*dataset, *raster, inputs);
+      texts::CheckChain(*dataset, inputs);
       texts::ChooseSlices(call.slices, log.Files(), *raster);
       out = raster;
       return S_OK;

@@ -93,7 +93,6 @@ TEST(SARIndicesTest, RefusesOtherRasters) {
   const auto bandInDecibels = Polarised({u"HH", u"HV"}, {{1}, {1}});
   bandInDecibels->view.Dataset()->SetBandProperty(c_name_ValueUnit, 1, Variant(u"dB"));
   refused(bandInDecibels, vegetation, E_DECIBEL_REFUSED);
-  refused(Polarised({u"VV", u"VH"}, {{-8}, {-15}}), vegetation, E_DECIBEL_REFUSED);
 }
 
 TEST(SARIndicesTest, AnIndexIsNotARadarImage) {

@@ -101,9 +101,7 @@ TEST(SpeckleTest, RefusesWhatItCannotFilter) {
                 u"already been despeckled using 'Refined Lee' filter");
   const auto decibels = Apply("IdentityFunction", {{u"Raster", ValueOf(image)}});
   EXPECT_EQ(decibels->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(u"dB")), S_OK);
-  const auto unstated = MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {{-7, -12, -9}}});
-  for (const auto& raster : {decibels, unstated})
-    ExpectRefusal(speckle, {{u"Raster", ValueOf(raster)}}, E_DECIBEL_REFUSED, u"decibels");
+  ExpectRefusal(speckle, {{u"Raster", ValueOf(decibels)}}, E_DECIBEL_REFUSED, u"decibels");
 }
 
 }  // namespace
