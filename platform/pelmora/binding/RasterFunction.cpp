@@ -135,10 +135,9 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
     const std::span<const ArgumentRow> rows = declaredRows(this, *values);
     const std::int64_t merges = MergesOfSlices();
     // On the heap, because a Binding is large, and hundreds of functions may be nested.
-    std::unique_ptr<Binding> first, second;
+    std::unique_ptr<Binding> made;
     std::unique_ptr<RasterFunction> bound;
-    Binding::Room room;
-    const auto bind = [&](std::unique_ptr<Binding>& made, OpeningRules rules) -> HRESULT {
+    const auto bind = [&](OpeningRules rules, const Binding::Room& room = {}) -> HRESULT {
       made.reset(new Binding(*values, *this, ClassKeyProperties(), rules));
       made->m_isPrepared = isPrepared || PreparedBind::IsCopy(*this);
       made->m_memory = &out.memory;
@@ -157,15 +156,12 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
     // Only after a first Bind is it known whether the function calculates with packed values, and whether its inputs
     // must compute the requested pixel type. If so, it is bound again.
     const OpeningRules ofClass{.readsMeasured = m_about.reads == Reads::WhatIsMeasured};
-    RETURN_IF_FAILED(bind(first, ofClass));
-    const OpeningRules found{.handsOnType = first->HandsOnType(),
-                             .readsMeasured = ofClass.readsMeasured || first->CountsWithPackedNumbers()};
-    if (found != ofClass) RETURN_IF_FAILED(bind(second, found));
-    if (const Binding::Room lacked = (second ? second : first)->FindRoom(); lacked.type != rstUnknown) {
-      room = lacked;
-      RETURN_IF_FAILED(bind(second, found));
-    }
-    Binding& binding = second ? *second : *first;
+    RETURN_IF_FAILED(bind(ofClass));
+    const OpeningRules found{.handsOnType = made->HandsOnType(),
+                             .readsMeasured = ofClass.readsMeasured || made->CountsWithPackedNumbers()};
+    if (found != ofClass) RETURN_IF_FAILED(bind(found));
+    if (const Binding::Room lacked = made->FindRoom(); lacked.type != rstUnknown) RETURN_IF_FAILED(bind(found, lacked));
+    Binding& binding = *made;
     if (const char16_t* name = FindUnopened(*values, rows)) return binding.Refuse(name, E_INVALIDARG);
     if (!m_servesAnother) {
       binding.WarnOfIdleArguments(rows, binding.m_opened.empty() ? nullptr : binding.m_opened.front().Get());
