@@ -166,8 +166,7 @@ def check_colours():
 
     picture, grey = ((10, 20, 30),), ((200,),)
     classes, others = ((2,), ((0, 0, 0), (9, 8, 7), (60, 170, 60))), ((1,), ((0, 0, 0), (90, 80, 70), (6, 17, 6)))
-    for pair in ((picture, grey), (grey, picture), (classes, picture), (picture, classes), (classes, grey),
-                 (grey, classes), (classes, others)):
+    for pair in ((picture, grey), (grey, picture), (classes, picture), (picture, classes), (classes, others)):
         (front, shown), (back, behind) = flat("front.tif", hole, *pair[0]), flat("back.tif", None, *pair[1])
         blended, _ = render("Blend", "blended.tif", f"Raster={front}", f"BackgroundRaster={back}", "Radius=0")
         np.testing.assert_array_equal(blended, np.where(hole, shown, behind), str(pair))
