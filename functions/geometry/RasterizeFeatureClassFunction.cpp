@@ -108,7 +108,8 @@ HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
                                  .field = m_classField,
                                  .whereClause = whereClause,
                                  .canBeEmpty = !holdsTexts,
-                                 .refusal = refusal},
+                                 .refusal = refusal,
+                                 .filter = Args::QueryFilter.name},
                                 &m_classType));
   return binding.Check(Args::ClassIndexField, FindFractions());
 }

@@ -229,8 +229,8 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   m_query.selection = Args::SelectionFilter(binding);
   m_query.whereClause = Args::Where(binding);
   const String condition = CombineQueryExpression(TermsOf(m_query.selection).whereClause, m_query.whereClause);
-  RETURN_IF_FAILED(
-      m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(binding), {.whereClause = condition}));
+  RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(binding),
+                                 {.whereClause = condition, .filter = Args::Where.name, .lowest = m_minimum}));
   RETURN_IF_FAILED(Describe(binding));
   if (UsesDistances(m_method)) WarnOfDistances(binding, m_query);
   // Finding the bounds of millions of points takes as long as reading them.

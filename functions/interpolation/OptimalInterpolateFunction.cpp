@@ -112,8 +112,9 @@ HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
   m_observationVariance = Args::ObservationVariance(binding);
   m_backgroundVariance = Args::BackgroundVariance(binding);
   RETURN_IF_FAILED(OpenBackgroundVariance(binding));
-  RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(binding),
-                                 {.whereClause = TermsOf(Args::SelectionFilter(binding)).whereClause}));
+  RETURN_IF_FAILED(m_source.Open(
+      binding, Args::PointFeatureClass, Args::ValueField(binding),
+      {.whereClause = TermsOf(Args::SelectionFilter(binding)).whereClause, .filter = Args::SelectionFilter.name}));
   RETURN_IF_FAILED(FindVarianceField(binding));
   RETURN_IF_FAILED(binding.Describe(m_background,
                                     {.cells = Cells::Own, .givesFractions = true, .roundsSilently = true, .bands = 1}));

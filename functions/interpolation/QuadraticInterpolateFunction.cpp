@@ -81,8 +81,9 @@ HRESULT QuadraticInterpolateFunction::TakePeriods(const Binding& binding) {
 }
 
 HRESULT QuadraticInterpolateFunction::Bind(Binding& binding) {
-  RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(binding),
-                                 {.whereClause = TermsOf(Args::SelectionFilter(binding)).whereClause}));
+  RETURN_IF_FAILED(m_source.Open(
+      binding, Args::PointFeatureClass, Args::ValueField(binding),
+      {.whereClause = TermsOf(Args::SelectionFilter(binding)).whereClause, .filter = Args::SelectionFilter.name}));
   if (m_source.features && m_source.timeField < 0)
     return binding.Refuse(Args::PointFeatureClass, E_INVALIDARG, u"It has no date field.");
   RETURN_IF_FAILED(Describe(binding));

@@ -97,6 +97,7 @@ TEST_F(Writing, NoValidPixelBecomesInvalid) {
         const bool isPlain = invalid.size() == 1 && type != rstS32 && type != rstF64;
         const bool areColours = invalid.size() == 3 && type == rstU8;
         if (!isPlain && (ending == TextView(u"nc") || (ending == TextView(u"gpkg") && !areColours))) continue;
+        if (ending == TextView(u"mrf") && invalid.size() == 2) continue;  // the second is opacity
         const auto source = Make<Computed>(type, number, invalid);
         const String name = u"a." + String(ending);
         const Compression compression = IsFloating(type) ? Compression::Lossless : Compression::None;

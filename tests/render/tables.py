@@ -90,7 +90,13 @@ burnt = ["RasterizeFeatureClass", f"FeatureClass={gauges}", "ClassIndexField=rai
 remapped = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={units}", "InputField=unit", "OutputField=pH"]
 ranged = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={limits}", "InputField=from", "InputMaxField=upto",
           "OutputField=gives"]
-for words, said, told in ((remapped, "DefinitionExpression=part = 1", "both 6.4 and 7.7 for 1"),
+corrected = ["OptimalInterpolate", f"Raster={codes}", f"PointFeatureClass={gauges}", "ValueField=rain",
+             "BackgroundVariance=1", "ObservationVariance=1", "BackgroundCorrelationLength=10"]
+for words, said, told in ((between, "Where=rain > -999", "Where='\"rain\" > -999'"),
+                          (between, "MinimumZ=0", "rain has -999, which counts as a value"),
+                          (burnt, "QueryFilter=rain > -999", "QueryFilter='\"rain\" > -999'"),
+                          (corrected, "SelectionFilter=rain > -999", "SelectionFilter='\"rain\" > -999'"),
+                          (remapped, "DefinitionExpression=part = 1", "both 6.4 and 7.7 for 1"),
                           (ranged, f"Table={closed}", "A range without from or upto")):
     code, all_told = messages(*words)
     assert code == 0 and told in all_told, (words, all_told)

@@ -5,6 +5,13 @@
 
 namespace tovi {
 
+// Whether the lowest number of a column marks missing values: it is -999, -9999 or the like, with or without a
+// fraction, and all others are far above it.
+static bool IsMarkOfGaps(double lowest, double next) {
+  constexpr double marks[] = {-999, -9999, -99999, -32768};
+  return std::ranges::find(marks, std::trunc(lowest)) != std::end(marks) && next > lowest / 2;
+}
+
 HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberColumn& column, toviFieldType* type) {
   ComPtr<IFields> fields;
   ComPtr<ICursor> rows;
@@ -14,16 +21,24 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
   if (Failed(table.Search(MakeQueryFilter({.whereClause = String(column.whereClause)}), VARIANT_TRUE, &rows)))
     return S_OK;
 
+  constexpr std::int64_t enoughForMarks = 100'000;  // rows
+  constexpr double infinity = std::numeric_limits<double>::infinity();
   std::int64_t count = 0, numbers = 0, words = 0;
+  double lowest = infinity, next = infinity;
   String word;
   bool areWhole = true;
   HRESULT result = S_OK;
   const bool holdsTexts = field.type == toviFieldText;
-  for (ComPtr<IRow> row; (holdsTexts || numbers == 0) && (result = rows->Next(&row)) == S_OK; ++count) {
+  const auto needsMore = [&] {
+    return holdsTexts || numbers == 0 || (!column.filter.empty() && count < enoughForMarks);
+  };
+  for (ComPtr<IRow> row; needsMore() && (result = rows->Next(&row)) == S_OK; ++count) {
     Variant value;
     RETURN_IF_FAILED(row->get_Value(column.field, &value));
     if (const std::optional<double> number = NumberIn(value)) {
       ++numbers;
+      if (*number < lowest && *number >= column.lowest) next = std::exchange(lowest, *number);
+      else if (*number > lowest) next = std::min(next, *number);
       areWhole = areWhole && *number == std::trunc(*number) && std::fabs(*number) <= INT32_MAX;
     } else if (value.vt == VT_BSTR && !IsGap(View(value.bstrVal)) && words++ == 0) {
       word = View(value.bstrVal);
@@ -41,6 +56,11 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
   if (words > 0)
     binding.Warn(
         FormatString(u"The field %s has texts like \"%s\", which count as missing: %lld.", field.name, word, words));
+  if (!column.filter.empty() && IsMarkOfGaps(lowest, next)) {
+    const String mark = NumberToText(lowest);
+    binding.Warn(FormatString(u"%s has %s, which counts as a value. If it means NoData, add %s='\"%s\" > %s'.",
+                              field.name, mark, column.filter, field.name, mark));
+  }
   if (type) *type = !holdsTexts ? field.type : areWhole ? toviFieldInteger : toviFieldDouble;
   return S_OK;
 }

@@ -13,11 +13,14 @@ struct NumberColumn {
   bool canBeEmpty = false;         // missing numbers are allowed, even in all rows
   HRESULT failure = E_INVALIDARG;  // code of the error for a column without numbers
   TextView refusal = {};           // its message, if not the usual one
+  // argument with a where clause that can exclude values like -9999; if empty, there is no warning about these
+  TextView filter = {};
+  double lowest = -std::numeric_limits<double>::infinity();  // lower numbers are ignored
 };
 
-// Fails if the column has rows but no number. Warns if some texts are no numbers. `type` receives the column's type or,
-// for a column of texts, that of its numbers. Returns S_OK if the table cannot be searched, because its reader will
-// report that.
+// Fails if the column has rows but no number. Warns if some texts are no numbers, and about numbers like -9999, which
+// mark missing values in many tables, but count here. `type` receives the column's type or, for a column of texts, that
+// of its numbers. Returns S_OK if the table cannot be searched, because its reader will report that.
 HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberColumn& column,
                      toviFieldType* type = nullptr);
 
