@@ -100,6 +100,9 @@ struct PixelRules : ReaderWishes {
   bool averagesCodes = false;
   // The reader turns the values into codes or looks them up, so interpolated ones would be of no use.
   bool takesNearest = false;
+  // Smaller cells get the value of the cell that they lie in. Formulas of several rasters read whole numbers like this,
+  // because these may be classes, zones or masks.
+  bool keepsCells = false;
   std::shared_ptr<const PixelFilter> filter;
   SliceDefinition slices;  // a plain block shows the first of them, a series block shows all
 

@@ -211,6 +211,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
 
   const std::vector<bool> isConstant = ListOf(values, [](const Variant& value) { return IsConstant(value); });
   RETURN_IF_FAILED(binding.ShareGrid(m_operands));
+  binding.KeepCells(m_operands);
   rstPixelType kept = rstUnknown;
   std::vector<Input*> counted;  // the rasters, except for one that leads
   for (std::size_t i = 0; i < m_operands.size(); ++i) {

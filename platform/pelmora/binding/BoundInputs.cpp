@@ -119,6 +119,13 @@ MergeRules BoundInputs::RulesOfSlices() const {
           .unionDimension = SliceRules::UnionDimension(arguments)};
 }
 
+void BoundInputs::KeepCells(const InputList<Input>& inputs) const {
+  const auto isNumber = [&](const Input* input) { return m_numbers.contains(input->raster->view.Dataset()); };
+  if (std::ssize(inputs) - std::ranges::count_if(inputs, isNumber) < 2) return;
+  for (const Input* input : inputs)  // an expression may have asked for a wider type already
+    if (IsInteger(input->PixelType())) input->raster->view.keepsCells = true;
+}
+
 HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   std::vector<ComPtr<MultidimensionalInfo>> described;  // one for each input; null for rasters without slices
   std::vector<const CubeInfo*> cubes;

@@ -67,6 +67,8 @@ class BoundInputs : public BoundArguments {
   // if all inputs are pixels of one image with control points, the function computes on these pixels, and its output is
   // resampled.
   HRESULT ShareGrid(const InputList<Input>& inputs, const GridRules& rules = {});
+  // For formulas, after ShareGrid: if there are several rasters, whole numbers are not interpolated on smaller cells.
+  void KeepCells(const InputList<Input>& inputs) const;
   // Warns if the first input determines the cell size, and others have much smaller cells. The advice is a sentence.
   void WarnOfCoarseCells(const InputList<const Input>& inputs, TextView advice) const;
   // Gives the output the slices that the inputs share, by the arguments "MatchVariable" and "UnionDimension". A raster
