@@ -76,7 +76,7 @@ def check_names():
     first, far = column("first"), column("far", DEPTHS / 1000, unit="km")
     done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={first}", f"Raster2={far}", "-o", f"{FOLDER}/out.nc"],
                           capture_output=True, text=True)
-    assert done.returncode != 0 and "depth has the unit m in one raster, and km in another." in done.stderr, done.stderr
+    assert done.returncode != 0 and "depth counts in m in one raster, and in km in another." in done.stderr, done.stderr
     other = column("other", axis="sigma", unit="1")
     _, _, values, told = cube_of("Arithmetic", f"Raster={first}", f"Raster2={other}", "Operation=Difference")
     assert values.shape == (4, 4) and "Each value of depth meets each of sigma" in told, told

@@ -143,7 +143,7 @@ numbers = images.astype(float)
 blue, green, red, infrared = numbers / 10000
 sentinel = stack("sentinel.tif", NAMES, images)
 # B4 is the fourth band. If another one has this name, there is a warning.
-for names, formula, band, told in ((NAMES, "B4", 3, "Write B3 for the one"), ([""] * 4, "B4", 3, "")):
+for names, formula, band, told in ((NAMES, "B4", 3, "3 (B04)"), ([""] * 4, "B4", 3, "")):
     path = stack("called.tif", names, images)
     words = "BandArithmetic", f"Raster={path}", "Method=UserDefined", f"BandIndexes={formula} + 0", "--type", "F32"
     said = message(*words)
