@@ -81,7 +81,7 @@ std::string ExplainRefusedType(const Raster& raster) {
   for (const OutputType& other : outputTypes)
     if (Computes(raster, other.type)) computed.push_back(NameOf(other.type));
   if (computed.empty()) return {};
-  return "The function cannot return pixels of type " + NameOf(raster.view.pixelType) +
+  return "The function returns no pixels of type " + NameOf(raster.view.pixelType) +
          " from this input. --type can be " + Listed(computed) + ".";
 }
 

@@ -119,8 +119,8 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
     const std::int32_t taken = std::clamp(band, 0, count - 1);
     const bool isOfName = band == noBand && IsActive();  // ChooseBands has already warned of these
     if (!isOfName && !std::exchange(isTold, true))
-      binding.Warn(FormatString(u"There is no band %d, so band %d is used. BandIDs%s count from %d to %d.",
-                                band + first, taken + first, first ? u" as a text" : u"", first, count - 1 + first));
+      binding.Warn(FormatString(u"There is no band %d, so %d is taken. BandIDs%s count from %d to %d.", band + first,
+                                taken + first, first ? u" as a text" : u"", first, count - 1 + first));
     band = taken;
   }
   m_input.raster = m_input.raster->WithBands(bands);

@@ -292,8 +292,8 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
   if (isJoined && m_plan.templates.aggregation)
     return binding.Refuse(
         Args::ItemFunction, E_INVALIDARG,
-        u"It uses neighbouring slices like \"@-1\", but AggregationFunction combines several slices. Apply it in a "
-        u"RasterCollection of its own first, and use that as the RasterCollection here.");
+        u"It names slices by their distance, like \"@-1\", but AggregationFunction combines several slices. Apply it "
+        u"in a RasterCollection of its own first, and use that as the RasterCollection here.");
   if (reach.value_or(0) > 0 && m_source.catalog && !grouping.field.empty())
     return binding.Refuse(Args::ItemFunction, E_INVALIDARG,
                           u"Items that are grouped by a field have none before or after them. \"@0\" is the item.");
@@ -323,7 +323,7 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
     }
     if (how.interval > 0 && how.minimum > how.maximum)
       return binding.Refuse(Args::AggregationDefinition, E_INVALIDARG,
-                            u"The maximum is lower than the minimum. \"maximum\": 0 combines recurring times, like "
+                            u"The maximum lies before the minimum. \"maximum\": 0 combines recurring times, like "
                             u"months of all years, and allows no minimum.");
     binding.Warn(doubt);
     m_plan.output = std::make_shared<const CubeInfo>(std::move(aggregated));
@@ -331,7 +331,8 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
     m_plan.output = std::make_shared<const CubeInfo>(info->cube);
     if (hidden > 0)
       binding.Warn(FormatString(
-          u"%lld images are hidden by others of the same slice. Combine them with AggregationFunction.", hidden));
+          u"%lld images lie under others of the same slice, and are hidden. Combine them with AggregationFunction.",
+          hidden));
   }
   m_plan.slices = MatchSlices(*m_plan.output, {}).Slices();
   return m_plan.slices.empty() ? binding.Refuse(Args::RasterCollection, E_INVALIDARG, u"The collection has no slices.")

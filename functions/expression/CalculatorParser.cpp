@@ -83,12 +83,12 @@ String WhyUnreadable(const String& token, std::span<const String> names) {
       word != std::end(foreignWords))
     return FormatString(u"\"%s\" is written %s", token, word->second);
   if (token.size() > 1 && token.front() == u'!')
-    return FormatString(u"\"%s\" is not a name. Write a blank after the logical not: ! %s", token, token.substr(1));
+    return FormatString(u"\"%s\" is no name. Write a blank after the logical not: ! %s", token, token.substr(1));
   const TextView begin = TextView(token).substr(0, token.size() - 1);
   const bool lostItsExponent = (token.back() == u'e' || token.back() == u'E') && IsNumber(begin);
   if (lostItsExponent || IsNumber(token))
     return u"Exponents need a whole number without a sign: write 1e5, and 0.000001";
-  return FormatString(u"\"%s\" is not a number, a function or the name of an input", token);
+  return FormatString(u"\"%s\" is no number, function or name of an input", token);
 }
 
 // Converts infix to postfix notation with Dijkstra's shunting-yard algorithm.
@@ -170,7 +170,7 @@ class Ordering {
     if (operands != function->arity)
       return Wrong(
           E_FAIL, place,
-          FormatString(u"The function %s needs %d operands, not %d", function->text, function->arity, operands));
+          FormatString(u"The function %s takes %d operands, not %d", function->text, function->arity, operands));
     Pop();
     return S_OK;
   }

@@ -59,7 +59,8 @@ class Evaluation {
     for (const Token& token : postfix) RETURN_IF_FAILED(token.operation ? Apply(token) : PushOperand(token));
     if (m_stack.size() != 1) {
       const auto surplus = std::ranges::find_if(postfix, &Token::followsValue);
-      return Wrong(E_FAIL, surplus == postfix.end() ? 0 : surplus->place, u"An operator is missing between two values");
+      return Wrong(E_FAIL, surplus == postfix.end() ? 0 : surplus->place,
+                   u"Two values follow each other without an operator between them");
     }
     out = m_nodes.at(m_stack.back()).object;
     return S_OK;

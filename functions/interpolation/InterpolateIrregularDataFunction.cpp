@@ -132,9 +132,9 @@ void WarnOfDistances(const Binding& binding, const PointQuery& query) {
   const WKSEnvelope& extent = query.extent;
   if (!IsGeographic(query.reference) || extent.Width() > widestZone) return;
   if (std::abs(extent.ymin + extent.ymax) / 2 < tropics) return;
-  binding.Warn(FormatString(
-      u"Distances are in degrees, which are shorter to the east. For metres, set RasterInfo to a grid in EPSG:%d.",
-      ZoneInMetres(extent)));
+  binding.Warn(
+      FormatString(u"Distances are in degrees, which are shorter to the east. Give a RasterInfo in EPSG:%d for metres.",
+                   ZoneInMetres(extent)));
 }
 
 class InterpolateIrregularDataFunction final : public RasterFunction {

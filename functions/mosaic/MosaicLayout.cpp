@@ -140,7 +140,7 @@ LayoutProblem WhyNoExtent(BasicTable& catalog, const MosaicSettings& settings) {
            rows->Next(&row) == S_OK;
   };
   if (!hasRows({})) return {u"It has no rows."};
-  if (!hasRows(settings.whereClause)) return {u"No row of the catalog meets this condition.", true};
+  if (!hasRows(settings.whereClause)) return {u"No row of the catalog fulfils it.", true};
   return {u"Its rows have no footprints."};
 }
 

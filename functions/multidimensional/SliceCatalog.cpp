@@ -335,7 +335,7 @@ HRESULT CatalogBuilder::FindHidden() {
     const bool isSmaller = file.count < files.at(file.above->path.file).count;
     const String advice = isSmaller ? u"Write the file first that shall be visible." : howToJoinFiles;
     if (file.hidden == file.count) return ChainError(E_INVALIDARG, {}, {}, places + u". " + advice);
-    m_warnings.push_back(places + FormatString(u". Hidden slices of the second file: %d.", file.hidden));
+    m_warnings.push_back(places + FormatString(u". Slices of the second file that do not show: %d.", file.hidden));
   }
   return S_OK;
 }
@@ -418,7 +418,7 @@ void CatalogBuilder::Finish(SliceCatalog& out) {
   }
   out.m_fields = MakeCatalogFields();
   out.m_warnings = std::move(m_warnings);
-  if (!m_unused.empty()) out.m_warnings.push_back(FirstOf(m_unused) + u": None of the selected variables is there.");
+  if (!m_unused.empty()) out.m_warnings.push_back(FirstOf(m_unused) + u": None of the chosen variables is there.");
   for (const Item& item : m_items)
     out.m_rows.emplace(std::ssize(out.m_rows) + 1, std::make_shared<const RowValues>(ValuesOf(item, *out.m_fields)));
   for (const auto& [variable, known] : m_known) {

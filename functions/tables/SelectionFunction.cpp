@@ -138,9 +138,8 @@ HRESULT SelectionFunction::SelectByTable(const Binding& binding) {
   if (!filter) return binding.Refuse(Args::QueryFilter, E_INVALIDARG);
   if (!table) return binding.Refuse(Args::QueryFilter, E_INVALIDARG, howToGiveTable);
   if (field < 0)
-    return binding.Refuse(
-        Args::QueryFilter, E_INVALIDARG,
-        NoSuchField(*table, u"Value", u"The attribute table needs the column %s with the values of the raster."));
+    return binding.Refuse(Args::QueryFilter, E_INVALIDARG,
+                          NoSuchField(*table, u"Value", u"The attribute table needs its codes in a column %s."));
   std::vector<double> values;
   bool whole = true;
   const auto take = [&](IRow& row) {

@@ -48,8 +48,8 @@ String WhatIsJoined(const CubeInfo& cube) {
       choice = dimension.name + u'=' + NumberToText(PositionOf(dimension.values.front()));
     }
     if (names.size() > 1)
-      return FormatString(u"Slices along %s are combined. To select some first, use Identity with --slice %s.",
-                          Listed(names), choice);
+      return FormatString(u"Slices along %s are joined. Identity with --slice %s chooses some before.", Listed(names),
+                          choice);
   }
   return {};
 }

@@ -206,7 +206,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   const auto count = static_cast<std::int32_t>(values.size());
   if (count < m_operation->operands || (count > m_operation->operands && !m_operation->Is(TakesMore)))
     return binding.Refuse(Args::Rasters, E_INVALIDARG,
-                          FormatString(u"The operation needs %d operands, not %d.", m_operation->operands, count));
+                          FormatString(u"The operation takes %d operands, not %d.", m_operation->operands, count));
   if (Failed(binding.OpenList(Args::Rasters, m_operands))) return E_INVALIDARG;
 
   const std::vector<bool> isConstant = ListOf(values, [](const Variant& value) { return IsConstant(value); });

@@ -40,8 +40,8 @@ void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery 
                                           : query.names[i]);
     taken.push_back(labels[static_cast<std::size_t>(std::max(found[i], 0))]);  // the first band if none was found
   }
-  binding.Warn(FormatString(missing.size() == 1 ? u"There is no band %s. Band %s is used instead."
-                                                : u"There are no bands %s. Bands %s are used instead.",
+  binding.Warn(FormatString(missing.size() == 1 ? u"There is no band %s. Band %s is taken in its place."
+                                                : u"There are no bands %s. Bands %s are taken in their place.",
                             Listed(missing), Listed(taken)));
 }
 
@@ -58,7 +58,7 @@ HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const 
                                  : FormatString(u"Band %s is the nearest to both.",
                                                 LabelsOfBands(raster)[static_cast<std::size_t>(found[i])]);
       return binding.Refuse(argument, E_BAND_MISSING,
-                            FormatString(u"No two bands measure %g and %g nm. %s", one, other, nearest));
+                            FormatString(u"No two bands see light of %g and %g nm. %s", one, other, nearest));
     }
   WarnOfNearestBands(binding, raster, query, found);
   return S_OK;

@@ -30,7 +30,7 @@ HRESULT CheckOpacity(const Binding& binding, const InputList<const Input>& input
       if (IsOpacity(*first, band) != IsOpacity(*raster, band))
         return binding.Refuse(
             input->argument, E_BAND_COUNTS_DIFFER,
-            FormatString(u"Band %d is opacity (alpha) in some rasters, but not in others. ", band + 1) +
+            FormatString(u"Band %d is the opacity (alpha) of some rasters, but not of others. ", band + 1) +
                 howToJoinOtherBands);
   }
   return S_OK;

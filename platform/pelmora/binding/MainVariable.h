@@ -16,7 +16,7 @@ inline bool TellsOfQuality(const CubeVariable& variable) {
 inline void WarnOfOtherVariables(const Binding& binding, const CubeInfo& cube, const String& used) {
   const auto isOther = [&](const CubeVariable& variable) { return variable.name != used && !TellsOfQuality(variable); };
   if (std::ranges::any_of(cube.variables, isOther))
-    binding.Warn(FormatString(u"Only the variable %s is used. To select another, write 'FILE\\NAME'.", used));
+    binding.Warn(FormatString(u"Only the variable %s counts. To select another, write 'FILE\\NAME'.", used));
 }
 
 // Warns if a function has joined several dimensions into one series.

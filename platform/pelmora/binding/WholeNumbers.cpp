@@ -11,7 +11,7 @@ void LeaveRoomToReaders() noexcept { leavesRoom = true; }
 
 // How to ask for another type.
 static String WiderType(const char16_t* type, const char16_t* kept) {
-  return FormatString(u"Add --type %s to keep %s, or in JSON \"outputPixelType\": \"%s\".", type, kept, type);
+  return FormatString(u"--type %s keeps %s, or in JSON \"outputPixelType\": \"%s\".", type, kept, type);
 }
 
 void WarnOfLostFractions(const Binding& binding, TextView advice) {

@@ -148,7 +148,7 @@ void WarnOfUnknownTimes(const String& path, BasicRasterDataset& input) {
           !told.insert(dimension.name).second)
         continue;
       Warn(ToUtf8(path + u": Times along " + dimension.name +
-                  u" are missing or not dates, and stay numbers. Their unit is \"" + unit + u"\"."));
+                  u" are missing or no dates, and stay numbers. Their unit is \"" + unit + u"\"."));
     }
 }
 

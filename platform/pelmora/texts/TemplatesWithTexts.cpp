@@ -146,7 +146,7 @@ ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& textOrPath) {
   const bool isFile = FileExists(file);
   if (const HRESULT result = LoadRasterFunction(file, chain); Failed(result)) {
     if (ErrorText().empty())
-      Complain((textOrPath.empty() ? "An empty text" : textOrPath) + " is neither a template nor a template file.");
+      Complain((textOrPath.empty() ? "An empty text" : textOrPath) + " is no template, and no file that holds one.");
     const std::string error = LibraryError(result);
     if (!isFile) Complain(error);
     ComPtr<BasicRasterDataset> raster;
