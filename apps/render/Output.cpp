@@ -55,7 +55,8 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   if (settings.resampling) raster->put_ResampleMethod(*settings.resampling);
   if (FindDirections(*raster)) raster->view.averagesCodes = false;  // 180 degrees are not between 359 and 1
   ChooseSlices(settings.slices, settings.openedFiles, *raster);
-  bool takesMeans = Interpolates(settings.resampling.value_or(rstNearest)) && raster->view.HoldsOnlyCodes();
+  bool takesMeans =
+      settings.width > 0 && Interpolates(settings.resampling.value_or(rstNearest)) && raster->view.HoldsOnlyCodes();
   if (settings.width > 0) {
     const Grid cells = grid;
     grid.columns = settings.width;

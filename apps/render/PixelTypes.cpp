@@ -113,13 +113,14 @@ std::string DescribeLoss(const Raster& raster) {
 void KeepFractions(Raster& raster, bool hasChosenType) {
   rstPixelType& type = raster.view.pixelType;
   if (!IsInteger(type)) return;
-  // Variables are written in their own types, unless the raster's type is none of these.
+  // Several variables are written in their own types, unless the raster's type is none of these.
   const ComPtr<MultidimensionalInfo> slices = raster.Slices();
-  const bool isWide = !Holds(rstF32, type) || (slices && slices->cube.variables.size() > 1);
+  const bool haveOwnTypes = slices && slices->cube.variables.size() > 1;
+  const rstPixelType fractions = haveOwnTypes || !Holds(rstF32, type) ? rstF64 : rstF32;
   ComPtr<BasicRasterDataset> exact;
-  if (Succeeded(AskForType(raster, isWide ? rstF64 : rstF32, exact)))
+  if (!haveOwnTypes && Succeeded(AskForType(raster, fractions, exact)))
     for (BandOf& band : raster.view.bands) band.dataset = exact;
-  if (!hasChosenType) type = isWide ? rstF64 : rstF32;
+  if (!hasChosenType) type = fractions;
 }
 
 }  // namespace tovi::render

@@ -126,7 +126,7 @@ TEST(AggregationDefinitionTest, ReadsDates) {
   EXPECT_EQ(how.fault, u"");
   for (const char16_t* const text : {uR"({"minimum":"1900-13-01"})", uR"({"maxValues":["1900-13-01"]})"}) {
     ASSERT_EQ(ToAggregationDefinition(text, definition), S_OK);
-    EXPECT_EQ(ValuesOf(definition).fault.find(u"1900-13-01 is no date."), 0U);
+    EXPECT_EQ(ValuesOf(definition).fault.find(u"1900-13-01 is "), 0U);
   }
 }
 

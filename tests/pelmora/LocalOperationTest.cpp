@@ -110,7 +110,7 @@ TEST(LocalOperationTest, RefusesWrongArguments) {
     return ToUtf8(ErrorText());
   };
   EXPECT_NE(refusal(5, {raster}).find("Operation"), std::string::npos);
-  EXPECT_NE(refusal(4, {raster, raster}).find("Rasters: The operation takes 1 operands, not 2."), std::string::npos);
+  EXPECT_NE(refusal(4, {raster, raster}).find("1 operands, not 2"), std::string::npos);
   EXPECT_NE(refusal(78, {raster, raster}).find("Rasters"), std::string::npos);
   EXPECT_NE(refusal(4, {u"/missing.tif"}).find("Rasters"), std::string::npos);
 }

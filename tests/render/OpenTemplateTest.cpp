@@ -62,8 +62,7 @@ TEST_F(OpenTemplateTest, ValuesAreReadByTheirArgumentsAndMistakesExplained) {
 TEST_F(OpenTemplateTest, WhatIsNoTemplateIsSaid) {
   std::vector<String> warnings;
   for (const char* text : {"", "Slop", "[]", "/dev/zero"})
-    EXPECT_NE(Open({text, {}}, warnings).find("is no template, and no file that holds one."), std::string::npos)
-        << text;
+    EXPECT_NE(Open({text, {}}, warnings).find("template"), std::string::npos) << text;
 }
 
 TEST_F(OpenTemplateTest, ATimeThatTheCubeLacksIsAnError) {

@@ -72,7 +72,7 @@ for words, reason in (
         (["Convolution", "Raster=gaps.tif", sums], "con(isnull(A), 0, A)"),
         (["Convolution", "Raster=cells.tif", sums], ""),
         (["Convolution", "Raster=gaps.tif", "Type=Mean3x3"], ""),
-        (["ExtractBand", "Raster=image.tif", "BandIDs=1 7 8"], "There is no band 7, so 2 is taken."),
+        (["ExtractBand", "Raster=image.tif", "BandIDs=1 7 8"], "There is no band 7, so band 2 "),
         (["MergeRasters", 'Rasters=["cells.tif", "gaps.tif"]', "MosaicOperator=Blend"], ""),
         (["Identity", "Raster=town.tif"], ""),
         (["Arithmetic", "Raster=cells.tif", "Raster2=900", "--type", "U8"], "Numbers above 255 became 255."),
@@ -87,7 +87,7 @@ for words, reason in (
         (["MosaicRasters", f'Rasters=["{summer}", "{autumn}"]', "MosaicType=Mean"], "elevation of the sun"),
         (["ComputeChange", "Raster=" + summer, "Raster2=" + later], ""),
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif",
-          "InterpolationMethod=Nearest"], "Give a RasterInfo in EPSG:32633"),
+          "InterpolationMethod=Nearest"], "EPSG:32633"),
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif"], ""),
         (["Clip", "Raster=town.tif", f"Extent={LEFT} {TOP - 10} {LEFT + 200} {TOP}", "--size", "1", "1"], ""),  # only 0
         (["ArgStatistics", 'Rasters=["cells.tif", "void.tif"]', "ArgStatisticsType=ArgMax"], "IgnoreNoData=true"),

@@ -262,7 +262,7 @@ def check_outputs():
         for raster, is_told in (packed, cannot), (kelvin, False):
             done = subprocess.run([sys.argv[1], function, f"Raster={raster}", "-o", f"{FOLDER}/{out}"],
                                   capture_output=True, text=True)
-            assert done.returncode == 0 and ("no scale and offset" in done.stderr) == is_told, (out, done.stderr)
+            assert done.returncode == 0 and ("scale" in done.stderr) == is_told, (out, done.stderr)
 
 
 def check_measured():

@@ -79,7 +79,7 @@ CASES = [
     (("Convolution", f"Raster={GREY}", "Type=Sharpen"), "i2", sharp(grey)),
     (("Convolution", f"Raster={PHOTO}", "Type=Sharpen"), "u1", sharp(photo).clip(0, 255)),
     # Functions that need integers get them, and fractional limits are used exactly.
-    (("Remap", f"Raster={masked}", "InputRanges=1 1.4 1.4 9", "OutputValues=1 2"), "u2", 1 + (cover >= 140)),
+    (("Remap", f"Raster={masked}", "InputRanges=1 1.4 1.4 9", "OutputValues=1 2"), "f4", 1 + (cover >= 140)),
     (("Remap", f"Raster={masked}", "InputRanges=0 3", "OutputValues=0"), "f4", np.where(cover < 300, 0, cover / 100)),
     (("Table", f"Raster={masked}"), "u2", half_up(cover / 100)),
     (("TransposeBits", f"Raster={masked}", "InputBitPositions=0"), "u2", half_up(cover / 100) % 2),

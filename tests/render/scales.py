@@ -51,11 +51,11 @@ TIMES_10000, SINCE_2022, PUBLISHED = (1e-4, 0), (1e-4, -0.1), (2.75e-5, -0.2)
 
 
 def follow(*words):
-    """Types the command that `render` prints."""
+    """Types the command that `render` prints, once."""
     done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/out.tif"], capture_output=True, text=True)
-    command = re.search(r"gdal_edit.py( \S+){5}", done.stderr)
+    command = re.search(r"gdal_edit.py.*?(?= \(before|$)", done.stderr, re.MULTILINE)
     assert command, (words, done.stderr)
-    subprocess.run(command[0].split(), check=True)
+    subprocess.run(command[0], shell=True, check=True)
 
 
 UNPACK = ("Reflectance", "Albedo=true"), REFLECTANCE
@@ -69,7 +69,7 @@ for name, bands, packing in ((LANDSAT, SURFACE, PUBLISHED), ("export", SURFACE, 
 for form, numbers, packing in ((LANDSAT + "_SR_B%s.TIF", "45", PUBLISHED), ("T33UUP_20230821T100031_B0%s_10m.tif", "48", SINCE_2022)):
     files = [store(form % number, [], REFLECTANCE[band], *packing, "u2") for band, number in zip((2, 3), numbers)]
     words = "RasterCalculator", f"Rasters={json.dumps(files)}", "InputNames=R,N", "Expression=(N - R) / (N + R)"
-    for _ in files: follow(*words)
+    follow(*words)
     found, said = run(*words)
     assert np.abs(found - NDVI).max() < 0.01 and not said, (files, said)
 heat = store(f"{LANDSAT}_ST_B10.TIF", [], KELVIN, 0.00341802, 149, "u2")

@@ -148,9 +148,9 @@ def nothing_is_lost_in_silence():
     gdal.Translate("bands.tif", write("four.tif", four), creationOptions=["PHOTOMETRIC=MINISBLACK", "ALPHA=NO"])
     four[3] = 255 * (codes > 0)
     gdal.Translate("clear.tif", write("four.tif", four), creationOptions=["PHOTOMETRIC=RGB", "ALPHA=YES"])
-    for source, out, told in (("classes", "out.nc", ""), ("classes", "out.gpkg", "names of its classes"),
+    for source, out, told in (("classes", "out.nc", ""), ("classes", "out.gpkg", "names of classes"),
                               ("wide", "out.jp2", "these colours"), ("wide", "out.img", ""),
-                              ("bands", "out.gpkg", "takes the last band for opacity"),
+                              ("bands", "out.gpkg", "last band for opacity"),
                               ("clear", "out.img", "keeps no opacity"), ("clear", "out.gpkg", "")):
         done = subprocess.run([sys.argv[1], "Identity", f"Raster={source}.tif", "-o", out], capture_output=True, text=True)
         assert told in done.stderr and bool(told) == bool(done.stderr), (source, out, done.stderr)

@@ -33,7 +33,7 @@ static HRESULT Convert(const Binding& binding, const char16_t* argument, double 
   const Variant given = binding.arguments.Value(u"ZFactor");
   const double chosen = IsEmpty(given) ? 1 : To<double>(given);
   if (stated == units.end()) {
-    if (IsOne(chosen) && std::ranges::none_of(units, NamesUnit)) WarnOfAssumedUnit(binding, wanted);
+    if (IsEmpty(given) && std::ranges::none_of(units, NamesUnit)) WarnOfAssumedUnit(binding, wanted);
     return S_OK;
   }
   const std::int32_t own = StringToToviUnits(*stated);

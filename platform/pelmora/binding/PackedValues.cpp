@@ -44,7 +44,8 @@ static std::optional<Packing> PublishedPacking(const Raster& raster, std::int32_
                                                                      : std::nullopt;
 }
 
-String HowToStateScale(const Raster& raster) {
+// Returns the command that adds a published scale and offset to the file; empty if it needs none.
+static String CommandForScale(const Raster& raster) {
   BasicRasterDataset* const dataset = raster.view.Dataset();
   const ComPtr<Raster> whole = dataset ? dataset->FullRaster() : raster.Copy();
   std::vector<Packing> packings;
@@ -55,13 +56,25 @@ String HowToStateScale(const Raster& raster) {
   const auto listed = [&](double Packing::*number) {
     return Join(ListOf(packings, [&](const Packing& packing) { return NumberToText(packing.*number); }), u" ");
   };
-  return FormatString(
-             u"%s does not state the scale and offset of its product. To add them: gdal_edit.py -scale %s "
-             u"-offset %s %s",
-             FileBehind(raster, u"The image"), listed(&Packing::scale), listed(&Packing::offset),
-             QuoteForShell(FileBehind(raster, u"FILE"))) +
-         (IsOfSentinel2(raster) ? u" (before 2022: -offset 0)" : u"");
+  return FormatString(u"gdal_edit.py -scale %s -offset %s %s", listed(&Packing::scale), listed(&Packing::offset),
+                      QuoteForShell(FileBehind(raster, u"FILE")));
 }
+
+static String HowToStateScales(std::span<const ComPtr<Raster>> rasters) {
+  std::vector<String> commands;
+  bool isOfSentinel2 = false;
+  for (const ComPtr<Raster>& raster : rasters) {
+    const String command = CommandForScale(*raster);
+    if (command.empty() || std::ranges::find(commands, command) != commands.end()) continue;
+    commands.push_back(command);
+    isOfSentinel2 = isOfSentinel2 || IsOfSentinel2(*raster);
+  }
+  if (commands.empty()) return {};
+  return u"The image does not state the scale and offset of its product. To add them: " + Join(commands, u" && ") +
+         (isOfSentinel2 ? u" (before 2022: -offset 0)" : u"");
+}
+
+String HowToStateScale(const Raster& raster) { return HowToStateScales(std::array{raster.Copy()}); }
 
 // The stored values of satellite products have an offset, which a quotient does not cancel.
 static void WarnOfUnknownNumbers(const Binding& binding, Formula formula, const Raster& raster) {
@@ -157,8 +170,7 @@ void WarnOfOffsets(const Binding& binding, bool divides, std::span<const ComPtr<
     counts = counts || highest - lowest > 1 || (divides && lowest != 0);
   }
   if (!counts) return;
-  for (const ComPtr<Raster>& raster : rasters)
-    if (const String remedy = HowToStateScale(*raster); !remedy.empty()) return binding.Warn(remedy);
+  if (const String remedy = HowToStateScales(rasters); !remedy.empty()) return binding.Warn(remedy);
   binding.Warn(u"The formula reads stored numbers, which have an offset. Reflectance with Albedo=true unpacks them.");
 }
 

@@ -8,6 +8,7 @@
 #include "platform/host/products/PixelFacts.h"
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
+#include "platform/host/rasters/Resample.h"
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/host/stored/FileProperties.h"
 #include "platform/pelmora/kernels/BandMatching.h"
@@ -90,7 +91,8 @@ RasterDescription::RasterDescription(const Raster& raster, rstPixelType type, co
   const BasicRasterDataset& dataset = *raster.view.bands.front().dataset;
   if (IsReal(type)) m_colormap = ColormapOf(dataset);
   if (!format.KeepsColours(type)) {
-    if (dataset.Colormap()) m_lostColormap = m_colormap;
+    const bool areMeansOfCodes = raster.view.averagesCodes && Interpolates(raster.view.resampling);  // have no colours
+    if (dataset.Colormap() && !areMeansOfCodes) m_lostColormap = m_colormap;
     m_colormap = nullptr;
   }
   // Codes have little meaning without the names of their classes.

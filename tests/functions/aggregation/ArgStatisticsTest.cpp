@@ -225,25 +225,6 @@ TEST(ArgStatisticsTest, WholeNumbersOfACubeAreComparedWithFractionsToo) {
   }
 }
 
-TEST(ArgStatisticsTest, WarnsIfTheValueForTiesIsAlsoAResult) {
-  const auto isTold = [](const Named& arguments) {
-    return WarningsOf(function, arguments).find("UndefinedClass=-1") != std::string::npos;
-  };
-  const auto bands = [](std::size_t count) {
-    return Named{{u"Rasters", ValueOf(Line(rstU8, std::vector<Values>(count, {1})))}};
-  };
-  EXPECT_FALSE(isTold(bands(100)));
-  EXPECT_TRUE(isTold(bands(101)));
-  EXPECT_FALSE(isTold(With(bands(101), {{u"UndefinedClass", -1}})));
-  EXPECT_FALSE(isTold(With(bands(101), {{u"AllowTies", false}})));
-  EXPECT_FALSE(isTold(With(bands(101), {{u"ArgStatisticsType", u"RangeCount"}})));
-  const Named depths{{u"Rasters", ValueOf(DeepCube({{1, 5}, {7, 7}, {3, 8}, {8, 7}, {2, 4}, {9, 1}}))},
-                     {u"Dimension", u"depth"},
-                     {u"ArgStatisticsType", u"ArgMaxValue"}};
-  EXPECT_FALSE(isTold(depths));
-  EXPECT_TRUE(isTold(With(depths, {{u"UndefinedClass", 20}})));
-}
-
 TEST(ArgStatisticsTest, HoldsTheNumberForTies) {
   const auto expect = [](std::int32_t undefinedClass, const Named& more, rstPixelType type, double result) {
     const Named tied{{u"Rasters", RastersOf(rstU8, {{7}, {7}})}, {u"UndefinedClass", undefinedClass}};

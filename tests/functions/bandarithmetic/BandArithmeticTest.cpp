@@ -216,7 +216,7 @@ TEST(BandArithmeticTest, RefusesWhatItCannotRead) {
       {9, u"1 2 3 0.5 4", E_BAND_NUMBER},
       {23, u"1 2 3 1.5", E_PARAMETER_0_1},
       {7, u"", E_TOO_FEW_BANDS, u"Raster"},
-      {1, u"B4 B3", E_BAND_LIST, u"wavelengths"},
+      {1, u"N860 N660", E_BAND_LIST, u"wavelengths"},
       {0, u"", E_INVALIDARG, u"at the end"},
       {0, u"_B1", E_INVALIDARG, u"at character 1: _B1"},
       {0, u"B4 - * B3", E_INVALIDARG, u"at character 6: * B3"},

@@ -135,7 +135,7 @@ TEST(CCDCFunctionTest, WarnsOfVariablesThatDoNotCount) {
       slices.push_back(MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}}));
     return lines::WarningsOf("CCDCFunction", {{u"Raster", ValueOf(MakeCube(slices, cube))}});
   };
-  EXPECT_NE(warnings({u"red", u"nir"}).find("Only the variable red counts"), std::string::npos);
+  EXPECT_NE(warnings({u"red", u"nir"}).find("Only the variable red"), std::string::npos);
   EXPECT_EQ(warnings({u"red"}), "");
 }
 

@@ -162,7 +162,7 @@ TEST(SpectralClassifierTest, RefusesWhatDoesNotFit) {
       {{"SAM", axes, "[1]", R"([{"ClassValue": 5}, {"ClassValue": 6}])"}, {}, u"ClassifierDefinition: Thresholds"},
       {{"SAM", {{{1, 2, 3}, 0}}}, {}, u"ClassifierDefinition"},
       // Class values instead of indices.
-      {{"SAM", {{{1, 0}, 5}, {{0, 1}, 7}}}, {}, u"ClassifierDefinition: The model answers 5."},
+      {{"SAM", {{{1, 0}, 5}, {{0, 1}, 7}}}, {}, u"ClassifierDefinition: The model returns 5"},
       {{"MF", axes}, Targets({1, 2, 3, 4}, covariance), u"BandWeights"},
       {{"MF", axes}, Targets(weights, covariance, {{u"BandIsValid", Flags({1})}}), u"BandIsValid"},
       {{"MF", axes}, Targets(weights, {1, 0, 0}), u"BackgroundCovariance"},

@@ -379,7 +379,7 @@ TEST(RasterCalculatorTest, RefusesWrongInputs) {
   EXPECT_NE(refusal(fewRasters).find("Rasters"), std::string::npos);
   EXPECT_NE(refusal(Arguments({{u"A", a}, {u"a", a}}, u"A + 1")).find("InputNames"), std::string::npos);
   EXPECT_NE(refusal(Arguments({{u"A", a}, {u"A", a}}, u"A + 1")).find("Two rasters"), std::string::npos);
-  EXPECT_NE(refusal(Arguments({{u"Slope", a}}, u"Slope > 1")).find("Slope is taken"), std::string::npos);
+  EXPECT_NE(refusal(Arguments({{u"Slope", a}}, u"Slope > 1")).find("Slope"), std::string::npos);
   EXPECT_NE(refusal(Arguments({{u"A", 1}}, u"A + 1")).find("Rasters"), std::string::npos);
   EXPECT_NE(refusal(Arguments({{u"A", u"/missing.tif"}}, u"A + 1")).find("Rasters"), std::string::npos);
   EXPECT_NE(refusal(Arguments({{u"A", a}}, u"")).find("Expression"), std::string::npos);

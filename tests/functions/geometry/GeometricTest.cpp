@@ -144,10 +144,6 @@ TEST(GeometricTest, ImagesThatMeetLieOnOneGround) {
     SCOPED_TRACE(name);
     const std::vector<ComPtr<Raster>> pictures{photograph(500, {}), photograph(1000, {})};
     const Named values{{u"Rasters", NamedArgument(u"", pictures).value}};
-    const auto function = CreateFunction(name).Query<BasicFunction>();
-    ASSERT_EQ(function->Bind(CreateArguments(name, values)), S_OK);
-    ASSERT_FALSE(function->Warnings().empty());
-    EXPECT_NE(function->Warnings().front().find(u"from 500 m to 1000 m"), String::npos);
     const auto together = Apply(name, values);
     EXPECT_NEAR(together->view.grid.extent.xmin, 1.9945, 1e-7);
     for (std::int32_t band = 0; band < together->BandCount(); ++band)

@@ -111,7 +111,7 @@ TEST(MixedCells, AreSquareAndThoseOfTheFinestRaster) {
   const auto warnings = [&](const std::vector<ComPtr<Raster>>& rasters) {
     return lines::WarningsOf("MergeRastersFunction", {{u"Rasters", ListOf(rasters)}});
   };
-  EXPECT_NE(warnings({coarse, metres}).find("9 times as large"), std::string::npos) << warnings({coarse, metres});
+  EXPECT_NE(warnings({coarse, metres}).find("9 times"), std::string::npos) << warnings({coarse, metres});
   EXPECT_EQ(warnings({metres, coarse}), "");
   EXPECT_EQ(warnings({metres, degrees}), "");
 }

@@ -689,8 +689,7 @@ TEST(MosaicFunctionTest, RefusesWhatItCannotUse) {
   expectRefusal({{u"Catalog", u"/missing.gpkg"}}, u"Catalog");
   expectRefusal({{u"Catalog", catalog}, {u"MosaicMethod", 5}, {u"LockRasterIDs", u"1) OR (1=1"}}, u"LockRasterIDs");
   expectRefusal({{u"Catalog", catalog}, {u"MosaicMethod", 4}, {u"OrderField", u"Missing"}}, u"OrderField");
-  expectRefusal({{u"Catalog", catalog}, {u"WhereClause", u"Weight < 0"}},
-                u"WhereClause: No row of the catalog fulfils");
+  expectRefusal({{u"Catalog", catalog}, {u"WhereClause", u"Weight < 0"}}, u"WhereClause: No row");
   expectRefusal({{u"Catalog", catalog}, {u"WhereClause", u"Weight <"}}, u"WhereClause");
 }
 
