@@ -112,10 +112,10 @@ std::string DescribeLoss(const Raster& raster) {
 
 void KeepFractions(Raster& raster, bool hasChosenType) {
   rstPixelType& type = raster.view.pixelType;
-  if (!IsInteger(type)) return;
   // Several variables are written in their own types, unless the raster's type is none of these.
   const ComPtr<MultidimensionalInfo> slices = raster.Slices();
   const bool haveOwnTypes = slices && slices->cube.variables.size() > 1;
+  if (!IsInteger(type) && !haveOwnTypes) return;
   const rstPixelType fractions = haveOwnTypes || !Holds(rstF32, type) ? rstF64 : rstF32;
   ComPtr<BasicRasterDataset> exact;
   if (!haveOwnTypes && Succeeded(AskForType(raster, fractions, exact)))

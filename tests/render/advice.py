@@ -72,7 +72,7 @@ for words, reason in (
         (["Convolution", "Raster=gaps.tif", sums], "con(isnull(A), 0, A)"),
         (["Convolution", "Raster=cells.tif", sums], ""),
         (["Convolution", "Raster=gaps.tif", "Type=Mean3x3"], ""),
-        (["ExtractBand", "Raster=image.tif", "BandIDs=1 7 8"], "There is no band 7, so band 2 "),
+        (["ExtractBand", "Raster=image.tif", "BandIDs=1 7 8"], "There is no band 7, so 2 "),
         (["MergeRasters", 'Rasters=["cells.tif", "gaps.tif"]', "MosaicOperator=Blend"], ""),
         (["Identity", "Raster=town.tif"], ""),
         (["Arithmetic", "Raster=cells.tif", "Raster2=900", "--type", "U8"], "Numbers above 255 became 255."),

@@ -220,7 +220,7 @@ def check_bands_that_images_lack():
                          ("Blend", f"Raster={one}", f"BackgroundRaster={other}"), \
                          ("ComputeChange", f"Raster={one}", f"Raster2={other}"):
                 done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/out.tif"], capture_output=True, text=True)
-                assert done.returncode == 1 and "Band 4 is opacity" in done.stderr, (words, done.stderr)
+                assert done.returncode == 1 and "opacity (alpha)" in done.stderr, (words, done.stderr)
 
 
 def check_translucent_pixels():

@@ -288,14 +288,17 @@ TEST(TerrainTest, BringsHeightsIntoTheUnitOfTheMap) {
 }
 
 TEST(TerrainTest, WarnsOfHeightsWithoutAUnitOnAMapInFeet) {
-  const auto warnings = [](const char16_t* unit, double zFactor, const char* reference) {
+  const auto warnings = [](const char16_t* unit, std::optional<double> zFactor, const char* reference) {
     const auto dem =
         MakeRaster({.columns = 3, .rows = 3, .type = rstF32, .bands = {Values(9, 1)}, .reference = reference});
     const auto input = Apply("IdentityFunction", {{u"Raster", ValueOf(dem)}});
     EXPECT_EQ(input->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(unit)), S_OK);
-    return lines::WarningsOf("SlopeFunction", {{u"DEM", ValueOf(input)}, {u"ZFactor", zFactor}});
+    Named arguments{{u"DEM", ValueOf(input)}};
+    if (zFactor) arguments.emplace_back(u"ZFactor", *zFactor);
+    return lines::WarningsOf("SlopeFunction", arguments);
   };
-  EXPECT_NE(warnings(u"", 1, "EPSG:2222").find("ZFactor=3.28084"), std::string::npos);
+  EXPECT_NE(warnings(u"", {}, "EPSG:2222").find("ZFactor=3.28084"), std::string::npos);
+  EXPECT_EQ(warnings(u"", 1, "EPSG:2222"), "");
   EXPECT_EQ(warnings(u"", 3.28084, "EPSG:2222"), "");
   EXPECT_EQ(warnings(u"ft", 1, "EPSG:2222"), "");
   EXPECT_EQ(warnings(u"nT", 1, "EPSG:2222"), "");  // not heights
