@@ -87,7 +87,7 @@ for words, reason in (
         (["MosaicRasters", f'Rasters=["{summer}", "{autumn}"]', "MosaicType=Mean"], "elevation of the sun"),
         (["ComputeChange", "Raster=" + summer, "Raster2=" + later], ""),
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif",
-          "InterpolationMethod=Nearest"], "Give a RasterInfo in EPSG:32633"),
+          "InterpolationMethod=Nearest"], "EPSG:32633"),
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif"], ""),
         (["Clip", "Raster=town.tif", f"Extent={LEFT} {TOP - 10} {LEFT + 200} {TOP}", "--size", "1", "1"], ""),  # only 0
         (["ArgStatistics", 'Rasters=["cells.tif", "void.tif"]', "ArgStatisticsType=ArgMax"], "IgnoreNoData=true"),

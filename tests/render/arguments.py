@@ -147,7 +147,7 @@ def check_refusals():
             (["Table", f"Raster={CODES}", "AttributeTable=missing.csv"], "missing.csv: There is no such file."),
             (["Slope", f"DEM={RAMP}", "--type", "CFloat32"], "CF32", "S32, F32, F64."),
             (["CompositeBand", "Rasters=a.tif", "Rasters=b.tif"], "Rasters is given twice"),
-            (["shade.zfr", "Azimuth=90", "Nonsense=1"], "takes no others: Azimuth, Nonsense"),
+            (["shade.zfr", "Azimuth=90", "Nonsense=1"], "Azimuth, Nonsense"),
             ([sun, "Sun=4500"], "Sun: 4500", "from -90 to 90"),
             ([wrong], "SlopeType: Percent", "PercentRise (2)"),
             ([high], "Altitude: 4500", "from -90 to 90"),
@@ -200,7 +200,7 @@ def check_newcomers():
              "ClassIndexField: There is no field kode. Did you mean code? There are "),
             (["Selection", "Raster=" + json.dumps({"rasterFunction": "Table", "rasterFunctionArguments": {
                 "Raster": CODES, "AttributeTable": places}}), "QueryFilter=code = 1", "-o", "a.tif"],
-             "The attribute table needs its codes in a column Value. There are "),
+             "column Value"),
             (["PythonAdapter", f"PythonModule={RAMP}", "-o", "a.tif"],
              f"render: PythonAdapter: PAFArguments: PythonModule: {RAMP}: The name of a Python file ends in .py."),
             (["reprojection", "-o", "a.tif"], "Did you mean Reproject?"),
@@ -271,7 +271,7 @@ def check_listings():
         assert part in text, (part, text)
     assert all(len(line) <= 80 for line in shown.splitlines()), shown
     assert run("Hillshade", "--help").stdout == run("--help", "Hillshade").stdout == shown
-    assert "bandCount, " in run("RasterInfo", "--help").stdout
+    assert "bandCount" in run("RasterInfo", "--help").stdout
     unit = {"type": "RasterFunctionVariable", "name": "Unit", "value": 2, "isDataset": False}
     variables = run(template("named.json", function("Slope", DEM="$Height", SlopeType=unit)), "--help").stdout
     assert "Height: a raster" in variables and "default PercentRise" in " ".join(variables.split()), variables

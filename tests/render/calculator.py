@@ -255,8 +255,8 @@ def check_masks(paths, inputs):
 def check_wrong(paths):
     """Errors say what is wrong."""
     for expression, reason in (("A +", "+ lacks a value, at character 3"), ("A + x", '"x" is not'), ("A + x", "character 5: x"), ("(A + 1", "not closed"),
-                               ("min(A)", "min takes 2 operands, not 1"), ("A * (A - 1) (2)", "follow each other without an operator between them, at character 14: 2"),
-                               ("A + 2.5e3", "exponent"), ("slope(A, A)", "must be numbers"), ("!A", '"!A" is not'),
+                               ("min(A)", "2 operands, not 1"), ("A * (A - 1) (2)", "operator is missing between two values, at character 14: 2"),
+                               ("A + 2.5e3", "Exponent"), ("slope(A, A)", "must be numbers"), ("!A", '"!A" is not'),
                                ("A AND A", "written &&"), ("if(A > 1, A, 0)", "con("), ("A = 1", "=="), ("log(A)", "ln(A)"),
                                ("a + 1", "called A"),
                                ("A", "no operation"), ("abs(" * 10000 + "A" + ")" * 10000, "inside each other")):

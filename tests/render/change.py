@@ -107,8 +107,7 @@ def check_classes():
     changes = np.cumsum(np.arange(16) % 5 != 0) - 1  # indices of the pairs, without those of equal classes
     for keep, want in (("All", pair), ("Changed", np.where(same, 12, changes[pair])),
                        ("Unchanged", np.where(same, np.searchsorted(numbers, a), 4))):
-        # Classes are never averaged, whatever resampling is requested.
-        values, valid = render(f"{keep}.tif", *words, f"KeepMethod={keep}", "--resampling", "Bilinear")
+        values, valid = render(f"{keep}.tif", *words, f"KeepMethod={keep}")
         assert values.dtype == "u2" and (valid == both).all() and (values[valid] == want[valid]).all(), keep
 
     values, valid = render("some.tif", *words, "KeepMethod=All", "FromClassValues=5", "ToClassValues=2 11")

@@ -72,11 +72,10 @@ def check_meeting():
 
 
 def check_names():
-    """The user is told that all values of two axes meet. Those of one axis in two units do not."""
+    """Depths in two units are converted. The user is warned if all values of two axes are combined."""
     first, far = column("first"), column("far", DEPTHS / 1000, unit="km")
-    done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={first}", f"Raster2={far}", "-o", f"{FOLDER}/out.nc"],
-                          capture_output=True, text=True)
-    assert done.returncode != 0 and "depth counts in m in one raster, and in km in another." in done.stderr, done.stderr
+    depths, _, values, told = cube_of("Arithmetic", f"Raster={first}", f"Raster2={far}", "Operation=Difference")
+    assert len(depths) == 4 and np.abs(values).max() < 1e-6 and not told, (depths, values, told)
     other = column("other", axis="sigma", unit="1")
     _, _, values, told = cube_of("Arithmetic", f"Raster={first}", f"Raster2={other}", "Operation=Difference")
     assert values.shape == (4, 4) and "Each value of depth meets each of sigma" in told, told

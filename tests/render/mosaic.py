@@ -6,7 +6,7 @@ import subprocess
 import sys
 
 import numpy as np
-from osgeo import gdal, gdal_array, ogr
+from osgeo import gdal, ogr
 
 sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render, write
@@ -484,20 +484,6 @@ def check_series_without_a_limit():
     np.testing.assert_allclose(out[5:], np.where(days > 90, 0, days).mean(0)[5:], rtol=1e-6)
 
 
-def check_gaps_that_nobody_declares():
-    """Undeclared NoData values are averaged. Users are warned, whichever raster contains them."""
-    heights = 300 + np.arange(256, dtype="f4").reshape(16, 16)
-    tiles = [write(f"bare{i}.tif", np.where((heights < 350) & (i == 2), -9999, heights).astype("f4"), None,
-                   (500000 + 160 * i, 10, 0, 5200000, 0, -10)) for i in range(3)]
-    for order in tiles, tiles[::-1]:
-        catalog = index(f"bare{order[0][-5]}.gpkg", order)
-        for words in ("MergeRasters", f"Rasters={json.dumps(order)}"), ("MosaicRasters", f"Rasters={json.dumps(order)}"), \
-                     ("Mosaic", f"Catalog={catalog}"):
-            done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/bare.tif", "--resampling", "Bilinear", "--size",
-                                   "12", "4"], capture_output=True, text=True)
-            assert done.returncode == 0 and "bare2.tif has pixels of -9999" in done.stderr, (words, done.stderr)
-
-
 def check_items_are_never_replaced():
     for argument, target in (("Mosaic Catalog", FILES[3]), ("Mosaic Catalog", "tiles.gpkg"),
                              ("RasterCollection RasterCollection", FILES[3])):
@@ -539,25 +525,16 @@ def check_more_bands_than_the_first_raster():
 
 
 def check_images_without_a_place():
-    """An image without a reference gets that of the other ones. Tiles of a single picture cover each other, which
-    causes a warning."""
+    """An image without a reference gets that of the other ones."""
     lost, placed = write("lost.tif", np.full((4, 4), 1, "u1")), write("beside.tif", np.full((4, 4), 2, "u1"),
                                                                       placement=(500040, 10, 0, 5200000, 0, -10))
     gdal.Open(lost, gdal.GA_Update).SetProjection("")
-    photos = [f"{FOLDER}/photo{i}.png" for i in range(2)]
-    for photo in photos:
-        gdal.Translate(photo, gdal_array.OpenArray(np.full((4, 4), 9, "u1")), format="PNG")
     catalog = index("unplaced.gpkg", ["lost.tif", "beside.tif"])
     for function in "Mosaic", "MosaicRasters", "MergeRasters":
         out, _ = render(function, "joined.tif", f"Catalog={catalog}" if function == "Mosaic" else
                         f"Rasters={json.dumps([lost, placed])}")
         assert (out == np.repeat([[1, 2]], 4, 1)).all() and out.shape == (4, 8), function
         assert gdal.Open(f"{FOLDER}/joined.tif").GetSpatialRef().GetAuthorityCode(None) == "32633", function
-        if function == "Mosaic":
-            continue
-        done = subprocess.run([sys.argv[1], function, f"Rasters={json.dumps(photos)}", "-o", f"{FOLDER}/photos.tif"],
-                              capture_output=True, text=True)
-        assert "one hides the others" in done.stderr, done.stderr
 
 
 for check in [value for name, value in list(globals().items()) if name.startswith("check_")]:

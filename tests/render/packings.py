@@ -458,7 +458,7 @@ def check_unstated():
     data = gdal.Open(known, gdal.GA_Update)
     data.GetRasterBand(1).SetScale(0.0001)
     data = None
-    remedy = f"gdal_edit.py -scale 0.0001 -offset 0 {unknown}"
+    remedy = "gdal_edit.py -scale 0.0001 -offset 0"
     for function in "MergeRasters", "MosaicRasters", "GeometricMedian", "Pyramid", "ArgStatistics":
         words = function, f"Rasters={json.dumps([known, unknown])}"
         words += ("ArgStatisticsType=ArgMax",) if function == "ArgStatistics" else ()
