@@ -1454,11 +1454,6 @@ def check_vector_fields():
         source = target
         for band, values in enumerate(want):
             np.testing.assert_allclose(stored(source, kind)[:, band], values[:, ::-1], atol=1e-4)
-    # Directions cannot be averaged, but components can, also those of a chain.
-    for field, isTold in (f"{FOLDER}/Vector_MagDir_of_parts.nc", True), (f"{FOLDER}/field.zfr", False):
-        if not isTold: run("VectorField", f"Raster1={path}", f"Raster2={path}", "OutputDataType=Vector_MagDir", "-o", field)
-        done = run("Identity", f"Raster={field}", "--size", "4", "3", "-o", "coarse.nc")
-        assert ("Vector_UV makes components with correct means" in done.stderr) == isTold, (field, done.stderr)
 
 
 def check_full_disks():

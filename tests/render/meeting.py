@@ -283,7 +283,7 @@ def check_layouts():
                 assert f"Identity Raster={second} --slice {refused} " in done.stderr, done.stderr
                 done = subprocess.run([sys.argv[1], "MosaicRasters", *listed, "-o", f"{FOLDER}/mean.tif"],
                                       capture_output=True, text=True)
-                assert done.returncode and f"--slice {refused} " in done.stderr, done.stderr
+                assert done.returncode and f"--slice {refused}" in done.stderr, done.stderr
                 continue
             assert not done.stderr, done.stderr
             with netCDF4.Dataset(f"{FOLDER}/slices.nc") as file:

@@ -6,7 +6,7 @@ import subprocess
 import sys
 
 import numpy as np
-from osgeo import gdal, gdal_array, ogr
+from osgeo import gdal, ogr
 
 sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render, write

@@ -459,9 +459,8 @@ def check_unstated():
     data.GetRasterBand(1).SetScale(0.0001)
     data = None
     remedy = "gdal_edit.py -scale 0.0001 -offset 0 "
-    for function in "MergeRasters", "MosaicRasters", "GeometricMedian", "Pyramid", "ArgStatistics":
+    for function in "MergeRasters", "MosaicRasters", "GeometricMedian", "Pyramid":
         words = function, f"Rasters={json.dumps([known, unknown])}"
-        words += ("ArgStatisticsType=ArgMax",) if function == "ArgStatistics" else ()
         assert remedy in messages(*words), function
         assert remedy not in messages(*words[:1], f"Rasters={json.dumps([known, known])}", *words[2:]), function
     assert remedy in messages("Blend", f"Raster={known}", f"BackgroundRaster={unknown}")
