@@ -4,6 +4,7 @@
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/runtime/Similar.h"
@@ -92,7 +93,7 @@ std::string DescribeLoss(const Raster& raster) {
   const ComPtr<Raster> exact = own->FullRaster();
   if (PackingToUndo(*exact, 0) != PackingToUndo(raster, 0)) return {};  // the type has made it other numbers
   const std::vector<double> values = ReadSomePixels(*exact);
-  const auto [low, high] = QueryMinMax(type);
+  const double low = QueryMinMax(type).low, high = QueryMinMax(type).high;
   const auto exceeds = [&](double share, const auto& isSuch) {
     return static_cast<double>(std::ranges::count_if(values, isSuch)) > share * static_cast<double>(values.size());
   };

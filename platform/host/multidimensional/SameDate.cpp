@@ -31,9 +31,11 @@ bool HaveOneSliceEach(toviTimeUnits dayOrMonth, std::span<const CubeDimension* c
 std::vector<std::size_t> FindSameDate(const CubeDimension& series, const DimensionValue& time,
                                       toviTimeUnits dayOrMonth) {
   if (!series.IsTime() || series.IsRecurring() || series.IsClimatology() || RECURRING(time.start)) return {};
-  const auto same = std::ranges::equal_range(series.values, DatesIn(dayOrMonth)(time), {}, DatesIn(dayOrMonth));
-  if (same.size() != 1) return {};
-  return {static_cast<std::size_t>(same.begin() - series.values.begin())};
+  const auto date = DatesIn(dayOrMonth);
+  const auto first = std::ranges::lower_bound(series.values, date(time), {}, date);
+  const auto end = std::ranges::upper_bound(series.values, date(time), {}, date);
+  if (end - first != 1) return {};
+  return {static_cast<std::size_t>(first - series.values.begin())};
 }
 
 }  // namespace tovi

@@ -11,6 +11,7 @@
 #include "platform/host/tables/PointFields.h"
 #include "platform/host/tables/TableText.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileNames.h"
 
 namespace tovi {
 namespace {
