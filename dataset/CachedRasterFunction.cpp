@@ -192,7 +192,7 @@ HRESULT CachedRasterFunction::WriteKey(Raster& source, String& out) const {
 }
 
 HRESULT CachedRasterFunction::OpenCache(ComPtr<Raster>& out) const {
-  if (!m_table) return FileExists(Path()) ? OpenStandIn(Path(), out) : S_FALSE;
+  if (!m_table) return FileExists(Path()) ? OpenReplacement(Path(), out) : S_FALSE;
   ComPtr<BasicRasterDataset> dataset;
   const HRESULT result = m_table->Open(dataset);
   if (result == S_OK) out = dataset->FullRaster();
@@ -260,7 +260,7 @@ HRESULT CachedRasterFunction::RefreshCache() const {
   WriteKey(*source, key);
   if (m_table) return m_table->Store(*source, keyNote, key);
   if (IsCloudStorage(m_folder) || Failed(MakeFolder(m_folder))) return Refuse(E_CACHE_FOLDER, m_folder);
-  SaveOptions options{.format = m_format, .compression = ChooseCompression(*source), .standsIn = true};
+  SaveOptions options{.format = m_format, .compression = ChooseCompression(*source), .replacesRaster = true};
   options.quality = m_quality == 0 ? 80 : m_quality;
   options.notes = {{keyNote, key}};
   // Such a large source is mostly empty around its area, so it is clipped. A filter of its own is kept instead.

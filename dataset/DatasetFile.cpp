@@ -179,7 +179,7 @@ HRESULT DatasetFile::Open(const String& path) {
   const auto name = Make<FunctionRasterDatasetName>();
   name->PutCompleteName(path);
   // A file that fails to open is not changed. If only its data are missing, they can be given other paths.
-  m_dataset.LetGo();
+  m_dataset.ReleaseChain();
   StartAt(path);
   const HRESULT result =
       LoadFromStream(CreateObjectStream(file), name->Identity(), ToVariantBool(!HasExtension(path, u"zfrx")));
@@ -345,7 +345,7 @@ HRESULT DatasetFile::Delete() {
     m_dataset.Raise(u"DELETE", m_dataset.Identity());
     if (const HRESULT deleted = DeleteFile(path); Failed(deleted))
       return ChainError(E_DELETE_DATASET, path, {}, View(RasterErrorMessage(deleted)));
-    m_dataset.LetGo();
+    m_dataset.ReleaseChain();
     DeleteFile(MetadataFileOf(path));
     m_isTemporary = true;
     m_deleteOnRelease = false;

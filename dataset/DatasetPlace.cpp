@@ -131,7 +131,7 @@ HRESULT DatasetPlace::get_DataElement(IElementResult** out) {
 
 HRESULT DatasetPlace::OnCloseWorkspace() {
   const auto notice = m_workspace.Query<IWorkspaceCloseNotice>();
-  m_dataset.LetGo();
+  m_dataset.ReleaseChain();
   return notice ? notice->OnDatasetClosed(&m_dataset) : S_OK;
 }
 

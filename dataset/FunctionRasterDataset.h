@@ -45,7 +45,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
   HRESULT Rebind();                      // binds the same function to the same arguments again
   HRESULT UpdateFromChain(bool writes);  // after everything below it
-  void LetGo();                          // releases the chain and the bands, but keeps the path
+  void ReleaseChain();                   // releases the chain and the bands, but keeps the path
   bool ReadsItself();
   void PutPath(const String& path) { m_about.path = path; }
   void Raise(const char16_t* event, IUnknown* value);
@@ -194,7 +194,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   CellOffset ShareCells(RasterView& view) const;
   void FindWhetherReadersAgree();
   // Removes the reader's options from a view if they do not change the pixels, so that readers share cached blocks.
-  void LeaveOutWishes(RasterView& view) const;
+  void RemoveUnusedPreferences(RasterView& view) const;
   HRESULT ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map, PixelBlock& block);
   bool ComputesInOtherType(rstPixelType type) const;
   HRESULT ReadInOwnType(const Raster& reader, PixelBlock& block, FunctionRef<HRESULT(PixelBlock& computed)> read) const;
@@ -235,13 +235,13 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   std::shared_ptr<const void> m_reservation;  // of the function, while it is bound for this dataset
   ComPtr<IRasterInfo3> m_info;
   std::vector<String> m_bandNames;
-  rstPixelType m_askedType = rstUnknown;     // requested by a host
-  rstPixelType m_computedType = rstUnknown;  // of the function's pixels; unknown if it uses the reader's type
-  bool m_handsOnFractions = false;           // computed from integer inputs, for readers that accept them
-  bool m_masksNoData = false;                // the function does not mask pixels equal to NoData
-  bool m_picksBands = false;                 // the function computes only the requested bands
-  bool m_worksByBlock = false;               // the function computes whole tiles, which are cached
-  bool m_readersAgree = false;               // cached blocks are right for every reader
+  rstPixelType m_requestedType = rstUnknown;  // requested by a host
+  rstPixelType m_computedType = rstUnknown;   // of the function's pixels; unknown if it uses the reader's type
+  bool m_handsOnFractions = false;            // computed from integer inputs, for readers that accept them
+  bool m_masksNoData = false;                 // the function does not mask pixels equal to NoData
+  bool m_picksBands = false;                  // the function computes only the requested bands
+  bool m_worksByBlock = false;                // the function computes whole tiles, which are cached
+  bool m_readersAgree = false;                // cached blocks are right for every reader
   ComputedTiles m_tiles, m_series;
   bool m_isMoved = false;                    // has another georeferencing than the function
   ComPtr<ISpatialReference> m_ownReference;  // that of the function if it was moved

@@ -11,7 +11,7 @@ void FunctionRasterDataset::Raise(const char16_t* event, IUnknown* value) {
       [&](IFunctionRasterDatasetEvents& sink) { Guard([&] { return sink.OnDatasetEvent(event, Variant(value)); }); });
 }
 
-void FunctionRasterDataset::LetGo() {
+void FunctionRasterDataset::ReleaseChain() {
   const EditScope edit(m_isInUse);
   m_place.ForgetMembers();
   m_place.LeaveWorkspace();
@@ -35,7 +35,7 @@ HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {
 
 HRESULT FunctionRasterDataset::Close() {
   Raise(u"CLOSE", Identity());
-  LetGo();
+  ReleaseChain();
   return S_OK;
 }
 

@@ -16,13 +16,13 @@ class ForwardingFunction : public BasicFunction {
     return Ask(&IRasterFunction::Read, topLeft, output, block);
   }
 
-  rstPixelType AskedType() const override {
+  rstPixelType RequestedType() const override {
     const auto function = m_function.Query<BasicFunction>();
-    return function ? function->AskedType() : BasicFunction::AskedType();
+    return function ? function->RequestedType() : BasicFunction::RequestedType();
   }
-  const Promise& Promised() const override {
+  const OutputDescription& GetOutputDescription() const override {
     const auto function = m_function.Query<BasicFunction>();
-    return function ? function->Promised() : BasicFunction::Promised();
+    return function ? function->GetOutputDescription() : BasicFunction::GetOutputDescription();
   }
   void TakePart(ExpressionPart part) override {
     if (const auto function = m_function.Query<BasicFunction>()) function->TakePart(part);

@@ -126,14 +126,15 @@ constexpr std::uint32_t processAttach = 1;
 // Compares a class with all registered ones, including those of other libraries.
 HRESULT CheckHasNoTwin(const Class& row, const String& path) {
   if (registry::GetText(ClassKey(row.clsid) + u"\\InprocServer32").value_or(path) != path)
-    return RefuseTwins(row, row.clsid, row.name);
+    return RefuseDuplicateClass(row, row.clsid, row.name);
   BString registered;
   if (Succeeded(ProgIDFromCLSID(row.clsid, &registered))) {
     const TextView name = registered.Text().substr(registered.Text().find(u'.') + 1);
-    if (name != row.name) return RefuseTwins(row, row.clsid, name);
+    if (name != row.name) return RefuseDuplicateClass(row, row.clsid, name);
   }
   GUID clsid;
-  if (Succeeded(CLSIDFromProgID(ProgID(row), &clsid)) && clsid != row.clsid) return RefuseTwins(row, clsid, row.name);
+  if (Succeeded(CLSIDFromProgID(ProgID(row), &clsid)) && clsid != row.clsid)
+    return RefuseDuplicateClass(row, clsid, row.name);
   return S_OK;
 }
 
@@ -141,7 +142,7 @@ HRESULT CheckHasNoTwin(const Class& row, const String& path) {
 HRESULT CheckNamesDiffer(std::span<const ObjectMapEntry* const> map) {
   const auto twin =
       std::ranges::adjacent_find(map, {}, [](const ObjectMapEntry* entry) { return TextView(entry->row.name); });
-  return twin == map.end() ? S_OK : RefuseTwins(twin[0]->row, twin[1]->row.clsid, twin[1]->row.name);
+  return twin == map.end() ? S_OK : RefuseDuplicateClass(twin[0]->row, twin[1]->row.clsid, twin[1]->row.name);
 }
 
 // Each of these functions returns the texts of one of the three keys of a class.
@@ -167,7 +168,7 @@ std::vector<registry::KeyText> DescribeVersionedName(const void* subject) {
 }
 
 HRESULT Register(const ObjectMapEntry& entry, const String& path) {
-  if (const Class* other = LayerTwinOf(entry.row)) return RefuseTwins(entry.row, other->clsid, other->name);
+  if (const Class* other = LayerTwinOf(entry.row)) return RefuseDuplicateClass(entry.row, other->clsid, other->name);
   const String key = ClassKey(entry.row.clsid), name = ProgID(entry.row);
   if (registry::Exists(key) || registry::Exists(name)) {  // otherwise there is nothing to compare
     RETURN_IF_FAILED(CheckHasNoTwin(entry.row, path));

@@ -49,7 +49,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   // The mean of a photo is still a photo, although a file of means usually has room for fractions.
   const bool isPicture = IsPictureFormat(FromFileName(settings.out)), hasType = settings.type != rstUnknown;
   const NarrowType narrow = raster->view.Narrow();
-  const bool isPhoto = narrow.type == rstU8 && narrow.lacks != Lacks::Fractions;
+  const bool isPhoto = narrow.type == rstU8 && narrow.lacks != TypeLimitation::Fractions;
   if (hasType) raster->view.pixelType = settings.type;
   else if (isPhoto && isPicture) raster->view.pixelType = rstU8;
   if (settings.resampling) raster->put_ResampleMethod(*settings.resampling);
@@ -93,7 +93,7 @@ void TakeOneSlice(Raster& raster) {
   raster.view.slices = cube.DefinitionOf(first[0]);
   raster.view.slicesAreFixed = true;
   const CubeVariable& variable = cube.variables[first[0].variable];
-  const auto isBesideIt = [&](const CubeVariable& other) { return &other != &variable && !TellsOfQuality(other); };
+  const auto isBesideIt = [&](const CubeVariable& other) { return &other != &variable && !IsQualityVariable(other); };
   if (variable.SliceCount() < 2 && std::ranges::none_of(cube.variables, isBesideIt)) return;
   std::string shown = ToUtf8(variable.name), other = "Variable=" + ToUtf8(cube.variables.back().name);
   for (std::size_t i = variable.dimensions.size(); i-- > 0;) {

@@ -41,7 +41,7 @@ constexpr OutputType outputTypes[] = {
 std::string NameOf(rstPixelType type) { return ToUtf8(PixelTypeName(type)); }
 
 // Applies the function behind the raster again, with a requested pixel type.
-HRESULT AskForType(const Raster& raster, rstPixelType type, ComPtr<BasicRasterDataset>& out) {
+HRESULT RequestPixelType(const Raster& raster, rstPixelType type, ComPtr<BasicRasterDataset>& out) {
   FunctionParts chain;
   ComPtr<IRasterFunction> asked;
   if (!raster.view.Dataset() || !GetFunctionParts(raster.view.Dataset()->Identity(), chain)) return E_FAIL;
@@ -54,7 +54,7 @@ HRESULT AskForType(const Raster& raster, rstPixelType type, ComPtr<BasicRasterDa
 bool Computes(const Raster& raster, rstPixelType type) {
   return Succeeded(Guard([&]() -> HRESULT {
     ComPtr<BasicRasterDataset> dataset;
-    RETURN_IF_FAILED(AskForType(raster, type, dataset));
+    RETURN_IF_FAILED(RequestPixelType(raster, type, dataset));
     return dataset->FullRaster()->Read(0, 0, *PixelBlock::Create(1, 1, dataset->About().bandCount, type));
   }));
 }
@@ -89,7 +89,7 @@ std::string ExplainRefusedType(const Raster& raster) {
 std::string DescribeLoss(const Raster& raster) {
   const rstPixelType type = raster.view.pixelType;
   ComPtr<BasicRasterDataset> own;
-  if (!IsInteger(type) || !IsReal(type) || Failed(AskForType(raster, rstUnknown, own))) return {};
+  if (!IsInteger(type) || !IsReal(type) || Failed(RequestPixelType(raster, rstUnknown, own))) return {};
   const ComPtr<Raster> exact = own->FullRaster();
   if (PackingToUndo(*exact, 0) != PackingToUndo(raster, 0)) return {};  // the type has made it other numbers
   const std::vector<double> values = ReadSomePixels(*exact);
@@ -119,7 +119,7 @@ void KeepFractions(Raster& raster, bool hasChosenType) {
   if (!IsInteger(type) && !haveOwnTypes) return;
   const rstPixelType fractions = haveOwnTypes || !Holds(rstF32, type) ? rstF64 : rstF32;
   ComPtr<BasicRasterDataset> exact;
-  if (!haveOwnTypes && Succeeded(AskForType(raster, fractions, exact)))
+  if (!haveOwnTypes && Succeeded(RequestPixelType(raster, fractions, exact)))
     for (BandOf& band : raster.view.bands) band.dataset = exact;
   if (!hasChosenType) type = fractions;
 }

@@ -85,6 +85,7 @@ class ArgStatisticsFunction final : public RasterFunction {
   void DescribeValues(Binding& binding) const;
   bool GivesUndefinedClass() const;
   bool HasMeans() const;
+  void WarnOfAmbiguousTies(const Binding& binding) const;
   void WarnOfSharedPositions(const Binding& binding) const;
   std::int64_t StackLength() const;
   rstPixelType OutputType() const;
@@ -107,13 +108,14 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.sharesSlices = m_keepsSlices}));
   RETURN_IF_FAILED(SharePacking(binding, m_inputs));
   RETURN_IF_FAILED(ChooseInputType(binding));
-  Output output{.bands = 1, .judges = Judges::Results};
+  Output output{.bands = 1, .pixelDecision = PixelDecision::Results};
   if (!m_keepsSlices) RETURN_IF_FAILED(ChooseSlices(binding, output.slices.emplace()));
   output.numbers = HasMeans() ? Numbers::Measured : Numbers::Codes;
   output.pixelType = OutputType();
   binding.NameBands({u"Band_1"});  // it shows none of the input's wavelengths
   RETURN_IF_FAILED(binding.Describe(m_inputs.front(), output));
   DescribeValues(binding);
+  WarnOfAmbiguousTies(binding);
   WarnOfSharedPositions(binding);
   return S_OK;
 }
@@ -127,6 +129,14 @@ void ArgStatisticsFunction::GiveValuesOf(const CubeDimension& dimension) {
            : m_isAlongTime ? String()
                            : dimension.properties.Text(c_name_MdInfo_Dimension_Unit);
   m_along = dimension;
+}
+
+// Warns if the code for ties is also a position, like 100 in a series of 120 days.
+void ArgStatisticsFunction::WarnOfAmbiguousTies(const Binding& binding) const {
+  const std::int32_t code = m_statistic.undefinedClass;
+  if (!GivesUndefinedClass() || m_givesDimensionValues || code >= StackLength()) return;
+  binding.Warn(
+      FormatString(u"%d is a position, and also the code for ties. UndefinedClass=-1 makes ties NoData.", code));
 }
 
 // Slices of several inputs share positions. Positions are then ambiguous if the inputs follow each other in time.

@@ -129,7 +129,7 @@ class ExcludedAreaFunction final : public RasterFunction {
     const bool byHistogram = m_percentiles.low >= 0 && m_percentiles.high >= 0;
     if (!byHistogram) m_colours = ColourLimitsOf(binding, maximum, PixelPrecision(*m_input.raster));
     return binding.Describe(m_input, {.numbers = Numbers::Some,
-                                      .judges = Judges::Validity,
+                                      .pixelDecision = PixelDecision::Validity,
                                       .picksBands = byHistogram});  // colour limits need all three bands
   }
 

@@ -87,7 +87,7 @@ HRESULT Pansharpener::Bind(Binding& binding, toviPansharpeningType type, HRESULT
   for (const Input* input : {&m_inputs.colour, &m_inputs.infrared, &m_inputs.pan})
     if (input->raster && !IsReal(input->PixelType())) return binding.Refuse(input->argument, E_PIXEL_TYPE);
   RETURN_IF_FAILED(m_inputs.Describe(binding));
-  m_darkness = NumberOfDarkness(*m_inputs.colour.raster);
+  m_darkness = FindDarkValue(*m_inputs.colour.raster);
   RETURN_IF_FAILED(TakeWeights(binding));
   LimitCells(binding);
 

@@ -95,7 +95,7 @@ HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
 }
 
 HRESULT PansharpeningInputs::Describe(Binding& binding) {
-  const bool meetOnMap = PansharpeningSwitches::Resampling(binding) || binding.AskedResampling().value_or(false) ||
+  const bool meetOnMap = PansharpeningSwitches::Resampling(binding) || binding.RequestedResampling().value_or(false) ||
                          !AreOnePicture(*pan.raster, *colour.raster) ||
                          (infrared.raster && !AreOnePicture(*pan.raster, *infrared.raster));
   if (meetOnMap && !PansharpeningSwitches::AllowQuickOpen(binding)) {

@@ -170,11 +170,12 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
 
   const bool givesCodes = findsClasses || m_method == Method::BandOfLargestChange;
   // The two rasters may contain classes, and no class lies between two others.
-  const Numbers others = ComparesAllBands(m_method) ? Numbers::Measured : Numbers::Derived;
-  RETURN_IF_FAILED(binding.Describe(m_before, {.numbers = givesCodes ? Numbers::Codes : others,
-                                               .pixelType = Forced(givesCodes ? rstU16 : rstF32),
-                                               .bands = 1,
-                                               .judges = isQuotient ? Judges::Results : Judges::Nothing}));
+  const Numbers others = ComparesAllBands(m_method) ? Numbers::Measured : Numbers::FromFormula;
+  RETURN_IF_FAILED(
+      binding.Describe(m_before, {.numbers = givesCodes ? Numbers::Codes : others,
+                                  .pixelType = Forced(givesCodes ? rstU16 : rstF32),
+                                  .bands = 1,
+                                  .pixelDecision = isQuotient ? PixelDecision::Results : PixelDecision::Nothing}));
   if (m_method == Method::Difference) KeepUnit(binding, UnitOf::Sums, {&m_before, &m_after});
   const ComPtr<IPropertySet> parameters = MakePropertySet();
   parameters->SetProperty(u"Method", Variant(static_cast<std::int32_t>(m_method)));

@@ -226,7 +226,7 @@ HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
   if (slices && m_plan.sources && m_plan.templates.aggregation)
     StateCellMethods(m_plan.sources->cube, StatisticOf(m_plan.templates.Last()), slices->cube.variables);
   RETURN_IF_FAILED(binding.info->put_MdInfo(slices ? slices->Identity() : nullptr));
-  binding.TakeMeaningOf(shown);
+  binding.CopyVariableAttributes(shown);
   for (std::size_t i = 0; i < binding.Variables().size(); ++i) {
     OwnProperties& properties = binding.Variables()[i].properties;
     if (!properties.Text(c_name_MdInfo_Variable_Unit).empty()) continue;

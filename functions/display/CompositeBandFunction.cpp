@@ -93,7 +93,7 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
   }
   binding.PassKeyProperties(m_inputs.front());
   for (const Input& input : m_inputs)  // calibration belongs to a band, but the sun elevation to the whole output
-    if (!HaveOneSun(*m_inputs.front().raster, *input.raster)) binding.ForgetKeyProperty(c_name_SunElevation);
+    if (!HaveSameSunElevation(*m_inputs.front().raster, *input.raster)) binding.ForgetKeyProperty(c_name_SunElevation);
   const bool haveOneGrid = std::ranges::all_of(ownGrids, [&](const Grid& own) { return own.HasCellsOf(grid); });
   Input stacked = Stacked();
   RETURN_IF_FAILED(

@@ -121,10 +121,10 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   const bool takesAnyMap = m_configuration.Get(c_name_PAF_Resampling, !m_isInImageSpace);
   Output output{.numbers = !m_updatesPixels || saysWhatIsUntrue             ? Numbers::Some
                            : m_configuration.Has(c_name_PAF_ResamplingType) ? Numbers::Measured
-                                                                            : Numbers::Derived,
+                                                                            : Numbers::FromFormula,
                 .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                 .pixelType = Only(rstUnknown),  // the pixel type that the class sets
-                .judges = m_updatesPixels ? Judges::Results : Judges::Nothing,
+                .pixelDecision = m_updatesPixels ? PixelDecision::Results : PixelDecision::Nothing,
                 .picksBands = m_picksBands};
   if (m_configuration.Has(c_name_PAF_Resampling) && !takesAnyMap)
     binding.Owner<PythonAdapterObject>().put_Resampling(VARIANT_FALSE);

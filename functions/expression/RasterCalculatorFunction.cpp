@@ -331,7 +331,7 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   KeepFractions(algebra);
   const String cacheName = NameCaches(*algebra);
   const auto function = algebra.Query<IRasterFunction>();
-  function->put_PixelType(binding.AskedType());
+  function->put_PixelType(binding.RequestedType());
 
   const ComPtr<IPropertySet> values = MakePropertySet();
   auto raster = m_rasters.begin();

@@ -238,7 +238,7 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
   // Keeps the sensor's own pixels if possible: functions above work best on them, and they are resampled only once. If
   // an extent or a cell size is given, the pixels must be on the map.
   const bool rectifies =
-      binding.AskedResampling().value_or(m_input.ComputesOnAnyGrid() && !ElevationSettingsOf(m_transform));
+      binding.RequestedResampling().value_or(m_input.ComputesOnAnyGrid() && !ElevationSettingsOf(m_transform));
   const bool hasCells = Args::XCellsize(binding) >= 0 && Args::YCellsize(binding) >= 0;
   m_keepsPixels = IsRealTransform(m_transform) && !rectifies && !hasCells && !Args::Extent.IsGiven(binding);
   return binding.Describe(m_input, {.numbers = m_keepsPixels ? Numbers::All : Numbers::Some,

@@ -237,7 +237,7 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
   }
   view.grid = grid;
   ProjectCellSizeProperties(binding);
-  const bool takesAnyMap = m_convertsHeights || binding.AskedResampling().value_or(m_input.ComputesOnAnyGrid());
+  const bool takesAnyMap = m_convertsHeights || binding.RequestedResampling().value_or(m_input.ComputesOnAnyGrid());
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = m_convertsHeights ? Numbers::Mixed : Numbers::Some,
                                               .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                               .givesFractions = m_convertsHeights,

@@ -190,11 +190,11 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   Input& described = isNumber(m_first) ? m_second : m_first;
   const bool raisesToNegative = m_operation == toviArithmeticPower && !IsUnsigned(second);
   RETURN_IF_FAILED(
-      binding.Describe(described, {.numbers = Numbers::Derived,
+      binding.Describe(described, {.numbers = Numbers::FromFormula,
                                    .pixelType = Remembered(m_workType),
                                    .givesFractions = m_operation == toviArithmeticQuotient || raisesToNegative,
                                    .takesFractions = takesFractions,
-                                   .judges = mayFail ? Judges::Results : Judges::Nothing,
+                                   .pixelDecision = mayFail ? PixelDecision::Results : PixelDecision::Nothing,
                                    .picksBands = true}));
   const bool isSum = m_operation == toviArithmeticSum || m_operation == toviArithmeticDifference ||
                      m_operation == toviArithmeticFractionDifference;

@@ -196,7 +196,7 @@ HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* asked, WKSEn
   const auto onlyTouch = [](double shared, double side) { return shared == 0 && side > 0; };
   if (common.IsEmpty() || onlyTouch(common.Width(), box.Width()) || onlyTouch(common.Height(), box.Height()))
     return S_OK;
-  if (const double turn = WayAround(grid.reference); turn > 0) {
+  if (const double turn = WidthOfGlobe(grid.reference); turn > 0) {
     const double way = turn * std::floor((std::midpoint(common.xmin, common.xmax) - grid.extent.xmin) / turn);
     grid.extent.xmin += way;
     grid.extent.xmax += way;
@@ -250,7 +250,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
 
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Args::KeepStatistics(binding) ? Numbers::All : Numbers::Some,
                                               .cells = Cells::OfReaderOnAnyMap,
-                                              .judges = Judges::Results,
+                                              .pixelDecision = PixelDecision::Results,
                                               .picksBands = true}));
   const ComPtr<ISpatialReference> reference = m_input.raster->view.grid.reference;
   ComPtr<IEnvelope> asked;

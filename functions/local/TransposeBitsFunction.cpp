@@ -76,11 +76,12 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
         u"It needs whole numbers of up to 32 bits. For longer ones, RasterCalculator with F % 8 >= 4 tests bit 2.");
   }
   // Other integer types have more or fewer bits, and floating-point numbers have none.
-  const rstPixelType asked = binding.AskedType();
+  const rstPixelType asked = binding.RequestedType();
   const OutputType type = IsInteger(asked) ? Forced(asked) : asked == rstUnknown ? Remembered(own) : Only(own);
   m_input.UseOwnSettings({.picksBands = true, .means = InputMeans::None});  // the bits of a mean have no meaning
   RETURN_IF_FAILED(binding.Describe(
-      m_input, {.numbers = Numbers::Codes, .pixelType = type, .judges = Judges::Results, .picksBands = true}));
+      m_input,
+      {.numbers = Numbers::Codes, .pixelType = type, .pixelDecision = PixelDecision::Results, .picksBands = true}));
   if (binding.Typed<ITransposeBitsFunctionArguments>()) {
     RETURN_IF_FAILED(BindFill(binding));
     RETURN_IF_FAILED(BindMoves(binding));

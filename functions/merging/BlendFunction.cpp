@@ -122,13 +122,13 @@ HRESULT BlendFunction::Bind(Binding& binding) {
       binding.Describe(m_foreground, {.numbers = areMeasured ? Numbers::Mixed : Numbers::Some,
                                       .pixelType = shown.pixelType < rstU8 ? OutputType(rstU8) : OutputType(),
                                       .grid = grid}));
-  binding.KeepCommonMeaning({&m_foreground, &m_background});
+  binding.KeepCommonFacts({&m_foreground, &m_background});
   if (!m_background.raster) return S_OK;
   if (isInColours == S_OK)
     for (std::int32_t band = 0; const char16_t* colour : {c_band_Red, c_band_Green, c_band_Blue})
       binding.State(band++, &BandFacts::colour, colour);
   const rstPixelType own = std::max(m_foreground.PixelType(), rstU8), behind = m_background.PixelType();
-  if (!Holds(own, behind) && !binding.TakeRoom(CommonPixelType(own, behind), Lacks::Range))
+  if (!Holds(own, behind) && !binding.TakeRoom(CommonPixelType(own, behind), TypeLimitation::Range))
     WarnOfCutResults(binding, QueryMinMax(behind));
   m_background.raster->view.pixelType = binding.PixelType();
   return S_OK;

@@ -115,7 +115,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
   }
   ComPtr<ISpatialReference> reference = ComputeSpatialReference(opened);
   if (!reference) reference = MakeUnknownReference();
-  const ComPtr<Raster> model = ModelForAll(opened), like = WithoutOpacity(*model);
+  const ComPtr<Raster> model = FindCommonPacking(opened), like = WithoutOpacity(*model);
   rstPixelType type = like->view.pixelType, pictureType = rstU8;
   PointPair finest;
   JoinedRasters joined;
@@ -129,7 +129,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     RETURN_IF_FAILED(ShareGround(std::vector{opened.front()->Copy(), raster}));
     if (type != raster->view.pixelType) type = CommonPixelType(type, raster->view.pixelType);
     const ComPtr<Raster> shown = WithoutOpacity(*raster);
-    RETURN_IF_FAILED(TakePackingOf(*like, *shown));  // the mosaic reads the raster with the same packing
+    RETURN_IF_FAILED(ConvertToPackingOf(*like, *shown));  // the mosaic reads the raster with the same packing
     joined.Add(*shown);
     classes.Add(*raster);
     if (raster->BandCount() > 1 || !ColormapOf(*raster->view.Dataset()))

@@ -17,7 +17,7 @@ struct RasterListCatalog {
   std::vector<ComPtr<BasicRasterDataset>> chains = {};
   JoinedFacts facts = {};
   rstPixelType pictureType = rstUnknown;  // of a mosaic in colours, if rasters use different colours for the same value
-  PlacesTogether places = {};
+  GeoreferenceCheck places = {};
   double turn = 0;  // rotation of directions on that map, in degrees
 };
 

@@ -46,7 +46,7 @@ void TakeArguments(const BasicFunctionArguments& arguments, MosaicSettings& sett
   });
   settings.PutLockRasterIds(String(settings.lockRasterIds));
   if (Args::DodgingTable.IsGiven(arguments)) settings.isDodgingEnabled = true;
-  settings.limitsAllReaders = IsSaid(arguments, Args::MaxRastersPerMosaic);
+  settings.limitsAllReaders = DiffersFromDefault(arguments, Args::MaxRastersPerMosaic);
 }
 
 void UpdateArguments(BasicFunctionArguments& arguments, const MosaicSettings& settings) {
@@ -146,18 +146,18 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   const auto ownSlices = layout.slices ? Make<MultidimensionalInfo>(layout.slices->cube) : nullptr;
   const bool joinsSeveral = settings->maxRastersPerMosaic != 1;
   const bool givesMeans = joinsSeveral && settings->Operator() == rstMosaicMean;
-  RETURN_IF_FAILED(
-      binding.Describe({.numbers = NumbersOf(settings->Operator(), layout.kinds),
-                        .cells = Cells::OfReaderOnAnyMap,
-                        .pixelType = layout.pixelType,
-                        .givesFractions = givesMeans && !(layout.sample && IsImage(*layout.sample)),
-                        .bands = layout.bandCount,
-                        .grid = layout.grid,
-                        .slices = ownSlices,
-                        .kinds = layout.kinds,
-                        .judges = JudgesOf(settings->Operator(), layout.joinsFirst && !settings->clipsToFootprint),
-                        // An image without opacity is opaque wherever its other bands have pixels.
-                        .picksBands = m_source.items->Opacity().band == noBand}));
+  RETURN_IF_FAILED(binding.Describe(
+      {.numbers = NumbersOf(settings->Operator(), layout.kinds),
+       .cells = Cells::OfReaderOnAnyMap,
+       .pixelType = layout.pixelType,
+       .givesFractions = givesMeans && !(layout.sample && IsImage(*layout.sample)),
+       .bands = layout.bandCount,
+       .grid = layout.grid,
+       .slices = ownSlices,
+       .kinds = layout.kinds,
+       .pixelDecision = PixelDecisionOf(settings->Operator(), layout.joinsFirst && !settings->clipsToFootprint),
+       // An image without opacity is opaque wherever its other bands have pixels.
+       .picksBands = m_source.items->Opacity().band == noBand}));
   if (layout.sample && givesMeans) binding.WarnOfMeans(*layout.sample);
   if (layout.bandCount == 1 && AreOfInput(NumbersOf(settings->Operator()))) {
     binding.TakeClasses(layout.classes);

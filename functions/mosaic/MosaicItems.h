@@ -100,7 +100,7 @@ class MosaicItems {
     bool isCompared = false;  // whether the item was compared with earlier ones
   };
   struct Earlier {  // items with which others are compared
-    PlacesTogether places;
+    GeoreferenceCheck places;
     JoinedRasters joined;
   };
   struct Balancer {

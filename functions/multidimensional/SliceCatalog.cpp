@@ -428,7 +428,7 @@ void CatalogBuilder::Finish(SliceCatalog& out) {
     const CubeVariable* const joined = m_cube.Find(variable);
     if (known.difference.empty() || !joined) continue;
     out.m_warnings.push_back(known.difference);
-    for (const FactsTogether& names : unitOfVariable)
+    for (const AttributeGroup& names : unitOfVariable)
       for (const char16_t* name : names) joined->properties.Set()->RemoveProperty(name);
   }
   TellOfSums(out.m_warnings);

@@ -79,7 +79,7 @@ HRESULT SliceStacks::Open(const Stack& stack, const Part& part, const PixelBlock
     if (first == stack.file) return S_OK;
     ComPtr<Raster> like;
     RETURN_IF_FAILED(m_catalog->OpenStack(first, stack.variable, like));
-    return TakePackingOf(*like, *fresh.raster);
+    return ConvertToPackingOf(*like, *fresh.raster);
   });
   if (Failed(opened)) {
     if (opened == E_CANCELLED) return opened;

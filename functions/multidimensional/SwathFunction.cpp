@@ -210,7 +210,7 @@ bool SwathFunction::TakesNearest(const Raster* reader) const {
   if (!reader) return true;
   const RasterView& view = reader->view;
   const bool areCodes = !m_array.packing.IsReal() && m_input.raster->view.HoldsSomeCodes();
-  return areCodes || (view.usesDefaultMethod && !view.methodBelow) || view.resampling == rstNearest ||
+  return areCodes || (view.usesDefaultMethod && !view.resamplingBelow) || view.resampling == rstNearest ||
          view.takesNearest;
 }
 

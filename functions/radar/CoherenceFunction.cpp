@@ -72,7 +72,7 @@ HRESULT CoherenceFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::SecondaryRaster, m_secondary));
   if (m_secondary.BandCount() < m_image.BandCount()) return binding.Refuse(Args::SecondaryRaster, E_BAND_COUNT);
   RETURN_IF_FAILED(ReadWindowSize(binding));
-  const rstPixelType asked = binding.AskedType();
+  const rstPixelType asked = binding.RequestedType();
   const bool keepsPhases = asked == rstComplexF32 || asked == rstComplexF64;
   RETURN_IF_FAILED(DescribeRadar(
       binding, m_image,

@@ -146,7 +146,7 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(PutColoursFirst(binding, m_input));
   binding.KeepColours(m_input);
   const bool isVeil = m_method == toviHazeDarkChannel;
-  if (isVeil) m_darkness = NumberOfDarkness(*m_input.raster);
+  if (isVeil) m_darkness = FindDarkValue(*m_input.raster);
   KeepPacking(binding, m_input, isVeil ? 0 : colourCount);
   return binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = Only(m_input.PixelType())});
 }

@@ -123,7 +123,7 @@ HRESULT SelectionFunction::Bind(Binding& binding) {
   m_largest = {Args::MaxValOIDs(binding), true};
 
   const Numbers numbers = m_marksAsOne ? Numbers::Codes : Numbers::Some;
-  if (!showsCells) return binding.Describe(m_input, {.numbers = numbers, .judges = Judges::Validity});
+  if (!showsCells) return binding.Describe(m_input, {.numbers = numbers, .pixelDecision = PixelDecision::Validity});
   return binding.Describe(
       m_input, {.numbers = numbers, .cells = Cells::OfReaderOnAnyMap, .pixelType = Forced(rstU8), .bands = 1});
 }

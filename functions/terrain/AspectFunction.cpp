@@ -33,7 +33,7 @@ class AspectFunction final : public RasterFunction {
     const Variant device = Args::AnalysisTargetDevice.Value(binding);
     if (device.vt == VT_I4 && (device.lVal < toviTargetAny || device.lVal > toviTargetComputeDevice))
       return binding.Refuse(Args::AnalysisTargetDevice, E_FAIL);
-    m_isRounded = IsInteger(binding.AskedType());
+    m_isRounded = IsInteger(binding.RequestedType());
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
     // Aspects must not be averaged, because the mean of 1 and 359 degrees is not south.
     RETURN_IF_FAILED(binding.Describe(

@@ -100,7 +100,7 @@ const Class* LayerTwinOf(const Class& row) {
   return twin ? twin : FindLayerClass(row.name);
 }
 
-HRESULT RefuseTwins(const Class& one, const GUID& clsidOfOther, TextView nameOfOther) {
+HRESULT RefuseDuplicateClass(const Class& one, const GUID& clsidOfOther, TextView nameOfOther) {
   const String own = StringFromGUID(one.clsid);
   return ChainError(
       E_FAIL, {}, {},
@@ -150,7 +150,8 @@ HRESULT CLSIDFromProgID(TextView text, GUID* out) {
 
 HRESULT LoadClassLibrary(const std::string& path) {
   ClearErrors();
-  if (const auto [one, other] = TheLayerClasses().twins; one) return RefuseTwins(*one, other->clsid, other->name);
+  if (const auto [one, other] = TheLayerClasses().twins; one)
+    return RefuseDuplicateClass(*one, other->clsid, other->name);
   // The library registers itself under its full path.
   void* library = dlopen(ToNative(FullPath(FromUtf8(path))).c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) {

@@ -21,7 +21,7 @@ bool EntryExists(const std::string& path) {
   return fs::exists(fs::symlink_status(path, none));
 }
 
-std::string BehindLinks(std::string path) {
+std::string ResolveLinks(std::string path) {
   constexpr int mostLinks = 40;
   std::error_code none;
   for (int i = 0; i < mostLinks && fs::is_symlink(path, none); ++i) {
@@ -34,20 +34,20 @@ std::string BehindLinks(std::string path) {
   return path;
 }
 
-int ReasonToSpare(const std::string& path) {
+int FindWriteError(const std::string& path) {
   struct stat status {};
   if (stat(path.c_str(), &status) != 0) return errno == ENOENT ? 0 : errno;
   return S_ISREG(status.st_mode) || S_ISDIR(status.st_mode) ? 0 : ENXIO;
 }
 
 bool IsPipe(const std::string& path) {
-  if (ReasonToSpare(path) == ENXIO) return true;
+  if (FindWriteError(path) == ENXIO) return true;
   // GDAL's names for compressed files and parts of files contain a path: "/vsigzip/a.tif", "GTIFF_DIR:2:a.tif".
   for (std::size_t first = 0, end = EntryExists(path) ? path.npos : 0; end != path.npos; first = end + 1) {
     end = path.find_first_of(":,\"", first);
     std::string part = path.substr(first, end - first);
     while (part.starts_with("/vsi") && part.find('/', 1) != part.npos) part.erase(0, part.find('/', 1) + 1);
-    if (ReasonToSpare(part) == ENXIO) return true;
+    if (FindWriteError(part) == ENXIO) return true;
   }
   return false;
 }

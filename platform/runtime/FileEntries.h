@@ -7,11 +7,11 @@ namespace tovi {
 
 bool EntryExists(const std::string& path);  // true also for a broken link
 // Returns the file that a write to this path creates or replaces: follows symbolic links, so that the links are kept.
-std::string BehindLinks(std::string path);
+std::string ResolveLinks(std::string path);
 
 // Returns the error number why no file can be written to this path, e.g. ENXIO for a pipe or a device. 0 if there is a
 // file, a folder or nothing.
-int ReasonToSpare(const std::string& path);
+int FindWriteError(const std::string& path);
 
 // Returns whether the path is a pipe or a device, or a GDAL name that contains the path of one. Opening it for reading
 // might block forever.

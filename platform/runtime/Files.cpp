@@ -39,7 +39,7 @@ class Descriptor : NotCopied {
 // written, which distinguishes it from files that a dead process has left.
 class FileBeside {
  public:
-  explicit FileBeside(TextView target) : m_target(BehindLinks(ToNative(target))), file(Create()) {}
+  explicit FileBeside(TextView target) : m_target(ResolveLinks(ToNative(target))), file(Create()) {}
   ~FileBeside() { Discard(); }
 
   HRESULT MoveIntoPlace(bool replace, bool outlastsPowerFailure = true) {
@@ -68,7 +68,7 @@ class FileBeside {
     if (!m_moved && file >= 0) unlink(path.c_str());
   }
   int Create() {
-    if (const int reason = ReasonToSpare(m_target)) {
+    if (const int reason = FindWriteError(m_target)) {
       errno = reason;
       return -1;
     }

@@ -28,21 +28,21 @@ inline constexpr const char16_t* c_name_IsUnplaced = u"IsUnplaced";
 inline constexpr const char16_t* c_name_HasMeans = u"HasMeans";
 
 // Attributes of a variable in a scientific file that have a meaning only together.
-struct FactsTogether {
+struct AttributeGroup {
   std::array<const char16_t*, 8> names;  // unused elements are null
 
   constexpr const char16_t* const* begin() const { return names.data(); }
   constexpr const char16_t* const* end() const { return std::find(begin(), begin() + names.size(), nullptr); }
 };
 // Attributes that hold only for the variable's own values.
-inline constexpr FactsTogether unitOfVariable[] = {{u"units", u"Unit"}};
-inline constexpr FactsTogether meaningOfVariable[] = {unitOfVariable[0],
-                                                      {u"_FillValue", u"missing_value", u"scale_factor", u"add_offset",
-                                                       u"valid_min", u"valid_max", u"valid_range", u"actual_range"},
-                                                      {u"units_metadata"},
-                                                      {u"standard_name", u"positive"},
-                                                      {u"long_name", u"description"},
-                                                      {u"ABPP"},
-                                                      {u"HasMeans", u"flag_values", u"flag_masks", u"flag_meanings"}};
+inline constexpr AttributeGroup unitOfVariable[] = {{u"units", u"Unit"}};
+inline constexpr AttributeGroup meaningOfVariable[] = {unitOfVariable[0],
+                                                       {u"_FillValue", u"missing_value", u"scale_factor", u"add_offset",
+                                                        u"valid_min", u"valid_max", u"valid_range", u"actual_range"},
+                                                       {u"units_metadata"},
+                                                       {u"standard_name", u"positive"},
+                                                       {u"long_name", u"description"},
+                                                       {u"ABPP"},
+                                                       {u"HasMeans", u"flag_values", u"flag_masks", u"flag_meanings"}};
 
 }  // namespace tovi

@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 using Paths = std::vector<fs::path>;
 
 GDALDatasetUniquePtr Open(const fs::path& path) {
-  if (ReasonToSpare(path)) return nullptr;  // opening a pipe would block
+  if (FindWriteError(path)) return nullptr;  // opening a pipe would block
   const GdalUse gdal;
   constexpr const char* options[] = {writesNothingBeside, nullptr};
   GDALDatasetUniquePtr dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR, nullptr, options));
@@ -51,7 +51,7 @@ class FileList {
 // next to it or in the same KMZ archive.
 bool IsTiledKml(const fs::path& path) {
   const bool isArchive = EQUAL(path.extension().c_str(), ".kmz");
-  if ((!isArchive && !EQUAL(path.extension().c_str(), ".kml")) || ReasonToSpare(path)) return false;
+  if ((!isArchive && !EQUAL(path.extension().c_str(), ".kml")) || FindWriteError(path)) return false;
   const std::string document = isArchive ? "/vsizip/{" + path.string() + "}/doc.kml" : path.string();
   return FileBytes(document).First(4096).find("<href>0/0/0.kml</href>") != std::string::npos;
 }

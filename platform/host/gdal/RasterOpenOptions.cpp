@@ -16,7 +16,7 @@ void RasterOpenOptions::SetOption(TextView name, TextView text) {
   CPLSetThreadLocalConfigOption(replaced.name.c_str(), ToUtf8(text).c_str());
 }
 
-String RasterOpenOptions::InForce(const char* name) {
+String RasterOpenOptions::GetCurrent(const char* name) {
   const char* const text = CPLGetThreadLocalConfigOption(name, nullptr);
   return FromUtf8(text ? text : "");
 }

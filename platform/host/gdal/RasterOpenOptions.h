@@ -12,7 +12,7 @@ class RasterOpenOptions : NotCopied {
 
   // Never pass a name from a document: some of GDAL's options run code.
   void SetOption(TextView name, TextView text);
-  static String InForce(const char* name);  // on this thread; "" if it is not set
+  static String GetCurrent(const char* name);  // on this thread; "" if it is not set
 
  private:
   struct Replaced {

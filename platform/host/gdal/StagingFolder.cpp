@@ -209,8 +209,8 @@ bool HasFile(const std::vector<fs::path>& files, const fs::path& file) {
 
 StagingFolder::StagingFolder(const fs::path& target, std::span<const String> spared, Links links)
     : m_target(fs::absolute(target).lexically_normal()), m_spared(spared.begin(), spared.end()) {
-  const fs::path real = links == Links::Follow ? fs::path(BehindLinks(m_target)) : m_target;
-  if (const int reason = ReasonToSpare(real))
+  const fs::path real = links == Links::Follow ? fs::path(ResolveLinks(m_target)) : m_target;
+  if (const int reason = FindWriteError(real))
     throw fs::filesystem_error("open", m_target, std::error_code(reason, std::generic_category()));
   ClearUp(real.parent_path());
   if (links == Links::Follow && fs::is_symlink(m_target)) {
@@ -397,10 +397,12 @@ void StagingFolder::Deliver() {
   m_folder.reset();
 }
 
-bool StagingFolder::IsBeingDelivered(const std::string& target) { return EntryExists(DeliveryOf(BehindLinks(target))); }
+bool StagingFolder::IsBeingDelivered(const std::string& target) {
+  return EntryExists(DeliveryOf(ResolveLinks(target)));
+}
 
 bool StagingFolder::SettleDelivery(const std::string& target) {
-  const fs::path folder = DeliveryOf(BehindLinks(target));
+  const fs::path folder = DeliveryOf(ResolveLinks(target));
   for (int i = 0; EntryExists(folder); ++i) {
     const bool isDead = ClearUpEntry(folder);
     if (!EntryExists(folder)) break;

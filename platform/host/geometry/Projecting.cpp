@@ -117,7 +117,7 @@ PointPair MapStretch::At(double y) const {
   return {wider, m_keepsAreas ? 1 / wider : 1};
 }
 
-double WayAround(ISpatialReference* reference) {
+double WidthOfGlobe(ISpatialReference* reference) {
   thread_local std::map<ComPtr<ISpatialReference>, double> known;  // equal definitions are one object
   const auto [entry, isNew] = known.try_emplace(reference);
   WKSEnvelope world;
@@ -126,7 +126,7 @@ double WayAround(ISpatialReference* reference) {
 }
 
 std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax) {
-  const double turn = WayAround(reference), farthest = 2 * turn;  // coordinates farther away are not on this map
+  const double turn = WidthOfGlobe(reference), farthest = 2 * turn;  // coordinates farther away are not on this map
   const double west = std::min(extent.xmin, xmin), east = std::max(extent.xmax, xmax);
   std::vector<double> turns;
   if (turn > 0 && west >= -farthest && east <= farthest)
@@ -139,7 +139,7 @@ std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* refe
 WKSEnvelope OnceAround(const WKSEnvelope& together, std::span<const WKSEnvelope> rasters,
                        ISpatialReference* reference) {
   constexpr double rounding = 1e-6, mostTurns = 1.1;  // a raster of the whole globe may repeat its first column
-  const double turn = WayAround(reference);
+  const double turn = WidthOfGlobe(reference);
   if (!(turn > 0 && together.Width() > turn * (1 + rounding))) return together;
   WKSEnvelope once{together.xmin, together.ymin, together.xmin + turn, together.ymax};
   for (const WKSEnvelope& raster : rasters) {
@@ -207,7 +207,7 @@ HRESULT ProjectRaster(WKSEnvelope& extent, ISpatialReference* from, ISpatialRefe
   constexpr double nearlyAll = 0.9;  // as a fraction of the map's width
   const WKSEnvelope own = extent;
   RETURN_IF_FAILED(Project(extent, from, to));
-  const double around = DifferInPlace(from, to) ? WayAround(to) : 0;
+  const double around = DifferInPlace(from, to) ? WidthOfGlobe(to) : 0;
   if (!(around > 0 && extent.Width() > nearlyAll * around)) return S_OK;
   WKSEnvelope beyond;
   RETURN_IF_FAILED(FindBounds(
@@ -239,7 +239,7 @@ HRESULT Project(std::span<WKSPoint> points, ISpatialReference* from, ISpatialRef
 
 HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to, PointPair& cell) {
   if (!DifferInPlace(from, to)) return S_OK;
-  const double around = WayAround(to);
+  const double around = WidthOfGlobe(to);
   std::vector<PointPair> sizes;
   const auto measureAt = [&](std::span<const PointPair> places) -> HRESULT {
     std::vector<WKSPoint> ends;  // ends of the cell's axes, at each position

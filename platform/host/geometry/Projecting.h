@@ -60,7 +60,7 @@ class MapStretch {
 
 // Returns the width of a full turn around the globe, for geographic systems and Mercator projections: x and x plus this
 // width are the same place. 0 for other maps.
-double WayAround(ISpatialReference* reference);
+double WidthOfGlobe(ISpatialReference* reference);
 
 // Longitudes repeat: 340 is -20. Returns by how many units, in full turns, the range from `xmin` to `xmax` can be moved
 // east to touch the extent. Only 0, if any, for maps that do not repeat.

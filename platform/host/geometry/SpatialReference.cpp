@@ -399,7 +399,7 @@ bool TransformPoints(ISpatialReference* from, ISpatialReference* to, std::span<d
   OGRCoordinateTransformation* transformation = ThreadTransformation(from, to);
   if (!transformation) return false;
   // Maps that repeat around the globe have no outline.
-  const bool mayLieBeyond = IsProjected(from) && !(WayAround(from) > 0) && !LieFarInside(from, x, y);
+  const bool mayLieBeyond = IsProjected(from) && !(WidthOfGlobe(from) > 0) && !LieFarInside(from, x, y);
   std::vector<double> ownX, ownY;
   if (mayLieBeyond) {
     ownX.assign(x.begin(), x.end());

@@ -17,7 +17,7 @@ struct Quantity {
   NumberKind kind = NumberKind::Measurements;
   // A function computes the values on its reader's cells, from what was measured there, like the hue of a mean colour.
   // Stored codes are resampled by nearest neighbour instead.
-  bool isMadeAnew = false;
+  bool isComputedPerReader = false;
   // Computed from neighbouring cells, like the direction of a slope: on larger cells, the neighbours are farther away.
   bool isOfWindows = false;
   // A function averages stored codes. It computes on its own cells, so that all codes count, and its results are

@@ -13,7 +13,7 @@ class GDALDataset;
 namespace tovi {
 
 // Values that take long to read, so that they are only read when they are first needed.
-class LateValues {
+class LazyValues {
  public:
   void Put(const String& name, std::function<Variant()> read) { m_entries.emplace_back(name, std::move(read)); }
   Variant Find(TextView name) const;  // empty if there is none
@@ -33,7 +33,7 @@ class LateValues {
 // The facts about an image, by the names that functions use, with the type that belongs to each name.
 struct ProductFacts {
   NamedValues dataset;
-  std::shared_ptr<LateValues> late;  // more values of the dataset; may be null
+  std::shared_ptr<LazyValues> late;  // more values of the dataset; may be null
   std::vector<BandFacts> bands;      // empty if the documents do not tell which bands the file has
 
   // Returns the value of pixels without data, for bands with the product's own stored values or classes. Many files do

@@ -15,7 +15,7 @@ static bool ReadDomain(GDALDataset& dataset, ProductFacts& facts) {
     const char* const equal = std::strchr(*item, '=');
     if (!equal || std::string_view(*item, static_cast<std::size_t>(equal - *item)) == spaceItem) continue;
     const String name = FromUtf8({*item, equal});
-    if (!facts.late) facts.late = std::make_shared<LateValues>();
+    if (!facts.late) facts.late = std::make_shared<LazyValues>();
     if (name.starts_with(noiseTablesKey))
       facts.late->Put(noiseVectorsKey + name.substr(View(noiseTablesKey).size()), [text = std::string(equal + 1)] {
         const ComPtr<IJSONArray> vectors = ReadNoiseVectors(text);

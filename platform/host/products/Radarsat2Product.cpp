@@ -183,7 +183,7 @@ bool ReadRadarsat2(GDALDataset& dataset, ProductFacts& facts) {
 
   const Variant* const first = values.Find(u"SAR_Product_FirstLineUtcTime");
   const Variant time = first ? *first : TimeIn(product.child("sourceAttributes").child("rawDataStartTime"));
-  facts.late = std::make_shared<LateValues>();
+  facts.late = std::make_shared<LazyValues>();
   facts.late->Put(u"SAR_Product_OrbitStateVectors", [document] { return ReadOrbit(document->Root()); });
   facts.late->Put(u"SAR_Calibration_CalibrationVectors",
                   [document, time, folder = std::string(CPLGetPath(place.c_str()))] {

@@ -170,11 +170,11 @@ AnnotatedLines LinesOf(const pugi::xml_node& annotation) {
   return lines;
 }
 
-void PutList(const String& key, const SharedDocument& document, const char* path, LateValues& late) {
+void PutList(const String& key, const SharedDocument& document, const char* path, LazyValues& late) {
   late.Put(key, [document, path] { return AsJSONList(document->Root().first_element_by_path(path)); });
 }
 
-void PutLateValues(const Image& image, const String& suffix, LateValues& late) {
+void PutLateValues(const Image& image, const String& suffix, LazyValues& late) {
   for (const auto& [key, path] : listsOfBands) PutList(key + suffix, image.annotation, path, late);
   PutList(u"SAR_Calibration_CalibrationVectors" + suffix, image.calibration, "calibrationVectorList", late);
   late.Put(noiseTablesKey + suffix, [noise = image.noise, annotation = image.annotation] {
@@ -218,7 +218,7 @@ bool ReadSentinel1(GDALDataset& dataset, ProductFacts& facts) {
   PutMeaningOfPixels(FromFileName(dataset.GetDescription()), kind && EqualNoCase(To<String>(*kind), u"Complex"),
                      values);
 
-  facts.late = std::make_shared<LateValues>();
+  facts.late = std::make_shared<LazyValues>();
   for (const auto& [key, path] : lists) PutList(key, first.annotation, path, *facts.late);
   if (const char* const bursts = "swathTiming/burstList";
       first.annotation->Root().first_element_by_path(bursts).first_child())

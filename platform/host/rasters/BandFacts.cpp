@@ -100,7 +100,7 @@ void BandFacts::Take(const BandFacts& others) {
 
 void BandFacts::ForgetLight() {
   BandFacts left;
-  static_cast<MeaningOfNumbers&>(left) = *this;
+  static_cast<ValueFacts&>(left) = *this;
   *this = std::move(left);
 }
 

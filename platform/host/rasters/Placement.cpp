@@ -12,7 +12,7 @@ static WKSPoint Between(WKSPoint a, WKSPoint b, double way) {
 }
 
 bool ReachesAround(const Grid& grid, const Grid& native) {
-  const double tolerance = hair * native.CellWidth(), fullTurn = WayAround(native.reference);
+  const double tolerance = hair * native.CellWidth(), fullTurn = WidthOfGlobe(native.reference);
   // A dataset that is wider than a full turn has pixels of its own everywhere in its extent.
   const double west = std::min(native.extent.xmin, native.extent.xmax - fullTurn);
   const double east = std::max(native.extent.xmax, native.extent.xmin + fullTurn);
@@ -35,7 +35,7 @@ Placement::Placement(const RasterView& view, const Grid& native) : m_grid(view.g
 }
 
 void Placement::FindLongitudes() {
-  m_fullTurn = WayAround(m_mapSide);
+  m_fullTurn = WidthOfGlobe(m_mapSide);
   if (!(m_fullTurn > 0)) return;
   const WKSEnvelope& box = m_native.extent;
   if (!m_transform && (m_projects || ReachesAround(m_grid, m_native))) {

@@ -108,7 +108,7 @@ NarrowType RasterView::Narrow() const {
     join(all.type, about.narrow.type == rstUnknown ? about.pixelType : about.narrow.type);
     all.lacks = std::max(all.lacks, about.narrow.lacks);
   }
-  return all.lacks == Lacks::Nothing || withRoom != pixelType ? NarrowType() : all;
+  return all.lacks == TypeLimitation::Nothing || withRoom != pixelType ? NarrowType() : all;
 }
 
 bool RasterView::HasOwnCells() const {
@@ -130,9 +130,9 @@ void RasterView::PutPixelType(rstPixelType type) {
   putType = isNarrower ? type : rstUnknown;
 }
 
-void RasterView::Serve(const ReaderWishes& reader) {
-  const ReaderWishes own = *this;
-  static_cast<ReaderWishes&>(*this) = reader;
+void RasterView::Serve(const ReaderPreferences& reader) {
+  const ReaderPreferences own = *this;
+  static_cast<ReaderPreferences&>(*this) = reader;
   overviewStep = std::min(own.overviewStep, reader.overviewStep);
   hasNaNGaps = own.hasNaNGaps || reader.hasNaNGaps;
 }
@@ -267,16 +267,18 @@ bool TakesGrid(const RasterView& view, const BasicRasterDataset::Description& ab
 std::optional<rstResamplingTypes> MethodForWhatIsLeft(const RasterView& view, const BasicRasterDataset& dataset,
                                                       bool needsResampling, std::int32_t level) {
   const BasicRasterDataset::Description& about = dataset.About();
-  const Judges judges = about.judges;
+  const PixelDecision pixelDecision = about.pixelDecision;
   const bool choosesResults = ChoosesResults(view, dataset);
-  if (!choosesResults && (judges == Judges::Nothing || !CombinesCells(view, dataset))) return std::nullopt;
+  if (!choosesResults && (pixelDecision == PixelDecision::Nothing || !CombinesCells(view, dataset)))
+    return std::nullopt;
   if (needsResampling) {
     // At such large cells, overviews of the parts may be used, because seams are invisible.
-    const bool isSeamless = judges == Judges::Joins && !choosesResults && (!view.wantsAllCells || about.isRemote) &&
+    const bool isSeamless = pixelDecision == PixelDecision::Joins && !choosesResults &&
+                            (!view.wantsAllCells || about.isRemote) &&
                             Placement(view, about.native).Coarseness() >= 2 * cellsAcrossMean;
     return isSeamless ? std::nullopt : std::optional(view.resampling);
   }
-  const bool isRefined = judges > Judges::Joins && level > 0 && !TakesAllCells(view.resampling);
+  const bool isRefined = pixelDecision > PixelDecision::Joins && level > 0 && !TakesAllCells(view.resampling);
   return isRefined ? std::optional(rstAverage) : std::nullopt;
 }
 

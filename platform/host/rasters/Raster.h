@@ -62,10 +62,10 @@ struct BandOf {
 };
 
 // Options of a reader that apply to everything below it. Functions pass them on when they read their inputs.
-struct ReaderWishes {
+struct ReaderPreferences {
   bool usesDefaultMethod = false;  // nobody has chosen a resampling method
   // Method by which the functions below resample their inputs, if a function in between uses another one for its own.
-  std::optional<rstResamplingTypes> methodBelow = {};
+  std::optional<rstResamplingTypes> resamplingBelow = {};
   // The whole extent that a writer reads in blocks, on the grid. Functions that adapt to the requested area use this
   // one instead of the block's.
   std::optional<WKSEnvelope> request = {};
@@ -83,12 +83,12 @@ struct ReaderWishes {
   bool sparesOverviews = false;
   bool hasNaNGaps = false;  // in series of floating pixels, NaN stands for slices that have no valid pixel
 
-  bool operator==(const ReaderWishes&) const = default;
+  bool operator==(const ReaderPreferences&) const = default;
 };
 
 // Everything that determines the pixels of a view, except its bands and its grid. Caches compare all members, so a new
 // one needs no further code.
-struct PixelRules : ReaderWishes {
+struct PixelRules : ReaderPreferences {
   // From native space to the space of the grid; null or an identity if both are the same.
   ComPtr<IGeodataXform> transform;
   rstPixelType pixelType = rstUnknown;
@@ -138,7 +138,7 @@ struct RasterView : PixelRules {
   // Sets the pixel type for a host. Functions that read the view in a wider type get values converted to this one.
   void PutPixelType(rstPixelType type);
   // Takes over the options of a function's reader, to read the function's inputs.
-  void Serve(const ReaderWishes& reader);
+  void Serve(const ReaderPreferences& reader);
   // Sets the options for writing a file with this grid.
   void ServeWriter(const Grid& file);
   // Interpolated whole numbers have fractions. This keeps them if the block has a floating-point type.

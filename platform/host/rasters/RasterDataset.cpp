@@ -83,7 +83,7 @@ Grid BasicRasterDataset::LevelGrid(std::int32_t level) const {
 }
 
 bool BasicRasterDataset::HasFractionsOn(const Grid& grid) const {
-  const bool areOfResults = m_about.cells == Cells::Own || m_about.judges != Judges::Nothing;
+  const bool areOfResults = m_about.cells == Cells::Own || m_about.pixelDecision != PixelDecision::Nothing;
   return areOfResults && !HaveCommonCells(grid, m_about.native);
 }
 

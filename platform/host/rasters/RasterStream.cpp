@@ -9,7 +9,7 @@ namespace tovi {
 constexpr std::uint32_t hasChoices = std::uint32_t{1} << 31;
 
 static bool MakesChoices(const RasterView& view) {
-  return !view.slices.entries.empty() || view.slicesAreFixed || view.overviewStep != ReaderWishes().overviewStep;
+  return !view.slices.entries.empty() || view.slicesAreFixed || view.overviewStep != ReaderPreferences().overviewStep;
 }
 
 static HRESULT WriteChoices(const RasterView& view, IStream* stream) {

@@ -111,10 +111,10 @@ bool IsOwnOption(std::string_view option) {
 
 }  // namespace
 
-CubeOptions CubeOptions::InForce() {
-  return {.variables = Split(RasterOpenOptions::InForce("Variables"), u","),
-          .spatialReference = RasterOpenOptions::InForce("ND_SRS"),
-          .unpacks = !EqualNoCase(RasterOpenOptions::InForce("GDAL_NETCDF_UNPACK_PIXELS"), u"NO")};
+CubeOptions CubeOptions::GetCurrent() {
+  return {.variables = Split(RasterOpenOptions::GetCurrent("Variables"), u","),
+          .spatialReference = RasterOpenOptions::GetCurrent("ND_SRS"),
+          .unpacks = !EqualNoCase(RasterOpenOptions::GetCurrent("GDAL_NETCDF_UNPACK_PIXELS"), u"NO")};
 }
 
 class CubeFile::Handles : public Pool<std::shared_ptr<OpenCube>> {
@@ -187,7 +187,7 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   RETURN_IF_FAILED(RefusePipe(path));
   std::string name = ToFileName(WithSignature(path));
   if (path.starts_with(u"http://") || path.starts_with(u"https://")) {
-    if (!EqualNoCase(RasterOpenOptions::InForce("GDAL_NETCDF_OPEN_HTTP_URLS"), u"YES"))
+    if (!EqualNoCase(RasterOpenOptions::GetCurrent("GDAL_NETCDF_OPEN_HTTP_URLS"), u"YES"))
       return ChainError(E_FAIL, path, {}, u"URLs cannot be opened as multidimensional rasters.");
     name.insert(0, "/vsicurl/");
   }
@@ -225,7 +225,7 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
 void CubeFile::Forget() const { m_handles->ForgetAll(); }
 
 std::vector<String> ChosenVariables(const String& path) {
-  const std::vector<String> wanted = CubeOptions::InForce().variables;
+  const std::vector<String> wanted = CubeOptions::GetCurrent().variables;
   std::vector<String> chosen;
   std::shared_ptr<const CubeFile> file;
   if (wanted.empty()) return chosen;

@@ -15,7 +15,7 @@ struct CubeOptions {
   String spatialReference = {};        // replaces the file's own
   bool unpacks = true;                 // physical values instead of the stored numbers
   std::string array = {};              // only this array, even if it is no variable; a vector becomes one row
-  static CubeOptions InForce();        // from the thread's RasterOpenOptions
+  static CubeOptions GetCurrent();     // from the thread's RasterOpenOptions
   bool operator==(const CubeOptions&) const = default;
 };
 

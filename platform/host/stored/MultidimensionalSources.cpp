@@ -38,7 +38,7 @@ class SourceOpener final : public Object<IMultidimensionalSourceOpener, IMultidi
   HRESULT Open(const char16_t* path, IPropertySet*, IMultidimensionalInfo** out) override {
     return GuardOut(out, [&]() -> HRESULT {
       std::shared_ptr<const CubeFile> file;
-      RETURN_IF_FAILED(CubeFile::Open(String(View(path)), CubeOptions::InForce(), file));
+      RETURN_IF_FAILED(CubeFile::Open(String(View(path)), CubeOptions::GetCurrent(), file));
       return HandOut(Make<MultidimensionalInfo>(file->Info()), out);
     });
   }
@@ -129,7 +129,7 @@ class VariableKeyEnumerator final : public Object<IVariableKeys, IVariableKeyNam
   HRESULT put_Path(const char16_t* path) override { return Keep(m_path, View(path)); }
   HRESULT GetKeys(std::int32_t, IVariableKeyEnumeration** out) override {
     return GuardOut(out, [&]() -> HRESULT {
-      CubeOptions options = CubeOptions::InForce();
+      CubeOptions options = CubeOptions::GetCurrent();
       options.variables = m_variables;
       std::shared_ptr<const CubeFile> file;
       RETURN_IF_FAILED(CubeFile::Open(m_path, options, file));

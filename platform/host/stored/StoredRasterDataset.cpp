@@ -565,7 +565,7 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
     return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
   }
   if (handle->GetRasterCount() == 0) return ChainError(E_FAIL, path, {}, WhyNoBands(path));
-  if (RasterOpenOptions::InForce("JPEG_READ_FLIR") == u"YES") {
+  if (RasterOpenOptions::GetCurrent("JPEG_READ_FLIR") == u"YES") {
     out = ReadThermalCounts(path, *handle);
     if (out) return S_OK;
   }

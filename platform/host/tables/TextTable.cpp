@@ -152,7 +152,7 @@ void Column::Take(std::string_view cell) {
     own = *number == std::trunc(*number) && std::fabs(*number) <= INT32_MAX && cell.find_first_of(".,") == cell.npos
               ? toviFieldInteger
               : toviFieldDouble;
-  else if (const String text = FromTableText(cell); IsGap(text)) return;
+  else if (const String text = FromTableText(cell); IsMissingMark(text)) return;
   else if (ParseDate(text, date)) own = toviFieldDate;
   const bool areNumbers = type && IsNumeric(*type) && IsNumeric(own);
   type = !type || type == own ? own : areNumbers ? toviFieldDouble : toviFieldText;

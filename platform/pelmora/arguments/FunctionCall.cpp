@@ -67,7 +67,7 @@ HRESULT ApplyFunction(const FunctionCall& call, ComPtr<Raster>& out) {
   if (!function || !arguments) return REGDB_E_CLASSNOTREG;
 
   const auto own = function.Query<ILibraryFunction>();
-  if (own) own->ServeAnotherFunction();
+  if (own) own->MarkAsInnerFunction();
   for (const auto& [name, value] : call.values)
     if (!IsEmpty(value)) RETURN_IF_FAILED(arguments->PutValue(name, value));
   if (own) RETURN_IF_FAILED(CheckNames(call, className, function, *arguments.Query<BasicFunctionArguments>()));

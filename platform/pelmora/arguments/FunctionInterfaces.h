@@ -71,7 +71,7 @@ struct ILibraryFunction : Interface<> {
   virtual ComPtr<IUnknown> Arguments() const = 0;  // of the last Bind; null before
   // Call it if the function was created by another one, which passes on all of its own arguments: no warnings of
   // arguments without an effect are given.
-  virtual void ServeAnotherFunction() = 0;
+  virtual void MarkAsInnerFunction() = 0;
   // Writes what distinguishes its pixels from those that other functions compute from the same arguments. False if it
   // has settings of its own, so that no other function is equivalent.
   virtual bool WriteIdentity(IStream* out) = 0;

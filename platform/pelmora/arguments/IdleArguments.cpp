@@ -74,16 +74,16 @@ static String WhyIdle(const BasicFunctionArguments& settings, std::span<const Ar
   }
   // Tests the other argument only if it needs certain values: two arguments that require each other would cause endless
   // recursion.
-  if (needed && (other.count > 0 || other.text) && IsSaid(settings, *needed))
+  if (needed && (other.count > 0 || other.text) && DiffersFromDefault(settings, *needed))
     if (String reason = WhyIdle(settings, rows, *needed, input); !reason.empty()) return reason;
-  if (preferred && IsSaid(settings, *preferred) && WhyIdle(settings, rows, *preferred, input).empty())
+  if (preferred && DiffersFromDefault(settings, *preferred) && WhyIdle(settings, rows, *preferred, input).empty())
     return FormatString(u", because %s has priority.", preferred->name);
   if (row.onlyFor && input && !row.onlyFor->includes(*input))
     return FormatString(u" here: it is only for %s.", row.onlyFor->name);
   return {};
 }
 
-bool IsSaid(const BasicFunctionArguments& arguments, const ArgumentRow& row) {
+bool DiffersFromDefault(const BasicFunctionArguments& arguments, const ArgumentRow& row) {
   const Variant value = arguments.ValueOf(row);
   return IsGiven(value) && !IsDefault(row, value);
 }
@@ -92,7 +92,7 @@ std::vector<String> FindIdleArguments(const BasicFunctionArguments& arguments, c
                                       std::span<const ArgumentRow> rows, const Raster* input) {
   std::vector<String> sentences;
   for (const ArgumentRow& row : rows) {
-    if (!IsSaid(arguments, row)) continue;
+    if (!DiffersFromDefault(arguments, row)) continue;
     if (const String reason = WhyIdle(settings, rows, row, input); !reason.empty())
       sentences.push_back(String(row.name) + u" does nothing" + reason);
   }
@@ -108,7 +108,7 @@ const ArgumentRow* FindMissingArgument(const BasicFunctionArguments& arguments, 
   for (const ArgumentRow& row : rows) {
     if (row.need != Need::OnceUsed || IsGiven(arguments.ValueOf(row))) continue;
     const ArgumentRow* const other = FindRow(rows, row.onlyWith.name);
-    const bool hasOthers = row.onlyWithout && IsSaid(arguments, *FindRow(rows, row.onlyWithout));
+    const bool hasOthers = row.onlyWithout && DiffersFromDefault(arguments, *FindRow(rows, row.onlyWithout));
     if (other && !hasOthers && Accepts(row.onlyWith, *other, arguments.ValueOf(*other))) return &row;
   }
   return nullptr;

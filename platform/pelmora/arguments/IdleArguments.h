@@ -13,7 +13,7 @@ extern Provided<std::span<const ArgumentRow>(IRasterFunction* function, const Ba
     declaredRows;
 
 // Whether the value of the argument differs from its default. Documents may contain all defaults.
-bool IsSaid(const BasicFunctionArguments& arguments, const ArgumentRow& row);
+bool DiffersFromDefault(const BasicFunctionArguments& arguments, const ArgumentRow& row);
 
 // Returns a sentence for each argument that was set without an effect: "Invert does nothing unless ConstantFillCheck is
 // false." `settings` are the effective arguments, which may include others. `input` may be null.

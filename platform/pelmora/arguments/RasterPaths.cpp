@@ -77,7 +77,7 @@ static HRESULT RefuseOtherNames(const String& path) {
 static HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
   std::shared_ptr<const CubeFile> file;  // keeps the file open, so that later callers do not need to open it again
   if (!IsCommonNDPath(path)) return S_FALSE;
-  CubeOptions options = CubeOptions::InForce();
+  CubeOptions options = CubeOptions::GetCurrent();
   options.variables = {};
   if (Failed(CubeFile::Open(path, options, file))) {
     ClearErrors();
@@ -130,7 +130,7 @@ static HRESULT Open(const String& given, ComPtr<BasicRasterDataset>& out) {
   // For some files, GDAL lists arrays, but no bands.
   ComPtr<IErrorInfo> reason;
   GetErrorInfo(&reason);
-  if (Succeeded(OpenCubeDataset(path, CubeOptions::InForce(), out))) return S_OK;
+  if (Succeeded(OpenCubeDataset(path, CubeOptions::GetCurrent(), out))) return S_OK;
   SetErrorInfo(reason);
   return opened;
 }

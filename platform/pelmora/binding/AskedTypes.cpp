@@ -8,12 +8,12 @@
 #include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
-static bool TakesType(BasicRasterDataset& dataset) {
+static bool DependsOnPixelType(BasicRasterDataset& dataset) {
   const ComPtr<BasicFunction> function = dataset.About().isComputed ? FunctionBehind(dataset) : nullptr;
-  return function && function->AskedType() == rstUnknown && function->Promised().takesType;
+  return function && function->RequestedType() == rstUnknown && function->GetOutputDescription().dependsOnPixelType;
 }
 
-static HRESULT AskForType(ComPtr<BasicRasterDataset>& dataset, rstPixelType type) {
+static HRESULT RequestPixelType(ComPtr<BasicRasterDataset>& dataset, rstPixelType type) {
   const auto open = [&](ComPtr<Raster>& out) -> HRESULT {
     FunctionParts parts;
     ComPtr<IRasterFunction> copy;
@@ -31,18 +31,18 @@ static HRESULT AskForType(ComPtr<BasicRasterDataset>& dataset, rstPixelType type
   return S_OK;
 }
 
-bool TakesType(const Raster& raster) {
-  return std::ranges::any_of(raster.view.bands, [](const BandOf& band) { return TakesType(*band.dataset); });
+bool DependsOnPixelType(const Raster& raster) {
+  return std::ranges::any_of(raster.view.bands, [](const BandOf& band) { return DependsOnPixelType(*band.dataset); });
 }
 
-HRESULT AskForType(Raster& raster, rstPixelType type) {
+HRESULT RequestPixelType(Raster& raster, rstPixelType type) {
   RasterView& view = raster.view;
   std::map<ComPtr<BasicRasterDataset>, ComPtr<BasicRasterDataset>> asked;
   std::vector<Variant> noData;
   rstPixelType common = rstUnknown;
   for (BandOf& band : view.bands) {
     const auto [known, isNew] = asked.emplace(band.dataset, band.dataset);
-    if (isNew && TakesType(*band.dataset)) RETURN_IF_FAILED(AskForType(known->second, type));
+    if (isNew && DependsOnPixelType(*band.dataset)) RETURN_IF_FAILED(RequestPixelType(known->second, type));
     band.dataset = known->second;
     const BasicRasterDataset::Description& about = band.dataset->About();
     common = common == rstUnknown ? about.pixelType : CommonPixelType(common, about.pixelType);

@@ -7,8 +7,8 @@ namespace tovi {
 
 // Returns whether the raster shows functions whose values change if a host requests a pixel type, and no type was
 // requested yet.
-bool TakesType(const Raster& raster);
+bool DependsOnPixelType(const Raster& raster);
 // Replaces these functions by copies that compute this pixel type.
-HRESULT AskForType(Raster& raster, rstPixelType type);
+HRESULT RequestPixelType(Raster& raster, rstPixelType type);
 
 }  // namespace tovi

@@ -36,10 +36,10 @@ class BoundArguments {
   String FunctionName() const;
   // Returns whether the host wants the function to compute on its reader's grid, for functions that can do both. None
   // if the host has not decided.
-  std::optional<bool> AskedResampling() const;
+  std::optional<bool> RequestedResampling() const;
   // Returns the pixel type that the host requested; rstUnknown if there is none. Inputs that are opened here get the
   // same request.
-  rstPixelType AskedType() const;
+  rstPixelType RequestedType() const;
   ExpressionPart Part() const;  // the function's place in an expression
 
   // Adds an error about an argument to the error chain, or about the whole function if `name` is null. Returns `code`.
@@ -51,7 +51,7 @@ class BoundArguments {
   void Warn(TextView sentence) const;  // an empty sentence is ignored
   // Requests a wider pixel type for the results; `lacks` is what the function's own type cannot hold. Returns false if
   // the host does not allow this, or has requested a type.
-  bool TakeRoom(rstPixelType type, Lacks lacks) const;
+  bool TakeRoom(rstPixelType type, TypeLimitation lacks) const;
   // Warns if an argument has too few or too many values.
   void WarnOfCount(const char16_t* name, std::size_t given, std::size_t needed) const;
   // Warns that the argument has no effect: "Radius does nothing: " and the reason. For arguments whose declaration
@@ -68,7 +68,7 @@ class BoundArguments {
 
   // Settings of the function object.
   const FunctionClass& About() const;
-  bool ServesAnother() const;           // another function created it, and passes on its own arguments
+  bool IsInnerFunction() const;         // another function created it, and passes on its own arguments
   rstPixelType StatedType() const;      // requested by a host, or declared by the function's class
   rstPixelType RememberedType() const;  // the same, or the type that an earlier Bind chose
 

@@ -77,7 +77,7 @@ class BoundInputs : public BoundArguments {
   MergeRules RulesOfSlices() const;  // according to these two arguments
   // Makes this Bind start again with unpacked inputs. For a function that passes on pixels, but combines or compares
   // packed values with other numbers.
-  void ReadMeasured() const { m_needsMeasured = true; }
+  void RequireUnpacked() const { m_needsMeasured = true; }
   // For a function that needs integers, of the type `widest` at most. If an earlier function has taken a wider type for
   // its results, this undoes it. Arguments that declare `.widest` are converted automatically.
   HRESULT TakeWholeNumbers(const char16_t* name, Raster& raster, rstPixelType widest) const;

@@ -177,7 +177,7 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   if (output.numbers != Numbers::All) info->RemoveStatisticsAndHistograms();
   if (AreOther(output.numbers)) {
     info->put_NoData(Variant());
-    ForgetMeaning();
+    DropValueFacts();
     ForgetClasses();
   } else if (const ComPtr<Raster>& input = m_keyProperties.described; output.numbers == Numbers::Mixed && input) {
     if (!input->view.HasMeans()) ForgetClasses();

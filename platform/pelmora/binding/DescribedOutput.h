@@ -3,8 +3,8 @@
 
 #include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/binding/BoundInputs.h"
+#include "platform/pelmora/binding/OutputDescription.h"
 #include "platform/pelmora/binding/OutputFacts.h"
-#include "platform/pelmora/binding/Promise.h"
 
 namespace tovi {
 
@@ -41,10 +41,10 @@ struct Output {
   std::optional<ComPtr<MultidimensionalInfo>> slices = {};
   // for each band, if no input declares it; the last one applies to all further bands
   std::vector<NumberKind> kinds = {};
-  bool takesFractions = false;      // reads the fractions that an earlier step of an expression hides
-  Judges judges = Judges::Nothing;  // unless the function opens a mask
-  bool picksBands = false;          // the function computes the bands that its reader asks for, instead of all
-  bool choosesSlices = false;       // the inputs are read in slices that the function chooses, instead of the reader's
+  bool takesFractions = false;  // reads the fractions that an earlier step of an expression hides
+  PixelDecision pixelDecision = PixelDecision::Nothing;  // unless the function opens a mask
+  bool picksBands = false;     // the function computes the bands that its reader asks for, instead of all
+  bool choosesSlices = false;  // the inputs are read in slices that the function chooses, instead of the reader's
   std::int32_t readOptions = usualReadOptions;
 };
 

@@ -69,7 +69,7 @@ static String DifferingSuns(const Raster& first, const Raster& other) {
     const double height = To<double>(raster.Property(c_name_SunElevation));
     return raster.FactsOf(0).reflectanceGain.value_or(0) / std::sin(height * std::numbers::pi / 180);
   };
-  if (HaveOneSun(first, other) || !(std::abs(stepOf(first) / stepOf(other) - 1) > visible)) return {};
+  if (HaveSameSunElevation(first, other) || !(std::abs(stepOf(first) / stepOf(other) - 1) > visible)) return {};
   return FormatString(u"The values of %s and %s depend on the elevation of the sun. Apply Reflectance to each first.",
                       FileBehind(first, u"one raster"), FileBehind(other, u"another"));
 }
@@ -81,7 +81,7 @@ bool JoinedFacts::ShareUnits() const {
 void JoinedRasters::Add(const Raster& raster) {
   const std::vector<BandFacts> stated = StatedFacts(raster);
   for (const ComPtr<Raster>& teller : m_tellers) {
-    m_haveOneSun = m_haveOneSun && HaveOneSun(*teller, raster);
+    m_haveOneSun = m_haveOneSun && HaveSameSunElevation(*teller, raster);
     m_seeOneLight = m_seeOneLight && !FindOtherLight(*teller, raster);
   }
   bool tellsMore = m_tellers.empty();

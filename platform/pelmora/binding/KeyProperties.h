@@ -12,8 +12,8 @@ struct KeyProperties {
   std::map<std::int32_t, NamedValues> own;
   const Variant* FindOwn(TextView name, std::int32_t band = wholeRaster) const;
   // A band has the facts of its source band, except for those that the function makes untrue or declares itself.
-  bool losesMeaning = false;  // the values have another meaning
-  bool losesLight = false;    // the band shows other light, or none
+  bool dropsValueFacts = false;  // the values have another meaning
+  bool losesLight = false;       // the band shows other light, or none
   std::map<std::int32_t, std::vector<std::function<void(BandFacts&)>>> stated;
   ComPtr<Raster> described;              // the input that the output was described by; null when there is none
   std::optional<ComPtr<Raster>> source;  // replaces the described input; if null, nothing is passed on

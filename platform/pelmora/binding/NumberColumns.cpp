@@ -40,7 +40,7 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
       if (*number < lowest && *number >= column.lowest) next = std::exchange(lowest, *number);
       else if (*number > lowest) next = std::min(next, *number);
       areWhole = areWhole && *number == std::trunc(*number) && std::fabs(*number) <= INT32_MAX;
-    } else if (value.vt == VT_BSTR && !IsGap(View(value.bstrVal)) && words++ == 0) {
+    } else if (value.vt == VT_BSTR && !IsMissingMark(View(value.bstrVal)) && words++ == 0) {
       word = View(value.bstrVal);
     }
   }

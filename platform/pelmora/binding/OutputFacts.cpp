@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-static void Forget(const CubeVariable& variable, const FactsTogether& attributes) {
+static void Forget(const CubeVariable& variable, const AttributeGroup& attributes) {
   for (const char16_t* name : attributes) variable.properties.Set()->RemoveProperty(name);
 }
 
@@ -19,7 +19,7 @@ static const CubeVariable* VariableBehind(const Input& input, const Multidimensi
 // Removes the attributes that differ from the other variable's. Returns whether there are none.
 static bool KeepCommon(const CubeVariable& variable, const CubeVariable& other) {
   bool areAlike = true;
-  for (const FactsTogether& attributes : meaningOfVariable) {
+  for (const AttributeGroup& attributes : meaningOfVariable) {
     if (std::ranges::all_of(attributes, [&](const char16_t* name) {
           return IsEqual(variable.properties.Get(name), other.properties.Get(name));
         }))
@@ -41,7 +41,7 @@ void OutputFacts::TakeAttributesOf(const Input& input, std::span<CubeVariable> v
   const ComPtr<MultidimensionalInfo> own = input.raster->Slices();
   for (CubeVariable& variable : variables)
     if (const CubeVariable* const source = VariableBehind(input, own.Get(), variable.name))
-      for (const FactsTogether& attributes : meaningOfVariable) {
+      for (const AttributeGroup& attributes : meaningOfVariable) {
         Forget(variable, attributes);
         for (const char16_t* name : attributes)
           if (const Variant value = source->properties.Get(name); !IsEmpty(value)) variable.properties.Put(name, value);
@@ -69,7 +69,7 @@ std::span<CubeVariable> OutputFacts::Variables() const {
   return own ? std::span(own->cube.variables) : std::span<CubeVariable>();
 }
 
-void OutputFacts::TakeMeaningOf(const Input& made) {
+void OutputFacts::CopyVariableAttributes(const Input& made) {
   const std::span<CubeVariable> variables = Variables();
   const BasicRasterDataset* const dataset = made.raster->view.Dataset();
   TakeAttributesOf(made, variables);
@@ -139,10 +139,10 @@ void OutputFacts::DefineProcessingHistory(const Input& input, const char16_t* st
 }
 
 // The variables keep their names and slices.
-void OutputFacts::ForgetInVariables(std::span<const FactsTogether> attributes) {
+void OutputFacts::ForgetInVariables(std::span<const AttributeGroup> attributes) {
   if (attributes.size() > m_untrueOfVariables.size()) m_untrueOfVariables = attributes;
   for (const CubeVariable& variable : Variables())
-    for (const FactsTogether& untrue : attributes) Forget(variable, untrue);
+    for (const AttributeGroup& untrue : attributes) Forget(variable, untrue);
 }
 
 void OutputFacts::ForgetLight() {
@@ -151,8 +151,8 @@ void OutputFacts::ForgetLight() {
     for (const char16_t* const name : bandDescriptions) variable.properties.Set()->RemoveProperty(name);
 }
 
-void OutputFacts::ForgetMeaning() {
-  m_keyProperties.losesMeaning = true;
+void OutputFacts::DropValueFacts() {
+  m_keyProperties.dropsValueFacts = true;
   ForgetInVariables(meaningOfVariable);
   // For radar images, this property is the format of the samples, which radar functions update themselves.
   const ComPtr<Raster>& input = m_keyProperties.Source();
@@ -166,7 +166,7 @@ static NumberKind KindOf(const RasterView& view) {
   return kind;
 }
 
-bool OutputFacts::KeepCommonMeaning(const InputList<const Input>& inputs) {
+bool OutputFacts::KeepCommonFacts(const InputList<const Input>& inputs) {
   bool areAlike = true;
   JoinedRasters joined;
   SharedClasses classes;
@@ -196,7 +196,7 @@ void OutputFacts::TakeClasses(const SharedClasses& classes) {
 void OutputFacts::TakeFactsOf(const JoinedFacts& joined) {
   if (!joined.haveOneSun) ForgetKeyProperty(c_name_SunElevation);
   if (!joined.seeOneLight) ForgetLight();
-  const bool keepsMeaning = !m_keyProperties.losesMeaning;
+  const bool keepsMeaning = !m_keyProperties.dropsValueFacts;
   std::int32_t band = 0;
   for (const NamedValues& steps : joined.steps) {
     for (const auto& [name, value] : steps)
@@ -205,9 +205,9 @@ void OutputFacts::TakeFactsOf(const JoinedFacts& joined) {
     if (keepsMeaning && steps.Find(c_name_ValueUnit)) ForgetInVariables(unitOfVariable);
     auto& stated = m_keyProperties.stated[band++];
     stated.insert(stated.begin(), [=](BandFacts& facts) {
-      const MeaningOfNumbers meaning = facts;
+      const ValueFacts meaning = facts;
       for (const auto& [name, value] : steps) facts.Put(name, value);
-      if (!keepsMeaning) static_cast<MeaningOfNumbers&>(facts) = meaning;
+      if (!keepsMeaning) static_cast<ValueFacts&>(facts) = meaning;
     });
   }
 }

@@ -28,8 +28,8 @@ class OutputFacts {
     m_keyProperties.stated[band].push_back([=](BandFacts& facts) { facts.*fact = value; });
   }
   // Replaces everything that the input declares about the band's values.
-  void StateMeaning(std::int32_t band, const MeaningOfNumbers& meaning) {
-    m_keyProperties.stated[band].push_back([=](BandFacts& facts) { static_cast<MeaningOfNumbers&>(facts) = meaning; });
+  void StateMeaning(std::int32_t band, const ValueFacts& meaning) {
+    m_keyProperties.stated[band].push_back([=](BandFacts& facts) { static_cast<ValueFacts&>(facts) = meaning; });
   }
   void DefineBandProperty(std::int32_t band, TextView name, Variant value);  // for names known at run time only
   void NameBands(const std::vector<String>& names);
@@ -45,15 +45,15 @@ class OutputFacts {
   void DefineProcessingHistory(const Input& input, const char16_t* step, IPropertySet* settings);
   // Drops what the input declares about its values, like scale, unit and calibration, because the output's have another
   // meaning. Describe calls this for most of `Numbers`.
-  void ForgetMeaning();
+  void DropValueFacts();
   // Call this after Describe if the output has the slices of a source, but the values of a raster that functions have
   // made of these slices: the variables get the attributes of that raster.
-  void TakeMeaningOf(const Input& made);
+  void CopyVariableAttributes(const Input& made);
   // After Describe: drops the colours and names of the input's classes, because the output has other values.
   void ForgetClasses();
   // Call this after Describe if the output has pixels of each of these inputs. It keeps the facts that all inputs have
   // in common, and has codes if one of them does. Returns false if the inputs differ.
-  bool KeepCommonMeaning(const InputList<const Input>& inputs);
+  bool KeepCommonFacts(const InputList<const Input>& inputs);
   // Same for facts about bands, and for names and colours of classes, of rasters that are no inputs.
   void TakeFactsOf(const JoinedFacts& joined);
   void TakeClasses(const SharedClasses& classes);
@@ -67,7 +67,7 @@ class OutputFacts {
   explicit OutputFacts(KeyProperties ofClass);
 
   void TakeAttributesOf(const Input& input, std::span<CubeVariable> variables);
-  void ForgetInVariables(std::span<const FactsTogether> attributes);
+  void ForgetInVariables(std::span<const AttributeGroup> attributes);
   void ForgetLight();  // the bands no longer show the input's light
   // Returns the rasters whose pixels the output shows or is computed from: the described one, and others beside it.
   std::vector<ComPtr<Raster>> Shown() const;
@@ -76,7 +76,7 @@ class OutputFacts {
   std::vector<ComPtr<Raster>> m_shown;  // whose pixels the output has, besides those of the described one
   std::vector<String> m_lostClasses;    // warnings about names and colours of classes that the inputs do not share
   bool m_hasOtherNumbers = false;       // the values are no longer the input's classes
-  std::span<const FactsTogether> m_untrueOfVariables;  // attributes that the output's variables lack
+  std::span<const AttributeGroup> m_untrueOfVariables;  // attributes that the output's variables lack
 };
 
 }  // namespace tovi

@@ -18,7 +18,7 @@ HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Inpu
 // `bandsFromZero` bands, haze was removed, so their offset is 0.
 void KeepPacking(Binding& binding, const Input& input, std::int32_t bandsFromZero = 0);
 // Returns the stored value of pixels without any light.
-double NumberOfDarkness(const Raster& image);
+double FindDarkValue(const Raster& image);
 // Unpacks a raster if all of its bands have a scale and an offset.
 HRESULT OpenValues(ComPtr<Raster>& raster);
 

@@ -17,9 +17,9 @@ static bool AreSingles(const BandOf& band, std::set<const BasicRasterDataset*>& 
   if (!dataset.About().isComputed) return AreNotedAsSingles(dataset, band.index);
   const ComPtr<BasicFunction> function = FunctionBehind(dataset);
   if (!function) return false;
-  const Promise& promise = function->Promised();
-  const bool areOther = AreOther(promise.numbers) && promise.numbers != Numbers::Derived;
-  if (areOther && promise.pixelType != rstUnknown) return false;
+  const OutputDescription& description = function->GetOutputDescription();
+  const bool areOther = AreOther(description.numbers) && description.numbers != Numbers::FromFormula;
+  if (areOther && description.pixelType != rstUnknown) return false;
   const auto isSingle = [&](const BandOf& own) { return AreSingles(own, known); };
   // The items of a mosaic are not among its inputs.
   const std::vector<ComPtr<BasicRasterDataset>> listed = datasetsListedBy(function->Identity());

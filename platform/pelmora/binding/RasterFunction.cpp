@@ -63,7 +63,7 @@ BasicFunction::BasicFunction(const FunctionClass& about)
       m_description(about.description),
       m_about(about),
       m_pixelType(about.pixelType),
-      m_askedType(about.pixelType) {
+      m_requestedType(about.pixelType) {
   Unbind();
 }
 BasicFunction::~BasicFunction() = default;
@@ -84,7 +84,7 @@ HRESULT BasicFunction::Copy(ComPtr<BasicFunction>& out) {
   if (!out) return E_FAIL;
   out->m_resampling = m_resampling.load();  // streams store none of the following members
   out->m_part = m_part;
-  out->m_servesAnother = m_servesAnother;
+  out->m_isInnerFunction = m_isInnerFunction;
   out->m_keepsClasses = m_keepsClasses.load();
   return S_OK;
 }
@@ -92,7 +92,7 @@ HRESULT BasicFunction::Copy(ComPtr<BasicFunction>& out) {
 bool BasicFunction::WriteIdentity(IStream* out) {
   const BasicFunction& own = *this;
   return typeid(own) == typeid(BasicFunction) && Succeeded(Write(out, &m_about)) &&
-         Succeeded(Write(out, AskedType())) && Succeeded(Write(out, m_resampling.load())) &&
+         Succeeded(Write(out, RequestedType())) && Succeeded(Write(out, m_resampling.load())) &&
          Succeeded(Write(out, static_cast<std::int32_t>(m_part)));
 }
 
@@ -158,12 +158,12 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
     const OpeningRules ofClass{.readsMeasured = m_about.reads == Reads::WhatIsMeasured};
     RETURN_IF_FAILED(bind(ofClass));
     const OpeningRules found{.handsOnType = made->HandsOnType(),
-                             .readsMeasured = ofClass.readsMeasured || made->CountsWithPackedNumbers()};
+                             .readsMeasured = ofClass.readsMeasured || made->NeedsUnpackedInputs()};
     if (found != ofClass) RETURN_IF_FAILED(bind(found));
     if (const Binding::Room lacked = made->FindRoom(); lacked.type != rstUnknown) RETURN_IF_FAILED(bind(found, lacked));
     Binding& binding = *made;
     if (const char16_t* name = FindUnopened(*values, rows)) return binding.Refuse(name, E_INVALIDARG);
-    if (!m_servesAnother) {
+    if (!m_isInnerFunction) {
       binding.WarnOfIdleArguments(rows, binding.m_opened.empty() ? nullptr : binding.m_opened.front().Get());
       WarnOfTurn(binding, *binding.info, binding.m_opened);
     }
@@ -171,8 +171,8 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
     out.info = binding.info;
     if (binding.m_hasOwnGrid) out.ownShape = BlankRaster(out.info, binding.PixelType());
     out.pixelType = binding.m_pixelType;
-    out.promise = binding.Conclude(bound->OwnTiles());
-    if (m_part == ExpressionPart::Step) out.promise.pixelType = rstUnknown;
+    out.description = binding.Conclude(bound->OwnTiles());
+    if (m_part == ExpressionPart::Step) out.description.pixelType = rstUnknown;
     out.inputs = std::move(binding.m_opened);
     out.keyProperties = std::move(binding.m_keyProperties);
     out.warnings = std::move(binding.m_warnings);
@@ -188,7 +188,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
   const EditScope edit(m_isInUse.exchange(true));
   return Guard([&]() -> HRESULT {
     HRESULT result = S_OK;
-    if (m_made.promise.narrow.type != rstUnknown) ForgetChosenType();  // the last Bind chose it for other results
+    if (m_made.description.narrow.type != rstUnknown) ForgetChosenType();  // the last Bind chose it for other results
     if (!PreparedBind::PutInPlace(*this, arguments)) {
       Unbind();
       result = BindAnew(arguments, false, m_made);
@@ -205,11 +205,11 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
 HRESULT BasicFunction::put_PixelType(rstPixelType type) {
   {
     const ReadHold hold;
-    if (m_pixelType == type && m_askedType == type) return S_OK;
+    if (m_pixelType == type && m_requestedType == type) return S_OK;
   }
   if (m_isInUse && PreparedBind::IsMaking()) PreparedBind::GiveUp();
   const EditScope edit(m_isInUse);
-  m_pixelType = m_askedType = type;
+  m_pixelType = m_requestedType = type;
   ++m_changes;
   return S_OK;
 }
@@ -251,13 +251,13 @@ HRESULT BasicFunction::ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeo
   return input ? tovi::ComputeFootprint(*input, pointsOfSide, footprint, center) : E_PENDING;
 }
 
-Promise PromiseOf(IRasterFunction* function) {
-  if (const auto own = Query<BasicFunction>(function)) return own->Promised();
-  Promise promise;
-  promise.numbers = Numbers::Given;
+OutputDescription DescribeOutputOf(IRasterFunction* function) {
+  if (const auto own = Query<BasicFunction>(function)) return own->GetOutputDescription();
+  OutputDescription description;
+  description.numbers = Numbers::Given;
   const ComPtr<IPnt> asked = Ask(Query<IRasterFunctionImpl>(function), &IRasterFunctionImpl::get_WorkingBlockSize);
-  if (const PointPair size = CoordsOf(asked); size.x >= 1 && size.y >= 1) promise.tiles = {size, true};
-  return promise;
+  if (const PointPair size = CoordsOf(asked); size.x >= 1 && size.y >= 1) description.tiles = {size, true};
+  return description;
 }
 
 HRESULT BasicFunction::get_WorkingBlockSize(IPnt** out) {
@@ -344,7 +344,7 @@ void BasicFunction::Persist(Archive& archive) {
   if (archive.reads) Unbind();
   archive(u"Name", m_name);
   archive(u"Description", m_description);
-  rstPixelType type = m_askedType;
+  rstPixelType type = m_requestedType;
   if (archive.reads && archive.form == Archive::Json) archive.Note(GetPixelType(archive.json, u"PixelType", type));
   else archive(u"PixelType", type);
   if (archive.reads) put_PixelType(type);

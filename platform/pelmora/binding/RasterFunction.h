@@ -37,7 +37,7 @@ class CachingFunction : public RasterFunction {
 
 // Returns the description of a function's output. A foreign function cannot tell whether its results depend on the
 // block size, so it is always read in the blocks that it requests.
-Promise PromiseOf(IRasterFunction* function);
+OutputDescription DescribeOutputOf(IRasterFunction* function);
 
 class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, IRasterFunctionImpl,
                                             IRasterKeyProperties, ILibraryFunction>,
@@ -79,11 +79,11 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   HRESULT put_PixelType(rstPixelType type) override;
   bool IsInUse() const { return m_isInUse; }
   bool WriteIdentity(IStream* out) override;
-  virtual const Promise& Promised() const { return m_made.promise; }  // of the last Bind
+  virtual const OutputDescription& GetOutputDescription() const { return m_made.description; }  // of the last Bind
   // Sets the function's place in an expression; call this before Bind. The next step reads the fractions of a step,
   // even if the pixel type of its result is an integer.
   virtual void TakePart(ExpressionPart part) { m_part = part; }
-  void ServeAnotherFunction() override { m_servesAnother = true; }
+  void MarkAsInnerFunction() override { m_isInnerFunction = true; }
   bool KeepsVariable(const String& variable) const {
     const auto bound = BoundFunction();
     return bound && bound->KeepsVariable(variable);
@@ -93,9 +93,11 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   // Warnings of the last Bind.
   virtual const std::vector<String>& Warnings() const { return m_made.warnings; }
   // Returns the pixel type that a host requested; rstUnknown if there is none.
-  virtual rstPixelType AskedType() const { return m_askedType == m_about.pixelType ? rstUnknown : m_askedType; }
+  virtual rstPixelType RequestedType() const {
+    return m_requestedType == m_about.pixelType ? rstUnknown : m_requestedType;
+  }
   // Discards the type that a Bind chose, so that the next Bind chooses anew.
-  void ForgetChosenType() { m_pixelType = m_askedType; }
+  void ForgetChosenType() { m_pixelType = m_requestedType; }
   HRESULT Bind(IUnknown* arguments) override;
   HRESULT get_Valid(VARIANT_BOOL* out) override { return Answer(ToVariantBool(BoundFunction() != nullptr), out); }
   HRESULT Update() override;
@@ -188,7 +190,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     ComPtr<IRasterInfo3> info;  // may also be known if the Bind failed
     ComPtr<Raster> ownShape;    // for an output with its own grid: used if a host names no reader
     rstPixelType pixelType = rstUnknown;
-    Promise promise;
+    OutputDescription description;
     std::vector<ComPtr<Raster>> inputs;
     KeyProperties keyProperties;
     std::vector<String> warnings;
@@ -199,9 +201,9 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   void Unbind() { m_made = {.keyProperties = ClassKeyProperties()}; }
 
   const FunctionClass& m_about;
-  rstPixelType m_pixelType, m_askedType;  // Bind chooses a type when nobody has asked for one
+  rstPixelType m_pixelType, m_requestedType;  // Bind chooses a type when nobody has asked for one
   ExpressionPart m_part = ExpressionPart::None;
-  bool m_servesAnother = false;
+  bool m_isInnerFunction = false;
   std::atomic<bool> m_keepsClasses{false};  // in mosaics, if this was requested when the function was bound
   std::atomic<std::int16_t> m_resampling{resamplingUndecided};
   std::atomic<std::int32_t> m_invalidProperties{0};

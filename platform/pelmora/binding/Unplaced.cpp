@@ -54,18 +54,18 @@ void PlaceLike(const ComPtr<Raster>& other, ComPtr<Raster>& raster) {
   raster->view.grid.reference = other->view.grid.reference;
 }
 
-PlacesTogether::Heights PlacesTogether::HeightsOf(const Raster& raster, ISpatialReference* reference) {
+GeoreferenceCheck::Heights GeoreferenceCheck::HeightsOf(const Raster& raster, ISpatialReference* reference) {
   const VerticalSystem heights = VerticalSystemOf(reference);
   if (!MayBeHeights(raster)) return {};
   return {heights.name, heights.level, StatesDepths(raster)};
 }
 
-bool PlacesTogether::Heights::CountLike(const Heights& other) const {
+bool GeoreferenceCheck::Heights::CountLike(const Heights& other) const {
   if (countsDown != other.countsDown) return false;
   return system.empty() || other.system.empty() || EqualNoCase(level, other.level);
 }
 
-void PlacesTogether::Add(const Raster& raster) {
+void GeoreferenceCheck::Add(const Raster& raster) {
   const RasterView& view = raster.view;
   const BasicRasterDataset* const dataset = view.Dataset();
   if (!dataset || view.grid.extent.IsEmpty() || dataset->About().isEndless) return;
@@ -87,7 +87,7 @@ void PlacesTogether::Add(const Raster& raster) {
   if (Succeeded(Project(extent, about.reference, m_reference))) m_extent = Union(m_extent, extent);
 }
 
-std::vector<String> PlacesTogether::Assumptions() const {
+std::vector<String> GeoreferenceCheck::Assumptions() const {
   std::vector<String> texts;
   BString name;
   if (m_reference && !m_haveOneReference) m_reference->get_Name(&name);
@@ -97,7 +97,7 @@ std::vector<String> PlacesTogether::Assumptions() const {
   return texts;
 }
 
-String PlacesTogether::DifferingHeights() const {
+String GeoreferenceCheck::DifferingHeights() const {
   for (const Heights& own : m_heights)
     for (const Heights& other : m_heights) {
       if (own.CountLike(other)) continue;
@@ -111,12 +111,12 @@ String PlacesTogether::DifferingHeights() const {
   return {};
 }
 
-void PlacesTogether::Tell(const BoundArguments& binding) const {
+void GeoreferenceCheck::Tell(const BoundArguments& binding) const {
   for (const String& assumption : Assumptions()) binding.Warn(assumption);
   binding.Warn(DifferingHeights());
 }
 
-String PlacesTogether::Problem() const {
+String GeoreferenceCheck::Problem() const {
   constexpr double tooFar = 1000;
   const auto area = [](const WKSEnvelope& box) { return box.Width() * box.Height(); };
   for (const Unplaced& other : m_unplaced)

@@ -17,7 +17,7 @@ void PlaceLike(const ComPtr<Raster>& other, ComPtr<Raster>& raster);
 bool HoldsDepths(const Raster& raster);
 
 // Checks whether the rasters that a function combines fit on one map.
-class PlacesTogether {
+class GeoreferenceCheck {
  public:
   void Add(const Raster& raster);
 

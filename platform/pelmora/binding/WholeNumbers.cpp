@@ -31,13 +31,13 @@ static rstPixelType TypeOfWholeNumbers(PixelRange range) {
 void WarnOfCutResults(const Binding& binding, PixelRange results) {
   const rstPixelType type = binding.PixelType();
   const PixelRange held = QueryMinMax(type);
-  if (!IsInteger(type) || IsInteger(binding.AskedType()) || leavesRoom) return;
+  if (!IsInteger(type) || IsInteger(binding.RequestedType()) || leavesRoom) return;
   if (results.low >= held.low && results.high <= held.high) return;
   const String limits = results.low >= held.low     ? FormatString(u"above %.0f", held.high)
                         : results.high <= held.high ? FormatString(u"below %.0f", held.low)
                                                     : FormatString(u"below %.0f and above %.0f", held.low, held.high);
   const rstPixelType wider = TypeOfWholeNumbers(results);
-  if (binding.TakeRoom(wider, Lacks::Range)) return;
+  if (binding.TakeRoom(wider, TypeLimitation::Range)) return;
   binding.Warn(FormatString(u"Results %s do not fit the pixel type. ", limits) +
                WiderType(PixelTypeName(std::max(wider, rstS16)), u"them"));
 }
@@ -61,8 +61,9 @@ void WarnOfLimitedSums(const Binding& binding, rstPixelType ofInputs, std::size_
 
 std::vector<Input> InputsWithFractions(const Binding& binding, const InputList<const Input>& inputs) {
   const auto hidesFractions = [](const Input* input) {
-    return std::ranges::any_of(input->raster->view.bands,
-                               [](const BandOf& band) { return band.dataset->About().fractions == Fractions::Hidden; });
+    return std::ranges::any_of(input->raster->view.bands, [](const BandOf& band) {
+      return band.dataset->About().fractions == Fractions::OnRequest;
+    });
   };
   std::vector<Input> taken;
   // A floating-point output also gets the fractions that resampling adds.

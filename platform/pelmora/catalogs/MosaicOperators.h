@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
-#include "platform/pelmora/binding/Promise.h"
+#include "platform/pelmora/binding/OutputDescription.h"
 #include "platform/pelmora/catalogs/Composition.h"
 
 namespace tovi {
@@ -37,9 +37,9 @@ inline Numbers NumbersOf(rstMosaicOperatorType type, const std::vector<NumberKin
 
 // Rasters with common cells are combined on these, regardless of the reader's cells, unless they are clipped to
 // footprints.
-constexpr Judges JudgesOf(rstMosaicOperatorType type, bool shareCells) {
+constexpr PixelDecision PixelDecisionOf(rstMosaicOperatorType type, bool shareCells) {
   const bool isExtreme = type == rstMosaicMin || type == rstMosaicMax;
-  return isExtreme ? Judges::Results : shareCells ? Judges::Joins : Judges::Nothing;
+  return isExtreme ? PixelDecision::Results : shareCells ? PixelDecision::Joins : PixelDecision::Nothing;
 }
 
 }  // namespace tovi

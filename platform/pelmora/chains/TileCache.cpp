@@ -168,7 +168,8 @@ class StoredTileCache final : public TileCache {
           GridOf(level, std::int64_t{column} * tileSide, std::int64_t{row} * tileSide, tileSide, tileSide);
       const String file = GenerateFileName(TempFolder(), u"tile-", u"tif");
       std::vector<char> bytes;
-      HRESULT result = SaveRaster(*tile, file, {.compression = Compression::Lossless, .standsIn = true, .threads = 1});
+      HRESULT result =
+          SaveRaster(*tile, file, {.compression = Compression::Lossless, .replacesRaster = true, .threads = 1});
       if (Succeeded(result)) result = ReadFile(file, bytes);
       DeleteFile(file);
       RETURN_IF_FAILED(result);
@@ -276,11 +277,11 @@ class StoredTileCache final : public TileCache {
   HRESULT OpenPacket(const Packet& packet, bool fills, ComPtr<Raster>& out) {
     const String path = PathOf(packet);
     if (FindOpen(path, out)) return S_OK;
-    if (!FileExists(path) || Failed(OpenStandIn(path, out))) {  // a file that cannot be opened is created again
+    if (!FileExists(path) || Failed(OpenReplacement(path, out))) {  // a file that cannot be opened is created again
       ClearErrors();
       if (!fills) return S_FALSE;
       RETURN_IF_FAILED(MakePacket(packet, path));
-      RETURN_IF_FAILED(OpenStandIn(path, out));
+      RETURN_IF_FAILED(OpenReplacement(path, out));
     }
     KeepOpen(path, out);
     return S_OK;
@@ -317,9 +318,10 @@ class StoredTileCache final : public TileCache {
         lock, FormatLockPath(m_folder, slice.variable, level, row * packetTiles, column * packetTiles, slice.index)));
     ComPtr<Raster> made;
     // Another process has created it in the meantime.
-    if (FileExists(path) && Succeeded(OpenStandIn(path, made))) return S_OK;
+    if (FileExists(path) && Succeeded(OpenReplacement(path, made))) return S_OK;
     ClearErrors();
-    return SaveRaster(*SourceOf(packet), path, {.compression = Compression::Lossless, .standsIn = true, .threads = 1});
+    return SaveRaster(*SourceOf(packet), path,
+                      {.compression = Compression::Lossless, .replacesRaster = true, .threads = 1});
   }
 
   // ---- opened packets

@@ -45,8 +45,8 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   const bool takesMethod = options & ReadResampling || (options & ReadChoice && ChoosesCell(reader.resampling));
   const bool takesNearest = means == InputMeans::None || (options & ReadNearest && reader.takesNearest);
   view.averagesCodes = view.averagesCodes || (reader.averagesCodes && means == InputMeans::AsReader);
-  const rstResamplingTypes below = reader.methodBelow.value_or(reader.resampling);
-  if (!takesMethod) view.methodBelow = below;
+  const rstResamplingTypes below = reader.resamplingBelow.value_or(reader.resampling);
+  if (!takesMethod) view.resamplingBelow = below;
   if (view.HasOwnCells()) view.resampling = below;
   else if (takesMethod) view.resampling = reader.resampling;
   view.takesNearest = takesNearest && !view.HasOwnCells();

@@ -53,7 +53,7 @@ static bool HasHeights(const GDALDataset& file) {
 }
 
 static void DescribeValues(const Raster& raster, std::int32_t band, GDALRasterBand& out) {
-  if (const Packing packing = SurePacking(raster, band); packing.IsReal()) {
+  if (const Packing packing = DeclaredPacking(raster, band); packing.IsReal()) {
     out.SetScale(packing.scale);
     out.SetOffset(packing.offset);
   }
@@ -82,7 +82,7 @@ static void KeepProperties(GDALMajorObject& object, const List& list) {
   for (const auto& [name, value] : Listed(list)) WriteKeyProperty(object, name, value);
 }
 
-Packing SurePacking(const Raster& raster, std::int32_t band) { return PackingOf(raster, band).value_or(Packing()); }
+Packing DeclaredPacking(const Raster& raster, std::int32_t band) { return PackingOf(raster, band).value_or(Packing()); }
 
 RasterDescription::RasterDescription(const Raster& raster, rstPixelType type, const FileFormat& format,
                                      const SaveOptions& options)
@@ -96,12 +96,13 @@ RasterDescription::RasterDescription(const Raster& raster, rstPixelType type, co
     m_colormap = nullptr;
   }
   // Codes have little meaning without the names of their classes.
-  if (options.standsIn || (IsInteger(type) && type == raster.view.pixelType)) m_classes = dataset.AttributeTable();
+  if (options.replacesRaster || (IsInteger(type) && type == raster.view.pixelType))
+    m_classes = dataset.AttributeTable();
 }
 
 std::vector<BandHistogram> RasterDescription::Histograms() const {
   std::vector<BandHistogram> histograms;
-  if (m_options.standsIn)
+  if (m_options.replacesRaster)
     for (const BandOf& band : m_raster.view.bands)
       histograms.push_back(RecordOf(band.dataset->Histogram(band.index).Get()));
   return histograms;
@@ -112,9 +113,9 @@ std::vector<Finding> RasterDescription::LossesIn(const std::filesystem::path& fi
   if (Failed(OpenRasterDataset(FromFileName(file.string()), written))) return {};
   const ComPtr<Raster> found = written->FullRaster();
   std::vector<Finding> lost;
-  const auto isPacked = [&](std::int32_t band) { return SurePacking(m_raster, band).IsReal(); };
+  const auto isPacked = [&](std::int32_t band) { return DeclaredPacking(m_raster, band).IsReal(); };
   const auto hasScale = [&](std::int32_t band) {
-    const Packing kept = SurePacking(*found, band), own = SurePacking(m_raster, band);
+    const Packing kept = DeclaredPacking(*found, band), own = DeclaredPacking(m_raster, band);
     const auto isNear = [](double a, double b) { return static_cast<float>(a) == static_cast<float>(b); };
     return isNear(kept.scale, own.scale) && isNear(kept.offset, own.offset);  // some formats lose the last digit
   };
@@ -132,19 +133,19 @@ std::vector<Finding> RasterDescription::LossesIn(const std::filesystem::path& fi
 
 void RasterDescription::Begin(const Grid& grid, GDALDataset& file) const {
   double placement[] = {grid.extent.xmin, grid.CellWidth(), 0, grid.extent.ymax, 0, -grid.CellHeight()};
-  const bool hasPoints = !m_options.standsIn && PlaceByControlPoints(m_raster, grid, file);
-  if (!hasPoints && (m_options.standsIn || !IsInPixelSpace(m_raster))) file.SetGeoTransform(placement);
+  const bool hasPoints = !m_options.replacesRaster && PlaceByControlPoints(m_raster, grid, file);
+  if (!hasPoints && (m_options.replacesRaster || !IsInPixelSpace(m_raster))) file.SetGeoTransform(placement);
   const OGRSpatialReference* const reference = hasPoints ? nullptr : OgrReference(grid.reference);
   if (reference) file.SetSpatialRef(reference);
   if (m_colormap && !m_format.IsPicture() && !m_format.Is("Zarr")) WriteColormap(*m_colormap, *file.GetRasterBand(1));
   for (const auto& [name, text] : m_options.notes) file.SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
-  if (m_options.standsIn && m_type != m_raster.view.pixelType)
+  if (m_options.replacesRaster && m_type != m_raster.view.pixelType)
     file.SetMetadataItem(ToUtf8(typeNote).c_str(), ToUtf8(PixelTypeName(m_raster.view.pixelType)).c_str());
   if (!m_format.IsPicture()) WritePixelFacts(m_raster, file);
   // Classifiers only accept rasters that declare to be segmented.
   if (const Variant isSegmented = m_raster.Property(c_name_Segmented); !IsEmpty(isSegmented))
     WriteKeyProperty(file, c_name_Segmented, isSegmented);
-  if (BasicRasterDataset* const dataset = m_raster.view.Dataset(); m_options.standsIn && dataset)
+  if (BasicRasterDataset* const dataset = m_raster.view.Dataset(); m_options.replacesRaster && dataset)
     KeepProperties(file, [&](auto names, auto values) { return dataset->GetAllProperties(names, values); });
   for (std::int32_t band = 0; band < m_raster.BandCount(); ++band) DescribeBand(band, file);
 }
@@ -152,7 +153,7 @@ void RasterDescription::Begin(const Grid& grid, GDALDataset& file) const {
 void RasterDescription::DescribeBand(std::int32_t index, GDALDataset& file) const {
   const BandOf& band = m_raster.view.bands[static_cast<std::size_t>(index)];
   GDALRasterBand& out = *file.GetRasterBand(index + 1);
-  if (m_options.standsIn)
+  if (m_options.replacesRaster)
     KeepProperties(
         out, [&](auto names, auto values) { return band.dataset->GetAllBandProperties(band.index, names, values); });
   DescribeValues(m_raster, index, out);
@@ -180,14 +181,14 @@ bool RasterDescription::WriteColours(GDALDataset& file) const {
 
 // Returns false for a stand-in, because it may only be a part of the raster for which the table counts pixels.
 bool RasterDescription::CountsClasses() const {
-  const auto table = m_options.standsIn ? nullptr : m_classes.Query<ITable>();
+  const auto table = m_options.replacesRaster ? nullptr : m_classes.Query<ITable>();
   return table && HasPixelCounts(*table);
 }
 
 void RasterDescription::WriteClasses(GDALDataset& file, const PixelCounts& counts) const {
   const auto table = m_classes.Query<ITable>();
   const HRESULT kept =
-      table ? WriteAttributeTable(*table, *file.GetRasterBand(1), counts.Classes(), m_options.standsIn) : S_OK;
+      table ? WriteAttributeTable(*table, *file.GetRasterBand(1), counts.Classes(), m_options.replacesRaster) : S_OK;
   if (Failed(kept) && m_format.Is("GTiff")) throw ResultError(kept);
   if (Failed(kept)) ForgetGdalError();  // some formats cannot store it, or only support colours
 }
@@ -199,7 +200,7 @@ void RasterDescription::WriteKinds(GDALDataset& file) const {
 
 void RasterDescription::WriteRadar(GDALDataset& file) const {
   BasicRasterDataset* const dataset = m_raster.view.Dataset();
-  if (dataset && !m_options.standsIn && m_format.Is("GTiff")) WriteRadarProperties(*dataset, file);
+  if (dataset && !m_options.replacesRaster && m_format.Is("GTiff")) WriteRadarProperties(*dataset, file);
 }
 
 }  // namespace tovi

@@ -11,7 +11,7 @@ namespace tovi {
 
 // Returns the scale and offset that files declare. Those that are only known from names are not written, because a copy
 // would not make them more certain.
-Packing SurePacking(const Raster& raster, std::int32_t band);
+Packing DeclaredPacking(const Raster& raster, std::int32_t band);
 
 class RasterDescription {
  public:

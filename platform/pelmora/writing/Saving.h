@@ -33,13 +33,13 @@ struct SaveOptions {
   rstResamplingTypes pyramidResampling = rstNearest;
   std::vector<std::pair<String, String>> notes = {};  // stored in the file's metadata
   // The file will be read instead of the raster. Key properties are copied. If the masks of bands differ, which the
-  // mask of a file cannot represent, integers are stored in a larger type if no value is free for NoData. OpenStandIn
-  // restores their type.
-  bool standsIn = false;
+  // mask of a file cannot represent, integers are stored in a larger type if no value is free for NoData.
+  // OpenReplacement restores their type.
+  bool replacesRaster = false;
   // The user has chosen the pixel type, and for a picture also the range of values. Otherwise sums get the smaller type
   // that their function would have without reserve, if all of them fit. Parts of a raster all use the larger type.
   bool hasChosenType = false;
-  bool MayFitSums() const { return !hasChosenType && !standsIn && window.width == 0; }
+  bool MayFitSums() const { return !hasChosenType && !replacesRaster && window.width == 0; }
   // Saving fails instead of replacing one of these files, or a header with the same name. If the list is empty, these
   // are the files from which the raster is read.
   std::vector<String> spared = {};
@@ -70,7 +70,7 @@ std::vector<String> FilesToSpare(const Raster& raster, TextView target, const Sa
 extern Provided<std::vector<String>(const Raster& raster, TextView target)> filesBehindRaster;  // FilesBehind
 extern Provided<bool(const Raster& raster)> holdsSingles;                                       // AreSingles
 extern Provided<void(RasterView& view)> showRadarPixels;                                        // SensorPixels.cpp
-HRESULT OpenStandIn(const String& path, ComPtr<Raster>& out);
+HRESULT OpenReplacement(const String& path, ComPtr<Raster>& out);
 Grid WindowOf(const Grid& grid, const PixelWindow& window);  // the cells of the window, or all if it has no width
 rstPixelType TypeWithRoom(rstPixelType type);                // can hold all values of an integer type, and more
 // Changes the view of a radar image to its native grid, if a file of this name can store it. Control points then

@@ -190,7 +190,7 @@ std::optional<double> Validity::FindFreeNumber(const PlainPixels& file) const {
 }
 
 // Searches for a free value after 1, 2, 4, 8 … parts: in most cases, there is none from the first part on.
-bool Validity::IsHopeless(const PlainPixels& file) const {
+bool Validity::IsCertainToFail(const PlainPixels& file) const {
   return !m_ways.shared &&
          (m_losesPixels || (m_masksDiffer && !m_number && std::has_single_bit(m_parts.size()) &&
                             (!m_ways.number || !FindFreeNumber(file)))) &&

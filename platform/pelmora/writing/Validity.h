@@ -44,7 +44,7 @@ class Validity {
   // Also writes the pixels of the block.
   void Add(std::int32_t column, std::int32_t row, PixelBlock& block, Found found, PlainPixels& file);
   // Whether Settle will certainly fail, regardless of the remaining blocks.
-  bool IsHopeless(const PlainPixels& file) const;
+  bool IsCertainToFail(const PlainPixels& file) const;
   // Returns false if the file cannot represent the invalid pixels. If pixels have to be changed, they are counted
   // again.
   bool Settle(PlainPixels& file, std::vector<Tally>& tallies, bool takesNumbers);

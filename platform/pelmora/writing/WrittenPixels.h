@@ -34,7 +34,7 @@ class WrittenPixels {
   // Write the parts in order, block by block and row by row. Each part must begin at the corner of a tile.
   void Write(std::int32_t column, std::int32_t row, Part part);
   // Whether Settle will certainly fail, regardless of the remaining parts.
-  bool IsHopeless() const { return !m_allFit || m_validity.IsHopeless(m_file); }
+  bool IsCertainToFail() const { return !m_allFit || m_validity.IsCertainToFail(m_file); }
 
   // Replaces all pixels by converted ones, in a file with this number of bands.
   void Replace(std::int32_t bands, rstPixelType type, FunctionRef<ComPtr<PixelBlock>(const PixelBlock&)> convert);
