@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// Returns the path under which GDAL writes the file with every write checked.
+// Returns a path under which GDAL can write the file. Every write to this path is checked.
 std::string CheckedPath(const std::string& path);
 // Returns whether the .aux.xml next to a file is complete, since GDAL does not check that when writing it. If not, sets
 // a GDAL error.

@@ -14,8 +14,8 @@ class GdalUse : NotCopied {
  public:
   // When the process ends, GDAL is destroyed, and this constructor blocks until the end.
   GdalUse();
-  // But the end may in turn wait for the thread, if the host joins its threads. So the functions that hosts call most
-  // use this constructor, which only waits for a moment, and then fail if the object is false.
+  // At the end, the process may in turn wait for the thread, if the host joins its threads. So the functions that hosts
+  // call most use this constructor, which only waits for a moment, and then fail if the object is false.
   struct IfThere {};
   explicit GdalUse(IfThere);
   explicit operator bool() const noexcept { return m_isThere; }

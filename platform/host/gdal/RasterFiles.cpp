@@ -133,7 +133,7 @@ HRESULT CopyRasterFiles(TextView path, TextView target) {
         std::string name = file.filename().string();
         const bool takesName = SharesNameWith(from, file);
         if (takesName) name.replace(0, from.stem().string().size(), to.stem().string());
-        // A file that also belongs to other images, like the description of a product, is found only by its own name.
+        // A file that belongs to several images, like the description of a product, is only found by its own name.
         const bool isFound =
             takesName || (from.filename() == to.filename() && file.parent_path() == from.parent_path());
         if (isFound && file != from) fs::copy(file, staging / name, fs::copy_options::skip_existing);

@@ -42,7 +42,7 @@ class DefinitionEntry final : public Object<IDefinitionEntry, IClone> {
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override;
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_DefinitionEntry, out); }
 
-  // Restores the twins, because the interface has only lists of numbers.
+  // Sets the twin numbers again, because the interface has only lists of coordinates.
   void TellTwins(std::vector<DimensionValue>& values) const {
     for (std::size_t i = 0; i < std::min(values.size(), m_twins.size()); ++i) values[i].twin = m_twins[i];
   }

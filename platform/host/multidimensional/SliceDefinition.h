@@ -9,8 +9,8 @@ namespace tovi {
 // A position on a dimension. The end of a point equals its start.
 struct DimensionValue {
   double start, end;
-  // Distinguishes slices at the same position: 1, 2 and so on in the order of their source, 0 for a single one. In a
-  // definition, 0 selects all of them.
+  // Distinguishes several slices at the same position ("twins"): 1, 2 and so on in the order of their source, 0 for a
+  // single one. In a definition, 0 selects all of them.
   std::int32_t twin = 0;
   // The position that the source states for a range, if any. Months of a climatology share the same thirty years.
   double centre = std::numeric_limits<double>::quiet_NaN();

@@ -1,4 +1,4 @@
-// Reads what the names of bands tell about their light.
+// Reads the names of bands, which tell the part of the spectrum that they show.
 #pragma once
 
 #include "platform/runtime/Text.h"

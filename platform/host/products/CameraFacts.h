@@ -1,4 +1,4 @@
-// Reads what the cameras of drones write into their images about the light of the band.
+// Reads what the cameras of drones write into their images about the wavelengths of the band.
 #pragma once
 
 #include <pugixml.hpp>

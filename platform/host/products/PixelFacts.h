@@ -1,5 +1,5 @@
-// Facts about pixels that stay true if the pixels are copied: their light, the conversion of their values to radiance,
-// and the sun. Files of any format store them as metadata items, which GDAL's tools copy, too.
+// Facts about pixels that stay true if the pixels are copied: their wavelengths, the conversion of their values to
+// radiance, and the sun. Files of any format store them as metadata items, which GDAL's tools copy, too.
 #pragma once
 
 #include "platform/host/products/ProductFacts.h"

@@ -540,7 +540,7 @@ HRESULT Raster::Read(IPnt* topLeft, IPixelBlock* block) {
 HRESULT Raster::put_ResampleMethod(rstResamplingTypes method) {
   if (method < rstNearest || method > rstCubicSpline) return E_INVALIDARG;
   view.ChooseMethod(method);
-  if (method == rstNearest) return S_OK;  // which averages nothing
+  if (method == rstNearest) return S_OK;  // nearest neighbour averages nothing
   view.usesDefaultMethod = false;
   view.averagesCodes = view.averagesCodes || !view.HoldsSomeCodes();
   return S_OK;

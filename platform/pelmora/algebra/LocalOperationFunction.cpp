@@ -48,7 +48,7 @@ void OfMany(const Run<double>& run, PixelRange range) {
   for (std::int64_t i = 0; i < run.count; ++i) out[i] = Within(range, out[i]);
 }
 
-// Two operands, rounded to the precision of the rasters among them.
+// Both operands, rounded to the precision of those that are rasters.
 struct Rounded {
   Rounded(const Run<double>& run, PixelPrecision precision) : rounded(run) {
     for (std::int32_t k = 0; k < 2; ++k)
@@ -192,10 +192,11 @@ class LocalOperationFunction final : public RasterFunction {
 
  private:
   std::vector<Input> m_operands;
-  std::vector<Input> m_withFractions;  // the same, for readers that accept fractions; only if the operation chooses
+  std::vector<Input>
+      m_withFractions;  // m_operands for readers that accept fractions; only for operations with the flag Chooses
   const Operation* m_operation = nullptr;
   PixelRange m_range{};        // of the output's own type
-  PixelPrecision m_precision;  // for comparing a raster with a number
+  PixelPrecision m_precision;  // rounds numbers before they are compared with pixels
 };
 
 HRESULT LocalOperationFunction::Bind(Binding& binding) {
@@ -243,7 +244,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   const std::size_t firstChoice = m_operation->Is(Leads) ? 1 : 0;
   const bool keepsKind = m_operation->Is(Chooses) && !counted.empty();
   Input& like = counted.empty() || (!keepsKind && !isConstant[0]) ? first : *counted.front();
-  // The values are constants of the user.
+  // The result values are constants that the user has typed.
   const bool isGiven = m_operation->result == Result::Boolean || m_operation->Is(Chooses);
   const Numbers numbers = keepsKind ? Numbers::Some : isGiven ? Numbers::Given : Numbers::FromFormula;
   RETURN_IF_FAILED(binding.Describe(like, {.numbers = numbers,
@@ -254,7 +255,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   if (m_operation->Is(Rounds | Chooses)) KeepUnit(binding, UnitOf::Choices, counted);
   if (m_operation->Is(Compares) && counted.size() == 2)
     binding.Warn(DifferingUnits(*counted[0]->raster, *counted[1]->raster));
-  // Equality is a question about the values of cells: between the classes 1 and 3, interpolation would find a 2.
+  // Only stored values can be compared for equality: between the classes 1 and 3, interpolation would create a 2.
   const bool asksForValue = m_operation->code == toviLocalEqual || m_operation->code == toviLocalNotEqual;
   for (std::size_t i = 0; i < m_operands.size() && m_operation->Is(Compares); ++i)
     if (!isConstant[i] && (asksForValue || m_operands[i].raster->view.HoldsSomeCodes()))
@@ -305,7 +306,7 @@ const LayerClass entry(about.clsid, about.name, FunctionRow<about>.create);
 const Class described = ArgumentsOf<about, Args>({.clsid = "3B4A5E5B-4ACE-4219-BAA9-289B5C431E74"_guid});
 const LayerClass argumentsEntry(described.clsid, described.name, described.create);
 
-// The same operation for functions that pass on the selected pixels with their common scale and offset.
+// The same operation on stored values, for functions that select pixels from rasters with a common scale and offset.
 constexpr FunctionClass ofStored{
     .clsid = GuidOfName(u"StoredPixelsOperation"),
     .name = u"StoredPixelsOperation",

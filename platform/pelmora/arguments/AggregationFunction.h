@@ -36,7 +36,7 @@ inline constexpr Choice argStatisticsTypes[] = {
     {u"Occurrence", toviOccurrence, u"the position of Value"},
     {u"OccurrenceValue", toviOccurrenceValue, u"the date or depth of Value"},
 };
-// Ignores case. -1 for any other text.
+// Returns the statistic with this name, ignoring case; -1 for any other text.
 inline toviArgStatisticsType StringToArgStatisticsType(TextView text) {
   const Choice* const choice = FindChoice(argStatisticsTypes, text);
   return static_cast<toviArgStatisticsType>(choice ? choice->value : -1);

@@ -131,7 +131,7 @@ static HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& 
                          IRasterFunctionTemplateMapper* mapper, Variant& out);
 
 // The value of a variable or a scalar is read like the argument's own value. Variables of rasters read their value
-// themselves. Nested ones are skipped, because each level would be read twice as often as the one around it.
+// themselves. Variables inside variables are skipped, because each level would double the number of reads.
 static HRESULT ReadHolder(TextView owner, const ArgumentRow& row, const VARIANT& json,
                           IRasterFunctionTemplateMapper* mapper, Variant& out) {
   out = ValueFromJSON(json);
@@ -292,7 +292,7 @@ HRESULT BasicFunctionArguments::DeserializeJSONObject(IPropertySet*, IJSONObject
       const ArgumentRow* row = FindRow(name);
       for (const ArgumentRow& rule : sliceRules)
         if (!row && name == rule.name) row = &rule;
-      // A text value may begin like the name of a variable.
+      // A text may begin with "$" without being the name of a variable.
       Variant value;
       const auto read = row && row->kind == ArgumentKind::Text ? ReadValue : ReadMember;
       if (row) RETURN_IF_FAILED(read(m_about.name, *row, written, mapper, value));

@@ -45,7 +45,7 @@ struct Choice {
 
 // Whether Bind requires the argument.
 enum class Need {
-  OfKind,    // rasters are required, others are not
+  OfKind,    // required if the argument is a raster
   Always,    // the function does not work without it
   Depends,   // depends on other arguments; the help text tells which
   OnceUsed,  // required if it has an effect, see `onlyWith`
@@ -99,10 +99,10 @@ struct ArgumentRow {
   bool acceptsNumbers = false;                    // a number is accepted instead of a raster
   rstPixelType widest = rstUnknown;               // the raster must contain integers, at most of this type
   bool acceptsNames = false;                      // the class accepts names instead of the number
-  bool resolves = true;                           // with values from the row of a catalog
-  const char16_t* jsonName = nullptr;             // the name in JSON, if it differs; both are accepted
-  ArgumentKind resolvesAs = kindOfType;           // if values from a catalog's row are converted as for another kind
-  HRESULT whenAbsent = S_FALSE;                   // returned by the typed getter with the default
+  bool resolves = true;                  // references to fields of a catalog's row are replaced by their values
+  const char16_t* jsonName = nullptr;    // the name in JSON, if it differs; both are accepted
+  ArgumentKind resolvesAs = kindOfType;  // if values from a catalog's row are converted to another kind
+  HRESULT whenAbsent = S_FALSE;          // returned by the typed getter with the default
   bool getsBehindVariable = false;  // the typed getter of an IUnknown returns the value of a variable, not the variable
   bool putsShort = false;           // the typed setter of a boolean stores its 16 bits as a number
   bool isUnset = false;             // the default is not a value, but means that the argument is absent

@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-// The name under which arguments store the text.
+// The name of the argument that stores this text.
 inline constexpr const char16_t* cachedDefinitionName = u"JcdFileCachedAsString";
 
 // Reads the document from a file.

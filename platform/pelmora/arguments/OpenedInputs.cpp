@@ -34,7 +34,7 @@ thread_local std::map<String, ComPtr<Raster>> chains;  // by a digest of their c
 thread_local std::int64_t openings = 0;
 thread_local std::map<InputKey, ComPtr<ITable>> tables;
 
-// A document contains a separate name for each use of a file.
+// A document contains a separate name object for each use of a file, so files are compared by their paths.
 InputKey KeyOf(const Variant& input) {
   if (input.vt == VT_BSTR) return {nullptr, String(View(input.bstrVal))};
   if (String path = PathOfName(input); !path.empty()) return {nullptr, std::move(path)};
@@ -78,8 +78,8 @@ State StateOf(IUnknown* chain) {
   return state;
 }
 
-// A digest of a function and its arguments, with the datasets of open inputs. If a document contains the same chain
-// several times, each has its own objects.
+// A digest of a function and its arguments, including the datasets of inputs that are already open. It finds equal
+// chains, because a document contains separate objects for each use of a chain.
 class ChainRecord {
  public:
   // Empty if the chain cannot be compared with others.

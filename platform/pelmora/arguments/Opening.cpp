@@ -147,7 +147,7 @@ HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster
   return S_OK;
 }
 
-// If an argument accepts rasters, a path is saved as the name of a raster, but may be that of a table.
+// If an argument accepts rasters, a path in it is saved as the name of a raster, even if it leads to a table.
 static HRESULT OpenNamed(IName& name, ComPtr<IUnknown>& out) {
   const HRESULT result = name.Open(&out);
   BString path;
@@ -255,7 +255,7 @@ const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<
              return ObjectOf<IJSONObject>(arguments.ValueOf(row)) != nullptr;
            });
   };
-  // If there is only one raster, the function has read it, possibly in a form that only it supports.
+  // A single raster has already been read by the function, possibly in a form that only this function supports.
   const bool hasSeveral = std::ranges::count_if(rows, TakesRasters) > 1;
   for (const ArgumentRow& row : rows) {
     const Variant value = arguments.ValueOf(row);

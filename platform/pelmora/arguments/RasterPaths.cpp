@@ -42,7 +42,7 @@ static bool OpenAsCube(const CubeFile& file, const CubeOptions& options, ComPtr<
 
 // Opens files with swaths or curvilinear grids, which a function resamples to regular ones.
 static bool OpenAsSwaths(const CubeFile& file, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
-  // Represents the whole file; if it is opened directly, it consists of stored pixels, where traversals of chains end.
+  // The path of the swath stands for the whole file. The function opens it as stored pixels.
   String swath;
   for (std::size_t i = 0; i < file.Info().variables.size() && swath.empty(); ++i)
     if (!file.Array(i).longitudes.empty()) swath = ToText(SlicePath{file.Path(), file.Array(i).path, {}});
@@ -127,7 +127,7 @@ static HRESULT Open(const String& given, ComPtr<BasicRasterDataset>& out) {
   if (const HRESULT asVariables = OpenAsVariables(path, out); asVariables != S_FALSE) return asVariables;
   const HRESULT opened = OpenStoredRasterDataset(path, out);
   if (Succeeded(opened) || !IsCommonNDPath(path)) return opened;
-  // For some files, GDAL lists arrays, but no bands.
+  // In some files, GDAL finds arrays, but no bands. These are opened by their arrays.
   ComPtr<IErrorInfo> reason;
   GetErrorInfo(&reason);
   if (Succeeded(OpenCubeDataset(path, CubeOptions::GetCurrent(), out))) return S_OK;

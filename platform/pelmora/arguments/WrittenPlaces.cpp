@@ -17,7 +17,7 @@ static String FolderForCaches() {
   return home && *home == '/' ? JoinPath(FromFileName(home), u".cache/quarnel") : JoinPath(TempFolder(), u"quarnel");
 }
 
-// Follows links.
+// Whether the path is in the folder, after resolving symbolic links.
 static bool LiesIn(TextView folder, TextView path) {
   std::error_code ignored;
   const std::filesystem::path outer = std::filesystem::weakly_canonical(ToNative(folder), ignored);

@@ -130,7 +130,7 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   std::vector<ComPtr<MultidimensionalInfo>> described;  // one for each input; null for rasters without slices
   std::vector<const CubeInfo*> cubes;
   std::vector<String> files;      // of the cubes; empty for computed ones
-  const Raster* first = nullptr;  // that has slices
+  const Raster* first = nullptr;  // the first raster with slices
   for (const Input* input : inputs) {
     if (first && input->raster) RETURN_IF_FAILED(Check(input->argument, TakeLevelUnitsOf(*first, *input->raster)));
     described.push_back(input->raster ? input->raster->Slices() : nullptr);
@@ -166,7 +166,7 @@ HRESULT BoundInputs::ShareGrid(const InputList<Input>& inputs, const GridRules& 
   if (rules.sharesSlices) RETURN_IF_FAILED(ShareSlices(inputs));
   std::vector<Input*> placed, numbers;  // numbers take the rasters' cells, and must not influence them
   for (Input* input : inputs) {
-    if (!input->raster) continue;  // an optional one
+    if (!input->raster) continue;  // an optional input without a raster
     if (input->BandCount() == 0) return Refuse(input->argument, E_BAND_COUNT);
     (m_numbers.contains(input->raster->view.Dataset()) ? numbers : placed).push_back(input);
   }

@@ -10,8 +10,8 @@ namespace {
 
 struct ConvertedDimension {
   String name, unit;            // the unit in which it is shown
-  double size;                  // of its own unit in that one
-  std::set<double> shown, own;  // numbers of the first raster, and of this one
+  double size;                  // of one own unit, in the shown unit
+  std::set<double> shown, own;  // levels of the first raster, and of this one
 };
 
 const CubeDimension* FindLevels(const CubeInfo& cube, TextView name) {

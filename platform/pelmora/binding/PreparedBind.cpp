@@ -22,7 +22,7 @@ static bool LoadArguments(IUnknown* arguments, bool allForget) {
     }
     if (const auto slow = Query<ISlowArguments>(object)) {
       slow->Prepare();
-      needsMore = true;  // it tells the class of its inputs
+      needsMore = true;  // an argument may have loaded a Python class, which gets its inputs during the Bind
     }
     needsMore |= allForget && Query<IRememberingFunction>(object);
     return S_OK;

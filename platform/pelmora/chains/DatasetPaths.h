@@ -14,7 +14,7 @@ HRESULT IdentifySource(IUnknown* object, String& out);
 // The same, but the identifier also changes if a data file does. It consists of the source's, a "-", and the versions
 // of the files.
 HRESULT IdentifyPixels(IUnknown* object, String& out);
-TextView SourceIn(TextView identity);  // the first part of an identifier of pixels; empty for any other text
+TextView SourceIn(TextView identity);  // returns the first part of an identifier of pixels; empty for any other text
 // After each function chain in a file, inserts the data that it reads, unless they are already in the list.
 HRESULT AddPathsOfChains(std::vector<String>& paths);
 // Returns the files of the rasters in the catalogs among the paths, at any depth. There may be very many. With a

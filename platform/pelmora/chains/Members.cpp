@@ -23,7 +23,7 @@ class MemberWalk {
  public:
   MemberWalk(Members which, const std::function<HRESULT(BasicRasterDataset&)>& use) : m_which(which), m_use(use) {}
 
-  // A template may be the function of its holder. Then it is a part of the holder, and not an input.
+  // A template may itself be the function of a dataset or a name. Then its members are the dataset's members.
   HRESULT VisitMembers(IUnknown* holder) {
     FunctionParts parts;
     if (!GetFunctionParts(holder, parts)) return VisitValue(holder);
@@ -87,7 +87,7 @@ class MemberWalk {
     ComPtr<Raster> raster;
     const HRESULT opened = OpenRaster(Variant(input), raster);
     if (Succeeded(opened)) return VisitDataset(*raster->view.Dataset());
-    // A template may be meant for the function to bind, for instance to each item of a collection.
+    // The function that gets the template may apply it itself, for instance to each item of a collection.
     return Query<IRasterFunctionTemplate>(input) ? VisitMembers(input) : opened;
   }
 

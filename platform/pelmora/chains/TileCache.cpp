@@ -29,7 +29,7 @@ String IdentityOf(const Raster& source) {
   String text = process;
   for (const BandOf& band : source.view.bands)
     text += FormatString(u" %lld %d", static_cast<std::int64_t>(band.dataset->About().serial), band.index);
-  static std::atomic<std::int32_t> unlike{0};  // other filters, and views that cannot be written, cannot be compared
+  static std::atomic<std::int32_t> unlike{0};  // gives each view that cannot be compared with others its own number
   const ComPtr<IStream> view = CreateMemoryStream();
   if (source.view.filter || Failed(WriteView(source.view, view))) text += FormatString(u" %d", ++unlike);
   return GetDigest(ToUtf8(text + GetDigest(view)));
@@ -89,7 +89,7 @@ class StoredTileCache final : public TileCache {
     const WKSEnvelope& origin = m_source->view.grid.extent;
     const double c = (grid.extent.xmin + static_cast<double>(column) * cx - origin.xmin) / cx;
     const double r = (origin.ymax - grid.extent.ymax + static_cast<double>(row) * cy) / cy;
-    // Cells between those of the cache have different pixels.
+    // The cache only contains pixels at its own cell positions.
     if (std::fabs(c - std::round(c)) > placeTolerance || std::fabs(r - std::round(r)) > placeTolerance) return false;
     out = {level, std::llround(c), std::llround(r)};
     if (m_slices && Failed(Select(slices, 0, out.slice))) return false;
@@ -317,7 +317,7 @@ class StoredTileCache final : public TileCache {
     RETURN_IF_FAILED(Acquire(
         lock, FormatLockPath(m_folder, slice.variable, level, row * packetTiles, column * packetTiles, slice.index)));
     ComPtr<Raster> made;
-    // Another process has created it in the meantime.
+    // Another process may have created the packet in the meantime.
     if (FileExists(path) && Succeeded(OpenReplacement(path, made))) return S_OK;
     ClearErrors();
     return SaveRaster(*SourceOf(packet), path,

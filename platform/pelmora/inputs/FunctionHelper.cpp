@@ -34,8 +34,8 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   if (options & ReadNoData) view.noData = reader.noData;
   if (options & ReadGrid) {
     view.grid = reader.grid;
-    // A function that computes on the pixels of an image reads these pixels from all inputs. Its output is resampled to
-    // the map.
+    // If a function computes on the pixels of an image without georeferencing, all of its inputs are read in these
+    // pixels. Its output is resampled to the map.
     if (reader.Dataset() && IsRealTransform(reader.Dataset()->About().transform) && !IsRealTransform(reader.transform))
       view.transform = nullptr;
   } else {

@@ -125,7 +125,7 @@ HRESULT Compute(std::span<const ComPtr<PixelBlock>> inputs, PixelBlock& part, co
       }
       const BitMask mask = part.Mask(0);
       formula({first, count, series, outputs, results.data(), mask});
-      // The first band comes last: the others copy its mask, which storing may change.
+      // The first band is stored last, because storing may change its mask, which the other bands copy.
       for (std::int32_t k = outputs - 1; k >= 0; --k) {
         const auto bytes = static_cast<std::size_t>(first / 8);
         if (k > 0) std::copy_n(mask.GetBits() + bytes, MaskBytes(count), part.Mask(k).GetBits() + bytes);
@@ -180,7 +180,7 @@ SeriesAxis AxisOf(const Raster& input, TextView dimension, const Raster* reader)
       axis.slices.entries.push_back({variable.name, other.name, {other.values[first[0].values[i]]}});
     }
   }
-  // The input may show only some of its dataset's slices.
+  // The input may show only some slices of its dataset.
   if (!input.view.slices.entries.empty())
     axis.slices.entries.push_back({variable.name, String(dimension), axis.values});
   return axis;
@@ -202,7 +202,7 @@ SeriesAxis AllSlicesOf(const Input& input, const Request& request) {
   if (first.empty()) return all;
   const CubeVariable& variable = info->cube.variables[first[0].variable];
   all.slices.entries.push_back({variable.name});
-  // The input may show only some of its dataset's slices.
+  // The input may show only some slices of its dataset.
   if (!input.raster->view.slices.entries.empty())
     for (const CubeDimension& dimension : variable.dimensions)
       all.slices.entries.push_back({variable.name, dimension.name, dimension.values});
@@ -383,7 +383,7 @@ class ResultStore {
       for (std::size_t i = 0; i < results.size(); ++i) {
         const bool isThere = results[i] == results[i];
         to[i] = isThere ? StoreValue<T>(results[i], m_rule) : gap;
-        // A result that equals the NoData value would be taken for a missing one.
+        // A result that equals the NoData value would be read as a missing one.
         if constexpr (std::is_floating_point_v<T>)
           if (isThere && to[i] == gap) to[i] = std::nextafter(gap, gap > 0 ? T{0} : T{1});
         hasAny = hasAny || isThere;

@@ -37,22 +37,22 @@ std::vector<std::int32_t> FindBands(const Raster& raster, const std::vector<Stri
 std::int32_t BandOfWord(const Raster& raster, TextView word);
 TextView NumberOfBand(TextView word);  // "4" for "B4" and "4", empty for a name
 
-// Whether it is known for at least one band which light it shows.
+// Whether it is known for at least one band which part of the spectrum it shows.
 bool ShowsLight(const Raster& raster);
 
 // Returns the number of each band, counted from 1, and its name or what it shows, for messages: "4 (B8)", "1 (red)",
 // "2 (560 nm)", "4 (opacity)", or only "3" if nothing is known.
 std::vector<String> LabelsOfBands(const Raster& raster);
 
-// Whether at least three bands show light, like in a photo or an image of a sensor. Fractions of their means are
-// invisible.
+// Whether at least three bands show parts of the spectrum, like in a photo or an image of a sensor. Fractions of their
+// means are invisible.
 bool IsImage(const Raster& raster);
 
-// Whether a band contains the opacity of the others, and so no light.
+// Whether a band contains the opacity of the others, instead of an image.
 bool IsOpacity(const Raster& raster, std::int32_t band);
 std::int32_t FindOpacity(const Raster& raster);  // noBand if there is no such band, or no other band
 
-// The first band that shows different light in two rasters, as is possible for those of two satellites.
+// The first band that shows different parts of the spectrum in two rasters, as is possible for those of two satellites.
 struct OtherLight {
   std::int32_t band = noBand;
   String one, other;  // for messages: "near infrared", "665 nm"

@@ -8,7 +8,7 @@
 namespace tovi {
 namespace {
 
-// ---- numbers that are only compared
+// ---- ranking of numbers, for statistics that only depend on their order
 
 struct Entry {
   std::uint64_t key;  // has the same order as the numbers

@@ -247,7 +247,7 @@ HRESULT ParseSnappingDate(TextView text, SnappingDay& out) {
   out = {};
   if (text.empty()) return S_OK;
   double time = 0;
-  // A leap year has all days.
+  // 2000 is a leap year, so it has all days.
   if (const String inLeapYear = u"2000-" + String(text);
       text.size() == 5 && Succeeded(StringToTime(inLeapYear, time))) {
   } else if (text.size() < 8 || Failed(StringToTime(text, time))) {

@@ -59,7 +59,7 @@ void WarnOfCubes(const std::vector<String>& inputs) {
   }
 }
 
-// Functions that pass on pixels leave each variable on its own grid.
+// Functions that pass on pixels unchanged keep each variable on its own grid.
 void WarnOfMovedVariables(const Steps& steps, BasicRasterDataset& output) {
   std::set<const BasicRasterDataset*> seen;
   const auto handsOn = [](BasicFunction& function) { return Query<IVariableRasters>(function.Identity()); };
@@ -69,7 +69,7 @@ void WarnOfMovedVariables(const Steps& steps, BasicRasterDataset& output) {
       const auto function = FunctionBehind(*input);
       if ((function && !handsOn(*function)) || !seen.insert(input).second) continue;
       WarnOfOtherGrids(*input, output);
-      if (step.hasList) break;  // the other rasters of the list are like it
+      if (step.hasList) break;  // the other rasters of the list have the same variables
     }
   }
 }

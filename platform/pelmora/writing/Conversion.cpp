@@ -176,7 +176,7 @@ void Translation::Run(const PlainPixels& from, const fs::path& file, FunctionRef
   int usage = FALSE;
   GDALDatasetUniquePtr written(
       GDALDataset::FromHandle(GDALTranslate(path.c_str(), GDALDataset::ToHandle(&*from), options.get(), &usage)));
-  if (!written) from.Fail();  // or the operation was cancelled
+  if (!written) from.Fail();  // reports GDAL's error, unless the operation was cancelled
   complete(*written);
   written.reset();
   if (HasGdalError() || (!m_isChecked && !HasWholeNotes(path))) from.Fail();

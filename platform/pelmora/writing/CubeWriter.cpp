@@ -375,7 +375,7 @@ class CubeWriter {
         PutText(*m_root, ToUtf8(name).c_str(), ToUtf8(TextOfKeyPropertySet(set)));
   }
 
-  // Those of bands are written as lists. Slices have their own dates and sun positions.
+  // Properties of bands are written as lists. Slices have their own dates and sun positions.
   void PutPixelFacts(const Raster& raster) {
     for (const auto& [name, value] : raster.Slices() ? NamedValues() : PixelFactsOf(raster)) {
       if (IsNumeric(value)) PutNumbers(*m_root, ToUtf8(name), {To<double>(value)});
