@@ -17,8 +17,8 @@ class BufferedRasterFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     m_keepsBlocks = Args::KeepsBlocks(binding);
-    // Uses the reader's type, as without the buffer, because a function below may compute fractions for readers that
-    // accept them.
+    // Uses the pixel type that the reader requests, as if there were no cache: a function below may compute fractions
+    // for readers that accept them.
     return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
   }
 

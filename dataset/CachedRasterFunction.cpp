@@ -213,7 +213,7 @@ bool CachedRasterFunction::IsOfOtherSource(const Raster& cache) const {
   return isKnown && now != SourceIn(key);
 }
 
-// If the source cannot be identified, the cache counts as stale.
+// If the source cannot be identified, the cache is treated as stale.
 HRESULT CachedRasterFunction::IsCacheStale(bool& out) const {
   ComPtr<Raster> source, cache;
   RETURN_IF_FAILED(OpenSource(source));

@@ -4,8 +4,8 @@
 
 namespace tovi {
 
-// Members that are stored as a name or a template are opened for this. Their cache is a file, so the next Bind of the
-// dataset above finds it.
+// Opens members that are stored as a name or a template, so that `use` can be called for them. Their cache is a file,
+// which the next Bind of this dataset reads.
 HRESULT FunctionRasterDataset::ForCaches(const std::function<HRESULT(FunctionRasterDataset&, IRasterFunction2*)>& use) {
   const auto visit = [&](BasicRasterDataset& member) {
     const auto dataset = Query<FunctionRasterDataset>(member.Identity());

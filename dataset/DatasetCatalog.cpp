@@ -165,7 +165,7 @@ HRESULT DatasetCatalog::GetMultidimensionalInfo(IQueryFilter* filter, const char
       [&](BasicTable& items) -> HRESULT {
         CubeInfo cube;
         String name(View(variable));
-        // The path of an unsaved dataset would be generated.
+        // An unsaved dataset has no path, and its name would be generated, so this uses the name of the table.
         if (name.empty() && m_dataset.About().path.empty()) name = items.Name();
         if (BString own; name.empty() && Succeeded(m_dataset.get_Name(&own))) name = own.Text();
         const HRESULT result = ComputeMultidimensionalInfo(&items, filter, name, View(dimensions), cube);

@@ -29,7 +29,7 @@ void DatasetPlace::DescribeIn(FunctionRasterDatasetName& name) const {
   name.putref_Extent(m_dataset.Info() ? MakeEnvelope(m_dataset.About().extent, m_dataset.About().reference) : nullptr);
 }
 
-// A dataset that was saved to another file gets a new name object; the old one still stands for the old file.
+// A dataset that was saved to another file gets a new name object; the old one still refers to the old file.
 ComPtr<FunctionRasterDatasetName> DatasetPlace::Name() {
   const HeldLock lock(m_mutex);
   const bool hasMoved =

@@ -41,7 +41,8 @@ ComPtr<BasicRasterBand> FunctionRasterDataset::MakeBand(std::int32_t index) {
   return Make<FunctionRasterBand>(*this, index);
 }
 
-// Bands show the raster info of their dataset, so this changes the info, until the next Bind.
+// Bands read their statistics, colormap and NoData value from the raster info of the dataset, so this changes the info.
+// The change lasts until the next Bind.
 HRESULT FunctionRasterDataset::DescribeBand(std::int32_t band, IRasterInfo3& source) {
   ComPtr<IRasterStatistics> statistics;
   ComPtr<IRasterHistogram> histogram;

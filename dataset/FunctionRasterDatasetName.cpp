@@ -20,8 +20,8 @@ String WithOwnExtension(TextView path) {
   return IsFunctionDatasetFile(path) ? String(path) : WithExtension(path, u"zfr");
 }
 
-// The items of a catalog may be in a storage to which only the catalog has the key. If that is missing, opening the
-// item fails later.
+// If the items of a catalog are in cloud storage, only the catalog may contain the signatures that give access. If
+// these are missing, opening an item fails later.
 void RegisterConnections(TextView catalogPath) {
   constexpr TextView extension = u".zstac";
   const auto at = FindNoCase(catalogPath, extension);
@@ -93,8 +93,8 @@ HRESULT FunctionRasterDatasetName::Open(IUnknown** out) {
                   [&] { return !FileExists(CompleteName()) && Chain().function ? OpenChain(out) : OpenFile(out); });
 }
 
-// The file does not change until the dataset is refreshed. If it does not open because its data are missing, the
-// arguments that were set here may replace its own.
+// Opens the chain in the file. A function or arguments that were assigned to this name replace those in the file, even
+// if the file's own chain does not open. The file itself does not change until the dataset is refreshed.
 HRESULT FunctionRasterDatasetName::OpenFile(IUnknown** out) {
   const RasterProfile profile(
       1, u"FunctionRasterDatasetName::Open", 2,
@@ -138,7 +138,7 @@ HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
     keeper->LoadProperties(properties);
   RegisterConnections(To<String>(PropertyOf(properties, catalogProperty)));
   const auto dataset = Make<FunctionRasterDataset>();
-  // A new one, because the dataset writes its own function into its name.
+  // The dataset gets a new name object, because it writes its own function into it.
   const auto place = Make<FunctionRasterDatasetName>();
   place->PutCompleteName(CompleteName());
   place->m_browseName = m_browseName;
@@ -148,7 +148,7 @@ HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
   return HandOut(dataset->Identity(), out);
 }
 
-// Returns the file with the items of a product that was opened as a whole.
+// For a product that was opened as a whole: returns the file that lists its items.
 String FunctionRasterDatasetName::FileOfItems() const {
   if (m_category == u"Raster Dataset") return {};
   const String product = To<String>(PropertyOf(Chain().properties, catalogProperty));

@@ -84,7 +84,7 @@ static bool MergeExtractions(BasicFunctionArguments& outer) {
     merged.push_back(innerBands[static_cast<std::size_t>(std::clamp(band, 0, last))]);
   outer.PutValue(u"Raster", input);
   outer.PutValue(u"BandIDs", Variant(MakeLongArray(merged)));
-  // The indices are now those of the inner function, and so is the action for bands that its input lacks.
+  // The indices now refer to the inner function's input, so its action for missing bands applies.
   outer.PutValue(u"MissingBandAction", Variant(inner->Get<std::int32_t>(u"MissingBandAction")));
   return true;
 }

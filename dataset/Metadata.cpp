@@ -92,7 +92,7 @@ static HRESULT DescribeFunction(IMetadataDocument& document, IRasterFunction& fu
 HRESULT FunctionRasterDataset::Describe(IMetadataDocument& document) {
   document.Delete(functionsPath);
   document.Delete(propertiesPath);
-  // Objects have no text and are left out.
+  // Properties that are objects have no text, so they are left out.
   for (const auto& [name, value] : Listed([&](auto n, auto v) { return GetAllProperties(n, v); }))
     document.SetValue(FormatString(u"%s/%s", propertiesPath, XmlName(name)).c_str(), value);
   return ForeachDatasetName(Identity(), {.beforeOperate = [&](IUnknown* object) -> HRESULT {

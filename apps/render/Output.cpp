@@ -46,7 +46,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   const ComPtr<Raster> raster = CarefulView(dataset);
   Grid& grid = raster->view.grid;
   ShowSensorPixels(FromFileName(settings.out), raster->view);
-  // The mean of a photo is still a photo, although a file of means usually has room for fractions.
+  // The mean of a photo is still a photo, although means of other rasters usually need a type with fractions.
   const bool isPicture = IsPictureFormat(FromFileName(settings.out)), hasType = settings.type != rstUnknown;
   const NarrowType narrow = raster->view.Narrow();
   const bool isPhoto = narrow.type == rstU8 && narrow.lacks != TypeLimitation::Fractions;

@@ -25,7 +25,7 @@ struct TasseledCap {
   std::int32_t bands;  // number of bands of the images for which the coefficients were derived, and their pixel type
   rstPixelType pixelType;
   std::span<const Component> components;  // brightness, greenness, wetness, …
-  bool isOfReflectance = false;           // then they also apply to reflectances with any scale and offset
+  bool isOfReflectance = false;           // whether the weights are for reflectances, with any scale and offset
 };
 
 using Component = TasseledCap::Component;

@@ -66,7 +66,7 @@ static void SuggestPyramidLevels(IRasterInfo3& info, const Grid& grid) {
 HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
   RETURN_IF_FAILED(binding.Open(u"PanImage", pan, {.onlyFirstBand = true}));
   RETURN_IF_FAILED(binding.Open(u"MSImage", colour));
-  std::vector<std::int32_t> seeing;  // without opacity, which is already in the masks
+  std::vector<std::int32_t> seeing;  // the bands except opacity, which is already in the masks
   for (std::int32_t band = 0; band < colour.BandCount(); ++band)
     if (!IsOpacity(*colour.raster, band)) seeing.push_back(band);
   if (std::ssize(seeing) < colour.BandCount()) colour.raster = colour.raster->WithBands(seeing);

@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// A closed interval. It admits NaN.
+// A closed interval, which also contains NaN.
 struct Interval {
   double low, high;
 

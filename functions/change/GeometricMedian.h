@@ -25,7 +25,7 @@ class GeometricMedian {
 
   std::size_t m_dimensions;
   std::vector<double> m_units;
-  std::vector<std::size_t> m_counting;  // the dimensions that count in distances
+  std::vector<std::size_t> m_counting;  // the dimensions that are used for distances
   int m_steps;
   double m_epsilon;
   std::vector<double> m_points, m_pull;

@@ -24,8 +24,8 @@ ComPtr<IRasterFunctionTemplate> MakeFunctionTemplate(const Call& call) {
   return node;
 }
 
-// Moves the content of the node into a new node behind the cache, and so turns this object into the cache node for all
-// that refer to it.
+// Copies the node's content into a new node, and turns the old one into a cache that reads the new one. So all
+// references to the old node now use the cache.
 void WrapInCacheNode(IRasterFunctionTemplate& node) {
   Call inner;
   node.get_Function(&inner.function);

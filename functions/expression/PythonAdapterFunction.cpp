@@ -325,14 +325,14 @@ HRESULT PythonAdapterFunction::UpdateTile(const Request& whole, const Request& t
 }
 
 // Combines the masks band by band if the numbers of bands are equal. Otherwise it is unknown which bands a value was
-// computed from, so all of them count.
+// computed from, so a pixel must be valid in all of them.
 void PythonAdapterFunction::CombineInputMask(const PixelBlock& input, PixelBlock& out) const {
   const std::int32_t width = input.Width() - 2 * m_padding, height = input.Height() - 2 * m_padding;
   const auto combine = [&](const BitMask& from, std::int32_t band) {
     if (from.AllValid()) return;
     BitMask to = out.Mask(band);
     if (width == out.Width() && height == out.Height() && m_padding == 0) return to.Intersect(from);
-    // With a sampling factor, the input has another cell size: the cell at the pixel's centre counts.
+    // With a sampling factor, the input has another cell size, so this uses the cell at the pixel's centre.
     for (std::int64_t row = 0; row < out.Height(); ++row)
       for (std::int64_t column = 0; column < out.Width(); ++column) {
         const std::int64_t c = (2 * column + 1) * width / (2 * out.Width()) + m_padding;

@@ -8,8 +8,8 @@
 namespace tovi {
 namespace {
 
-// The cells that a column or a row of pixels covers. A cell counts if at least a fifth of it is covered, so adjacent
-// pixels may share cells. A pixel that covers less of every cell gets the one under its centre.
+// The cells that a column or a row of pixels covers. A cell is included if at least a fifth of it is covered, so
+// adjacent pixels may share cells. A pixel that covers less of every cell gets the one under its centre.
 struct Span {
   std::int64_t first, end;
 };

@@ -120,7 +120,7 @@ void ReprojectFunction::StateUnitOfHeights(Binding& binding) const {
   binding.StateUnit(IsLength(ofSystem) ? SymbolOfUnit(ofSystem) : u"");
 }
 
-// The raster has no spatial reference, so that of the output is assumed, unless the coordinates do not fit it.
+// For a raster without a spatial reference: assumes that of the output, unless the coordinates do not fit it.
 HRESULT ReprojectFunction::TakeForPlaced(const Binding& binding) const {
   constexpr double farthest = 360, highest = 90, rounding = 1e-6;
   const WKSEnvelope& box = m_input.raster->view.grid.extent;

@@ -65,8 +65,8 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
   else m_input.raster->put_ResampleMethod(static_cast<rstResamplingTypes>(m_method));  // an unknown one changes nothing
   view.overviewStep = OverviewStep(binding);
 
-  // If the output's cells are coarser, readers on other grids are served from these. Otherwise the function computes on
-  // the reader's grid.
+  // If the output's cells are coarser, they are computed first, and then resampled for readers with other grids.
+  // Otherwise the function computes on the reader's grid.
   const bool isFiner = m_inputCell.x > outputCell.x || m_inputCell.y > outputCell.y;
   const auto method = static_cast<rstResamplingTypes>(m_method);
   // whether at least one band has codes that are not averaged

@@ -21,7 +21,7 @@ struct MosaicLayout {
   SharedClasses classes;          // of the samples, unless they are converted to colours
   bool joinsFirst = false;        // samples are combined on the output's cells before readers interpolate
   JoinedRasters joined;           // the samples
-  // The finest sample's, if the output has the much larger cells of the first one; else 0.
+  // The cell size of the finest sample, if the output uses the much larger cells of the first sample; else 0.
   PointPair finerCell;
   // For a catalog whose items are slices; null if a block shows all items of its area.
   ComPtr<MultidimensionalInfo> slices;

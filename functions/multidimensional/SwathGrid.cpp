@@ -51,6 +51,7 @@ static bool IsRowClosed(const CellPlaces& places, std::int32_t row) {
          DegreesBetween(last, first) <= farthest * widest;
 }
 
+// Returns whether the left half of a row is adjacent to its right half, see SwathMeasures::foldedRow.
 static bool IsRowFolded(const CellPlaces& places, std::int32_t row) {
   constexpr std::int32_t fewest = 16;  // shorter rows are narrow by themselves
   constexpr double farthest = 2, most = 0.95;
@@ -89,8 +90,8 @@ SwathMeasuring::SwathMeasuring(std::int32_t columns, std::int32_t rows)
       m_ofColumns(static_cast<std::size_t>(columns), std::nan("")) {}
 
 // Nearly even coordinates, like the rows of a Gaussian grid, get their mean difference as spacing, so that the grid
-// keeps its number of rows. Others get the smallest difference. It is 0 if a coordinate is repeated, because no even
-// grid has such cells.
+// keeps its number of rows. Other coordinates get the smallest difference. The spacing is 0 if a coordinate is
+// repeated, because no even grid has such cells.
 void SwathMeasuring::AddVectors(const CellPlaces& places) {
   const auto measure = [&](const std::vector<double>& numbers) {
     constexpr double nearlyEven = 0.9;

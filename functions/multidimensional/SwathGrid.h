@@ -46,7 +46,7 @@ class SwathMeasuring {
   void AddCells(const CellPlaces& part);
 
   const std::int32_t m_rows;
-  const std::uint64_t m_cellsOfSample;  // one of so many is measured
+  const std::uint64_t m_cellsOfSample;  // only one cell in so many is measured
   std::int32_t m_row = 0;               // first row of the next part
   bool m_hasVectors = false;
   std::pair<double, double> m_longitudes{infinite, -infinite}, m_latitudes{infinite, -infinite};  // the range

@@ -7,8 +7,8 @@
 
 namespace tovi {
 
-// The first row with a type counts. 64-bit integers are read as doubles, and integers of a few bits are stored in
-// bytes.
+// If a type occurs several times, the first row applies. 64-bit integers are read as doubles, and integers of a few
+// bits are stored in bytes.
 inline constexpr std::pair<rstPixelType, GDALDataType> gdalTypes[] = {
     {rstU8, GDT_Byte},
     {rstU16, GDT_UInt16},
