@@ -1,5 +1,7 @@
 #!/usr/bin/python3
-"""Tells how many pixels each class of a raster has, by the names in its attribute table: count-classes.py RASTER"""
+"""Prints how many pixels each class of a raster has: count-classes.py RASTER
+
+Classes have the names in the raster's attribute table, or else their numbers."""
 import sys
 
 import numpy
@@ -8,11 +10,13 @@ from osgeo import gdal
 gdal.UseExceptions()
 raster = gdal.Open(sys.argv[1])
 band = raster.GetRasterBand(1)
-table = band.GetDefaultRAT()
-if table is None:
-    sys.exit(f"{sys.argv[1]} has no attribute table.")
 pixels = band.ReadAsArray()[band.GetMaskBand().ReadAsArray() != 0]
 counts = dict(zip(*numpy.unique(pixels, return_counts=True)))
+table = band.GetDefaultRAT()
+if table is None:
+    for code, count in counts.items():
+        print(f"{count:12}  {code}")
+    sys.exit()
 value, name = table.GetColOfUsage(gdal.GFU_MinMax), table.GetColOfUsage(gdal.GFU_Name)
 if name < 0:  # the first column of texts
     types = [table.GetTypeOfCol(column) for column in range(table.GetColumnCount())]

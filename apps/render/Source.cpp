@@ -43,6 +43,9 @@ ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
     if (!row) Complain(found.NoSuchArgument(FromUtf8(given.name)));
     arguments.Put(*row, given);
   }
+  const ArgumentRow* const method = found.Row(u"ResamplingType");
+  if (settings.resampling && method && arguments.Lacks(*method))
+    found.arguments->PutValue(method->name, Variant(static_cast<std::int32_t>(*settings.resampling)));
   for (const ArgumentRow* row : found.Rows())
     if (IsNeeded(*row) && arguments.Lacks(*row))
       Complain(found.name + " needs " + ToUtf8(row->name) + ": " + ToUtf8(Expected(*row)) + ".");

@@ -127,7 +127,6 @@ class RasterInfoFunction final : public RasterFunction {
  private:
   HRESULT BindInput(Binding& binding, const ComPtr<Raster>& raster);
   HRESULT BindPlaceholder(Binding& binding, IRasterInfo3* given);
-  void WarnOfExample(const Binding& binding, const RasterView& view) const;
   void OfferConverter() const;
   void OverrideDescription(IRasterInfo3& info) const;
   HRESULT OpenLate(Input& out) const;
@@ -148,7 +147,11 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
   if (!m_stated) return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
 
   RasterView& view = m_input.raster->view;
-  WarnOfExample(binding, view);
+  if (!DescribesInfo(Args::RasterInfo.Value(binding))) {  // a raster states only its cells
+    m_stated->transform = nullptr;
+    m_stated->pixelType = view.pixelType;
+    m_stated->noData = view.noData;
+  }
   RETURN_IF_FAILED(binding.Check(Args::RasterInfo, m_stated->ApplyTo(view, m_overwrites)));
   owner.put_InvalidDatasetProperties(owner.IsNewTransform(m_stated->transform) ? InvalidTransform : 0);
   // An image keeps its native pixels and passes its transform on. Pixels on the map are necessary if other cells are
@@ -193,20 +196,6 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
   CopyStorage(*info, *binding.info);
   if (!m_opensLate) binding.Refuse(Args::Raster, E_MISSING_RASTER, m_source.ReportMissing());
   return S_OK;
-}
-
-// A user may give another raster as RasterInfo only for its cells, but it overrides the pixel type and the NoData
-// value, too.
-void RasterInfoFunction::WarnOfExample(const Binding& binding, const RasterView& view) const {
-  if (DescribesInfo(Args::RasterInfo.Value(binding))) return;
-  const rstPixelType stated = m_stated->pixelType;
-  double missing = 0, own = 0;
-  const bool isCut = IsInteger(stated) && IsReal(view.pixelType) && !Holds(stated, view.pixelType);
-  const bool losesNumber = NoDataOfBand(m_stated->noData, 0, missing) && !std::isnan(missing) &&
-                           !(NoDataOfBand(view.noData, 0, own) && own == missing);
-  if (isCut || losesNumber)
-    binding.Warn(
-        u"The raster in RasterInfo also sets pixel type and NoData, which removes values. Use JSON to set only cells.");
 }
 
 void RasterInfoFunction::OfferConverter() const {

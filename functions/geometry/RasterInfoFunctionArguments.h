@@ -11,8 +11,8 @@ struct IRasterInfoFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(IRasterInfo*, RasterInfo, .whenAbsent = S_OK,
            .help =
-               u"The new properties of the raster, such as pixel type, NoData value, extent and cell size. All others "
-               u"stay unchanged.")
+               u"The new properties of the raster, such as pixel type, NoData value, extent and cell size, or another "
+               u"raster that has the extent, cell size and spatial reference. All others stay unchanged.")
   ARGUMENT(bool, Caching, .resolves = false,
            .help =
                u"Whether a description of the raster is stored, so that a checkerboard can replace the raster if it is "
@@ -36,7 +36,7 @@ class RasterInfoFunctionArguments final : public FunctionArguments<IRasterInfoFu
     return Guard([&]() -> HRESULT {
       const Variant raster = Raster.Value(*this), given = RasterInfo.Value(*this);
       if (IsEmpty(raster)) return S_FALSE;
-      if (ObjectOf<IRasterInfo>(given)) return S_OK;
+      if (!IsEmpty(given) && !ObjectOf<IJSONObject>(given)) return S_OK;
       ComPtr<IRasterInfo3> info;
       RETURN_IF_FAILED(CopyOfRasterInfo(IsEmpty(given) ? raster : given, info));
       return put_RasterInfo(info);

@@ -23,8 +23,11 @@ struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
                .help = u"The points with the values: a vector file of points, multipoints or lines, or a geometry.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
-  ARGUMENT(toviInterpolationMethod, InterpolationMethod, .fallback = toviInterpolateLinear,
-           .choices = interpolationMethods, .putsAny = true, .help = u"The interpolation method.")
+  ARGUMENT(
+      toviInterpolationMethod, InterpolationMethod, .fallback = toviInterpolateLinear, .choices = interpolationMethods,
+      .putsAny = true,
+      .help =
+          u"The interpolation method. Outside the convex hull of the points, Linear and NaturalNeighbor give NoData.")
   ARGUMENT(String, ValueField, .resolves = false, .need = Need::Depends,
            .help = u"The field with the values. Default: the heights (Z) of the points.")
   ARGUMENT_ROW(
@@ -35,9 +38,10 @@ struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
   ARGUMENT(double, Radius, .resolves = false,
            .onlyWith = {u"InterpolationMethod", {toviInterpolateNearest, toviInterpolateInverseDistance}},
            .help = u"The search radius, in map units. 0 follows from the density of the points.")
-  ARGUMENT_ROW(ITable*, MaskFC, .alias = u"Table2", .resolves = false,
-               .onlyWith = {u"InterpolationMethod", {toviInterpolateLinear, toviInterpolateNaturalNeighbor}},
-               .help = u"The areas that the output covers. Default: the convex hull of the points, including its bays.")
+  ARGUMENT_ROW(
+      ITable*, MaskFC, .alias = u"Table2", .resolves = false,
+      .onlyWith = {u"InterpolationMethod", {toviInterpolateLinear, toviInterpolateNaturalNeighbor}},
+      .help = u"Areas in the convex hull of the points. The output is NoData outside. Default: the whole hull.")
   ARGUMENT_GET(IUnknown*, get_MaskFC, MaskFC)
   ARGUMENT_PUT(IUnknown*, put_MaskFC, MaskFC)
 };

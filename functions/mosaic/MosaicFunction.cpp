@@ -105,7 +105,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   arguments->PutValue(Args::MosaicOperator, AsArgument(settings->Operator()));
   binding.PutSettings(arguments);
   if (settings->checksHoles)
-    binding.WarnIfGiven(Args::MinimumPixelContribution, u"programs must switch off CheckHoles for it.");
+    binding.WarnIfGiven(Args::MinimumPixelContribution, u"it needs CheckHoles=false, which only programs can set.");
 
   // The info that was saved with the function describes the output, or else the arguments do.
   ComPtr<IRasterInfo3> info = std::exchange(memory.loadedInfo, nullptr);

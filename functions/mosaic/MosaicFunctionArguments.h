@@ -48,10 +48,11 @@ struct IMosaicFunctionArguments2 : Interface<IMosaicFunctionArgumentsTwin> {
       double, CellSizeTolerance, .fallback = 0.8,
       .help =
           u"The tolerance for cell sizes, as a fraction. Rasters whose cell size fits the requested one are on top.")
-  ARGUMENT_ROW(
-      std::int32_t, MinimumPixelContribution, .fallback = 1, .low = 1, .raises = true,
-      .onlyWith = {u"ClipToFootprint", {true}},
-      .help = u"Hides rasters with fewer visible pixels than this. Only for programs that switched off CheckHoles.")
+  ARGUMENT_ROW(std::int32_t, MinimumPixelContribution, .fallback = 1, .low = 1, .raises = true,
+               .onlyWith = {u"ClipToFootprint", {true}},
+               .help =
+                   u"Hides rasters with fewer visible pixels than this. Only for programs that set CheckHoles of the "
+                   u"function to false.")
   ARGUMENT_ROW(
       toviMosaicMethod, MosaicMethod, .choices = mosaicMethods,
       .help = u"The order of overlapping rasters: by distance to a point, by a field, by a list, or by seamlines.")

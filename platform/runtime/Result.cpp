@@ -48,7 +48,7 @@ const char16_t* RasterErrorMessage(HRESULT code) noexcept {
     case E_FILE_EXISTS: return u"The file exists already.";
     case E_DISK_FULL: return u"The disk is full.";
     case REGDB_E_CLASSNOTREG: return u"There is no such class.";
-    case E_WHERE_CLAUSE: return u"The where clause cannot be read.";
+    case E_WHERE_CLAUSE: return u"The where clause cannot be read. Names with blanks or brackets need double quotes.";
     case E_UNKNOWN_COLUMN: return u"The where clause names an unknown column.";
     default: return nullptr;
   }

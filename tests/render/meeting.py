@@ -528,12 +528,13 @@ def check_dates_of_runs():
     np.testing.assert_array_equal(anomalies(f"{FOLDER}/told.nc", observed), np.zeros(4))
 
 
-def check_last_interval():
-    """Warns if the last interval is only half complete, or if a sum is incomplete, and says how to omit it. Irregular
-    images cause no warning."""
+def check_partial_intervals():
+    """Warns if the first or last interval is only half complete, or if a sum is incomplete, and says how to omit it.
+    Irregular images cause no warning."""
     leaves = '"maximum": "1990-02-01"'
     for days, kind, more, want in ((np.arange(73), "Mean", {}, leaves), (np.arange(73), "Mean", {"maximum": "1990-02-01"}, ""),
                                    (np.arange(86), "Sum", {}, leaves), (np.arange(86), "Mean", {}, ""),
+                                   (np.arange(9, 90), "Sum", {}, '"minimum": "1990-02-01"'),
                                    (np.arange(0, 80, 5), "Max", {}, ""), (np.arange(90), "Sum", {}, ""),
                                    (np.array([3, 9, 20, 34, 41, 47, 62]), "Sum", {}, "")):
         joined = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": kind}}
@@ -585,7 +586,7 @@ def check_units():
 check_moments()
 check_runs()
 check_dates_of_runs()
-check_last_interval()
+check_partial_intervals()
 check_sums_of_rates()
 check_units()
 check_intervals()

@@ -218,7 +218,7 @@ for after, is_told in [("", True), ("clip", False), ("mask", False)]:
     done = subprocess.run([sys.argv[1], "PythonAdapter", "PythonModule=Bytes.py", "Raster=elevation.tif",
                            f"After={after}", "ExtentType=Union", "--trust", ".", "-o", "bytes.tif"], cwd=FOLDER, capture_output=True,
                           text=True, check=True)
-    assert ("Bytes.py:14: UserWarning: Pixels of type uint8 hold 0 to 255" in done.stderr) == is_told, done.stderr
+    assert ("Bytes.py:14: UserWarning: Pixels of type uint8 can be 0 to 255" in done.stderr) == is_told, done.stderr
     assert "does not name its bands Heat" in done.stderr and "ExtentType does nothing" in done.stderr, done.stderr
 
 # Arguments that a class declares as optional can be omitted, but not the others.

@@ -198,7 +198,27 @@ def check_larger_cells():
     assert np.allclose(*maps, atol=1e-5, equal_nan=True)
 
 
+def check_example_grid():
+    """A raster in RasterInfo has the cells of the output, but not its pixel type or NoData value."""
+    hills = write("hills.tif", HILLS, placement=(500000, 100, 0, 5200000, 0, -100), epsg=32633)
+    like = gdal.Warp(f"{FOLDER}/like.tif", hills, dstSRS="EPSG:3857", xRes=130, yRes=130, outputType=gdal.GDT_Byte, dstNodata=7)
+    like.FlushCache()
+    values, valid = render("RasterInfo", "out.tif", f"Raster={hills}", f"RasterInfo={FOLDER}/like.tif", "--resampling", "Nearest")
+    want, want_valid = gdalwarp(hills, "near")
+    assert values.dtype == "f4" and values.shape == (like.RasterYSize, like.RasterXSize), values.shape
+    assert (valid != want_valid).sum() <= 2 and (values != want)[valid & want_valid].mean() < 1e-3
+
+
+def check_method_of_resample():
+    hills = write("hills.tif", HILLS, placement=(500000, 100, 0, 5200000, 0, -100), epsg=32633)
+    words = "Resample", "out.tif", f"Raster={hills}", "OutputCellsize=70"
+    for given in ("ResamplingType=Cubic",), ("ResamplingType=Cubic", "--resampling", "Nearest"):
+        assert (render(*words, "--resampling", "Cubic")[0] == render(*words, *given)[0]).all(), given
+
+
 check_reproject()
+check_example_grid()
+check_method_of_resample()
 check_camera()
 check_control_points()
 check_coarse()

@@ -57,16 +57,17 @@ static String TextOfIntervals(const Aggregation& how, const String& start) {
   return NumberToText(how.interval) + u" " + units[how.units] + u" since " + start;
 }
 
-// Whether so much is missing at the end of an interval that its result is likely to be wrong. A sum needs nearly all
-// values. Images at irregular times are ignored, because their gaps mean nothing.
-static bool EndsEarly(std::span<const double> places, const DimensionValue& interval, bool isSum) {
+// Returns whether so much is missing in an interval, before the first or after the last value, that its result is
+// likely to be wrong. A sum needs nearly all values. Images at irregular times are ignored, because their gaps mean
+// nothing.
+static bool IsPartial(std::span<const double> places, const DimensionValue& interval, bool isSum) {
   const double leastPart = isSum ? 0.03 : 0.4;  // as a fraction of the interval
   if (places.size() < 2) return false;
   const double mean = (places.back() - places.front()) / static_cast<double>(places.size() - 1);
   double longest = 0;
   for (std::size_t i = 1; i < places.size(); ++i) longest = std::max(longest, places[i] - places[i - 1]);
-  return longest <= longestPeriod * mean &&
-         interval.end - places.back() - longest > leastPart * (interval.end - interval.start);
+  const double missing = std::max(places.front() - interval.start, interval.end - places.back()) - longest;
+  return longest <= longestPeriod * mean && missing > leastPart * (interval.end - interval.start);
 }
 
 // Returns steps that gather the values within them, except empty ones.
@@ -103,10 +104,16 @@ static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDim
     // Skips most of a long gap at once. Steps of the calendar differ in length by less than a tenth.
     k += std::max(0.0, std::floor((placeOf(*begin) - end) / (next - start) * 0.9) - 2);
   }
-  if (isTime && intervals.size() > 1 && EndsEarly(PositionsOf(dimension), intervals.back(), how.isSum))
-    doubt = FormatString(
-        u"The last interval has slices until %s only. Exclude it with \"maximum\": \"%s\" in AggregationDefinition.",
-        DateToText(dimension, values.back().start), DateToText(dimension, intervals[intervals.size() - 2].start));
+  const auto warn = [&](const DimensionValue& interval, const char16_t* end, double limit, const char16_t* name) {
+    if (!IsPartial(PositionsOf(dimension), interval, how.isSum)) return;
+    if (!doubt.empty()) doubt += u' ';
+    doubt += FormatString(u"The %s interval lacks slices. Exclude it with \"%s\": \"%s\" in AggregationDefinition.",
+                          end, name, DateToText(dimension, limit));
+  };
+  if (isTime && intervals.size() > 1) {
+    warn(intervals.front(), u"first", intervals[1].start, u"minimum");
+    warn(intervals.back(), u"last", intervals[intervals.size() - 2].start, u"maximum");
+  }
   return gathered;
 }
 

@@ -1,6 +1,6 @@
-"""What the authors of classes are told when the library does not get what it needs, or would not look at what it gets.
+"""Checks classes that users write in Python, and explains mistakes to their authors.
 
-The bridge holds the text of this file and runs it in its module `quarnel`.
+The text of this file is compiled into the bridge, which runs it in its module `quarnel`.
 """
 import ast
 import atexit
@@ -43,19 +43,19 @@ RESULTS = {
     "update_key_metadata": 'Change values, as in values["Unit"] = "m"',
 }
 
-# Parts of messages of Python and numpy, and the advice that is added to them.
-MENDS = [
-    ("quarnel.PixelBlock'", "A block has its arrays in .pixels, one for each band."),
-    ("'Bands'", "pixels has one array for each band: take pixels[0]."),
-    ("'Named' object has no attribute", 'Entries stand in brackets, as in inputs["Raster"].'),
+# Advice that is added to messages of Python and numpy that contain one of these texts.
+ADVICE = [
+    ("quarnel.PixelBlock'", "The arrays of a block are in .pixels, one for each band."),
+    ("'Bands'", "pixels has one array for each band. Write pixels[0] for the first."),
+    ("'Named' object has no attribute", 'Write entries in brackets, as in inputs["Raster"].'),
     ("tuple index out of range", "Bands count from 0."),
-    ("read-only", "Inputs cannot be changed: change a copy() of them."),
-    ("could not broadcast", "The array of a band has rows and columns, and those of inputs have Padding on each side."),
-    ("casting rule 'same_kind'", 'Choose another type of pixels with output["pixel_type"] in update_raster_info.'),
-    ("'float' object cannot be interpreted", "Numbers among the arguments are floats: take int() of them."),
-    ("cannot convert float NaN", "Where there is no value, write 0 into output.masks."),
-    ("'builtin_function_or_method' object is not sub", "Blocks are in inputs; input is a function of Python."),
-    ("No module named", f"Functions see the packages of {sys.executable} and the files beside their module."),
+    ("read-only", "Inputs cannot be changed. Change a copy()."),
+    ("could not broadcast", "The array of a band has rows and columns. Arrays of inputs also have Padding on each side."),
+    ("casting rule 'same_kind'", 'Set another pixel type in update_raster_info: output["pixel_type"] = "float32".'),
+    ("'float' object cannot be interpreted", "Numbers among the arguments are floats. Convert them with int()."),
+    ("cannot convert float NaN", "Write 0 into output.masks for pixels without a value."),
+    ("'builtin_function_or_method' object is not sub", "The blocks are in inputs. input is a function of Python."),
+    ("No module named", f"Functions can import the packages of {sys.executable} and the files beside their module."),
 ]
 
 
@@ -153,7 +153,7 @@ OTHER_WORDS = {"default": "Value", "defaultvalue": "Value", "properties": "attri
 # ---- mistakes
 
 def placed(error, culprit, *signs):
-    """The error, at the last line of a class or method that has one of the signs, else at its first line."""
+    """Returns the error with a place: the last line of a class or method that contains one of the signs, or the first."""
     try:
         lines, first = inspect.getsourcelines(culprit)
         found = [index for index, line in enumerate(lines) if any(sign in line for sign in signs)]
@@ -168,12 +168,12 @@ def mistake(culprit, text, *signs):
 
 
 def place_answer(error, method):
-    """Gives an error of the library the line that made what it could not take."""
+    """Sets the place of an error of the library to the line that returned the wrong value."""
     placed(error, method, *[name for name in RASTER_INFO if name in str(error)] or ["return"])
 
 
 def resembling(name, names):
-    """The one of the names that somebody may have meant, or None."""
+    """Returns the name that is spelt almost like this one, or None."""
     def plain(text):
         return text.lower().replace("_", "").removeprefix("get")
 
@@ -184,7 +184,7 @@ def resembling(name, names):
 
 
 def check_entry(method, what, name, value, known):
-    """Complains of an entry of a wrong kind, and of one with a wrong name. What is neither may be the author's own."""
+    """Refuses entries with a wrong value or a misspelt name. Other unknown entries may be the author's own."""
     entry = next((other for other in known if other.lower() == name.lower()), None)
     if entry and not known[entry][0](value):
         raise mistake(method, f"{entry} is {known[entry][1]}, not {value!r:.60}.", f'"{name}"', f"'{name}'")
@@ -193,18 +193,18 @@ def check_entry(method, what, name, value, known):
 
 
 def class_named(module, name):
-    """The class that computes. Its name may come from a document, which must not choose any function to be called."""
+    """Returns the class with this name. The name may come from a document, so it must not select a function."""
     found = getattr(module, name, None)
     if isinstance(found, type):
         try:
             inspect.signature(found).bind()
         except TypeError:
-            raise mistake(found, f"{name} is made without arguments: def __init__(self). Those of the function come to "
-                                 "initialize(self, arguments).", "def __init__") from None
+            raise mistake(found, f"{name} is created without arguments: def __init__(self). The arguments of the function are "
+                                 "passed to initialize(self, arguments).", "def __init__") from None
         except ValueError:  # its arguments are unknown
             pass
         return found
-    error = TypeError(f"{name} is no class here. There is " + (", ".join(
+    error = TypeError(f"The module has no class {name}. There is " + (", ".join(
         name for name, value in vars(module).items()
         if isinstance(value, type) and value.__module__ == module.__name__) or "none") + ".")
     error.place = module.__file__, 1
@@ -212,24 +212,24 @@ def class_named(module, name):
 
 
 def check_class(function):
-    """Complains of methods that nobody would call, or that cannot take what they get."""
+    """Refuses methods that are never called, and methods with wrong arguments."""
     names = [name for name in dir(type(function)) if name[0] != "_" and callable(getattr(type(function), name))]
     for name in names:
         method = getattr(function, name)
         if name not in METHODS:
             if meant := resembling(name, [other for other in METHODS if other not in names]):
-                raise mistake(method, f"Nobody calls {name}. Is it {meant}? Call it _{name} if it is a helper.")
+                raise mistake(method, f"{name} is never called. Is it {meant}? If it is a helper, call it _{name}.")
             continue
         try:
             inspect.signature(method).bind(*METHODS[name])
         except TypeError:
-            raise mistake(method, f"{name} gets other arguments: def {signature_of(name)}.") from None
+            raise mistake(method, f"{name} has the wrong arguments. Write def {signature_of(name)}.") from None
         except ValueError:  # its arguments are unknown
             continue
         target = {"update_raster_info": "output", "update_key_metadata": "values"}.get(name)
         steps = dis.get_instructions(method) if target and hasattr(method, "__code__") else ()
         if any(step.opname == "STORE_FAST" and step.argval == target for step in steps):
-            raise mistake(method, f"Nobody sees what stands in another {target}. {RESULTS[name]}.", f"{target} =")
+            raise mistake(method, f"A new {target} is not used. {RESULTS[name]}.", f"{target} =")
 
 
 def signature_of(name):
@@ -266,7 +266,7 @@ def check_dict(method, answer):
 
 
 def fields_of(function):
-    """The fields of the features that a class finds, as a text."""
+    """Returns the fields of the features that a class finds, as JSON."""
     if not hasattr(function, "fields"):
         if hasattr(function, "vectorize"):
             raise mistake(function.vectorize, "A class with vectorize also has the method fields, which returns "
@@ -288,7 +288,7 @@ def features_of(method, answer):
 
 
 def table_of(method, answer, name, what, known):
-    """Fields or features as a text, which classes may give themselves."""
+    """Returns fields or features as JSON. Classes may also return JSON."""
     if answer is None and "return" in source_of(method) or isinstance(answer, str):
         return answer
     records = answer.get(name) if isinstance(answer, dict) else None
@@ -322,16 +322,16 @@ def check_raster_info(method, changes):
 
 
 def check_answer(name, method, answer):
-    """What a method returns although it has to put it elsewhere would be lost."""
+    """Refuses the results of methods that must not return anything."""
     if answer is None or name == "update_pixels" and isinstance(answer, (bool, numpy.bool_)):
         return
-    raise mistake(method, f"Nobody takes the {type(answer).__name__} that {name} returns. {RESULTS[name]}, and return "
+    raise mistake(method, f"{name} returns a {type(answer).__name__}, which is not used. {RESULTS[name]}, and return "
                           "nothing.", "return")
 
 
 @functools.lru_cache
 def overwritten_array(code):
-    """Where update_pixels gives the name of an output's array to something else, as in `out = values`; or None."""
+    """Finds the line of update_pixels that assigns to the name of an output array, as in `out = values`; or None."""
     try:
         lines, first = inspect.getsourcelines(code)
         method = ast.parse(textwrap.dedent("".join(lines))).body[0]
@@ -357,7 +357,7 @@ def overwritten_array(code):
 
 
 def check_written(method, output, was_asked):
-    """Complains of results that are nowhere in the output."""
+    """Refuses an output into which nothing was written."""
     if not was_asked:
         raise mistake(method, f"update_pixels has written nothing. {RESULTS['update_pixels']}.")
     overwritten = overwritten_array(method.__code__) if hasattr(method, "__code__") else None
@@ -370,19 +370,19 @@ def check_written(method, output, was_asked):
         if lost is not None and (lost & (output.masks[band] != 0)).any():
             low, high = numpy.iinfo(pixels.dtype).min, numpy.iinfo(pixels.dtype).max
             warnings.warn_explicit(
-                f"Pixels of type {pixels.dtype} hold {low} to {high}, and some values are none of these. Choose "
-                'another output["pixel_type"] in update_raster_info, or clip them.', UserWarning, *pixels.place, registry=told)
+                f"Pixels of type {pixels.dtype} can be {low} to {high}, but some values are not. Set another "
+                'output["pixel_type"] in update_raster_info, or clip the values.', UserWarning, *pixels.place, registry=told)
 
 
 def check_purpose(function):
-    """Complains of a class that neither computes pixels nor finds features: its output would be a copy of its input."""
+    """Refuses a class that neither computes pixels nor finds features. Its output would be a copy of its input."""
     if not hasattr(function, "vectorize"):
         raise mistake(type(function), f"{type(function).__name__} has no method {signature_of('update_pixels')}. It "
                       'needs none when its configuration has {"_noUpdatePixels": True}.')
 
 
 def place_of(error, trace, is_own):
-    """Where in the author's own files an exception comes from, or None."""
+    """Returns the place in the author's files where an exception comes from, or None."""
     if isinstance(error, SyntaxError) and error.filename and is_own(error.filename):
         return error.filename, error.lineno
     own = [(frame.filename, frame.lineno) for frame in traceback.extract_tb(trace) if is_own(frame.filename)]
@@ -390,24 +390,24 @@ def place_of(error, trace, is_own):
 
 
 def text_of(error):
-    """The last line of an exception, with what can be done."""
+    """Returns the last line of an exception, with advice."""
     text = traceback.format_exception_only(error)[-1].strip()
     if isinstance(error, NameError) and (error.name == "np" or error.name and importlib.util.find_spec(error.name)):
         text += f". Begin the file with import {'numpy as np' if error.name == 'np' else error.name}"
-    return ". ".join([text, *(mend for sign, mend in MENDS if sign in text)])
+    return ". ".join([text, *(advice for part, advice in ADVICE if part in text)])
 
 
 # ---- what classes work with
 
 def changes(before, after):
-    """The entries that a class has changed."""
+    """Returns the entries that a class has changed."""
     plain = {name: value.tolist() if isinstance(value, (numpy.ndarray, numpy.generic)) else value
              for name, value in after.items()}
     return {name: value for name, value in plain.items() if name not in before or before[name] != value}
 
 
 class KeyError(KeyError):
-    """With its text as it is, instead of in quotes."""
+    """Shows its text without quotes."""
     __module__ = "builtins"
 
     def __str__(self):
@@ -415,7 +415,7 @@ class KeyError(KeyError):
 
 
 class Named(dict):
-    """A dict that tells what it has when it is asked for something else."""
+    """A dict that lists its entries if an entry is missing."""
 
     def __init__(self, what, values):
         super().__init__(values)
@@ -449,7 +449,7 @@ class Bands(tuple):
             raise TypeError("Write into the array, as in pixels[0][:] = values.")
 
     def __mul__(self, other):  # would only repeat the arrays
-        raise TypeError("pixels has one array for each band: take pixels[0].")
+        raise TypeError("pixels has one array for each band. Write pixels[0] for the first.")
 
     __rmul__ = __mul__
 

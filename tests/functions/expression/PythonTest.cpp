@@ -146,7 +146,7 @@ class Sum:
        "output.pixels[0][:] = values"},
       {beginning + pixels + "output.pixels[0][:] = inputs['raster'].pixels[0]", 6, "There is Raster."},
       {beginning + pixels + "output.pixels[0][:] = inputs['Raster'] * 2", 6, ".pixels"},
-      {beginning + pixels + "output.pixels[0][:] = inputs['Raster'].pixels * 2", 6, "take pixels[0]"},
+      {beginning + pixels + "output.pixels[0][:] = inputs['Raster'].pixels * 2", 6, "Write pixels[0]"},
       {beginning + pixels + "inputs['Raster'].pixels[0][0] = 5", 6, "copy()"},
       {beginning + pixels + "output.pixels[0][:] = 0\n    output.pixels[0][:] += 0.5", 7, "pixel_type"},
       {beginning + pixels + "output.pixels[0][:] = configuration['Scale']", 6, "There is none."},
@@ -365,7 +365,7 @@ TEST_F(Python, ImportsOnlyFromTheModulesOwnFolder) {
 
   // The name of the class may come from a document, so it must really be a class.
   const String calls = Write("from os import getpid as Own", u"a/Calls.py");
-  EXPECT_NE(describe(calls).find("Own is no class"), std::string::npos) << describe(calls);
+  EXPECT_NE(describe(calls).find("no class Own"), std::string::npos) << describe(calls);
 
   // Threads that load modules at the same time each get their own.
   std::vector<std::thread> threads;

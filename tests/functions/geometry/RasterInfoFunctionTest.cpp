@@ -117,24 +117,13 @@ TEST_F(RasterInfoFunctionTest, AStatedTypeRoundsAndCutsOffForAllReaders) {
   }
 }
 
-TEST_F(RasterInfoFunctionTest, WarnsOfLostValues) {
+// Another raster provides only the cells, not its pixel type or NoData value.
+TEST_F(RasterInfoFunctionTest, TakesCellsOfAnotherRaster) {
   const auto heights = MakeRaster({.columns = 2, .rows = 1, .type = rstF32, .bands = {{0, 400.5}}});
   const auto bytes = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 2}}});
   bytes->view.noData = 0;
-  const struct {
-    Variant info;
-    bool isTold;
-  } cases[] = {{ValueOf(bytes), true},
-               {Variant(ParseJSONObject(uR"({"pixelType": "U8", "noData": 0})")), false},
-               {Variant(ParseJSONObject(uR"({"pixelType": "F64"})")), false},
-               {ValueOf(heights), false}};
-  for (const auto& c : cases) {
-    const auto function = CreateFunction("RasterInfoFunction");
-    ASSERT_EQ(
-        function->Bind(CreateArguments("RasterInfoFunction", {{u"Raster", ValueOf(heights)}, {u"RasterInfo", c.info}})),
-        S_OK);
-    EXPECT_EQ(function.Query<BasicFunction>()->Warnings().size(), c.isTold ? 1 : 0);
-  }
+  const auto output = Apply("RasterInfoFunction", {{u"Raster", ValueOf(heights)}, {u"RasterInfo", ValueOf(bytes)}});
+  ExpectValues(Read(output), {0, 400.5});
 }
 
 TEST_F(RasterInfoFunctionTest, RefusesAMisspeltPixelType) {
