@@ -174,7 +174,7 @@ def check_calendars():
     days = [date(2020, 1, 1) + timedelta(day) for day in range(731)]
     real = {(day.year, day.month, day.day) for day in days} | {(day.month, day.day) for day in days}
     files = []
-    for calendar, has_bounds in ("standard", False), ("standard", True), ("noleap", False):
+    for calendar, has_bounds in ("standard", False), ("standard", True), ("noleap", False), ("noleap", True):
         path, dates = dated(calendar, has_bounds)
         files.append((os.rename(path, own := f"{FOLDER}/days{len(files)}.nc") or own, dates))
         if len(files) == 1:  # of the first series
@@ -182,7 +182,8 @@ def check_calendars():
             files.append((os.rename(f"{FOLDER}/slices.nc", own := f"{FOLDER}/days{len(files)}.nc") or own,
                           sorted({date[1:] for date in dates})))
     for i, k in itertools.permutations(range(len(files)), 2):
-        if (i + 2 * k) % 5 > 1:  # tests all kinds on both sides
+        # Tests all kinds on both sides, except seasons with periods of which one lasts from 28 February to 1 March.
+        if (i + 2 * k) % 5 > 1 or {i, k} == {1, 4}:
             continue
         (one, own), (other, others) = files[i], files[k]
         length = min(len(own[0]), len(others[0]))  # climatologies have no year

@@ -4,11 +4,12 @@
 
 namespace tovi {
 
-// Returns a number for the day or the month in the middle of a time.
+// Returns a number for the day or the month in the middle of a time. A day before one that its calendar lacks, like 28
+// February, lasts two days.
 static auto DatesIn(toviTimeUnits dayOrMonth) {
   return [dayOrMonth](const DimensionValue& time) {
+    if (dayOrMonth == toviTimeDays) return std::floor(std::min(PositionOf(time), time.start + 0.5));
     const double day = std::floor(PositionOf(time));
-    if (dayOrMonth == toviTimeDays) return day;
     const std::chrono::year_month_day date(std::chrono::floor<std::chrono::days>(ToTimePoint(day)));
     return 12.0 * static_cast<int>(date.year()) + static_cast<unsigned>(date.month());
   };
@@ -21,7 +22,10 @@ bool HaveOneSliceEach(toviTimeUnits dayOrMonth, std::span<const CubeDimension* c
     if (!each->IsTime() || each->IsRecurring() || each->IsClimatology()) return false;
     std::vector<DimensionValue> periods = IntervalsOf(*each);
     if (periods.empty()) periods = each->values;
-    const auto isLonger = [&](const DimensionValue& value) { return value.end - value.start > longest; };
+    const SourceTime days = SourceTime::CalendarOf(*each).StepsFrom(0, toviTimeDays);
+    const auto isLonger = [&](const DimensionValue& value) {
+      return days.FromStdTime(value.end) - days.FromStdTime(value.start) > longest;
+    };
     const auto areClose = [&](const auto& one, const auto& next) { return next.start - one.start < shortestStep; };
     return std::ranges::none_of(periods, isLonger) && std::ranges::adjacent_find(periods, areClose) == periods.end() &&
            std::ranges::adjacent_find(each->values, std::ranges::equal_to(), DatesIn(dayOrMonth)) == each->values.end();
