@@ -124,8 +124,6 @@ void Report(Finding finding, const std::string& advice) {
       {Finding::LostColours, "The file does not keep these colours. Convert them to an RGB image with ColormapToRGB."},
       {Finding::LostBands, "A picture shows three bands, or one. Select them with ExtractBand, or write a .tif file."},
       {Finding::LostNames, "The format has no names of classes. Write a .tif file to keep them."},
-      {Finding::SeemsOpacity,
-       "Other programs will read the last band as opacity (alpha). Write a .tif file to avoid this."},
       {Finding::LostOpacity,
        "The file keeps no opacity, so transparent pixels become opaque. Write a .png file to keep it."},
       {Finding::LostScale, "The format has no scale and offset. Convert the values with Reflectance and Albedo=true."},

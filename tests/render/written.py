@@ -151,6 +151,7 @@ def nothing_is_lost_in_silence():
     for source, out, told in (("classes", "out.nc", ""), ("classes", "out.gpkg", "names of classes"),
                               ("wide", "out.jp2", "these colours"), ("wide", "out.img", ""),
                               ("bands", "out.gpkg", "last band for opacity"),
+                              ("bands", "out.mrf", "last band for opacity"), ("clear", "out.mrf", ""),
                               ("clear", "out.img", "keeps no opacity"), ("clear", "out.gpkg", "")):
         done = subprocess.run([sys.argv[1], "Identity", f"Raster={source}.tif", "-o", out], capture_output=True, text=True)
         assert told in done.stderr and bool(told) == bool(done.stderr), (source, out, done.stderr)

@@ -138,8 +138,10 @@ void NoteMissing(double number, GDALDataset& written) {
   }
 }
 
-// Whether programs use the last band as the mask of the others.
-bool HasOpacity(GDALDataset& file) { return file.GetRasterBand(1)->GetMaskFlags() & GMF_ALPHA; }
+// Whether programs use the last of the bands as the mask of the others.
+bool EndsInOpacity(GDALDataset& file, int bands) {
+  return file.GetRasterBand(bands)->GetColorInterpretation() == GCI_AlphaBand;
+}
 
 void AskForGeoPackage(WrittenPixels& pixels, bool hasColormap, Translation& out) {
   const rstPixelType type = pixels.File().Type();
@@ -201,9 +203,7 @@ bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, 
   const auto complete = [&](GDALDataset& written) {
     if (const int kept = written.GetRasterCount(); kept < bands)
       refuse(FormatString(u"The format stores only %d of the %d bands. Select one with ExtractBand.", kept, bands));
-    const bool hasOpacity = HasOpacity(*plain);
-    if (hasOpacity ? !HasOpacity(written)
-                   : format.Is("GPKG") && HasOpacity(written) && written.GetRasterCount() == bands)
+    if (const bool hasOpacity = EndsInOpacity(*plain, bands); hasOpacity != EndsInOpacity(written, bands))
       refuse(hasOpacity ? u"The format keeps no opacity. Write a .tif file to keep it."
                         : u"The format takes the last band for opacity. Write a .tif file to avoid this.");
     CopyKeyProperties(*plain, written);

@@ -125,9 +125,6 @@ std::vector<Finding> RasterDescription::LossesIn(const std::filesystem::path& fi
   if (wanted && !(colours && HoldsColours(*colours, *wanted, withoutAlpha))) lost.push_back(Finding::LostColours);
   else if (wanted && !HoldsColours(*colours, *wanted, withAlpha)) lost.push_back(Finding::LostOpacity);
   if (m_classes && !written->AttributeTable()) lost.push_back(Finding::LostNames);
-  const std::int32_t bands = m_raster.BandCount();  // in this format, the number of bands determines their colours
-  if (m_format.Is("MRF") && (bands == 2 || bands == 4) && !IsOpacity(m_raster, bands - 1))
-    lost.push_back(Finding::SeemsOpacity);
   return lost;
 }
 

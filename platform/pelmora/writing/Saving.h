@@ -9,16 +9,15 @@ enum class Compression { None, Lossless, Jpeg };
 
 // Findings that callers may report to the user.
 enum class Finding {
-  NoPixels,      // all are invalid
-  NoColours,     // the colormap has no colour for many valid pixels, which are missing in a picture
-  LostColours,   // the format cannot store the colormap
-  SharedMask,    // pixels that were invalid in some bands are now invalid in all
-  LostBands,     // a picture has only the first three bands, or one
-  LostNames,     // of classes
-  LostOpacity,   // of bands or colours
-  SeemsOpacity,  // other programs will use the last band as opacity
-  LostScale,     // the file does not contain the scale and offset of its values
-  MovedPixels,   // valid pixels with the NoData value were changed to the next value
+  NoPixels,     // all are invalid
+  NoColours,    // the colormap has no colour for many valid pixels, which are missing in a picture
+  LostColours,  // the format cannot store the colormap
+  SharedMask,   // pixels that were invalid in some bands are now invalid in all
+  LostBands,    // a picture has only the first three bands, or one
+  LostNames,    // of classes
+  LostOpacity,  // of bands or colours
+  LostScale,    // the file does not contain the scale and offset of its values
+  MovedPixels,  // valid pixels with the NoData value were changed to the next value
 };
 
 struct SaveOptions {
