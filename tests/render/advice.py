@@ -42,6 +42,10 @@ field = write("field.tif", np.sin(rows + columns).astype("f4"))
 data = gdal.Open(field, gdal.GA_Update)
 data.GetRasterBand(1).SetUnitType("mGal")
 data = None
+data = gdal.Open(write("packed.tif", (rows + 1).astype("i2")), gdal.GA_Update)
+data.GetRasterBand(1).SetScale(0.1)
+data = None
+write("stored.tif", (rows + 2).astype("i2"))
 places = [(LEFT + 5 + 10 * (i % 7), TOP - 5 - 10 * (i % 3)) for i in range(60)]
 write_points("people.csv", [(*place, i % 5) for i, place in enumerate(places)])
 ring = f"{LEFT} {TOP},{LEFT + 50} {TOP},{LEFT + 50} {TOP - 50},{LEFT} {TOP - 50},{LEFT} {TOP}"
@@ -90,6 +94,8 @@ for words, reason in (
           "InterpolationMethod=Nearest"], "EPSG:32633"),
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif"], ""),
         (["Clip", "Raster=town.tif", f"Extent={LEFT} {TOP - 10} {LEFT + 200} {TOP}", "--size", "1", "1"], ""),  # only 0
+        *(([function, 'Rasters=["packed.tif", "stored.tif"]'], "gdal_edit.py -scale 0.1 -offset 0 stored.tif")
+          for function in ("ArgStatistics", "MergeRasters", "MosaicRasters")),
         (["ArgStatistics", 'Rasters=["cells.tif", "void.tif"]', "ArgStatisticsType=ArgMax"], "IgnoreNoData=true"),
         (["Hillshade", "DEM=field.tif"], "")):
     said = told(*words)

@@ -292,7 +292,8 @@ def check_measured():
             (("Remap", f"Raster={packed}", "InputRanges=0 0.2 0.2 5000", "OutputValues=1 2"), 1 + (stored >= 2000), ""),
             (("Arithmetic", f"Raster={packed}", f"Raster2={lost}", "Operation=Difference"), reflectance - stored, ""),
             (("Arithmetic", f"Raster={packed}", f"Raster2={others}", "Operation=Sum"), reflectance + stored // 100, ""),
-            (("MosaicRasters", f'Rasters=["{packed}", "{lost}"]', "MosaicType=Sum"), reflectance + stored, ""),
+            (("MosaicRasters", f'Rasters=["{packed}", "{lost}"]', "MosaicType=Sum"), reflectance + stored,
+             f"-scale 0.0001 -offset 0 {lost}"),
             ((*calculate, "Expression=A + 0", "--type", "U16"), 0 * reflectance, "--type F32 keeps them"),
             (("Arithmetic", f"Raster={packed}", "Raster2=0.5", "Operation=Product", "--type", "U16"), 0 * reflectance,
              "--type F32 keeps them")):
