@@ -21,7 +21,8 @@ struct IBandArithmeticFunctionArguments : ArgumentsInterface {
            .help =
                u"The bands of the index, as numbers from 1 or as names, and then its parameters: \"4 3 0.5\" or \"NIR "
                u"Red 0.5\". UserDefined needs an expression, like \"(B4 - B3) / (B4 + B3)\"; B4 is always the fourth "
-               u"band. Default: the bands are found by their names or wavelengths, if the index has no parameters.")
+               u"band. Default: the bands are found by their names, like NIR, or wavelengths, if the index has no "
+               u"parameters. Otherwise, some indices use the first bands, with a warning.")
 };
 
 using Args = FunctionArguments<IBandArithmeticFunctionArguments>;

@@ -64,7 +64,7 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(String, Dimensions, .resolves = false, .separator = u",",
                .help =
                    u"The fields of the catalog that become dimensions, separated by commas, like \"StdTime,StdZ\". "
-                   u"They must have numbers or dates, not texts.")
+                   u"They must have numbers or dates, like 2020-01-31. 20200131 is a date only in a field StdTime.")
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false,
                .help = u"The variables and dimensions of a collection that does not state them.")
   // See IFilterOptions.

@@ -85,7 +85,7 @@ HRESULT QuadraticInterpolateFunction::Bind(Binding& binding) {
       binding, Args::PointFeatureClass, Args::ValueField(binding),
       {.whereClause = TermsOf(Args::SelectionFilter(binding)).whereClause, .filter = Args::SelectionFilter.name}));
   if (m_source.features && m_source.timeField < 0)
-    return binding.Refuse(Args::PointFeatureClass, E_INVALIDARG, u"It has no date field.");
+    return binding.Refuse(Args::PointFeatureClass, E_INVALIDARG, u"It has no date field. Write dates like 2020-01-31.");
   RETURN_IF_FAILED(Describe(binding));
   RETURN_IF_FAILED(TakePeriods(binding));
   m_query.furtherFields = {m_source.timeField};

@@ -701,7 +701,8 @@ String Expected(const ArgumentRow& row) {
     case ArgumentKind::LongArray: return u"whole numbers" + RangeOf(row) + uR"(: "1 2 4")";
     case ArgumentKind::StringArray: return uR"(texts: "a,b" or '["a", "b"]')";
     case ArgumentKind::Geometry: return u"a file of shapes, an extent, or a geometry in JSON";
-    case ArgumentKind::Envelope: return uR"(an extent: "XMIN YMIN XMAX YMAX [EPSG:CODE]")";
+    case ArgumentKind::Envelope:
+      return uR"(an extent: "XMIN YMIN XMAX YMAX [EPSG:CODE]", across 180° like "170 -25 190 -10")";
     case ArgumentKind::Point: return uR"(a point: "X Y [EPSG:CODE]")";
     case ArgumentKind::SpatialReference: return u"a spatial reference: EPSG:CODE, WKT or a PROJ text";
     case ArgumentKind::Table: {

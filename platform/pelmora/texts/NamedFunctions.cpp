@@ -88,7 +88,7 @@ std::optional<NamedFunction> FindFunction(const std::string& name) {
   return std::nullopt;
 }
 
-// Common tasks that no function does, by a part of their names in other programs, and tools that do them.
+// Common tasks that no function of that name does, by a part of their names in other programs, and what does them.
 constexpr struct {
   const char16_t* name;
   const char* tool;
@@ -109,6 +109,7 @@ constexpr struct {
     {u"kmeans", "scipy"},
     {u"k-means", "scipy"},
     {u"cluster", "scipy"},
+    {u"fillnodata", "Statistics with FillNoDataOnly=true"},
     {u"fill", "GRASS"},
     {u"sink", "GRASS"},
     {u"depression", "GRASS"},
