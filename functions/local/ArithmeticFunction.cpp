@@ -200,16 +200,13 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
                      m_operation == toviArithmeticFractionDifference;
   if (isSum) KeepUnit(binding, UnitOf::Sums, rasters);
   m_range = QueryMinMax(binding.PixelType());
-  const PixelRange results = binding.FollowRange(m_first, m_second, [&](double a, double b) {
-    switch (m_operation) {
-      case toviArithmeticSum: return a + b;
-      case toviArithmeticDifference: return a - b;
-      case toviArithmeticProduct: return a * b;
-      case toviArithmeticPower: return std::pow(a, b);
-      default: return isQuotient && isNumber(m_second) ? a / b : Store::infinity;  // the range of a ratio is unlimited
-    }
-  });
-  if (m_operation == toviArithmeticPower) WarnOfCutResults(binding, results);
+  if (m_operation == toviArithmeticPower) {
+    const auto highest = [&](const Input& input, rstPixelType type) {
+      const std::vector<double> numbers = NumbersOf(binding.arguments.Value(input.argument));
+      return numbers.empty() ? QueryMinMax(type).high : std::ranges::max(numbers);
+    };
+    WarnOfCutResults(binding, {0, std::pow(highest(m_first, first), highest(m_second, second))});
+  }
   if (takesFractions && IsInteger(m_workType)) m_withFractions = InputsWithFractions(binding, {&m_first, &m_second});
   return S_OK;
 }

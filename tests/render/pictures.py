@@ -56,15 +56,6 @@ def check_other_values():
     assert np.abs(out - shades(np.abs(parts), 0, 10)).max() <= 0.51, out
 
 
-def check_bands_of_other_quantities():
-    """Slopes in a raster that also contains a height have their own range, which both slopes share."""
-    rise, height, fall = (slope * factor + offset for factor, offset in ((1e-5, 0), (2.0, 300), (4e-5, 0)))
-    out, _ = render("Identity", "trend.png", "Raster=" + write("trend.tif", np.stack([rise, height, fall]).astype("f4")))
-    low, high = rise.min(), fall.max()
-    expected = np.stack([shades(rise, low, high), shades(height, height.min(), height.max()), shades(fall, low, high)])
-    assert np.abs(out - expected).max() <= 0.51, np.abs(out - expected).max()
-
-
 def check_falling_numbers():
     """The highest location is white, even if it has the lowest value."""
     for kind in "u1", "i2", "f4":
@@ -147,22 +138,13 @@ def check_photographs():
 
 
 def check_formulas_of_photographs():
-    """A photo multiplied by its shades is a photo, even in a completely dark tile. Ratios of its bands are not."""
+    """Results are stretched like all others. Bytes keep the brightness of the photo."""
     photo = np.stack([slope, slope // 2, slope // 3])
-    light = write("light.tif", np.stack([np.full((20, 30), 180, "u1")] * 3))
-    for tile in photo, photo // 14:
-        words = f'Rasters=["{write("photo.tif", tile)}", "{light}"]', "InputNames=photo,light"
-        for formula, expected in (("photo * light / 255", tile * (180 / 255)), ("255 - photo", 255 - tile),
-                                  ("con(photo > 3, float(photo) / 2, 0)", np.where(tile > 3, tile / 2, 0)),
-                                  ("square(photo / 255.0) * 255", tile.astype(float) ** 2 / 255)):
-            out, _ = render("RasterCalculator", "lit.png", *words, "Expression=" + formula)
-            assert np.abs(out - expected).max() <= 0.51, (formula, tile.max())
-        for formula in "photo / (photo + light)", "photo / 255.0", "photo / (light + 1.0)":
-            out, _ = render("RasterCalculator", "index.png", *words, "Expression=" + formula)
-            assert out.min() == 0 and out.max() == 255, (formula, tile.max())
-    scores = write("scores.tif", slope // 23)  # from 2 to 8
-    out, _ = render("RasterCalculator", "sum.png", f'Rasters=["{scores}"]', "InputNames=a", "Expression=a * 0.4 + a / 2")
-    assert out.min() == 0 and out.max() == 255
+    words = "Rasters=" + write("photo.tif", photo), "InputNames=photo", "Expression=photo * 0.5"
+    out, _ = render("RasterCalculator", "lit.png", *words)
+    assert np.abs(out - shades(photo, photo.min(), photo.max())).max() <= 0.51
+    out, _ = render("RasterCalculator", "lit.png", *words, "--type", "U8")
+    assert np.abs(out - photo / 2).max() <= 0.51
 
 
 def check_colours():
@@ -360,7 +342,6 @@ def check_warnings():
 
 check_stated_shades()
 check_other_values()
-check_bands_of_other_quantities()
 check_falling_numbers()
 check_whole_numbers()
 check_gaps_of_colours()

@@ -192,8 +192,7 @@ struct AboutPixels {
   // Attributes of a variable that are no longer true for the pixels, if the pixels have no slices: a chain may be
   // applied to each slice separately, and the function that combines the results removes these attributes.
   std::span<const AttributeGroup> untrueOfVariable;
-  bool isRemote = false;              // all source data has to be fetched over a network
-  std::optional<PixelRange> ofBytes;  // range of a formula's results for bytes; tells shaded photos from ratios
+  bool isRemote = false;  // all source data has to be fetched over a network
   // for a function: the overviews of its input, if it can compute on their cells too
   Overviews overviews;
 };

@@ -377,15 +377,6 @@ bool Binding::HasOtherBands() const {
   return numbers == Numbers::FromFormula && !DescribeTheSame(operands);
 }
 
-// Returns the range of values that are computed from bytes; none for other values. An output that shows pixels of
-// several rasters has the union of their ranges.
-std::optional<PixelRange> Binding::RangeOfOutput() const {
-  if (m_ofBytes || AreOther(m_output.numbers) || !m_keyProperties.described) return m_ofBytes;
-  std::vector<BandOf> bands;
-  for (const ComPtr<Raster>& shown : Shown()) std::ranges::copy(shown->view.bands, std::back_inserter(bands));
-  return RangeOfBytes(bands);
-}
-
 OutputDescription Binding::Conclude(PointPair tileSize) {
   OutputDescription description;
   description.numbers = m_output.numbers;
@@ -432,7 +423,6 @@ OutputDescription Binding::Conclude(PointPair tileSize) {
       !AreOfInput(description.numbers) || !m_isLikeInput || hasWindows || IsComplex(own) || ShowsChainThatTakesType();
   description.untrueOfVariable = FindUntrueAttributes();
   const BandOf source = m_keyProperties.SourceBand(0);
-  description.ofBytes = RangeOfOutput();
   description.isRemote = source.dataset && source.dataset->About().isRemote;
   description.overviews = InputOverviews(CellsOfFunction());  // coarse views may leave out some classes
   if (description.pixelDecision > PixelDecision::Joins && description.overviews.empty())

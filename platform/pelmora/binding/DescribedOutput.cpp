@@ -118,36 +118,6 @@ HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const O
   return DescribeDifferences(output);
 }
 
-constexpr PixelRange nothing{Store::infinity, -Store::infinity};
-
-std::optional<PixelRange> RangeOfBytes(std::span<const BandOf> bands) {
-  PixelRange range = nothing;
-  for (const BandOf& band : bands) {
-    const BasicRasterDataset::Description& about = band.dataset->About();
-    if (!about.ofBytes && about.pixelType > rstU8) return std::nullopt;
-    range = Union(range, about.ofBytes.value_or(QueryMinMax(about.pixelType)));
-  }
-  return range;
-}
-
-PixelRange DescribedOutput::FollowRange(const Input& first, const Input& second,
-                                        FunctionRef<double(double, double)> formula) {
-  bool areOfBytes = true;
-  const auto ends = [&](const Input& input) {
-    const std::vector<BandOf>& bands = input.raster->view.bands;
-    const std::optional<PixelRange> known = RangeOfBytes(bands);
-    areOfBytes = areOfBytes && known;
-    const auto [low, high] = known.value_or(QueryMinMax(bands.front().dataset->About().pixelType));
-    return std::array{low, std::clamp(0.0, low, high), high};
-  };
-  PixelRange results = nothing;
-  for (const double a : ends(first))
-    for (const double b : ends(second))
-      if (const double result = formula(a, b); !std::isnan(result)) results = Union(results, {result, result});
-  if (areOfBytes && std::isfinite(results.high - results.low)) m_ofBytes = results;
-  return results;
-}
-
 void DescribedOutput::PutReadSettings(const Output& output, std::int32_t options) {
   const InputMeans means = output.numbers == Numbers::Given ? InputMeans::OfMeasurements : InputMeans::AsReader;
   *m_readSettings = {options, output.picksBands, output.choosesSlices, means};

@@ -48,9 +48,6 @@ struct Output {
   std::int32_t readOptions = usualReadOptions;
 };
 
-// Returns the range of bands that contain bytes or are computed from bytes; none if there are others.
-std::optional<PixelRange> RangeOfBytes(std::span<const BandOf> bands);
-
 class DescribedOutput : public BoundInputs, public OutputFacts {
  public:
   // A Bind calls one of these.
@@ -66,8 +63,6 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   HRESULT Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& output = {});
   // After Describe: returns the type that readers get. This is the type that the host requested, if there is one.
   rstPixelType PixelType() const;
-  // After Describe: returns the range of a formula's results, computed from the ranges of its operands.
-  PixelRange FollowRange(const Input& first, const Input& second, FunctionRef<double(double, double)> formula);
   // Warns if the values cannot be averaged, like directions. Only for a function that averages a raster without
   // describing its output by it.
   void WarnOfMeans(const Raster& averaged) const;
@@ -81,9 +76,8 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   rstPixelType m_pixelType;  // requested by the host, or remembered; rstUnknown if neither
   Output m_output;           // as it was described last
   bool m_isDescribed = false;
-  bool m_isLikeInput = false;           // it was described by an input, not by a raster info
-  bool m_hasOwnGrid = false;            // the output's cells are not those of the described input
-  std::optional<PixelRange> m_ofBytes;  // range of a formula of bytes, for readers
+  bool m_isLikeInput = false;  // it was described by an input, not by a raster info
+  bool m_hasOwnGrid = false;   // the output's cells are not those of the described input
   // The raster whose directions the output averages; null if there is none.
   mutable ComPtr<Raster> m_averagedDirections;
 

@@ -17,7 +17,6 @@ class ConstantDataset final : public BasicRasterDataset {
     m_about.pixelType = type == rstUnknown ? SmallestType(values) : type;
     m_about.isComputed = m_about.isEndless = true;
     m_about.cells = Cells::OfReaderOnAnyMap;
-    m_about.ofBytes = PixelRange{std::ranges::min(values), std::ranges::max(values)};
   }
 
   HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster& raster, PixelBlock& block) override {

@@ -12,18 +12,6 @@
 namespace tovi {
 
 constexpr PixelRange ofBytes{0, 255}, ofWords{0, 65535};
-constexpr double fewestGreys = 16;  // with fewer of the 256, nothing is recognisable
-
-// Whether two bands can share a range, so that their colour balance is kept. If one would have only few greys in the
-// common range, it is a different quantity, like slopes next to heights. A band with a single value does not affect
-// this.
-static bool AreOfOneKind(const PixelRange& a, const PixelRange& b) {
-  const PixelRange both = Union(a, b);
-  const auto isPlain = [&](const PixelRange& range) {
-    return range.low < range.high && 255 * (range.high - range.low) < fewestGreys * (both.high - both.low);
-  };
-  return !isPlain(a) && !isPlain(b);
-}
 
 // Returns the values that a band declares as black and white, or else the range of a type with at most 8 bits,
 // regardless of the type in which it is read.
@@ -40,13 +28,6 @@ static bool HoldsClasses(const Raster& raster) {
   const ShownFacts facts = raster.FactsOf(0);
   return raster.BandCount() == 1 && !facts.black && facts.white.value_or(ofBytes.high) == ofBytes.high &&
          facts.AreOfCodes();
-}
-
-// A photo that was multiplied by its shading, or darkened, is still a photo, unlike a ratio or a difference of its
-// bands.
-static bool IsShaded(const BandOf& band) {
-  const std::optional<PixelRange>& range = band.dataset->About().ofBytes;
-  return range && range->low > -range->high && range->high - range->low >= fewestGreys;
 }
 
 static ComPtr<PixelBlock> InColours(const PixelBlock& codes, const ColourTable& table, std::int32_t bands) {
@@ -76,48 +57,36 @@ Picture::Picture(const Raster& raster, const FileFormat& format, IRasterColormap
       m_colours(raster.BandCount() >= 3 ? 3 : 1),
       m_hasOpacity(raster.BandCount() > m_colours),
       m_holdsClasses(!colormap && HoldsClasses(raster)),
-      m_isShaded(std::ranges::all_of(raster.view.bands, IsShaded)) {
+      m_falls(PackingToUndo(raster, 0).value_or(Packing()).scale < 0) {
   if (colormap) m_colourTable.emplace(*colormap);
-  for (std::int32_t band = 0; band < m_colours; ++band) {
-    m_fall.push_back(PackingToUndo(raster, band).value_or(Packing()).scale < 0);
-    // To keep the colour balance, all bands must have the same range.
-    if (m_fall.back() || StatedShades(raster, band) != m_stated) m_stated.reset();
-  }
+  for (std::int32_t band = 0; band < m_colours; ++band)
+    if (m_falls || StatedShades(raster, band) != m_stated) m_stated.reset();
   if (hasChosenType && format.Is("PNG") && raster.view.pixelType == rstU16) m_stated = ofWords;
   if (m_holdsClasses) m_stated.reset();
 }
 
-PixelRange Picture::ShadesOf(std::int32_t band, const std::vector<Tally>& tallies) const {
+PixelRange Picture::ShadesOf(std::span<const Tally> tallies) const {
   if (m_stated) return *m_stated;
-  const PixelRange own = tallies[static_cast<std::size_t>(band)].Range();
-  PixelRange shades = own, all = own;
-  for (const Tally& other : std::span(tallies).first(static_cast<std::size_t>(m_colours))) {
-    all = Union(all, other.Range());
-    if (AreOfOneKind(own, other.Range())) shades = Union(shades, other.Range());
-  }
+  PixelRange shades = tallies.front().Range();
+  for (const Tally& other : tallies.first(static_cast<std::size_t>(m_colours))) shades = Union(shades, other.Range());
   if (shades.low == shades.high) shades = Union(shades, {0, 0});  // a single value is white, unless it is 0
-  const bool falls = m_fall[static_cast<std::size_t>(band)];
-  // A single band may also contain scores from 1 to 9.
-  const bool isShown = all.low >= 0 && all.high <= 255 && (m_colours == 3 || all.high >= fewestGreys);
-  const bool isPhoto = !falls && m_isShaded && isShown;
-  if (isPhoto || !(shades.low < shades.high)) return ofBytes;
-  return falls ? PixelRange{shades.high, shades.low} : shades;
+  if (!(shades.low < shades.high)) return ofBytes;
+  return m_falls ? PixelRange{shades.high, shades.low} : shades;
 }
 
 void Picture::Show(WrittenPixels& pixels) {
   const Validity& gaps = pixels.Gaps();
   const rstPixelType type = pixels.File().Type();
-  m_shades.clear();
-  for (std::int32_t band = 0; band < m_colours; ++band) m_shades.push_back(ShadesOf(band, pixels.Counts().Tallies()));
+  m_shades = ShadesOf(pixels.Counts().Tallies());
   // With a colour table, codes keep their values. A code that no valid pixel has is used for invalid ones.
   const bool isGif = m_format.Is("GIF"), knowsTables = isGif || m_format.Is("PNG") || m_format.Is("BMP");
   const bool needsAlpha = m_hasOpacity || (gaps.AnyInvalid() && !isGif && !m_holdsClasses);
   const bool holdsCodes = (m_colourTable || m_holdsClasses) && !needsAlpha && type <= rstU8;
-  m_hasTable = holdsCodes && knowsTables && pixels.Settle(true) && !gaps.HasMask();
+  m_hasTable = holdsCodes && knowsTables && pixels.Settle() && !gaps.HasMask();
   if (gaps.AnyInvalid() && (m_hasTable || isGif)) m_clear = m_hasTable ? gaps.Number() : 0;
   if (m_hasTable) return;
 
-  if (m_format.Is("PNG") && !m_colourTable && type == rstU16 && m_shades.front() == ofWords) m_type = rstU16;
+  if (m_format.Is("PNG") && !m_colourTable && type == rstU16 && m_shades == ofWords) m_type = rstU16;
   const bool hasGrey = !m_format.Is("WEBP") && !m_format.IsPictureOfMap();  // with opacity
   const std::int32_t shown = m_colours == 3 || m_colourTable || !hasGrey ? 3 : 1;
   if (isGif && (shown == 3 || m_hasOpacity))
@@ -151,10 +120,7 @@ ComPtr<PixelBlock> Picture::InShades(const PixelBlock& block, std::int32_t bands
     }
   };
   const std::int32_t shown = bands - (m_hasAlpha ? 1 : 0);
-  for (std::int32_t band = 0; band < shown; ++band) {
-    const std::int32_t from = std::min(band, m_colours - 1);
-    fill(band, from, m_shades[static_cast<std::size_t>(from)]);
-  }
+  for (std::int32_t band = 0; band < shown; ++band) fill(band, std::min(band, m_colours - 1), m_shades);
   if (!m_hasAlpha) return out;
   BitMask seen = out->Mask(shown);  // all others stay 0, which is transparent
   seen.SetAllInvalid();
@@ -175,7 +141,7 @@ std::vector<Finding> Picture::LossesOf(const WrittenPixels& pixels) const {
 void Picture::Write(WrittenPixels& pixels, const std::filesystem::path& file) const {
   PlainPixels& plain = pixels.File();
   if (m_hasTable) {  // TIFF has no transparent colours
-    const auto [low, high] = m_shades.front();
+    const auto [low, high] = m_shades;
     std::vector<ColourEntry> colours;
     for (int code = 0; code <= 255; ++code) {
       const auto grey =

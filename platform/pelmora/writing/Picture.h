@@ -1,6 +1,6 @@
 // Converts a raster to a picture. Integers that the format can store are not changed, and classes get their colours, or
-// greys. Everything else is stretched from black to white, with the same range for bands of the same kind. Pixels that
-// are invalid in all bands are transparent.
+// greys. Everything else is stretched from black to white, with one range for all bands. Pixels that are invalid in all
+// bands are transparent.
 #pragma once
 
 #include "platform/pelmora/writing/FileFormat.h"
@@ -22,16 +22,16 @@ class Picture {
   std::vector<Finding> LossesOf(const WrittenPixels& pixels) const;
 
  private:
-  PixelRange ShadesOf(std::int32_t band, const std::vector<Tally>& tallies) const;
+  PixelRange ShadesOf(std::span<const Tally> tallies) const;
   ComPtr<PixelBlock> InShades(const PixelBlock& block, std::int32_t bands) const;
 
   FileFormat m_format;
   std::optional<ColourTable> m_colourTable;  // the raster's colours for its codes
   std::optional<PixelRange> m_stated;        // the values for black and white, if the raster declares them
-  std::vector<PixelRange> m_shades;          // the same for each band of this picture
-  std::vector<bool> m_fall;                  // per band, whether stored values decrease when measured values increase
+  PixelRange m_shades{};                     // the same for this picture
   std::int32_t m_colours;                    // number of bands without opacity
-  bool m_hasOpacity, m_holdsClasses, m_isShaded;
+  bool m_hasOpacity, m_holdsClasses;
+  bool m_falls;                   // stored values decrease when measured values increase
   rstPixelType m_type = rstU8;    // of the picture
   bool m_hasTable = false;        // a colour table for the raster's own values
   bool m_hasAlpha = false;        // it is the last band
