@@ -35,7 +35,7 @@ def common(*kinds):
 
 class Value:
     """An array of doubles, its valid pixels, and the pixel type in which the calculator stores them. Arithmetic with
-    fractions uses the results of integer arithmetic before they are rounded. Results of single-precision pixels are
+    fractions uses the results of integer arithmetic before they are rounded. Single-precision pixels are
     compared with constants in single precision."""
 
     def __init__(self, numbers, valid, kind, unrounded=None):
@@ -119,12 +119,6 @@ def comparison(formula):
     return compute
 
 
-def computed(compute, *operands):
-    value = compute(*operands)
-    value.is_single |= value.kind == "f8" and any(one.is_single for one in operands)
-    return value
-
-
 def is_null(a):
     return Value(~a.valid * 1.0, np.ones(SHAPE, bool), "u1")
 
@@ -188,16 +182,16 @@ class Writer:
             to_the_right = name == "**"
             text = (self.enclosed(left, binds + to_the_right) + blank + name + blank +
                     self.enclosed(right, binds + (not to_the_right)))
-            return text, binds, computed(compute, left[2], right[2])
+            return text, binds, compute(left[2], right[2])
         if choice < 0.6:
             name, inner = self.pick(UNARY), self.part(depth - 1)
             if name == "-" and inner[0][-1].isdigit(): return inner  # the sign would be part of the number
-            return name + self.enclosed(inner, 14), 14, computed(UNARY[name], inner[2])
+            return name + self.enclosed(inner, 14), 14, UNARY[name](inner[2])
         if choice < 0.85:
             name = self.pick(FUNCTIONS)
             inner = [self.part(depth - 1) for _ in range(ARITY.get(name, 1))]
             text = f"{name}{blank}({(',' + blank).join(part[0] for part in inner)})"
-            return text, OPERAND, computed(FUNCTIONS[name], *(part[2] for part in inner))
+            return text, OPERAND, FUNCTIONS[name](*(part[2] for part in inner))
         if choice < 0.9 or self.random.random() < 0.3:
             number = self.pick(["0", "1", "2", "3", "-1", "-2", "0.5", "-0.1", "7.25", "300", "1e2", ".25", "4."])
             return number, 14 if number[0] == "-" else OPERAND, constant(number)

@@ -48,19 +48,6 @@ void OfMany(const Run<double>& run, PixelRange range) {
   for (std::int64_t i = 0; i < run.count; ++i) out[i] = Within(range, out[i]);
 }
 
-// Both operands, rounded to the precision of those that are rasters.
-struct Rounded {
-  Rounded(const Run<double>& run, PixelPrecision precision) : rounded(run) {
-    for (std::int32_t k = 0; k < 2; ++k)
-      for (std::int64_t i = 0; i < run.count; ++i) numbers[k][i] = precision(run.In(k)[i]);
-    rounded.values = inputs;
-  }
-
-  double numbers[2][runLength];
-  const double* const inputs[2] = {numbers[0], numbers[1]};
-  Run<double> rounded;
-};
-
 void FindNull(const Run<double>& run, PixelRange) {
   for (std::int64_t i = 0; i < run.count; ++i) run.Out()[i] = run.In(0)[i] == run.In(0)[i] ? 0 : 1;
 }
@@ -195,8 +182,7 @@ class LocalOperationFunction final : public RasterFunction {
   std::vector<Input>
       m_withFractions;  // m_operands for readers that accept fractions; only for operations with the flag Chooses
   const Operation* m_operation = nullptr;
-  PixelRange m_range{};        // of the output's own type
-  PixelPrecision m_precision;  // rounds numbers before they are compared with pixels
+  PixelRange m_range{};  // of the output's own type
 };
 
 HRESULT LocalOperationFunction::Bind(Binding& binding) {
@@ -236,8 +222,10 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
     first.raster = first.raster->WithBands(std::vector<std::int32_t>(static_cast<std::size_t>(bands), 0));
   }
 
-  if (m_operation->Is(Compares) && isConstant[0] != isConstant[1])
-    m_precision = PixelPrecision(*m_operands[isConstant[0] ? 1 : 0].raster);
+  if (m_operation->Is(Compares) && isConstant[0] != isConstant[1]) {
+    const std::size_t number = isConstant[0] ? 0 : 1;  // in single precision, 0.1 is another one
+    if (!PixelPrecision(*m_operands[1 - number].raster).IsExact()) m_operands[number].raster->view.PutPixelType(rstF32);
+  }
 
   const rstPixelType result = TypeOf(m_operation->result, kept);
   m_range = QueryMinMax(result);
@@ -260,13 +248,6 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   for (std::size_t i = 0; i < m_operands.size() && m_operation->Is(Compares); ++i)
     if (!isConstant[i] && (asksForValue || m_operands[i].raster->view.HoldsSomeCodes()))
       m_operands[i].UseOwnSettings({.picksBands = true, .means = InputMeans::None});
-  if (!m_operation->Is(Chooses))
-    binding.FollowRange(m_operands.front(), m_operands.back(), [&](double a, double b) {
-      const double* const pixels[] = {&a, &b};
-      double made = undefined;
-      m_operation->compute({0, 0, 1, 1, 2, 1, pixels, &made, 1, BitMask(nullptr, 0, 0)}, m_range);
-      return made;
-    });
   if (!keepsKind) return S_OK;
   const std::span choices = std::span(m_operands).subspan(firstChoice);
   const bool decidesPacked = m_operation->Is(Leads) && PackingToUndo(*first.raster, 0);
@@ -286,10 +267,8 @@ HRESULT LocalOperationFunction::Read(const Request& request, PixelBlock& out) co
   std::vector<Operand> operands(inputs.begin(), inputs.end());
   if (m_operation->Is(HasGaps))
     for (std::size_t i = m_operation->Is(Leads) ? 1 : 0; i < operands.size(); ++i) operands[i] = WithGaps(operands[i]);
-  return MapRuns(operands, request, out, Store::RoundClamp.With(Store::NaN::Invalid), [&](const Run<double>& run) {
-    if (m_precision.IsExact()) m_operation->compute(run, range);
-    else m_operation->compute(Rounded(run, m_precision).rounded, range);
-  });
+  return MapRuns(operands, request, out, Store::RoundClamp.With(Store::NaN::Invalid),
+                 [&](const Run<double>& run) { m_operation->compute(run, range); });
 }
 
 constexpr FunctionClass about{
