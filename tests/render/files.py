@@ -107,8 +107,7 @@ for kind, number, stated in (("f4", -3.4028234e38, -3.402823e38), ("f4", -9999, 
     assert expected[0, 0, :4].tolist() == [True, True, False, False], (number, expected)
     render("Arithmetic", "less.tif", f"Raster={FOLDER}/gaps.tif", "Raster2=500", "Operation=Difference")
     assert (masks("less.tif") == expected).all(), number
-# Integers need a NoData value that no band contains. Otherwise, valid pixels with this value are changed, with a
-# warning.
+# Integers need a NoData value that no band contains. Otherwise, the file gets a larger type.
 every = np.arange(256, dtype="u1").reshape(16, 16)
 numbers = []
 for number in (3, 9):
@@ -117,11 +116,11 @@ for number in (3, 9):
     data.GetRasterBand(1).SetNoDataValue(number)
     data = None
 gdal.BuildVRT(f"{FOLDER}/every.vrt", numbers, separate=True)
-for name, out, warns in (("parts", "bytes.tif", False), ("every", "bytes.tif", True), ("every", "floats.tif", False),
-                         ("parts", "picture.png", False)):
-    words = ["Identity", f"Raster={FOLDER}/{name}.vrt", "-o", out, *(["--type", "F32"] if out == "floats.tif" else [])]
+for name, out, kind in ("parts", "bytes.tif", "u1"), ("every", "bytes.tif", "u2"), ("parts", "picture.png", "u1"):
+    words = ["Identity", f"Raster={FOLDER}/{name}.vrt", "-o", out]
     done = subprocess.run([sys.argv[1], *words], capture_output=True, text=True, cwd=FOLDER)
-    assert done.returncode == 0 and ("the next number" in done.stderr) == warns, (name, out, done.stderr)
+    assert (done.returncode, done.stderr) == (0, ""), (name, out, done.stderr)
+    assert gdal.Open(f"{FOLDER}/{out}").ReadAsArray().dtype == kind, (name, out)
     assert out == "picture.png" or (masks(out) == masks(f"{name}.vrt")).all(), (name, out)
 
 # Data are not changed, and invalid pixels stay invalid, in formats that could change them.

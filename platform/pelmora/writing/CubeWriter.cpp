@@ -625,8 +625,6 @@ class CubeWriter {
         .haveNames = PutClasses(layer, *array)};
     if (std::ranges::count(kinds, StatedKind(about)) < std::ssize(kinds))
       PutText(*array, ToUtf8(c_name_HasMeans).c_str(), ToUtf8(NoteOf(kinds)).c_str());
-    if (layer.type == rstF64 && holdsSingles(*layer.source))
-      PutText(*array, ToUtf8(precisionNote).c_str(), std::to_string(bitsOfSingles));
     return array;
   }
 

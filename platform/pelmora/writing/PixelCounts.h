@@ -19,7 +19,6 @@ class PixelCounts {
   void Add(const PixelBlock& block, std::int32_t band, const BitMask& counted);
   void Add(const PixelCounts& part);
 
-  std::vector<Tally>& Tallies() { return m_tallies; }
   const std::vector<Tally>& Tallies() const { return m_tallies; }
   const ValueCounts* Classes() const { return m_classes ? &*m_classes : nullptr; }
 

@@ -20,7 +20,6 @@
 namespace tovi {
 
 decltype(filesBehindRaster) filesBehindRaster;
-decltype(holdsSingles) holdsSingles;
 decltype(showRadarPixels) showRadarPixels;
 std::vector<String> FilesToSpare(const Raster& raster, TextView target, const SaveOptions& options) {
   return options.spared.empty() ? filesBehindRaster(raster, target) : options.spared;
@@ -66,11 +65,6 @@ SaveOptions OptionsOf(IRasterStorageDef* storage) {
 namespace {
 
 namespace fs = std::filesystem;
-
-// Codes are never changed, and neither are small types, because they have only few values.
-bool AreMeasurements(const Raster& raster, rstPixelType type) {
-  return IsInteger(type) && type >= rstU8 && !raster.view.HoldsSomeCodes();
-}
 
 // Colours use all values of their type: a value that is free in one part of a photo may be black or white in the next
 // one.
@@ -131,7 +125,6 @@ void Tell(const WrittenPixels& pixels, const std::vector<Finding>& losses, const
   for (const Finding loss : losses)
     if (loss != Finding::LostColours || !pixels.LackColours()) tell(loss);
   if (gaps.LosesPixels()) tell(Finding::SharedMask);
-  if (gaps.MovesPixels()) tell(Finding::MovedPixels);
 }
 
 // Throws an error if a file in this format must not be created there.
@@ -175,17 +168,15 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType computed, rstPixelType ty
   const bool isPicture = format.IsPicture();
   const bool hasAlpha = !storage.isJpeg && !isPicture && description.WriteColours(*file);
   const bool isWhole = format.Is("GTiff") && storage.converted.empty();
-  const Validity validity(
-      raster, type,
-      {.number = !storage.isJpeg,  // with JPEG, a mask is used instead, because it changes values
-       .nan = format.KnowsNaN(),
-       .ends = !format.IsText() && !format.HasHeaderInText(),
-       .usual = !options.replacesRaster && !isPicture && !hasAlpha && !MayBeColours(raster, type),
-       .shades = MayBeShades(raster, type),
-       .mask = format.Is("GTiff"),
-       .alpha = hasAlpha,
-       .shared = !options.replacesRaster && (isPicture || storage.isJpeg || hasAlpha),
-       .moving = [&, isPicture] { return !options.replacesRaster && !isPicture && AreMeasurements(raster, type); }});
+  const Validity validity(raster, type,
+                          {.number = !storage.isJpeg,  // with JPEG, a mask is used instead, because it changes values
+                           .nan = format.KnowsNaN(),
+                           .ends = !format.IsText() && !format.HasHeaderInText(),
+                           .usual = !options.replacesRaster && !isPicture && !hasAlpha && !MayBeColours(raster, type),
+                           .shades = MayBeShades(raster, type),
+                           .mask = format.Is("GTiff"),
+                           .alpha = hasAlpha,
+                           .shared = !options.replacesRaster && (isPicture || storage.isJpeg || hasAlpha)});
   WrittenPixels pixels(std::move(file), validity,
                        {raster.BandCount(), description.Histograms(), description.CountsClasses()},
                        description.LostColormap() ? description.LostColormap() : description.Colormap());
@@ -197,7 +188,7 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType computed, rstPixelType ty
   RETURN_IF_FAILED(filled);
   ForgetGdalError();
   if (picture) picture->Show(pixels);
-  else if (!pixels.Settle(true)) return S_FALSE;
+  else if (!pixels.Settle()) return S_FALSE;
   PlainPixels& plain = pixels.File();
   description.WriteRadar(*plain);  // at the end, because GDAL would otherwise write it twice
   if (!picture) {

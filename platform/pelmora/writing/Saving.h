@@ -17,7 +17,6 @@ enum class Finding {
   LostNames,    // of classes
   LostOpacity,  // of bands or colours
   LostScale,    // the file does not contain the scale and offset of its values
-  MovedPixels,  // valid pixels with the NoData value were changed to the next value
 };
 
 struct SaveOptions {
@@ -50,11 +49,6 @@ struct SaveOptions {
   std::function<void(BasicRasterDataset& variable)> showSource = {};
 };
 
-// Stored with a band in double precision whose values only have single precision: in this case, 0.1 is a different
-// number.
-inline constexpr const char16_t* precisionNote = c_name_ABPP;
-inline constexpr std::int32_t bitsOfSingles = 32;
-
 // Stored with a stand-in that has another pixel type than the raster.
 inline constexpr const char16_t* typeNote = u"PixelType";
 
@@ -67,7 +61,6 @@ SaveOptions OptionsOf(IRasterStorageDef* storage);  // returns the defaults for 
 HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options = {});
 std::vector<String> FilesToSpare(const Raster& raster, TextView target, const SaveOptions& options);
 extern Provided<std::vector<String>(const Raster& raster, TextView target)> filesBehindRaster;  // FilesBehind
-extern Provided<bool(const Raster& raster)> holdsSingles;                                       // AreSingles
 extern Provided<void(RasterView& view)> showRadarPixels;                                        // SensorPixels.cpp
 HRESULT OpenReplacement(const String& path, ComPtr<Raster>& out);
 Grid WindowOf(const Grid& grid, const PixelWindow& window);  // the cells of the window, or all if it has no width

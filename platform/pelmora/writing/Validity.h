@@ -26,7 +26,6 @@ class Validity {
     bool mask = false;    // for all bands
     bool alpha = false;   // the last band is alpha, if there is no NoData value
     bool shared = false;  // pixels that are invalid in some bands may become invalid in all
-    std::function<bool()> moving = [] { return false; };  // whether valid pixels may be changed by 1
   };
   Validity(const Raster& raster, rstPixelType type, const Ways& ways);
 
@@ -45,9 +44,8 @@ class Validity {
   void Add(std::int32_t column, std::int32_t row, PixelBlock& block, Found found, PlainPixels& file);
   // Whether Settle will certainly fail, regardless of the remaining blocks.
   bool IsCertainToFail(const PlainPixels& file) const;
-  // Returns false if the file cannot represent the invalid pixels. If pixels have to be changed, they are counted
-  // again.
-  bool Settle(PlainPixels& file, std::vector<Tally>& tallies, bool takesNumbers);
+  // Returns false if the file cannot represent the invalid pixels.
+  bool Settle(PlainPixels& file);
   // Replaces all pixels by converted ones, which represent invalid pixels themselves.
   void Convert(const PlainPixels& from, PlainPixels& to,
                FunctionRef<ComPtr<PixelBlock>(const PixelBlock&)> convert) const;
@@ -62,7 +60,6 @@ class Validity {
   bool HasAlpha() const { return m_ways.alpha; }
   bool LosesPixels() const { return m_losesPixels; }                 // pixels that were only invalid in some bands
   bool KeepsAll() const { return m_ways.number && !m_losesPixels; }  // all valid pixels are unchanged
-  bool MovesPixels() const { return m_movesPixels; }
 
  private:
   struct Part {
@@ -74,7 +71,6 @@ class Validity {
   void GiveUpNumber(PlainPixels& file);
   std::optional<double> FindFreeNumber(const PlainPixels& file) const;
   void UseNumber(double number, PlainPixels& file);
-  void MoveOff(double number, PlainPixels& file, std::vector<Tally>& tallies);
   void WriteMask(PlainPixels& file) const;
 
   Ways m_ways;
@@ -84,7 +80,7 @@ class Validity {
   std::optional<double> m_number;  // their current value
   bool m_isOwn = false;            // it is the raster's own, and declared even if no pixel has it
   bool m_gaveUpFirst = false;      // because a valid pixel had it
-  bool m_anyInvalid = false, m_anyValid = false, m_masksDiffer = false, m_losesPixels = false, m_movesPixels = false;
+  bool m_anyInvalid = false, m_anyValid = false, m_masksDiffer = false, m_losesPixels = false;
   std::vector<Part> m_parts;
 };
 

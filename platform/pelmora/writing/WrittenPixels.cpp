@@ -80,8 +80,8 @@ void WrittenPixels::Replace(std::int32_t bands, rstPixelType type,
   m_file = std::move(others);
 }
 
-bool WrittenPixels::Settle(bool takesNumbers) {
-  if (!m_validity.Settle(m_file, m_counts.Tallies(), takesNumbers)) return false;
+bool WrittenPixels::Settle() {
+  if (!m_validity.Settle(m_file)) return false;
   for (int band = 1; m_validity.StatesNumber() && band <= m_file->GetRasterCount(); ++band)
     m_file->GetRasterBand(band)->SetNoDataValue(*m_validity.Number());
   m_counts.Settle(m_validity.KeepsAll());

@@ -39,7 +39,7 @@ class WrittenPixels {
   // Replaces all pixels by converted ones, in a file with this number of bands.
   void Replace(std::int32_t bands, rstPixelType type, FunctionRef<ComPtr<PixelBlock>(const PixelBlock&)> convert);
   // Returns false if the file cannot represent the invalid pixels.
-  bool Settle(bool takesNumbers);
+  bool Settle();
 
   PlainPixels& File() { return m_file; }
   const Validity& Gaps() const { return m_validity; }
