@@ -79,10 +79,10 @@ void RefuseApart(const Settings& settings) {
 }
 
 std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output) {
-  const std::vector<String> inputs = InputPaths(output);
-  std::vector<String> files = FilesOf(settings, inputs);
+  std::vector<String> files = FilesOf(settings, InputPaths(output));
   RefuseToReplace(settings, files);
-  CheckChain(output, inputs);
+  RefusePlaceholders(output);
+  ShowWarnings(output);
   return files;
 }
 

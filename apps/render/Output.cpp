@@ -127,8 +127,6 @@ void Report(Finding finding, const std::string& advice) {
       {Finding::LostOpacity,
        "The file keeps no opacity, so transparent pixels become opaque. Write a .png file to keep it."},
       {Finding::LostScale, "The format has no scale and offset. Convert the values with Reflectance and Albedo=true."},
-      {Finding::MovedPixels,
-       "Valid pixels with the NoData value became the next number. A .tif file with --type F32 keeps them."},
       {Finding::SharedMask,
        "Pixels with NoData in some bands became NoData in all. A .tif file with --type F32 keeps them apart."},
   };
@@ -210,14 +208,7 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   // Without any pixel, other findings do not matter.
   if (std::ranges::find(findings, Finding::NoPixels) != findings.end()) findings = {Finding::NoPixels};
   for (const Finding finding : findings) Report(finding, finding == Finding::NoPixels ? AdviceOnGaps(dataset) : "");
-  if (Succeeded(result)) {
-    const std::string loss = options.hasChosenType && !IsPictureFormat(out) ? DescribeLoss(*raster) : "";
-    if (!loss.empty()) Warn(loss);
-    return;
-  }
-  const std::string error = LibraryError(result);
-  const std::string explanation = ExplainRefusedType(*raster);
-  Complain(explanation.empty() ? error : explanation + "\n" + error);
+  Require(result);
 }
 
 }  // namespace

@@ -1,11 +1,9 @@
 #include "apps/render/PixelTypes.h"
 
-#include "platform/host/rasters/SomePixels.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/binding/RasterFunction.h"
-#include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/runtime/Similar.h"
 
@@ -50,15 +48,6 @@ HRESULT RequestPixelType(const Raster& raster, rstPixelType type, ComPtr<BasicRa
   return MakeFunctionDataset(asked, chain.arguments, out);
 }
 
-// Functions do not state which types they can compute, so this reads one pixel.
-bool Computes(const Raster& raster, rstPixelType type) {
-  return Succeeded(Guard([&]() -> HRESULT {
-    ComPtr<BasicRasterDataset> dataset;
-    RETURN_IF_FAILED(RequestPixelType(raster, type, dataset));
-    return dataset->FullRaster()->Read(0, 0, *PixelBlock::Create(1, 1, dataset->About().bandCount, type));
-  }));
-}
-
 }  // namespace
 
 rstPixelType OutputTypeNamed(const std::string& name) {
@@ -74,41 +63,6 @@ rstPixelType OutputTypeNamed(const std::string& name) {
   const String meant = MostSimilar(wanted, names);
   Complain("--type: There is no pixel type " + name + ". " +
            (meant.empty() ? "" : "Did you mean " + ToUtf8(meant) + "? ") + "There are " + Listed(known) + ".");
-}
-
-std::string ExplainRefusedType(const Raster& raster) {
-  if (Computes(raster, raster.view.pixelType)) return {};
-  std::vector<std::string> computed;
-  for (const OutputType& other : outputTypes)
-    if (Computes(raster, other.type)) computed.push_back(NameOf(other.type));
-  if (computed.empty()) return {};
-  return "The function returns no pixels of type " + NameOf(raster.view.pixelType) +
-         " from this input. --type can be " + Listed(computed) + ".";
-}
-
-std::string DescribeLoss(const Raster& raster) {
-  const rstPixelType type = raster.view.pixelType;
-  ComPtr<BasicRasterDataset> own;
-  if (!IsInteger(type) || !IsReal(type) || Failed(RequestPixelType(raster, rstUnknown, own))) return {};
-  const ComPtr<Raster> exact = own->FullRaster();
-  if (PackingToUndo(*exact, 0) != PackingToUndo(raster, 0)) return {};  // the type has made it other numbers
-  const std::vector<double> values = ReadSomePixels(*exact);
-  const double low = QueryMinMax(type).low, high = QueryMinMax(type).high;
-  const auto exceeds = [&](double share, const auto& isSuch) {
-    return static_cast<double>(std::ranges::count_if(values, isSuch)) > share * static_cast<double>(values.size());
-  };
-  if (exceeds(0.9, [](double value) { return value != 0 && std::fabs(value) < 1; }))
-    return "Most results lie between -1 and 1, and are rounded. --type F32 keeps them.";
-  const auto becomes = [](const char* side, double limit) {
-    const std::string number = std::to_string(std::llround(limit));
-    return side + number + " became " + number;
-  };
-  std::vector<std::string> losses;
-  if (exceeds(0.01, [&](double value) { return value < low - 0.5; })) losses.push_back(becomes("below ", low));
-  if (exceeds(0.01, [&](double value) { return value > high; })) losses.push_back(becomes("above ", high));
-  if (losses.empty()) return {};
-  return "Numbers " + losses.front() + (losses.size() > 1 ? ", and those " + losses.back() : "") +
-         ". Without --type the file keeps them.";
 }
 
 void KeepFractions(Raster& raster, bool hasChosenType) {

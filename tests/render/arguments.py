@@ -145,7 +145,6 @@ def check_refusals():
             (["UnitConversion", f"Raster={RAMP}", "ToUnit=Cubits"], "ToUnit", "Meters (3)"),
             (["Clip", f"Raster={RAMP}", "Extent=1 2 3"], "Extent: 1 2 3", "XMIN YMIN XMAX YMAX"),
             (["Table", f"Raster={CODES}", "AttributeTable=missing.csv"], "missing.csv: There is no such file."),
-            (["Slope", f"DEM={RAMP}", "--type", "CFloat32"], "CF32", "S32, F32, F64."),
             (["CompositeBand", "Rasters=a.tif", "Rasters=b.tif"], "Rasters is given twice"),
             (["shade.zfr", "Azimuth=90", "Nonsense=1"], "Azimuth, Nonsense"),
             ([sun, "Sun=4500"], "Sun: 4500", "from -90 to 90"),

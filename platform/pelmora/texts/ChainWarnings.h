@@ -1,4 +1,4 @@
-// Warnings about a bound chain, before its pixels are used.
+// Checks a bound chain, before its pixels are used.
 #pragma once
 
 #include "platform/pelmora/binding/RasterFunction.h"
@@ -7,8 +7,7 @@ namespace tovi::texts {
 
 // Shows the warnings of the functions in the chain.
 void ShowWarnings(BasicRasterDataset& output);
-// Same, with warnings about multidimensional files in `inputs` with unreadable times, or with variables on different
-// grids. Throws if a function of the chain is only a placeholder for a missing one.
-void CheckChain(BasicRasterDataset& output, const std::vector<String>& inputs);
+// Throws if a function of the chain is only a placeholder for a missing one.
+void RefusePlaceholders(BasicRasterDataset& output);
 
 }  // namespace tovi::texts

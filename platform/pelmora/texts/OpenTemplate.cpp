@@ -4,7 +4,6 @@
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
-#include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/texts/ChainWarnings.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/SliceChoice.h"
@@ -25,11 +24,9 @@ HRESULT OpenTemplate(const TemplateCall& call, ComPtr<Raster>& out, std::vector<
       texts::OpenChosenVariables(call.slices, options);
       const OpenedFileLog log;
       const ComPtr<BasicRasterDataset> dataset = texts::BindTemplate(call.text, call.values, call.pixelType);
-      std::vector<String> inputs;
-      QueryDatasetPaths(dataset->Identity(), inputs);
-      AddPathsOfChains(inputs);
       const ComPtr<Raster> raster = call.isQuick ? dataset->FullRaster() : texts::CarefulView(*dataset);
-      texts::CheckChain(*dataset, inputs);
+      texts::RefusePlaceholders(*dataset);
+      texts::ShowWarnings(*dataset);
       texts::ChooseSlices(call.slices, log.Files(), *raster);
       out = raster;
       return S_OK;

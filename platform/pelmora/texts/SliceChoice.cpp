@@ -1,8 +1,6 @@
 #include "platform/pelmora/texts/SliceChoice.h"
 
-#include "platform/host/geometry/CommonCells.h"
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/CubeFile.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/texts/Complaints.h"
@@ -132,44 +130,6 @@ void ChooseSlices(const std::vector<Assignment>& choices, const std::vector<Stri
     std::erase_if(definition.entries, [&](const auto& entry) { return !left.Find(entry.variable); });
   }
   raster.view.slices = Resolve(info->cube, definition);
-}
-
-void WarnOfUnknownTimes(const String& path, BasicRasterDataset& input) {
-  if (!input.About().slices) return;
-  std::set<String> told;
-  for (const CubeVariable& variable : input.About().slices->cube.variables)
-    for (const CubeDimension& dimension : variable.dimensions) {
-      const String unit = dimension.properties.Text(c_name_MdInfo_Dimension_Unit);
-      const String calendar = dimension.properties.Text(u"calendar");
-      SourceTime scale;
-      const bool isKnown = SourceTime::Parse(unit, calendar, scale);
-      const bool isTime = SourceTime::LooksLikeTime(unit) || dimension.properties.Text(u"standard_name") == u"time";
-      if (AsSeasons(dimension).IsTime() || !isTime || (isKnown && variable.Find(c_name_StdTime)) ||
-          !told.insert(dimension.name).second)
-        continue;
-      Warn(ToUtf8(path + u": Times along " + dimension.name +
-                  u" are missing or no dates, and stay numbers. Their unit is \"" + unit + u"\"."));
-    }
-}
-
-void WarnOfOtherGrids(BasicRasterDataset& input, BasicRasterDataset& output) {
-  const ComPtr<Raster> shown = input.FullRaster(), result = output.FullRaster();
-  const ComPtr<MultidimensionalInfo> slices = shown->Slices();
-  if (!slices || slices->cube.variables.size() < 2) return;
-  const auto& variables = slices->cube.variables;
-  std::vector<std::string> others;
-  std::vector<String> files;  // of the last of these variables
-  for (const CubeVariable& variable : variables) {
-    const ComPtr<Raster> own = OpenOwnRaster(*shown, variable.name);
-    if (!own || IsPartOf(own->view.grid, shown->view.grid) || OpenOwnRaster(*result, variable.name)) continue;
-    others.push_back(ToUtf8(variable.name));
-    files = {own->view.Dataset()->About().path};
-    if (files[0].empty()) QueryDatasetPaths(own->view.Dataset()->Identity(), files);
-  }
-  if (others.empty() || files.empty()) return;
-  const std::string path = ToUtf8(files[0]);
-  Warn(Listed(others) + " were resampled to the cells of " + ToUtf8(variables[0].name) + ". '" + path + "\\" +
-       others.back() + (files.size() > 1 ? ";…" : "") + "' keeps the original cells.");
 }
 
 }  // namespace tovi::texts

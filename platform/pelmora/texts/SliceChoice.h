@@ -14,10 +14,5 @@ void OpenChosenVariables(const std::vector<Assignment>& choices, RasterOpenOptio
 void ChooseSlices(const std::vector<Assignment>& choices, const std::vector<String>& openedFiles, Raster& raster);
 // Returns the value as users write it.
 std::string ShownValue(const CubeDimension& dimension, const DimensionValue& value);
-// Warns about dimensions of an input whose times cannot be read.
-void WarnOfUnknownTimes(const String& path, BasicRasterDataset& input);
-// Warns about variables of this input that are resampled to the grid of another variable, because a function computes
-// on it.
-void WarnOfOtherGrids(BasicRasterDataset& input, BasicRasterDataset& output);
 
 }  // namespace tovi::texts
