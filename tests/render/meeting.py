@@ -488,19 +488,15 @@ def check_moments():
 
 def check_runs():
     """Forecasts with the dimensions run and step are series of the times that they predict."""
-    months, day = limits("standard", range(2001, 2003), 12)[:, 0], dates(0, 1, 1, 1)[0, 0]
-    hours = day + np.arange(1, 25) / 24
-    run = {"units": UNIT, "standard_name": "forecast_reference_time"}
-    for axes, times in (({"time": ([day, day + 0.5], run),
-                          "step": (np.arange(1, 13), {"units": "hours", "standard_name": "forecast_period"})}, hours),
-                        ({"forecast_reference_time": (months[4:5], run),
-                          "forecastMonth": (np.arange(1, 7), {"units": "1"})}, months[4:10])):
-        numbers = np.arange(len(times)) + 1.0
-        observed = series("observed", uniform(numbers), times)
-        table = numbers.reshape([len(places) for places, _ in axes.values()])
-        for path in (sorted_by("runs", axes, table), sorted_by("steps", dict(reversed(axes.items())), table.T)):
-            for pair in (path, observed), (observed, path):
-                np.testing.assert_array_equal(anomalies(*pair), np.zeros(len(times)), err_msg=f"{path} {[*axes]}")
+    day = dates(0, 1, 1, 1)[0, 0]
+    axes = {"time": ([day, day + 0.5], {"units": UNIT, "standard_name": "forecast_reference_time"}),
+            "step": (np.arange(1, 13), {"units": "hours", "standard_name": "forecast_period"})}
+    numbers = np.arange(24) + 1.0
+    observed = series("observed", uniform(numbers), day + np.arange(1, 25) / 24)
+    table = numbers.reshape(2, 12)
+    for path in (sorted_by("runs", axes, table), sorted_by("steps", dict(reversed(axes.items())), table.T)):
+        for pair in (path, observed), (observed, path):
+            np.testing.assert_array_equal(anomalies(*pair), np.zeros(24), err_msg=path)
 
 
 def told_of(*words):

@@ -191,12 +191,6 @@ blue, green, red, infrared = values * coefficients[:, None, None]
 out, _ = render("BandArithmetic", "out.tif", f"Raster={radiances}", "Method=NDVI", "BandIndexes=4 3")
 assert np.allclose(out.flat[1:], ratio(infrared, red).flat[1:], atol=1e-5), out
 
-for name, kind, most in (("MOD16A2GF.061_ET_500m_doy2023161.tif", "i2", 32700), ("MYD15A2H.061_Lai_500m.tif", "u1", 100),
-                         ("MYD15A2H.061_FparLai_QC.tif", "u1", 255)):
-    codes = np.array([[5, most, min(most + 61, np.iinfo(kind).max)]], kind)
-    _, valid = render("Identity", "out.tif", f"Raster={write(name, codes)}")
-    assert np.array_equal(valid, codes <= most), (name, valid)
-
 # ---- An image of a drone. Newer sunlight sensors measure in hundredths, and only the horizontal component is used.
 
 frame = gdal.Open(write("frame.tif", values[0]), gdal.GA_Update)

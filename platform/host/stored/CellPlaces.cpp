@@ -8,35 +8,6 @@ namespace tovi {
 // Coordinates beyond these mark cells without a position.
 constexpr double farthestLongitude = 360, farthestLatitude = 90;
 
-// Some products average coordinates. Near the date line, this puts cells on the other side of the globe, so they are
-// dropped.
-static void DropFalseMeans(CellPlaces& places) {
-  constexpr double aside = 90;
-  const auto distance = [](double a, double b) { return std::fabs(std::remainder(a - b, 360)); };
-  std::vector<double>& x = places.longitudes;
-  for (std::int32_t row = 0; row < places.rows; ++row)
-    for (std::int32_t column = 1; column + 1 < places.columns; ++column) {
-      const std::size_t i = places.Index(column, row);
-      if (distance(x[i - 1], x[i]) > aside && distance(x[i], x[i + 1]) > aside && distance(x[i - 1], x[i + 1]) < aside)
-        x[i] = std::nan("");
-    }
-}
-
-// Ocean models write 0, 0 for land cells that they leave out. A single such cell may really be there, so it is kept.
-static void DropZeros(CellPlaces& places) {
-  std::vector<double>& x = places.longitudes;
-  const auto isZero = [&](std::size_t i) { return x[i] == 0 && places.latitudes[i] == 0; };
-  for (std::int32_t row = 0; row < places.rows; ++row) {
-    bool wasZero = false;
-    for (std::int32_t column = 0; column < places.columns; ++column) {
-      const std::size_t i = places.Index(column, row);
-      const bool isNextZero = column + 1 < places.columns && isZero(i + 1), isDropped = wasZero || isNextZero;
-      wasZero = isZero(i);
-      if (wasZero && isDropped) x[i] = std::nan("");
-    }
-  }
-}
-
 void Unwrap(std::vector<double>& longitudes) {
   constexpr double wholeCircle = 360, halfCircle = 180;
   double turns = 0, last = std::nan("");
@@ -103,8 +74,6 @@ HRESULT CellPlaceReader::Read(std::int32_t firstRow, std::int32_t rows, CellPlac
   if (!out.hasVectors) {
     RETURN_IF_FAILED(m_longitudes.Read(firstRow, rows, out.longitudes));
     RETURN_IF_FAILED(m_latitudes.Read(firstRow, rows, out.latitudes));
-    DropFalseMeans(out);
-    DropZeros(out);
     return S_OK;
   }
   std::vector<double> latitudes;

@@ -29,19 +29,6 @@ std::string TextOf(const GDALIHasAttribute& object, const char* name) {
   return text ? text : "";
 }
 
-// Returns the unit of coordinates. Forecasts may only count "hours", and state the start in words: "FORECAST time from
-// 20260706".
-String UnitOf(const GDALMDArray& coordinates) {
-  String unit = FromUtf8(coordinates.GetUnit());
-  constexpr TextView from = u" from ";
-  const String about = FromUtf8(TextOf(coordinates, "long_name"));
-  const std::size_t found = about.rfind(from);
-  if (found == String::npos || StringToTimeUnits(unit) == toviTimeUnknown) return unit;
-  const String date = SpacedDate(Trim(about.substr(found + from.size())));
-  double start = 0;
-  return Succeeded(StringToTime(date, start)) ? unit + u" since " + date : unit;
-}
-
 bool IsOneOf(std::string_view text, std::initializer_list<const char16_t*> names) {
   const String own = FromUtf8(text);
   return std::ranges::any_of(names, [&](const char16_t* name) { return EqualNoCase(own, View(name)); });
@@ -682,19 +669,19 @@ class Describer {
     for (std::size_t i = 1; i < variable.dimensions.size(); ++i) {
       const CubeDimension& steps = variable.dimensions[i];
       const CubeArray::Axis &ofRuns = array.dimensions[0], &ofSteps = array.dimensions[i];
-      const bool areMonths = IsOneOf(ToUtf8(steps.name), {u"forecastMonth", u"leadtime_month"});  // counted from 1
-      if (!areMonths && steps.properties.Text(u"standard_name") != nameOfSteps &&
+      if (steps.properties.Text(u"standard_name") != nameOfSteps &&
           !HasTimesOf(source.GetDimensions()[ofRuns.axis], source.GetDimensions()[ofSteps.axis]))
         continue;
-      const String unit = areMonths ? u"months" : steps.properties.Text(c_name_MdInfo_Dimension_Unit);
+      const String unit = steps.properties.Text(c_name_MdInfo_Dimension_Unit);
       std::vector<std::pair<DimensionValue, std::uint64_t>> times;  // each with its position
       for (std::size_t run = 0; run < runs.values.size(); ++run) {
         SourceTime scale;
         if (!SourceTime::Parse(unit + u" since " + TimeToText(runs, runs.values[run].start), calendar, scale)) return;
-        const auto timeOf = [&](double step) { return scale.ToStdTime(areMonths ? step - 1 : step); };
         for (std::size_t step = 0; step < steps.values.size(); ++step) {
           const DimensionValue& own = steps.values[step];
-          times.push_back({{.start = timeOf(own.start), .end = timeOf(own.end), .centre = timeOf(own.centre)},
+          times.push_back({{.start = scale.ToStdTime(own.start),
+                            .end = scale.ToStdTime(own.end),
+                            .centre = scale.ToStdTime(own.centre)},
                            ofRuns.places[run] * ofSteps.places.size() + ofSteps.places[step]});
         }
       }
@@ -711,8 +698,7 @@ class Describer {
         axis.places.push_back(place);
       }
       dimension.properties.Put(c_name_MdInfo_Dimension_Alias, Variant(u"time"));
-      dimension.properties.Put(c_name_MdInfo_Dimension_Unit,
-                               Variant((areMonths ? u"days" : unit) + u" since 1970-01-01"));
+      dimension.properties.Put(c_name_MdInfo_Dimension_Unit, Variant(unit + u" since 1970-01-01"));
       if (!calendar.empty()) dimension.properties.Put(u"calendar", Variant(calendar));
       dimension.PutValues(std::move(values));
       variable.dimensions[0] = std::move(dimension);
@@ -727,16 +713,8 @@ class Describer {
   bool HasTimesOf(const Dimension& runs, const Dimension& steps) const {
     return std::ranges::any_of(m_file.all, [&](const Array& array) {
       return array->GetDimensionCount() == 2 && AxisOf(*array, runs) && AxisOf(*array, steps) &&
-             SourceTime::LooksLikeTime(UnitOf(*array));
+             SourceTime::LooksLikeTime(FromUtf8(array->GetUnit()));
     });
-  }
-
-  // Without coordinates, rows begin with the upper one, as in images, except in files written by GDAL and in maps of
-  // models, whose files may describe the whole grid.
-  bool CountsFromSouth(const Dimension& rows) const {
-    const std::string name = rows->GetName();
-    return m_file.holdsBands || (m_file.driver == "netCDF" && !rows->GetIndexingVariable() &&
-                                 (name == "south_north" || (name == "ROW" && m_file.root->GetAttribute("YCELL"))));
   }
 
   struct MapAxes {
@@ -863,7 +841,8 @@ class Describer {
     if (!array.isPlaced) {
       FindPlaces(*source, map, array);
       array.isRegular = array.isRegular && array.longitudes.empty();
-      array.isUpsideDown = array.isRegular && map.y <= last && CountsFromSouth(dimensions[map.y]);
+      // Without coordinates, rows begin with the upper one, as in images, except in files written by GDAL.
+      array.isUpsideDown = array.isRegular && map.y <= last && m_file.holdsBands;
     }
     DescribeNumbers(*source, array);
     const std::vector<GUInt64> blocks = source->GetBlockSize();
@@ -929,7 +908,7 @@ class Describer {
   static bool HasTimeDimension(const Array& array) { return std::ranges::any_of(array->GetDimensions(), HasTimes); }
   static bool HasTimes(const Dimension& dimension) {
     const Array coordinates = dimension->GetIndexingVariable();
-    return coordinates && SourceTime::LooksLikeTime(UnitOf(*coordinates));
+    return coordinates && SourceTime::LooksLikeTime(FromUtf8(coordinates->GetUnit()));
   }
 
   // Whether the dimension's own times are the starts of forecasts.
@@ -945,7 +924,7 @@ class Describer {
       const std::string meaning = TextOf(*array, "standard_name");
       return LiesAlong(*array, dimension) &&
              (meaning == "time" || (meaning.empty() && m_file.coordinates.contains(array->GetFullName()))) &&
-             SourceTime::LooksLikeTime(UnitOf(*array));
+             SourceTime::LooksLikeTime(FromUtf8(array->GetUnit()));
     });
     return found == m_file.all.end() ? nullptr : *found;
   }
@@ -973,8 +952,9 @@ class Describer {
       if (coordinate->GetDimensionCount() > 0 || TextOf(*coordinate, "standard_name") == "forecast_reference_time")
         continue;
       const std::vector<double> numbers = NumbersOf(coordinate);
-      const double time =
-          numbers.empty() ? unknown : read(numbers[0], UnitOf(*coordinate), TextOf(*coordinate, "calendar"));
+      const double time = numbers.empty()
+                              ? unknown
+                              : read(numbers[0], FromUtf8(coordinate->GetUnit()), TextOf(*coordinate, "calendar"));
       if (!std::isnan(time)) return time;
     }
     double time = unknown;
@@ -1200,7 +1180,7 @@ class Describer {
       const auto isYear = [](const DimensionValue& value) {
         return value.start >= 1000 && value.start < 3000 && value.start == std::floor(value.start);
       };
-      String unit = UnitOf(*coordinates);
+      String unit = FromUtf8(coordinates->GetUnit());
       if (unit.empty() && EqualNoCase(ownName, u"year") && std::ranges::all_of(values, isYear)) unit = u"YYYY";
       if (!unit.empty()) dimension.properties.Put(c_name_MdInfo_Dimension_Unit, Variant(unit));
       SourceTime scale;

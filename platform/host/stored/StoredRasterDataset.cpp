@@ -99,22 +99,10 @@ bool FitsDoubles(GDALRasterBand& band, const Window& window, const BitMask& mask
   }
 }
 
-// Images of MODIS that were cropped to GeoTIFF have lost their valid range: above it are codes for towns, water and
-// others.
-std::optional<PixelRange> ValidRangeByName(std::string_view file, GDALDataType type) {
-  const bool isOfModis = file.starts_with("MOD") || file.starts_with("MYD") || file.starts_with("MCD");
-  if (!isOfModis || file.find("QC") != std::string_view::npos) return std::nullopt;
-  const std::string_view kind = file.substr(3, 3);
-  if (kind == "15A" && type == GDT_Byte) return PixelRange{0, 100};
-  if ((kind == "16A" || kind == "17A") && type == GDT_Int16) return PixelRange{-32767, 32700};
-  return std::nullopt;
-}
-
 // GDAL passes on the valid ranges of HDF files, but applies them only in netCDF. In HDF5, the name of an attribute
 // begins with that of the array.
 std::optional<PixelRange> ValidRangeOf(GDALDataset& dataset, GDALRasterBand& band) {
   const std::string_view format = dataset.GetDriverName();
-  if (format == "GTiff") return ValidRangeByName(CPLGetFilename(dataset.GetDescription()), band.GetRasterDataType());
   if (!format.starts_with("HDF")) return std::nullopt;
   PixelRange range{-std::numeric_limits<double>::infinity(), std::numeric_limits<double>::infinity()};
   // Texts omit digits of single-precision numbers that follow from their precision.
