@@ -40,14 +40,14 @@ def check_stated_shades():
 
 
 def check_other_values():
-    """All bands have a common range, which ignores invalid pixels."""
+    """Each band has its own range, which ignores invalid pixels."""
     valid = slope % 7 != 0
     for kind, factor in ("u2", 10), ("i2", -3), ("f4", 0.001):
         bands = (np.stack([slope, slope + 50.0, slope * 2.0]) * factor).astype(kind)
-        low, high = bands[:, valid].min(), bands[:, valid].max()
+        expected = np.stack([shades(band, band[valid].min(), band[valid].max()) for band in bands])
         stray = np.where(valid, bands, np.array(9999).astype(kind))
         out, _ = render("Identity", "bands.png", "Raster=" + write("bands.tif", stray, valid))
-        assert (out[3] == valid * 255).all() and np.abs(out[:3] - shades(bands, low, high))[:, valid].max() <= 0.51, kind
+        assert (out[3] == valid * 255).all() and np.abs(out[:3] - expected)[:, valid].max() <= 0.51, kind
     parts = np.array([[3 + 4j, -5, 10j, 0]], "c8")
     data = gdal.GetDriverByName("GTiff").Create(f"{FOLDER}/complex.tif", 4, 1, 1, gdal.GDT_CFloat32)
     data.WriteArray(parts)
@@ -142,7 +142,7 @@ def check_formulas_of_photographs():
     photo = np.stack([slope, slope // 2, slope // 3])
     words = "Rasters=" + write("photo.tif", photo), "InputNames=photo", "Expression=photo * 0.5"
     out, _ = render("RasterCalculator", "lit.png", *words)
-    assert np.abs(out - shades(photo, photo.min(), photo.max())).max() <= 0.51
+    assert np.abs(out - [shades(band, band.min(), band.max()) for band in photo]).max() <= 0.51
     out, _ = render("RasterCalculator", "lit.png", *words, "--type", "U8")
     assert np.abs(out - photo / 2).max() <= 0.51
 

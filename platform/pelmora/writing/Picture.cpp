@@ -65,10 +65,9 @@ Picture::Picture(const Raster& raster, const FileFormat& format, IRasterColormap
   if (m_holdsClasses) m_stated.reset();
 }
 
-PixelRange Picture::ShadesOf(std::span<const Tally> tallies) const {
+PixelRange Picture::ShadesOf(const Tally& tally) const {
   if (m_stated) return *m_stated;
-  PixelRange shades = tallies.front().Range();
-  for (const Tally& other : tallies.first(static_cast<std::size_t>(m_colours))) shades = Union(shades, other.Range());
+  PixelRange shades = tally.Range();
   if (shades.low == shades.high) shades = Union(shades, {0, 0});  // a single value is white, unless it is 0
   if (!(shades.low < shades.high)) return ofBytes;
   return m_falls ? PixelRange{shades.high, shades.low} : shades;
@@ -77,7 +76,8 @@ PixelRange Picture::ShadesOf(std::span<const Tally> tallies) const {
 void Picture::Show(WrittenPixels& pixels) {
   const Validity& gaps = pixels.Gaps();
   const rstPixelType type = pixels.File().Type();
-  m_shades = ShadesOf(pixels.Counts().Tallies());
+  m_shades = ListOf(std::span(pixels.Counts().Tallies()).first(static_cast<std::size_t>(m_colours)),
+                    [this](const Tally& tally) { return ShadesOf(tally); });
   // With a colour table, codes keep their values. A code that no valid pixel has is used for invalid ones.
   const bool isGif = m_format.Is("GIF"), knowsTables = isGif || m_format.Is("PNG") || m_format.Is("BMP");
   const bool needsAlpha = m_hasOpacity || (gaps.AnyInvalid() && !isGif && !m_holdsClasses);
@@ -86,7 +86,7 @@ void Picture::Show(WrittenPixels& pixels) {
   if (gaps.AnyInvalid() && (m_hasTable || isGif)) m_clear = m_hasTable ? gaps.Number() : 0;
   if (m_hasTable) return;
 
-  if (m_format.Is("PNG") && !m_colourTable && type == rstU16 && m_shades == ofWords) m_type = rstU16;
+  if (m_format.Is("PNG") && !m_colourTable && type == rstU16 && m_shades.front() == ofWords) m_type = rstU16;
   const bool hasGrey = !m_format.Is("WEBP") && !m_format.IsPictureOfMap();  // with opacity
   const std::int32_t shown = m_colours == 3 || m_colourTable || !hasGrey ? 3 : 1;
   if (isGif && (shown == 3 || m_hasOpacity))
@@ -120,7 +120,10 @@ ComPtr<PixelBlock> Picture::InShades(const PixelBlock& block, std::int32_t bands
     }
   };
   const std::int32_t shown = bands - (m_hasAlpha ? 1 : 0);
-  for (std::int32_t band = 0; band < shown; ++band) fill(band, std::min(band, m_colours - 1), m_shades);
+  for (std::int32_t band = 0; band < shown; ++band) {
+    const std::int32_t from = std::min(band, m_colours - 1);
+    fill(band, from, m_shades[static_cast<std::size_t>(from)]);
+  }
   if (!m_hasAlpha) return out;
   BitMask seen = out->Mask(shown);  // all others stay 0, which is transparent
   seen.SetAllInvalid();
@@ -141,7 +144,7 @@ std::vector<Finding> Picture::LossesOf(const WrittenPixels& pixels) const {
 void Picture::Write(WrittenPixels& pixels, const std::filesystem::path& file) const {
   PlainPixels& plain = pixels.File();
   if (m_hasTable) {  // TIFF has no transparent colours
-    const auto [low, high] = m_shades;
+    const auto [low, high] = m_shades.front();
     std::vector<ColourEntry> colours;
     for (int code = 0; code <= 255; ++code) {
       const auto grey =

@@ -1,5 +1,5 @@
 // Converts a raster to a picture. Integers that the format can store are not changed, and classes get their colours, or
-// greys. Everything else is stretched from black to white, with one range for all bands. Pixels that are invalid in all
+// greys. Everything else is stretched from black to white, each band with its own range. Pixels that are invalid in all
 // bands are transparent.
 #pragma once
 
@@ -22,13 +22,13 @@ class Picture {
   std::vector<Finding> LossesOf(const WrittenPixels& pixels) const;
 
  private:
-  PixelRange ShadesOf(std::span<const Tally> tallies) const;
+  PixelRange ShadesOf(const Tally& tally) const;
   ComPtr<PixelBlock> InShades(const PixelBlock& block, std::int32_t bands) const;
 
   FileFormat m_format;
   std::optional<ColourTable> m_colourTable;  // the raster's colours for its codes
   std::optional<PixelRange> m_stated;        // the values for black and white, if the raster declares them
-  PixelRange m_shades{};                     // the same for this picture
+  std::vector<PixelRange> m_shades;          // the same for this picture
   std::int32_t m_colours;                    // number of bands without opacity
   bool m_hasOpacity, m_holdsClasses;
   bool m_falls;                   // stored values decrease when measured values increase
