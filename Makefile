@@ -2,7 +2,7 @@
 PACKAGES = g++ cmake ninja-build pkg-config libgdal-dev libproj-dev gdal-bin python3-gdal python3-numpy libgtest-dev \
            nlohmann-json3-dev libpugixml-dev libopencv-core-dev libopencv-ml-dev libopencv-dnn-dev libeigen3-dev \
            libmd-dev libgeos-dev proj-data python3-scipy zlib1g-dev libminizip-dev libboost-dev python3-dev \
-           pybind11-dev python3-netcdf4 python3-sklearn python3-opencv
+           pybind11-dev python3-netcdf4 python3-sklearn python3-opencv libonnx-dev libprotobuf-dev
 PRESET ?= release
 BUILD = build/$(PRESET)
 # Packages that only some builds and the checks need.

@@ -4,8 +4,6 @@
 #include <limits>
 #include <stdexcept>
 
-#include "platform/welmax/OnnxFile.h"
-
 namespace tovi::welmax {
 
 constexpr std::int64_t largestInput = std::int64_t{1} << 28;  // values
@@ -21,23 +19,23 @@ static std::int32_t MarginOf(std::int32_t side, std::int32_t reach) {
   return std::min((reach + step - 1) / step, side / 4 / step) * step;
 }
 
-Network::Network(std::string_view file) {
-  ReadInputShape(file);
-  FindOut(file);
+Network::Network(onnx::ModelProto model) {
+  ReadInputShape(model.graph());
+  FindOut(model);
   PlaceWindows();
 }
 
-Network::Network(std::string_view file, const Findings& findings) {
-  ReadInputShape(file);
+Network::Network(onnx::ModelProto model, const Findings& findings) {
+  ReadInputShape(model.graph());
   m_found = findings;
-  Load(file);
+  Load(model);
   PlaceWindows();
 }
 
-void Network::ReadInputShape(std::string_view file) {
-  std::vector<std::int64_t> shape = InputShape(file);
+void Network::ReadInputShape(const onnx::GraphProto& graph) {
+  std::vector<std::int64_t> shape = InputShape(graph);
   if (shape.size() != 4) throw std::invalid_argument("The input is no image of N x bands x height x width.");
-  m_hasBandsLast = HasBandsLast(file);
+  m_hasBandsLast = HasBandsLast(graph);
   if (m_hasBandsLast) std::rotate(shape.begin() + 1, shape.end() - 1, shape.end());
   if (shape[1] < 1) throw std::invalid_argument("The input has no number of bands.");
   const std::int64_t height = shape[2] > 0 ? shape[2] : freeSide, width = shape[3] > 0 ? shape[3] : freeSide;
@@ -52,10 +50,11 @@ void Network::ReadInputShape(std::string_view file) {
   input = {static_cast<std::int32_t>(width), static_cast<std::int32_t>(height)};
 }
 
-void Network::Load(std::string_view file) {
+void Network::Load(onnx::ModelProto& model) {
   std::vector<std::int64_t> shape{m_found.batch, bands, input.height, input.width};
   if (m_hasBandsLast) std::rotate(shape.begin() + 1, shape.begin() + 2, shape.end());
-  const std::string readable = ForOpenCV(file, shape);
+  ConvertForOpenCV(shape, *model.mutable_graph());
+  const std::string readable = model.SerializeAsString();
   m_net = cv::dnn::readNetFromONNX(readable.data(), readable.size());
   m_net.setPreferableBackend(cv::dnn::DNN_BACKEND_OPENCV);
   m_net.setPreferableTarget(cv::dnn::DNN_TARGET_CPU);
@@ -67,20 +66,20 @@ void Network::Load(std::string_view file) {
   m_net.addLayerToPrev("a score for each pixel", "Resize", whole);
 }
 
-void Network::FindOut(std::string_view file) {
+void Network::FindOut(onnx::ModelProto& model) {
   const auto draw = [this](std::int32_t batch) {
     cv::Mat picture = MakeInput(batch);
     cv::randu(picture, 0, 1);
     return picture;
   };
-  Load(file);
+  Load(model);
   cv::Mat picture = draw(BatchFor(2)), scores;
   try {
     scores = Run(picture).clone();
   } catch (const std::exception&) {
     if (m_found.batch != 0) throw;
     m_found.batch = 1;  // some files allow any number of windows, but have layers for one
-    Load(file);
+    Load(model);
     picture = draw(1);
     scores = Run(picture).clone();
   }
@@ -97,7 +96,7 @@ void Network::FindOut(std::string_view file) {
       throw std::invalid_argument("The output has fewer pixels than the input: let the network enlarge it.");
     m_found.spacing = spacing;
     m_found.scores = input;
-    Load(file);
+    Load(model);
     scores = Run(picture).clone();
   }
   const bool isWhole = m_found.scores.width == input.width && m_found.scores.height == input.height;

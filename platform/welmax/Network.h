@@ -4,7 +4,8 @@
 #include <algorithm>
 #include <cstdint>
 #include <opencv2/dnn.hpp>
-#include <string_view>
+
+#include "platform/welmax/OnnxFile.h"
 
 namespace tovi::welmax {
 
@@ -23,9 +24,9 @@ struct Findings {
 
 class Network {
  public:
-  // Runs the network to find its properties. If the file cannot be used, throws an exception with the reason.
-  explicit Network(std::string_view file);
-  Network(std::string_view file, const Findings& findings);
+  // Runs the network to find its properties. If the model cannot be used, throws an exception with the reason.
+  explicit Network(onnx::ModelProto model);
+  Network(onnx::ModelProto model, const Findings& findings);
 
   const Findings& Found() const { return m_found; }
   std::int32_t bands = 0;
@@ -39,9 +40,9 @@ class Network {
   void Classify(const float* tile, Size tileSize, float* result, Size resultSize, std::int32_t batch);
 
  private:
-  void ReadInputShape(std::string_view file);
-  void Load(std::string_view file);
-  void FindOut(std::string_view file);
+  void ReadInputShape(const onnx::GraphProto& graph);
+  void Load(onnx::ModelProto& model);
+  void FindOut(onnx::ModelProto& model);
   std::int32_t FindSpacing();
   Size FindReach(cv::Mat picture, const cv::Mat& before);
   void PlaceWindows();

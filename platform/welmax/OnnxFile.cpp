@@ -2,161 +2,42 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 #include <map>
-#include <optional>
 #include <set>
 #include <stdexcept>
 
 namespace tovi::welmax {
 namespace {
 
-// ONNX files are protobuf messages: lists of numbered fields. Each field contains a number or bytes, which may be
-// another message.
-class Message {
- public:
-  explicit Message(std::string_view message) : m_rest(message) {}
-
-  std::uint64_t field = 0, number = 0;
-  std::string_view bytes;
-  std::string_view whole;  // the encoded field
-  bool isNumber = false;
-
-  // Moves to the next field. Returns false at the end, or if the message is damaged.
-  bool Next() {
-    const std::string_view before = m_rest;
-    const std::optional<std::uint64_t> key = Varint();
-    if (!key) return false;
-    field = *key >> 3;
-    number = 0;
-    bytes = {};
-    const std::uint64_t wireType = *key & 7;
-    isNumber = wireType == 0;
-    if (!TakeValue(wireType)) {
-      m_rest = before;
-      return false;
-    }
-    whole = before.substr(0, before.size() - m_rest.size());
-    return true;
-  }
-  bool IsAtEnd() const { return m_rest.empty(); }
-
- private:
-  bool TakeValue(std::uint64_t wireType) {
-    if (wireType == 0 || wireType == 2) {
-      const std::optional<std::uint64_t> value = Varint();
-      if (!value) return false;
-      number = *value;
-      return wireType == 0 || Take(number);
-    }
-    return wireType == 1 ? Take(8) : wireType == 5 && Take(4);
-  }
-  std::optional<std::uint64_t> Varint() {
-    std::uint64_t value = 0;
-    std::string_view rest = m_rest;
-    for (int shift = 0; shift < 64 && !rest.empty(); shift += 7) {
-      const auto byte = static_cast<std::uint8_t>(rest.front());
-      rest.remove_prefix(1);
-      value |= std::uint64_t{byte & 0x7Fu} << shift;
-      if (byte >= 0x80) continue;
-      m_rest = rest;
-      return value;
-    }
-    return std::nullopt;
-  }
-  bool Take(std::uint64_t count) {
-    if (count > m_rest.size()) return false;
-    bytes = m_rest.substr(0, count);
-    m_rest.remove_prefix(count);
-    return true;
-  }
-
-  std::string_view m_rest;
-};
-
-// Returns all fields with this number.
-std::vector<std::string_view> Parts(std::string_view message, std::uint64_t field) {
-  std::vector<std::string_view> parts;
-  for (Message reader(message); reader.Next();)
-    if (reader.field == field) parts.push_back(reader.bytes);
-  return parts;
-}
-std::string_view Part(std::string_view message, std::uint64_t field) {
-  const std::vector<std::string_view> parts = Parts(message, field);
-  return parts.empty() ? std::string_view() : parts.back();
-}
-
-// Numbers of the fields in the ONNX format.
-constexpr std::uint64_t modelGraph = 7, graphNode = 1, graphWeights = 5, graphInput = 11, graphOutput = 12,
-                        weightsName = 8, inputName = 1, inputType = 2, typeOfTensor = 1, tensorShape = 2, shapeSize = 1,
-                        sizeValue = 1;
-constexpr std::uint64_t nodeInput = 1, nodeOutput = 2, nodeOperation = 4, nodeAttribute = 5, attributeName = 1,
-                        attributeNumber = 3, attributeTensor = 5, attributeNumbers = 8;
-constexpr std::uint64_t tensorSizes = 1, tensorType = 2, tensorFloats = 4, tensorIntegers = 5, tensorLongs = 7,
-                        tensorRaw = 9, tensorDoubles = 10, tensorUnsigned = 11, tensorPlace = 14;
-
 [[noreturn]] void Refuse(const std::string& reason) { throw std::invalid_argument(reason); }
 
-void AddNumbers(const Message& field, std::vector<std::int64_t>& numbers) {
-  if (field.isNumber) {
-    numbers.push_back(static_cast<std::int64_t>(field.number));
-    return;
-  }
-  std::uint64_t value = 0;
-  int shift = 0;
-  for (const char byte : field.bytes) {  // packed numbers
-    if (shift < 64) value |= std::uint64_t{static_cast<std::uint8_t>(byte) & 0x7Fu} << shift;
-    shift += 7;
-    if (static_cast<std::uint8_t>(byte) >= 0x80) continue;
-    numbers.push_back(static_cast<std::int64_t>(value));
-    value = 0;
-    shift = 0;
-  }
-  if (shift != 0) Refuse("The file is damaged.");
-}
-
-std::size_t BytesOfValue(std::uint64_t type) {
-  constexpr std::size_t bytes[] = {0, 4, 1, 1, 2, 2, 4, 8, 0, 1, 2, 8, 4, 8, 8, 16, 2};
+std::int64_t BytesOfValue(std::uint64_t type) {
+  constexpr std::int64_t bytes[] = {0, 4, 1, 1, 2, 2, 4, 8, 0, 1, 2, 8, 4, 8, 8, 16, 2};
   return type < std::size(bytes) ? bytes[type] : 0;
 }
 
-// Checks weights and other constants. Returns their sizes.
-std::vector<std::int64_t> CheckTensor(std::string_view tensor, const std::string& name) {
-  std::vector<std::int64_t> sizes, values;
-  std::uint64_t type = 0, floats = 0;
-  std::optional<std::size_t> raw;
-  Message field(tensor);
-  while (field.Next()) switch (field.field) {
-      case tensorSizes: AddNumbers(field, sizes); break;
-      case tensorType: type = field.number; break;
-      case tensorFloats: floats += field.bytes.size() / 4; break;
-      case tensorDoubles: floats += field.bytes.size() / 8; break;
-      case tensorIntegers:
-      case tensorLongs:
-      case tensorUnsigned: AddNumbers(field, values); break;
-      case tensorRaw: raw = field.bytes.size(); break;
-      case tensorPlace:
-        if (field.number != 0) Refuse("The values of \"" + name + "\" lie in another file.");
-        break;
-      default: break;
-    }
-  if (!field.IsAtEnd()) Refuse("The file is damaged.");
+// Checks weights and other constants.
+void CheckTensor(const onnx::TensorProto& tensor, const std::string& name) {
+  if (tensor.data_location() != onnx::TensorProto::DEFAULT)
+    Refuse("The values of \"" + name + "\" lie in another file.");
   constexpr std::int64_t most = std::int64_t{1} << 31;
   std::int64_t count = 1;
-  for (const std::int64_t size : sizes) {
+  for (const std::int64_t size : tensor.dims()) {
     if (size < 0 || (size > 0 && count > most / size)) Refuse("The sizes of \"" + name + "\" are wrong.");
     count *= size;
   }
-  const std::size_t bytes = BytesOfValue(type);
+  const std::int64_t bytes = BytesOfValue(tensor.data_type());
   if (bytes == 0) Refuse("The values of \"" + name + "\" are of an unknown type.");
-  const auto wanted = static_cast<std::uint64_t>(count);
-  const std::uint64_t listed = floats + values.size();
-  const bool isWhole = listed > 0 ? listed == wanted && raw.value_or(0) == 0 : raw.value_or(0) == wanted * bytes;
-  if (!isWhole) Refuse("The values of \"" + name + "\" are not as many as their sizes say.");
-  return sizes;
+  const std::int64_t listed = std::int64_t{tensor.float_data_size()} + tensor.double_data_size() +
+                              tensor.int32_data_size() + tensor.int64_data_size() + tensor.uint64_data_size();
+  const auto raw = static_cast<std::int64_t>(tensor.raw_data().size());
+  if (listed > 0 ? listed != count || raw > 0 : raw != count * bytes)
+    Refuse("The values of \"" + name + "\" are not as many as their sizes say.");
 }
 
 // Returns how many inputs OpenCV uses without checking that they exist.
-std::size_t FewestInputs(std::string_view operation) {
+int FewestInputs(std::string_view operation) {
   constexpr std::string_view ofNone[] = {"Constant", "RandomNormal", "RandomUniform"};
   constexpr std::string_view ofTwo[] = {"Conv", "ConvTranspose", "Gemm",  "MatMul", "Add",    "Sub",    "Mul",
                                         "Div",  "Pow",           "PRelu", "Gather", "Expand", "CumSum", "Equal"};
@@ -166,196 +47,131 @@ std::size_t FewestInputs(std::string_view operation) {
   return std::ranges::find(ofTwo, operation) != std::end(ofTwo) ? 2 : 1;
 }
 
-void CheckAttribute(std::string_view attribute, const std::string& layer) {
-  std::vector<std::int64_t> numbers;
-  const std::string name(Part(attribute, attributeName));
-  Message field(attribute);
-  while (field.Next())
-    if (field.field == attributeNumber || field.field == attributeNumbers) AddNumbers(field, numbers);
-    else if (field.field == attributeTensor) CheckTensor(field.bytes, layer);
-  if (!field.IsAtEnd()) Refuse("The file is damaged.");
+void CheckAttribute(const onnx::AttributeProto& attribute, const std::string& layer) {
+  if (attribute.has_t()) CheckTensor(attribute.t(), layer);
   constexpr std::string_view counts[] = {"group", "kernel_shape", "strides", "dilations"};
-  constexpr std::int64_t most = 1 << 16;
-  if (std::ranges::find(counts, name) != std::end(counts) &&
-      (numbers.empty() || std::ranges::any_of(numbers, [](std::int64_t n) { return n < 1 || n > most; })))
-    Refuse("The layer \"" + layer + "\" has a wrong " + name + ".");
+  if (std::ranges::find(counts, attribute.name()) == std::end(counts)) return;
+  const auto isWrong = [](std::int64_t number) { return number < 1 || number > 1 << 16; };
+  if ((attribute.has_i() ? isWrong(attribute.i()) : attribute.ints().empty()) ||
+      std::ranges::any_of(attribute.ints(), isWrong))
+    Refuse("The layer \"" + layer + "\" has a wrong " + attribute.name() + ".");
+}
+
+// Returns the network's inputs without the weights, which old files list, too.
+std::vector<const onnx::ValueInfoProto*> ImagesOf(const onnx::GraphProto& graph) {
+  std::set<std::string_view> weights;
+  for (const onnx::TensorProto& tensor : graph.initializer()) weights.insert(tensor.name());
+  std::vector<const onnx::ValueInfoProto*> images;
+  for (const onnx::ValueInfoProto& input : graph.input())
+    if (!weights.contains(input.name())) images.push_back(&input);
+  return images;
+}
+
+// Stores the values of a constant in an attribute. Returns false if they have another type.
+bool StoreValues(const onnx::TensorProto& constant, onnx::AttributeProto& attribute) {
+  const std::string& raw = constant.raw_data();
+  if (constant.data_type() == onnx::TensorProto::FLOAT) {
+    float value = constant.float_data().empty() ? 0 : constant.float_data(0);
+    if (raw.size() == sizeof(value)) std::memcpy(&value, raw.data(), sizeof(value));
+    attribute.set_f(value);
+    return constant.float_data_size() == 1 || raw.size() == sizeof(value);
+  }
+  if (constant.data_type() != onnx::TensorProto::INT64) return false;
+  *attribute.mutable_ints() = constant.int64_data();
+  for (std::size_t i = 0; i + sizeof(std::int64_t) <= raw.size(); i += sizeof(std::int64_t)) {
+    std::int64_t value = 0;
+    std::memcpy(&value, raw.data() + i, sizeof(value));
+    attribute.add_ints(value);
+  }
+  return !attribute.ints().empty();
+}
+
+// Gives the layer its constants as attributes instead of inputs, if this is possible for all of them.
+void MoveConstants(const std::map<std::string_view, const onnx::TensorProto*>& constants, onnx::NodeProto& layer) {
+  std::vector<std::string> names;  // of the inputs after the first one
+  if (layer.op_type() == "Clip") names = {"min", "max"};
+  else if (layer.op_type() == "Squeeze" || layer.op_type().starts_with("Reduce")) names = {"axes"};
+  std::vector<onnx::AttributeProto> attributes;
+  for (int i = 1; i < layer.input_size(); ++i) {
+    if (layer.input(i).empty()) continue;  // an optional input that is missing
+    const auto constant = constants.find(layer.input(i));
+    if (i > std::ssize(names) || constant == constants.end()) return;
+    onnx::AttributeProto& attribute = attributes.emplace_back();
+    attribute.set_name(names[i - 1]);
+    if (!StoreValues(*constant->second, attribute)) return;
+  }
+  while (layer.input_size() > 1) layer.mutable_input()->RemoveLast();
+  layer.mutable_attribute()->Add(attributes.begin(), attributes.end());
 }
 
 }  // namespace
 
-void CheckNetwork(std::string_view file) {
-  Message model(file);
-  while (model.Next()) {}
-  const std::string_view graph = Part(file, modelGraph);
-  if (!model.IsAtEnd() || graph.empty()) Refuse("The file is damaged, or no ONNX file.");
+onnx::ModelProto ReadNetwork(std::string_view file) {
+  onnx::ModelProto model;
+  if (file.size() > std::numeric_limits<int>::max() ||
+      !model.ParseFromArray(file.data(), static_cast<int>(file.size())) || !model.has_graph())
+    Refuse("The file is damaged, or no ONNX file.");
+  const onnx::GraphProto& graph = model.graph();
   std::set<std::string_view> known, empty;
-  Message part(graph);
-  while (part.Next())
-    if (part.field == graphInput) {
-      known.insert(Part(part.bytes, inputName));
-    } else if (part.field == graphWeights) {
-      const std::string_view name = Part(part.bytes, weightsName);
-      known.insert(name);
-      if (std::ranges::count(CheckTensor(part.bytes, std::string(name)), 0) > 0) empty.insert(name);
-    }
-  if (!part.IsAtEnd()) Refuse("The file is damaged.");
+  for (const onnx::ValueInfoProto& input : graph.input()) known.insert(input.name());
+  for (const onnx::TensorProto& weights : graph.initializer()) {
+    CheckTensor(weights, weights.name());
+    known.insert(weights.name());
+    if (std::ranges::count(weights.dims(), 0) > 0) empty.insert(weights.name());
+  }
   // A layer comes after the layers whose outputs it needs.
-  for (const std::string_view node : Parts(graph, graphNode)) {
-    const std::vector<std::string_view> inputs = Parts(node, nodeInput), outputs = Parts(node, nodeOutput);
-    const std::string_view operation = Part(node, nodeOperation);
-    const std::string layer = std::string(operation) + " " + std::string(outputs.empty() ? "" : outputs[0]);
-    const std::size_t needed = FewestInputs(operation);
-    if (inputs.size() < needed || outputs.empty()) Refuse("The layer \"" + layer + "\" lacks an input or output.");
-    for (std::size_t i = 0; i < inputs.size(); ++i) {
-      if (inputs[i].empty() ? i < needed : !known.contains(inputs[i]))
-        Refuse("The layer \"" + layer + "\" needs \"" + std::string(inputs[i]) + "\", which the file lacks.");
-      if (i < needed && empty.contains(inputs[i])) Refuse("The layer \"" + layer + "\" has empty weights.");
+  for (const onnx::NodeProto& node : graph.node()) {
+    const std::string layer = node.op_type() + " " + (node.output().empty() ? "" : node.output(0));
+    const int needed = FewestInputs(node.op_type());
+    if (node.input_size() < needed || node.output().empty())
+      Refuse("The layer \"" + layer + "\" lacks an input or output.");
+    for (int i = 0; i < node.input_size(); ++i) {
+      const std::string& input = node.input(i);
+      if (input.empty() ? i < needed : !known.contains(input))
+        Refuse("The layer \"" + layer + "\" needs \"" + input + "\", which the file lacks.");
+      if (i < needed && empty.contains(input)) Refuse("The layer \"" + layer + "\" has empty weights.");
     }
-    known.insert(outputs.begin(), outputs.end());
-    for (const std::string_view attribute : Parts(node, nodeAttribute)) CheckAttribute(attribute, layer);
+    known.insert(node.output().begin(), node.output().end());
+    for (const onnx::AttributeProto& attribute : node.attribute()) CheckAttribute(attribute, layer);
   }
-  for (const std::string_view output : Parts(graph, graphOutput))
-    if (!known.contains(Part(output, inputName))) Refuse("No layer gives the network's output.");
+  for (const onnx::ValueInfoProto& output : graph.output())
+    if (!known.contains(output.name())) Refuse("No layer gives the network's output.");
+  return model;
 }
 
-// Returns the network's inputs without the weights, which old files list, too.
-static std::vector<std::string_view> ImagesOf(std::string_view graph) {
-  std::vector<std::string_view> weights, inputs = Parts(graph, graphInput);
-  for (const std::string_view tensor : Parts(graph, graphWeights)) weights.push_back(Part(tensor, weightsName));
-  std::erase_if(inputs, [&](std::string_view input) {
-    return std::find(weights.begin(), weights.end(), Part(input, inputName)) != weights.end();
-  });
-  return inputs;
-}
-
-static std::string Varint(std::uint64_t value) {
-  std::string bytes;
-  for (; value >= 0x80; value >>= 7) bytes += static_cast<char>(value | 0x80);
-  return bytes + static_cast<char>(value);
-}
-// Appends to the message, because the bytes may be as many as those of the file, and should be copied only once.
-static void AddField(std::uint64_t number, std::string_view bytes, std::string& message) {
-  message += Varint(number << 3 | 2) + Varint(bytes.size());
-  message += bytes;
-}
-static std::string Field(std::uint64_t number, std::string_view bytes) {
-  std::string field;
-  AddField(number, bytes, field);
-  return field;
-}
-
-// Returns the message with `content` in the field that contains `old`.
-static std::string Replaced(std::string_view message, std::string_view old, std::string_view content) {
-  std::string result;
-  result.reserve(message.size() + content.size());
-  for (Message reader(message); reader.Next();)
-    if (reader.bytes.data() == old.data() && reader.bytes.size() == old.size()) AddField(reader.field, content, result);
-    else result += reader.whole;
-  return result;
-}
-
-std::vector<std::int64_t> InputShape(std::string_view file) {
+std::vector<std::int64_t> InputShape(const onnx::GraphProto& graph) {
   std::vector<std::int64_t> shape;
-  const std::vector<std::string_view> images = ImagesOf(Part(file, modelGraph));
+  const std::vector<const onnx::ValueInfoProto*> images = ImagesOf(graph);
   if (images.size() != 1) return shape;
-  for (const std::string_view size :
-       Parts(Part(Part(Part(images[0], inputType), typeOfTensor), tensorShape), shapeSize)) {
-    std::int64_t value = 0;
-    for (Message reader(size); reader.Next();)
-      if (reader.field == sizeValue) value = std::max<std::int64_t>(static_cast<std::int64_t>(reader.number), 0);
-    shape.push_back(value);
-  }
+  for (const auto& size : images[0]->type().tensor_type().shape().dim())
+    shape.push_back(std::max<std::int64_t>(size.dim_value(), 0));
   return shape;
 }
 
-bool HasBandsLast(std::string_view file) {
-  const std::string_view graph = Part(file, modelGraph);
-  const std::vector<std::string_view> images = ImagesOf(graph);
-  for (const std::string_view node : Parts(graph, graphNode))
-    if (images.size() == 1 && Part(node, nodeInput) == Part(images[0], inputName)) {
-      std::vector<std::int64_t> order;
-      for (Message field(Part(node, nodeAttribute)); field.Next();)
-        if (field.field == attributeNumbers) AddNumbers(field, order);
-      return Part(node, nodeOperation) == "Transpose" && order == std::vector<std::int64_t>{0, 3, 1, 2};
-    }
-  return false;
+bool HasBandsLast(const onnx::GraphProto& graph) {
+  const std::string& image = ImagesOf(graph).at(0)->name();
+  const auto first = std::ranges::find_if(
+      graph.node(), [&](const onnx::NodeProto& node) { return !node.input().empty() && node.input(0) == image; });
+  return first != graph.node().end() && first->op_type() == "Transpose" && first->attribute_size() == 1 &&
+         std::ranges::equal(first->attribute(0).ints(), std::vector{0, 3, 1, 2});
 }
 
-// Returns the constants of a network by their names: weights, and the outputs of layers that are constants.
-static std::map<std::string_view, std::string_view> ConstantsOf(std::string_view graph) {
-  std::map<std::string_view, std::string_view> constants;
-  for (const std::string_view tensor : Parts(graph, graphWeights)) constants[Part(tensor, weightsName)] = tensor;
-  for (const std::string_view node : Parts(graph, graphNode))
-    if (Part(node, nodeOperation) == "Constant")
-      for (const std::string_view attribute : Parts(node, nodeAttribute))
-        if (Part(attribute, attributeName) == "value")
-          constants[Part(node, nodeOutput)] = Part(attribute, attributeTensor);
-  return constants;
-}
-
-// Encodes the values of a tensor as fields of an attribute. Empty if they have another type.
-static std::string ValuesAsAttribute(std::string_view tensor) {
-  constexpr std::uint64_t float32 = 1, int64 = 7, attributeFloat = 2, fourBytes = 5;
-  std::uint64_t type = 0;
-  std::vector<std::int64_t> listed;
-  std::string_view raw;
-  for (Message field(tensor); field.Next();)
-    if (field.field == tensorType) type = field.number;
-    else if (field.field == tensorLongs) AddNumbers(field, listed);
-    else if (field.field == tensorRaw || field.field == tensorFloats) raw = field.bytes;
-  if (type == float32 && raw.size() == sizeof(float)) return Varint(attributeFloat << 3 | fourBytes) + std::string(raw);
-  if (type != int64) return {};
-  for (; raw.size() >= sizeof(std::int64_t); raw.remove_prefix(sizeof(std::int64_t)))
-    std::memcpy(&listed.emplace_back(), raw.data(), sizeof(std::int64_t));
-  std::string fields;
-  for (const std::int64_t value : listed)
-    fields += Varint(attributeNumbers << 3) + Varint(static_cast<std::uint64_t>(value));
-  return fields;
-}
-
-// Returns the layer with constants as attributes instead of inputs, or unchanged if it has none.
-static std::string WithAttributes(std::string_view node,
-                                  const std::map<std::string_view, std::string_view>& constants) {
-  const std::string_view operation = Part(node, nodeOperation);
-  std::vector<std::string_view> names;  // of the inputs after the first one
-  if (operation == "Clip") names = {"min", "max"};
-  else if (operation == "Squeeze" || operation.starts_with("Reduce")) names = {"axes"};
-  std::string fresh;
-  std::size_t input = 0;
-  for (Message field(node); field.Next();) {
-    if (field.field != nodeInput || input++ == 0) {
-      fresh += field.whole;
-      continue;
-    }
-    if (field.bytes.empty()) continue;  // an optional input that is missing
-    const auto constant = constants.find(field.bytes);
-    if (input - 2 >= names.size() || constant == constants.end()) return std::string(node);
-    const std::string values = ValuesAsAttribute(constant->second);
-    if (values.empty()) return std::string(node);
-    fresh += Field(nodeAttribute, Field(attributeName, names[input - 2]) + values);
+void ConvertForOpenCV(const std::vector<std::int64_t>& inputShape, onnx::GraphProto& graph) {
+  std::map<std::string_view, const onnx::TensorProto*> constants;
+  for (const onnx::TensorProto& tensor : graph.initializer()) constants[tensor.name()] = &tensor;
+  for (const onnx::NodeProto& node : graph.node())
+    if (node.op_type() == "Constant")
+      for (const onnx::AttributeProto& attribute : node.attribute())
+        if (attribute.name() == "value") constants[node.output(0)] = &attribute.t();
+  for (onnx::NodeProto& node : *graph.mutable_node()) MoveConstants(constants, node);
+  const std::string& image = ImagesOf(graph).at(0)->name();
+  for (onnx::ValueInfoProto& input : *graph.mutable_input()) {
+    if (input.name() != image) continue;
+    onnx::TensorShapeProto& shape = *input.mutable_type()->mutable_tensor_type()->mutable_shape();
+    shape.Clear();
+    for (const std::int64_t size : inputShape)
+      if (auto& fixed = *shape.add_dim(); size > 0) fixed.set_dim_value(size);
   }
-  return fresh;
-}
-
-static std::string WithShape(std::string_view image, const std::vector<std::int64_t>& shape) {
-  const std::string_view type = Part(image, inputType), tensor = Part(type, typeOfTensor),
-                         sizes = Part(tensor, tensorShape);
-  std::string fresh;
-  for (const std::int64_t size : shape)
-    fresh += Field(shapeSize, size > 0 ? Varint(sizeValue << 3) + Varint(static_cast<std::uint64_t>(size)) : "");
-  return Replaced(image, type, Replaced(type, tensor, Replaced(tensor, sizes, fresh)));
-}
-
-std::string ForOpenCV(std::string_view file, const std::vector<std::int64_t>& inputShape) {
-  const std::string_view graph = Part(file, modelGraph), image = ImagesOf(graph).at(0);
-  const std::map<std::string_view, std::string_view> constants = ConstantsOf(graph);
-  std::string fresh;
-  fresh.reserve(graph.size());
-  for (Message part(graph); part.Next();)
-    if (part.field == graphNode) AddField(graphNode, WithAttributes(part.bytes, constants), fresh);
-    else if (part.bytes.data() == image.data()) AddField(graphInput, WithShape(image, inputShape), fresh);
-    else fresh += part.whole;
-  return Replaced(file, graph, fresh);
 }
 
 }  // namespace tovi::welmax

@@ -210,8 +210,8 @@ WELMAX_EXPORT std::int32_t Welmax_LoadModel(std::uint64_t handle, const void* by
     context.network = nullptr;
     if (!bytes || count < 1 || device != processor) return false;
     const std::string_view file(static_cast<const char*>(bytes), static_cast<std::size_t>(count));
-    CheckNetwork(file);
-    context.network = std::make_unique<Network>(file, TryInOtherProcess(file));
+    const Findings findings = TryInOtherProcess(file);
+    context.network = std::make_unique<Network>(ReadNetwork(file), findings);
     return true;
   });
 }
@@ -219,7 +219,7 @@ WELMAX_EXPORT std::int32_t Welmax_LoadModel(std::uint64_t handle, const void* by
 WELMAX_EXPORT const char* Welmax_TryModel(const void* bytes, std::int64_t count) {
   thread_local std::string answer;
   const bool works = Succeeds([&] {
-    answer = TextOf(Network({static_cast<const char*>(bytes), static_cast<std::size_t>(count)}).Found());
+    answer = TextOf(Network(ReadNetwork({static_cast<const char*>(bytes), static_cast<std::size_t>(count)})).Found());
     return true;
   });
   return works ? answer.c_str() : lastReason.c_str();

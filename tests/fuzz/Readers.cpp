@@ -197,8 +197,8 @@ void ReadAnnotation(std::string_view bytes) {
 
 void ReadNetwork(std::string_view bytes) {
   try {
-    if (welmax::InputShape(bytes).size() == 4) welmax::ForOpenCV(bytes, {1, 3, 64, 64});
-    welmax::CheckNetwork(bytes);
+    onnx::ModelProto model = welmax::ReadNetwork(bytes);
+    if (welmax::InputShape(model.graph()).size() == 4) welmax::ConvertForOpenCV({1, 3, 64, 64}, *model.mutable_graph());
   } catch (const std::invalid_argument&) {}
 }
 
