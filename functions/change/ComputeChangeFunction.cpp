@@ -5,7 +5,6 @@
 
 #include "functions/change/ClassTransitions.h"
 #include "module/ObjectMap.h"
-#include "platform/host/products/ProductFacts.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/KeptUnits.h"

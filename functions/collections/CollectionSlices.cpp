@@ -1,7 +1,6 @@
 #include "functions/collections/CollectionSlices.h"
 
 #include "platform/host/multidimensional/SliceNames.h"
-#include "platform/pelmora/binding/NumberColumns.h"
 #include "platform/pelmora/log/RasterLog.h"
 
 namespace tovi {

@@ -1,7 +1,6 @@
 #include "functions/collections/RasterCollectionFunctionArguments.h"
 
 #include "functions/collections/AppliedTemplate.h"
-#include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/pelmora/log/RasterLog.h"

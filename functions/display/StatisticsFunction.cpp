@@ -3,7 +3,6 @@
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/binding/KeptUnits.h"
-#include "platform/pelmora/binding/WholeNumbers.h"
 
 namespace tovi {
 namespace {

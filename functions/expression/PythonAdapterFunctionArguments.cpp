@@ -9,7 +9,6 @@
 #include "platform/pelmora/arguments/Resolving.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/runtime/Files.h"
 
 namespace tovi {
 

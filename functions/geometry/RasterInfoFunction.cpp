@@ -1,6 +1,5 @@
 // Overrides the declared properties of a raster: pixel type, NoData, georeferencing, cell size. A checkerboard replaces
 // a missing input. With "AllowQuickOpen", the input is opened only when its pixels are read, unless it has a transform.
-#include "functions/geometry/Georeferencing.h"
 #include "functions/geometry/RasterInfoFunctionArguments.h"
 #include "functions/geometry/RasterInfoObject.h"
 #include "functions/geometry/StatedProperties.h"

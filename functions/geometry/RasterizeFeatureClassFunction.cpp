@@ -18,8 +18,6 @@
 #include "platform/pelmora/catalogs/TablePoints.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/runtime/Files.h"
-#include "platform/runtime/ShellText.h"
 
 namespace tovi {
 namespace {

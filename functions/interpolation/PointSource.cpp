@@ -1,7 +1,6 @@
 #include "functions/interpolation/PointSource.h"
 
 #include "platform/host/geometry/PointColumns.h"
-#include "platform/host/geometry/Projecting.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"

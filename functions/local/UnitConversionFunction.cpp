@@ -4,6 +4,7 @@
 #include "platform/host/geometry/Units.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/loops/Maps.h"
+#include "platform/runtime/ShellText.h"
 #include "platform/sondrel/RadarUtil.h"
 
 namespace tovi {
@@ -304,7 +305,8 @@ HRESULT UnitConversionFunction::FindLine(const Binding& binding, std::size_t var
     if (!(metres > 0))
       return binding.Refuse(nullptr, E_NO_WAVELENGTH,
                             u"The raster has no wavelength. For Sentinel-1, set it: gdal_edit.py -mo "
-                            u"SAR_Product_RadarFrequency=5405000454 FILE");
+                            u"SAR_Product_RadarFrequency=5405000454 " +
+                                QuoteForShell(FileBehind(*m_input.raster, u"FILE")));
     // 4π: the signal travels to the ground and back; negative: towards the sensor
     conversion.line.scale = metres / -12.56637061436;
   } else if (SizeOfUnit(from) > 0 && SizeOfUnit(to) > 0) {

@@ -3,7 +3,6 @@
 #include "functions/merging/BlendFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
-#include "platform/host/rasters/Resample.h"
 #include "platform/host/rasters/SharedClasses.h"
 #include "platform/pelmora/binding/AssumedBands.h"
 #include "platform/pelmora/binding/JoinedRasters.h"

@@ -9,7 +9,6 @@
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/inputs/ConstantRaster.h"
 #include "platform/runtime/ErrorInfo.h"

@@ -9,7 +9,6 @@
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
-#include "platform/pelmora/catalogs/ImageCatalog.h"
 #include "platform/pelmora/catalogs/MosaicOperators.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"

@@ -3,7 +3,6 @@
 #include <numeric>
 
 #include "platform/host/geometry/Projecting.h"
-#include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/pelmora/binding/CommonPacking.h"

@@ -5,7 +5,6 @@
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/NumberColumns.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
 
 namespace tovi {

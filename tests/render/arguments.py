@@ -217,6 +217,8 @@ def check_newcomers():
             ([*slope, "SlopeType=Percent", "-o", "a.tif"], "Did you mean PercentRise?"),
             ([*slope, "ZFactor=1,5", "-o", "a.tif"], "It takes a number"),
             (["Reproject", f"Raster={RAMP}", "SpatialReference=epsg3857", "-o", "a.tif"], "EPSG:CODE"),
+            (["Reproject", f"Raster={RAMP}", "SpatialReference=EPSG:32633+5773", "VCS=true", "-o", "a.tif"],
+             f"gdal_edit.py -a_srs EPSG:32633+5773 {RAMP}"),
             (["Reproject", f"Raster={RAMP}", "SpatialReference=EPSG:99999", "-o", "a.tif"], "There is no EPSG:99999."),
             (["Reproject", f"Raster={world}", "SpatialReference=EPSG:3995", "XCellsize=1000", "-o", "a.tif"],
              "Clip it first."),
