@@ -7,7 +7,6 @@
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/geometry/Transforms.h"
-#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/UprightGrid.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/pelmora/arguments/Opening.h"

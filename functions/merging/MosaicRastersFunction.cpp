@@ -8,7 +8,6 @@
 #include "platform/host/rasters/SharedClasses.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/arguments/OpenedInputs.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/LevelUnits.h"
