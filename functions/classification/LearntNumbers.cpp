@@ -13,11 +13,10 @@ HRESULT TakeLearntPacking(const Binding& binding, const LearntPacking& learnt, c
       std::size_t bands = 0;
       for (const Input* input : inputs) bands += static_cast<std::size_t>(input->BandCount());
       const auto repeat = [&](const char16_t* number) { return Join(std::vector<String>(bands, number), u", "); };
-      const String file = FileBehind(*(*packed)->raster);
       binding.Warn(
           FormatString(uR"(%s is packed, and the model gets its stored numbers. "Scales": [%s] and "Offsets": )"
                        uR"([%s] in the definition give it measured ones.)",
-                       file.empty() ? u"A raster" : file, repeat(u"1"), repeat(u"0")));
+                       FileBehind(*(*packed)->raster, u"A raster"), repeat(u"1"), repeat(u"0")));
     }
     return S_OK;
   }
