@@ -199,7 +199,6 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   const bool isSum = m_operation == toviArithmeticSum || m_operation == toviArithmeticDifference ||
                      m_operation == toviArithmeticFractionDifference;
   if (isSum) KeepUnit(binding, UnitOf::Sums, rasters);
-  m_range = QueryMinMax(binding.PixelType());
   if (m_operation == toviArithmeticPower) {
     const auto highest = [&](const Input& input, rstPixelType type) {
       const std::vector<double> numbers = NumbersOf(binding.arguments.Value(input.argument));
@@ -207,6 +206,7 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
     };
     WarnOfCutResults(binding, {0, std::pow(highest(m_first, first), highest(m_second, second))});
   }
+  m_range = QueryMinMax(binding.PixelType());
   if (takesFractions && IsInteger(m_workType)) m_withFractions = InputsWithFractions(binding, {&m_first, &m_second});
   return S_OK;
 }

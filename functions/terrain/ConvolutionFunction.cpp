@@ -127,9 +127,8 @@ class ConvolutionFunction final : public RasterFunction {
     }
     RasterView& view = m_input.raster->view;
     if (!IsReal(view.pixelType)) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
-    // A sharpened image may be clamped, because nothing is brighter than white. Other rasters, like heights, need a
-    // wider type, but only hosts that make room for results get one.
-    if (!looksAlike || (MakesRoomForResults() && !IsImage(*m_input.raster)))
+    // A sharpened image may be clamped, because nothing is brighter than white.
+    if (!looksAlike || !IsImage(*m_input.raster))
       WarnOfCutResults(binding, RangeOfSums(kernel.weights, view.pixelType));
     constexpr double rounding = 1e-6;
     m_looksForGaps = sum > 1 + rounding;

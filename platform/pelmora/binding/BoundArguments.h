@@ -49,9 +49,6 @@ class BoundArguments {
 
   // Adds a warning, which is a whole sentence. Hosts show it, and the Bind continues.
   void Warn(TextView sentence) const;  // an empty sentence is ignored
-  // Requests a wider pixel type for the results; `lacks` is what the function's own type cannot hold. Returns false if
-  // the host does not allow this, or has requested a type.
-  bool TakeRoom(rstPixelType type, TypeLimitation lacks) const;
   // Warns if an argument has too few or too many values.
   void WarnOfCount(const char16_t* name, std::size_t given, std::size_t needed) const;
   // Warns that the argument has no effect: "Radius does nothing: " and the reason. For arguments whose declaration
@@ -75,13 +72,6 @@ class BoundArguments {
   mutable std::vector<String> m_warnings;
   bool m_isPrepared = false;
   std::any* m_memory = nullptr;  // empty until the Bind asks for it
-  // A wider pixel type, which the next Bind takes, and what the function's own type cannot hold. See WholeNumbers.h.
-  struct Room {
-    rstPixelType type = rstUnknown;
-    NarrowType narrow;
-  };
-  mutable Room m_lacked;
-  Room m_taken;
 
  private:
   BasicFunction& m_function;

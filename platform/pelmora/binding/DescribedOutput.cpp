@@ -3,6 +3,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/SourceTime.h"
 #include "platform/host/pixels/Store.h"
+#include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/kernels/Directions.h"
 
 namespace tovi {
@@ -154,12 +155,58 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
     WarnOfMeans(*input);
   }
 
-  const auto [type, rule] = output.pixelType;
-  if (type == rstUnknown) return S_OK;
-  const bool isChosen = rule == OutputType::Chosen || rule == OutputType::Only;
-  if (isChosen) m_pixelType = StatedType();  // ignores the type that an earlier Bind has remembered
-  if (rule == OutputType::Forced || (rule == OutputType::Remembered && m_pixelType == rstUnknown)) m_pixelType = type;
-  return info->put_PixelType(isChosen ? type : m_pixelType);
+  if (const auto [type, rule] = output.pixelType; type != rstUnknown) {
+    const bool isChosen = rule == OutputType::Chosen || rule == OutputType::Only;
+    if (isChosen) m_pixelType = StatedType();  // ignores the type that an earlier Bind has remembered
+    if (rule == OutputType::Forced || (rule == OutputType::Remembered && m_pixelType == rstUnknown)) m_pixelType = type;
+    RETURN_IF_FAILED(info->put_PixelType(isChosen ? type : m_pixelType));
+  }
+  m_fractions = FollowFractions();
+  return S_OK;
+}
+
+bool DescribedOutput::TakeRoom(rstPixelType type, TypeLimitation lacks) const {
+  if (!MakesRoomForResults() || RequestedType() != rstUnknown) return false;
+  const rstPixelType own = OwnType();
+  m_pixelType = m_narrow.type == rstUnknown ? type : CommonPixelType(m_pixelType, type);
+  m_narrow = {own, std::max(m_narrow.lacks, lacks)};
+  return true;
+}
+
+// Returns the pixel type for fractions: F64 if an input's values do not fit into F32.
+static rstPixelType TypeOfFractions(std::span<const ComPtr<Raster>> inputs) {
+  const auto isWider = [](const BandOf& band) { return !Holds(rstF32, band.dataset->About().pixelType); };
+  return AnyBand(inputs, isWider) ? rstF64 : rstF32;
+}
+
+Fractions DescribedOutput::FollowFractions() const {
+  const auto have = [&](Fractions kind) {
+    return AnyBand(m_opened, [&](const BandOf& band) { return band.dataset->About().fractions == kind; });
+  };
+  const bool areHidden = have(Fractions::OnRequest), areLost = have(Fractions::Lost);
+  const bool takesThem = AreOfInput(m_output.numbers) || m_output.takesFractions;
+  const bool hasFractions = m_output.givesFractions || (takesThem && areHidden);
+  const bool isWhole = IsInteger(PixelType()), isStep = Part() != ExpressionPart::None;
+  const bool isAskedFor = IsInteger(RequestedType());  // a host that requests integers expects to lose fractions
+  const bool haveNoRoom = hasFractions && isWhole && !isAskedFor;
+  const bool losesThem = (areHidden && !takesThem) || (haveNoRoom && Part() != ExpressionPart::Step);
+  // Packed integers store the measured values as precisely as their file does. Only means have more digits.
+  const auto arePacked = [&] {
+    const BandOf band = m_keyProperties.SourceBand(0);
+    const auto packing = band.dataset ? PackingToUndo(*band.dataset->FullRaster(), band.index) : std::nullopt;
+    return packing && std::fabs(packing->scale) < 1 && !AreOther(m_output.numbers) && !m_output.givesFractions;
+  };
+  const auto isBlurredImage = [&] {
+    const ComPtr<Raster>& source = m_keyProperties.Source();
+    return m_output.numbers == Numbers::Mixed && source && IsImage(*source);
+  };
+  const bool areOfUse = (haveNoRoom || losesThem) && !arePacked() && !isBlurredImage();
+  const TypeLimitation lacks =
+      m_output.numbers == Numbers::Mixed ? TypeLimitation::FractionsOfMeans : TypeLimitation::Fractions;
+  if (areOfUse && haveNoRoom && TakeRoom(TypeOfFractions(m_opened), lacks)) return FollowFractions();
+  if (areOfUse && losesThem && !isStep && !m_output.roundsSilently) WarnOfLostFractions(*this);
+  if (isStep && (losesThem || areLost)) return Fractions::Lost;
+  return hasFractions && isWhole && isStep ? Fractions::OnRequest : Fractions::None;
 }
 
 void DescribedOutput::WarnOfMeans(const Raster& averaged) const {

@@ -137,12 +137,10 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
     // On the heap, because a Binding is large, and hundreds of functions may be nested.
     std::unique_ptr<Binding> made;
     std::unique_ptr<RasterFunction> bound;
-    const auto bind = [&](OpeningRules rules, const Binding::Room& room = {}) -> HRESULT {
+    const auto bind = [&](OpeningRules rules) -> HRESULT {
       made.reset(new Binding(*values, *this, ClassKeyProperties(), rules));
       made->m_isPrepared = isPrepared || PreparedBind::IsCopy(*this);
       made->m_memory = &out.memory;
-      if (room.type != rstUnknown) made->m_pixelType = room.type;
-      made->m_taken = room;
       if (const char16_t* name = values->FindUnreadable(rows)) return made->Refuse(name, E_INVALIDARG);
       if (const ArgumentRow* missing = FindMissingArgument(*values, rows))
         return made->Refuse(missing->name, E_INVALIDARG, WhyNeeded(*missing, rows));
@@ -160,7 +158,6 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
     const OpeningRules found{.handsOnType = made->HandsOnType(),
                              .readsMeasured = ofClass.readsMeasured || made->NeedsUnpackedInputs()};
     if (found != ofClass) RETURN_IF_FAILED(bind(found));
-    if (const Binding::Room lacked = made->FindRoom(); lacked.type != rstUnknown) RETURN_IF_FAILED(bind(found, lacked));
     Binding& binding = *made;
     if (const char16_t* name = FindUnopened(*values, rows)) return binding.Refuse(name, E_INVALIDARG);
     if (!m_isInnerFunction) {

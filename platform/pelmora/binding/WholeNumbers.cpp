@@ -14,7 +14,7 @@ static String WiderType(const char16_t* type, const char16_t* kept) {
   return FormatString(u"--type %s keeps %s, or in JSON \"outputPixelType\": \"%s\".", type, kept, type);
 }
 
-void WarnOfLostFractions(const Binding& binding, TextView advice) {
+void WarnOfLostFractions(const BoundArguments& binding, TextView advice) {
   if (leavesRoom) return;
   binding.Warn(u"Results are rounded to whole numbers. " +
                (advice.empty() ? WiderType(u"F32", u"their fractions") : String(advice)));
@@ -29,7 +29,7 @@ static rstPixelType TypeOfWholeNumbers(PixelRange range) {
 
 // A host that requests an integer type knows its limits.
 void WarnOfCutResults(const Binding& binding, PixelRange results) {
-  const rstPixelType type = binding.PixelType();
+  const rstPixelType type = binding.OwnType();
   const PixelRange held = QueryMinMax(type);
   if (!IsInteger(type) || IsInteger(binding.RequestedType()) || leavesRoom) return;
   if (results.low >= held.low && results.high <= held.high) return;
@@ -54,9 +54,7 @@ PixelRange RangeOfSums(std::span<const double> weights, rstPixelType pixels) {
 }
 
 void WarnOfLimitedSums(const Binding& binding, rstPixelType ofInputs, std::size_t count) {
-  // a warning must also be valid if there are more inputs later
-  const std::size_t added = MakesRoomForResults() ? count : manyNumbers;
-  WarnOfCutResults(binding, {0, static_cast<double>(added) * QueryMinMax(ofInputs).high});
+  WarnOfCutResults(binding, {0, static_cast<double>(count) * QueryMinMax(ofInputs).high});
 }
 
 std::vector<Input> InputsWithFractions(const Binding& binding, const InputList<const Input>& inputs) {

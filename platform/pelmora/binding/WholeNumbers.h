@@ -6,6 +6,7 @@
 namespace tovi {
 
 class Binding;
+class BoundArguments;
 
 // For a host that writes results to files: if it requests no pixel type, functions choose one that can hold their
 // results, without a warning. Applies to the whole process.
@@ -15,7 +16,7 @@ bool MakesRoomForResults() noexcept;
 void LeaveRoomToReaders() noexcept;
 
 // The advice replaces the usual one if another type is not the remedy, like "float(A) / B keeps their fractions."
-void WarnOfLostFractions(const Binding& binding, TextView advice = {});
+void WarnOfLostFractions(const BoundArguments& binding, TextView advice = {});
 
 // Call this after Describe. If the output has an integer type that cannot hold results in this range, takes a wider
 // type or warns.
