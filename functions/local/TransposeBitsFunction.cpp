@@ -124,7 +124,7 @@ void TransposeBitsFunction::WarnOfLostBits(const Binding& binding) const {
   const bool hasConstant = !m_fill.raster && static_cast<std::int32_t>(m_constant) > 0;  // -1 sets all bits of any type
   std::uint32_t bits = hasConstant ? m_constant : 0;
   for (const Move& move : m_moves) bits |= 1u << move.to;
-  WarnOfCutResults(binding, {0, static_cast<double>(bits)});
+  WarnOfCutResults(binding, {0, std::min<double>(bits, QueryMinMax(rstS32).high)});  // 32 bits fit into S32
 }
 
 HRESULT TransposeBitsFunction::Read(const Request& request, PixelBlock& out) const {

@@ -15,12 +15,12 @@ namespace tovi {
 
 HRESULT BoundInputs::Adopt(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const {
   out.raster = raster.Copy();
-  if (m_rules.handsOnType && !options.isMask && DependsOnPixelType(raster))
+  if (m_handsOnType && !options.isMask && DependsOnPixelType(raster))
     RETURN_IF_FAILED(Check(name, RequestPixelType(*out.raster, RequestedType())));
   for (const ArgumentRow& row : About().rows.empty() ? arguments.About().rows : About().rows)
     if (row.widest != rstUnknown && View(row.name) == View(name))
       RETURN_IF_FAILED(TakeWholeNumbers(name, *out.raster, row.widest));
-  if ((m_rules.readsMeasured || options.isMask) && IsPacked(raster))  // masks compare the unpacked values with 0
+  if ((m_readsMeasured || options.isMask) && IsPacked(raster))  // masks compare the unpacked values with 0
     RETURN_IF_FAILED(Check(name, ShowUnpacked(*out.raster)));
   out.argument = name;
   out.m_settings = m_readSettings;

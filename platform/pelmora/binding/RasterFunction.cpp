@@ -137,8 +137,10 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
     // On the heap, because a Binding is large, and hundreds of functions may be nested.
     std::unique_ptr<Binding> made;
     std::unique_ptr<RasterFunction> bound;
-    const auto bind = [&](OpeningRules rules) -> HRESULT {
-      made.reset(new Binding(*values, *this, ClassKeyProperties(), rules));
+    const auto bind = [&](bool handsOnType, bool readsMeasured) -> HRESULT {
+      made.reset(new Binding(*values, *this, ClassKeyProperties()));
+      made->m_handsOnType = handsOnType;
+      made->m_readsMeasured = readsMeasured;
       made->m_isPrepared = isPrepared || PreparedBind::IsCopy(*this);
       made->m_memory = &out.memory;
       if (const char16_t* name = values->FindUnreadable(rows)) return made->Refuse(name, E_INVALIDARG);
@@ -153,11 +155,10 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
     };
     // Only after a first Bind is it known whether the function calculates with packed values, and whether its inputs
     // must compute the requested pixel type. If so, it is bound again.
-    const OpeningRules ofClass{.readsMeasured = m_about.reads == Reads::WhatIsMeasured};
-    RETURN_IF_FAILED(bind(ofClass));
-    const OpeningRules found{.handsOnType = made->HandsOnType(),
-                             .readsMeasured = ofClass.readsMeasured || made->NeedsUnpackedInputs()};
-    if (found != ofClass) RETURN_IF_FAILED(bind(found));
+    const bool readsMeasured = m_about.reads == Reads::WhatIsMeasured;
+    RETURN_IF_FAILED(bind(false, readsMeasured));
+    const bool handsOnType = made->HandsOnType(), unpacks = made->NeedsUnpackedInputs();
+    if (handsOnType || unpacks) RETURN_IF_FAILED(bind(handsOnType, readsMeasured || unpacks));
     Binding& binding = *made;
     if (const char16_t* name = FindUnopened(*values, rows)) return binding.Refuse(name, E_INVALIDARG);
     if (!m_isInnerFunction) {
