@@ -14,7 +14,7 @@ using Args = DownsampleFunctionArguments;
 
 struct Blur {
   std::vector<double> across, down;  // weights, an odd number of each
-  bool isOfAllPixels;                // false: only the pixels that resampling uses are blurred
+  bool isOfAllPixels;                // if false, only the pixels that resampling uses are blurred
 };
 
 std::int32_t RadiusOf(const std::vector<double>& weights) { return static_cast<std::int32_t>(weights.size() / 2); }
@@ -233,7 +233,7 @@ class DownsampleFunction final : public RasterFunction {
 
   bool MissesInput(const Request& request, const PixelBlock& block) const {
     const Grid& own = m_input.raster->view.grid;
-    // Where the input has pixels is only known after they are read.
+    // If the grids cannot be compared by their extents, the input has to be read.
     if (NeedsProjection(request.grid, own) || ReachesAround(request.grid, own)) return false;
     const WKSEnvelope common = Intersection(request.Extent(block), own.extent);
     return !(common.Width() > 0 && common.Height() > 0);

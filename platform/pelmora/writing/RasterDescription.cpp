@@ -173,7 +173,8 @@ bool RasterDescription::WriteColours(GDALDataset& file) const {
   return (last == 2 || last == 4) && (m_type == rstU8 || m_type == rstU16);
 }
 
-// Returns false for a stand-in, because it may only be a part of the raster for which the table counts pixels.
+// Returns false for a file that replaces the raster, because it may only be a part of the raster for which the table
+// counts pixels.
 bool RasterDescription::CountsClasses() const {
   const auto table = m_options.replacesRaster ? nullptr : m_classes.Query<ITable>();
   return table && HasPixelCounts(*table);
