@@ -17,7 +17,8 @@ namespace {
 
 struct IReprojectFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "13B37F70-95D1-4ADD-93B8-D4CA83B0AF66"_guid;
-  ARGUMENT(IUnknown*, Raster, .resolves = false)
+  ARGUMENT(IUnknown*, Raster, .resolves = false,
+           .help = u"The raster to reproject. Classes without colours or names need --resampling Nearest.")
   ARGUMENT(IUnknown*, SpatialReference, .kind = ArgumentKind::SpatialReference, .resolves = false, .need = Need::Always,
            .help =
                u"The spatial reference of the output. Counts per cell, like population, are not converted: multiply "
