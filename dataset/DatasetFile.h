@@ -86,7 +86,7 @@ class DatasetFile final
   FunctionRasterDataset& m_dataset;
   bool m_isTemporary = true;  // not saved as a file of its own
   bool m_deleteOnRelease = false;
-  String m_ownFile;  // that it was read from or written to; its path may have another one
+  String m_ownFile;  // the file that was read or written; the dataset's path may be that of another one
 };
 
 }  // namespace tovi

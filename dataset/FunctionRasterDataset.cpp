@@ -26,9 +26,9 @@ bool NeedsNoDataMask(ComPtr<IRasterFunction> function, IRasterInfo3* stated) {
   return !asked || (asked->get_NeedsNoDataMask(&needs) == S_OK && needs);
 }
 
-// The number of datasets that are being bound on this thread, one inside the other.
+// The number of datasets that this thread is binding: each reads the next one.
 thread_local int bindings = 0;
-thread_local std::set<ComPtr<IUnknown>> ruled;  // arguments that already have both slice rules of an outer dataset
+thread_local std::set<ComPtr<IUnknown>> ruled;  // arguments that already have both rules, from an outer dataset
 struct BindingScope : NotCopied {
   BindingScope() noexcept { ++bindings; }
   ~BindingScope() {
@@ -109,7 +109,7 @@ HRESULT FunctionRasterDataset::SpreadSliceRules() {
   return Failed(result) ? ChainError(result, m_about.path, {}) : result;
 }
 
-// Called before a Bind, which blocks readers.
+// Does most of the work of the next Bind in advance, because readers have to wait during a Bind.
 void FunctionRasterDataset::PrepareBind(PreparedBind::Before before, std::list<PreparedBind>& out) {
   if (!m_isInUse || IsHolding()) return;
   const ReadHold hold;
@@ -135,8 +135,8 @@ HRESULT FunctionRasterDataset::Rebind() {
   const EditScope edit(m_isInUse.exchange(true));
   return Guard([&]() -> HRESULT {
     const bool isComplete = m_chain.function && m_chain.arguments;
-    // A dataset that was just created as another's input is new: no chain can contain it, and names detect if they
-    // contain themselves. Searching everything below each level of a deep chain would take long.
+    // A dataset that was just created as the input of another one cannot be in any chain yet, so it cannot read itself.
+    // Searching everything below each level of a deep chain would take long.
     const bool isNewInput = bindings > 0 && !m_info;
     if (!isComplete || (!isNewInput && ReadsItself())) {
       ReleaseChain();
@@ -149,8 +149,8 @@ HRESULT FunctionRasterDataset::Rebind() {
     RETURN_IF_FAILED(ReserveFunction());
     const ComPtr<IRasterFunction> function = m_function = m_chain.function;
     const ComPtr<IUnknown> arguments = m_chain.arguments;
-    // The properties of a template are those of its result. They are copied, because what is stored there about the
-    // pixels of this result is not valid for the template's next one.
+    // The dataset gets a copy of the template's properties, because what is stored there about these pixels is not
+    // valid for the template's next result.
     if (const auto chain = function.Query<IRasterFunctionTemplate>(); chain && !m_chain.properties) {
       const ComPtr<IPropertySet> shared = Ask(chain, &IRasterFunctionTemplate::get_Properties);
       RETURN_IF_FAILED(CloneAs<IPropertySet>(shared.Get(), &m_chain.properties));
@@ -172,7 +172,7 @@ HRESULT FunctionRasterDataset::Rebind() {
     m_catalog.Take();
     const std::int32_t bandsBefore = m_about.bandCount;
     RETURN_IF_FAILED(TakeDescription());
-    if (m_about.bandCount < bandsBefore) ReleaseBands();  // otherwise hosts can keep using theirs
+    if (m_about.bandCount < bandsBefore) ReleaseBands();  // otherwise hosts can continue to use their band objects
     NameBands();
     const auto values = Query<BasicFunctionArguments>(arguments.Get());
     const Variant scientific = values ? values->Value(u"ScientificOutput") : Variant();
@@ -306,7 +306,8 @@ HRESULT FunctionRasterDataset::RefreshEdited() {
   return KeepProperties();
 }
 
-// Names and nested templates need nothing, because every Bind opens them again.
+// Updates the open datasets and functions of the chain. Names and nested templates need no update, because every Bind
+// opens them again.
 HRESULT FunctionRasterDataset::UpdateFromChain(bool writes) {
   std::list<PreparedBind> prepared;
   PrepareBind(PreparedBind::Before::AllForget, prepared);

@@ -46,7 +46,7 @@ rstPixelType CommonInputType(std::span<const Input> rasters) {
 // A part of an expression, for warnings of likely misunderstandings.
 struct Part {
   String name = {};                   // of an input
-  std::optional<double> number = {};  // that was typed
+  std::optional<double> number = {};  // a number in the expression
   bool isConstant = number.has_value();
 };
 using NamedRasters = std::map<String, const Raster*>;

@@ -261,7 +261,7 @@ std::vector<BandFacts> Scene::FactsOfBands(GDALDataset& dataset, const std::stri
     if (!band.number.empty()) facts.push_back(FactsOf(band, true));
     return facts;
   }
-  // Bands that were computed from others still show their light, but seldom have their pixel type.
+  // Bands that were computed from others still show the same part of the spectrum, but seldom have their pixel type.
   const GDALDataType type = dataset.GetRasterBand(1)->GetRasterDataType();
   const bool hasBytes = Bands().data() != landImager;
   for (const BandFile& band : BandsOfStack(dataset)) {

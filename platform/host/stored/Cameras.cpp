@@ -79,7 +79,7 @@ HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, Com
                                      std::pair("EXIF_Model", "EXIF"), std::pair("CameraModel", "FLIR")})
     if (camera.empty()) camera = TextOfItem(*image, name, domain);
   const String model = ModelOf(camera, TextOfItem(*image, "EXIF_Make"), !planck.empty(), path);
-  // Users may know the camera, but still need the values that it has written.
+  // Even if the camera model is unknown, the image may contain calibration values that users need.
   if (model.empty() && ValueOfXmp(xmp, "RadiometricCalibration").empty()) return S_FALSE;
   if (!model.empty()) properties->SetProperty(u"Model", Variant(model));
   properties->SetProperty(u"FilePath", Variant(FullPath(path)));

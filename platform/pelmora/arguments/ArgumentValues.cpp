@@ -134,7 +134,7 @@ Variant NumbersInText(ArgumentKind kind, String text) {
 Variant ReadNumbers(ArgumentKind kind, const VARIANT& written) {
   if (written.vt == VT_BSTR) return NumbersInText(kind, String(TextIn(written)));
   const auto array = ObjectOf<IJSONArray>(written);
-  // Integers stay integers here, too.
+  // This also applies to lists of integers.
   if (array)
     return kind == ArgumentKind::LongArray || IsArrayLong(array) ? Variant(ToLongArray(array))
                                                                  : Variant(ToDoubleArray(array));
@@ -331,7 +331,7 @@ std::vector<String> RastersAt(const ArgumentRow& row, TextView path) {
     return Succeeded(OpenRaster(Variant(file), map)) && map->SliceCount() < 2;
   };
   std::vector<String> files = FilesOfList(String(path));
-  if (files.empty() && !FileExists(path)) files = Split(path, u";");  // they have other formats, and no slices to join
+  if (files.empty() && !FileExists(path)) files = Split(path, u";");  // other formats, without slices to join
   const bool areMaps = path.find(u';') != TextView::npos && !files.empty() && std::ranges::all_of(files, isMap);
   ComPtr<Raster> joined;
   const bool isOne = !areMaps || Succeeded(OpenRaster(Variant(path), joined));
@@ -343,7 +343,7 @@ std::vector<String> RastersAt(const ArgumentRow& row, TextView path) {
 HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper,
                     Variant& out) {
   Variant value = ParsedJson(written);
-  // So is a pattern, which has the same meaning if it is the only element of a list.
+  // A pattern means the same whether it is given alone or as the only element of a list.
   const std::vector<Variant> elements = ElementsOf(ObjectOf<IJSONArray>(value));
   const bool areTexts = std::ranges::all_of(elements, [](const Variant& each) { return each.vt == VT_BSTR; });
   if (elements.size() == 1 && areTexts) value = elements.front();
@@ -728,7 +728,7 @@ String Refusal(const ArgumentRow& row, const VARIANT& written) {
   if (written.vt != VT_UNKNOWN || Failed(TextOf(written.punkVal, text))) To(written, text);
   if (LooksLikeJson(Trim(text)) && ParsedJson(Variant(text)).vt == VT_BSTR) return FaultInJSON(text);
   if (text.size() > longest) text = text.substr(0, longest) + u"…";
-  // It may also follow coordinates.
+  // The code may also be at the end of coordinates.
   if (const String code = text.substr(text.rfind(u' ') + 1); code.starts_with(u"EPSG:") && !ReferenceFromText(code))
     return u"There is no " + code + u".";
   const String meant = MeantBy(row, text);

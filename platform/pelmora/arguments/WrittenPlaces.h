@@ -6,8 +6,8 @@
 namespace tovi {
 
 // Users may open documents that they do not know. So the folders and files to which functions write must be next to the
-// document, or in the user's cache folder. Any other path is replaced by one there, which is always the same. Call it
-// after arguments were read; it only affects documents.
+// document, or in the user's cache folder. Any other path is replaced by one in the cache folder, which only depends on
+// the original path. Call it after arguments were read; it only affects documents.
 void KeepPlacesNear(BasicFunctionArguments& arguments);
 
 // Replaces variables for such paths by their values, so that they cannot be changed later.

@@ -6,35 +6,36 @@
 
 namespace tovi {
 
-// Bands that a function uses by default if the image does not declare which light its bands show.
+// Bands that a function uses by default if the image does not declare which part of the spectrum its bands show.
 struct UsualBands {
-  std::vector<String> light;        // the needed light, like "NIR" or c_band_Red
+  std::vector<String> light;        // the needed parts of the spectrum, like "NIR" or c_band_Red
   std::vector<std::int32_t> bands;  // the bands that usually show it, counted from 0
   TextView remedy;                  // a sentence about how to choose other bands
-  bool mustSeeIt = false;           // fail if the image declares other light
+  bool mustSeeIt = false;           // fail if the image declares that these bands show another part of the spectrum
 };
 
 // Returns a sentence for messages: "The image has 1 (B2), 2 (B3) and 3 (B4)."
 String ListBands(const Raster& raster);
 
-// Finds the bands for this light. If the image does not declare what its bands show, the usual ones are used, with a
-// warning. With `mustSeeIt`, fails if the image declares other light for them.
+// Finds the bands for these parts of the spectrum. If the image does not declare what its bands show, the usual ones
+// are used, with a warning. With `mustSeeIt`, fails if the image declares other bands.
 HRESULT FindLight(const Binding& binding, const Input& image, const UsualBands& usual, std::vector<std::int32_t>& out);
 
 // Warns of names and wavelengths that no band has, and names the bands that were found in their place.
 void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery query,
                         std::span<const std::int32_t> found);
 
-// Same for functions that combine different light. Also fails if one band was found for two wavelengths.
+// Same for functions that combine different parts of the spectrum. Also fails if one band was found for two
+// wavelengths.
 HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const Raster& raster, const BandQuery& query,
                         std::span<const std::int32_t> found);
 
 // "B4" in a formula is the fourth band. Warns if the file or its product gives this name to another band.
 void WarnOfOtherNumber(const Binding& binding, const Raster& raster, TextView word);
 
-// For formulas that combine rasters band by band: warns if bands with the same number show different light, or if the
-// rasters have different numbers of bands. Call this before bands are dropped that only some rasters have. Ignores
-// single bands, which are often combined on purpose.
+// For formulas that combine rasters band by band: warns if bands with the same number show different parts of the
+// spectrum, or if the rasters have different numbers of bands. Call this before bands are dropped that only some
+// rasters have. Ignores single bands, which are often combined on purpose.
 void WarnOfOtherBands(const Binding& binding, const InputList<const Input>& rasters);
 void WarnOfFewerBands(const Binding& binding, std::int32_t most, std::int32_t shown, TextView remedy);
 

@@ -45,7 +45,7 @@ class JoinedRasters {
 inline constexpr const char16_t* classesBecomePicture =
     u"Classes become an RGB image. MosaicRasters with RasterInfo='{\"BandCount\": 1}' keeps their numbers.";
 
-// Returns a warning if bands with the same number show different light; otherwise empty.
+// Returns a warning if bands with the same number show different parts of the spectrum; otherwise empty.
 String BandsOfOtherLight(const Raster& first, const Raster& other);
 
 // Returns a warning if some rasters have a scale, and others are integers without one; otherwise empty.

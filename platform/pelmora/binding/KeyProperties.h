@@ -13,7 +13,7 @@ struct KeyProperties {
   const Variant* FindOwn(TextView name, std::int32_t band = wholeRaster) const;
   // A band has the facts of its source band, except for those that the function makes untrue or declares itself.
   bool dropsValueFacts = false;  // the values have another meaning
-  bool losesLight = false;       // the band shows other light, or none
+  bool losesLight = false;       // the band shows another part of the spectrum, or none
   std::map<std::int32_t, std::vector<std::function<void(BandFacts&)>>> stated;
   ComPtr<Raster> described;              // the input that the output was described by; null when there is none
   std::optional<ComPtr<Raster>> source;  // replaces the described input; if null, nothing is passed on

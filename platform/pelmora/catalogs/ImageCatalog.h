@@ -29,7 +29,7 @@ struct IImageCatalog : Interface<> {
   virtual HRESULT get_Fields(IFields** out) = 0;
   virtual HRESULT GetItemProperties(std::int32_t identifier, IPropertySet** out) = 0;  // all fields except blobs
   virtual HRESULT GetItemCount(IQueryFilter* filter, std::int32_t* out) = 0;
-  // In the order of the search, or in that of the filter's options.
+  // Sorted as the filter's options say; by default, in the order of the search.
   virtual HRESULT GetItemIDs(IQueryFilter* filter, ILongArray** out) = 0;
   // Returns the values for at most `maximum` items, or all if it is 0, in the order of GetItemIDs. "Raster" may also
   // refer to a field of paths: then the values are open datasets, or paths that cannot be opened.

@@ -67,7 +67,7 @@ StorageOptions::StorageOptions(const Raster& raster, rstPixelType type, const Fi
                                const SaveOptions& options)
     : plain(PlainPixels::UsualOptions()),
       isJpeg(options.compression == Compression::Jpeg && format.Is("GTiff") && type == rstU8 && !hasColormap) {
-  // By default, GDAL marks any three bands of bytes as red, green and blue, and functions would rely on that.
+  // By default, GDAL marks any three bands of bytes as red, green and blue, and functions would use these colours.
   const auto shows = [&](std::int32_t band, TextView colour) { return raster.FactsOf(band).colour == colour; };
   const auto areColours = [&] {
     return (shows(0, u"Red") && shows(1, u"Green") && shows(2, u"Blue")) ||

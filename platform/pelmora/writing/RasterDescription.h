@@ -19,12 +19,12 @@ class RasterDescription {
   RasterDescription(const Raster& raster, rstPixelType type, const FileFormat& format, const SaveOptions& options);
 
   const FileFormat& Format() const { return m_format; }
-  // Null if the format cannot store it. Then it is LostColormap.
+  // Null if the format cannot store the colormap, which LostColormap then returns.
   const ComPtr<IRasterColormap>& Colormap() const { return m_colormap; }
   const ComPtr<IRasterColormap>& LostColormap() const { return m_lostColormap; }
   // Returns which metadata are missing in the finished file, which must not be a picture.
   std::vector<Finding> LossesIn(const std::filesystem::path& file) const;
-  // A stand-in keeps the histograms of the raster.
+  // Returns the raster's histograms if the file replaces the raster.
   std::vector<BandHistogram> Histograms() const;
 
   // Writes everything that is known before the pixels.

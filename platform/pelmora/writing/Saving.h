@@ -49,7 +49,7 @@ struct SaveOptions {
   std::function<void(BasicRasterDataset& variable)> showSource = {};
 };
 
-// Stored with a stand-in that has another pixel type than the raster.
+// Stored in a file that replaces a raster with another pixel type.
 inline constexpr const char16_t* typeNote = u"PixelType";
 
 struct IRasterStorageDef;
