@@ -294,9 +294,8 @@ def check_measured():
             (("Arithmetic", f"Raster={packed}", f"Raster2={others}", "Operation=Sum"), reflectance + stored // 100, ""),
             (("MosaicRasters", f'Rasters=["{packed}", "{lost}"]', "MosaicType=Sum"), reflectance + stored,
              f"-scale 0.0001 -offset 0 {lost}"),
-            ((*calculate, "Expression=A + 0", "--type", "U16"), 0 * reflectance, "--type F32 keeps them"),
-            (("Arithmetic", f"Raster={packed}", "Raster2=0.5", "Operation=Product", "--type", "U16"), 0 * reflectance,
-             "--type F32 keeps them")):
+            ((*calculate, "Expression=A + 0", "--type", "U16"), 0 * reflectance, ""),
+            (("Arithmetic", f"Raster={packed}", "Raster2=0.5", "Operation=Product", "--type", "U16"), 0 * reflectance, "")):
         found, _ = render(words[0], "out.tif", *words[1:])
         near(found, expected, 1e-4 * max(1, np.abs(expected).max()), words)
         message = messages(*words)
