@@ -53,35 +53,10 @@ bool HasPointAndExponent(TextView number) {
   return number.find(u'.') != TextView::npos && number.find_first_of(u"eE") != TextView::npos;
 }
 
-// Words of other languages, and their equivalents here.
-constexpr std::pair<TextView, TextView> foreignWords[] = {
-    {u"and", u"&&"},
-    {u"or", u"||"},
-    {u"not", u"~"},
-    {u"xor", u"^"},
-    {u"=", u"=="},
-    {u"if", u"con(A > 1, B, C)"},
-    {u"iif", u"con(A > 1, B, C)"},
-    {u"ifelse", u"con(A > 1, B, C)"},
-    {u"where", u"con(A > 1, B, C)"},
-    {u"log", u"ln(A) or log10(A)"},
-    {u"power", u"A ** 2"},
-    {u"round", u"rounddown(A + 0.5)"},
-    {u"floor", u"rounddown(A)"},
-    {u"ceil", u"roundup(A)"},
-    {u"isnan", u"isnull(A)"},
-    {u"true", u"1"},
-    {u"false", u"0"},
-    {u"pi", u"3.14159265"},
-};
-
 String WhyUnreadable(const String& token, std::span<const String> names) {
   const auto isMeant = [&](TextView word) { return EqualNoCase(word, token); };
   if (const auto name = std::ranges::find_if(names, isMeant); name != names.end())
     return FormatString(u"The input is called %s, not %s", *name, token);
-  if (const auto word = std::ranges::find_if(foreignWords, isMeant, &std::pair<TextView, TextView>::first);
-      word != std::end(foreignWords))
-    return FormatString(u"\"%s\" is written %s", token, word->second);
   if (token.size() > 1 && token.front() == u'!')
     return FormatString(u"\"%s\" is no name. Write a blank after the logical not: ! %s", token, token.substr(1));
   const TextView begin = TextView(token).substr(0, token.size() - 1);
@@ -114,7 +89,6 @@ class Ordering {
     const OperatorToken* operation;  // null for "("
     std::size_t place;
     std::int32_t commas = 0;
-    bool isChained = false;
   };
 
   HRESULT Take(const Piece& piece) {
@@ -132,8 +106,7 @@ class Ordering {
   }
 
   void Pop() {
-    m_out.push_back(
-        {.operation = m_stack.back().operation, .place = m_stack.back().place, .isChained = m_stack.back().isChained});
+    m_out.push_back({.operation = m_stack.back().operation, .place = m_stack.back().place});
     m_stack.pop_back();
   }
   void PopToParenthesis() {
@@ -146,12 +119,9 @@ class Ordering {
       return next.associativity == Associativity::Left ? next.precedence <= waiting.precedence
                                                        : next.precedence < waiting.precedence;
     };
-    bool isChained = false;
-    while (next.isOperator && !m_stack.empty() && m_stack.back().operation && bindsCloser(*m_stack.back().operation)) {
-      isChained = m_stack.back().operation->precedence == next.precedence;
+    while (next.isOperator && !m_stack.empty() && m_stack.back().operation && bindsCloser(*m_stack.back().operation))
       Pop();
-    }
-    m_stack.push_back({.operation = &next, .place = place, .isChained = isChained});
+    m_stack.push_back({.operation = &next, .place = place});
   }
 
   void Separate() {

@@ -10,7 +10,6 @@ struct Token {
   String text;                               // of an operand: a number or the name of an input
   std::size_t place = 0;                     // index of its first character in the original expression
   bool followsValue = false;                 // an operand that directly follows another one
-  bool isChained = false;  // the left operand comes from an operator with the same precedence, as in A < B < C
 };
 
 // Returns the tokens in postfix order: operands are pushed on a stack, and operators take their operands from it.

@@ -43,66 +43,6 @@ rstPixelType CommonInputType(std::span<const Input> rasters) {
   return type > rstS16 ? rstF64 : type;
 }
 
-// A part of an expression, for warnings of likely misunderstandings.
-struct Part {
-  String name = {};                   // of an input
-  std::optional<double> number = {};  // a number in the expression
-  bool isConstant = number.has_value();
-};
-using NamedRasters = std::map<String, const Raster*>;
-
-// Returns a warning if the result of a binary operator does not depend on one of its operands; empty if it does.
-String WhyMisread(const Token& token, const Part& left, const Part& right, const NamedRasters& rasters) {
-  constexpr std::int32_t mostOfLogic = 7, ofEquality = 8;  // precedences; all above are comparisons
-  const OperatorToken& operation = *token.operation;
-  if (operation.precedence <= mostOfLogic) {
-    if (!left.isConstant && !right.isConstant) return {};
-    if (operation.text == u"^") return u"^ is an exclusive or, and no power. A ** 2 is the square of A.";
-    return FormatString(u"%s does not work on bits. TransposeBits takes them out, like InputBitPositions=\"0 1\".",
-                        operation.text);
-  }
-  if (token.isChained) return u"A comparison gives 0 or 1. A range is written (500 < A) & (A < 1000).";
-  if (operation.precedence != ofEquality) return {};
-  for (const auto& [input, other] : {std::pair(left, right), std::pair(right, left)}) {
-    const auto named = rasters.find(input.name);
-    if (named == rasters.end() || !other.number) continue;
-    for (const ShownFacts& band : named->second->Facts())
-      if (band.noData == other.number)
-        return FormatString(u"%s is NoData in %s, so no pixel equals it. isnull(%s) finds these pixels.",
-                            NumberToText(*other.number), input.name, input.name);
-  }
-  return {};
-}
-
-// Checks all operators of an expression.
-String WhyMisread(String expression, std::span<const String> names, const NamedRasters& rasters) {
-  constexpr std::int32_t mostOfComparisons = 9;  // precedence
-  std::vector<Token> postfix;
-  String wrong;
-  if (Failed(ToPostfix(expression, names, postfix, wrong))) return {};
-  std::vector<Part> parts;
-  for (const Token& token : postfix) {
-    if (!token.operation) {
-      double number = 0;
-      const bool isTyped = std::ranges::count(names, token.text) == 0 && IsNumber(token.text, &number);
-      parts.push_back(isTyped ? Part{.number = number} : Part{.name = token.text});
-      continue;
-    }
-    const OperatorToken& operation = *token.operation;
-    if (std::ssize(parts) < operation.arity) return {};
-    const Part left = parts[parts.size() - static_cast<std::size_t>(operation.arity)], right = parts.back();
-    parts.resize(parts.size() - static_cast<std::size_t>(operation.arity));
-    if (operation.text == unaryMinus && right.number) {
-      parts.push_back({.number = -*right.number});
-      continue;
-    }
-    if (operation.isOperator && operation.arity == 2 && operation.precedence <= mostOfComparisons)
-      if (const String why = WhyMisread(token, left, right, rasters); !why.empty()) return why;
-    parts.push_back({.isConstant = operation.isOperator && left.isConstant && right.isConstant});
-  }
-  return {};
-}
-
 // The arguments keep the template of their expression, so that the next Bind need not build it again. This argument
 // contains it, and is saved with the others.
 constexpr const char16_t* cachedTemplateName = u"__prevcomputeprops__";
@@ -254,14 +194,10 @@ HRESULT RasterCalculatorFunction::FindTemplate(const Binding& binding, ComPtr<IR
   const String expression = Args::Expression(binding);
   std::vector<NamedInput> inputs;
   std::vector<String> names;
-  NamedRasters rasters;
-  auto raster = m_rasters.begin();
   for (const NamedValue& input : m_values) {
     names.push_back(input.name);
-    if (IsEmpty(input.value)) rasters.emplace(input.name, (raster++)->raster);
     inputs.push_back({input.name, MakeVariable(input.name.c_str()).Query<IUnknown>()});
   }
-  binding.Warn(WhyMisread(expression, names, rasters));
   out = UnpackTemplate(Dereference(binding.arguments.Value(cachedTemplateName)), expression, names);
   if (out) return S_OK;
   inputs.push_back({defaultRasterInfoName, MakeVariable(defaultRasterInfoName).Query<IUnknown>()});

@@ -306,15 +306,6 @@ TEST(RasterCalculatorTest, WarnsOfRoundedQuotients) {
   EXPECT_EQ(lines::WarningsOf("RasterCalculatorFunction", Arguments({{u"A", Row(rstU8, {1})}}, u"A / 2"), rstU8), "");
 }
 
-TEST(RasterCalculatorTest, WarnsThatACaretIsNotAPower) {
-  for (const auto& [expression, isPower] :
-       {std::pair{u"A ^ 2", true}, {u"A ^ .5 > 3", true}, {u"A > 2 ^ A > 5", false}}) {
-    const std::string warnings =
-        lines::WarningsOf("RasterCalculatorFunction", Arguments({{u"A", Row(rstU8, {1})}}, expression));
-    EXPECT_EQ(warnings.find("A ** 2") != std::string::npos, isPower) << ToUtf8(expression) << warnings;
-  }
-}
-
 TEST(RasterCalculatorTest, CallsNeighbourhoods) {
   const auto ramp = MakeRaster({.columns = 3, .rows = 3, .type = rstF32, .bands = {{0, 1, 2, 0, 1, 2, 0, 1, 2}}});
   const auto centre = [&](const char16_t* expression) {
