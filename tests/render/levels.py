@@ -72,13 +72,10 @@ def check_meeting():
 
 
 def check_names():
-    """Depths in two units are converted. The user is warned if all values of two axes are combined."""
+    """Depths in two units are converted."""
     first, far = column("first"), column("far", DEPTHS / 1000, unit="km")
     depths, _, values, told = cube_of("Arithmetic", f"Raster={first}", f"Raster2={far}", "Operation=Difference")
     assert len(depths) == 4 and np.abs(values).max() < 1e-6 and not told, (depths, values, told)
-    other = column("other", axis="sigma", unit="1")
-    _, _, values, told = cube_of("Arithmetic", f"Raster={first}", f"Raster2={other}", "Operation=Difference")
-    assert values.shape == (4, 4) and "Each value of depth meets each of sigma" in told, told
 
 
 def check_directions():

@@ -506,9 +506,7 @@ def told_of(*words):
 
 
 def check_dates_of_runs():
-    """The predicted times have priority over the start of the runs. If runs overlap, a step must be selected to get
-    some of the times."""
-    run = {"units": UNIT, "standard_name": "forecast_reference_time"}
+    """The predicted times have priority over the start of the runs."""
     observed = series("observed", uniform(np.arange(8.0)), np.arange(8))
     lead = series("lead", uniform(np.arange(1.0, 5)), np.arange(4))
     with netCDF4.Dataset(lead, "a") as file:
@@ -517,12 +515,6 @@ def check_dates_of_runs():
         valid.units, valid.standard_name, valid[:] = UNIT, "time", np.arange(1, 5)
         file["lead"].coordinates = "valid_time"
     np.testing.assert_array_equal(anomalies(lead, observed), np.zeros(4))
-    runs = sorted_by("runs", {"time": (np.arange(4), run), "step": ([0, 24, 48], {
-        "units": "hours", "standard_name": "forecast_period"})}, np.add.outer(np.arange(4.0), np.arange(3)))
-    told = told_of("Arithmetic", f"Raster={runs}", f"Raster2={observed}", "Operation=Difference")
-    assert "--slice step=48 -o one.nc" in told, told
-    told_of("Identity", f"Raster={runs}", "--slice", "step=48")  # as the message suggests
-    np.testing.assert_array_equal(anomalies(f"{FOLDER}/told.nc", observed), np.zeros(4))
 
 
 def check_partial_intervals():

@@ -174,27 +174,6 @@ std::vector<const CubeInfo*> WithSlices(std::span<const CubeInfo* const> cubes) 
   return described;
 }
 
-// Tells which dimensions are combined value by value, because two rasters each lack that of the other.
-String WhatIsCrossed(std::span<const CubeInfo* const> described, const MergeRules& rules) {
-  // Finds a dimension with several values that the other variable lacks.
-  const auto findOwn = [](const CubeVariable& variable, const CubeVariable& other) {
-    const auto found = std::ranges::find_if(variable.dimensions, [&](const CubeDimension& dimension) {
-      return !dimension.IsTime() && dimension.values.size() > 1 && !FindSame(other, dimension);
-    });
-    return found == variable.dimensions.end() ? nullptr : std::addressof(*found);
-  };
-  for (const auto& paired : PairVariables(described, rules))
-    for (const CubeVariable* const other : paired) {
-      const CubeDimension* const one = findOwn(*paired.front(), *other);
-      const CubeDimension* const another = findOwn(*other, *paired.front());
-      if (!one || !another) continue;
-      return u"Each value of " + one->name + u" meets each of " + another->name +
-             u". If both are the same, MultidimensionalFilter with RenameDimensionMap='{\"" + one->name + u"\": \"" +
-             another->name + u"\"}' gives both the same name.";
-    }
-  return {};
-}
-
 // Returns a text like "2014-01-01, 2014-02-01 … 2014-12-01".
 String DatingOf(const CubeDimension& dimension) {
   const auto text = [&](const DimensionValue& value) {
@@ -341,7 +320,6 @@ bool MeetsElsewhere(const CubeInfo& merged) {
 String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& rules, const CubeInfo& merged) {
   const std::vector<const CubeInfo*> described = WithSlices(cubes);
   if (described.size() < 2) return {};
-  if (const String sentence = WhatIsCrossed(described, rules); !sentence.empty()) return sentence;
   if (rules.unionDimension) return {};
   for (const auto& paired : PairVariables(described, rules)) {
     const CubeVariable* const together = merged.Find(paired.front()->name);
@@ -368,25 +346,6 @@ String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& r
              u" in common. Left out are " + Listed(counts) + u'.';
     }
   }
-  return {};
-}
-
-String WhatMeetsRuns(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
-  const auto stepsOf = [](const CubeVariable* own) {
-    const auto isOfSteps = [](const CubeDimension& each) {
-      return each.properties.Text(u"standard_name") == nameOfSteps;
-    };
-    const auto steps = std::ranges::find_if(own->dimensions, isOfSteps);
-    return steps == own->dimensions.end() ? nullptr : std::addressof(*steps);
-  };
-  const auto isOther = [&](const CubeVariable* own) { return !stepsOf(own) && own->Find(c_name_StdTime); };
-  for (const auto& paired : PairVariables(WithSlices(cubes), rules))
-    for (const CubeVariable* own : paired)
-      if (const CubeDimension* steps = stepsOf(own);
-          steps && own->Find(c_name_StdTime) && std::ranges::any_of(paired, isOther))
-        return FormatString(
-            u"%s has the start dates of forecasts. For dates of a step, use Identity with --slice %s=%s -o one.nc.",
-            own->name, steps->name, NumberToText(PositionOf(steps->values.back())));
   return {};
 }
 

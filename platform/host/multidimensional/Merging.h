@@ -27,8 +27,6 @@ bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t mostSha
 bool MeetsElsewhere(const CubeInfo& merged);
 // Returns a message about slices that match none in the other rasters; empty if there are none.
 String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& rules, const CubeInfo& merged);
-// Returns a warning if overlapping forecasts, whose date is the start of the run, are combined with other times.
-String WhatMeetsRuns(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // Variables that are not merged, because a raster has none of that name.
 struct LackedVariables {
   std::vector<String> names;
