@@ -220,10 +220,7 @@ HRESULT ReflectanceFunction::ReadPackings(const Binding& binding) {
     if (stated && !hasOffsets) packing.offset = stated->offset / stated->scale;
     if (stated && !hasQuantifications) packing.quantification = 1 / stated->scale;
     if (!(packing.quantification > 0)) packing.quantification = 1;
-    const ShownFacts facts = FactsOf(band);
-    // bands with classes or the like are not packed
-    if (!stated && (facts.AreOfCodes() || FindOtherImage(facts.name) || FindOtherImage(facts.productBand)))
-      packing = {};
+    if (!stated && FactsOf(band).AreOfCodes()) packing = {};
     offsets[band] = StoreValue<std::int32_t>(packing.offset, Store::RoundClamp);
     quantifications[band] = packing.quantification;
     m_packings.push_back(packing);
@@ -253,19 +250,15 @@ HRESULT ReflectanceFunction::ReadCalibrations(Binding& binding) {
   return S_OK;
 }
 
-// Raw values of a sensor are integers. So floating-point values without calibration are probably reflectances already,
-// and the message says that instead of asking for the missing calibration.
+// For an image without calibration, the message says how to add its published scale and offset.
 HRESULT ReflectanceFunction::WithReason(const Binding& binding, HRESULT result) const {
-  const bool isCalibrated = FactsOf(0).IsCalibrated() || Args::ReflectanceGainValues.IsGiven(binding) ||
-                            Args::RadianceGainValues.IsGiven(binding);
-  if (Succeeded(result) || isCalibrated) return result;
+  if (Succeeded(result) || FactsOf(0).IsCalibrated() || Args::ReflectanceGainValues.IsGiven(binding) ||
+      Args::RadianceGainValues.IsGiven(binding))
+    return result;
   const String remedy = HowToStateScale(*m_input.raster);
-  if (remedy.empty() && !IsFloating(m_input.PixelType())) return result;
+  if (remedy.empty()) return result;
   ClearErrors();
-  if (!remedy.empty()) return binding.Refuse(Args::Raster, result, remedy);
-  return binding.Refuse(Args::Raster, result,
-                        u"Its values are not whole numbers of a sensor, and it states no gains. If they are "
-                        u"reflectances already, no conversion is needed.");
+  return binding.Refuse(Args::Raster, result, remedy);
 }
 
 // `out` has NaN for bands without a number.

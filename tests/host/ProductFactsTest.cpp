@@ -95,23 +95,6 @@ TEST_F(ProductFacts, ComeFromLandsatsDocument) {
   ExpectFacts(StoreBand(u"other_B4.TIF"), -1, {{c_name_SensorName, {}}});
 }
 
-TEST_F(ProductFacts, IdentifyTheBandsOfAStack) {
-  Write(u"scene_MTL.txt", "SPACECRAFT_ID = \"LANDSAT_5\"\nSENSOR_ID = \"TM\"\nRADIANCE_MULT_BAND_4 = 0.876\n");
-  const auto stack = [&](const char16_t* name, rstPixelType type, std::int32_t bands) {
-    Store(
-        name,
-        {.columns = 2, .rows = 1, .type = type, .bands = std::vector<Values>(static_cast<std::size_t>(bands), {0, 7})});
-    return Open(name);
-  };
-  const auto six = stack(u"scene_stack.tif", rstU8, 6);  // without the thermal band
-  ExpectFacts(six, 3, {{c_name_BandName, c_band_NearInfrared}, {c_name_SolarIrradiance, 1031.0}});
-  ExpectFacts(six, 5, {{c_name_BandName, c_band_ShortWaveInfrared_2}});
-  ExpectFacts(stack(u"scene_all.tif", rstU8, 7), 5, {{c_name_BandName, c_band_Thermal}});
-  ExpectFacts(stack(u"scene_computed.tif", rstF32, 6), 3,
-              {{c_name_BandName, c_band_NearInfrared}, {c_name_SolarIrradiance, {}}});
-  ExpectFacts(stack(u"scene_two.tif", rstU8, 2), 0, {{c_name_Wavelength, {}}});
-}
-
 // Band files often do not declare that 0 is the NoData value.
 TEST_F(ProductFacts, DeclareTheNoDataValue) {
   Write(u"scene_MTL.txt", landsat);
@@ -202,32 +185,6 @@ TEST_F(ProductFacts, LieInWhatCopiesOfSentinelsImagesKeep) {
     <MDI key="PRODUCT_URI">S2A_MSIL2A_20230821T221941_N0509_R029_T01KAB_20230822T021825.SAFE</MDI></Metadata>
     <PAMRasterBand band="1"><Metadata><MDI key="BANDNAME">B4</MDI></Metadata></PAMRasterBand></PAMDataset>)");
   ExpectFacts(Open(u"cut.tif"), 0, withOffset);
-}
-
-// Stacks usually name their bands after the original files.
-TEST_F(ProductFacts, LieInTheNamesOfBands) {
-  const auto stack = [&](const std::vector<std::string>& names) {
-    const std::vector<Values> pixels(names.size(), {0, 9000});
-    Store(u"stack.tif", {.columns = 2, .rows = 1, .type = rstU16, .bands = pixels});
-    std::string bands;
-    for (std::size_t i = 0; i < names.size(); ++i)
-      bands += "<PAMRasterBand band=\"" + std::to_string(i + 1) + "\"><Description>" + names[i] +
-               "</Description></PAMRasterBand>";
-    Write(u"stack.tif.aux.xml", "<PAMDataset>" + bands + "</PAMDataset>");
-    return Open(u"stack.tif");
-  };
-  const std::string old = "LT05_L2SP_092091_19910506_20200913_02_T1_SR_B",
-                    late = "LC08_L2SP_092091_20180506_20200913_02_T1_SR_B";
-  const auto landsat5 = stack({old + "4", old + "3", "ndvi"});
-  ExpectFacts(landsat5, -1, {{c_name_SensorName, u"Landsat-5-TM"}, {c_name_AcquisitionDate, Date(u"1991-05-06")}});
-  ExpectFacts(landsat5, 0, {{c_name_Wavelength, 830.0}, {c_name_ValueScale, {}}});
-  ExpectFacts(landsat5, 1, {{c_name_Wavelength, 660.0}});
-  ExpectFacts(landsat5, 2, {{c_name_Wavelength, {}}, {c_name_ValueScale, {}}});
-  ExpectFacts(stack({old + "4", late + "4"}), -1, {{c_name_SensorName, {}}});
-  const auto sentinel = stack({"T33UUP_20230101T100000_B8A_20m", "T33UUP_20230101T100000_B04_20m"});
-  ExpectFacts(sentinel, -1, {{c_name_SensorName, u"Sentinel-2"}});
-  ExpectFacts(sentinel, 0, {{c_name_WavelengthMin, 837.0}});
-  ExpectFacts(sentinel, 1, {{c_name_WavelengthMin, 646.0}});
 }
 
 // Files whose values were unpacked, or packed differently, usually keep their names.

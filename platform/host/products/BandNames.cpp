@@ -3,20 +3,12 @@
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
-const OtherImage* FindOtherImage(TextView name) {
-  static constexpr OtherImage images[] = {
-      {u"SCL", true, 0},    {u"BQA", true, 1},   {u"QA_PIXEL", true, 1}, {u"QA_AEROSOL", true, 1},
-      {u"QA_RADSAT", true}, {u"pixel_qa", true}, {u"radsat_qa", true},   {u"CLOUD_QA", true},
-      {u"QA60", true},      {u"Fmask", true},    {u"State_1km", true},   {u"TCI", false, 0},
-      {u"AOT", false, 0},   {u"WVP", false, 0},  {u"CLD", false},        {u"SNW", false}};
+TextView FindFlags(TextView name) {
   for (const TextView size : {u"_10m", u"_20m", u"_60m"})
     if (name.ends_with(size)) name.remove_suffix(size.size());
-  const auto found = std::ranges::find_if(images, [&](const OtherImage& each) {
-    if (name.size() < each.name.size()) return false;
-    const std::size_t start = name.size() - each.name.size();
-    return EqualNoCase(name.substr(start), each.name) && (start == 0 || name[start - 1] == u'_');
-  });
-  return found == std::end(images) ? nullptr : &*found;
+  for (const TextView flags : {u"SCL", u"QA_PIXEL", u"QA_RADSAT", u"QA_AEROSOL"})
+    if (name == flags || name.ends_with(u"_" + String(flags))) return flags;
+  return {};
 }
 
 const char16_t* ReadLight(TextView name) {

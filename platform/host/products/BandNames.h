@@ -14,21 +14,9 @@ const char16_t* ReadLight(TextView name);
 // Returns the band number in a name: "b4" for "B4", "B04" or "LC08_SR_B4"; empty for other names.
 String ReadBandNumber(TextView name);
 
-// An image that products have beside the bands, like classes and cloud probabilities.
-struct OtherImage {
-  TextView name;
-  bool holdsCodes;                  // or bits
-  std::optional<double> fill = {};  // value of pixels without data, unless other pixels have it, too
-};
-// Finds it by names like "SCL" and "T46RER_20210908T042701_SCL_20m"; null for other names.
-const OtherImage* FindOtherImage(TextView name);
-// Returns whether the name stands for codes. In files with several bands, only the name distinguishes these from
-// measurements.
-inline bool NamesCodes(TextView name) {
-  const OtherImage* const image = FindOtherImage(name);
-  return image && image->holdsCodes;
-}
-
+// Returns the name of a satellite's classes or quality flags at the end of a name: "SCL" for "T46RER_20210908_SCL_20m".
+// Empty for other names than SCL, QA_PIXEL, QA_RADSAT and QA_AEROSOL.
+TextView FindFlags(TextView name);
 // Returns the words for messages, like "near infrared".
 String DescribeLight(TextView kind);
 

@@ -83,8 +83,6 @@ inline constexpr SensorBand multispectralInstrument[] = {
     {"12", c_band_ShortWaveInfrared_2, 2078, 2320},
 };
 
-inline constexpr double reflectiveEnd = 3000;  // nanometres; bands beyond measure thermal radiation
-
 // Returns the bands for the number of a Landsat satellite.
 inline std::span<const SensorBand> BandsOfLandsat(std::int32_t satellite, bool isScanner) {
   if (satellite < 4) return firstMultispectralScanner;

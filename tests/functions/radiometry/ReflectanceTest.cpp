@@ -203,13 +203,10 @@ TEST(Reflectance, SaysWhatTheImageLacks) {
       {Image(rstU16, radiance, sun), E_SUN_DISTANCE},
       {Image(rstU16, {}, far), E_RADIANCE_GAIN},
       {Image(rstU16, radiance, far), E_SOLAR_IRRADIANCE},
-      {Image(rstF32, {}), E_SUN_ELEVATION},
   };
   for (const auto& each : cases) {
     ComPtr<BasicRasterDataset> output;
     EXPECT_EQ(Bind(function, {{u"Raster", ValueOf(each.image)}}, output), each.result);
-    const bool isFinished = ToUtf8(ErrorText()).find("reflectances already") != std::string::npos;
-    EXPECT_EQ(isFinished, each.image->view.pixelType == rstF32) << ToUtf8(ErrorText());
   }
 }
 
