@@ -5,7 +5,6 @@
 
 #include <unordered_set>
 
-#include "platform/host/tables/ColourColumns.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/host/tables/Numbers.h"
@@ -179,7 +178,6 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
   const bool isNumbered = !keepsRows && EQUAL(band.GetDataset()->GetDriverName(), "HFA");
   const int codes = isNumbered && valueField >= 0 ? CountCodes(rows, static_cast<std::size_t>(valueField)) : 0;
   const bool leavesColours = isNumbered && (codes == 0 || band.GetColorTable());
-  const bool areShares = ColourColumns(table).AreShares();  // fractions, which GDAL would round to whole numbers
 
   GDALDefaultRasterAttributeTable target;
   std::vector<std::size_t> kept;  // the field for each column
@@ -191,10 +189,6 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
     const bool isCount = counts && UseOf(field) == GFU_PixelCount && IsNumeric(field.type);
     if (!type || (leavesColours && IsColour(UseOf(field))) || (isCount && (counts->empty() || countColumn >= 0)))
       continue;
-    if (areShares && IsColour(UseOf(field)))
-      for (RowValues& row : rows)
-        if (Variant& part = row[static_cast<std::size_t>(index)]; const auto share = NumberIn(part))
-          part = Variant(std::round(std::min(*share, 1.0) * 255));
     if (isCount) countColumn = static_cast<int>(kept.size());
     if (index == valueField) valueColumn = static_cast<int>(kept.size());
     const bool isTooLarge = isCount && std::ranges::any_of(*counts, [](const auto& row) {

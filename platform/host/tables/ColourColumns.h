@@ -12,15 +12,11 @@ class ColourColumns {
   explicit ColourColumns(ITable& table);
 
   bool AreThere() const { return m_fields[0] >= 0 && m_fields[1] >= 0 && m_fields[2] >= 0; }
-  bool AreShares() const { return m_areShares; }  // values from 0 to 1, instead of 0 to 255
   // Returns false for a row without a colour. Does not limit components to 255.
   bool Read(IRow& row, std::array<std::int32_t, 3>& colour) const;
 
  private:
-  bool ReadNumbers(IRow& row, std::array<double, 3>& parts) const;
-
   std::array<std::int32_t, 3> m_fields{-1, -1, -1};
-  bool m_areShares = false;
 };
 
 }  // namespace tovi
