@@ -26,24 +26,6 @@ static std::optional<double> NumberAt(IRow& row, std::int32_t field) {
   return field < 0 || Failed(row.get_Value(field, &value)) ? std::nullopt : NumberIn(value);
 }
 
-static void DropRowsWithoutInput(std::vector<RemapRow>& rows) {
-  std::erase_if(rows, [](const RemapRow& row) { return std::isnan(row.lower); });
-}
-
-// Returns a warning if two rows map the same range to different values. In soil tables, for instance, a map unit has a
-// row for each of its components.
-static String DoubtOfKeys(std::vector<RemapRow> rows) {
-  std::ranges::stable_sort(rows, {}, [](const RemapRow& row) { return std::pair(row.lower, row.upper); });
-  const auto found = std::ranges::adjacent_find(rows, [](const RemapRow& a, const RemapRow& b) {
-    const bool agree = a.output == b.output || (std::isnan(a.output) && std::isnan(b.output));
-    return a.lower == b.lower && a.upper == b.upper && !agree;
-  });
-  if (found == rows.end()) return {};
-  const auto text = [](double output) { return std::isnan(output) ? String(u"nothing") : NumberToText(output); };
-  return FormatString(u"Rows contain both %s and %s for %s, and only one counts. Select it with DefinitionExpression.",
-                      text(found->output), text(std::next(found)->output), NumberToText(found->lower));
-}
-
 HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   RETURN_IF_FAILED(binding.Check(Args::Table, binding.Typed<IRemapFunctionArguments>()->get_Table(&m_table)));
   if (!m_table && input.BandCount() == 1) m_table = input.raster->view.Dataset()->AttributeTable().Query<ITable>();
@@ -59,30 +41,9 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   m_whereClause = Args::DefinitionExpression(binding);
   if (m_whereClause == u"#") m_whereClause.clear();
   RETURN_IF_FAILED(FindFields(binding));
-  if (HoldsFeatures()) return S_OK;
   std::vector<RemapRow> rows;
-  if (Failed(ReadAll(rows))) return S_OK;  // each read reports the error
-  WarnOfOpenRanges(binding, rows);
-  DropRowsWithoutInput(rows);
-  binding.Warn(DoubtOfKeys(rows));
-  if (m_type == toviRemapReadOnce) m_rows = std::move(rows);
+  if (IsReadOnce() && Succeeded(ReadRows(rows))) m_rows = std::move(rows);  // else each read reports the error
   return S_OK;
-}
-
-// Many users leave the outer bound of the first or the last range empty, and mean that it is unlimited.
-void RemapTable::WarnOfOpenRanges(const Binding& binding, std::vector<RemapRow> rows) const {
-  const auto lacksStart = [](const RemapRow& row) { return std::isnan(row.lower) && !std::isnan(row.upper); };
-  bool isOpen = std::ranges::any_of(rows, lacksStart);
-  DropRowsWithoutInput(rows);
-  if (std::ranges::any_of(rows, [](const RemapRow& row) { return row.upper > row.lower; })) {
-    const auto ends = [](const RemapRow& row) { return std::pair(row.upper, row.lower); };
-    const RemapRow& last = *std::ranges::max_element(rows, {}, ends);
-    isOpen = isOpen || last.upper == last.lower;
-  }
-  if (isOpen)
-    binding.Warn(
-        FormatString(u"A range without %s or %s can have only one number. Write a very low or high number there.",
-                     Args::InputField(binding), Args::InputMaxField(binding)));
 }
 
 HRESULT RemapTable::FindFields(const Binding& binding) {
@@ -130,21 +91,15 @@ HRESULT RemapTable::ForEachRow(QueryFilter::Terms terms, FunctionRef<HRESULT(con
   return Failed(result) ? ChainError(result, {}, Args::Table.name) : S_OK;
 }
 
-HRESULT RemapTable::ReadAll(std::vector<RemapRow>& out) const {
-  return ForEachRow({}, [&](const RemapRow& row, IRow*) -> HRESULT {
-    out.push_back(row);
-    return S_OK;
-  });
-}
-
 HRESULT RemapTable::ReadRows(std::vector<RemapRow>& out) const {
   if (m_rows) {
     out = *m_rows;
     return S_OK;
   }
-  RETURN_IF_FAILED(ReadAll(out));
-  DropRowsWithoutInput(out);
-  return S_OK;
+  return ForEachRow({}, [&](const RemapRow& row, IRow*) -> HRESULT {
+    if (!std::isnan(row.lower)) out.push_back(row);
+    return S_OK;
+  });
 }
 
 HRESULT RemapTable::ForEachFeature(const Grid& grid, const WKSEnvelope& part,

@@ -24,8 +24,6 @@ class RemapTable {
 
  private:
   HRESULT FindFields(const Binding& binding);
-  void WarnOfOpenRanges(const Binding& binding, std::vector<RemapRow> rows) const;
-  HRESULT ReadAll(std::vector<RemapRow>& out) const;
   // `lower` is NaN if the input field has no number.
   HRESULT ForEachRow(QueryFilter::Terms terms, FunctionRef<HRESULT(const RemapRow&, IRow*)> use) const;
 

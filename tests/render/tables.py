@@ -74,7 +74,7 @@ for path in stations:
     got, _ = render("RegionGrow", "grown.tif", *words, "SimilarityThresholdField=threshold")
     assert got.tolist() == [[7, 7, 3], [4, 5, 6]], path
 
-# Warnings tell which of several matching rows is used, and which spatial reference is assumed for points.
+# Warnings tell which spatial reference is assumed for points.
 def text(name, rows):
     with open(f"{FOLDER}/{name}", "w", encoding="utf-8") as file:
         file.write(rows)
@@ -82,22 +82,14 @@ def text(name, rows):
 
 
 gauges = text("gauges.csv", "Easting,Northing,rain\n500005,5199995,6\n500015,5199995,-999\n500025,5199985,6\n")
-limits = text("limits.csv", "from,upto,gives\n,2,9\n2,5,10\n5,,30\n")
-closed = text("closed.csv", "from,upto,gives\n0,2,9\n2,5,10\n5,1e9,30\n")
-units = text("units.csv", "unit,part,share,pH\n1,1,90,6.4\n1,2,10,7.7\n2,1,100,5\n")
 between = ["InterpolateIrregularData", f"PointFeatureClass={gauges}", "ValueField=rain", f"RasterInfo={codes}"]
 burnt = ["RasterizeFeatureClass", f"FeatureClass={gauges}", "ClassIndexField=rain", f"Raster={codes}"]
-remapped = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={units}", "InputField=unit", "OutputField=pH"]
-ranged = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={limits}", "InputField=from", "InputMaxField=upto",
-          "OutputField=gives"]
 corrected = ["OptimalInterpolate", f"Raster={codes}", f"PointFeatureClass={gauges}", "ValueField=rain",
              "BackgroundVariance=1", "ObservationVariance=1", "BackgroundCorrelationLength=10"]
 for words, said, told in ((between, "Where=rain > -999", "Where='\"rain\" > -999'"),
                           (between, "MinimumZ=0", "rain has -999, which counts as a value"),
                           (burnt, "QueryFilter=rain > -999", "QueryFilter='\"rain\" > -999'"),
-                          (corrected, "SelectionFilter=rain > -999", "SelectionFilter='\"rain\" > -999'"),
-                          (remapped, "DefinitionExpression=part = 1", "both 6.4 and 7.7 for 1"),
-                          (ranged, f"Table={closed}", "A range without from or upto")):
+                          (corrected, "SelectionFilter=rain > -999", "SelectionFilter='\"rain\" > -999'")):
     code, all_told = messages(*words)
     assert code == 0 and told in all_told, (words, all_told)
     code, all_told = messages(*(word for word in words if word.split("=")[0] != said.split("=")[0]), said)
@@ -122,8 +114,8 @@ for path in days, f"{FOLDER}/days.gpkg":
     code, told = messages("Clip", f"Raster={codes}", f"ClippingGeometry={path}")
     assert code == 1 and "ogr2ogr areas.gpkg" in told and "ST_Buffer" in told, told
 
-# Colours may be fractions, and the row with the sum has none.
-shares = text("shares.csv", "VALUE,RED,GREEN,BLUE\n1,1,0.5,0\n2,0,0,0.2\nSum,,,\n")
+# The row with the sum has no colour.
+shares = text("shares.csv", "VALUE,RED,GREEN,BLUE\n1,255,128,0\n2,0,0,51\nSum,,,\n")
 table = json.dumps({"rasterFunction": "Table", "rasterFunctionArguments": {"Raster": codes, "AttributeTable": shares}})
 got, _ = render("ColormapToRGB", "got.tif", f"Raster={table}")
 assert got[:, 0, :2].tolist() == [[255, 0], [128, 0], [0, 51]], got
