@@ -267,10 +267,9 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   m_type = Args::ClippingType(binding);
   if (m_clipping.raster) return S_OK;
   if (!area)
-    return asked && !given
-               ? binding.Refuse(Args::Extent, E_INVALIDARG,
-                                u"It does not overlap the raster. Degrees need EPSG:4326 behind them.")
-               : binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, given ? WhyNoAreas(written) : String());
+    return asked && !given ? binding.Refuse(Args::Extent, E_INVALIDARG,
+                                            u"It does not overlap the raster. Degrees need EPSG:4326 behind them.")
+                           : binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, given ? needsPolygons : u"");
   if (m_type == toviClippingOutside) binding.DefineKeyProperty(c_name_Footprint, Variant(area));
   return binding.Check(Args::ClippingGeometry, MakeFilter(area));
 }

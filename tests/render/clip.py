@@ -2,7 +2,6 @@
 """Compares `render Clip` with gdal_rasterize and gdalwarp -cutline: holes, many vertices, references, and windows."""
 import json
 import os
-import subprocess
 import sys
 
 import numpy as np
@@ -118,20 +117,6 @@ def check_without_reference():
             == clip(f"ClippingGeometry={area}")[1]).all()
 
 
-def check_metres_in_geojson():
-    """A file without a reference contains degrees, or the raster's coordinates if they are too large for degrees."""
-    ring = [[505000, 5185000], [515000, 5195000], [525000, 5185000], [505000, 5185000]]
-    area = write_areas("stated.gpkg", 32633, [[ring]])
-    with open(f"{FOLDER}/silent.geojson", "w") as file:
-        json.dump({"type": "FeatureCollection", "features": [
-            {"type": "Feature", "properties": {}, "geometry": {"type": "Polygon", "coordinates": [ring]}}]}, file)
-    words = [f"ClippingGeometry={FOLDER}/silent.geojson", "ComputeExtent=true"]
-    assert (clip(*words)[0] == clip(f"ClippingGeometry={area}", "ComputeExtent=true")[0]).all()
-    done = subprocess.run([sys.argv[1], "Clip", f"Raster={RASTER}", *words, "-o", f"{FOLDER}/out.tif"],
-                          capture_output=True, text=True)
-    assert done.returncode == 0 and not done.stderr, done.stderr
-
-
 def check_poles():
     """A polar cap in degrees on a polar raster, and a circle around the pole on a raster of the whole world."""
     def carry(source, target, x, y):
@@ -189,5 +174,4 @@ check_far_away()
 check_open_ring()
 check_template()
 check_without_reference()
-check_metres_in_geojson()
 check_poles()
