@@ -57,16 +57,6 @@ gdal.VectorTranslate("stations.gpkg", table, srcSRS="EPSG:32633", dstSRS="EPSG:3
 for name in "areas.shp", "areas.gpkg":
     gdal.VectorTranslate(name, "areas.csv", srcSRS="EPSG:32633", dstSRS="EPSG:32633", layers=["areas"])
 
-# the same ground with three different sun positions
-for date, height in ("20210716", 61), ("20210725", 60), ("20211105", 24):
-    scene = f"LC08_L1TP_195027_{date}_02_T1"
-    light = 0.1 + 0.01 * columns
-    write(scene + "_B5.TIF", ((light * np.sin(np.radians(height)) + 0.1) / 2e-5).astype("u2"))
-    with open(scene + "_MTL.txt", "w") as file:
-        file.write('GROUP = PRODUCT_CONTENTS\n PROCESSING_LEVEL = "L1TP"\n SPACECRAFT_ID = "LANDSAT_8"\n'
-                   f' SENSOR_ID = "OLI_TIRS"\n SUN_ELEVATION = {height}\nGROUP = LEVEL1_RADIOMETRIC_RESCALING\n'
-                   " REFLECTANCE_MULT_BAND_5 = 2e-5\n REFLECTANCE_ADD_BAND_5 = -0.1\n")
-summer, later, autumn = (f"LC08_L1TP_195027_{date}_02_T1_B5.TIF" for date in ("20210716", "20210725", "20211105"))
 gdal.Warp("degrees.tif", "cells.tif", dstSRS="EPSG:4326")
 
 sums = "Kernel=1 1 1 1 1 1 1 1 1"
@@ -82,9 +72,6 @@ for words, reason in (
         (["Identity", "Raster=town.tif", "--type", "U8"], ""),
         (["RasterCalculator", "Rasters=town.tif", "InputNames=T", "Expression=float(T == 1)", "--size", "1", "1"], ""),
         (["OptimalInterpolate", "Raster=cells.tif", "PointFeatureClass=people.csv", *errors], ""),
-        (["ComputeChange", "Raster=" + summer, "Raster2=" + autumn], "elevation of the sun"),
-        (["MosaicRasters", f'Rasters=["{summer}", "{autumn}"]', "MosaicType=Mean"], "elevation of the sun"),
-        (["ComputeChange", "Raster=" + summer, "Raster2=" + later], ""),
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif",
           "InterpolationMethod=Nearest"], "EPSG:32633"),
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif"], ""),
