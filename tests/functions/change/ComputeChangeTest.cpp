@@ -144,19 +144,6 @@ ComPtr<Raster> Landscape(Values pixels) {
                   Numbers(u"Green", {200, 0}), Numbers(u"Blue", {0, 255})});
 }
 
-// Satellites have different bands in a different order, which are identified by the products' metadata.
-TEST(ComputeChangeTest, ComparesTheSameBandsOfTwoSatellites) {
-  const auto image = [](const std::vector<double>& values, const std::vector<Variant>& names) {
-    Picture picture{.columns = 1, .rows = 1, .type = rstF64, .bands = {}};
-    for (const double value : values) picture.bands.push_back({value});
-    return Described(MakeRaster(picture), {{c_name_BandName, names}, {c_name_ProductBand, names}});
-  };
-  const auto before = image({10, 20}, {c_band_Blue, c_band_Red});
-  const auto after = image({99, 25, 14}, {u"CoastalAerosol", c_band_Red, c_band_Blue});
-  ExpectValues(Read(Change(u"Difference", before, after)), {4});
-  ExpectValues(Read(Change(u"EuclideanDistance", before, after)), {std::sqrt(16 + 25.0)}, 1e-6);
-}
-
 TEST(ComputeChangeTest, GivesPairsOfClassesNamesAndColours) {
   const auto before = Landscape({1, 1, 2, 2, 7, hole}), after = Landscape({1, 2, 1, 2, 1, 1});
   const auto all = Change(u"ClassTransition", before, after, {{u"KeepMethod", 0}});
