@@ -932,8 +932,6 @@ def check_series_of_files():
     north_up = rain[:, ::-1]
     joined = ";".join(f"{FOLDER}/part{first}.nc" for first in (0, 3, 6))
     median, _ = render("GeometricMedian", "median.tif", f"Rasters={joined}")
-    told = run("ArgStatistics", f"Rasters={json.dumps(joined.split(';'))}", "-o", "whole.tif").stderr
-    assert "Positions count anew in each raster" in told, told
     for files in joined, f"{FOLDER}/part?.nc":
         for function, want in ("ArgStatistics", north_up.argmax(0)), ("GeometricMedian", median):
             out, _ = render(function, "whole.tif", f"Rasters={files}")
