@@ -2,7 +2,6 @@
 
 #include <regex>
 
-#include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/StdTime.h"
 #include "platform/host/tables/MemoryTable.h"
@@ -14,11 +13,6 @@
 namespace tovi {
 namespace {
 
-struct ImageDate {
-  double date;
-  bool isOnlyYear = false;
-};
-
 // A pattern, and the positions of year, month, day, hour, minute and second in it, or 0.
 struct DateForm {
   std::regex pattern;
@@ -26,7 +20,7 @@ struct DateForm {
 };
 
 // Finds the most exact date in a name, and the first of several.
-std::optional<ImageDate> DateInName(const std::string& name) {
+std::optional<double> DateInName(const std::string& name) {
   const std::string year = R"(((?:19|20)\d\d))", month = R"((0[1-9]|1[0-2]))", day = R"((0[1-9]|[12]\d|3[01]))";
   const std::string clock = R"((?:[-T]?([01]\d|2[0-3])([0-5]\d)([0-5]\d)?)?)", start = R"((?:^|\D))", end = R"((?!\d))";
   // A2021156; 2021-06-05 and 20210605T0050; 2021-06, but not 2021_10m with a cell size; 06_2018; 2021
@@ -50,14 +44,14 @@ std::optional<ImageDate> DateInName(const std::string& name) {
     double time = 0;
     if (Failed(StringToTime(FromUtf8(text), time))) continue;  // like 30 February
     if (hasDayOfYear) time += std::stoi(found.str(2)) - 1;
-    return ImageDate{TimeToDate(time), &form == std::end(forms) - 1};
+    return TimeToDate(time);
   }
   return std::nullopt;
 }
 
-std::optional<ImageDate> DateOf(const Raster& raster, TextView name) {
+std::optional<double> DateOf(const Raster& raster, TextView name) {
   Variant stated = raster.Property(c_name_AcquisitionDate);
-  if (!IsEmpty(stated) && Succeeded(stated.ChangeType(VT_DATE))) return ImageDate{stated.date};
+  if (!IsEmpty(stated) && Succeeded(stated.ChangeType(VT_DATE))) return stated.date;
   return DateInName(ToUtf8(name));
 }
 
@@ -70,39 +64,25 @@ bool IsSeries(const Raster& raster) {
 
 }  // namespace
 
-constexpr const char16_t* howToDate =
-    u"A table of the images can state their dates, in a column that Dimensions names.";
-
 HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out) {
   ComPtr<ISpatialReference> reference;
   RowMap rows;
-  std::vector<std::tuple<double, WKSEnvelope, TextView>> years;  // images whose names contain only the year
   for (const String& file : files) {
     ComPtr<Raster> raster;
     ComPtr<IGeometry> own, outline;
     RETURN_IF_FAILED(OpenRaster(Variant(file), raster));
     if (IsSeries(*raster)) return S_FALSE;
     if (rows.empty()) reference = raster->view.grid.reference;
-    const std::optional<ImageDate> dated = DateOf(*raster, BaseNameOf(ContainerOf(file)));
-    if (!dated)
-      return ChainError(
-          E_INVALIDARG, file, {},
-          FormatString(
-              u"It has no date, and its name has none like 2021-06-05, 20210605, A2021156, 2021-06 or 2021. %s",
-              howToDate));
-    const WKSEnvelope& extent = raster->view.grid.extent;
-    for (const auto& [date, place, name] : years)
-      if (dated->isOnlyYear && date == dated->date && ShowSamePlace(place, extent))
-        return ChainError(
-            E_INVALIDARG, file, {},
-            FormatString(u"Its name has only the year %s, like that of %s, which shows the same place. %s",
-                         DateToText(date).substr(0, 4), String(name), howToDate));
-    if (dated->isOnlyYear) years.emplace_back(dated->date, extent, FileOf(file));
+    const std::optional<double> date = DateOf(*raster, BaseNameOf(ContainerOf(file)));
+    if (!date)
+      return ChainError(E_INVALIDARG, file, {},
+                        u"It has no date, and its name has none like 2021-06-05, 20210605, A2021156, 2021-06 or 2021. "
+                        u"A table of the images can state their dates, in a column that Dimensions names.");
     RETURN_IF_FAILED(ComputeFootprint(*raster, 0, &own, nullptr));
     RETURN_IF_FAILED(ProjectShape(own, reference, outline));
     rows.emplace(std::ssize(rows) + 1,
                  std::make_shared<const RowValues>(
-                     RowValues{Variant(), Variant(outline), Variant(FullPath(file)), Variant::Date(dated->date)}));
+                     RowValues{Variant(), Variant(outline), Variant(FullPath(file)), Variant::Date(*date)}));
   }
   out = MakeMemoryTable(
       MakeFields(
