@@ -43,6 +43,28 @@ rstPixelType CommonInputType(std::span<const Input> rasters) {
   return type > rstS16 ? rstF64 : type;
 }
 
+using NamedRasters = std::map<String, const Raster*>;
+
+// Returns a warning if a raster is compared with its own NoData value, which no valid pixel has.
+String WhyNeverEqual(String expression, std::span<const String> names, const NamedRasters& rasters) {
+  std::vector<Token> postfix;
+  String wrong;
+  if (Failed(ToPostfix(expression, names, postfix, wrong))) return {};
+  for (std::size_t i = 2; i < postfix.size(); ++i) {
+    if (!postfix[i].operation || (postfix[i].operation->text != u"==" && postfix[i].operation->text != u"!=")) continue;
+    for (const std::size_t input : {i - 2, i - 1}) {
+      const auto named = rasters.find(postfix[input].text);
+      double number = 0;
+      if (named == rasters.end() || !IsNumber(postfix[2 * i - 3 - input].text, &number)) continue;
+      for (const ShownFacts& band : named->second->Facts())
+        if (band.noData == number)
+          return FormatString(u"%s is NoData in %s, so no pixel equals it. isnull(%s) finds these pixels.",
+                              NumberToText(number), named->first, named->first);
+    }
+  }
+  return {};
+}
+
 // The arguments keep the template of their expression, so that the next Bind need not build it again. This argument
 // contains it, and is saved with the others.
 constexpr const char16_t* cachedTemplateName = u"__prevcomputeprops__";
@@ -194,10 +216,14 @@ HRESULT RasterCalculatorFunction::FindTemplate(const Binding& binding, ComPtr<IR
   const String expression = Args::Expression(binding);
   std::vector<NamedInput> inputs;
   std::vector<String> names;
+  NamedRasters rasters;
+  auto raster = m_rasters.begin();
   for (const NamedValue& input : m_values) {
     names.push_back(input.name);
+    if (IsEmpty(input.value)) rasters.emplace(input.name, (raster++)->raster);
     inputs.push_back({input.name, MakeVariable(input.name.c_str()).Query<IUnknown>()});
   }
+  binding.Warn(WhyNeverEqual(expression, names, rasters));
   out = UnpackTemplate(Dereference(binding.arguments.Value(cachedTemplateName)), expression, names);
   if (out) return S_OK;
   inputs.push_back({defaultRasterInfoName, MakeVariable(defaultRasterInfoName).Query<IUnknown>()});
