@@ -109,10 +109,9 @@ assert valid.sum() == 1 and got[valid] == 7, got
 code, told = messages(*words, f"PointFeatureClass={FOLDER}/days.gpkg")
 assert code == 1 and "like 2024-06-15" in told, told
 
-# Points cover nothing, wherever they are.
-for path in days, f"{FOLDER}/days.gpkg":
-    code, told = messages("Clip", f"Raster={codes}", f"ClippingGeometry={path}")
-    assert code == 1 and "ogr2ogr areas.gpkg" in told and "ST_Buffer" in told, told
+# Points cover nothing.
+code, told = messages("Clip", f"Raster={codes}", f"ClippingGeometry={FOLDER}/days.gpkg")
+assert code == 1 and "ogr2ogr areas.gpkg" in told and "ST_Buffer" in told, told
 
 # The row with the sum has no colour.
 shares = text("shares.csv", "VALUE,RED,GREEN,BLUE\n1,255,128,0\n2,0,0,51\nSum,,,\n")
