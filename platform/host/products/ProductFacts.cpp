@@ -237,9 +237,9 @@ Variant LazyValues::Find(TextView name) const {
 std::vector<String> LazyValues::Names() const { return ListOf(m_entries, &Entry::name); }
 
 std::optional<double> ProductFacts::FillOf(std::size_t band) const {
-  const bool hasOwnNumbers = !statesFill && band < bands.size() && !bands[band].productBand.empty() &&
-                             (bands[band].radianceGain || bands[band].packing);
-  return hasOwnNumbers ? std::optional(0.0) : std::nullopt;
+  if (statesFill || band >= bands.size() || bands[band].productBand.empty()) return std::nullopt;
+  const bool hasClasses = bands[band].productBand == u"SCL";  // its class 0 is SC_NODATA
+  return hasClasses || bands[band].radianceGain || bands[band].packing ? std::optional(0.0) : std::nullopt;
 }
 
 ProductFacts ReadProductFacts(GDALDataset& dataset, const String& path) {
