@@ -5,7 +5,6 @@
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/KernelFilter.h"
-#include "platform/runtime/ServerLogger.h"
 
 namespace tovi {
 namespace {
@@ -53,7 +52,7 @@ struct IConvolutionFunctionArguments : ArgumentsInterface {
   ARGUMENT(IDoubleArray*, Kernel,
            .help =
                u"The weights of the type Own, row by row from the upper left. They are not divided by their sum. At "
-               u"the raster's edge, sums count a pixel again for each missing neighbour.")
+               u"the raster's edge and beside NoData, sums count a pixel again for each missing neighbour.")
 };
 
 struct IConvolutionFunctionArgumentsImpl : ArgumentsInterface {
@@ -130,39 +129,17 @@ class ConvolutionFunction final : public RasterFunction {
     // A sharpened image may be clamped, because nothing is brighter than white.
     if (!looksAlike || !IsImage(*m_input.raster))
       WarnOfCutResults(binding, RangeOfSums(kernel.weights, view.pixelType));
-    constexpr double rounding = 1e-6;
-    m_looksForGaps = sum > 1 + rounding;
     std::optional<Grid> mirrored;
     if (Args::MirrorEdges(binding)) mirrored = view.grid;
     view.filter = std::make_shared<KernelFilter>(std::move(kernel), mirrored);
     return S_OK;
   }
 
-  HRESULT Read(const Request& request, PixelBlock& out) const override {
-    RETURN_IF_FAILED(m_input.Read(request, out));
-    if (m_looksForGaps && HasGaps(request, out) && m_looksForGaps.exchange(false)) TellOfGaps();
-    return S_OK;
-  }
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
   bool IsActive() const override { return m_isActive; }
 
  private:
-  // Returns whether the block has both valid and missing pixels. Blocks that reach beyond the raster do not count.
-  static bool HasGaps(const Request& request, const PixelBlock& block) {
-    const BitMask mask = block.Mask(0);
-    return request.column >= 0 && request.row >= 0 && request.column + block.Width() <= request.grid.columns &&
-           request.row + block.Height() <= request.grid.rows && !mask.AllValid() && mask.AnyValid();
-  }
-  // Missing neighbours are replaced by the pixel itself. That is harmless if the weights add up to 1, but distorts
-  // sums.
-  static void TellOfGaps() {
-    constexpr std::int32_t logCode = 80020;
-    ServerLogger::LogMessage(ServerLogger::levelError, u"Convolution Function", logCode,
-                             u"Missing neighbours count as the pixel itself in these sums. For zeros, use "
-                             u"con(isnull(A), 0, A) in RasterCalculator first.");
-  }
-
   Input m_input;
-  mutable std::atomic<bool> m_looksForGaps{false};
   bool m_isActive = true;
 };
 

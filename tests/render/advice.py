@@ -59,13 +59,9 @@ for name in "areas.shp", "areas.gpkg":
 
 gdal.Warp("degrees.tif", "cells.tif", dstSRS="EPSG:4326")
 
-sums = "Kernel=1 1 1 1 1 1 1 1 1"
 errors = ["ValueField=v", "BackgroundVariance=4", "ObservationVariance=1", "BackgroundCorrelationLength=50"]
 for words, reason in (
         (["Remap", "Raster=classes.tif", "InputRanges=20 30", "OutputValues=1"], ""),
-        (["Convolution", "Raster=gaps.tif", sums], "con(isnull(A), 0, A)"),
-        (["Convolution", "Raster=cells.tif", sums], ""),
-        (["Convolution", "Raster=gaps.tif", "Type=Mean3x3"], ""),
         (["ExtractBand", "Raster=image.tif", "BandIDs=1 7 8"], "There is no band 7, so 2 "),
         (["MergeRasters", 'Rasters=["cells.tif", "gaps.tif"]', "MosaicOperator=Blend"], ""),
         (["Identity", "Raster=town.tif"], ""),
