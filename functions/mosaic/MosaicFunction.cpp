@@ -159,10 +159,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
        // An image without opacity is opaque wherever its other bands have pixels.
        .picksBands = m_source.items->Opacity().band == noBand}));
   if (layout.sample && givesMeans) binding.WarnOfMeans(*layout.sample);
-  if (layout.bandCount == 1 && AreOfInput(NumbersOf(settings->Operator()))) {
-    binding.TakeClasses(layout.classes);
-    m_source.items->PutClasses(layout.classes);
-  }
+  if (layout.bandCount == 1 && AreOfInput(NumbersOf(settings->Operator()))) binding.TakeClasses(layout.classes);
   if (joinsSeveral) binding.TakeFactsOf(layout.joined.Facts());
   if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);
   if (const PointPair& finer = layout.finerCell; finer.x > 0 && !layout.slices) {

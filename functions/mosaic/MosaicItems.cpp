@@ -112,7 +112,6 @@ HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool applies
     entry->result = OpenAnew(row, ItemSource(*m_catalog, row, field), settings, appliesFunction, entry->raster);
     if (Failed(entry->result)) ReportFailure(row.identifier);  // once, and not for every block
     else if (!settings.itemFunction) ReportLostNumbers(row, entry->raster->view.pixelType);
-    if (entry->raster) ReportOtherClasses(row, *entry->raster);
     if (entry->raster) ReportOtherPlace(row, *entry->raster);
   }
   // Bind also opens items that such a selection excludes.
@@ -155,15 +154,6 @@ void MosaicItems::ReportOtherPlace(Row& row, const Raster& item) const {
         u"Raster %lld lies outside its footprint, so it may be missing. Create the index with gdaltindex -t_srs "
         u"EPSG:4326.",
         row.identifier);
-}
-
-void MosaicItems::ReportOtherClasses(const Row& row, const Raster& item) const {
-  if (!m_classes.HaveColours()) return;
-  SharedClasses classes = m_classes;
-  classes.Add(item);
-  if (classes.DifferInColours())
-    TellOnce(u"Raster %lld has other colours for the same values than the mosaic, so its classes may differ.",
-             row.identifier);
 }
 
 // Only compares rasters of the same variable, because rasters of different variables are never combined.

@@ -60,8 +60,6 @@ class MosaicItems {
   void PutModel(ComPtr<Raster> model) { m_model = std::move(model); }
   // Sets the mosaic's pixel type. Items with values that it cannot hold are reported, except for rstUnknown.
   void PutPixelType(rstPixelType type) { m_pixelType = type; }
-  // Sets the classes that the mosaic declares. Items with other classes are reported.
-  void PutClasses(const SharedClasses& classes) { m_classes = classes; }
   // Returns the number of bands, without opacity, of an item that has more than the mosaic; 0 if there is none.
   std::int32_t BandsOfLargerItem() const { return m_bandsOfLargerItem; }
   // Reports only the first sentence about each subject.
@@ -128,7 +126,6 @@ class MosaicItems {
     TellFirst(format, FormatString(format, parts...));
   }
   void ReportOtherPlace(Row& row, const Raster& item) const;
-  void ReportOtherClasses(const Row& row, const Raster& item) const;
   void ReportOtherMeaning(Row& row, const ComPtr<Raster>& item) const;
   void ReportLostNumbers(const Row& row, rstPixelType type) const;
   HRESULT CutOut(Row& row, const MosaicSettings& settings, const ItemRequest& request, PreparedItem& out) const;
@@ -143,9 +140,8 @@ class MosaicItems {
   bool m_keepsClasses = false;
   const bool m_ownerKeepsClasses = ClassesInMosaics::AreKept();
   bool m_isBound = false;
-  mutable std::vector<String> m_warnings;           // collected until then
-  mutable std::set<String, StringLess> m_toldOnce;  // subjects of earlier reports
-  SharedClasses m_classes;
+  mutable std::vector<String> m_warnings;                   // collected until then
+  mutable std::set<String, StringLess> m_toldOnce;          // subjects of earlier reports
   mutable std::map<String, Earlier, StringLess> m_earlier;  // by variable
   Lazy<Balancer> m_balancer;
   mutable std::mutex m_mutex;
