@@ -40,11 +40,12 @@ def check_stated_shades():
 
 
 def check_other_values():
-    """Each band has its own range, which ignores invalid pixels."""
+    """Bands of whole numbers have a common range, others their own. It ignores invalid pixels."""
     valid = slope % 7 != 0
     for kind, factor in ("u2", 10), ("i2", -3), ("f4", 0.001):
         bands = (np.stack([slope, slope + 50.0, slope * 2.0]) * factor).astype(kind)
-        expected = np.stack([shades(band, band[valid].min(), band[valid].max()) for band in bands])
+        ranges = [band[:, valid] for band in ([bands] * 3 if kind != "f4" else bands[:, None])]
+        expected = np.stack([shades(band, own.min(), own.max()) for band, own in zip(bands, ranges)])
         stray = np.where(valid, bands, np.array(9999).astype(kind))
         out, _ = render("Identity", "bands.png", "Raster=" + write("bands.tif", stray, valid))
         assert (out[3] == valid * 255).all() and np.abs(out[:3] - expected)[:, valid].max() <= 0.51, kind

@@ -65,9 +65,8 @@ Picture::Picture(const Raster& raster, const FileFormat& format, IRasterColormap
   if (m_holdsClasses) m_stated.reset();
 }
 
-PixelRange Picture::ShadesOf(const Tally& tally) const {
+PixelRange Picture::ShadesOf(PixelRange shades) const {
   if (m_stated) return *m_stated;
-  PixelRange shades = tally.Range();
   if (shades.low == shades.high) shades = Union(shades, {0, 0});  // a single value is white, unless it is 0
   if (!(shades.low < shades.high)) return ofBytes;
   return m_falls ? PixelRange{shades.high, shades.low} : shades;
@@ -76,8 +75,11 @@ PixelRange Picture::ShadesOf(const Tally& tally) const {
 void Picture::Show(WrittenPixels& pixels) {
   const Validity& gaps = pixels.Gaps();
   const rstPixelType type = pixels.File().Type();
-  m_shades = ListOf(std::span(pixels.Counts().Tallies()).first(static_cast<std::size_t>(m_colours)),
-                    [this](const Tally& tally) { return ShadesOf(tally); });
+  const auto tallies = std::span(pixels.Counts().Tallies()).first(static_cast<std::size_t>(m_colours));
+  PixelRange all = tallies.front().Range();
+  for (const Tally& tally : tallies) all = Union(all, tally.Range());
+  // A common range keeps the colour balance of images, which have whole numbers.
+  m_shades = ListOf(tallies, [&](const Tally& tally) { return ShadesOf(IsInteger(type) ? all : tally.Range()); });
   // With a colour table, codes keep their values. A code that no valid pixel has is used for invalid ones.
   const bool isGif = m_format.Is("GIF"), knowsTables = isGif || m_format.Is("PNG") || m_format.Is("BMP");
   const bool needsAlpha = m_hasOpacity || (gaps.AnyInvalid() && !isGif && !m_holdsClasses);

@@ -1,6 +1,6 @@
 // Converts a raster to a picture. Integers that the format can store are not changed, and classes get their colours, or
-// greys. Everything else is stretched from black to white, each band with its own range. Pixels that are invalid in all
-// bands are transparent.
+// greys. Everything else is stretched from black to white: bands of integers by their common range, others each by its
+// own. Pixels that are invalid in all bands are transparent.
 #pragma once
 
 #include "platform/pelmora/writing/FileFormat.h"
@@ -22,7 +22,7 @@ class Picture {
   std::vector<Finding> LossesOf(const WrittenPixels& pixels) const;
 
  private:
-  PixelRange ShadesOf(const Tally& tally) const;
+  PixelRange ShadesOf(PixelRange shades) const;
   ComPtr<PixelBlock> InShades(const PixelBlock& block, std::int32_t bands) const;
 
   FileFormat m_format;
