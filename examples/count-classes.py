@@ -18,6 +18,9 @@ if table is None:
         print(f"{count:12}  {code}")
     sys.exit()
 value, name = table.GetColOfUsage(gdal.GFU_MinMax), table.GetColOfUsage(gdal.GFU_Name)
+names = [table.GetNameOfCol(column) for column in range(table.GetColumnCount())]
+if value < 0 and "Value" in names:
+    value = names.index("Value")
 if name < 0:  # the first column of texts
     types = [table.GetTypeOfCol(column) for column in range(table.GetColumnCount())]
     name = types.index(gdal.GFT_String)

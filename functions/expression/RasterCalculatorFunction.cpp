@@ -45,19 +45,24 @@ rstPixelType CommonInputType(std::span<const Input> rasters) {
 
 using NamedRasters = std::map<String, const Raster*>;
 
-// Returns a warning if a raster is compared with its own NoData value, which no valid pixel has.
-String WhyNeverEqual(String expression, std::span<const String> names, const NamedRasters& rasters) {
+// Returns a warning if a number is combined by a logical operator, as in A ^ 2, or if a raster is compared with its own
+// NoData value, which no valid pixel has. Empty if neither is the case.
+String WhyMisread(String expression, std::span<const String> names, const NamedRasters& rasters) {
   std::vector<Token> postfix;
   String wrong;
   if (Failed(ToPostfix(expression, names, postfix, wrong))) return {};
   for (std::size_t i = 2; i < postfix.size(); ++i) {
-    if (!postfix[i].operation || (postfix[i].operation->text != u"==" && postfix[i].operation->text != u"!=")) continue;
+    if (!postfix[i].operation) continue;
+    const TextView operation = postfix[i].operation->text;
+    if ((operation == u"^" || operation == u"&" || operation == u"|") && IsNumber(postfix[i - 1].text))
+      return FormatString(u"%s is logical. A ** 2 is the square of A, and TransposeBits selects bits.", operation);
+    if (operation != u"==" && operation != u"!=") continue;
     for (const std::size_t input : {i - 2, i - 1}) {
       const auto named = rasters.find(postfix[input].text);
       double number = 0;
       if (named == rasters.end() || !IsNumber(postfix[2 * i - 3 - input].text, &number)) continue;
       for (const ShownFacts& band : named->second->Facts())
-        if (band.noData == number)
+        if (band.noData && band.packing.value_or(Packing()).Unpack(*band.noData) == number)
           return FormatString(u"%s is NoData in %s, so no pixel equals it. isnull(%s) finds these pixels.",
                               NumberToText(number), named->first, named->first);
     }
@@ -223,7 +228,7 @@ HRESULT RasterCalculatorFunction::FindTemplate(const Binding& binding, ComPtr<IR
     if (IsEmpty(input.value)) rasters.emplace(input.name, (raster++)->raster);
     inputs.push_back({input.name, MakeVariable(input.name.c_str()).Query<IUnknown>()});
   }
-  binding.Warn(WhyNeverEqual(expression, names, rasters));
+  binding.Warn(WhyMisread(expression, names, rasters));
   out = UnpackTemplate(Dereference(binding.arguments.Value(cachedTemplateName)), expression, names);
   if (out) return S_OK;
   inputs.push_back({defaultRasterInfoName, MakeVariable(defaultRasterInfoName).Query<IUnknown>()});

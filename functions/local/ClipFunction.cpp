@@ -268,7 +268,9 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   if (m_clipping.raster) return S_OK;
   if (!area)
     return asked && !given ? binding.Refuse(Args::Extent, E_INVALIDARG,
-                                            u"It does not overlap the raster. Degrees need EPSG:4326 behind them.")
+                                            IsGeographic(reference)
+                                                ? u"It does not overlap the raster."
+                                                : u"It does not overlap the raster. Add EPSG:4326 if it is in degrees.")
                            : binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, given ? needsPolygons : u"");
   if (m_type == toviClippingOutside) binding.DefineKeyProperty(c_name_Footprint, Variant(area));
   return binding.Check(Args::ClippingGeometry, MakeFilter(area));

@@ -70,8 +70,7 @@ HRESULT ChainError(const ErrorStep& step) {
     ErrorStep& added = error->steps.back();
     constexpr std::size_t longest = 16000;  // characters; a message may quote a whole document
     for (String* part : {&added.context, &added.argument, &added.file, &added.message}) {
-      // URLs may contain signatures and passwords, also within GDAL's messages.
-      if (part->find(u"://") != String::npos || part->find(u"/vsi") != String::npos) *part = GetSecurePath(*part);
+      *part = GetSecurePath(*part);  // addresses and names of databases may contain passwords, also in GDAL's messages
       if (part->size() > longest) part->resize(longest);
     }
     constexpr std::size_t most = 300;  // if the errors are never cleared, the oldest are dropped

@@ -231,7 +231,7 @@ def check_newcomers():
             (["Clip", f"Raster={RAMP}", f"ClippingGeometry={chart}/lake", "-o", "a.tif"], "no table lake, only land, sea."),
             (["RasterizeFeatureClass", f"Raster={RAMP}", f"FeatureClass={chart}/lake", "-o", "a.tif"],
              "no table lake, only land, sea."),
-            (["Clip", f"Raster={RAMP}", "Extent=15 46.9 15.1 47", "-o", "a.tif"], "Degrees need EPSG:4326 behind them."),
+            (["Clip", f"Raster={RAMP}", "Extent=15 46.9 15.1 47", "-o", "a.tif"], "Add EPSG:4326 if it is in degrees."),
             (["Clip", f"Raster={RAMP}", "ClippingGeometry=15 46.9 15.1 47", "-o", "a.tif"], "do not overlap."),
             (["Reproject", f"Raster={RAMP}", "SpatialReference=EPSG:4326", "XCellsize=10", "-o", "a.tif"],
              "The cells would be 10 degrees wide"),
