@@ -25,7 +25,7 @@ struct ICachedRasterFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"The raster that is cached in a file.")
   ARGUMENT_PUT_FIRST(toviCacheCompression, CompressionType, .fallback = toviCacheLossless, .choices = cacheCompressions,
                      .whenAbsent = S_OK, .help = u"The compression of the file. JPEG changes pixels slightly.")
-  ARGUMENT_PUT_FIRST(std::int32_t, CompressionQuality, .fallback = 80, .low = 0, .high = 100, .putsAny = true,
+  ARGUMENT_PUT_FIRST(std::int32_t, CompressionQuality, .fallback = 80, .low = 0, .high = 100, .settersAcceptAny = true,
                      .onlyWith = {u"CompressionType", {toviCacheJPEG}},
                      .help = u"The quality of JPEG compression, from 0 to 100.")
   ARGUMENT(std::int32_t, MaxAllowedInputCols, .fallback = 200000,
@@ -40,7 +40,7 @@ struct ICachedRasterFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviCacheRequestSize, RequestSizeType, .fallback = toviRequestTimesCellSize, .choices = cacheRequestSizes,
            .whenAbsent = S_OK,
            .help = u"Whether RequestSize is a multiple of the raster's cell size, or a length in map units.")
-  ARGUMENT_ROW(String, Format, .texts = cacheFormats, .resolves = false,
+  ARGUMENT_ROW(String, Format, .texts = cacheFormats, .resolvesReferences = false,
                .help = u"The format of the file. Default: TIFF.")
 };
 

@@ -6,7 +6,8 @@ namespace tovi {
 
 // Opens members that are stored as a name or a template, so that `use` can be called for them. Their cache is a file,
 // which the next Bind of this dataset reads.
-HRESULT FunctionRasterDataset::ForCaches(const std::function<HRESULT(FunctionRasterDataset&, IRasterFunction2*)>& use) {
+HRESULT FunctionRasterDataset::ForEachCachingFunction(
+    const std::function<HRESULT(FunctionRasterDataset&, IRasterFunction2*)>& use) {
   const auto visit = [&](BasicRasterDataset& member) {
     const auto dataset = Query<FunctionRasterDataset>(member.Identity());
     return dataset ? use(*dataset, dataset->Chain().function.Query<IRasterFunction2>()) : S_OK;
@@ -16,14 +17,14 @@ HRESULT FunctionRasterDataset::ForCaches(const std::function<HRESULT(FunctionRas
 }
 
 HRESULT FunctionRasterDataset::RefreshCache() {
-  return ForCaches([](FunctionRasterDataset& dataset, IRasterFunction2* function) -> HRESULT {
+  return ForEachCachingFunction([](FunctionRasterDataset& dataset, IRasterFunction2* function) -> HRESULT {
     if (function) RETURN_IF_FAILED(function->RefreshCache());
     return dataset.Rebind();
   });
 }
 
 HRESULT FunctionRasterDataset::ClearCache() {
-  return ForCaches([](FunctionRasterDataset& dataset, IRasterFunction2* function) -> HRESULT {
+  return ForEachCachingFunction([](FunctionRasterDataset& dataset, IRasterFunction2* function) -> HRESULT {
     if (function) RETURN_IF_FAILED(function->ClearCache(nullptr));
     return dataset.Rebind();
   });
@@ -32,7 +33,7 @@ HRESULT FunctionRasterDataset::ClearCache() {
 HRESULT FunctionRasterDataset::get_IsCacheStale(VARIANT_BOOL* out) {
   if (!out) return E_POINTER;
   *out = VARIANT_FALSE;
-  return ForCaches([&](FunctionRasterDataset&, IRasterFunction2* function) {
+  return ForEachCachingFunction([&](FunctionRasterDataset&, IRasterFunction2* function) {
     return function && !*out ? function->get_IsCacheStale(out) : S_OK;
   });
 }

@@ -18,7 +18,7 @@ HRESULT ComputedTiles::ReadTiles(const Raster& reader, const CellOffset& first, 
     out.Clear();
   if (left >= right || top >= bottom) return S_OK;
 
-  const std::shared_ptr<const KeptParts> tiles =
+  const std::shared_ptr<const PartCache> tiles =
       m_tiles.Find({out.Type(), out.Bands(), seriesLength, PixelKey(reader.view)});
   const std::int64_t across = (std::int64_t{grid.columns} + size.width - 1) / size.width;
   const auto numberOf = [&](const CellOffset& corner) {

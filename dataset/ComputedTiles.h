@@ -4,7 +4,7 @@
 
 #include "platform/host/rasters/PixelKey.h"
 #include "platform/host/rasters/Tiles.h"
-#include "platform/parallel/KeptParts.h"
+#include "platform/parallel/PartCache.h"
 
 namespace tovi {
 
@@ -40,7 +40,7 @@ class ComputedTiles {
                     PixelBlock& out, Compute compute, FunctionRef<std::size_t(ComPtr<PixelBlock>, Tile&)> keep,
                     FunctionRef<void(const Tile&, const CellOffset&)> take) const;
 
-  KeptPartsByKey<View> m_tiles;
+  PartCacheByKey<View> m_tiles;
 };
 
 // Returns a grid with the reader's cells that covers exactly the extent, so that readers of different windows get the

@@ -31,7 +31,7 @@ void* DatasetCatalog::Find(const GUID& wanted) noexcept {
   return isOffered ? found : nullptr;
 }
 
-void DatasetCatalog::Take() {
+void DatasetCatalog::UpdateFromFunction() {
   const std::lock_guard lock(m_mutex);
   m_catalog = nullptr;
   if (!m_hasOwnFilter) m_filter = nullptr;

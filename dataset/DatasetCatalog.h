@@ -14,7 +14,7 @@ class DatasetCatalog final : public Part<IImageCatalog, IMosaicDataset> {
  public:
   explicit DatasetCatalog(FunctionRasterDataset& dataset);
 
-  void Take();  // copies the catalog and its filter from the function, after Bind
+  void UpdateFromFunction();  // copies the catalog and its filter from the function, after Bind
   bool HasItems() const;
 
   HRESULT get_Name(BSTR* out) override;

@@ -82,13 +82,13 @@ void DatasetFile::StartAt(const String& path) {
 void DatasetFile::DeleteIfGivenUp() {
   if (m_deleteOnRelease) DeleteFile(m_dataset.About().path);
 }
-void DatasetFile::KeepWhatLiesThere() { m_deleteOnRelease = false; }
+void DatasetFile::CancelDeletion() { m_deleteOnRelease = false; }
 
 HRESULT DatasetFile::Save(IStream* stream, bool clearDirty) {
   if (!stream) return E_POINTER;
   const std::int16_t version = GetClassVersion(GetDocumentVersion(stream), versions);
   if (version < 1) return E_FAIL;
-  const ReadHold hold;
+  const ReadLock hold;
   return Guard([&]() -> HRESULT {
     RETURN_IF_FAILED(tovi::Write(stream, version));
     RETURN_IF_FAILED(m_dataset.Chain().Save(stream, clearDirty));
@@ -126,7 +126,7 @@ HRESULT DatasetFile::LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOO
       RETURN_IF_FAILED(Read(stream, shown));
       m_dataset.put_BrowseName(shown.c_str());
     }
-    m_dataset.Place().TellName();
+    m_dataset.Place().UpdateNameObject();
     m_isTemporary = !isPermanent;
     return S_OK;
   });
@@ -172,7 +172,7 @@ HRESULT DatasetFile::Deserialize(IXMLSerializeData* data) {
 }
 
 HRESULT DatasetFile::Open(const String& path) {
-  const Descent opening(path);
+  const CycleDetector opening(path);
   if (opening.isCycle) return ChainError(E_FAIL, path, {}, u"The function dataset reads itself.");
   ComPtr<IStream> file;
   if (const HRESULT result = OpenFileStream(path, file); Failed(result)) return ChainError(result, path, {});
@@ -371,7 +371,7 @@ HRESULT DatasetFile::KeepIn(const String& sideFile) {
 
 // The row gets a copy of the name, which does not refer to the table that contains the row.
 HRESULT DatasetFile::WriteTableItem() {
-  const ComPtr<FunctionRasterDatasetName> name = m_dataset.Place().MadeName();
+  const ComPtr<FunctionRasterDatasetName> name = m_dataset.Place().ExistingNameObject();
   if (!name) return S_OK;
   std::int32_t identifier = -1;
   const ComPtr<IClass> held = Ask(name, &FunctionRasterDatasetName::get_Table);

@@ -32,7 +32,7 @@ class DatasetFile final
   bool IsTemporary() const { return m_isTemporary; }
   void StartAt(const String& path);  // makes the dataset temporary; an empty path means no file
   void DeleteIfGivenUp();            // when the dataset is released
-  void KeepWhatLiesThere();          // cancels the deletion, because a file at a new path must not be deleted
+  void CancelDeletion();             // cancels the deletion, because a file at a new path must not be deleted
 
   HRESULT get_IsTemporary(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_isTemporary), out); }
   HRESULT MakePermanent() override;

@@ -11,7 +11,7 @@ namespace tovi {
 DatasetPlace::DatasetPlace(FunctionRasterDataset& dataset)
     : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
-ComPtr<FunctionRasterDatasetName> DatasetPlace::MadeName() { return m_name ? Name() : nullptr; }
+ComPtr<FunctionRasterDatasetName> DatasetPlace::ExistingNameObject() { return m_name ? Name() : nullptr; }
 
 ComPtr<FunctionRasterDatasetName> DatasetPlace::MakeName() const {
   const auto name = Make<FunctionRasterDatasetName>();
@@ -42,7 +42,7 @@ ComPtr<FunctionRasterDatasetName> DatasetPlace::Name() {
 }
 
 // A name whose chain contains the name itself would never be released.
-void DatasetPlace::TellName() {
+void DatasetPlace::UpdateNameObject() {
   const HeldLock lock(m_mutex);
   if (m_name && !m_dataset.ReadsItself()) DescribeIn(*Name());
 }
@@ -73,7 +73,7 @@ HRESULT DatasetPlace::TakeName(IUnknown* name) {
   if (!own && Query<IDatasetName>(name)) return E_NOINTERFACE;  // the name of a stored raster has no chain
   return Guard([&]() -> HRESULT {
     LeaveWorkspace();
-    m_dataset.File().KeepWhatLiesThere();
+    m_dataset.File().CancelDeletion();
     m_name = own;
     m_pathOfName = own ? own->CompleteName() : String();
     m_dataset.PutPath(m_pathOfName);

@@ -107,7 +107,7 @@ HRESULT DatasetProduct::Open(TextView signedPath) {
   m_item = product;
   m_dataset.put_BrowseName(product.ShownName().c_str());
   RETURN_IF_FAILED(m_dataset.SetProperty(catalogProperty, Variant(ItemPath(product.path, product.item))));
-  m_dataset.Place().TellName();
+  m_dataset.Place().UpdateNameObject();
   return S_OK;
 }
 

@@ -33,7 +33,7 @@ class DatasetProduct final : public Part<IRasterDatasetContainer> {
 
   explicit operator bool() const { return !Item().path.empty(); }  // whether the dataset is an item of a product
   ProductItem Item() const {
-    return AskHeld([&] { return m_item; });
+    return AskWithReadLock([&] { return m_item; });
   }
   bool IsContainer() const;
   HRESULT Subsets(IEnumDataset** out);

@@ -28,7 +28,7 @@ class FunctionRasterBand final : public Extended<BasicRasterBand, IFunctionRaste
     if (!info) return E_INVALIDARG;
     std::int32_t index = 0;
     get_BandIndex(&index);
-    return WhileHeld([&] { return m_owner.DescribeBand(index, *info); });
+    return UnlessReleased([&] { return m_owner.DescribeBand(index, *info); });
   }
 
  private:

@@ -27,7 +27,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ~FunctionRasterDataset() override;
 
   StoredChain Chain() const {
-    return AskHeld([&] { return m_chain; });
+    return AskWithReadLock([&] { return m_chain; });
   }
   void PutChain(const StoredChain& chain) {  // used from the next Rebind on
     const EditScope edit(m_isInUse);
@@ -182,7 +182,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
  private:
   void TakeProperties(std::int32_t invalid);
-  HRESULT SpreadSliceRules();
+  HRESULT PassOnSliceRules();
   void PrepareBind(PreparedBind::Before before, std::list<PreparedBind>& out);
   HRESULT ReserveFunction();  // replaces it by a copy if another dataset reads it
 
@@ -192,7 +192,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT ReadComputed(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
   // Changes a view to a grid that it shares with other windows, and returns the position of its first cell there.
   CellOffset ShareCells(RasterView& view) const;
-  void FindWhetherReadersAgree();
+  void FindWhetherReadersShare();
   // Removes the reader's options from a view if they do not change the pixels, so that readers share cached blocks.
   void RemoveUnusedPreferences(RasterView& view) const;
   HRESULT ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map, PixelBlock& block);
@@ -208,12 +208,12 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // Returns the dataset's bands that a raster shows, in the raster's order; -1 for a band of another dataset.
   std::vector<std::int32_t> MapBands(const Raster& raster, bool& inOrder) const;
   HRESULT TakeDescription();
-  static void ShapeSeriesBlocks(Description& about);
+  static void ChooseSeriesBlockSize(Description& about);
   bool IsThematic();
   HRESULT ShowAllItems(bool all);
   void NameBands();
   // Calls `use` for the function datasets of the chain, the innermost first and this one last.
-  HRESULT ForCaches(const std::function<HRESULT(FunctionRasterDataset&, IRasterFunction2*)>& use);
+  HRESULT ForEachCachingFunction(const std::function<HRESULT(FunctionRasterDataset&, IRasterFunction2*)>& use);
   ComPtr<IMultiresolutionRasterDataset> FirstMultiresolutionInput();
   HRESULT KeepProperties() { return m_product ? m_product.Keep() : m_file.Commit(); }
 
@@ -237,11 +237,11 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   std::vector<String> m_bandNames;
   rstPixelType m_requestedType = rstUnknown;  // requested by a host
   rstPixelType m_computedType = rstUnknown;   // of the function's pixels; unknown if it uses the reader's type
-  bool m_handsOnFractions = false;            // computed from integer inputs, for readers that accept them
+  bool m_passesOnFractions = false;           // computed from integer inputs, for readers that accept them
   bool m_masksNoData = false;                 // the function does not mask pixels equal to NoData
   bool m_picksBands = false;                  // the function computes only the requested bands
   bool m_worksByBlock = false;                // the function computes whole tiles, which are cached
-  bool m_readersAgree = false;                // cached blocks are right for every reader
+  bool m_readersShare = false;                // cached blocks are right for every reader
   ComputedTiles m_tiles, m_series;
   bool m_isMoved = false;                    // has another georeferencing than the function
   ComPtr<ISpatialReference> m_ownReference;  // that of the function if it was moved

@@ -119,7 +119,7 @@ HRESULT FunctionRasterDatasetName::OpenFile(IUnknown** out) {
 
 // Binds a copy of the function, because several datasets of the same name may be open and read at once.
 HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
-  const Descent opening(this);
+  const CycleDetector opening(this);
   if (opening.isCycle) return ChainError(E_INVALIDARG, CompleteName(), {}, u"The function dataset reads itself.");
   const StoredChain chain = Chain();
   RasterProfile::Formatter describe;

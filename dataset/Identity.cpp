@@ -73,7 +73,7 @@ HRESULT FunctionRasterDataset::put_BrowseName(const char16_t* text) {
   const EditScope edit(m_isInUse);
   return Guard([&] {
     m_browseName = View(text);
-    if (const auto name = m_place.MadeName()) name->put_BrowseName(text);
+    if (const auto name = m_place.ExistingNameObject()) name->put_BrowseName(text);
   });
 }
 

@@ -59,7 +59,7 @@ static std::vector<std::int32_t> ExtractedBands(BasicFunctionArguments* argument
 }
 
 // Returns the arguments of the ExtractBand in a dataset's name or a template; null for any other value.
-static ComPtr<BasicFunctionArguments> ExtractionBehind(const VARIANT& value) {
+static ComPtr<BasicFunctionArguments> ExtractBandArgumentsOf(const VARIANT& value) {
   if (const auto name = PlainResultOf(CLSID_ExtractBandFunction, value))
     return name->Chain().arguments.Query<BasicFunctionArguments>();
   FunctionParts parts;
@@ -75,7 +75,7 @@ static bool MergeExtractions(BasicFunctionArguments& outer) {
   Variant input;
   outer.GetValue(u"Raster", &input);
   const std::vector<std::int32_t> outerBands = ExtractedBands(&outer);
-  const ComPtr<BasicFunctionArguments> inner = outerBands.empty() ? nullptr : ExtractionBehind(input);
+  const ComPtr<BasicFunctionArguments> inner = outerBands.empty() ? nullptr : ExtractBandArgumentsOf(input);
   const std::vector<std::int32_t> innerBands = ExtractedBands(inner);
   if (innerBands.empty() || inner->GetValue(u"Raster", &input) != S_OK) return false;
   const auto last = static_cast<std::int32_t>(innerBands.size()) - 1;
@@ -145,16 +145,16 @@ HRESULT FunctionRasterDataset::FindMemberFunctionsArgumentsByCLSID(const GUID& c
 // ---- resolutions
 
 HRESULT FunctionRasterDataset::get_MaximumPyramidLevel(std::int32_t* out) {
-  const ReadHold hold;
+  const ReadLock hold;
   return m_info ? m_info->get_MaximumPyramidLevel(out) : BasicRasterDataset::get_MaximumPyramidLevel(out);
 }
 HRESULT FunctionRasterDataset::get_FirstPyramidLevel(std::int32_t* out) {
-  const ReadHold hold;
+  const ReadLock hold;
   return m_info ? m_info->get_FirstPyramidLevel(out) : BasicRasterDataset::get_FirstPyramidLevel(out);
 }
 
 ComPtr<IMultiresolutionRasterDataset> FunctionRasterDataset::FirstMultiresolutionInput() {
-  const ReadHold hold;
+  const ReadLock hold;
   if (const auto function = m_function.Query<BasicFunction>()) {
     for (const ComPtr<Raster>& input : function->Inputs())
       if (auto found = Query<IMultiresolutionRasterDataset>(input->view.Dataset())) return found;
@@ -170,7 +170,7 @@ ComPtr<IMultiresolutionRasterDataset> FunctionRasterDataset::FirstMultiresolutio
 
 HRESULT FunctionRasterDataset::GetCellSizeRange(double* smallest, double* largest) {
   if (!smallest || !largest) return E_POINTER;
-  const ReadHold hold;
+  const ReadLock hold;
   if (!m_info) return E_PENDING;
   std::int32_t firstLevel = 0, lastLevel = 0;
   get_FirstPyramidLevel(&firstLevel);

@@ -4,7 +4,7 @@
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/AskedTypes.h"
+#include "platform/pelmora/binding/RequestedTypes.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -37,24 +37,24 @@ static bool AreStoredOn(const Grid& cells, std::span<const ComPtr<Raster>> raste
       BasicRasterDataset& dataset = *band.dataset;
       if (!HaveCommonCells(dataset.About().native, cells)) return false;
       if (!known.insert(&dataset).second || !dataset.About().isComputed) return true;
-      const ComPtr<BasicFunction> function = FunctionBehind(dataset);
+      const ComPtr<BasicFunction> function = FunctionOfDataset(dataset);
       return function && !dataset.HasCatalog() && AreStoredOn(cells, function->Inputs(), known);
     });
   });
 }
 
-void FunctionRasterDataset::FindWhetherReadersAgree() {
+void FunctionRasterDataset::FindWhetherReadersShare() {
   const auto function = m_chain.function.Query<BasicFunction>();
   std::set<const BasicRasterDataset*> known;
   const bool keepsBlocks = m_worksByBlock || m_about.ComputesSeries();
-  m_readersAgree = keepsBlocks && function && AreStoredOn(m_about.native, function->Inputs(), known);
+  m_readersShare = keepsBlocks && function && AreStoredOn(m_about.native, function->Inputs(), known);
 }
 
 // Functions that adapt to the extent of a request then adapt to the whole raster, because cached blocks serve all
 // readers.
 void FunctionRasterDataset::RemoveUnusedPreferences(RasterView& view) const {
-  if (!m_readersAgree || !HaveCommonCells(view.grid, m_about.native)) return;
-  view.Serve({.request = m_about.native.extent, .showsAllItems = true});
+  if (!m_readersShare || !HaveCommonCells(view.grid, m_about.native)) return;
+  view.ApplyReaderOptions({.request = m_about.native.extent, .showsAllItems = true});
   view.takesNearest = false;
   view.resampling = rstNearest;
 }
@@ -76,7 +76,7 @@ HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock
 
 // Pixels must not depend on the reader's type, so a function computes in its own type first.
 bool FunctionRasterDataset::ComputesInOtherType(rstPixelType type) const {
-  const bool takesFractions = m_handsOnFractions && IsFloating(type);
+  const bool takesFractions = m_passesOnFractions && IsFloating(type);
   return m_computedType != rstUnknown && m_computedType != type && !takesFractions;
 }
 
@@ -118,7 +118,7 @@ HRESULT FunctionRasterDataset::CheckCodes(const Raster& reader, const PixelBlock
 
 bool FunctionRasterDataset::HasFractionsOn(const Grid& grid) const {
   if (BasicRasterDataset::HasFractionsOn(grid)) return true;
-  const auto function = m_handsOnFractions ? m_function.Query<BasicFunction>() : nullptr;
+  const auto function = m_passesOnFractions ? m_function.Query<BasicFunction>() : nullptr;
   const auto hasFractions = [&](const BandOf& band) { return band.dataset->HasFractionsOn(grid); };
   if (!function) return false;
   const std::span<const ComPtr<Raster>> inputs = function->Inputs();  // empty if a catalog lists them
@@ -267,7 +267,7 @@ bool FunctionRasterDataset::ReadsSeries(const RasterView& view, rstPixelType typ
 }
 
 HRESULT FunctionRasterDataset::OpenVariable(const char16_t* name, IRaster** out) {
-  const ReadHold hold;
+  const ReadLock hold;
   if (m_converter || m_isMoved) return Answer(nullptr, out, S_FALSE);
   const auto variables = m_function.Query<IVariableRasters>();
   if (!variables) return GuardOut(out, [&] { return ApplyToVariable(String(View(name)), out); });
@@ -342,7 +342,7 @@ HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out
   }
   // A method that was chosen for a whole file is meant for its measurements. Applied to flags alone, it would average
   // them.
-  const auto holdsCodes = [](const Quantities& all) { return !all.empty() && MostKind(all) == NumberKind::Codes; };
+  const auto holdsCodes = [](const Quantities& all) { return !all.empty() && CodesIfAny(all) == NumberKind::Codes; };
   if (!holdsCodes(variable->quantities) || holdsCodes(result->About().quantities.front()))
     return HandOut(result->FullRaster(), out);
   const ComPtr<Raster> ofWhole = FullRaster();
@@ -377,7 +377,7 @@ ComPtr<IRawBlocks> FunctionRasterDataset::RawBlockSource() {
 
 HRESULT FunctionRasterDataset::ReadBlock(std::int32_t column, std::int32_t row, std::int32_t level,
                                          IPixelBlock* block) {
-  const ReadHold hold;
+  const ReadLock hold;
   return Guard([&] {
     const ComPtr<IRawBlocks> source = RawBlockSource();
     return source ? source->ReadBlock(column, row, level, block)

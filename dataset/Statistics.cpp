@@ -105,29 +105,29 @@ void FunctionRasterDataset::TakeProperties(std::int32_t invalid) {
 }
 
 HRESULT FunctionRasterDataset::get_RasterInfo(IRasterInfo3** out) {
-  const ReadHold hold;
+  const ReadLock hold;
   return HandOut(m_info, out);
 }
 
 ComPtr<IRasterStatistics> FunctionRasterDataset::Statistics(std::int32_t band) const {
-  const ReadHold hold;
+  const ReadLock hold;
   ComPtr<IRasterStatistics> statistics;
   if (m_info) m_info->get_Statistics(band, &statistics);
   return statistics;
 }
 ComPtr<IRasterHistogram> FunctionRasterDataset::Histogram(std::int32_t band) const {
-  const ReadHold hold;
+  const ReadLock hold;
   ComPtr<IRasterHistogram> histogram;
   if (m_info) m_info->get_Histogram(band, &histogram);
   return histogram;
 }
 
 ComPtr<IUnknown> FunctionRasterDataset::Colormap() const {
-  const ReadHold hold;
+  const ReadLock hold;
   return Ask(m_info, &IRasterInfo3::get_Colormap);
 }
 ComPtr<IUnknown> FunctionRasterDataset::AttributeTable() const {
-  const ReadHold hold;
+  const ReadLock hold;
   return Ask(m_info, &IRasterInfo3::get_AttributeTable);
 }
 

@@ -42,7 +42,7 @@ HRESULT TableCache::Store(const Raster& source, const char16_t* noteName, const 
   RETURN_IF_FAILED(ApplyFunction({u"IdentityFunction", {{u"Raster", memory}}}, copy));
   RETURN_IF_FAILED(copy->view.Dataset()->SetProperty(noteName, Variant(note)));
   if (!source.view.HasMeans())
-    RETURN_IF_FAILED(copy->view.Dataset()->SetProperty(c_name_HasMeans, Variant(NoteOf(source.view.Kinds()))));
+    RETURN_IF_FAILED(copy->view.Dataset()->SetProperty(c_name_HasMeans, Variant(TextOfKinds(source.view.Kinds()))));
   const Variant value(MakeRasterFieldValue(static_cast<IRasterDataset*>(copy->view.Dataset())));
 
   ComPtr<ICursor> cursor;

@@ -1,7 +1,7 @@
 // Converts the input of a function to a raster and its description, and reads blocks of it.
 #include "module/ObjectMap.h"
+#include "platform/host/rasters/AxisAlignedGrid.h"
 #include "platform/host/rasters/SensorTransform.h"
-#include "platform/host/rasters/UprightGrid.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/chains/TileCache.h"
 
@@ -184,7 +184,7 @@ bool StaysOnMap(const RasterView& view) {
   const BasicRasterDataset::Description& about = view.bands.front().dataset->About();
   if (!IsRealTransform(view.transform) || view.transform != about.transform || ElevationSettingsOf(view.transform))
     return false;
-  const Grid shown = UprightGrid(about);
+  const Grid shown = AxisAlignedGrid(about);
   if (!view.grid.HasCellsOf(shown)) return true;
   if (Unwrapped(view.transform).Query<IControlPointXform>()) return false;
   const WKSEnvelope& box = about.native.extent;

@@ -79,13 +79,13 @@ HRESULT RasterFunctionTemplate::get_PixelType(rstPixelType* out) {
 
 HRESULT RasterFunctionTemplate::put_PixelType(rstPixelType type) {
   RETURN_IF_FAILED(BasicFunction::put_PixelType(type));
-  if (m_function) HandOnPixelType();
+  if (m_function) PassOnPixelType();
   return S_OK;
 }
 
 // The pixel type of a template is passed on to the function that computes its pixels. If it is reset, the function gets
 // its own type again.
-void RasterFunctionTemplate::HandOnPixelType() {
+void RasterFunctionTemplate::PassOnPixelType() {
   rstPixelType asked = rstUnknown;
   BasicFunction::get_PixelType(&asked);
   if (asked != rstUnknown) {
@@ -114,9 +114,9 @@ HRESULT RasterFunctionTemplate::TakeRegisteredTemplate() {
 
 HRESULT RasterFunctionTemplate::Bind(IUnknown* source) {
   return Guard([&]() -> HRESULT {
-    const Descent binds(this);
+    const CycleDetector binds(this);
     if (binds.isCycle) return ChainError(E_FAIL, m_name, {}, u"The template contains itself.");
-    std::optional<Nesting> lookup;
+    std::optional<DepthCounter> lookup;
     if (!m_function) {
       lookup.emplace(lookups);
       if (lookups > mostLookups) return E_FAIL;
@@ -125,7 +125,7 @@ HRESULT RasterFunctionTemplate::Bind(IUnknown* source) {
     RETURN_IF_FAILED(ResolveTemplateArguments(m_arguments, source));
     ScopedRasterEnvironmentSetting setting;  // lets functions read the definition of their template
     if (!m_definition.empty()) setting.put(u"_RFT_Definition", m_definition);
-    HandOnPixelType();
+    PassOnPixelType();
     return m_function->Bind(m_arguments);
   });
 }

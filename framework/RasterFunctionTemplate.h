@@ -103,7 +103,7 @@ class RasterFunctionTemplate final
   // With a copier, function and arguments are copied; otherwise both templates share them.
   HRESULT CopyTemplate(IUnknown* source, Copier* copier = nullptr);
   HRESULT TakeRegisteredTemplate();
-  void HandOnPixelType();
+  void PassOnPixelType();
   ComPtr<IVectorizationFunction> Finder() const { return m_function.Query<IVectorizationFunction>(); }
   void PersistChain(Archive& archive);
   HRESULT ReadShortForm(IJSONObject* json, IRasterFunctionTemplateMapper* mapper);

@@ -114,7 +114,7 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
 HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
   return GuardOut(out, [&]() -> HRESULT {
     if (!object) return E_INVALIDARG;
-    const Nesting nesting(m_depth);
+    const DepthCounter nesting(m_depth);
     if (m_depth > deepestObject) return RefuseDepth();
     if (m_depth == 1 && !m_usesDictionary) Forget();
     const ComPtr<IUnknown> identity = Query<IUnknown>(object);
@@ -206,7 +206,7 @@ HRESULT RasterJSONConverter::WriteByKind(IUnknown* object, ComPtr<IUnknown>& out
 
 HRESULT RasterJSONConverter::FromJSON(IUnknown* json, const char16_t* typeName, IUnknown** out) {
   return GuardOut(out, [&]() -> HRESULT {
-    const Nesting nesting(m_depth);
+    const DepthCounter nesting(m_depth);
     if (m_depth > deepestObject) return RefuseDepth();
     if (m_depth == 1) m_size = 0;
     if (m_depth == 1 && !m_usesDictionary) Forget();

@@ -124,7 +124,7 @@ HRESULT Attach(void* instance) {
 constexpr std::uint32_t processAttach = 1;
 
 // Compares a class with all registered ones, including those of other libraries.
-HRESULT CheckHasNoTwin(const Class& row, const String& path) {
+HRESULT CheckIsUnique(const Class& row, const String& path) {
   if (registry::GetText(ClassKey(row.clsid) + u"\\InprocServer32").value_or(path) != path)
     return RefuseDuplicateClass(row, row.clsid, row.name);
   BString registered;
@@ -168,10 +168,10 @@ std::vector<registry::KeyText> DescribeVersionedName(const void* subject) {
 }
 
 HRESULT Register(const ObjectMapEntry& entry, const String& path) {
-  if (const Class* other = LayerTwinOf(entry.row)) return RefuseDuplicateClass(entry.row, other->clsid, other->name);
+  if (const Class* other = FindSameClass(entry.row)) return RefuseDuplicateClass(entry.row, other->clsid, other->name);
   const String key = ClassKey(entry.row.clsid), name = ProgID(entry.row);
   if (registry::Exists(key) || registry::Exists(name)) {  // otherwise there is nothing to compare
-    RETURN_IF_FAILED(CheckHasNoTwin(entry.row, path));
+    RETURN_IF_FAILED(CheckIsUnique(entry.row, path));
     RemoveStaleRegistration(entry.row);
   }
   registry::PutLater(key, DescribeClass, &entry);

@@ -166,6 +166,6 @@ void EndForLackOfMemory() {
   for (;;) pause();
 }
 
-void SucceedWhateverFollows() { status = 0; }
+void IgnoreLaterFailures() { status = 0; }
 
 }  // namespace tovi::render

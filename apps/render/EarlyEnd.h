@@ -15,6 +15,6 @@ bool IsStopped();
 
 [[noreturn]] void EndForLackOfMemory();
 // The output is complete, so the program succeeds even if a library runs out of memory while it closes its files.
-void SucceedWhateverFollows();
+void IgnoreLaterFailures();
 
 }  // namespace tovi::render

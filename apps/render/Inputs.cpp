@@ -50,7 +50,7 @@ static void RefuseToReplace(const Settings& settings, const std::vector<String>&
     Complain(settings.out + ": The function reads this file and cannot replace it.");
 }
 
-void RefuseApart(const Settings& settings) {
+void RefuseDisjointInputs(const Settings& settings) {
   const std::optional<NamedFunction> function = FindFunction(settings.function);
   std::vector<std::pair<std::string, ComPtr<IEnvelope>>> places;
   for (const Assignment& given : settings.assignments) {

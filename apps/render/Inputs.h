@@ -11,6 +11,6 @@ namespace tovi::render {
 std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output);
 
 // Explains an output without pixels. Throws if two of the given rasters and shapes do not overlap.
-void RefuseApart(const Settings& settings);
+void RefuseDisjointInputs(const Settings& settings);
 
 }  // namespace tovi::render

@@ -194,12 +194,12 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   if (wantsFeatures) return WriteFeatures(settings, dataset, raster, inputFiles);
   std::vector<Finding> findings;
   const auto note = [&](Finding finding) {
-    if (finding == Finding::NoPixels) RefuseApart(settings);
+    if (finding == Finding::NoPixels) RefuseDisjointInputs(settings);
     findings.push_back(finding);
   };
   SaveOptions options{.window = settings.window,
                       .hasChosenType = settings.type != rstUnknown,
-                      .spared = inputFiles,
+                      .protectedFiles = inputFiles,
                       .threads = settings.threads,
                       .tell = note,
                       .showSource = ShowWarnings};

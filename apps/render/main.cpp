@@ -87,8 +87,8 @@ static void ShowLogged(TextView line) {
 }
 
 static void Render(Settings settings) {
-  if (IsFunctionDatasetFile(FromFileName(settings.out))) LeaveRoomToReaders();
-  else MakeRoomForResults();
+  if (IsFunctionDatasetFile(FromFileName(settings.out))) SuppressTypeWarnings();
+  else WidenResultTypes();
   RasterOpenOptions options;
   OpenChosenVariables(settings.slices, options);
   ComPtr<BasicRasterDataset> dataset;
@@ -100,7 +100,7 @@ static void Render(Settings settings) {
   }
   if (IsStopped()) Require(E_CANCELLED);
   WriteOutput(settings, dataset);
-  SucceedWhateverFollows();
+  IgnoreLaterFailures();
 }
 
 static void Run(const Settings& settings) {

@@ -4,7 +4,7 @@
 #include "functions/aggregation/StackStatistics.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/host/stored/PassingRead.h"
+#include "platform/host/stored/UncachedRead.h"
 #include "platform/pelmora/binding/MainVariable.h"
 #include "platform/pelmora/inputs/Parts.h"
 
@@ -33,7 +33,7 @@ OwnPlace PlaceOf(const Raster& raster, TextView name) {
   if (shown.empty()) return {};
   const std::vector<CubeDimension>& dimensions = cube.variables[shown[0].variable].dimensions;
   for (std::size_t i = 0; i < dimensions.size(); ++i)
-    if (name.empty() || dimensions[i].AnswersTo(name))
+    if (name.empty() || dimensions[i].IsCalled(name))
       return {&dimensions[i], StartsOf(dimensions[i])(dimensions[i].values[shown[0].values[i]])};
   return {};
 }
@@ -52,7 +52,7 @@ HRESULT ReadLayers(const StackStatistic& statistic, const std::vector<PlacedInpu
     bytesOfPixel += layer.input.BandCount() * static_cast<std::int64_t>(PixelSize(layer.input.PixelType()));
   std::vector<ComPtr<PixelBlock>> blocks(inputs.size());  // reused, since most parts have the same size
   return ReadInParts(request, out, PartWithin(mostBytes, bytesOfPixel), [&](const Request& part, PixelBlock& block) {
-    const PassingRead passing(bytesOfPixel * block.Count());
+    const UncachedRead passing(bytesOfPixel * block.Count());
     std::vector<StackLayer> layers;
     for (std::size_t i = 0; i < inputs.size(); ++i) {
       const auto& [input, position] = inputs[i];
@@ -108,7 +108,7 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(ChooseInputType(binding));
   Output output{.bands = 1, .pixelDecision = PixelDecision::Results};
   if (!m_keepsSlices) RETURN_IF_FAILED(ChooseSlices(binding, output.slices.emplace()));
-  output.numbers = HasMeans() ? Numbers::Measured : Numbers::Codes;
+  output.numbers = HasMeans() ? ResultValues::NewQuantity : ResultValues::Codes;
   output.pixelType = OutputType();
   binding.NameBands({u"Band_1"});  // it shows none of the input's wavelengths
   RETURN_IF_FAILED(binding.Describe(m_inputs.front(), output));

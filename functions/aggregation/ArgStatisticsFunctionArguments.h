@@ -17,7 +17,7 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "01319911-4C27-4043-B374-47402BAFE762"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster",
            .help = u"The rasters whose bands are compared, or a multidimensional raster whose slices are compared.")
-  ARGUMENT(toviArgStatisticsType, ArgStatisticsType, .choices = argStatisticsTypes, .putsAny = true,
+  ARGUMENT(toviArgStatisticsType, ArgStatisticsType, .choices = argStatisticsTypes, .settersAcceptAny = true,
            .acceptsNames = true, .whenAbsent = S_OK,
            .help =
                u"What the output contains. Positions count from 0, in the order of the rasters or slices. If a series "
@@ -45,17 +45,17 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT(double, put_Value, WantedValue)
   ARGUMENT(bool, UseLastOccurrence, .onlyWith = {u"AllowTies", {false}},
            .help = u"Whether the last of several equal values counts, instead of the first.")
-  ARGUMENT(toviOccurrenceComparison, ComparisonType, .choices = occurrenceComparisons, .putsAny = true,
+  ARGUMENT(toviOccurrenceComparison, ComparisonType, .choices = occurrenceComparisons, .settersAcceptAny = true,
            .whenAbsent = S_OK, .onlyWith = {u"ArgStatisticsType", {toviOccurrence, toviOccurrenceValue}},
            .help = u"How Occurrence compares pixels with Value.")
   ARGUMENT_ROW(
-      bool, AllowTies, .fallback = true, .resolves = false,
+      bool, AllowTies, .fallback = true, .resolvesReferences = false,
       .help = u"Whether ties get UndefinedClass. Otherwise, one of the equal values counts, see UseLastOccurrence.")
   ARGUMENT_ROW(
-      String, Dimension, .resolves = false,
+      String, Dimension, .resolvesReferences = false,
       .help = u"The dimension along which slices are compared, such as StdTime. Default: all slices are compared.")
   ARGUMENT_ROW(
-      bool, KeepSlices, .resolves = false,
+      bool, KeepSlices, .resolvesReferences = false,
       .help =
           u"Whether rasters are compared slice by slice. Otherwise, all slices of all rasters are compared together.")
 };

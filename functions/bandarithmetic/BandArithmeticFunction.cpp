@@ -100,16 +100,17 @@ HRESULT BandArithmeticFunction::BindExpression(Binding& binding, TextView text) 
 
 // Without a list, bands are found by their wavelength, or else the index's default bands are used.
 HRESULT BandArithmeticFunction::BindWithoutList(Binding& binding) {
-  UsualBands usual{.light = {}, .bands = {}, .remedy = u"Set others with BandIndexes.", .mustSeeIt = true};
-  for (const String& name : Split(m_index->Bands(), u",")) usual.light.emplace_back(Trim(name));
+  UsualBands usual{
+      .spectralBands = {}, .bands = {}, .remedy = u"Set others with BandIndexes.", .failsOnMismatch = true};
+  for (const String& name : Split(m_index->Bands(), u",")) usual.spectralBands.emplace_back(Trim(name));
   for (const std::int8_t band : m_index->defaultBands)
     if (band) usual.bands.push_back(band - 1);
-  const bool areKnown = !FindBands(*m_input.raster, usual.light).empty();
+  const bool areKnown = !FindBands(*m_input.raster, usual.spectralBands).empty();
   if (!areKnown && usual.bands.empty()) return RefuseMissingList(binding);
   if (!areKnown && m_input.BandCount() <= std::max(2, std::ranges::max(usual.bands)))
     return binding.Refuse(m_input.argument, E_TOO_FEW_BANDS);
   std::vector<std::int32_t> bands;
-  RETURN_IF_FAILED(FindLight(binding, m_input, usual, bands));
+  RETURN_IF_FAILED(FindSpectralBands(binding, m_input, usual, bands));
   return Describe(binding, bands, m_index->outputBands, areKnown ? rstF32 : m_index->defaultType);
 }
 
@@ -167,7 +168,7 @@ HRESULT BandArithmeticFunction::Describe(Binding& binding, std::span<const std::
   if (type == rstUnknown) type = m_input.PixelType();
   m_constants.single = m_input.PixelType() == rstF32;
   RETURN_IF_FAILED(
-      binding.Describe(m_input, {.numbers = Numbers::Measured,
+      binding.Describe(m_input, {.numbers = ResultValues::NewQuantity,
                                  .pixelType = type,
                                  .bands = outputBands,
                                  .pixelDecision = m_expression ? PixelDecision::Results : PixelDecision::Joins}));

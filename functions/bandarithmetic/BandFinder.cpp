@@ -19,7 +19,7 @@ const std::vector<BandFinder::Band>& BandFinder::Bands() {
   if (m_bands) return *m_bands;
   m_bands.emplace();
   std::int32_t index = 0;
-  for (const BandLight& light : LightOfBands(m_raster)) {
+  for (const BandSpectrum& light : SpectraOfBands(m_raster)) {
     if (light.Middle() && !IsBadBand(m_raster, index)) m_bands->push_back({index, light});
     ++index;
   }

@@ -25,7 +25,7 @@ class BandFinder {
  private:
   struct Band {
     std::int32_t index;
-    BandLight light;
+    BandSpectrum light;
     double Middle() const { return light.Middle().value_or(0); }
   };
   const std::vector<Band>& Bands();

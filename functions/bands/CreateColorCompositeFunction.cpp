@@ -22,7 +22,8 @@ struct ICreateColorCompositeFunctionArguments : ArgumentsInterface {
   ARGUMENT(String, BandIndexesG, .need = Need::Always, .help = u"The green band, or an expression.")
   ARGUMENT(String, BandIndexesB, .need = Need::Always, .help = u"The blue band, or an expression.")
   ARGUMENT_ROW(toviColorCompositeMethod, Method, .fallback = toviCompositeByID, .choices = colorCompositeMethods,
-               .resolves = false, .help = u"Whether B1, B2 and so on are names of bands, or numbers of bands.")
+               .resolvesReferences = false,
+               .help = u"Whether B1, B2 and so on are names of bands, or numbers of bands.")
 };
 
 using Args = FunctionArguments<ICreateColorCompositeFunctionArguments>;
@@ -81,7 +82,8 @@ class CreateColorCompositeFunction final : public RasterFunction {
     }
     RETURN_IF_FAILED(
         binding.OpenResult(Args::Raster, {u"CompositeBandFunction", {{u"Rasters", channels}}}, m_composite));
-    RETURN_IF_FAILED(binding.Describe(m_composite, {.numbers = Numbers::All, .pixelType = rstF32, .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(
+        m_composite, {.numbers = ResultValues::AllFromInput, .pixelType = rstF32, .picksBands = true}));
     binding.MakeColours();
     if (!arePlain) binding.ForgetKeyProperty(c_name_Unit);  // there is only one for all bands
     if (FindNoCase(To<String>(input.raster->Property(c_name_SensorName)), u"SENTINEL-1") >= 0)

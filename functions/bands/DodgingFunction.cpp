@@ -68,7 +68,7 @@ HRESULT DodgingFunction::Bind(Binding& binding) {
   if (!m_engine && !Args::Table.IsGiven(binding))
     return binding.Refuse(nullptr, E_PENDING, u"The function needs an engine or a Table.");
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::NewQuantity}));
   if (!m_engine) RETURN_IF_FAILED(MakeOwnEngine(binding));
   m_item = Args::RasterOID(binding);
   return binding.Check(nullptr, m_engine->PrepareItem(nullptr, m_input.raster, m_item));

@@ -44,13 +44,15 @@ struct IExcludedAreaFunctionArguments : ArgumentsInterface {
            .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"magenta"))
   ARGUMENT(double, YellowThreshold, .fallback = noThreshold, .onlyWithout = u"LowHistogramThreshold",
            .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"yellow"))
-  ARGUMENT(double, LowHistogramThreshold, .fallback = -1, .isUnset = true, .onlyWith = {u"HighHistogramThreshold"},
+  ARGUMENT(double, LowHistogramThreshold, .fallback = -1, .defaultMeansAbsent = true,
+           .onlyWith = {u"HighHistogramThreshold"},
            .help =
                u"The percentage of the lowest values of each band that become NoData. With HighHistogramThreshold, it "
                u"replaces all colour limits.")
-  ARGUMENT(double, HighHistogramThreshold, .fallback = -1, .isUnset = true, .onlyWith = {u"LowHistogramThreshold"},
+  ARGUMENT(double, HighHistogramThreshold, .fallback = -1, .defaultMeansAbsent = true,
+           .onlyWith = {u"LowHistogramThreshold"},
            .help = u"The percentile of each band above which values become NoData, such as 98.")
-  ARGUMENT(std::int32_t, PixelBitDepth, .fallback = 8, .low = 1, .putsAny = true,
+  ARGUMENT(std::int32_t, PixelBitDepth, .fallback = 8, .low = 1, .settersAcceptAny = true,
            .help = u"The number of bits that the pixels use. The colour limits are scaled accordingly.")
 };
 
@@ -128,7 +130,7 @@ class ExcludedAreaFunction final : public RasterFunction {
     m_percentiles = {Args::LowHistogramThreshold(binding), Args::HighHistogramThreshold(binding)};
     const bool byHistogram = m_percentiles.low >= 0 && m_percentiles.high >= 0;
     if (!byHistogram) m_colours = ColourLimitsOf(binding, maximum, PixelPrecision(*m_input.raster));
-    return binding.Describe(m_input, {.numbers = Numbers::Some,
+    return binding.Describe(m_input, {.numbers = ResultValues::SomeFromInput,
                                       .pixelDecision = PixelDecision::Validity,
                                       .picksBands = byHistogram});  // colour limits need all three bands
   }
@@ -139,7 +141,7 @@ class ExcludedAreaFunction final : public RasterFunction {
       out.Clear();
       return S_OK;
     }
-    return ReadNarrowed(m_input, request, out, [&](PixelBlock& pixels) {
+    return ReadMasked(m_input, request, out, [&](PixelBlock& pixels) {
       return m_colours ? KeepColours(request, pixels) : KeepCuts(request, pixels);
     });
   }

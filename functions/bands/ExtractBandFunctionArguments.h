@@ -46,7 +46,8 @@ struct IExtractBandFunctionArguments2 : Interface<IExtractBandFunctionArguments>
   ARGUMENT(IStringArray*, BandNames, .onlyWith = {u"Method", {toviExtractAsGiven, toviExtractByName}},
            .help = u"The names of the bands in the output.")
   ARGUMENT_ROW(
-      toviExtractBandMethod, Method, .fallback = toviExtractAsGiven, .choices = extractBandMethods, .resolves = false,
+      toviExtractBandMethod, Method, .fallback = toviExtractAsGiven, .choices = extractBandMethods,
+      .resolvesReferences = false,
       .help =
           u"Which of the three lists counts. AsGiven selects the first one that is given: names, BandIDs, wavelengths.")
 };

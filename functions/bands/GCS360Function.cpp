@@ -10,7 +10,7 @@ struct IGCS360FunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "794FCA51-4EF8-4955-9F6C-2AE6FF618155"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(
-      bool, WGS84, .resolves = false,
+      bool, WGS84, .resolvesReferences = false,
       .help = u"Whether the output is in degrees of WGS 84. Otherwise, it keeps the spatial reference of the raster.")
 };
 
@@ -74,7 +74,7 @@ class GCS360Function final : public RasterFunction {
     grid.extent.xmin -= beyond;
     grid.extent.xmax += beyond;
     grid.columns += 2 * halfTurn;
-    return binding.Describe(m_input, {.numbers = Numbers::All, .grid = grid, .picksBands = true});
+    return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .grid = grid, .picksBands = true});
   }
 
   // The columns to the west of the original extent, inside it, and to its east are read separately.

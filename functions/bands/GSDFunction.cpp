@@ -89,9 +89,10 @@ class GSDFunction final : public RasterFunction {
 
     m_resemblesImage = image.BandCount() == 2 && image.PixelType() == rstF64;
     binding.NameBands({u"dx", u"dy"});
-    return binding.Describe(
-        image,
-        {.numbers = Numbers::Measured, .cells = Cells::OfReaderOnAnyMap, .pixelType = Forced(rstF64), .bands = 2});
+    return binding.Describe(image, {.numbers = ResultValues::NewQuantity,
+                                    .cells = Cells::OfReaderOnAnyMap,
+                                    .pixelType = Forced(rstF64),
+                                    .bands = 2});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

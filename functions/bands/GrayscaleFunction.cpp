@@ -32,9 +32,9 @@ HRESULT WeightsOf(const Binding& binding, const Input& image, std::vector<double
   if (given.empty() && !ObjectOf<IDoubleArray>(value)) {
     UsualBands usual{
         {c_band_Red, c_band_Green, c_band_Blue}, {0, 1, 2}, u"Set the weight of each band with ConversionParameters."};
-    usual.light.resize(std::min(usual.light.size(), weights.size()));
+    usual.spectralBands.resize(std::min(usual.spectralBands.size(), weights.size()));
     std::vector<std::int32_t> colours;
-    RETURN_IF_FAILED(FindLight(binding, image, usual, colours));
+    RETURN_IF_FAILED(FindSpectralBands(binding, image, usual, colours));
     std::ranges::fill(weights, 0.0);
     for (std::size_t i = 0; i < colours.size(); ++i) weights[static_cast<std::size_t>(colours[i])] += luma[i];
     return S_OK;
@@ -53,7 +53,7 @@ class GrayscaleFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .bands = 1}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .bands = 1}));
     binding.ForgetKeyProperty(c_name_DataType);
 
     std::vector<double> weights;

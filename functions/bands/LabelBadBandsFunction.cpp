@@ -41,7 +41,7 @@ HRESULT FindByWavelength(const Binding& binding, const std::vector<String>& item
   constexpr double tolerance = 1e-6, unknown = -1;
   std::vector<BandAt> bands;
   std::int32_t index = 0;
-  for (const BandLight& light : LightOfBands(raster)) {
+  for (const BandSpectrum& light : SpectraOfBands(raster)) {
     if (const double wavelength = light.Middle().value_or(unknown); wavelength != unknown)
       bands.push_back({index, wavelength});
     ++index;
@@ -81,7 +81,7 @@ class LabelBadBandsFunction final : public RasterFunction {
     }
     if (bad.empty()) return binding.Refuse(Args::Bands, E_NO_BANDS_SELECTED);
     for (const std::int32_t band : bad) binding.State(band, &BandFacts::isBad, true);
-    return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
+    return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }

@@ -32,7 +32,7 @@ struct IMaskFunctionArguments2 : Interface<IMaskFunctionArguments> {
   static constexpr GUID iid = "D726FD4B-BF1E-4447-AB48-4E357EF6F134"_guid;
   ARGUMENT(toviNoDataInterpretation, NoDataInterpretation, .choices = noDataInterpretations,
            .help = u"Whether a pixel becomes NoData if any band has such a value, or only if all bands do.")
-  ARGUMENT_ROW(bool, Invert, .resolves = false,
+  ARGUMENT_ROW(bool, Invert, .resolvesReferences = false,
                .help = u"Whether the selection is inverted: the other pixels become NoData.")
 };
 
@@ -131,14 +131,14 @@ class MaskFunction final : public RasterFunction {
       if (!values.empty()) test.values = precision(values[std::min(band, values.size() - 1)]);
     }
     return binding.Describe(m_input,
-                            {.numbers = m_tests.empty() ? Numbers::All : Numbers::Some,
+                            {.numbers = m_tests.empty() ? ResultValues::AllFromInput : ResultValues::SomeFromInput,
                              .pixelDecision = m_tests.empty() ? PixelDecision::Nothing : PixelDecision::Validity,
                              .picksBands = m_tests.empty()});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (m_tests.empty() || !IsReal(m_input.PixelType())) return m_input.Read(request, out);
-    RETURN_IF_FAILED(ReadNarrowed(m_input, request, out, [this](PixelBlock& pixels) { return Narrow(pixels); }));
+    RETURN_IF_FAILED(ReadMasked(m_input, request, out, [this](PixelBlock& pixels) { return Narrow(pixels); }));
     FillInvalid(out, 0);
     return S_OK;
   }

@@ -117,7 +117,7 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
                                         {u"Operation", std::int32_t{toviLocalPick}},
                                         {u"ExtentType", std::int32_t{toviExtentUnion}}}},
                                       m_mosaic));
-  return binding.Describe(m_mosaic, {.numbers = Numbers::All, .picksBands = true});
+  return binding.Describe(m_mosaic, {.numbers = ResultValues::AllFromInput, .picksBands = true});
 }
 
 // Each raster needs a block of the same size, so large blocks are read in parts.

@@ -67,7 +67,7 @@ HRESULT FindUngivenBands(const Binding& binding, const Input& image, BandPair& o
   if (!areTwo) usual = UsualPlaces(image.BandCount());
   constexpr const char16_t* remedy = u"Set others with VisibleBandID and InfraredBandID, which count from 0.";
   RETURN_IF_FAILED(
-      FindLight(binding, image, {{c_band_Red, c_band_NearInfrared}, std::move(usual), remedy, !areTwo}, found));
+      FindSpectralBands(binding, image, {{c_band_Red, c_band_NearInfrared}, std::move(usual), remedy, !areTwo}, found));
   out = {found[0], found[1]};
   return S_OK;
 }
@@ -111,8 +111,8 @@ class NDVIFunction final : public RasterFunction {
     RETURN_IF_FAILED(Unpack(binding, Formula::OfQuotients, 1, m_input));
     m_isScientific = Args::ScientificOutput(binding);
     for (const char16_t* const name : {c_name_DataType, c_name_ParentRasterType}) binding.ForgetKeyProperty(name);
-    return binding.Describe(m_input,
-                            {.numbers = Numbers::Measured, .pixelType = m_isScientific ? rstF32 : rstU8, .bands = 1});
+    return binding.Describe(
+        m_input, {.numbers = ResultValues::NewQuantity, .pixelType = m_isScientific ? rstF32 : rstU8, .bands = 1});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -49,8 +49,8 @@ static std::vector<ComPtr<Raster>> ChooseParts(const ComPtr<Raster>& raster, boo
   const std::int32_t width = std::min(tileSide, grid.columns), height = std::min(tileSide, grid.rows);
   for (std::int32_t i = 0; i < mostTiles; ++i)
     for (std::int32_t j = 0; j < mostTiles; ++j) {
-      const auto first = [](std::int32_t tile, std::int32_t room) {
-        return static_cast<std::int32_t>(std::int64_t{room} * tile / (mostTiles - 1));
+      const auto first = [](std::int32_t tile, std::int32_t buffer) {
+        return static_cast<std::int32_t>(std::int64_t{buffer} * tile / (mostTiles - 1));
       };
       parts.push_back(raster->Copy());
       parts.back()->view.grid =

@@ -76,11 +76,11 @@ HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
   constexpr std::int32_t mostBands = 4;
   if (colour.BandCount() > mostBands) {
     std::vector<std::int32_t> bands;
-    RETURN_IF_FAILED(FindLight(binding, colour,
-                               {{c_band_Red, c_band_Green, c_band_Blue, c_band_NearInfrared},
-                                {0, 1, 2, 3},
-                                u"Select others with ExtractBand first."},
-                               bands));
+    RETURN_IF_FAILED(FindSpectralBands(binding, colour,
+                                       {{c_band_Red, c_band_Green, c_band_Blue, c_band_NearInfrared},
+                                        {0, 1, 2, 3},
+                                        u"Select others with ExtractBand first."},
+                                       bands));
     colour.raster = colour.raster->WithBands(bands);
   }
   if (colour.BandCount() < mostBands)
@@ -104,7 +104,7 @@ HRESULT PansharpeningInputs::Describe(Binding& binding) {
     RETURN_IF_FAILED(binding.Check(colour.argument, ShareGround(images, true)));
   }
   RETURN_IF_FAILED(binding.ShareSlices({&pan, &colour, &infrared}));
-  RETURN_IF_FAILED(binding.Describe(pan, {.numbers = Numbers::Measured,
+  RETURN_IF_FAILED(binding.Describe(pan, {.numbers = ResultValues::NewQuantity,
                                           .cells = meetOnMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                           .pixelType = colour.PixelType(),
                                           .bands = colour.BandCount()}));

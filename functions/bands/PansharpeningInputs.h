@@ -9,11 +9,11 @@ namespace tovi {
 
 // Settings without typed accessors, which both classes of arguments have.
 struct PansharpeningSwitches : ArgumentsInterface {
-  ARGUMENT_ROW(bool, Resampling, .resolves = false,
+  ARGUMENT_ROW(bool, Resampling, .resolvesReferences = false,
                .help = u"Whether images with sensor models are aligned by their map coordinates.")
-  ARGUMENT_ROW(bool, AllowQuickOpen, .resolves = false,
+  ARGUMENT_ROW(bool, AllowQuickOpen, .resolvesReferences = false,
                .help = u"Whether each image with a sensor model keeps its own constant height, which opens it faster.")
-  ARGUMENT_ROW(bool, EnforceGlobal, .resolves = false,
+  ARGUMENT_ROW(bool, EnforceGlobal, .resolvesReferences = false,
                .help = u"Whether all pixels are compared to align the images, instead of a sample.")
 };
 

@@ -111,7 +111,7 @@ HRESULT Selection::AddByIndex(const std::vector<String>& items) {
 HRESULT Selection::AddByWavelength(const std::vector<String>& items) {
   std::vector<BandAt> centres, middles;
   std::int32_t band = 0;
-  for (const BandLight& light : LightOfBands(m_raster)) {
+  for (const BandSpectrum& light : SpectraOfBands(m_raster)) {
     if (const std::optional<double> wavelength = light.Middle())
       (light.centre ? centres : middles).push_back({band, Rounded(*wavelength)});
     ++band;
@@ -226,7 +226,7 @@ class SubsetBandsFunction final : public RasterFunction {
     RETURN_IF_FAILED(SelectBands(binding, *all.raster, bands));
     const FunctionCall extract{u"ExtractBandFunction", {{u"Raster", all}, {u"BandIDs", MakeLongArray(bands)}}};
     RETURN_IF_FAILED(binding.OpenResult(Args::Raster, extract, m_subset));
-    return binding.Describe(m_subset, {.numbers = Numbers::All, .picksBands = true});
+    return binding.Describe(m_subset, {.numbers = ResultValues::AllFromInput, .picksBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_subset.Read(request, out); }

@@ -15,8 +15,8 @@ void KeepFlagged(std::span<const std::uint8_t> flags, std::int64_t first, BitMas
   }
 }
 
-HRESULT ReadNarrowed(const Input& input, const Request& request, PixelBlock& out,
-                     FunctionRef<HRESULT(PixelBlock&)> narrow) {
+HRESULT ReadMasked(const Input& input, const Request& request, PixelBlock& out,
+                   FunctionRef<HRESULT(PixelBlock&)> narrow) {
   if (out.SeriesLength() != 1) return E_NOTIMPL;
   if (out.Type() == input.PixelType()) {
     RETURN_IF_FAILED(input.Read(request, out));

@@ -26,8 +26,8 @@ void KeepWhere(const BandOfBlock& source, BitMask mask, const Keeps keeps) {
 
 // Reads the input into the block, and lets `narrow` mark pixels as NoData. It gets the pixels in the input's own type,
 // so that the result does not depend on the type that a reader requests.
-HRESULT ReadNarrowed(const Input& input, const Request& request, PixelBlock& out,
-                     FunctionRef<HRESULT(PixelBlock&)> narrow);
+HRESULT ReadMasked(const Input& input, const Request& request, PixelBlock& out,
+                   FunctionRef<HRESULT(PixelBlock&)> narrow);
 
 // Sets all NoData pixels of a real type to a value, for hosts that ignore masks. Integers keep its low bits.
 void FillInvalid(PixelBlock& block, double value);

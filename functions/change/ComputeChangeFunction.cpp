@@ -137,9 +137,9 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
 
   const bool givesCodes = findsClasses || m_method == Method::BandOfLargestChange;
   // The two rasters may contain classes, and no class lies between two others.
-  const Numbers others = ComparesAllBands(m_method) ? Numbers::Measured : Numbers::FromFormula;
+  const ResultValues others = ComparesAllBands(m_method) ? ResultValues::NewQuantity : ResultValues::FromFormula;
   RETURN_IF_FAILED(
-      binding.Describe(m_before, {.numbers = givesCodes ? Numbers::Codes : others,
+      binding.Describe(m_before, {.numbers = givesCodes ? ResultValues::Codes : others,
                                   .pixelType = Forced(givesCodes ? rstU16 : rstF32),
                                   .bands = 1,
                                   .pixelDecision = isQuotient ? PixelDecision::Results : PixelDecision::Nothing}));

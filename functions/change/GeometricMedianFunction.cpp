@@ -26,12 +26,12 @@ struct IGeometricMedianFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "B4803290-E619-4775-9212-8A601EA39F56"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster")
   ARGUMENT(
-      toviExtentType, ExtentType, .fallback = -1, .choices = extentTypes, .putsAny = true, .whenAbsent = S_OK,
-      .isUnset = true,
+      toviExtentType, ExtentType, .fallback = -1, .choices = extentTypes, .settersAcceptAny = true, .whenAbsent = S_OK,
+      .defaultMeansAbsent = true,
       .help =
           u"The extent of the output if the extents of the rasters differ. Default: the extent of the first raster.")
-  ARGUMENT(toviCellsizeType, CellsizeType, .fallback = -1, .choices = cellsizeTypes, .putsAny = true,
-           .whenAbsent = S_OK, .isUnset = true,
+  ARGUMENT(toviCellsizeType, CellsizeType, .fallback = -1, .choices = cellsizeTypes, .settersAcceptAny = true,
+           .whenAbsent = S_OK, .defaultMeansAbsent = true,
            .help =
                u"The cell size of the output if the cell sizes of the rasters differ. Default: the cells of the first "
                u"raster.")

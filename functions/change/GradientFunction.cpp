@@ -99,7 +99,7 @@ HRESULT GradientFunction::Bind(Binding& binding) {
                 : EqualNoCase(m_dimension, u"Y")  ? Direction::Y
                 : EqualNoCase(m_dimension, u"XY") ? Direction::XY
                                                   : Direction::AlongDimension;
-  Output output{.numbers = Numbers::Measured,
+  Output output{.numbers = ResultValues::NewQuantity,
                 .cells = Cells::OfDistantReader,
                 .pixelType = m_input.PixelType() == rstF64 ? rstF64 : rstF32,
                 .bands = m_direction == Direction::XY ? 2 : 1};

@@ -114,8 +114,8 @@ HRESULT ClassifyFunction::ChooseSpectralBands(const Binding& binding) {
 HRESULT ClassifyFunction::DescribeClasses(Binding& binding) {
   const bool fitsBytes = m_definition.classes.size() < 255;
   m_noData = fitsBytes ? 255 : 32767;
-  RETURN_IF_FAILED(binding.Describe(m_rasters.first,
-                                    {.numbers = Numbers::Codes, .pixelType = fitsBytes ? rstU8 : rstU16, .bands = 1}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_rasters.first, {.numbers = ResultValues::Codes, .pixelType = fitsBytes ? rstU8 : rstU16, .bands = 1}));
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Thematic));
   RETURN_IF_FAILED(binding.info->put_NoData(Variant(m_noData)));
   return binding.info->put_AttributeTable(MakeClassTable(m_definition.classes).Query<IUnknown>());
@@ -129,7 +129,7 @@ HRESULT ClassifyFunction::DescribeScores(Binding& binding) {
   m_noData = -9999;
   RETURN_IF_FAILED(binding.Describe(
       m_rasters.first,
-      {.numbers = Numbers::Measured, .pixelType = rstF32, .bands = static_cast<std::int32_t>(names.size())}));
+      {.numbers = ResultValues::NewQuantity, .pixelType = rstF32, .bands = static_cast<std::int32_t>(names.size())}));
   binding.NameBands(names);
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Generic));
   return binding.info->put_NoData(Variant(m_noData));
@@ -191,7 +191,7 @@ constexpr FunctionClass about{
     .arguments = IClassifyFunctionArguments2::iid,
     .documentVersion = 6,
     .withheld = withheld,
-    .reads = Reads::WhatIsStored,
+    .reads = Reads::StoredValues,
 };
 
 const FunctionEntry<about, Args, ClassifyFunction> entry({.clsid = "D0062AA2-D4CB-44A5-A46A-A52BF8D89363"_guid});

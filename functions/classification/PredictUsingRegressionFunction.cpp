@@ -15,7 +15,7 @@ struct IPredictUsingRegressionFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .need = Need::Never, .isIdle = true)
   ARGUMENT(String, RegressionDefinitionFile, .kind = ArgumentKind::File, .need = Need::Depends,
            .help = u"The JSON file of the trained regression model. RegressionDefinition can replace it.")
-  ARGUMENT(IJSONObject*, RegressionDefinition, .resolves = false, .need = Need::Depends,
+  ARGUMENT(IJSONObject*, RegressionDefinition, .resolvesReferences = false, .need = Need::Depends,
            .form = uR"({"FileVersion": 3, "Definitions": [{"NumberBands": 4, "Classifier": "RandomTrees"}]})",
            .help = u"The trained regression model in JSON, instead of a file.")
 };
@@ -178,7 +178,7 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(MatchInputs(binding, likeOutput));
   RETURN_IF_FAILED(TakeLearntPacking(binding, m_definition.packing, m_inputs));
 
-  Output output{.numbers = Numbers::Measured, .pixelType = rstF32, .bands = 1};
+  Output output{.numbers = ResultValues::NewQuantity, .pixelType = rstF32, .bands = 1};
   output.grid = m_inputs[likeOutput].raster->view.grid;
   RETURN_IF_FAILED(binding.Check(Args::Rasters, JoinExtents(m_inputs, *output.grid)));
   if (!m_values.empty()) {
@@ -283,7 +283,7 @@ constexpr FunctionClass about{
     .arguments = IPredictUsingRegressionFunctionArguments2::iid,
     .documentVersion = 11,
     .withheld = bandDescriptions,
-    .reads = Reads::WhatIsStored,
+    .reads = Reads::StoredValues,
 };
 
 const FunctionEntry<about, Args, PredictUsingRegressionFunction> entry(

@@ -116,7 +116,8 @@ class NetworkRunner {
            setThreadCount;
   }
 
-#define ENTRY(name, function) decltype(function)* const name = FindLate<decltype(function)>(u"libwelmax.so", #function)
+#define ENTRY(name, function) \
+  decltype(function)* const name = LoadSymbol<decltype(function)>(u"libwelmax.so", #function)
   ENTRY(findDevice, Welmax_FindBestComputeDeviceId);
   ENTRY(createContext, Welmax_CreateContext);
   ENTRY(deleteContext, Welmax_DeleteContext);
@@ -207,7 +208,7 @@ class TileClassification final : public Classification {
     Tile tile{result.width + 2 * x, result.height + 2 * y, 0, {}};
     const auto validity = PixelBlock::Create(tile.width, tile.height, 1, rstU8);
     BitMask valid = validity->Mask(0);
-    RETURN_IF_FAILED(ReadTile(request.Grown(x, y), tile, valid));
+    RETURN_IF_FAILED(ReadTile(request.WithBorder(x, y), tile, valid));
     if (!valid.AnyValid()) return S_FALSE;
 
     RETURN_IF_FAILED(m_network->Classify(m_batchSize, tile, result));

@@ -220,8 +220,8 @@ HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
   m_chains.Put(slice, fullest);
   Input shown;
   RETURN_IF_FAILED(binding.Open(Args::RasterCollection, Variant(static_cast<IRaster*>(fullest)), shown));
-  RETURN_IF_FAILED(
-      binding.Describe(shown, {.numbers = Numbers::Some, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(
+      shown, {.numbers = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   const auto slices = m_plan.output ? Make<MultidimensionalInfo>(*m_plan.output) : nullptr;
   if (slices && m_plan.sources && m_plan.templates.aggregation)
     StateCellMethods(m_plan.sources->cube, StatisticOf(m_plan.templates.Last()), slices->cube.variables);

@@ -68,7 +68,7 @@ class RastersetFunction final : public RasterFunction {
                                 : u"The set has no raster.");
     RETURN_IF_FAILED(Process(binding, *walk, first));
     RETURN_IF_FAILED(binding.Open(Args::Rasterset, Variant(first->Identity()), m_first));
-    RETURN_IF_FAILED(binding.Describe(m_first, {.numbers = Numbers::All}));
+    RETURN_IF_FAILED(binding.Describe(m_first, {.numbers = ResultValues::AllFromInput}));
     auto& memory = binding.Owner<RastersetMemory>();
     memory.walk = std::move(walk);
     memory.vectorFields = nullptr;

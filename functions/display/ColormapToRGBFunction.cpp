@@ -30,7 +30,8 @@ class ColormapToRGBFunction final : public RasterFunction {
     if (m_table && IsFloating(m_input.PixelType())) m_input.raster->view.pixelType = rstS32;
     binding.MakeColours();
     return binding.Describe(
-        m_input, {.numbers = Numbers::Measured, .cells = Cells::OfReaderOnAnyMap, .pixelType = rstU8, .bands = 3});
+        m_input,
+        {.numbers = ResultValues::NewQuantity, .cells = Cells::OfReaderOnAnyMap, .pixelType = rstU8, .bands = 3});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

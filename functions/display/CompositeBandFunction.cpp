@@ -96,8 +96,9 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
     if (!HaveSameSunElevation(*m_inputs.front().raster, *input.raster)) binding.ForgetKeyProperty(c_name_SunElevation);
   const bool haveOneGrid = std::ranges::all_of(ownGrids, [&](const Grid& own) { return own.HasCellsOf(grid); });
   Input stacked = Stacked();
-  RETURN_IF_FAILED(
-      binding.Describe(stacked, {.numbers = haveOneGrid ? Numbers::All : Numbers::Some, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(
+      stacked,
+      {.numbers = haveOneGrid ? ResultValues::AllFromInput : ResultValues::SomeFromInput, .picksBands = true}));
   StateUnits(binding);
   return S_OK;
 }

@@ -24,13 +24,13 @@ struct IConstantFunctionArguments : ArgumentsInterface {
 
 struct IConstantFunctionArguments2 : Interface<IConstantFunctionArguments> {
   static constexpr GUID iid = "4738FA2C-1E23-4920-9859-6A86808350DB"_guid;
-  ARGUMENT(Variant, MinColor, .kind = ArgumentKind::DoubleArray, .resolves = false,
+  ARGUMENT(Variant, MinColor, .kind = ArgumentKind::DoubleArray, .resolvesReferences = false,
            .onlyWith = {u"Method", {toviConstantCheckerboard}},
            .help = u"The value of one half of the checkerboard squares, or a value per band.")
-  ARGUMENT(Variant, MaxColor, .kind = ArgumentKind::DoubleArray, .resolves = false,
+  ARGUMENT(Variant, MaxColor, .kind = ArgumentKind::DoubleArray, .resolvesReferences = false,
            .onlyWith = {u"Method", {toviConstantCheckerboard}},
            .help = u"The value of the other half of the checkerboard squares, or a value per band.")
-  ARGUMENT(toviConstantMethod, Method, .choices = constantMethods, .resolves = false, .whenAbsent = S_OK,
+  ARGUMENT(toviConstantMethod, Method, .choices = constantMethods, .resolvesReferences = false, .whenAbsent = S_OK,
            .help = u"Whether all pixels have the same value, or form a checkerboard.")
 };
 

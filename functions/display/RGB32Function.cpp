@@ -28,7 +28,7 @@ class RGB32Function final : public RasterFunction {
     if (bands == 1) m_table = ColoursOf(m_input);
     // Packed colours cannot be averaged. So the input is resampled before its colours are packed.
     RETURN_IF_FAILED(binding.Describe(
-        m_input, {.numbers = Numbers::Codes, .cells = Cells::OfReaderOnAnyMap, .pixelType = rstU32, .bands = 1}));
+        m_input, {.numbers = ResultValues::Codes, .cells = Cells::OfReaderOnAnyMap, .pixelType = rstU32, .bands = 1}));
     return binding.info->put_AttachedObject(Create<IValueResampler>(CLSID_PackedColorResampler));
   }
 
@@ -60,7 +60,7 @@ constexpr FunctionClass about{
     .description = u"",
     .help = u"Packs the bands of an RGB image into one band of 32 bits.",
     .make = MakeFunction<RGB32Function>,
-    .reads = Reads::WhatIsStored,
+    .reads = Reads::StoredValues,
     .isOffered = false,
 };
 

@@ -23,9 +23,9 @@ class StatisticsFunction final : public RasterFunction {
     const bool isMean = statistic == toviFocalMean, isDeviation = statistic == toviFocalStandardDeviation;
     // The median of an even number of values is the mean of the two in the middle.
     const bool isBetween = statistic == toviFocalMedian && m_filter.columns % 2 * (m_filter.rows % 2) == 0;
-    const Numbers numbers = isDeviation ? Numbers::Measured
-                            : isMean    ? Numbers::Mixed
-                                        : Numbers::Some;  // one of the window's values
+    const ResultValues numbers = isDeviation ? ResultValues::NewQuantity
+                                 : isMean    ? ResultValues::SameQuantity
+                                             : ResultValues::SomeFromInput;  // one of the window's values
     RETURN_IF_FAILED(
         binding.Describe(m_input, {.numbers = numbers,
                                    .cells = Cells::OfDistantReader,
@@ -39,7 +39,7 @@ class StatisticsFunction final : public RasterFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    const Request windows = request.Grown(m_filter.Left(), m_filter.Above());
+    const Request windows = request.WithBorder(m_filter.Left(), m_filter.Above());
     const Border border(m_filter.Left(), m_filter.Above(), m_filter.columns / 2, m_filter.rows / 2);
     ComPtr<PixelBlock> in;
     RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), in, border));

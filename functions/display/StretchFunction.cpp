@@ -135,7 +135,7 @@ class StretchObject final : public RememberingObject<StretchFunction, Holders> {
 HRESULT StretchFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   TakeSettings(binding);
-  const Numbers numbers = ChangesPixels() ? Numbers::Measured : Numbers::All;
+  const ResultValues numbers = ChangesPixels() ? ResultValues::NewQuantity : ResultValues::AllFromInput;
   constexpr double shades = 100;  // an output with fewer values, like 0 to 1, is not a picture
   const bool isPicture = m_output.high - m_output.low >= shades;
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = numbers,

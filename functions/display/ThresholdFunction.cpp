@@ -94,9 +94,10 @@ class ThresholdObject final : public RememberingObject<ThresholdFunction, Thresh
 
 HRESULT ThresholdFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-  RETURN_IF_FAILED(binding.Describe(
-      m_input,
-      {.numbers = Numbers::Codes, .pixelType = rstU8, .pixelDecision = PixelDecision::Results, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::Codes,
+                                              .pixelType = rstU8,
+                                              .pixelDecision = PixelDecision::Results,
+                                              .picksBands = true}));
   PutMinimumMaximum(binding.info, 0, 1);
   binding.DefineShades({0, 1});
   m_type = Args::ThresholdType(binding);

@@ -20,8 +20,9 @@ struct IThresholdFunctionArguments : ArgumentsInterface {
            .help =
                u"The lowest value of each band that becomes 1; lower values become 0. The last threshold applies to "
                u"all further bands. Thresholds replace ThresholdType.")
-  ARGUMENT(IArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram", .resolves = false,
-           .onlyWithout = u"Thresholds", .help = u"The histogram of each band, instead of those of the raster.")
+  ARGUMENT(IArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram",
+           .resolvesReferences = false, .onlyWithout = u"Thresholds",
+           .help = u"The histogram of each band, instead of those of the raster.")
 };
 
 class ThresholdFunctionArguments final : public FunctionArguments<IThresholdFunctionArguments> {

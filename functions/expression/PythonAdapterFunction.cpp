@@ -119,9 +119,9 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
     binding.Owner<PythonAdapterObject>().put_InvalidDatasetProperties(
         m_configuration.Get(c_name_PAF_InvalidateProperties, std::int32_t{0}));
   const bool takesAnyMap = m_configuration.Get(c_name_PAF_Resampling, !m_isInImageSpace);
-  Output output{.numbers = !m_updatesPixels || saysWhatIsUntrue             ? Numbers::Some
-                           : m_configuration.Has(c_name_PAF_ResamplingType) ? Numbers::Measured
-                                                                            : Numbers::FromFormula,
+  Output output{.numbers = !m_updatesPixels || saysWhatIsUntrue             ? ResultValues::SomeFromInput
+                           : m_configuration.Has(c_name_PAF_ResamplingType) ? ResultValues::NewQuantity
+                                                                            : ResultValues::FromFormula,
                 .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                 .pixelType = Only(rstUnknown),  // the pixel type that the class sets
                 .pixelDecision = m_updatesPixels ? PixelDecision::Results : PixelDecision::Nothing,
@@ -194,8 +194,8 @@ HRESULT PythonAdapterFunction::BindPlaceholder(Binding& binding, const String& p
                                                   {u"MaxColor", light},
                                                   {u"Method", checkerboard}}},
                                       m_placeholder));
-  RETURN_IF_FAILED(binding.Describe(m_placeholder,
-                                    {.numbers = Numbers::Some, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_placeholder, {.numbers = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   DefineKnownProperties(binding);
   constexpr std::int32_t logCode = 80020;
   ChainError(E_MISSING_RASTER, m_name, {}, FormatString(u"Missing raster: [%s]", path));
@@ -229,7 +229,7 @@ HRESULT PythonAdapterFunction::ReadInputBlock(const Input& input, const Request&
   };
   if (std::fabs(m_samplingFactor - 1) < sameFactor) {
     create();
-    return input.Read(request.Grown(m_padding, m_padding), *out);
+    return input.Read(request.WithBorder(m_padding, m_padding), *out);
   }
   // Covers the same area in cells of another size.
   Grid grid{{request.X(0), request.Y(height), request.X(width), request.Y(0)}, 0, 0, request.grid.reference};

@@ -97,7 +97,7 @@ static HRESULT ParseFields(const Variant& given, ComPtr<Fields>& out) {
 }
 
 HRESULT PythonAdapterObject::MakeFields(ComPtr<Fields>& out) {
-  const ReadHold hold;
+  const ReadLock hold;
   const auto bound = Bound();
   const std::lock_guard lock(m_mutex);
   if (!m_fields) {

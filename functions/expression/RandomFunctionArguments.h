@@ -28,7 +28,7 @@ struct IRandomFunctionArguments : ArgumentsInterface {
   ARGUMENT(std::int32_t, GeneratorType, .fallback = 1, .whenAbsent = S_OK,
            .help = u"Another number returns other pixels for the same seed.")
   ARGUMENT(toviRandomDistribution, Distribution, .fallback = toviRandomUniform, .choices = randomDistributions,
-           .putsAny = true, .whenAbsent = S_OK, .help = u"The distribution of the values.")
+           .settersAcceptAny = true, .whenAbsent = S_OK, .help = u"The distribution of the values.")
   // The parameters of the distribution, in its order. They take precedence over the named ones.
   ARGUMENT_ROW(
       IDoubleArray*, DistributionArgs,
@@ -39,30 +39,30 @@ struct IRandomFunctionArguments : ArgumentsInterface {
   virtual HRESULT SetRasterInfoFromRaster(IRaster* raster) = 0;  // uses the raster's cells and bands
   virtual HRESULT GetDistributionParameter(std::int32_t index, const char16_t* name, double* out) = 0;
 
-  ARGUMENT_ROW(double, MinimumUniform, .resolves = false, .onlyWith = {u"Distribution", {toviRandomUniform}},
+  ARGUMENT_ROW(double, MinimumUniform, .resolvesReferences = false, .onlyWith = {u"Distribution", {toviRandomUniform}},
                .help = u"The lowest value.")
-  ARGUMENT_ROW(double, MaximumUniform, .resolves = false, .onlyWith = {u"Distribution", {toviRandomUniform}},
+  ARGUMENT_ROW(double, MaximumUniform, .resolvesReferences = false, .onlyWith = {u"Distribution", {toviRandomUniform}},
                .help = u"The highest value.")
-  ARGUMENT_ROW(double, MinimumInteger, .resolves = false, .onlyWith = {u"Distribution", {toviRandomUniformInteger}},
-               .help = u"The lowest value.")
-  ARGUMENT_ROW(double, MaximumInteger, .resolves = false, .onlyWith = {u"Distribution", {toviRandomUniformInteger}},
-               .help = u"The highest value.")
-  ARGUMENT_ROW(double, NormalMean, .resolves = false, .onlyWith = {u"Distribution", {toviRandomNormal}},
+  ARGUMENT_ROW(double, MinimumInteger, .resolvesReferences = false,
+               .onlyWith = {u"Distribution", {toviRandomUniformInteger}}, .help = u"The lowest value.")
+  ARGUMENT_ROW(double, MaximumInteger, .resolvesReferences = false,
+               .onlyWith = {u"Distribution", {toviRandomUniformInteger}}, .help = u"The highest value.")
+  ARGUMENT_ROW(double, NormalMean, .resolvesReferences = false, .onlyWith = {u"Distribution", {toviRandomNormal}},
                .help = u"The mean.")
-  ARGUMENT_ROW(double, StandardDeviation, .resolves = false, .onlyWith = {u"Distribution", {toviRandomNormal}},
-               .help = u"The standard deviation.")
-  ARGUMENT_ROW(double, ExponentialMean, .resolves = false,
+  ARGUMENT_ROW(double, StandardDeviation, .resolvesReferences = false,
+               .onlyWith = {u"Distribution", {toviRandomNormal}}, .help = u"The standard deviation.")
+  ARGUMENT_ROW(double, ExponentialMean, .resolvesReferences = false,
                .onlyWith = {u"Distribution", {toviRandomExponential, toviRandomPoisson}}, .help = u"The mean.")
-  ARGUMENT_ROW(double, Alpha, .resolves = false, .isUnset = true, .need = Need::Depends,
+  ARGUMENT_ROW(double, Alpha, .resolvesReferences = false, .defaultMeansAbsent = true, .need = Need::Depends,
                .onlyWith = {u"Distribution", {toviRandomGamma}}, .help = u"The shape, above 0.")
-  ARGUMENT_ROW(double, Beta, .resolves = false, .isUnset = true, .need = Need::Depends,
+  ARGUMENT_ROW(double, Beta, .resolvesReferences = false, .defaultMeansAbsent = true, .need = Need::Depends,
                .onlyWith = {u"Distribution", {toviRandomGamma}}, .help = u"The scale, above 0.")
-  ARGUMENT_ROW(double, N, .resolves = false, .onlyWith = {u"Distribution", {toviRandomBinomial}},
+  ARGUMENT_ROW(double, N, .resolvesReferences = false, .onlyWith = {u"Distribution", {toviRandomBinomial}},
                .help = u"The number of trials.")
-  ARGUMENT_ROW(double, r, .resolves = false, .isUnset = true, .need = Need::Depends,
+  ARGUMENT_ROW(double, r, .resolvesReferences = false, .defaultMeansAbsent = true, .need = Need::Depends,
                .onlyWith = {u"Distribution", {toviRandomNegativeBinomial}},
                .help = u"The number of successes that ends a series of trials, above 0.")
-  ARGUMENT_ROW(double, Probability, .resolves = false, .isUnset = true, .need = Need::Depends,
+  ARGUMENT_ROW(double, Probability, .resolvesReferences = false, .defaultMeansAbsent = true, .need = Need::Depends,
                .onlyWith = {u"Distribution", {toviRandomBinomial, toviRandomGeometric, toviRandomNegativeBinomial}},
                .help = u"The probability of success in each trial, from 0 to 1.")
 };

@@ -66,7 +66,7 @@ HRESULT RasterCacheFunction::Bind(Binding& binding) {
   ComPtr<TileCache> cache;
   if (!IsOff(m_name) && m_folder.empty()) return binding.Refuse(Args::CacheLocation, E_INVALIDARG);
   RETURN_IF_FAILED(binding.Check(Args::CacheName, SelectCache(m_name, nullptr, cache)));
-  return binding.Describe(m_input, {.numbers = Numbers::All, .cells = Cells::OfReaderOnAnyMap});
+  return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .cells = Cells::OfReaderOnAnyMap});
 }
 
 HRESULT RasterCacheFunction::SelectCache(TextView name, ISpatialReference* reference, ComPtr<TileCache>& out) const {

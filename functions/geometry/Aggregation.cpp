@@ -33,7 +33,7 @@ struct Coverage {
 Coverage CoverageOf(const Grid& input, const Grid& cells) {
   constexpr std::int64_t far = std::int64_t{1} << 40;
   // There is no limit if the references differ, or if a place has several coordinates, like 190 and -170 degrees.
-  if (!IsSameSpatialReference(input.reference, cells.reference) || ReachesAround(cells, input))
+  if (!IsSameSpatialReference(input.reference, cells.reference) || NeedsLongitudeShift(cells, input))
     return {{-far, far}, {-far, far}};
   const auto spanOf = [&](double from, double to, double cell) {
     const auto whole = [&](double index) { return static_cast<std::int64_t>(std::clamp<double>(index, -far, far)); };

@@ -37,7 +37,7 @@ class BlurredDataset final : public NativeRasterDataset {
   BlurredDataset(const Input& input, const Blur& blur, const Raster* reader, rstPixelType wanted)
       : m_input(input), m_blur(blur) {
     const RasterView& view = input.raster->view;
-    m_about.LieOn(view.grid);
+    m_about.PutMapGrid(view.grid);
     m_about.bandCount = input.BandCount();
     m_about.pixelType = IsFloating(wanted) ? CommonPixelType(view.pixelType, wanted) : view.pixelType;
     m_reader = input.raster->Copy();
@@ -177,7 +177,7 @@ class DownsampleFunction final : public RasterFunction {
       m_input.raster->put_ResampleMethod(Args::ResamplingMethod(binding));
     m_startFactor = Args::StartBlurAtScaleFactor(binding);
     m_stopFactor = Args::StopBlurAllAtScaleFactor(binding);
-    return binding.Describe(m_input, {.numbers = areMeasured ? Numbers::Mixed : Numbers::Some,
+    return binding.Describe(m_input, {.numbers = areMeasured ? ResultValues::SameQuantity : ResultValues::SomeFromInput,
                                       .cells = Cells::OfReaderOnAnyMap,
                                       .givesFractions = areMeasured,
                                       .roundsSilently = true,
@@ -234,7 +234,7 @@ class DownsampleFunction final : public RasterFunction {
   bool MissesInput(const Request& request, const PixelBlock& block) const {
     const Grid& own = m_input.raster->view.grid;
     // If the grids cannot be compared by their extents, the input has to be read.
-    if (NeedsProjection(request.grid, own) || ReachesAround(request.grid, own)) return false;
+    if (NeedsProjection(request.grid, own) || NeedsLongitudeShift(request.grid, own)) return false;
     const WKSEnvelope common = Intersection(request.Extent(block), own.extent);
     return !(common.Width() > 0 && common.Height() > 0);
   }

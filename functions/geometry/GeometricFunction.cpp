@@ -125,7 +125,7 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
       if (HasHeights(binding)) m_transform = exact;
       else CheckHeights(binding);
     } else if (!IsRealTransform(own) && HasHeights(binding) && Dataset()) {
-      if (const ComPtr<IGeodataXform> camera = CameraBehindMap(Dataset()->About().path)) {
+      if (const ComPtr<IGeodataXform> camera = CameraOfMappedFile(Dataset()->About().path)) {
         m_transform = camera;
         return camera->put_SpatialReference(NativeGrid().reference);
       }
@@ -229,7 +229,7 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
 
   m_mapsCoordinates = Args::asxy(binding);
   if (m_mapsCoordinates)
-    return binding.Describe(m_input, {.numbers = Numbers::Measured,
+    return binding.Describe(m_input, {.numbers = ResultValues::NewQuantity,
                                       .cells = Cells::OfReaderOnAnyMap,
                                       .pixelType = Forced(rstF64),
                                       .bands = 2,
@@ -241,7 +241,7 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
       binding.RequestedResampling().value_or(m_input.ComputesOnAnyGrid() && !ElevationSettingsOf(m_transform));
   const bool hasCells = Args::XCellsize(binding) >= 0 && Args::YCellsize(binding) >= 0;
   m_keepsPixels = IsRealTransform(m_transform) && !rectifies && !hasCells && !Args::Extent.IsGiven(binding);
-  return binding.Describe(m_input, {.numbers = m_keepsPixels ? Numbers::All : Numbers::Some,
+  return binding.Describe(m_input, {.numbers = m_keepsPixels ? ResultValues::AllFromInput : ResultValues::SomeFromInput,
                                     .cells = rectifies ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                     .grid = m_keepsPixels ? std::nullopt : std::optional(grid),
                                     .picksBands = true});

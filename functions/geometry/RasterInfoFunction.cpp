@@ -7,7 +7,7 @@
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/geometry/Transforms.h"
-#include "platform/host/rasters/UprightGrid.h"
+#include "platform/host/rasters/AxisAlignedGrid.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -74,7 +74,7 @@ bool HasUsualCells(const RasterView& view) {
   about.extent = about.native.extent;
   const bool moves = IsRealTransform(view.transform);
   if (moves && Failed(TransformExtent(*view.transform, toviNativeToMap, about.extent))) return false;
-  const Grid usual = UprightGrid(about), &grid = view.grid;
+  const Grid usual = AxisAlignedGrid(about), &grid = view.grid;
   const double tolerance = moves ? grid.CellWidth() : 0;
   const auto isNear = [&](double a, double b) { return std::fabs(a - b) <= tolerance; };
   return IsSameSpatialReference(grid.reference, moves ? MapReferenceOf(view.transform) : about.native.reference) &&
@@ -127,7 +127,7 @@ class RasterInfoFunction final : public RasterFunction {
   HRESULT BindPlaceholder(Binding& binding, IRasterInfo3* given);
   void OfferConverter() const;
   void OverrideDescription(IRasterInfo3& info) const;
-  HRESULT OpenLate(Input& out) const;
+  HRESULT OpenOnDemand(Input& out) const;
 
   Input m_input;  // the raster of the argument, or the placeholder
   bool m_hasPlaceholder = false;
@@ -142,7 +142,7 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
   RETURN_IF_FAILED(binding.Check(Args::Raster, owner.Remember(raster)));
   RETURN_IF_FAILED(binding.Open(Args::Raster, Variant(static_cast<IRaster*>(raster)), m_input));
   if (m_input.BandCount() == 0) return binding.Refuse(Args::Raster, E_FAIL);
-  if (!m_stated) return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
+  if (!m_stated) return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true});
 
   RasterView& view = m_input.raster->view;
   if (!DescribesInfo(Args::RasterInfo.Value(binding))) {  // a raster states only its cells
@@ -155,8 +155,8 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
   // An image keeps its native pixels and passes its transform on. Pixels on the map are necessary if other cells are
   // stated, or if the transform only shifts and scales.
   const bool keepsPixels = HasUsualCells(view) && !view.transform.Query<IUprightTransform>();
-  if (keepsPixels) return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
-  return binding.Describe(m_input, {.numbers = Numbers::Some,
+  if (keepsPixels) return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true});
+  return binding.Describe(m_input, {.numbers = ResultValues::SomeFromInput,
                                     .cells = m_input.ComputesOnAnyGrid() ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                     .grid = view.grid,
                                     .picksBands = true});
@@ -187,7 +187,7 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
   if (!m_opensLate) owner.PutMissing(m_source.MissingText());
   m_input.raster->view.noData = properties.noData;
   const VARIANT_BOOL onAnyGrid = Ask(info, &IRasterInfo::get_ComputesOnAnyGrid);
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Some,
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::SomeFromInput,
                                               .cells = onAnyGrid ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                               .grid = m_input.raster->view.grid,
                                               .picksBands = true}));
@@ -243,7 +243,7 @@ HRESULT RasterInfoFunction::Bind(Binding& binding) {
 }
 
 // If the input cannot be opened, this is logged once, and the placeholder is used until the next Bind.
-HRESULT RasterInfoFunction::OpenLate(Input& out) const {
+HRESULT RasterInfoFunction::OpenOnDemand(Input& out) const {
   out = m_input;
   ComPtr<Raster> raster;
   const HRESULT result = m_source.Open(raster);
@@ -262,7 +262,7 @@ HRESULT RasterInfoFunction::OpenLate(Input& out) const {
 
 HRESULT RasterInfoFunction::Read(const Request& request, PixelBlock& out) const {
   const Input* input = &m_input;
-  if (m_opensLate) RETURN_IF_FAILED(m_lateInput.Get(input, [this](Input& fresh) { return OpenLate(fresh); }));
+  if (m_opensLate) RETURN_IF_FAILED(m_lateInput.Get(input, [this](Input& fresh) { return OpenOnDemand(fresh); }));
   // A placeholder is only for display, and must not be written into a file.
   const bool isPlaceholder = m_hasPlaceholder && input->raster == m_input.raster;
   if (isPlaceholder && request.output && request.output->view.request)

@@ -154,7 +154,7 @@ HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const ch
       argument,
       binding.Describe(
           &like, bounds,
-          {.numbers = Numbers::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(type), .bands = 1})));
+          {.numbers = ResultValues::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(type), .bands = 1})));
   return keepsNoData ? binding.info->put_NoData(noData) : S_OK;
 }
 
@@ -164,7 +164,8 @@ HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const 
   constexpr std::int32_t noBand[] = {-1};
   Input pattern;
   RETURN_IF_FAILED(binding.Open(Args::Raster, pattern));
-  Output output{.numbers = Numbers::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(rstS32), .bands = 1};
+  Output output{
+      .numbers = ResultValues::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(rstS32), .bands = 1};
   if (m_hasFractions || m_hasLongCodes) output.pixelType = Forced(PixelTypeOfKind(KindOfField(m_classType)));
   const RasterView& view = pattern.raster->view;
   if (IsRealTransform(view.transform)) output.grid = view.grid;  // features lie on the map, not on a rotated image
@@ -207,7 +208,7 @@ HRESULT RasterizeFeatureClassFunction::Search(const Request& request, const Pixe
   const WKSEnvelope place = request.Extent(block);
   // Adds a margin, because the last pixel of a line may be in a block that the line itself does not reach.
   const double margin = std::max(grid.CellWidth(), grid.CellHeight());
-  if (DifferInPlace(grid.reference, m_reference) && !ThreadTransformation(grid.reference, m_reference)) return E_FAIL;
+  if (NeedProjecting(grid.reference, m_reference) && !ThreadTransformation(grid.reference, m_reference)) return E_FAIL;
   QueryFilter::Terms terms = m_terms;
   terms.geometry = SearchArea({place.xmin - margin, place.ymin - margin, place.xmax + margin, place.ymax + margin},
                               grid.reference, m_reference);

@@ -72,13 +72,14 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
   // whether at least one band has codes that are not averaged
   const bool keepsCodes = view.HoldsSomeCodes() && !view.averagesCodes;
   const bool takesMeans = method != rstNearest && !ChoosesCell(method) && !keepsCodes;
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = takesMeans ? Numbers::Mixed : Numbers::Some,
-                                              .cells = isFiner ? Cells::OfReaderOnAnyMap : Cells::Own,
-                                              .givesFractions = method == rstAverage,
-                                              .grid = grid,
-                                              .takesFractions = !IsAggregate(m_method),
-                                              .picksBands = m_method != aggregateVectorAverage,
-                                              .readOptions = ReadPixelType | ReadGrid}));
+  RETURN_IF_FAILED(
+      binding.Describe(m_input, {.numbers = takesMeans ? ResultValues::SameQuantity : ResultValues::SomeFromInput,
+                                 .cells = isFiner ? Cells::OfReaderOnAnyMap : Cells::Own,
+                                 .givesFractions = method == rstAverage,
+                                 .grid = grid,
+                                 .takesFractions = !IsAggregate(m_method),
+                                 .picksBands = m_method != aggregateVectorAverage,
+                                 .readOptions = ReadPixelType | ReadGrid}));
   if (method == rstAverage) binding.WarnOfMeans(*m_input.raster);
   binding.info->put_FirstPyramidLevel(1);
   binding.info->put_MaximumPyramidLevel(0);

@@ -187,9 +187,9 @@ HRESULT InterpolateIrregularDataFunction::Describe(Binding& binding) {
   m_isAroundPoints = CoordsOf(extent).IsEmpty();
   if (m_isAroundPoints) RETURN_IF_FAILED(m_source.FindBounds(bounds));
   if (!bounds) bounds = MakeEnvelope({}, m_source.reference);
-  RETURN_IF_FAILED(
-      binding.Check(Args::RasterInfo,
-                    binding.Describe(like, bounds, {.numbers = Numbers::Measured, .pixelType = rstF64, .bands = 1})));
+  RETURN_IF_FAILED(binding.Check(
+      Args::RasterInfo,
+      binding.Describe(like, bounds, {.numbers = ResultValues::NewQuantity, .pixelType = rstF64, .bands = 1})));
 
   const auto slices = ObjectOf<IUnknown>(Args::MultidimensionalInfo(binding));
   if (slices) binding.info->put_MdInfo(slices);
@@ -344,7 +344,7 @@ HRESULT InterpolateIrregularDataFunction::IndexPoints(const SlicePoints& slice, 
 HRESULT InterpolateIrregularDataFunction::BuildSurface(const SlicePoints& slice, Surface& out) const {
   std::vector<ScatteredPoint> points;
   RETURN_IF_FAILED(ReadSource(slice, points));
-  if (GoesAround(m_query.extent, m_query.reference)) KeepOneRegion(points);
+  if (CoversGlobe(m_query.extent, m_query.reference)) KeepOneRegion(points);
   out.area = m_area;
   out.extent = m_query.extent;
   out.reference = m_query.reference;
@@ -370,7 +370,7 @@ HRESULT InterpolateIrregularDataFunction::ShareSurface(const SlicePoints& slice,
   if (Succeeded(LoadSurface(m_store, out)) && out.source == m_identity) {
     // A stored surface for another part of the map is neither used nor replaced: it contains points around that part,
     // which do not belong here, and other processes still use it.
-    if (out.extent == m_query.extent && !DifferInPlace(out.reference, m_query.reference)) return S_OK;
+    if (out.extent == m_query.extent && !NeedProjecting(out.reference, m_query.reference)) return S_OK;
     out = {};
     return BuildSurface(slice, out);
   }
@@ -397,7 +397,7 @@ HRESULT InterpolateIrregularDataFunction::GetSurface(const SlicePoints& slice, c
 double InterpolateIrregularDataFunction::RadiusFor(const std::vector<ScatteredPoint>& points) const {
   constexpr double spacings = 6, few = 20;
   WKSEnvelope area = m_query.extent;
-  const bool goesAround = GoesAround(area, m_query.reference);
+  const bool goesAround = CoversGlobe(area, m_query.reference);
   const auto isInside = [&](const ScatteredPoint& point) {
     return point.x >= area.xmin && point.x <= area.xmax && point.y >= area.ymin && point.y <= area.ymax;
   };
@@ -441,7 +441,7 @@ HRESULT InterpolateIrregularDataFunction::Read(const Request& request, PixelBloc
     const CutSurface* cut = nullptr;
     RETURN_IF_FAILED(GetSurface(*slice, cut));
     ToPlane toPlane;  // converts positions to the copy of the world that contains the surface
-    if (GoesAround(m_query.extent, m_query.reference))
+    if (CoversGlobe(m_query.extent, m_query.reference))
       toPlane = [middle = cut->middle](const WKSPoint& onMap) {
         return WKSPoint{onMap.x - fullTurn * std::round((onMap.x - middle) / fullTurn), onMap.y};
       };

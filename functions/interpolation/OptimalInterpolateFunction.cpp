@@ -215,7 +215,7 @@ HRESULT OptimalInterpolateFunction::Analyse(const Input& background, const Input
     }
   }
   std::erase_if(cells, [](const ObservedCell& cell) { return !std::isfinite(cell.lack) || !(cell.noise >= 0); });
-  return out.Build(std::move(cells), grid, m_correlationLength, GoesAround(grid.extent, grid.reference));
+  return out.Build(std::move(cells), grid, m_correlationLength, CoversGlobe(grid.extent, grid.reference));
 }
 
 HRESULT OptimalInterpolateFunction::Read(const Request& request, PixelBlock& out) const {
@@ -268,7 +268,7 @@ constexpr FunctionClass about{
     .description = u"Calculate Optimal interpolate from a raster and feature class",
     .help = u"Optimal interpolation: corrects a forecast by observations at points.",
     .documentVersion = 7,
-    .reads = Reads::WhatIsMeasured,  // because observations are unpacked values
+    .reads = Reads::UnpackedValues,  // because observations are unpacked values
 };
 
 // It is not an ILeafRasterFunction, because the raw blocks of its input lack the corrections.

@@ -12,7 +12,7 @@ inline constexpr double variesByPlace = -1;  // the variance is not a single num
 struct IOptimalInterpolateFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "27D01FB3-C3C8-44AC-A90E-1E942DE3422F"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"The raster that is corrected (the background).")
-  ARGUMENT_ROW(ITable*, PointFeatureClass, .alias = u"Table", .resolves = false, .need = Need::Always,
+  ARGUMENT_ROW(ITable*, PointFeatureClass, .alias = u"Table", .resolvesReferences = false, .need = Need::Always,
                .help = u"The observations, as points in a vector file. Each one is assigned to the centre of its cell.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
@@ -21,18 +21,18 @@ struct IOptimalInterpolateFunctionArguments : ArgumentsInterface {
   ARGUMENT(String, ObservationVarianceField, .name = u"c_ObservationVarianceField", .need = Need::Depends,
            .onlyWith = {u"ObservationVariance", {-1}},
            .help = u"The field with the error variance of each observation. ObservationVariance can replace it.")
-  ARGUMENT(double, BackgroundVariance, .fallback = variesByPlace, .isUnset = true, .need = Need::Depends,
+  ARGUMENT(double, BackgroundVariance, .fallback = variesByPlace, .defaultMeansAbsent = true, .need = Need::Depends,
            .help = u"The error variance of the raster. -1 uses BackgroundVarianceRaster.")
   ARGUMENT(
-      double, BackgroundCorrelationLength, .fallback = -1, .low = 0, .isUnset = true, .need = Need::Always,
+      double, BackgroundCorrelationLength, .fallback = -1, .low = 0, .defaultMeansAbsent = true, .need = Need::Always,
       .help =
           u"The correlation length of the raster's errors, in map units. At this distance, their correlation is 0.61.")
-  ARGUMENT(double, ObservationVariance, .fallback = variesByPlace, .isUnset = true, .need = Need::Depends,
+  ARGUMENT(double, ObservationVariance, .fallback = variesByPlace, .defaultMeansAbsent = true, .need = Need::Depends,
            .help = u"The error variance of all observations. -1 uses the field.")
-  ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false)
-  ARGUMENT(double, SearchRadius, .fallback = -1, .low = 0, .isUnset = true, .isIdle = true)
-  ARGUMENT(double, Cellsize, .fallback = -1, .low = 0, .isUnset = true, .isIdle = true)
-  ARGUMENT(IUnknown*, BackgroundVarianceRaster, .acceptsNumbers = true, .getsBehindVariable = true,
+  ARGUMENT(IQueryFilter*, SelectionFilter, .resolvesReferences = false)
+  ARGUMENT(double, SearchRadius, .fallback = -1, .low = 0, .defaultMeansAbsent = true, .isIdle = true)
+  ARGUMENT(double, Cellsize, .fallback = -1, .low = 0, .defaultMeansAbsent = true, .isIdle = true)
+  ARGUMENT(IUnknown*, BackgroundVarianceRaster, .acceptsNumbers = true, .getsValueOfVariable = true,
            .need = Need::Depends, .onlyWith = {u"BackgroundVariance", {-1}},
            .help = u"The error variance of each pixel of the raster.")
 };

@@ -19,17 +19,18 @@ constexpr Choice anomalyMethods[] = {{u"RXD", toviAnomalyRXD}, {u"UTD", toviAnom
 struct IAnomalyDetectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "CB154AE2-E8FD-4E33-86D8-19FF4E21A744"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(toviAnomalyMethod, DetectionMethod, .choices = anomalyMethods, .resolves = false, .whenAbsent = S_OK,
+  ARGUMENT(toviAnomalyMethod, DetectionMethod, .choices = anomalyMethods, .resolvesReferences = false,
+           .whenAbsent = S_OK,
            .help =
                u"RXD scores the distance of a pixel from its surroundings; UTD finds targets that are bright in all "
                u"bands. Scores are divided by the number of surrounding pixels minus one. Scores above 1 become 1, or "
                u"NoData if they reach ten times the mean of the first band around the pixel.")
-  ARGUMENT(bool, ComputeGlobalMean, .resolves = false, .putsShort = true,
+  ARGUMENT(bool, ComputeGlobalMean, .resolvesReferences = false, .putsShort = true,
            .help = u"Whether pixels are compared with the means in MeanVec, instead of the mean of their surroundings.")
   ARGUMENT(
-      std::int32_t, KernelSize, .fallback = 1, .low = 1, .putsAny = true, .resolves = false,
+      std::int32_t, KernelSize, .fallback = 1, .low = 1, .settersAcceptAny = true, .resolvesReferences = false,
       .help = u"The width and height of the window around a pixel, in pixels, such as 9. With 1, all scores are 0.")
-  ARGUMENT(IDoubleArray*, MeanVec, .resolves = false, .need = Need::Depends,
+  ARGUMENT(IDoubleArray*, MeanVec, .resolvesReferences = false, .need = Need::Depends,
            .help = u"The mean of each band, followed by the lowest valid score.")
 };
 
@@ -228,7 +229,7 @@ class AnomalyDetectionFunction final : public RasterFunction {
       m_settings.globalMean = Eigen::Map<const Eigen::VectorXd>(numbers.data(), m_input.BandCount()).cast<float>();
     }
     RETURN_IF_FAILED(OpenCv::Load(m_settings.openCv));
-    return binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = rstF64, .bands = 1});
+    return binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .pixelType = rstF64, .bands = 1});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override;
@@ -254,8 +255,8 @@ HRESULT AnomalyDetectionFunction::Read(const Request& request, PixelBlock& out) 
   CopyWindow(*around, border.left, border.above, *in, 0, 0, out.Width(), out.Height());
 
   constexpr double mostNumbers = 4 << 20;  // limit for the memory of a thread that processes a tile
-  const double room = mostNumbers / static_cast<double>(Scorer::RoomFor(around->Bands()));
-  const std::int32_t side = std::clamp(static_cast<std::int32_t>(std::sqrt(room)), 8, 128);
+  const double buffer = mostNumbers / static_cast<double>(Scorer::RoomFor(around->Bands()));
+  const std::int32_t side = std::clamp(static_cast<std::int32_t>(std::sqrt(buffer)), 8, 128);
   const std::int32_t across = (out.Width() + side - 1) / side, down = (out.Height() + side - 1) / side;
   std::vector<float> scores(static_cast<std::size_t>(out.Count()));
   RETURN_IF_FAILED(ParallelWork(std::int64_t{across} * down, [&](std::int64_t first, std::int64_t end) -> HRESULT {

@@ -9,7 +9,7 @@ namespace {
 struct IApplyMaskFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "F858A838-1519-4636-A1CF-172C13EA60B0"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"The raster that is masked.")
-  ARGUMENT(IUnknown*, MaskRaster, .getsBehindVariable = true,
+  ARGUMENT(IUnknown*, MaskRaster, .getsValueOfVariable = true,
            .help = u"The mask: pixels become NoData where it is 0 or NoData.")
   ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
@@ -27,7 +27,8 @@ class ApplyMaskFunction final : public RasterFunction {
     for (const Input* input : {&m_input, &m_mask})
       if (!IsReal(input->PixelType())) return binding.Refuse(input->argument, E_NOTIMPL);
     RETURN_IF_FAILED(binding.Describe(
-        m_input, {.numbers = Numbers::Some, .pixelType = Remembered(m_input.PixelType()), .picksBands = true}));
+        m_input,
+        {.numbers = ResultValues::SomeFromInput, .pixelType = Remembered(m_input.PixelType()), .picksBands = true}));
     m_range = QueryMinMax(binding.PixelType());
     return S_OK;
   }

@@ -49,24 +49,24 @@ struct IArithmeticFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
            .whenAbsent = S_OK)
-  ARGUMENT_ROW(std::int32_t, RasterToGenerate, .fallback = -1, .isUnset = true,
+  ARGUMENT_ROW(std::int32_t, RasterToGenerate, .fallback = -1, .defaultMeansAbsent = true,
                .help = u"1 or 2 if this raster is created from the numbers given for it. Only for rows of a catalog.")
-  ARGUMENT_ROW(bool, AdjustPixelType, .fallback = true, .resolves = false,
+  ARGUMENT_ROW(bool, AdjustPixelType, .fallback = true, .resolvesReferences = false,
                .help =
                    u"Whether the output has a pixel type that can store the results. Otherwise, it has the larger "
                    u"pixel type of the two rasters.")
-  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false,
+  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolvesReferences = false,
                .help = u"The extent and cell size of the output, if both inputs are numbers.")
 };
 
 struct IFractionDifferenceArguments : ArgumentsInterface {
   static constexpr GUID iid = "67D1A487-52C9-47F9-9F42-DB49CECE3DAD"_guid;
-  ARGUMENT(toviToleranceType, ToleranceType, .choices = toleranceTypes, .resolves = false, .whenAbsent = S_OK,
+  ARGUMENT(toviToleranceType, ToleranceType, .choices = toleranceTypes, .resolvesReferences = false, .whenAbsent = S_OK,
            .onlyWith = {u"Operation", {toviArithmeticFractionDifference}},
            .help =
                u"Whether ToleranceSize is a fraction of the second value, or a difference in the unit of the pixels. "
                u"With Relative, the result is 0 if the second value is negative.")
-  ARGUMENT(double, ToleranceSize, .resolves = false, .whenAbsent = S_OK,
+  ARGUMENT(double, ToleranceSize, .resolvesReferences = false, .whenAbsent = S_OK,
            .onlyWith = {u"Operation", {toviArithmeticFractionDifference}}, .help = u"Smaller differences become 0.")
 };
 
@@ -190,7 +190,7 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   Input& described = isNumber(m_first) ? m_second : m_first;
   const bool raisesToNegative = m_operation == toviArithmeticPower && !IsUnsigned(second);
   RETURN_IF_FAILED(
-      binding.Describe(described, {.numbers = Numbers::FromFormula,
+      binding.Describe(described, {.numbers = ResultValues::FromFormula,
                                    .pixelType = Remembered(m_workType),
                                    .givesFractions = m_operation == toviArithmeticQuotient || raisesToNegative,
                                    .takesFractions = takesFractions,

@@ -8,7 +8,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/Unplaced.h"
+#include "platform/pelmora/binding/GeoreferenceCheck.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
 
 namespace tovi {
@@ -33,13 +33,13 @@ struct IClipFunctionArguments : ArgumentsInterface {
 };
 struct IClipFunctionArguments2 : Interface<IClipFunctionArguments> {
   static constexpr GUID iid = "6C38E640-980E-4076-9751-ABDBDB87D4B3"_guid;
-  ARGUMENT(IUnknown*, ClippingRaster, .resolves = false, .need = Need::Never,
+  ARGUMENT(IUnknown*, ClippingRaster, .resolvesReferences = false, .need = Need::Never,
            .help = u"A raster that defines the area by its pixels other than 0, instead of ClippingGeometry.")
-  ARGUMENT_ROW(bool, UseInputFeatureGeometry, .resolves = false,
+  ARGUMENT_ROW(bool, UseInputFeatureGeometry, .resolvesReferences = false,
                .help = u"Whether the output shrinks to the extent of ClippingGeometry, like ComputeExtent.")
-  ARGUMENT_ROW(bool, ComputeExtent, .resolves = false,
+  ARGUMENT_ROW(bool, ComputeExtent, .resolvesReferences = false,
                .help = u"Whether the output shrinks to the extent of ClippingGeometry, if Extent is not given.")
-  ARGUMENT_ROW(bool, KeepStatistics, .resolves = false,
+  ARGUMENT_ROW(bool, KeepStatistics, .resolvesReferences = false,
                .help = u"Whether the output keeps the statistics of the whole raster.")
 };
 
@@ -222,7 +222,7 @@ HRESULT ClipFunction::MakeFilter(const ComPtr<IGeometry>& area) {
     near = CutShape(area, around);
   }
   m_filter = std::make_unique<GeometryClipFilter>(near, m_type);
-  return DifferInPlace(reference, grid.reference) && !ThreadTransformation(reference, grid.reference) ? E_FAIL : S_OK;
+  return NeedProjecting(reference, grid.reference) && !ThreadTransformation(reference, grid.reference) ? E_FAIL : S_OK;
 }
 
 HRESULT ClipFunction::Bind(Binding& binding) {
@@ -239,7 +239,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
     area = CollectAreas(given);
     ShapesOfAreas shapes;
     shapes.Add(given);
-    shapes.Tell(binding, Args::ClippingGeometry);
+    shapes.AddWarnings(binding, Args::ClippingGeometry);
     ComPtr<IEnvelope> box;
     if (area && Succeeded(area->get_Envelope(&box)))
       WarnOfUnplacedShapes(binding, written, box, m_input.raster->view.grid);
@@ -248,10 +248,11 @@ HRESULT ClipFunction::Bind(Binding& binding) {
       binding.Warn(WithoutReference(*m_input.raster, u"so that of ClippingGeometry is assumed"));
   }
 
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Args::KeepStatistics(binding) ? Numbers::All : Numbers::Some,
-                                              .cells = Cells::OfReaderOnAnyMap,
-                                              .pixelDecision = PixelDecision::Results,
-                                              .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_input, {.numbers = Args::KeepStatistics(binding) ? ResultValues::AllFromInput : ResultValues::SomeFromInput,
+                .cells = Cells::OfReaderOnAnyMap,
+                .pixelDecision = PixelDecision::Results,
+                .picksBands = true}));
   const ComPtr<ISpatialReference> reference = m_input.raster->view.grid.reference;
   ComPtr<IEnvelope> asked;
   typed->get_Extent(&asked);

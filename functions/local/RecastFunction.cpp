@@ -21,9 +21,10 @@ ComPtr<IPropertySet> SetOf(IJSONObject* json) {
 
 struct IRecastFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8D988129-4711-47BB-AC48-D70EF1F38AD4"_guid;
-  ARGUMENT(IUnknown*, Raster, .resolves = false,
+  ARGUMENT(IUnknown*, Raster, .resolvesReferences = false,
            .help = u"The output of another function or chain, with variables like \"$ZFactor\".")
-  ARGUMENT(IUnknown*, Arguments, .kind = ArgumentKind::Object, .resolves = false, .form = uR"({"ZFactor": 2})",
+  ARGUMENT(IUnknown*, Arguments, .kind = ArgumentKind::Object, .resolvesReferences = false,
+           .form = uR"({"ZFactor": 2})",
            .help = u"The new values of the variables, by name. Names without a variable have no effect.")
 };
 
@@ -189,7 +190,7 @@ HRESULT RecastFunction::Bind(Binding& binding) {
   }
   for (const String& name : recasting.Unused())
     binding.Warn(FormatString(u"%s changes nothing, because the chain has no variable \"$%s\".", name, name));
-  return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
+  return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true});
 }
 
 constexpr FunctionClass about{

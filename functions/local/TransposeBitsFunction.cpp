@@ -23,8 +23,9 @@ struct ITransposeBitsFunctionArguments : ArgumentsInterface {
            .help = u"The number with the other bits of the output.")
   ARGUMENT(IUnknown*, FillRaster, .widest = rstS32, .need = Need::Never, .onlyWith = {u"ConstantFillCheck", {false}},
            .help = u"The raster with the other bits of the output.")
-  ARGUMENT_ROW(String, QualityClass, .resolves = false, .help = u"A comment about the bits. It does not change pixels.")
-  ARGUMENT_ROW(bool, Invert, .resolves = false, .onlyWith = {u"ConstantFillCheck", {false}},
+  ARGUMENT_ROW(String, QualityClass, .resolvesReferences = false,
+               .help = u"A comment about the bits. It does not change pixels.")
+  ARGUMENT_ROW(bool, Invert, .resolvesReferences = false, .onlyWith = {u"ConstantFillCheck", {false}},
                .help = u"Whether pixels become 1 if no bit is set, and 0 otherwise.")
 };
 
@@ -79,9 +80,10 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
   const rstPixelType asked = binding.RequestedType();
   const OutputType type = IsInteger(asked) ? Forced(asked) : asked == rstUnknown ? Remembered(own) : Only(own);
   m_input.UseOwnSettings({.picksBands = true, .means = InputMeans::None});  // the bits of a mean have no meaning
-  RETURN_IF_FAILED(binding.Describe(
-      m_input,
-      {.numbers = Numbers::Codes, .pixelType = type, .pixelDecision = PixelDecision::Results, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::Codes,
+                                              .pixelType = type,
+                                              .pixelDecision = PixelDecision::Results,
+                                              .picksBands = true}));
   if (binding.Typed<ITransposeBitsFunctionArguments>()) {
     RETURN_IF_FAILED(BindFill(binding));
     RETURN_IF_FAILED(BindMoves(binding));
@@ -165,7 +167,7 @@ constexpr FunctionClass about{
     .help = u"Extracts bits from numbers, like the cloud flags of a quality band.",
     .takesAnyArguments = true,
     .documentVersion = 6,
-    .reads = Reads::WhatIsStored,
+    .reads = Reads::StoredValues,
 };
 
 const FunctionEntry<about, Args, TransposeBitsFunction> entry({.clsid = "3B8A338C-FE86-4212-A155-AB25ADCFFFBF"_guid,

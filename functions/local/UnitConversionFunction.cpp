@@ -47,7 +47,8 @@ constexpr Choice unitChoices[] = {
 struct IUnitConversionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E13D8443-10D2-41E3-9254-B480D5E632DC"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(toviUnits, FromUnit, .fallback = toviMeters, .choices = unitChoices, .acceptsNames = true, .isUnset = true,
+  ARGUMENT(toviUnits, FromUnit, .fallback = toviMeters, .choices = unitChoices, .acceptsNames = true,
+           .defaultMeansAbsent = true,
            .help =
                u"The unit of the raster, if it states none, or another unit of the same kind. Default: the unit that "
                u"each band or variable states, or metres if the raster states none.")
@@ -179,7 +180,7 @@ HRESULT UnitConversionFunction::Bind(Binding& binding) {
     }
 
   RETURN_IF_FAILED(
-      binding.Describe(m_input, {.numbers = Numbers::FromFormula,
+      binding.Describe(m_input, {.numbers = ResultValues::FromFormula,
                                  .pixelType = changesValues ? Remembered(own) : Forced(own),
                                  .givesFractions = changesValues,
                                  .pixelDecision = isOfRadar ? PixelDecision::Results : PixelDecision::Nothing,
@@ -304,7 +305,7 @@ HRESULT UnitConversionFunction::FindLine(const Binding& binding, std::size_t var
       return binding.Refuse(nullptr, E_NO_WAVELENGTH,
                             u"The raster has no wavelength. For Sentinel-1, set it: gdal_edit.py -mo "
                             u"SAR_Product_RadarFrequency=5405000454 " +
-                                QuoteForShell(FileBehind(*m_input.raster, u"FILE")));
+                                QuoteForShell(FileOfRaster(*m_input.raster, u"FILE")));
     // 4π: the signal travels to the ground and back; negative: towards the sensor
     conversion.line.scale = metres / -12.56637061436;
   } else if (SizeOfUnit(from) > 0 && SizeOfUnit(to) > 0) {

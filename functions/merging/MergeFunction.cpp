@@ -124,7 +124,8 @@ HRESULT MergeFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(mosaic->get_Catalog(&m_items));
   RETURN_IF_FAILED(TakeFields(binding, *mosaic));
   RETURN_IF_FAILED(binding.Open(Args::Catalog, Variant(static_cast<IRasterDataset*>(dataset)), m_input));
-  return binding.Describe(m_input, {.numbers = Numbers::All, .cells = Cells::OfReaderOnAnyMap, .picksBands = true});
+  return binding.Describe(
+      m_input, {.numbers = ResultValues::AllFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true});
 }
 
 // ---- the catalog

@@ -218,7 +218,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
     part.extent = view.grid.extent;
     RETURN_IF_FAILED(binding.Check(Args::Rasters, Project(part.extent, view.grid.reference, cells.reference)));
     extent = Union(extent, part.extent);
-    isMixed |= mayMix && (DifferInPlace(view.grid.reference, cells.reference) || inputs[i].ComputesOnAnyGrid());
+    isMixed |= mayMix && (NeedProjecting(view.grid.reference, cells.reference) || inputs[i].ComputesOnAnyGrid());
     if (IsReal(type) && IsReal(view.pixelType)) type = CommonPixelType(type, view.pixelType);
     sharesNoData &= IsEqual(view.noData, inputs.front().raster->view.noData);
     if (mergesStatistics && i > 0) statistics = MergeStatistics(statistics, StoredStatistics(*inputs[i].raster));
@@ -226,7 +226,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
 
   std::vector<WKSEnvelope> extents;
   for (const Part& part : m_parts) extents.push_back(part.extent);
-  extent = OnceAround(extent, extents, cells.reference);
+  extent = LimitToOneTurn(extent, extents, cells.reference);
   Grid grid;
   if (Failed(CutIntoCells(extent, {cells.CellWidth(), cells.CellHeight()}, cells.reference, rounding, grid)))
     return binding.Refuse(Args::Rasters, E_CELL_SIZE, tooManyCells);

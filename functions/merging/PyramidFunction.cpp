@@ -53,8 +53,9 @@ HRESULT PyramidFunction::Bind(Binding& binding) {
   for (std::size_t i = 0; i < sizes.size(); ++i)
     if (sizes[i].x < sizes[m_finest].x) m_finest = i;
   RETURN_IF_FAILED(SharePacking(binding, m_rasters));
-  RETURN_IF_FAILED(binding.Describe(m_rasters[m_finest],
-                                    {.numbers = Numbers::Some, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
+  RETURN_IF_FAILED(
+      binding.Describe(m_rasters[m_finest],
+                       {.numbers = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   binding.KeepCommonFacts(m_rasters);
   binding.info->put_FirstPyramidLevel(1);
   return binding.info->put_MaximumPyramidLevel(static_cast<std::int32_t>(m_rasters.size()));
@@ -63,7 +64,7 @@ HRESULT PyramidFunction::Bind(Binding& binding) {
 HRESULT PyramidFunction::Read(const Request& request, PixelBlock& out) const {
   const Grid &wanted = request.grid, &own = m_rasters[m_finest].raster->view.grid;
   PointPair cell{wanted.CellWidth(), wanted.CellHeight()};
-  if (DifferInPlace(wanted.reference, own.reference))
+  if (NeedProjecting(wanted.reference, own.reference))
     RETURN_IF_FAILED(ProjectCellSize(wanted.extent, wanted.reference, own.reference, cell));
   std::int32_t level = -1;
   const auto levels = m_levels.Query<IRasterLODInfos2>();

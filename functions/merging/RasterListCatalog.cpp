@@ -135,7 +135,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     if (raster->BandCount() > 1 || !ColormapOf(*raster->view.Dataset()))
       pictureType = CommonPixelType(pictureType, raster->view.pixelType);
     out.places.Add(*raster);
-    out.turn = std::max(out.turn, TurnOn(reference, *raster));
+    out.turn = std::max(out.turn, NorthRotationOn(reference, *raster));
     const HRESULT made = MakeRow(raster, reference, cell, row);
     RETURN_IF_FAILED(made);
     if (made == S_FALSE) continue;

@@ -118,7 +118,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   if (!layout.IsComplete())
     return binding.Refuse(Args::Catalog, E_ITEM_OPEN, u"None of the first items can be opened.");
   const auto liesElsewhere = [&](const ComPtr<Raster>& item) {
-    return DifferInPlace(item->view.grid.reference, layout.grid.reference);
+    return NeedProjecting(item->view.grid.reference, layout.grid.reference);
   };
   if (!IsValidSpatialReference(CatalogReference()) && std::ranges::any_of(layout.samples, liesElsewhere))
     binding.Warn(

@@ -19,24 +19,24 @@ inline constexpr const char16_t* columnsOfSeamlines[] = {u"RasterID"};
 
 struct IMosaicFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1DEB3969-3E04-4328-8041-9B4F06B6A625"_guid;
-  ARGUMENT(IUnknown*, Catalog, .kind = ArgumentKind::Table, .resolves = false, .need = Need::Always,
+  ARGUMENT(IUnknown*, Catalog, .kind = ArgumentKind::Table, .resolvesReferences = false, .need = Need::Always,
            .help =
                u"A table with a row and a footprint for each raster, as gdaltindex writes it. The column location, "
                u"URI, Path or ImagePath has the paths.")
-  ARGUMENT(IUnknown*, Seamline, .kind = ArgumentKind::Table, .columns = columnsOfSeamlines, .resolves = false,
+  ARGUMENT(IUnknown*, Seamline, .kind = ArgumentKind::Table, .columns = columnsOfSeamlines, .resolvesReferences = false,
            .onlyWith = {u"MosaicMethod", {toviMosaicSeamline}},
            .help =
                u"Polygons that clip the rasters. Their field RasterID is the row number of the raster in the catalog, "
                u"which needs a column SOrder for the order.")
-  ARGUMENT(IUnknown*, Boundary, .kind = ArgumentKind::Geometry, .resolves = false,
+  ARGUMENT(IUnknown*, Boundary, .kind = ArgumentKind::Geometry, .resolvesReferences = false,
            .help = u"Pixels outside this area are NoData.")
-  ARGUMENT(IUnknown*, DodgingTable, .kind = ArgumentKind::Table, .columns = columnsOfTones, .resolves = false,
+  ARGUMENT(IUnknown*, DodgingTable, .kind = ArgumentKind::Table, .columns = columnsOfTones, .resolvesReferences = false,
            .help = helpOfTones)
-  ARGUMENT(IRasterInfo*, RasterInfo, .resolves = false, .whenAbsent = S_OK,
+  ARGUMENT(IRasterInfo*, RasterInfo, .resolvesReferences = false, .whenAbsent = S_OK,
            .help =
                u"The extent and cell size of the mosaic, or a raster that has them, and optionally its pixel type. "
                u"Defaults follow from the rasters.")
-  ARGUMENT(IUnknown*, StereoTable, .kind = ArgumentKind::Table, .resolves = false, .isIdle = true)
+  ARGUMENT(IUnknown*, StereoTable, .kind = ArgumentKind::Table, .resolvesReferences = false, .isIdle = true)
 };
 // Some hosts use this identifier for the same methods.
 struct IMosaicFunctionArgumentsTwin : Interface<IMosaicFunctionArguments> {
@@ -48,7 +48,7 @@ struct IMosaicFunctionArguments2 : Interface<IMosaicFunctionArgumentsTwin> {
       double, CellSizeTolerance, .fallback = 0.8,
       .help =
           u"The tolerance for cell sizes, as a fraction. Rasters whose cell size fits the requested one are on top.")
-  ARGUMENT_ROW(std::int32_t, MinimumPixelContribution, .fallback = 1, .low = 1, .raises = true,
+  ARGUMENT_ROW(std::int32_t, MinimumPixelContribution, .fallback = 1, .low = 1, .raisesToLowest = true,
                .onlyWith = {u"ClipToFootprint", {true}},
                .help =
                    u"Hides rasters with fewer visible pixels than this. Only for programs that set CheckHoles of the "

@@ -125,32 +125,32 @@ HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool applies
   return entry->result;
 }
 
-void MosaicItems::Tell(const String& sentence) const {
+void MosaicItems::Report(const String& sentence) const {
   if (m_isBound) LogMosaicError(sentence);
   else m_warnings.push_back(sentence);
 }
 
-void MosaicItems::TellFirst(TextView subject, const String& sentence) const {
+void MosaicItems::ReportFirst(TextView subject, const String& sentence) const {
   const std::lock_guard lock(m_mutex);
-  if (!sentence.empty() && m_toldOnce.emplace(subject).second) Tell(sentence);
+  if (!sentence.empty() && m_toldOnce.emplace(subject).second) Report(sentence);
 }
 
 std::vector<String> MosaicItems::TakeWarnings() {
-  if (m_dodgingTable) TellFirst(u"tones", MissingTargets(u"DodgingTable", *m_dodgingTable, BandsWithoutOpacity()));
+  if (m_dodgingTable) ReportFirst(u"tones", MissingTargets(u"DodgingTable", *m_dodgingTable, BandsWithoutOpacity()));
   m_isBound = true;
   return std::exchange(m_warnings, {});
 }
 
 void MosaicItems::ReportLostNumbers(const Row& row, rstPixelType type) const {
   if (m_pixelType != rstUnknown && !Holds(m_pixelType, type))
-    TellOnce(u"Raster %lld has %s pixels, which the mosaic converts to %s. Set another type with RasterInfo.",
-             row.identifier, PixelTypeName(type), PixelTypeName(m_pixelType));
+    ReportOnce(u"Raster %lld has %s pixels, which the mosaic converts to %s. Set another type with RasterInfo.",
+               row.identifier, PixelTypeName(type), PixelTypeName(m_pixelType));
 }
 
 // An index of images in several UTM zones may contain the coordinates of each as if all were in the zone of the first.
 void MosaicItems::ReportOtherPlace(Row& row, const Raster& item) const {
   if (PartInFootprint(row, item.view.grid).IsEmpty())
-    TellOnce(
+    ReportOnce(
         u"Raster %lld lies outside its footprint, so it may be missing. Create the index with gdaltindex -t_srs "
         u"EPSG:4326.",
         row.identifier);
@@ -169,8 +169,8 @@ void MosaicItems::ReportOtherMeaning(Row& row, const ComPtr<Raster>& item) const
     earlier = known;
     known.joined.Add(*item);
   }
-  TellFirst(u"heights", earlier.places.DifferingHeights());
-  for (const auto& [subject, sentence] : earlier.joined.DifferencesToTell(*item)) TellFirst(subject, sentence);
+  ReportFirst(u"heights", earlier.places.DifferingHeights());
+  for (const auto& [subject, sentence] : earlier.joined.FindNewDifferences(*item)) ReportFirst(subject, sentence);
 }
 
 // Item functions receive the path of the item. They receive a raster only if the item has another scale and offset than
@@ -204,7 +204,7 @@ HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettin
   if (raster->BandCount() == 0 || raster->view.grid.columns < 1) return E_ITEM_OPEN;
 
   if ((m_bandCount == 0 && !m_keepsClasses) || ShowsColours())
-    if (ShowInColours(raster) == S_OK && m_bandCount == 0) TellOnce(classesBecomePicture);
+    if (ShowInColours(raster) == S_OK && m_bandCount == 0) ReportOnce(classesBecomePicture);
   raster = MatchBands(raster);
   if (appliesFunction && settings.isDodgingEnabled &&
       WholeNumber(row, fields.category, toviItemPrimary) == toviItemPrimary)
@@ -329,7 +329,7 @@ void MosaicItems::Balance(std::int32_t identifier, const MosaicSettings& setting
   });
   if (Succeeded(made) && !settings.dodgingEngineOption &&
       balancer->engine->PrepareItem(nullptr, raster, identifier) == S_FALSE) {
-    TellOnce(u"DodgingTable has no row for the raster %ld, which is not corrected.", identifier);
+    ReportOnce(u"DodgingTable has no row for the raster %ld, which is not corrected.", identifier);
     return;
   }
   const auto dodging = CreateNamed<IRasterFunction>(u"DodgingFunction");

@@ -2,7 +2,7 @@
 
 namespace tovi {
 
-static void Carry(Archive& archive, const char16_t* name, bool& value) {
+static void PersistFlag(Archive& archive, const char16_t* name, bool& value) {
   VARIANT_BOOL flag = ToVariantBool(value);
   archive.Flag(name, flag);
   value = flag != VARIANT_FALSE;
@@ -22,7 +22,7 @@ void MosaicSettings::Persist(Archive& archive) {
   archive(u"LODInfos", lodInfos);
   archive(u"MaxCellSizeX", maxCellSizeX);
   archive(u"MaxCellSizeY", maxCellSizeY);
-  Carry(archive, u"StoredFlag", storedFlag);
+  PersistFlag(archive, u"StoredFlag", storedFlag);
   archive(u"FootprintSymbol", footprintSymbol);
   archive(u"MosaicMethod", method);
   archive(u"OrderField", orderFieldName);
@@ -30,7 +30,7 @@ void MosaicSettings::Persist(Archive& archive) {
   archive(u"LockFieldName", lockFieldName);
   archive(u"LockRasterIDs", lockRasterIds);
   archive(u"Viewpoint", viewpoint);
-  Carry(archive, u"Ascending", isAscending);
+  PersistFlag(archive, u"Ascending", isAscending);
   rstMosaicOperatorType type = Operator();
   archive(u"MosaicOperator", type);
   if (archive.reads) operatorType = type;
@@ -41,13 +41,13 @@ void MosaicSettings::Persist(Archive& archive) {
   const std::int16_t version = archive.version == 0 ? newestVersion : archive.version;
   ComPtr<IUnknown> unused;
   std::int16_t unusedFlag = 0;
-  if (version >= 2) Carry(archive, u"ClipToFootprint", clipsToFootprint);
+  if (version >= 2) PersistFlag(archive, u"ClipToFootprint", clipsToFootprint);
   if (version == 3 || version == 4) archive(u"Reserved", unused);
   if (version >= 4) archive(u"ClipGeometry", clipGeometry);
   if (version >= 6) archive(u"FilterDefinition", filterDefinition);
-  if (version >= 7) Carry(archive, u"ClipToBoundary", clipsToBoundary);
-  if (version >= 8) Carry(archive, u"SameSpatialReference", sharesReference);
-  if (version >= 9) Carry(archive, u"CheckHoles", checksHoles);
+  if (version >= 7) PersistFlag(archive, u"ClipToBoundary", clipsToBoundary);
+  if (version >= 8) PersistFlag(archive, u"SameSpatialReference", sharesReference);
+  if (version >= 9) PersistFlag(archive, u"CheckHoles", checksHoles);
   if (version == 10 && archive.form == Archive::Stream) archive(u"Reserved", unusedFlag);
 }
 

@@ -16,18 +16,18 @@ struct IInterpolateRasterByDimensionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3618976A-F0B9-4BE5-9DE6-321EAD6055CC"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"A multidimensional raster, like a netCDF file with times or depths.")
   // A definition, its text or its JSON.
-  ARGUMENT_ROW(Variant, DimensionDefinition, .kind = ArgumentKind::Text, .resolves = false,
+  ARGUMENT_ROW(Variant, DimensionDefinition, .kind = ArgumentKind::Text, .resolvesReferences = false,
                .form = uR"([{"dimension": "StdTime", "values": ["2000-01-01"]}])",
                .help =
                    u"The slices of the output. Values between the slices of the raster are interpolated; values beyond "
                    u"them are NoData.")
   virtual HRESULT get_DimensionDefinition(IMultidimensionalDefinition** out) = 0;  // S_FALSE and null for a text
   ARGUMENT_PUT(IUnknown*, put_DimensionDefinition, DimensionDefinition)
-  ARGUMENT(toviSliceInterpolation, InterpolationMethod, .choices = sliceInterpolations, .putsAny = true,
-           .resolves = false, .whenAbsent = S_OK,
+  ARGUMENT(toviSliceInterpolation, InterpolationMethod, .choices = sliceInterpolations, .settersAcceptAny = true,
+           .resolvesReferences = false, .whenAbsent = S_OK,
            .help = u"Linear interpolates between the two neighbouring slices, Nearest selects the nearest slice.")
   ARGUMENT(
-      bool, IgnoreNoData, .resolves = false, .whenAbsent = S_OK,
+      bool, IgnoreNoData, .resolvesReferences = false, .whenAbsent = S_OK,
       .help =
           u"Whether the valid value is used if one of the two slices is NoData. Otherwise, the pixel becomes NoData.")
 };
@@ -123,7 +123,8 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
   m_isNearest = method == toviSliceNearest;
   m_ignoresNoData = Args::IgnoreNoData(binding);
   RETURN_IF_FAILED(binding.Describe(
-      m_input, {.numbers = method == toviSliceLinear && !m_holdsDirections ? Numbers::Mixed : Numbers::Some,
+      m_input, {.numbers = method == toviSliceLinear && !m_holdsDirections ? ResultValues::SameQuantity
+                                                                           : ResultValues::SomeFromInput,
                 .pixelType = method == toviSliceLinear ? Remembered(rstF32) : OutputType(),
                 .picksBands = true,
                 .choosesSlices = true}));

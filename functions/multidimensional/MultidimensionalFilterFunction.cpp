@@ -1,5 +1,5 @@
 // Selects slices of a multidimensional raster, and can rename its variables and dimensions.
-#include "functions/multidimensional/InfoOnceBound.h"
+#include "functions/multidimensional/InfoOnlyIfBound.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/multidimensional/SliceNames.h"
@@ -75,7 +75,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
       m_input.raster->view.slices = m_filter;
       m_input.raster->view.slicesAreFixed = true;
     }
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Some}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::SomeFromInput}));
     if (const Variant own = m_input.raster->Property(c_name_DataType); !IsEmpty(own))
       binding.DefineKeyProperty(c_name_DataType, own);
     binding.ForgetKeyProperty(c_name_MdInfo_RenameVariableMap);
@@ -201,7 +201,8 @@ constexpr FunctionClass about{
     .isOffered = false,
 };
 
-using MultidimensionalFilterObject = InfoOnceBound<FunctionObject<MultidimensionalFilterFunction, ILeafRasterFunction>>;
+using MultidimensionalFilterObject =
+    InfoOnlyIfBound<FunctionObject<MultidimensionalFilterFunction, ILeafRasterFunction>>;
 
 const FunctionEntry<about, Args, MultidimensionalFilterObject> entry(
     {.clsid = "31ACADFA-B5B8-4BE1-A58A-72F76CDC1FD7"_guid});

@@ -1,7 +1,7 @@
 // Shows a file of variables and dimensions as one multidimensional raster.
 #include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
 
-#include "functions/multidimensional/InfoOnceBound.h"
+#include "functions/multidimensional/InfoOnlyIfBound.h"
 #include "functions/multidimensional/SliceStacks.h"
 #include "functions/multidimensional/SwathFunctionArguments.h"
 #include "functions/multidimensional/VariableAttributes.h"
@@ -250,7 +250,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
                                           {u"MosaicOperator", Variant(std::int32_t{rstMosaicFirst})},
                                           {u"MaxRastersPerMosaic", Variant(-1)}}},
                                         m_input));
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::AllFromInput}));
     StateFactsOfFirst(cube, binding);
     // The statistics of a single slice are those of the output.
     const bool isOneSlice = cube.variables.size() == 1 && cube.SliceCount() <= 1;
@@ -268,7 +268,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     if (!variables.empty())
       for (const CubeVariable& variable : cube.variables)
         m_input.raster->view.slices.entries.push_back({.variable = variable.name});
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::AllFromInput}));
     RETURN_IF_FAILED(binding.Check(nullptr, ReadVariableAttributes(cube, dataset, *binding.info)));
     return binding.info->put_MdInfo(Make<MultidimensionalInfo>(std::move(cube))->Identity());
   }
@@ -281,11 +281,11 @@ class MultidimensionalRasterFunction final : public RasterFunction {
 };
 
 class MultidimensionalRasterObject final
-    : public InfoOnceBound<FunctionObject<MultidimensionalRasterFunction, ILeafRasterFunction,
-                                          IMultidimensionalRasterFunctionImpl, IVariableRasters, ISeriesFunction>>,
+    : public InfoOnlyIfBound<FunctionObject<MultidimensionalRasterFunction, ILeafRasterFunction,
+                                            IMultidimensionalRasterFunctionImpl, IVariableRasters, ISeriesFunction>>,
       public CatalogRefresh {
  public:
-  using InfoOnceBound::InfoOnceBound;
+  using InfoOnlyIfBound::InfoOnlyIfBound;
 
   HRESULT Update() override {
     isAsked = true;

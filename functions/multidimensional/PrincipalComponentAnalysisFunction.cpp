@@ -14,22 +14,22 @@ constexpr Choice componentModes[] = {{u"Loadings", toviShowsLoadings}, {u"Compon
 struct IPrincipalComponentAnalysisFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "32A996DD-7DD7-4E6F-AC65-D7F4B3EF4308"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"A multidimensional raster, like a netCDF file with a time series.")
-  ARGUMENT(String, DimensionName, .resolves = false,
+  ARGUMENT(String, DimensionName, .resolvesReferences = false,
            .help = u"The dimension along which slices are compared. Default: the first one.")
-  ARGUMENT(toviComponentMode, ModeType, .choices = componentModes, .resolves = false, .whenAbsent = S_OK,
+  ARGUMENT(toviComponentMode, ModeType, .choices = componentModes, .resolvesReferences = false, .whenAbsent = S_OK,
            .need = Need::Depends,
            .help =
                u"Components computes the principal components of the slices. Loadings shows the loadings in CovMat as "
                u"a map.")
-  ARGUMENT(std::int32_t, NumOfRasters, .low = 1, .resolves = false, .whenAbsent = E_FAIL, .need = Need::Always,
-           .help = u"The number of slices along the dimension.")
-  ARGUMENT(std::int32_t, NumOfPC, .low = 1, .resolves = false,
+  ARGUMENT(std::int32_t, NumOfRasters, .low = 1, .resolvesReferences = false, .whenAbsent = E_FAIL,
+           .need = Need::Always, .help = u"The number of slices along the dimension.")
+  ARGUMENT(std::int32_t, NumOfPC, .low = 1, .resolvesReferences = false,
            .help = u"The number of components in the output, one per band. Default: the number of slices.")
-  ARGUMENT(IDoubleArray*, CovMat, .resolves = false, .need = Need::Always,
+  ARGUMENT(IDoubleArray*, CovMat, .resolvesReferences = false, .need = Need::Always,
            .help =
                u"For Components, the covariance matrix of the slices, row by row. For Loadings, the loadings of all "
                u"components for each cell of their map.")
-  ARGUMENT(IDoubleArray*, MeanMat, .resolves = false, .need = Need::Always,
+  ARGUMENT(IDoubleArray*, MeanMat, .resolvesReferences = false, .need = Need::Always,
            .help =
                u"For Components, four numbers per slice, which have no effect, because the series are not centred. For "
                u"Loadings, a number above 0 for a sample, the rows and columns of the map, and the cell size of the "
@@ -122,7 +122,7 @@ HRESULT PrincipalComponentAnalysisFunction::Bind(Binding& binding) {
   binding.NameBands(names);
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Generic));
   const auto shown = Make<MultidimensionalInfo>(std::move(output));
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured,
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::NewQuantity,
                                               .cells = m_showsComponents ? Cells::OfReader : Cells::Own,
                                               .pixelType = rstF64,
                                               .bands = count,

@@ -170,7 +170,7 @@ HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
       MatchSlices(m_catalog->Info(), request.output->view.slices).Slices(static_cast<std::size_t>(length));
   if (std::ssize(slices) != length) return E_INVALIDARG;
   const Quantities& known = m_catalog->Info().variables[slices[0].variable].quantities;
-  const bool holdsCodes = !known.empty() && LeastKind(known) == NumberKind::Codes;
+  const bool holdsCodes = !known.empty() && CodesIfAll(known) == NumberKind::Codes;
   std::map<std::size_t, Part> parts;  // by their stacks
   const std::vector<Place>& places = m_variables[slices[0].variable].places;
   for (std::int32_t i = 0; i < length; ++i) {

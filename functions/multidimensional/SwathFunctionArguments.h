@@ -23,9 +23,9 @@ inline constexpr Choice swathMethods[] = {
 
 struct ISwathFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A4F356C3-AC77-410C-B9BB-BA49EABC0B4B"_guid;
-  ARGUMENT(IUnknown*, Raster, .resolves = false,
+  ARGUMENT(IUnknown*, Raster, .resolvesReferences = false,
            .help = u"A variable whose cells have their own longitudes and latitudes, or a file with such variables.")
-  ARGUMENT(toviSwathMethod, InterpolationMethod, .choices = swathMethods, .putsAny = true,
+  ARGUMENT(toviSwathMethod, InterpolationMethod, .choices = swathMethods, .settersAcceptAny = true,
            .help = u"The interpolation method.")
   ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo,
                .form =
@@ -36,9 +36,9 @@ struct ISwathFunctionArguments : ArgumentsInterface {
                    u"follow from the cells of the swath.")
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IUnknown*, put_RasterInfo, RasterInfo)
-  ARGUMENT_ROW(String, VariableName, .resolves = false,
+  ARGUMENT_ROW(String, VariableName, .resolvesReferences = false,
                .help = u"The variable to read. Default: the first one whose cells have longitudes and latitudes.")
-  ARGUMENT_ROW(bool, Reopen, .fallback = 1, .resolves = false,
+  ARGUMENT_ROW(bool, Reopen, .fallback = 1, .resolvesReferences = false,
                .help = u"Whether the file is opened again. Otherwise, the given raster is used.")
 };
 

@@ -22,7 +22,7 @@ static double DegreesBetween(const WKSPoint& a, const WKSPoint& b) {
   return 2 * std::asin(std::fmin(std::sqrt(square), 1)) / radians;
 }
 
-static WKSPoint PlaceOf(const CellPlaces& places, std::int32_t column, std::int32_t row) {
+static WKSPoint PlaceOf(const CellCoordinates& places, std::int32_t column, std::int32_t row) {
   return {places.Longitude(column, row), places.Latitude(column, row)};
 }
 
@@ -35,7 +35,7 @@ static double Quantile(std::vector<double>& numbers, double part) {
 }
 
 // Returns whether a row leads all around the globe: its ends are not much farther apart than neighbouring cells.
-static bool IsRowClosed(const CellPlaces& places, std::int32_t row) {
+static bool IsRowClosed(const CellCoordinates& places, std::int32_t row) {
   constexpr double farthest = 2;
   double turns = 0, widest = 0;
   WKSPoint first, last;
@@ -43,16 +43,16 @@ static bool IsRowClosed(const CellPlaces& places, std::int32_t row) {
     const WKSPoint at = PlaceOf(places, c, row);
     if (at.IsEmpty()) continue;
     if (first.IsEmpty()) first = last = at;
-    turns += TurnBetween(last.x, at.x);
+    turns += LongitudeDifference(last.x, at.x);
     widest = std::max(widest, DegreesBetween(last, at));
     last = at;
   }
-  return !first.IsEmpty() && std::fabs(turns + TurnBetween(last.x, first.x)) > halfCircle &&
+  return !first.IsEmpty() && std::fabs(turns + LongitudeDifference(last.x, first.x)) > halfCircle &&
          DegreesBetween(last, first) <= farthest * widest;
 }
 
 // Returns whether the left half of a row is adjacent to its right half, see SwathMeasures::foldedRow.
-static bool IsRowFolded(const CellPlaces& places, std::int32_t row) {
+static bool IsRowFolded(const CellCoordinates& places, std::int32_t row) {
   constexpr std::int32_t fewest = 16;  // shorter rows are narrow by themselves
   constexpr double farthest = 2, most = 0.95;
   std::vector<double> steps, apart;
@@ -68,7 +68,7 @@ static bool IsRowFolded(const CellPlaces& places, std::int32_t row) {
 
 // Adds up the changes of longitude on the way around four neighbouring cells. They make a whole turn if the cells
 // surround a pole, and otherwise 0. A change of half a turn between two cells crosses the pole itself.
-static bool IsPoleBetween(const CellPlaces& places, std::int32_t column, std::int32_t row) {
+static bool IsPoleBetween(const CellCoordinates& places, std::int32_t column, std::int32_t row) {
   constexpr double nearly = 1e-6;
   const std::size_t upper = places.Index(column, row - 1), lower = places.Index(column, row);
   const std::size_t corners[] = {upper - 1, upper, lower, lower - 1};
@@ -76,7 +76,7 @@ static bool IsPoleBetween(const CellPlaces& places, std::int32_t column, std::in
   int atPole = 0;  // two corners at the pole belong to a row of that latitude, where longitudes have an order
   for (std::size_t i = 0; i < 4; ++i) {
     const std::size_t from = corners[i], to = corners[(i + 1) % 4];
-    const double turn = TurnBetween(places.longitudes[from], places.longitudes[to]);
+    const double turn = LongitudeDifference(places.longitudes[from], places.longitudes[to]);
     if (std::fabs(turn) > halfCircle - nearly) return true;
     turns += turn;
     if (std::fabs(places.latitudes[from]) > highest - nearly) ++atPole;
@@ -92,7 +92,7 @@ SwathMeasuring::SwathMeasuring(std::int32_t columns, std::int32_t rows)
 // Nearly even coordinates, like the rows of a Gaussian grid, get their mean difference as spacing, so that the grid
 // keeps its number of rows. Other coordinates get the smallest difference. The spacing is 0 if a coordinate is
 // repeated, because no even grid has such cells.
-void SwathMeasuring::AddVectors(const CellPlaces& places) {
+void SwathMeasuring::AddVectors(const CellCoordinates& places) {
   const auto measure = [&](const std::vector<double>& numbers) {
     constexpr double nearlyEven = 0.9;
     double smallest = numbers.size() > 1 ? std::numeric_limits<double>::max() : 0, sum = 0;
@@ -109,7 +109,7 @@ void SwathMeasuring::AddVectors(const CellPlaces& places) {
   m_measures.isRectilinear = true;
 }
 
-void SwathMeasuring::AddCells(const CellPlaces& part) {
+void SwathMeasuring::AddCells(const CellCoordinates& part) {
   const auto add = [](std::vector<double>& all, double difference) {  // ignores neighbours at the same place
     if (difference > 0) all.push_back(difference);
   };
@@ -123,7 +123,7 @@ void SwathMeasuring::AddCells(const CellPlaces& part) {
       double& ofColumn = m_ofColumns[static_cast<std::size_t>(c)];
       if (std::isnan(ofColumn)) ofColumn = at.x;
       if (std::isnan(ofRow)) ofRow = at.y;
-      m_bend = {std::max(m_bend.x, std::fabs(TurnBetween(ofColumn, at.x))),
+      m_bend = {std::max(m_bend.x, std::fabs(LongitudeDifference(ofColumn, at.x))),
                 std::max(m_bend.y, std::fabs(at.y - ofRow))};
       if (at.x >= 0 && at.x < halfCircle) m_firstEast = std::min(m_firstEast, at.x);
       else m_lastWest = std::max(m_lastWest, at.x < 0 ? at.x + wholeCircle : at.x);
@@ -137,7 +137,7 @@ void SwathMeasuring::AddCells(const CellPlaces& part) {
       if (c + 1 < part.columns) {
         const WKSPoint next = PlaceOf(part, c + 1, r);
         add(m_across, DegreesBetween(at, next));
-        add(m_turns, std::fabs(TurnBetween(at.x, next.x)));
+        add(m_turns, std::fabs(LongitudeDifference(at.x, next.x)));
       }
       if (r + 1 < part.rows) {
         const WKSPoint next = PlaceOf(part, c, r + 1);
@@ -149,20 +149,20 @@ void SwathMeasuring::AddCells(const CellPlaces& part) {
   }
 }
 
-void SwathMeasuring::Add(const CellPlaces& part) {
+void SwathMeasuring::Add(const CellCoordinates& part) {
   Widen(m_longitudes, part.longitudes);
   Widen(m_latitudes, part.latitudes);
   if (const std::int32_t middle = m_rows / 2 - m_row; middle >= 0 && middle < part.rows)
     m_measures.isClosed = IsRowClosed(part, middle);
-  m_hasVectors = part.hasVectors;
+  m_hasAxisCoordinates = part.hasAxisCoordinates;
   for (const std::int32_t row : {0, part.rows - 1}) {
     const bool isOutermost = m_row + row == 0 || m_row + row == m_rows - 1;
-    if (m_hasVectors || !isOutermost || !IsRowFolded(part, row)) continue;
+    if (m_hasAxisCoordinates || !isOutermost || !IsRowFolded(part, row)) continue;
     m_measures.foldedRow = m_row + row;
     const double y = part.Latitude(part.columns / 4, row);
     if (std::fabs(y) > nearPole) Widen(m_latitudes, {std::copysign(highest, y)});  // the pole lies on the fold
   }
-  if (m_hasVectors) AddVectors(part);
+  if (m_hasAxisCoordinates) AddVectors(part);
   else AddCells(part);
   m_row += part.rows - 1;
 }
@@ -171,7 +171,7 @@ SwathMeasures SwathMeasuring::Result() {
   SwathMeasures measures = m_measures;
   auto [left, right] = m_longitudes;
   const auto [bottom, top] = m_latitudes;
-  if (!m_hasVectors) {
+  if (!m_hasAxisCoordinates) {
     constexpr double median = 0.5, usual = 0.95, jump = 4, straight = 0.01, muchNarrower = 0.9;
     const double across = Quantile(m_across, median), down = Quantile(m_down, median);
     const PointPair steps{Quantile(m_turns, median), Quantile(m_climbs, median)};
@@ -190,15 +190,15 @@ SwathMeasures SwathMeasuring::Result() {
   return measures;
 }
 
-CellPlaces SwathMeasuring::Vectors() const {
-  CellPlaces vectors{static_cast<std::int32_t>(m_ofColumns.size()), m_rows, true, m_ofColumns, m_ofRows};
+CellCoordinates SwathMeasuring::Vectors() const {
+  CellCoordinates vectors{static_cast<std::int32_t>(m_ofColumns.size()), m_rows, true, m_ofColumns, m_ofRows};
   Unwrap(vectors.longitudes);
   return vectors;
 }
 
-bool SurroundsPole(const CellPlaces& places) {
+bool SurroundsPole(const CellCoordinates& places) {
   if (IsRowClosed(places, places.rows / 2)) return true;
-  if (places.hasVectors) return false;
+  if (places.hasAxisCoordinates) return false;
   for (std::int32_t r = 1; r < places.rows; ++r)
     for (std::int32_t c = 1; c < places.columns; ++c)
       if (IsPoleBetween(places, c, r)) return true;
@@ -231,7 +231,7 @@ std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const Swa
   return points;
 }
 
-std::vector<ScatteredPoint> PointsOf(const CellPlaces& places, const std::vector<double>& values) {
+std::vector<ScatteredPoint> PointsOf(const CellCoordinates& places, const std::vector<double>& values) {
   std::vector<ScatteredPoint> points;
   for (std::int32_t r = 0; r < places.rows; ++r)
     for (std::int32_t c = 0; c < places.columns; ++c) {
@@ -321,7 +321,7 @@ struct PixelsOfPlane {
   std::vector<double> distances = {};     // from the pole to each row
 
   void Find(const Corners& onMap, const WKSEnvelope& extent,
-            FunctionRef<void(const PlaceBetweenCells&, const std::array<double, 4>& values)> take) const {
+            FunctionRef<void(const PositionBetweenCells&, const std::array<double, 4>& values)> take) const {
     if (pole == 0) return FindOn(onMap, extent, take);
     const double side = std::copysign(1, pole);
     if (std::max(extent.ymin * side, extent.ymax * side) < nearPole - widestCell) return;
@@ -350,7 +350,7 @@ struct PixelsOfPlane {
 
   // `extent` is on the map, and `corners` are on the plane.
   void FindOn(const Corners& corners, const WKSEnvelope& extent,
-              FunctionRef<void(const PlaceBetweenCells&, const std::array<double, 4>& values)> take) const {
+              FunctionRef<void(const PositionBetweenCells&, const std::array<double, 4>& values)> take) const {
     constexpr double aside = 1e-3;  // in pixels: a margin, so that every block tests the pixels on an edge
     const double cellWidth = place.grid.CellWidth(), cellHeight = place.grid.CellHeight();
     const WKSPoint first = place.Centre(0, top);
@@ -365,7 +365,7 @@ struct PixelsOfPlane {
       const std::int32_t right = limit(std::ceil((extent.xmax + turn - first.x) / cellWidth) + 1, width);
       for (std::int32_t r = top + upper; r < top + lower; ++r)
         for (std::int32_t c = left; c < right; ++c) {
-          PlaceBetweenCells found{c, r, 0, 0};
+          PositionBetweenCells found{c, r, 0, 0};
           const WKSPoint at = PlaceOfPixel(c, r, turn);
           if (corners.Find(at.x, at.y, found.across, found.down))
             take(found, {corners.at[0].z, corners.at[1].z, corners.at[2].z, corners.at[3].z});
@@ -410,10 +410,10 @@ std::vector<PixelsOfPlane> PlanesOf(const BlockPlace& place, std::int32_t width,
 
 HRESULT FindBetweenCells(std::span<const SwathCells> cells, const SwathMeasures& measures, const BlockPlace& place,
                          std::int32_t width, std::int32_t top, std::int32_t bottom,
-                         FunctionRef<void(const PlaceBetweenCells&, const std::array<double, 4>& values)> take) {
+                         FunctionRef<void(const PositionBetweenCells&, const std::array<double, 4>& values)> take) {
   const std::vector<PixelsOfPlane> planes = PlanesOf(place, width, top, bottom, !measures.isRectilinear);
   for (const SwathCells& part : cells) {
-    const CellPlaces& places = *part.places;
+    const CellCoordinates& places = *part.places;
     const SwathWindow& window = part.window;
     if (IsCancelled()) return E_CANCELLED;
     const auto cell = [&](std::int32_t column, std::int32_t row) {

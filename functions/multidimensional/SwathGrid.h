@@ -3,7 +3,7 @@
 
 #include <numbers>
 
-#include "platform/host/stored/CellPlaces.h"
+#include "platform/host/stored/CellCoordinates.h"
 #include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/kernels/PointGridding.h"
 
@@ -12,7 +12,7 @@ namespace tovi {
 constexpr double wholeCircle = 360, halfCircle = 180, highest = 90;  // degrees; the last is a pole's latitude
 constexpr double radians = std::numbers::pi / halfCircle;            // radians in a degree
 // Returns the difference between two longitudes, along the shorter way.
-inline double TurnBetween(double from, double to) { return std::remainder(to - from, wholeCircle); }
+inline double LongitudeDifference(double from, double to) { return std::remainder(to - from, wholeCircle); }
 
 struct SwathMeasures {
   WKSEnvelope extent;  // of the cells' centres; exceeds 180 if they cross the date line; empty if none has coordinates
@@ -36,19 +36,19 @@ class SwathMeasuring {
  public:
   SwathMeasuring(std::int32_t columns, std::int32_t rows);
   // Parts must come in order; each ends with the row with which the next one begins. Vectors come in one part.
-  void Add(const CellPlaces& part);
+  void Add(const CellCoordinates& part);
   SwathMeasures Result();
   // Returns one longitude for each column and one latitude for each row, for cells on meridians and parallels.
-  CellPlaces Vectors() const;
+  CellCoordinates Vectors() const;
 
  private:
-  void AddVectors(const CellPlaces& places);
-  void AddCells(const CellPlaces& part);
+  void AddVectors(const CellCoordinates& places);
+  void AddCells(const CellCoordinates& part);
 
   const std::int32_t m_rows;
   const std::uint64_t m_cellsOfSample;  // only one cell in so many is measured
   std::int32_t m_row = 0;               // first row of the next part
-  bool m_hasVectors = false;
+  bool m_hasAxisCoordinates = false;
   std::pair<double, double> m_longitudes{infinite, -infinite}, m_latitudes{infinite, -infinite};  // the range
   double m_firstEast = infinite, m_lastWest = -infinite;  // the range from Greenwich to Greenwich, over the date line
   SwathMeasures m_measures;
@@ -63,7 +63,7 @@ class SwathMeasuring {
 };
 
 // Returns whether there are cells on all sides of a pole, at any distance.
-bool SurroundsPole(const CellPlaces& places);
+bool SurroundsPole(const CellCoordinates& places);
 
 // Some rows and ranges of columns in a part of a swath. A part consists of whole rows.
 struct SwathWindow {
@@ -73,7 +73,7 @@ struct SwathWindow {
 };
 struct SwathCells {
   SwathWindow window;
-  std::shared_ptr<const CellPlaces> places;  // of the part
+  std::shared_ptr<const CellCoordinates> places;  // of the part
   // Values of the part, with NaN for missing ones. If null, the numbers of the cells are their values.
   std::shared_ptr<const std::vector<double>> values;
 
@@ -92,12 +92,12 @@ struct SwathCells {
 std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const SwathCells> cells,
                                      const WKSEnvelope& extent, double margin, bool hasGaps = false);
 // Returns the points of a whole swath.
-std::vector<ScatteredPoint> PointsOf(const CellPlaces& places, const std::vector<double>& values);
+std::vector<ScatteredPoint> PointsOf(const CellCoordinates& places, const std::vector<double>& values);
 // Makes longitudes continuous inside the swath, whichever meridian it crosses.
 std::vector<ScatteredPoint> InOnePiece(std::vector<ScatteredPoint> points);
 
 // Position of a pixel between four neighbouring cells: from 0 at the first one to 1 at the next column and row.
-struct PlaceBetweenCells {
+struct PositionBetweenCells {
   std::int32_t column, row;  // the pixel's, in the block
   double across, down;
 
@@ -110,7 +110,7 @@ struct PlaceBetweenCells {
 // `take` also gets the values of the four cells.
 HRESULT FindBetweenCells(std::span<const SwathCells> cells, const SwathMeasures& measures, const BlockPlace& place,
                          std::int32_t width, std::int32_t top, std::int32_t bottom,
-                         FunctionRef<void(const PlaceBetweenCells&, const std::array<double, 4>& values)> take);
+                         FunctionRef<void(const PositionBetweenCells&, const std::array<double, 4>& values)> take);
 
 // Stores values in some rows of a block. NaN means that a pixel has no value.
 void StoreRows(const std::vector<double>& values, std::int32_t top, PixelBlock& block);

@@ -32,7 +32,7 @@ CellsOnGround::CellsOnGround(std::span<const SwathCells> cells, const SwathMeasu
     for (std::int32_t r = part.window.top; r < part.window.bottom; ++r)
       for (const auto& [left, right] : part.window.columns)
         for (std::int32_t c = left; c < right; ++c) {
-          const WKSPoint at{TurnBetween(0, part.places->Longitude(c, r)), part.places->Latitude(c, r)};
+          const WKSPoint at{LongitudeDifference(0, part.places->Longitude(c, r)), part.places->Latitude(c, r)};
           if (at.IsEmpty()) continue;
           points.push_back({at.x, at.y, part.Value(c, r)});
           m_vectors.push_back(ToVector(at));
@@ -42,7 +42,7 @@ CellsOnGround::CellsOnGround(std::span<const SwathCells> cells, const SwathMeasu
 
 void CellsOnGround::FindNear(const WKSPoint& place, double degrees, std::vector<Near>& out) const {
   const Vector centre = ToVector(place);
-  const double reach = SquareOf(degrees), x = TurnBetween(0, place.x);
+  const double reach = SquareOf(degrees), x = LongitudeDifference(0, place.x);
   const WKSEnvelope around = GrownOnGround({x, place.y, x, place.y}, degrees);
   thread_local std::vector<std::uint32_t> found;
   found.clear();

@@ -50,7 +50,7 @@ HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::
   std::mutex mutex;
   RETURN_IF_FAILED(ParallelRows(m_block.height, m_block.width, [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
     std::vector<Neighbours> found;
-    const auto take = [&](const PlaceBetweenCells& at, const std::array<double, 4>& numbers) {
+    const auto take = [&](const PositionBetweenCells& at, const std::array<double, 4>& numbers) {
       Neighbours& four = found.emplace_back(Neighbours{std::int64_t{at.row} * m_block.width + at.column, {}, at});
       std::ranges::transform(numbers, four.cells.begin(),
                              [](double number) { return static_cast<std::int64_t>(number); });

@@ -39,7 +39,7 @@ class SwathLookup {
   struct Neighbours {
     std::int64_t pixel;                 // number in the block
     std::array<std::int64_t, 4> cells;  // numbers in the swath
-    PlaceBetweenCells at;
+    PositionBetweenCells at;
   };
 
   BlockPlace Place() const { return {m_block.grid, m_block.column, m_block.row}; }

@@ -61,8 +61,8 @@ HRESULT SwathPlaces::Survey() {
   m_rowsOfPart = TilesOf(std::min(m_reader.RowsOfChunk(), Rows())) * side;
   SwathMeasuring measuring(Columns(), Rows());
   RETURN_IF_FAILED(Measure(measuring));
-  if (HasVectors() || !m_measures.isRectilinear) return S_OK;
-  CellPlaces vectors = measuring.Vectors();
+  if (HasAxisCoordinates() || !m_measures.isRectilinear) return S_OK;
+  CellCoordinates vectors = measuring.Vectors();
   const auto isMissing = [](double degrees) { return std::isnan(degrees); };
   if (std::ranges::any_of(vectors.longitudes, isMissing) || std::ranges::any_of(vectors.latitudes, isMissing))
     return S_OK;
@@ -74,23 +74,23 @@ HRESULT SwathPlaces::Survey() {
 
 HRESULT SwathPlaces::Measure(SwathMeasuring& measuring) {
   const std::int32_t rows = Rows();
-  if (HasVectors()) {
-    CellPlaces all;
+  if (HasAxisCoordinates()) {
+    CellCoordinates all;
     RETURN_IF_FAILED(ReadAll(all));
     measuring.Add(all);
   }
   for (std::int32_t row = 0; row < rows; row += m_rowsOfPart) {
     if (IsCancelled()) return E_CANCELLED;
-    CellPlaces part;
+    CellCoordinates part;
     RETURN_IF_FAILED(ReadRows(row, std::min(m_rowsOfPart + 1, rows - row), part));
-    if (!part.hasVectors) measuring.Add(part);
+    if (!part.hasAxisCoordinates) measuring.Add(part);
     AddExtents(part);
   }
   m_measures = measuring.Result();
   return S_OK;
 }
 
-HRESULT SwathPlaces::ReadRows(std::int32_t first, std::int32_t count, CellPlaces& out) const {
+HRESULT SwathPlaces::ReadRows(std::int32_t first, std::int32_t count, CellCoordinates& out) const {
   if (!m_vectors) return m_reader.Read(first, count, out);
   out = *m_vectors;
   out.rows = count;
@@ -99,7 +99,7 @@ HRESULT SwathPlaces::ReadRows(std::int32_t first, std::int32_t count, CellPlaces
 }
 
 // Neighbouring tiles share the cells on their border, so that each point between cells is in the extent of a tile.
-void SwathPlaces::AddExtents(const CellPlaces& part) {
+void SwathPlaces::AddExtents(const CellCoordinates& part) {
   constexpr double none = std::numeric_limits<double>::infinity();
   for (std::int32_t top = 0; top < std::min(part.rows, m_rowsOfPart); top += side)
     for (std::int32_t left = 0; left < part.columns; left += side) {
@@ -138,13 +138,13 @@ std::vector<SwathWindow> SwathPlaces::Near(const WKSEnvelope& box) const {
   return windows;
 }
 
-HRESULT SwathPlaces::Read(const SwathWindow& window, std::shared_ptr<const CellPlaces>& out) const {
-  return m_parts.Get<CellPlaces>(static_cast<std::size_t>(window.firstRow), out,
-                                 [&](CellPlaces& fresh, std::size_t& bytes) -> HRESULT {
-                                   RETURN_IF_FAILED(ReadRows(window.firstRow, window.rows, fresh));
-                                   bytes = (fresh.longitudes.size() + fresh.latitudes.size()) * sizeof(double);
-                                   return S_OK;
-                                 });
+HRESULT SwathPlaces::Read(const SwathWindow& window, std::shared_ptr<const CellCoordinates>& out) const {
+  return m_parts.Get<CellCoordinates>(static_cast<std::size_t>(window.firstRow), out,
+                                      [&](CellCoordinates& fresh, std::size_t& bytes) -> HRESULT {
+                                        RETURN_IF_FAILED(ReadRows(window.firstRow, window.rows, fresh));
+                                        bytes = (fresh.longitudes.size() + fresh.latitudes.size()) * sizeof(double);
+                                        return S_OK;
+                                      });
 }
 
 }  // namespace tovi

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "functions/multidimensional/SwathGrid.h"
-#include "platform/parallel/KeptParts.h"
+#include "platform/parallel/PartCache.h"
 
 namespace tovi {
 
@@ -16,29 +16,29 @@ class SwathPlaces {
   std::int32_t Rows() const { return m_reader.Rows(); }
   // Returns whether one list of longitudes and one of latitudes suffice, because columns and rows are straight. Some
   // files store the places of all cells even then.
-  bool HasVectors() const { return m_vectors || m_reader.HasVectors(); }
+  bool HasAxisCoordinates() const { return m_vectors || m_reader.HasAxisCoordinates(); }
   const SwathMeasures& Measures() const { return m_measures; }
 
   // Returns the cells that may be in the box, and those that may have a part of it between them and their neighbours.
   // Longitudes may differ by whole turns. The windows are in the order of the swath.
   std::vector<SwathWindow> Near(const WKSEnvelope& box) const;
-  HRESULT Read(const SwathWindow& window, std::shared_ptr<const CellPlaces>& out) const;
-  HRESULT ReadAll(CellPlaces& out) const { return ReadRows(0, Rows(), out); }
+  HRESULT Read(const SwathWindow& window, std::shared_ptr<const CellCoordinates>& out) const;
+  HRESULT ReadAll(CellCoordinates& out) const { return ReadRows(0, Rows(), out); }
   // SwathLookup objects that slices and variables share.
-  const KeptParts& Lookups() const { return m_lookups; }
+  const PartCache& Lookups() const { return m_lookups; }
 
  private:
   HRESULT Survey();
   HRESULT Measure(SwathMeasuring& measuring);
-  HRESULT ReadRows(std::int32_t first, std::int32_t count, CellPlaces& out) const;
-  void AddExtents(const CellPlaces& part);
+  HRESULT ReadRows(std::int32_t first, std::int32_t count, CellCoordinates& out) const;
+  void AddExtents(const CellCoordinates& part);
 
-  CellPlaceReader m_reader;
-  std::optional<CellPlaces> m_vectors;  // if the file states the places of all cells of a straight grid
+  CellCoordinateReader m_reader;
+  std::optional<CellCoordinates> m_vectors;  // if the file states the places of all cells of a straight grid
   SwathMeasures m_measures;
   std::int32_t m_rowsOfPart = 0;       // a multiple of the rows of a tile
   std::vector<WKSEnvelope> m_extents;  // of tiles of cells, row by row; empty if no cell of the tile has a place
-  KeptParts m_parts, m_lookups;
+  PartCache m_parts, m_lookups;
 };
 
 }  // namespace tovi

@@ -45,7 +45,7 @@ static HRESULT AddSurface(const Triangulation& surface, toviInterpolationMethod 
 static double OnGlobe(double longitude) { return longitude - wholeCircle * std::floor(longitude / wholeCircle); }
 
 // Returns the places of the outermost cells, in order. Leaves out cells without a place.
-static std::vector<WKSPoint> OutlineOf(const CellPlaces& places) {
+static std::vector<WKSPoint> OutlineOf(const CellCoordinates& places) {
   std::vector<WKSPoint> outline;
   const auto add = [&](std::int32_t c, std::int32_t r) {
     const WKSPoint at{OnGlobe(places.Longitude(c, r)), places.Latitude(c, r)};
@@ -64,7 +64,7 @@ static std::vector<double> CrossingsOf(const std::vector<WKSPoint>& outline, dou
   std::vector<double> latitudes;
   for (std::size_t i = 0; i < outline.size(); ++i) {
     const WKSPoint &from = outline[i], &to = outline[i + 1 < outline.size() ? i + 1 : 0];
-    const double turn = TurnBetween(from.x, to.x), ahead = TurnBetween(from.x, meridian);
+    const double turn = LongitudeDifference(from.x, to.x), ahead = LongitudeDifference(from.x, meridian);
     if ((ahead >= 0) != (ahead >= turn)) latitudes.push_back(from.y + (to.y - from.y) * ahead / turn);
   }
   std::sort(latitudes.begin(), latitudes.end());
@@ -92,7 +92,7 @@ static void CutToOutline(const std::vector<WKSPoint>& outline, const BlockPlace&
   }
 }
 
-HRESULT SwathSurface::Build(const CellPlaces& places, const std::vector<double>& values) {
+HRESULT SwathSurface::Build(const CellCoordinates& places, const std::vector<double>& values) {
   m_surroundsPole = SurroundsPole(places);
   if (!m_surroundsPole) {
     m_outline = OutlineOf(places);

@@ -15,7 +15,7 @@ class TransposeFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Rasters, Args::Rasters(binding), m_input));
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::AllFromInput}));
     ComPtr<IUnknown> own;
     binding.info->get_MdInfo(&own);
     const auto slices = own.Query<IMultidimensionalInfo3>();

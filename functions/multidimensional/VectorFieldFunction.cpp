@@ -36,7 +36,7 @@ struct IVectorFieldFunctionArguments : ArgumentsInterface {
                u"Whether the output contains U and V, or magnitude and direction. Default: like the input. Directions "
                u"are clockwise from north, from -90 to 270 degrees.")
   ARGUMENT(
-      toviAngleReferenceSystem, AngleReferenceSystem, .choices = angleReferenceSystems, .putsAny = true,
+      toviAngleReferenceSystem, AngleReferenceSystem, .choices = angleReferenceSystems, .settersAcceptAny = true,
       .whenAbsent = S_OK,
       .help =
           u"Whether input directions are clockwise from north (Geographic) or counter-clockwise from east "
@@ -140,9 +140,9 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
   // Directions must not be averaged, because 1 and 359 degrees would give 180. U and V may be, and are computed on all
   // cells of the input first.
   RETURN_IF_FAILED(binding.Describe(
-      m_both, {.numbers = m_conversion == Conversion::None ? Numbers::Some
-                          : isUV                           ? Numbers::Measured
-                                                           : Numbers::Codes,
+      m_both, {.numbers = m_conversion == Conversion::None ? ResultValues::SomeFromInput
+                          : isUV                           ? ResultValues::NewQuantity
+                                                           : ResultValues::Codes,
                .cells = givesParts ? Cells::Own : Cells::OfReader,
                .pixelType = type,
                .givesFractions = givesFractions,

@@ -76,7 +76,7 @@ HRESULT CoherenceFunction::Bind(Binding& binding) {
   const bool keepsPhases = asked == rstComplexF32 || asked == rstComplexF64;
   RETURN_IF_FAILED(DescribeRadar(
       binding, m_image,
-      {.numbers = Numbers::Measured, .pixelType = Forced(keepsPhases ? asked : rstF32), .picksBands = true}));
+      {.numbers = ResultValues::NewQuantity, .pixelType = Forced(keepsPhases ? asked : rstF32), .picksBands = true}));
   RadarUtil::RemoveGeodataXform(m_secondary.raster->view);
 
   binding.DefineKeyProperty(c_name_Unit, u"Coherence");

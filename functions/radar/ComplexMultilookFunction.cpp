@@ -23,7 +23,7 @@ using Args = FunctionArguments<IComplexMultilookFunctionArguments>;
 bool HasKernel(rstPixelType type) { return (IsReal(type) && type >= rstU8) || IsComplex(type); }
 
 // Returns the input's type, or a wider one that can hold the NoData value.
-rstPixelType TypeWithRoom(rstPixelType type, double noData) {
+rstPixelType TypeForNoData(rstPixelType type, double noData) {
   if (!HasKernel(type)) return rstF32;
   const PixelRange range = QueryMinMax(RealPixelType(type));
   if (noData >= range.low && noData <= range.high) return type;
@@ -90,7 +90,7 @@ HRESULT ComplexMultilookFunction::Bind(Binding& binding) {
 
   if (m_image.raster->view.Dataset() && m_image.raster->view.Dataset()->About().isThematic)
     binding.DefineKeyProperty(c_name_DataType, c_value_Thematic);
-  const rstPixelType type = TypeWithRoom(m_image.PixelType(), m_noData);
+  const rstPixelType type = TypeForNoData(m_image.PixelType(), m_noData);
   Variant noData;
   RETURN_IF_FAILED(binding.Check(nullptr, RadarUtil::GetVariantForNoDataValue(m_noData, type, noData)));
   RETURN_IF_FAILED(binding.Check(nullptr, binding.info->put_PixelType(type)));
@@ -117,10 +117,11 @@ HRESULT ComplexMultilookFunction::DescribeWindows(Binding& binding) {
   m_grid.extent.xmax = m_grid.extent.xmin + m_grid.columns * cell.x;
   m_grid.extent.ymin = m_grid.extent.ymax - m_grid.rows * cell.y;
   m_image.UseOwnSettings({.options = ReadNothing, .picksBands = true});
-  RETURN_IF_FAILED(binding.Describe(m_image, {.numbers = m_hasClasses ? Numbers::Some : Numbers::Mixed,
-                                              .cells = Cells::Own,
-                                              .grid = m_grid,
-                                              .picksBands = true}));
+  RETURN_IF_FAILED(
+      binding.Describe(m_image, {.numbers = m_hasClasses ? ResultValues::SomeFromInput : ResultValues::SameQuantity,
+                                 .cells = Cells::Own,
+                                 .grid = m_grid,
+                                 .picksBands = true}));
   return binding.Check(Args::Raster, transform ? PlaceOnMap(binding, *transform, m_grid) : S_OK);
 }
 

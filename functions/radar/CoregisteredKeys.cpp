@@ -1,6 +1,6 @@
 #include "functions/radar/CoregisteredKeys.h"
 
-#include "platform/host/documents/LateList.h"
+#include "platform/host/documents/LazyList.h"
 #include "platform/sondrel/SARVectorList.h"
 #include "platform/sondrel/SensorModelXform.h"
 

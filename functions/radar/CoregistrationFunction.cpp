@@ -14,7 +14,7 @@ struct ICoregistrationFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"The image that is resampled.")
   ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The image whose pixels the output gets.")
   ARGUMENT(IUnknown*, DEM, .need = Need::Never, .help = helpOfOptionalDEM)
-  ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
+  ARGUMENT(bool, CorrectGeoid, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
 };
 
 using Args = FunctionArguments<ICoregistrationFunctionArguments>;
@@ -149,7 +149,7 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
   if (IsComplex(m_image.PixelType()) && IsReal(m_reference.PixelType()))
     binding.DefineKeyProperty(c_name_Unit, u"Amplitude");
   RETURN_IF_FAILED(DefineCoregisteredKeys(binding, m_image, m_reference));
-  binding.DefineProcessingHistory(m_image, u"Coregistration", StepTaken(m_mapping, u"CoregistrationMapping"));
+  binding.DefineProcessingHistory(m_image, u"Coregistration", FindHistoryStep(m_mapping, u"CoregistrationMapping"));
   return S_OK;
 }
 

@@ -21,7 +21,7 @@ struct ICoregistrationMappingFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, ReferenceRaster,
            .help = u"The reference image, whose pixels are searched in the secondary image.")
   ARGUMENT(IUnknown*, DEM, .need = Need::Never, .help = helpOfOptionalDEM)
-  ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
+  ARGUMENT(bool, CorrectGeoid, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
   ARGUMENT(String, ReverseXformName, .text = u"SARXform", .texts = reverseXforms,
            .help =
                u"The model that locates a point on the ground in the secondary image: SARXform, or the range-Doppler "
@@ -94,9 +94,9 @@ HRESULT CoregistrationMappingFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(PairBursts(binding));
 
   const rstPixelType type = binding.PixelType() == rstF32 ? rstF32 : rstF64;
-  RETURN_IF_FAILED(
-      DescribeRadar(binding, m_image,
-                    {.numbers = Numbers::Measured, .pixelType = Forced(type), .bands = bandCount, .slices = nullptr}));
+  RETURN_IF_FAILED(DescribeRadar(
+      binding, m_image,
+      {.numbers = ResultValues::NewQuantity, .pixelType = Forced(type), .bands = bandCount, .slices = nullptr}));
   m_corner = RadarUtil::CornerOf(*m_image.raster->view.Dataset());
   const String across = m_isSicd ? u"Azim" : u"Range", down = m_isSicd ? u"Range" : u"Azim";
   binding.NameBands({across, down, u"Lon", u"Lat", u"Alt"});

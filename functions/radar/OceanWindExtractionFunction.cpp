@@ -48,7 +48,7 @@ class OceanWindExtractionFunction final : public RadarFunction {
 HRESULT OceanWindExtractionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   if (HoldsDecibels(*m_image.raster)) return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED);
-  if (StepTaken(m_image, u"TerrainFlatten"))
+  if (FindHistoryStep(m_image, u"TerrainFlatten"))
     return binding.Refuse(Args::Raster, E_INVALIDARG,
                           u"Do not flatten the terrain of an image of the sea: use the image before that step.");
   Operator::Settings settings{.bands = {Operator::U, Operator::V}};
@@ -98,7 +98,8 @@ HRESULT OceanWindExtractionFunction::DescribeCells(Binding& binding, Operator::S
 
   m_corner = {cells.extent.xmin, cells.extent.ymax};
   RETURN_IF_FAILED(binding.Describe(
-      m_image, {.numbers = Numbers::Measured, .cells = Cells::Own, .pixelType = rstF32, .bands = 2, .grid = cells}));
+      m_image,
+      {.numbers = ResultValues::NewQuantity, .cells = Cells::Own, .pixelType = rstF32, .bands = 2, .grid = cells}));
   RadarUtil::SetRadarNoDataValue(binding.info);
   binding.DefineKeyProperty(u"SAR_Product_Rows", cells.rows);
   binding.DefineKeyProperty(u"SAR_Product_Cols", cells.columns);

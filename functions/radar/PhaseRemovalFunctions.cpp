@@ -12,7 +12,7 @@ struct IRemoveTopographicPhaseFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"A complex interferogram.")
   ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The first image of the interferogram, which has the same pixels.")
   ARGUMENT(IUnknown*, DEM, .help = u"A DEM of the ground, in metres.")
-  ARGUMENT(bool, CorrectGeoid, .resolves = false, .isUnset = true, .help = helpOfCorrectGeoid)
+  ARGUMENT(bool, CorrectGeoid, .resolvesReferences = false, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
 };
 
 struct ISubtractFlatEarthPhaseFunctionArguments : ArgumentsInterface {
@@ -37,11 +37,11 @@ class PhaseRemoval : public RadarFunction {
     if (!IsComplex(m_image.PixelType())) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
     String name;
     RETURN_IF_FAILED(RadarUtil::GetFunctionName(step, name));
-    if (StepTaken(m_image, name.c_str()))
+    if (FindHistoryStep(m_image, name.c_str()))
       return binding.Refuse(Args::Raster, E_INVALIDARG, u"This phase has already been removed from the input raster.");
 
     RETURN_IF_FAILED(
-        DescribeRadar(binding, m_image, {.numbers = Numbers::Measured, .pixelType = TypeOfSamples(m_image)}));
+        DescribeRadar(binding, m_image, {.numbers = ResultValues::NewQuantity, .pixelType = TypeOfSamples(m_image)}));
     RadarUtil::RemoveGeodataXform(m_reference.raster->view);
     const Grid &own = m_image.raster->view.grid, &other = m_reference.raster->view.grid;
     BasicRasterDataset* const dataset = m_reference.raster->view.Dataset();

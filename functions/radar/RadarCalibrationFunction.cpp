@@ -264,9 +264,9 @@ HRESULT RadarCalibrationFunction::ReadWithFactor(const Request& request, PixelBl
     double* const power = run.power.data();
     for (std::size_t i = 0; i < count; ++i) power[i] *= m_factor;
     if (m_term != Term::None) {
-      double room[runLength];
-      const double* terms = room;
-      if (ofColumns.empty()) Terms(place.column + run.column, place.row + run.row, {room, count});
+      double buffer[runLength];
+      const double* terms = buffer;
+      if (ofColumns.empty()) Terms(place.column + run.column, place.row + run.row, {buffer, count});
       else terms = &ofColumns[static_cast<std::size_t>(run.column)];
       if (failsAtZero)
         for (std::size_t i = 0; i < count; ++i)

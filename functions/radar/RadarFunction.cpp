@@ -82,7 +82,7 @@ HRESULT ComputeSamples(const Input& image, PixelBlock& out, FunctionRef<HRESULT(
 }
 
 Output PowerOf(const Input& image) {
-  return {.numbers = Numbers::Measured,
+  return {.numbers = ResultValues::NewQuantity,
           .pixelType = Remembered(IsReal(image.PixelType()) ? rstF32 : rstComplexF32),
           .picksBands = true};
 }
@@ -97,7 +97,7 @@ String FileNameOf(const Raster& raster) {
   return String(FileOf(Ask(raster.view.Dataset(), &BasicRasterDataset::get_CompleteName).Text()));
 }
 
-ComPtr<IPropertySet> StepTaken(const Input& image, const char16_t* step) {
+ComPtr<IPropertySet> FindHistoryStep(const Input& image, const char16_t* step) {
   BasicRasterDataset* const dataset = image.raster->view.Dataset();
   bool found = false;
   ComPtr<IPropertySet> settings;
@@ -119,7 +119,7 @@ HRESULT RefuseCutImage(const Binding& binding, const Input& image, HRESULT code)
 }
 
 HRESULT RefuseCalibrated(const Binding& binding, const Input& image) {
-  const ComPtr<IPropertySet> taken = StepTaken(image, calibrationStep);
+  const ComPtr<IPropertySet> taken = FindHistoryStep(image, calibrationStep);
   if (!taken) return S_OK;
   Variant type;
   taken->GetProperty(u"CalibrationType", &type);
@@ -138,7 +138,7 @@ void RecordCalibration(Binding& binding, const Input& image, std::int32_t type) 
 
 HRESULT RefuseDenoised(const Binding& binding, const Input& image) {
   const Variant performed = SARProperties(*image.raster).Value(noiseKey);
-  if (!StepTaken(image, noiseStep) && !To<bool>(performed)) return S_OK;
+  if (!FindHistoryStep(image, noiseStep) && !To<bool>(performed)) return S_OK;
   return binding.Refuse(nullptr, E_INVALIDARG,
                         u"Thermal Noise Correction has already been performed on the input raster.");
 }

@@ -2,7 +2,7 @@
 // refer to their columns and rows, and pass its transform to the output:
 //
 //   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
-//   if (StepTaken(m_image, u"TerrainFlatten")) return binding.Refuse(nullptr, E_INVALIDARG, u"…");
+//   if (FindHistoryStep(m_image, u"TerrainFlatten")) return binding.Refuse(nullptr, E_INVALIDARG, u"…");
 //   RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));
 //   NamePowerUnit(binding);
 //   binding.DefineProcessingHistory(m_image, u"TerrainFlatten", MakePropertySet());
@@ -67,7 +67,7 @@ void NamePowerUnit(Binding& binding);
 String SensorOf(const Input& image);
 String FileNameOf(const Raster& raster);  // for the history
 // Returns the settings of a step in the image's processing history; null if it is not there.
-ComPtr<IPropertySet> StepTaken(const Input& image, const char16_t* step);
+ComPtr<IPropertySet> FindHistoryStep(const Input& image, const char16_t* step);
 std::int32_t CalibrationOf(const Input& image);  // a toviRadarCalibration, from the history
 
 // ---- steps that several functions take

@@ -71,7 +71,7 @@ HRESULT RampAndModulateFunction::Bind(Binding& binding) {
 
   String name;
   RETURN_IF_FAILED(RadarUtil::GetFunctionName(ProcessingHistoryNames::RampAndModulate, name));
-  if (BasicRasterDataset* const own = m_image.raster->view.Dataset(); own && StepTaken(m_image, name.c_str()))
+  if (BasicRasterDataset* const own = m_image.raster->view.Dataset(); own && FindHistoryStep(m_image, name.c_str()))
     RETURN_IF_FAILED(RadarUtil::GenerateUniqueName(*own, ProcessingHistoryNames::RampAndModulate, name));
   binding.DefineProcessingHistory(m_image, name.c_str(), MakePropertySet({{Args::Operation, operation}}));
   return S_OK;
@@ -115,7 +115,7 @@ HRESULT RampAndModulateFunction::Restore(const Request& request, PixelBlock& sam
         rows[i] = static_cast<double>(place.row + row) - rows[i];
       }
       m_operator.ComputeDerampingDemodulationPhase(columns, rows, phases);
-      RETURN_IF_FAILED(TurnBack(samples, first, phases));
+      RETURN_IF_FAILED(RemovePhase(samples, first, phases));
     }
     return S_OK;
   });

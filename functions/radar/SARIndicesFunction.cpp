@@ -80,7 +80,8 @@ class SARIndicesFunction final : public RadarFunction {
     m_holdsAmplitudes = StatesUnit(*used, u"Amplitude");
     m_image.raster = used;
 
-    RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.numbers = Numbers::Measured, .pixelType = rstF32, .bands = 1}));
+    RETURN_IF_FAILED(
+        DescribeRadar(binding, m_image, {.numbers = ResultValues::NewQuantity, .pixelType = rstF32, .bands = 1}));
     binding.DefineProcessingHistory(m_image, u"SARIndex",
                                     MakePropertySet({{u"Index", RadarUtil::SARIndexToString(m_index)}}));
     return S_OK;

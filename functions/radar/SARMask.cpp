@@ -289,7 +289,7 @@ HRESULT MaskBuilder::CollectFeatures(ComPtr<IGeometry>& out) const {
   const ComPtr<ISpatialReference> own = shapeField < 0 ? nullptr : (*known)[shapeField].reference;
   ShapePlacer placer(CoordsOf(place), m_reference);
   QueryFilter::Terms terms{.relation = toviEnvelopesIntersect};
-  if (DifferInPlace(m_reference, own)) {
+  if (NeedProjecting(m_reference, own)) {
     RETURN_IF_FAILED(place->Project(own));
     place->Expand(growth, growth, VARIANT_TRUE);
   }

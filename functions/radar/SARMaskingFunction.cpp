@@ -18,11 +18,11 @@ struct ISARMaskingFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(IUnknown*, DEM, .need = Need::Depends,
            .help = u"A DEM in metres, which separates land from sea, and locates the image.")
-  ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
-  ARGUMENT(ITable*, PolygonFeatureClass, .alias = u"Table", .resolves = false,
+  ARGUMENT(bool, CorrectGeoid, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
+  ARGUMENT(ITable*, PolygonFeatureClass, .alias = u"Table", .resolvesReferences = false,
            .help = u"Polygons that define the areas, instead of the land.")
-  ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = maskedSides, .putsAny = true,
-           .whenAbsent = S_OK, .onlyWith = {u"PolygonFeatureClass"},
+  ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = maskedSides,
+           .settersAcceptAny = true, .whenAbsent = S_OK, .onlyWith = {u"PolygonFeatureClass"},
            .help = u"Whether pixels outside or inside the polygons of PolygonFeatureClass become NoData.")
 };
 
@@ -89,8 +89,8 @@ HRESULT SARMaskingFunction::Bind(Binding& binding) {
       Failed(RadarUtil::GetProductID(*m_image.raster, product)))
     return binding.Refuse(Args::Raster, E_FAIL, u"The raster does not state its type of radar product.");
   m_isSicd = EqualNoCase(type, u"SICD");
-  m_sources.isGeocoded =
-      EqualNoCase(type, u"GEO") || EqualNoCase(type, u"GCOV") || StepTaken(m_image, u"GeometricTerrainCorrection");
+  m_sources.isGeocoded = EqualNoCase(type, u"GEO") || EqualNoCase(type, u"GCOV") ||
+                         FindHistoryStep(m_image, u"GeometricTerrainCorrection");
   if (m_sources.features && !elevation.raster && !m_sources.isGeocoded) WarnOfNoHeights(binding);
   m_sources.image = m_image.raster;
   m_sources.elevation = elevation.raster;

@@ -52,7 +52,7 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
               .looks = orDefault(Args::NLooks, false),
               .dampFactor = orDefault(Args::DampFactor, true)};
 
-  if (const ComPtr<IPropertySet> taken = StepTaken(m_image, u"Speckle")) {
+  if (const ComPtr<IPropertySet> taken = FindHistoryStep(m_image, u"Speckle")) {
     Variant filter;
     taken->GetProperty(u"FilterType", &filter);
     return binding.Refuse(
@@ -99,7 +99,7 @@ constexpr FunctionClass about{
     .description = u"Reduces speckle noise from Synthetic Aperture Radar imagery.",
     .help = u"Filters the speckle noise of radar images.",
     .documentVersion = 5,
-    .reads = Reads::WhatIsMeasured,  // speckle is proportional to the power
+    .reads = Reads::UnpackedValues,  // speckle is proportional to the power
 };
 
 const FunctionEntry<about, Args, SpeckleFunction> entry({.clsid = "E0A62507-3AB0-42E9-B3A0-A58CD1FF0D6E"_guid});

@@ -11,9 +11,9 @@ namespace {
 struct ITOPSARSplitFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "9FE125B7-D99E-419B-914D-2EF7602593F1"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(std::int32_t, FirstBurstIndex, .fallback = 1, .low = 1, .resolves = false,
+  ARGUMENT(std::int32_t, FirstBurstIndex, .fallback = 1, .low = 1, .resolvesReferences = false,
            .help = u"The first burst of the output, counted from 1.")
-  ARGUMENT(std::int32_t, LastBurstIndex, .fallback = 1, .low = 1, .high = 9999, .resolves = false,
+  ARGUMENT(std::int32_t, LastBurstIndex, .fallback = 1, .low = 1, .high = 9999, .resolvesReferences = false,
            .help = u"The last burst of the output, counted from 1.")
 };
 
@@ -92,7 +92,8 @@ class TOPSARSplitFunction final : public RadarFunction {
       grid.extent.ymax = top - static_cast<double>(firstRow) * height;
       grid.extent.ymin = grid.extent.ymax - rows * height;
     }
-    RETURN_IF_FAILED(binding.Describe(m_image, {.numbers = Numbers::Some, .cells = Cells::Own, .grid = grid}));
+    RETURN_IF_FAILED(
+        binding.Describe(m_image, {.numbers = ResultValues::SomeFromInput, .cells = Cells::Own, .grid = grid}));
     binding.DefineKeyProperty(u"SAR_Product_Rows", rows);
     return transform ? PlaceOnMap(binding, *transform, grid) : S_OK;
   }

@@ -16,9 +16,9 @@ struct ITerrainFlattenFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "97416523-7D95-407B-BCC3-452313421E16"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"A Sentinel-1 image that is calibrated to beta nought.")
   ARGUMENT(IUnknown*, DEM, .help = u"A DEM of the ground, in metres.")
-  ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
+  ARGUMENT(bool, CorrectGeoid, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
   ARGUMENT_PUT_FIRST(std::int32_t, CalibrationType, .fallback = flattenToSigma, .choices = flattenedQuantities,
-                     .takesOthers = true, .resolves = false, .whenAbsent = S_OK,
+                     .acceptsOtherNumbers = true, .resolvesReferences = false, .whenAbsent = S_OK,
                      .help =
                          u"The reference area of the backscatter: on the ground (SigmaNought) or perpendicular to the "
                          u"beam (GammaNought).")
@@ -40,8 +40,8 @@ class TerrainFlattenFunction final : public RadarFunction {
     const bool isAboveSea =
         AreHeightsAboveSea(binding, Args::CorrectGeoid, elevation.raster.Get(), m_image.raster->view.grid);
     RETURN_IF_FAILED(TakeMetres(binding, Args::DEM, elevation.raster));
-    RETURN_IF_FAILED(DescribeRadar(binding, m_image,
-                                   {.numbers = Numbers::Measured, .pixelType = Forced(rstF32), .picksBands = true}));
+    RETURN_IF_FAILED(DescribeRadar(
+        binding, m_image, {.numbers = ResultValues::NewQuantity, .pixelType = Forced(rstF32), .picksBands = true}));
 
     BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
     const bool isGamma = Args::CalibrationType(binding) == flattenToGamma;
@@ -66,7 +66,7 @@ class TerrainFlattenFunction final : public RadarFunction {
  private:
   HRESULT CheckHistory(const Binding& binding) const {
     const String beta = RadarUtil::CalibrationToString(toviBetaNought);
-    if (StepTaken(m_image, flatteningStep))
+    if (FindHistoryStep(m_image, flatteningStep))
       return binding.Refuse(nullptr, E_INVALIDARG, u"Terrain Flatten has already been performed on the input raster.");
     const std::int32_t calibration = CalibrationOf(m_image);
     if (calibration == toviBetaNought) return S_OK;

@@ -147,7 +147,8 @@ HRESULT ReflectanceFunction::Bind(Binding& binding) {
   const OutputType type = m_isAlbedo ? Forced(rstF32)
                           : isPacked ? OutputType(rstF32)
                                      : Remembered(StoredType(m_input.PixelType()));
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = type, .picksBands = true}));
+  RETURN_IF_FAILED(
+      binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .pixelType = type, .picksBands = true}));
   ChooseScale(binding);
   const bool isStoredWhole = m_packings.empty() && !m_isAlbedo;
   if (!isStoredWhole && binding.Typed<IReflectanceFunctionArguments>())
@@ -384,7 +385,7 @@ constexpr FunctionClass about{
     .help = u"Reflectance from the digital numbers (DN) of a satellite image.",
     .takesAnyArguments = true,
     .documentVersion = 5,
-    .reads = Reads::WhatIsStored,
+    .reads = Reads::StoredValues,
 };
 
 const FunctionEntry<about, Args, ReflectanceFunction> entry({.clsid = "082DC874-8ACC-4FD8-A1D1-AEAF73CA899A"_guid});

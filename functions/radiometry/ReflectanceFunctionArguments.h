@@ -46,10 +46,10 @@ struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
                          u"The offset that is added after ScaleFactor. Default: 0 if ScaleFactor is given or pixels "
                          u"have 8 bits, otherwise 5000.")
   ARGUMENT_ROW(
-      ILongArray*, BOA_Add_OffsetValues, .resolves = false, .forEachBand = 1,
+      ILongArray*, BOA_Add_OffsetValues, .resolvesReferences = false, .forEachBand = 1,
       .help =
           u"For Sentinel-2, a number per band that is added to the values. The metadata of the image have priority.")
-  ARGUMENT_ROW(IDoubleArray*, BOA_QuantificationValues, .resolves = false, .forEachBand = 1,
+  ARGUMENT_ROW(IDoubleArray*, BOA_QuantificationValues, .resolvesReferences = false, .forEachBand = 1,
                .help =
                    u"For Sentinel-2, a number per band that divides the values, usually 10000. The metadata of the "
                    u"image have priority.")

@@ -60,7 +60,7 @@ HRESULT FindColours(const Binding& binding, const Input& image, std::vector<std:
   colours = {0, 1, 2};
   if (count == 3) return S_OK;
   const std::vector<std::int32_t> usual = count == 8 ? std::vector{4, 2, 1} : std::vector{2, 1, 0};
-  return FindLight(binding, image, {light, usual, u"Reorder the bands with ExtractBand first."}, colours);
+  return FindSpectralBands(binding, image, {light, usual, u"Reorder the bands with ExtractBand first."}, colours);
 }
 
 // Moves red, green and blue before the other bands.
@@ -118,7 +118,7 @@ class RemoveHazeFunction final : public RasterFunction {
   HRESULT FindDarkestOfTiles(const Raster& image, std::int64_t column, std::int64_t row, std::int32_t tiles,
                              std::shared_ptr<const std::vector<double>>& out) const;
   HRESULT SubtractHazeOfTiles(const Request& request, PixelBlock& colours, bool wantsHaze) const;
-  HRESULT LearnLight(const Input& slice, Airlight& out) const;
+  HRESULT EstimateAirlight(const Input& slice, Airlight& out) const;
   HRESULT RemoveHaze(const Request& request, PixelBlock& image, bool wantsHaze, ComPtr<PixelBlock>& colours) const;
 
   Input m_input;
@@ -148,7 +148,7 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   const bool isVeil = m_method == toviHazeDarkChannel;
   if (isVeil) m_darkness = FindDarkValue(*m_input.raster);
   KeepPacking(binding, m_input, isVeil ? 0 : colourCount);
-  return binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = Only(m_input.PixelType())});
+  return binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .pixelType = Only(m_input.PixelType())});
 }
 
 // Returns the side of the dark channel's cells. They have 2 × 2 pixels for the haze layer of large images.
@@ -180,7 +180,7 @@ HRESULT ReadWithSurroundings(const Input& input, const Request& request, const B
 }
 
 // Finds the colour of the haze, which is the same in the whole image. Uses a sample of large images.
-HRESULT RemoveHazeFunction::LearnLight(const Input& slice, Airlight& out) const {
+HRESULT RemoveHazeFunction::EstimateAirlight(const Input& slice, Airlight& out) const {
   constexpr std::int32_t sampleSide = 1000, smallestWindow = 3;
   Input sample = slice;
   sample.raster = slice.raster->Copy();
@@ -277,7 +277,8 @@ HRESULT RemoveHazeFunction::RemoveHaze(const Request& request, PixelBlock& image
   std::shared_ptr<const Airlight> light;
   if (m_method == toviHazeDarkChannel) {
     const Input slice = m_input.SliceOf(request);
-    RETURN_IF_FAILED(m_lights.Get({slice.raster}, light, [&](Airlight& fresh) { return LearnLight(slice, fresh); }));
+    RETURN_IF_FAILED(
+        m_lights.Get({slice.raster}, light, [&](Airlight& fresh) { return EstimateAirlight(slice, fresh); }));
     for (std::size_t i = 0; i < window.factors.size() && *light; ++i) window.factors[i] = 1 / (**light)[i];
   }
   DarkChannel dark(image.Width(), image.Height(), window);
@@ -314,7 +315,7 @@ constexpr FunctionClass about{
     .description = u"Remove Haze Function",
     .help = u"Removes haze from a colour image.",
     .documentVersion = 6,
-    .reads = Reads::WhatIsStored,
+    .reads = Reads::StoredValues,
     .isOffered = false,
 };
 

@@ -30,7 +30,7 @@ static HRESULT BuildSeedRecordSet(IJSONArray* seeds, std::span<const String> nam
       for (const String& name : names) fields->Add({.name = name, .type = toviFieldDouble});
       table = MakeMemoryTable(fields);
     }
-    if (DifferInPlace(ReferenceOf(point), reference)) RETURN_IF_FAILED(point->Project(reference));
+    if (NeedProjecting(ReferenceOf(point), reference)) RETURN_IF_FAILED(point->Project(reference));
     RETURN_IF_FAILED(table->CreateRow(&row));
     RETURN_IF_FAILED(row.Query<IFeatureRow>()->putref_Shape(point));
     for (std::size_t i = 0; i < names.size(); ++i) {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/pixels/PixelBlock.h"
-#include "platform/parallel/KeptParts.h"
+#include "platform/parallel/PartCache.h"
 
 namespace tovi {
 
@@ -39,7 +39,7 @@ struct RegionGrowing {
   CellRange cells;                        // of the raster; beyond them nothing grows
   ReadCells read;                         // all bands of the raster, in its own type
   // A cache of the regions, by seed. Each region grows when a block first needs it.
-  const KeptParts& grown;
+  const PartCache& grown;
 
   // Fills a block of the raster's type, from (column, row) on, with all bands.
   HRESULT Read(std::int64_t column, std::int64_t row, PixelBlock& out) const;

@@ -140,7 +140,7 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
   m_onlyBoundaries = Args::BoundariesOnly(binding);
 
   RETURN_IF_FAILED(binding.Describe(
-      m_input, {.numbers = Numbers::Codes, .cells = Cells::OfReaderOnAnyMap, .pixelType = Only(rstU8)}));
+      m_input, {.numbers = ResultValues::Codes, .cells = Cells::OfReaderOnAnyMap, .pixelType = Only(rstU8)}));
   if (!m_onlyBoundaries) binding.KeepColours(m_input);
   return binding.info->put_NoData(Variant(std::uint8_t{0}));
 }
@@ -148,7 +148,7 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
 // Returns the frame around a block, as far as the input reaches.
 Border SegmentMeanShiftFunction::FrameAround(const Request& request, const PixelBlock& out) const {
   const Grid& grid = request.grid;
-  const bool isElsewhere = DifferInPlace(grid.reference, m_cells.reference);
+  const bool isElsewhere = NeedProjecting(grid.reference, m_cells.reference);
   const auto frame = [&](double distance, double cell) {
     return isElsewhere ? m_frame
                        : static_cast<std::int32_t>(std::clamp(std::ceil(distance / cell), 0.0, 1.0 * m_frame));
@@ -202,7 +202,7 @@ constexpr FunctionClass about{
     .pixelType = rstU8,
     .workingBlockSize = {tileSide, tileSide},
     .worksByBlock = true,
-    .reads = Reads::WhatIsStored,
+    .reads = Reads::StoredValues,
 };
 
 const FunctionEntry<about, Args, SegmentMeanShiftFunction> entry({.clsid = "15154021-9D77-4C16-875F-BCBA6B9341D9"_guid,

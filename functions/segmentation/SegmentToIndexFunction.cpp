@@ -21,7 +21,7 @@ class SegmentToIndexFunction final : public RasterFunction {
     m_frame = Args::AddedFrameWidth(binding);
     if (m_frame < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
     const Grid& grid = m_input.raster->view.grid;
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes, .pixelType = Only(rstS32)}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::Codes, .pixelType = Only(rstS32)}));
     // Keeps the NoData value, unless it may be the number of a segment.
     const Variant& noData = m_input.raster->view.noData;
     const bool mayBeNegative = std::int64_t{grid.columns} * grid.rows > std::numeric_limits<std::int32_t>::max();
@@ -40,7 +40,7 @@ class SegmentToIndexFunction final : public RasterFunction {
     SegmentIndexes found;
     RETURN_IF_FAILED(CreateIndexBlockFromSegmentBlock(*segments, *indexes, found));
     std::vector<std::int32_t> numbers;
-    RETURN_IF_FAILED(NumberSegments(found, request.Grown(frame.left, frame.above), segments->Width(), numbers));
+    RETURN_IF_FAILED(NumberSegments(found, request.WithBorder(frame.left, frame.above), segments->Width(), numbers));
 
     out.Clear();
     for (std::int32_t band = 0; band < out.Bands(); ++band)
@@ -93,7 +93,7 @@ constexpr FunctionClass about{
     .dataType = c_value_Thematic,
     .workingBlockSize = {1024, 512},
     .worksByBlock = true,
-    .reads = Reads::WhatIsStored,
+    .reads = Reads::StoredValues,
     .isOffered = false,
 };
 

@@ -16,17 +16,17 @@ struct ISpectralAngleMapperFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8F166F2F-F55B-4A87-B1FD-0EA17F25B10D"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"A multispectral or hyperspectral image, in the unit of the spectra.")
   // A path, or the definition's JSON itself.
-  ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .resolves = false, .need = Need::Depends,
+  ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .resolvesReferences = false, .need = Need::Depends,
            .help =
                u"A JSON file with the spectra of the classes, in the form of SpectralProfileDefinition, with one value "
                u"per band.")
-  ARGUMENT_ROW(String, SpectralProfileDefinition, .resolves = false, .need = Need::Depends, .form = formOfSpectra,
-               .help = u"The spectra of the classes in JSON, instead of a file.")
+  ARGUMENT_ROW(String, SpectralProfileDefinition, .resolvesReferences = false, .need = Need::Depends,
+               .form = formOfSpectra, .help = u"The spectra of the classes in JSON, instead of a file.")
   virtual HRESULT get_SpectralProfileDefinition(IJSONObject** out) = 0;
   virtual HRESULT put_SpectralProfileDefinition(IJSONObject* json) = 0;
-  ARGUMENT(double, Threshold, .fallback = 2, .resolves = false, .isIdle = true)
+  ARGUMENT(double, Threshold, .fallback = 2, .resolvesReferences = false, .isIdle = true)
   ARGUMENT_ROW(
-      ITable*, TrainingFeature, .alias = u"Table", .resolves = false, .need = Need::Depends,
+      ITable*, TrainingFeature, .alias = u"Table", .resolvesReferences = false, .need = Need::Depends,
       .help =
           u"Polygons over known examples of each class, whose mean spectra are used instead of a file. The field Value "
           u"has the number of the class, and Classname its name, which becomes the name of its band.")
@@ -69,8 +69,8 @@ HRESULT SpectralAngleMapperFunction::Bind(Binding& binding) {
     if (LengthOf({&m_classes.values[first], bands}) == 0)
       return binding.Refuse(Args::SpectralProfileFile, E_INVALIDARG, u"A class has no spectrum.");
   binding.NameBands(m_classes.names);
-  RETURN_IF_FAILED(
-      binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = rstF64, .bands = m_classes.Count()}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_input, {.numbers = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_classes.Count()}));
   return binding.info->put_BandCount(m_classes.Count());
 }
 

@@ -16,7 +16,7 @@ struct ISpectralConversionFunctionArguments : ArgumentsInterface {
 };
 struct ISpectralConversionFunctionArguments2 : Interface<ISpectralConversionFunctionArguments> {
   static constexpr GUID iid = "071550CE-88C6-4510-86F2-B074139DECC1"_guid;
-  ARGUMENT(bool, IsPseudoColorOutput, .resolves = false, .whenAbsent = S_OK,
+  ARGUMENT(bool, IsPseudoColorOutput, .resolvesReferences = false, .whenAbsent = S_OK,
            .help = u"Whether up to three bands of the output are named pseudo red, green and blue.")
 };
 
@@ -48,7 +48,8 @@ class SpectralConversionFunction final : public RasterFunction {
     }
     const auto isFraction = [](double weight) { return weight != std::floor(weight); };
     const bool givesFractions = std::ranges::any_of(m_matrix, isFraction) && !IsImage(*m_input.raster);
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .givesFractions = givesFractions}));
+    RETURN_IF_FAILED(
+        binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .givesFractions = givesFractions}));
     PixelRange range{};
     for (std::size_t row = 0; row < bands; ++row) {
       const PixelRange sums = RangeOfSums(std::span(m_matrix).subspan(row * bands, bands), m_input.PixelType());

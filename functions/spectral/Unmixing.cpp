@@ -124,8 +124,8 @@ FOR_WIDE_VECTORS void NonNegativeUnmixing::SolveFull(double* products, std::int6
 
 FOR_WIDE_VECTORS void NonNegativeUnmixing::Project(const double* values, std::int64_t stride, std::int64_t count,
                                                    double* products) const {
-  std::vector<double> room(static_cast<std::size_t>(count));
-  double* __restrict const centred = room.data();
+  std::vector<double> buffer(static_cast<std::size_t>(count));
+  double* __restrict const centred = buffer.data();
   for (std::size_t k = 0; k < m_count; ++k) std::fill_n(products + static_cast<std::int64_t>(k) * stride, count, 0.0);
   for (std::size_t band = 0; band < m_bands; ++band, values += stride) {
     for (std::int64_t i = 0; i < count; ++i) centred[i] = values[i] - m_origin[band];

@@ -16,17 +16,18 @@ struct ISelectionFunctionArguments : ArgumentsInterface {
   ARGUMENT(
       IUnknown*, UniqueValues, .kind = ArgumentKind::DoubleArray, .need = Need::Depends,
       .help = u"The selected values: their pixels become 1, all others NoData. A whole number like 3 also selects 3.7.")
-  ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolves = false, .need = Need::Depends, .onlyWithout = u"UniqueValues",
+  ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolvesReferences = false, .need = Need::Depends,
+               .onlyWithout = u"UniqueValues",
                .help =
                    u"A condition that selects rows of the raster's attribute table, if UniqueValues is not given. "
                    u"Selected pixels do not change, all others become NoData.")
   ARGUMENT_GET(IQueryFilter*, get_QueryFilter, QueryFilter)
   ARGUMENT_PUT(IUnknown*, put_QueryFilter, QueryFilter)
-  ARGUMENT_ROW(Variant, TableSourceRasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false,
+  ARGUMENT_ROW(Variant, TableSourceRasterInfo, .kind = ArgumentKind::RasterInfo, .resolvesReferences = false,
                .help =
                    u"A raster whose cells are selected instead of values. UniqueValues then has cell numbers, counted "
                    u"row by row from 1.")
-  ARGUMENT_ROW(IDoubleArray*, MaxValOIDs, .kind = ArgumentKind::LongArray, .resolves = false,
+  ARGUMENT_ROW(IDoubleArray*, MaxValOIDs, .kind = ArgumentKind::LongArray, .resolvesReferences = false,
                .onlyWith = {u"TableSourceRasterInfo"},
                .help = u"The numbers of selected cells in TableSourceRasterInfo that become 2, instead of 1.")
 };
@@ -121,7 +122,7 @@ HRESULT SelectionFunction::Bind(Binding& binding) {
   }
   m_largest = {Args::MaxValOIDs(binding), true};
 
-  const Numbers numbers = m_marksAsOne ? Numbers::Codes : Numbers::Some;
+  const ResultValues numbers = m_marksAsOne ? ResultValues::Codes : ResultValues::SomeFromInput;
   if (!showsCells) return binding.Describe(m_input, {.numbers = numbers, .pixelDecision = PixelDecision::Validity});
   return binding.Describe(
       m_input, {.numbers = numbers, .cells = Cells::OfReaderOnAnyMap, .pixelType = Forced(rstU8), .bands = 1});

@@ -40,11 +40,11 @@ struct ITableFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "02E11CA1-FA17-4BE1-A31A-C7C91DBD031A"_guid;
   ARGUMENT(IUnknown*, Raster, .widest = rstS32, .help = u"A raster of classes, with one band of whole numbers.")
   // Also accepts a record set.
-  ARGUMENT(IUnknown*, AttributeTable, .kind = ArgumentKind::Table, .resolves = false,
+  ARGUMENT(IUnknown*, AttributeTable, .kind = ArgumentKind::Table, .resolvesReferences = false,
            .help =
                u"A table with a row for each class. The column Value has the number of the class; Red, Green and Blue "
                u"have its colour.")
-  ARGUMENT_ROW(IUnknown*, AttributeTableAsRecordSet, .kind = ArgumentKind::Table, .resolves = false,
+  ARGUMENT_ROW(IUnknown*, AttributeTableAsRecordSet, .kind = ArgumentKind::Table, .resolvesReferences = false,
                .help = u"The rows in JSON, if AttributeTable cannot be opened.")
 };
 
@@ -113,7 +113,7 @@ class TableFunction final : public RasterFunction {
     if (table && (Failed(table->FindField(u"Value", &valueField)) || valueField < 0))
       binding.Warn(
           u"The table has no column Value, so rows count as 0, 1, 2 … Rename the column with the classes to Value.");
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::AllFromInput}));
     return table ? binding.info->put_AttributeTable(table.Query<IUnknown>()) : S_OK;
   }
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }

@@ -18,7 +18,7 @@ struct Args : ArgumentsInterface {
                    u"neighbour at a corner is NoData, the aspect is up to 10 degrees off.")
   ARGUMENT_ROW(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
                .isIdle = true)
-  ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .isUnset = true, .isIdle = true)
+  ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .defaultMeansAbsent = true, .isIdle = true)
 };
 
 class AspectFunction final : public RasterFunction {
@@ -37,7 +37,7 @@ class AspectFunction final : public RasterFunction {
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
     // Aspects must not be averaged, because the mean of 1 and 359 degrees is not south.
     RETURN_IF_FAILED(binding.Describe(
-        m_input, {.numbers = Numbers::Codes, .cells = CellsOfSlopes(binding, m_input), .pixelType = rstS16}));
+        m_input, {.numbers = ResultValues::Codes, .cells = CellsOfSlopes(binding, m_input), .pixelType = rstS16}));
     binding.StateUnit(u"degree");
     return S_OK;
   }

@@ -56,7 +56,7 @@ HRESULT ContourFunction::Bind(Binding& binding) {
     default: return binding.Refuse(Args::ContourType, E_NOTIMPL);
   }
   const bool isSurface = m_type == toviContourSmoothSurface;  // lines and zones are drawn at the reader's resolution
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured,
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::NewQuantity,
                                               .cells = isSurface ? Cells::OfDistantReader : Cells::OfReaderOnAnyMap,
                                               .pixelType = Forced(type)}));
   if (isSurface && m_zFactor == 1) KeepUnit(binding, UnitOf::Choices, {&m_input});
@@ -77,7 +77,8 @@ HRESULT ContourFunction::Smooth(const Input& input, const Request& request, Pixe
                                 std::int32_t border) const {
   const auto reach = static_cast<std::int32_t>(m_weights.size() / 2);
   ComPtr<PixelBlock> in;
-  RETURN_IF_FAILED(input.Read(request.Grown(border, border), surface, 1, input.TypeWithFractions(request), in, reach));
+  RETURN_IF_FAILED(
+      input.Read(request.WithBorder(border, border), surface, 1, input.TypeWithFractions(request), in, reach));
   SmoothBand({*in, 0}, m_weights, m_weights, m_zFactor, surface, 0, Store::RoundClamp);
   return S_OK;
 }
@@ -110,7 +111,7 @@ bool ShowsWholeSlice(const Request& request, const PixelBlock& block, const Inpu
   const Grid& grid = slice.raster->view.grid;
   return CountsWhole(*slice.raster) && request.column == 0 && request.row == 0 && block.Width() == grid.columns &&
          block.Height() == grid.rows && request.grid.HasCellsOf(grid) &&
-         !DifferInPlace(request.grid.reference, grid.reference);
+         !NeedProjecting(request.grid.reference, grid.reference);
 }
 
 HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {

@@ -12,7 +12,7 @@ inline constexpr Choice contourTypes[] = {
 struct IContourFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8662CBB7-5777-42FF-A764-26DDD8F1B87A"_guid;
   ARGUMENT(IUnknown*, DEM, .alias = u"Raster", .help = u"A DEM. Only its first band is used.")
-  ARGUMENT(double, SigmaGaussian, .fallback = 2.5, .low = 0, .raises = true,
+  ARGUMENT(double, SigmaGaussian, .fallback = 2.5, .low = 0, .raisesToLowest = true,
            .help =
                u"How much the DEM is smoothed first: the standard deviation of a Gaussian filter in pixels. 0 does not "
                u"smooth.")
@@ -25,13 +25,13 @@ struct IContourFunctionArguments : ArgumentsInterface {
   ARGUMENT(double, ZBase, .onlyWith = {u"ContourType", {toviContourLines, toviContourFill}},
            .help = u"The elevation from which contours are counted.")
   ARGUMENT(
-      std::int32_t, NumberOfContours, .low = 0, .raises = true,
+      std::int32_t, NumberOfContours, .low = 0, .raisesToLowest = true,
       .onlyWith = {u"ContourType", {toviContourLines, toviContourFill}},
       .help = u"The approximate number of contours in the whole raster, at round intervals. 0 uses ContourInterval.")
   ARGUMENT(double, ContourInterval, .fallback = 100, .onlyWith = {u"ContourType", {toviContourLines, toviContourFill}},
            .onlyWithout = u"NumberOfContours",
            .help = u"The contour interval, in the unit of the heights after ZFactor.")
-  ARGUMENT(std::int32_t, NthContourLineInBold, .fallback = 5, .low = 0, .raises = true,
+  ARGUMENT(std::int32_t, NthContourLineInBold, .fallback = 5, .low = 0, .raisesToLowest = true,
            .onlyWith = {u"ContourType", {toviContourLines}},
            .help = u"Every how many contours one is bold, counted from ZBase. 0: none.")
   ARGUMENT(

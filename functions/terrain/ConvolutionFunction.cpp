@@ -45,9 +45,9 @@ struct IConvolutionFunctionArguments : ArgumentsInterface {
                      .help =
                          u"The kernel. Own uses the weights in Kernel, and None returns the raster unchanged. If "
                          u"Kernel is given, the default is Own.")
-  ARGUMENT_PUT_FIRST(std::int32_t, Columns, .low = 1, .high = longestKernelSide, .putsAny = true,
+  ARGUMENT_PUT_FIRST(std::int32_t, Columns, .low = 1, .high = longestKernelSide, .settersAcceptAny = true,
                      .help = u"The number of columns of Kernel. Default: 3.")
-  ARGUMENT_PUT_FIRST(std::int32_t, Rows, .low = 1, .high = longestKernelSide, .putsAny = true,
+  ARGUMENT_PUT_FIRST(std::int32_t, Rows, .low = 1, .high = longestKernelSide, .settersAcceptAny = true,
                      .help = u"The number of rows of Kernel. Default: 3.")
   ARGUMENT(IDoubleArray*, Kernel,
            .help =
@@ -98,9 +98,9 @@ class ConvolutionFunction final : public RasterFunction {
     const auto hasFractions = [&] { return std::ranges::any_of(kernel.weights, isFraction); };
     RETURN_IF_FAILED(binding.Describe(
         // Reads the input in the requested pixel type, so that a wider one is not limited by the input's own.
-        m_input, {.numbers = type == toviKernelNone ? Numbers::All
-                             : looksAlike           ? Numbers::Mixed
-                                                    : Numbers::Measured,
+        m_input, {.numbers = type == toviKernelNone ? ResultValues::AllFromInput
+                             : looksAlike           ? ResultValues::SameQuantity
+                                                    : ResultValues::NewQuantity,
                   .cells = Cells::OfDistantReader,
                   .givesFractions = hasFractions() && (looksAlike || !IsImage(*m_input.raster)),
                   .roundsSilently = !isMean,

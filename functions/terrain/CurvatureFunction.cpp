@@ -46,9 +46,9 @@ class CurvatureFunction final : public RasterFunction {
     LeaveOutMissingHeights(m_input);
     RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
     m_input.raster->view.overviewStep = 0.5;
-    return binding.Describe(
-        m_input,
-        {.numbers = Numbers::Measured, .cells = CellsOfSlopes(binding, m_input), .pixelType = Remembered(rstF32)});
+    return binding.Describe(m_input, {.numbers = ResultValues::NewQuantity,
+                                      .cells = CellsOfSlopes(binding, m_input),
+                                      .pixelType = Remembered(rstF32)});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

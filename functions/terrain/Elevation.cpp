@@ -2,7 +2,7 @@
 
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/binding/Unplaced.h"
+#include "platform/pelmora/binding/GeoreferenceCheck.h"
 
 namespace tovi {
 
@@ -38,7 +38,7 @@ static void WarnOfDegrees(const Binding& binding, const Input& input) {
 
 Cells CellsOfSlopes(const Binding& binding, const Input& input, Depths depths) {
   WarnOfDegrees(binding, input);
-  if (depths == Depths::Turned && HoldsDepths(*input.raster))
+  if (depths == Depths::WithWarning && HoldsDepths(*input.raster))
     binding.Warn(
         u"The raster holds depths, so slopes face the wrong way. Convert it to heights: LocalOperation with "
         u"Operation=Negate.");

@@ -16,12 +16,13 @@ HRESULT OpenElevation(Binding& binding, const char16_t* argument, rstResamplingT
 HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* argument, rstResamplingTypes resampling,
                       Input& out);
 
-// Slopes of depths are as steep as those of heights, but face the opposite way. `Turned` gives a warning, `Serve` none.
-enum class Depths { Turned, Serve };
+// Slopes of depths are as steep as those of heights, but face the opposite way. `WithWarning` gives a warning,
+// `WithoutWarning` none.
+enum class Depths { WithWarning, WithoutWarning };
 
 // Returns the cells on which slopes of the input are computed, and warns of degrees and depths. The native cells of
 // images that are rotated or placed by control points have no size on the ground, so these use the grid of the map.
-Cells CellsOfSlopes(const Binding& binding, const Input& input, Depths depths = Depths::Turned);
+Cells CellsOfSlopes(const Binding& binding, const Input& input, Depths depths = Depths::WithWarning);
 
 // Returns whether the raster has a cell size. A new raster has none yet.
 bool HasCells(const Input& input);

@@ -41,7 +41,7 @@ struct IFlowDirectionFunctionArguments : ArgumentsInterface {
                u"northeast. If several are equally steep, it returns the first of them. If none leads down, it returns "
                u"the sum of the level ones. Drop returns the descent in percent. Vector returns both, or 0 if several "
                u"are equally steep. The others return records for all eight directions.")
-  ARGUMENT(bool, ForceFlow, .resolves = false,
+  ARGUMENT(bool, ForceFlow, .resolvesReferences = false,
            .help =
                u"Whether water beside NoData cells always flows towards them. Otherwise, it does so only if no other "
                u"direction leads down.")
@@ -151,7 +151,7 @@ HRESULT FlowDirectionFunction::Bind(Binding& binding) {
   const Form& form = forms[m_form - 1];
   if (form.content) binding.DefineKeyProperty(c_name_DataType, form.content);
   m_input.raster->view.overviewStep = 0.5;
-  return binding.Describe(m_input, {.numbers = Numbers::Codes,
+  return binding.Describe(m_input, {.numbers = ResultValues::Codes,
                                     .cells = CellsOfSlopes(binding, m_input),
                                     .pixelType = form.pixelType,
                                     .bands = m_form == toviFlowDirectionVector ? 2 : 1,

@@ -39,7 +39,7 @@ class HillshadeFunction final : public RasterFunction {
     m_type = Args::HillshadeType(binding);
     if (m_type == toviHillshadeReserved) return binding.Refuse(Args::HillshadeType, E_NOTIMPL);
     return binding.Describe(
-        m_input, {.numbers = Numbers::Measured, .cells = CellsOfSlopes(binding, m_input), .pixelType = rstU8});
+        m_input, {.numbers = ResultValues::NewQuantity, .cells = CellsOfSlopes(binding, m_input), .pixelType = rstU8});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -33,9 +33,10 @@ class SAIFunction final : public RasterFunction {
     RETURN_IF_FAILED(OpenElevation(binding, Args::DEM, rstBilinear, m_input));
     if (!HasCells(m_input)) return binding.Refuse(Args::DEM, E_INVALIDARG);
     RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes,  // a mean of packed numbers has no meaning
-                                                .cells = CellsOfSlopes(binding, m_input),
-                                                .pixelType = rstU32}));
+    RETURN_IF_FAILED(
+        binding.Describe(m_input, {.numbers = ResultValues::Codes,  // a mean of packed numbers has no meaning
+                                   .cells = CellsOfSlopes(binding, m_input),
+                                   .pixelType = rstU32}));
     m_zFactor = Args::ZFactor(binding);
     ComPtr<ISpatialReference> reference;
     binding.info->get_SpatialReference(&reference);

@@ -15,8 +15,9 @@ struct ISlopeFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, DEM, .alias = u"Raster", .help = helpOfSlopingHeights)
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = helpOfZFactor)
   ARGUMENT(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
-           .resolves = false, .whenAbsent = S_OK, .isIdle = true)
-  ARGUMENT(std::int32_t, DeviceId, .fallback = -1, .resolves = false, .isUnset = true, .isIdle = true)
+           .resolvesReferences = false, .whenAbsent = S_OK, .isIdle = true)
+  ARGUMENT(std::int32_t, DeviceId, .fallback = -1, .resolvesReferences = false, .defaultMeansAbsent = true,
+           .isIdle = true)
 };
 
 }  // namespace tovi

@@ -10,12 +10,12 @@
 namespace tovi {
 
 // Merge sort. Calls pass(others, element) if an element moves before others, and returns how many pairs were swapped.
-// `room` is working memory.
+// `buffer` is working memory.
 template <class T, class Less, class Pass>
-std::int64_t SortCounting(std::span<T> values, std::vector<T>& room, const Less& isLess, const Pass& pass) {
+std::int64_t SortCounting(std::span<T> values, std::vector<T>& buffer, const Less& isLess, const Pass& pass) {
   const std::size_t count = values.size();
-  room.resize(std::max(room.size(), count));
-  T *from = values.data(), *to = room.data();
+  buffer.resize(std::max(buffer.size(), count));
+  T *from = values.data(), *to = buffer.data();
   std::int64_t passed = 0;
   for (std::size_t length = 1; length < count; length *= 2) {
     for (std::size_t start = 0; start < count; start += 2 * length) {
@@ -39,8 +39,8 @@ std::int64_t SortCounting(std::span<T> values, std::vector<T>& room, const Less&
   return passed;
 }
 template <class T, class Less>
-std::int64_t SortCounting(std::span<T> values, std::vector<T>& room, const Less& isLess) {
-  return SortCounting(values, room, isLess, [](std::span<const T>, const T&) {});
+std::int64_t SortCounting(std::span<T> values, std::vector<T>& buffer, const Less& isLess) {
+  return SortCounting(values, buffer, isLess, [](std::span<const T>, const T&) {});
 }
 
 }  // namespace tovi

@@ -74,8 +74,8 @@ HRESULT RasterCorrelationFunction::Bind(Binding& binding) {
   const std::vector<String> names = BandNames();
   binding.NameBands(names);
   m_bands = static_cast<std::int32_t>(std::max<std::size_t>(names.size(), 1));
-  return binding.Describe(m_first,
-                          {.numbers = Numbers::Measured, .pixelType = rstF64, .bands = m_bands, .slices = nullptr});
+  return binding.Describe(
+      m_first, {.numbers = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_bands, .slices = nullptr});
 }
 
 // A single coefficient has no name.

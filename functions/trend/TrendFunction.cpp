@@ -33,23 +33,24 @@ struct ITrendFunctionArguments : ArgumentsInterface {
 
 struct ITrendFunctionArguments2 : Interface<ITrendFunctionArguments> {
   static constexpr GUID iid = "534CFE4B-C42C-4282-9FFB-61A84A1D2705"_guid;
-  ARGUMENT(String, DimensionValues, .resolves = false, .need = Need::Depends,
+  ARGUMENT(String, DimensionValues, .resolvesReferences = false, .need = Need::Depends,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByValue}}, .separator = u";",
            .help = u"The values of the dimension for which the trend is predicted, like \"2030-01-01;2030-07-01\".")
-  ARGUMENT(toviDimensionDefinitionType, DimensionDefinitionType, .choices = dimensionDefinitionTypes, .putsAny = true,
-           .resolves = false, .whenAbsent = S_OK,
+  ARGUMENT(toviDimensionDefinitionType, DimensionDefinitionType, .choices = dimensionDefinitionTypes,
+           .settersAcceptAny = true, .resolvesReferences = false, .whenAbsent = S_OK,
            .help =
                u"ByValue predicts for DimensionValues. ByInterval predicts in equal steps from DimensionStart to "
                u"DimensionEnd.")
-  ARGUMENT(String, DimensionStart, .resolves = false,
+  ARGUMENT(String, DimensionStart, .resolvesReferences = false,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"The first prediction of ByInterval, like \"2030-01-01\".")
-  ARGUMENT(String, DimensionEnd, .resolves = false, .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
+  ARGUMENT(String, DimensionEnd, .resolvesReferences = false,
+           .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"The end of ByInterval, like \"2035-01-01\".")
-  ARGUMENT(double, DimensionInterval, .fallback = 1, .low = 0, .resolves = false,
+  ARGUMENT(double, DimensionInterval, .fallback = 1, .low = 0, .resolvesReferences = false,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"The step between predictions of ByInterval, in the unit DimensionUnit.")
-  ARGUMENT(String, DimensionUnit, .resolves = false,
+  ARGUMENT(String, DimensionUnit, .resolvesReferences = false,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"The unit of DimensionInterval, like \"months\". Default: the unit of the dimension.")
 };
@@ -142,7 +143,7 @@ HRESULT TrendFunction::Bind(Binding& binding) {
 HRESULT TrendFunction::BindSurface(Binding& binding) {
   m_isPlane = Args::PlaneParameters.IsGiven(binding);
   if (!m_isPlane && !Args::CurveParameters.IsGiven(binding)) return binding.Refuse(Args::Raster, E_NO_TREND);
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .picksBands = true}));
   const Argument<IDoubleArray*>& parameters = m_isPlane ? Args::PlaneParameters : Args::CurveParameters;
   const auto ofBand = static_cast<std::size_t>(parameters.forEachBand);
   m_surface = parameters(binding);  // the last ones of a single surface may be missing
@@ -190,8 +191,8 @@ HRESULT TrendFunction::BindPrediction(Binding& binding) {
   m_output = output->cube;
 
   if (m_trend.regressionType < 0) return binding.Refuse(Args::Raster, E_NO_TREND);
-  RETURN_IF_FAILED(
-      binding.Describe(m_input, {.numbers = Numbers::Measured, .bands = 1, .slices = output, .choosesSlices = true}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_input, {.numbers = ResultValues::NewQuantity, .bands = 1, .slices = output, .choosesSlices = true}));
   for (CubeVariable& variable : output->cube.variables) {
     const String unit = variable.properties.Text(c_name_SeriesUnits);
     if (!unit.empty()) variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));

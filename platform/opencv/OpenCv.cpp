@@ -5,7 +5,7 @@
 namespace tovi {
 
 HRESULT OpenCv::Load(const OpenCv*& out) {
-  out = FindLate<const OpenCv>(u"libquarnelopencv.so", "quarnelOpenCv");
+  out = LoadSymbol<const OpenCv>(u"libquarnelopencv.so", "quarnelOpenCv");
   return out ? S_OK : E_FAIL;
 }
 

@@ -67,10 +67,10 @@ static void CloseGate() noexcept {
   NoteEntry();
 }
 
-ReadHold::ReadHold() noexcept {
+ReadLock::ReadLock() noexcept {
   if (depth++ == 0) Enter();
 }
-ReadHold::~ReadHold() {
+ReadLock::~ReadLock() {
   if (--depth == 0) Leave();
 }
 
@@ -84,7 +84,7 @@ EditScope::~EditScope() {
   if (--depth == 0) Leave();
 }
 
-bool IsHolding() noexcept { return depth > 0; }
+bool IsReadingOrEditing() noexcept { return depth > 0; }
 
 HelperScope::HelperScope(bool holds) noexcept : m_holds(holds) { depth += m_holds; }
 HelperScope::~HelperScope() { depth -= m_holds; }

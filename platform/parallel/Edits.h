@@ -6,21 +6,21 @@
 namespace tovi {
 
 // Put this around reading pixels or getting a raster of a dataset. Edits wait until it is destroyed.
-class ReadHold : NotCopied {
+class ReadLock : NotCopied {
  public:
-  ReadHold() noexcept;
-  ~ReadHold();
+  ReadLock() noexcept;
+  ~ReadLock();
 };
 
-// Returns the result of `ask`, with a ReadHold around it.
+// Returns the result of `ask`, with a ReadLock around it.
 template <class Ask>
-auto AskHeld(const Ask& ask) {
-  const ReadHold hold;
+auto AskWithReadLock(const Ask& ask) {
+  const ReadLock hold;
   return ask();
 }
 
 // Put this around binding. If the object is in use, waits until all current reads have ended, and new ones wait for the
-// edit: each read sees all of the change or nothing. An object that is not in use yet only reads others, so a ReadHold
+// edit: each read sees all of the change or nothing. An object that is not in use yet only reads others, so a ReadLock
 // is enough. Does nothing inside a read or another edit.
 class EditScope : NotCopied {
  public:
@@ -30,7 +30,7 @@ class EditScope : NotCopied {
 
 // Returns whether this thread is inside a read or an edit. Helper threads belong to the same read or edit, and must not
 // wait for it: each of them has a HelperScope with this result.
-bool IsHolding() noexcept;
+bool IsReadingOrEditing() noexcept;
 class HelperScope : NotCopied {
  public:
   explicit HelperScope(bool holds) noexcept;

@@ -1,4 +1,4 @@
-// Combines a mutex with a ReadHold, for data that both reads and edits need.
+// Combines a mutex with a ReadLock, for data that both reads and edits need.
 #pragma once
 
 #include <mutex>
@@ -7,12 +7,12 @@
 
 namespace tovi {
 
-// Takes the ReadHold before the mutex. In the other order, there would be a deadlock: an edit that blocks new reads may
+// Takes the ReadLock before the mutex. In the other order, there would be a deadlock: an edit that blocks new reads may
 // wait for the mutex, while its owner waits to read.
 template <class Mutex>
 struct HeldLock {
   explicit HeldLock(Mutex& mutex) : lock(mutex) {}
-  const ReadHold hold;
+  const ReadLock hold;
   const std::lock_guard<Mutex> lock;
 };
 

@@ -9,7 +9,7 @@ namespace tovi {
 
 HRESULT Once::Run(FunctionRef<HRESULT()> work) {
   if (m_isDone) return S_OK;
-  const ReadHold hold;  // avoids a deadlock: an edit may need the value, while the work waits for the edit
+  const ReadLock hold;  // avoids a deadlock: an edit may need the value, while the work waits for the edit
   constexpr auto patience = std::chrono::milliseconds(20);  // between checks for cancellation
   std::unique_lock lock(m_mutex);
   while (!m_ended.wait_for(lock, patience, [&] { return !m_isRunning; }))

@@ -19,6 +19,6 @@ void CancelAll() noexcept;
 // Sets a function that each helper thread calls when it starts. Call this before the first ShareOut.
 void SetThreadStart(void (*start)());
 // Another one, which the library itself needs.
-extern Provided<void()> readyThread;  // prepares the thread for GDAL
+extern ProvidedFunction<void()> readyThread;  // prepares the thread for GDAL
 
 }  // namespace tovi

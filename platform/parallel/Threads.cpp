@@ -72,7 +72,7 @@ HRESULT Share(std::int64_t count, std::int64_t step, std::int64_t mostThreads, s
   if (threads <= 1) return body(0, count);
   const ReadScope scope;  // reads of the helpers count as reads of this thread
   const Terms shared{terms.isCancelled, terms.context, terms.readDepth, threadsOfEach};
-  const bool isHolding = IsHolding();
+  const bool isHolding = IsReadingOrEditing();
   std::vector<Outcome> outcomes(static_cast<std::size_t>(parts));
   const auto start = [&](std::int64_t part) { return std::min(steps * part / parts * step, count); };
   ShareOut(parts, threads, [&](std::int64_t part) {

@@ -47,12 +47,12 @@ String Absolute(TextView path, const String& base) {
 
 // Python's symbols must be visible to all libraries, because those of numpy need them.
 Unknown* CreatePyModule() {
-  const auto create = FindLate<Unknown*()>(u"libquarnelpython.so", "CreatePyModule", Symbols::Shared);
+  const auto create = LoadSymbol<Unknown*()>(u"libquarnelpython.so", "CreatePyModule", Symbols::Shared);
   if (!create) throw ResultError(REGDB_E_CLASSNOTREG);
   return create();
 }
 
-const LayerClass pyModule(CLSID_PyModule, u"PyModule", CreatePyModule);
+const ClassRegistration pyModule(CLSID_PyModule, u"PyModule", CreatePyModule);
 
 }  // namespace
 

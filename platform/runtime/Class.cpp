@@ -31,7 +31,7 @@ String ClassKey(const GUID& clsid) { return u"CLSID\\" + StringFromGUID(clsid); 
 struct LayerClasses {
   std::unordered_map<GUID, const Class*> byIdentifier;
   std::unordered_map<TextView, const Class*> byName;
-  const Class* twins[2] = {};  // the last two classes found with the same identifier or name
+  const Class* duplicates[2] = {};  // the last two classes found with the same identifier or name
 };
 LayerClasses& TheLayerClasses() {
   static LayerClasses classes;
@@ -78,12 +78,12 @@ HRESULT FindFactory(const GUID& clsid, ComPtr<IClassFactory>& out) {
 
 }  // namespace
 
-LayerClass::LayerClass(const GUID& identifier, const char16_t* typeName, Unknown* (*createObject)())
+ClassRegistration::ClassRegistration(const GUID& identifier, const char16_t* typeName, Unknown* (*createObject)())
     : Class{identifier, typeName, createObject} {
   LayerClasses& classes = TheLayerClasses();
-  if (const Class* twin = LayerTwinOf(*this)) {
-    classes.twins[0] = this;
-    classes.twins[1] = twin;
+  if (const Class* same = FindSameClass(*this)) {
+    classes.duplicates[0] = this;
+    classes.duplicates[1] = same;
   }
   classes.byIdentifier.emplace(clsid, this);
   classes.byName.emplace(name, this);
@@ -95,9 +95,9 @@ const Class* FindLayerClass(TextView typeName) {
   return found == classes.end() ? nullptr : found->second;
 }
 
-const Class* LayerTwinOf(const Class& row) {
-  const Class* const twin = FindLayerClass(row.clsid);
-  return twin ? twin : FindLayerClass(row.name);
+const Class* FindSameClass(const Class& row) {
+  const Class* const same = FindLayerClass(row.clsid);
+  return same ? same : FindLayerClass(row.name);
 }
 
 HRESULT RefuseDuplicateClass(const Class& one, const GUID& clsidOfOther, TextView nameOfOther) {
@@ -150,7 +150,7 @@ HRESULT CLSIDFromProgID(TextView text, GUID* out) {
 
 HRESULT LoadClassLibrary(const std::string& path) {
   ClearErrors();
-  if (const auto [one, other] = TheLayerClasses().twins; one)
+  if (const auto [one, other] = TheLayerClasses().duplicates; one)
     return RefuseDuplicateClass(*one, other->clsid, other->name);
   // The library registers itself under its full path.
   void* library = dlopen(ToNative(FullPath(FromUtf8(path))).c_str(), RTLD_NOW | RTLD_LOCAL);

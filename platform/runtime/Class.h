@@ -18,8 +18,8 @@ Unknown* CreateObject() {
 }
 
 // Registers a class of the layer. Define a constant of this type in the class's own file.
-struct LayerClass : Class {
-  LayerClass(const GUID& identifier, const char16_t* typeName, Unknown* (*createObject)());
+struct ClassRegistration : Class {
+  ClassRegistration(const GUID& identifier, const char16_t* typeName, Unknown* (*createObject)());
 };
 // Returns the layer's class with this name in documents; null if there is none.
 const Class* FindLayerClass(TextView typeName);

@@ -22,7 +22,7 @@ constexpr GUID GuidOfName(TextView name) {
 }
 
 // Returns the layer's class with the same identifier or the same name; null if there is none.
-const Class* LayerTwinOf(const Class& row);
+const Class* FindSameClass(const Class& row);
 // Fails with a message that names both classes: with the same identifier or name, only one of them could be created.
 HRESULT RefuseDuplicateClass(const Class& one, const GUID& clsidOfOther, TextView nameOfOther);
 

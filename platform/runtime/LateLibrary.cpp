@@ -8,7 +8,7 @@
 
 namespace tovi {
 
-void* FindLate(TextView library, const char* symbol, Symbols symbols) {
+void* LoadSymbol(TextView library, const char* symbol, Symbols symbols) {
   void* const loaded = dlopen(ToFileName(JoinPath(InstallFolder(), library)).c_str(),
                               RTLD_NOW | (symbols == Symbols::Shared ? RTLD_GLOBAL : RTLD_LOCAL));
   void* const found = loaded ? dlsym(loaded, symbol) : nullptr;

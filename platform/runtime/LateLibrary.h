@@ -11,10 +11,10 @@ enum class Symbols { Own, Shared };  // whether libraries that are loaded later 
 
 // Returns the address of a symbol. Null, with the reason in the error chain, if the library cannot be loaded or lacks
 // the symbol.
-void* FindLate(TextView library, const char* symbol, Symbols symbols = Symbols::Own);
+void* LoadSymbol(TextView library, const char* symbol, Symbols symbols = Symbols::Own);
 template <class T>
-T* FindLate(TextView library, const char* symbol, Symbols symbols = Symbols::Own) {
-  return reinterpret_cast<T*>(FindLate(library, symbol, symbols));
+T* LoadSymbol(TextView library, const char* symbol, Symbols symbols = Symbols::Own) {
+  return reinterpret_cast<T*>(LoadSymbol(library, symbol, symbols));
 }
 
 }  // namespace tovi

@@ -9,10 +9,10 @@
 namespace tovi {
 
 // Counts the depth of nested calls.
-class Nesting : NotCopied {
+class DepthCounter : NotCopied {
  public:
-  explicit Nesting(int& depth) noexcept : m_depth(++depth) {}
-  ~Nesting() { --m_depth; }
+  explicit DepthCounter(int& depth) noexcept : m_depth(++depth) {}
+  ~DepthCounter() { --m_depth; }
 
  private:
   int& m_depth;
@@ -20,10 +20,10 @@ class Nesting : NotCopied {
 
 // Detects cycles in what this thread opens or binds recursively. Each use needs its own type of key.
 template <class Key>
-class Descent : NotCopied {
+class CycleDetector : NotCopied {
  public:
-  explicit Descent(Key key) : isCycle(std::ranges::count(s_keys, key) > 0) { s_keys.push_back(std::move(key)); }
-  ~Descent() { s_keys.pop_back(); }
+  explicit CycleDetector(Key key) : isCycle(std::ranges::count(s_keys, key) > 0) { s_keys.push_back(std::move(key)); }
+  ~CycleDetector() { s_keys.pop_back(); }
   const bool isCycle;
 
  private:

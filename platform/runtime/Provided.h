@@ -11,24 +11,25 @@
 namespace tovi {
 
 template <class Signature>
-class Provided;
+class ProvidedFunction;
 
 // Assigned while the layer is loaded, and not called before.
 template <class Result, class... Parameters>
-class Provided<Result(Parameters...)> {
+class ProvidedFunction<Result(Parameters...)> {
  public:
   using Routine = Result (*)(Parameters...);
 
   Result operator()(Parameters... parameters) const { return m_routine(std::forward<Parameters>(parameters)...); }
 
  private:
-  friend struct Provider;
+  friend struct FunctionProvider;
   Routine m_routine = nullptr;
 };
 
-struct Provider {
+struct FunctionProvider {
   template <class Signature>
-  Provider(Provided<Signature>& needed, std::type_identity_t<typename Provided<Signature>::Routine> routine) noexcept {
+  FunctionProvider(ProvidedFunction<Signature>& needed,
+                   std::type_identity_t<typename ProvidedFunction<Signature>::Routine> routine) noexcept {
     needed.m_routine = routine;
   }
 };

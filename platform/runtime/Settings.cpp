@@ -29,7 +29,7 @@ void ScopedRasterEnvironmentSetting::put(TextView name, Variant value) {
   settings.push_back({String(name), std::move(value)});
 }
 
-const LayerClass EnvironmentSettingsClass{CLSID_EnvironmentSettings, u"EnvironmentSettings",
-                                          CreateObject<EnvironmentSettings>};
+const ClassRegistration EnvironmentSettingsClass{CLSID_EnvironmentSettings, u"EnvironmentSettings",
+                                                 CreateObject<EnvironmentSettings>};
 
 }  // namespace tovi

@@ -176,7 +176,7 @@ HRESULT ReadBstr(IStream* stream, BSTR& out) {
 }
 
 HRESULT WriteArray(IStream* stream, const SAFEARRAY* array) {
-  const Nesting nesting(recordDepth);
+  const DepthCounter nesting(recordDepth);
   if (recordDepth > deepestRecord) return RefuseDepth();
   const std::size_t count = array ? array->Count() : 0;
   RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(count)));
@@ -192,7 +192,7 @@ HRESULT WriteArray(IStream* stream, const SAFEARRAY* array) {
 }
 
 HRESULT ReadArray(IStream* stream, VARTYPE kind, Variant& out) {
-  const Nesting nesting(recordDepth);
+  const DepthCounter nesting(recordDepth);
   if (recordDepth > deepestRecord) return RefuseDepth();
   std::uint32_t count = 0;
   RETURN_IF_FAILED(Read(stream, count));
@@ -315,7 +315,7 @@ static HRESULT SaveRecord(IUnknown* object, IStream* stream, bool clearDirty) {
   }
   const ComPtr<IPersistStream> persist = Query<IPersistStream>(object);
   if (!persist) return E_NOINTERFACE;
-  const Nesting nesting(recordDepth);
+  const DepthCounter nesting(recordDepth);
   if (recordDepth > deepestRecord) return RefuseDepth();
   const SharedRecords scope(stream);
   SharedRecords& records = SharedRecords::Current();
@@ -372,7 +372,7 @@ HRESULT LoadObject(const GUID& iid, void** out, IStream* stream) {
   if (clsid == GUID()) return S_OK;
   if (const auto sharing = clsid == SharingStream::iid ? Query<SharingStream>(stream) : nullptr)
     return sharing->HandOutShared(length, iid, out);
-  const Nesting nesting(recordDepth);
+  const DepthCounter nesting(recordDepth);
   if (recordDepth > deepestRecord) return RefuseDepth();
   if (length > BytesLeft(stream)) return E_FAIL;
   const SharedRecords scope(stream);

@@ -15,8 +15,8 @@ bool IsSameOrbitShifted(const SARGeometry& a, const SARGeometry& b, double shift
   for (const double time : {0.0, last}) {
     StateVector there;
     if (!b.Path().At(time, there)) return false;
-    const double guess = a.SightOf(0, a.Image().rows / 2).time;
-    const Orbit::Passing passing = a.Path().FindPassing(there.position, guess);
+    const double guess = a.LineOfSightTo(0, a.Image().rows / 2).time;
+    const Orbit::ClosestApproach passing = a.Path().FindClosestApproach(there.position, guess);
     if (!(passing.range < samePlace) || std::fabs(passing.time - time - shift) < sameTime) return false;
   }
   return true;
@@ -26,8 +26,8 @@ bool IsSameOrbitShifted(const SARGeometry& a, const SARGeometry& b, double shift
 class ImageModel final : public SensorModel {
  public:
   explicit ImageModel(const SARGeometry& geometry) : m_geometry(geometry) {}
-  HRESULT Look(toviTransformDirection direction, std::span<WKSPoint> points,
-               std::span<const double> heights) const override {
+  HRESULT ProjectAtHeights(toviTransformDirection direction, std::span<WKSPoint> points,
+                           std::span<const double> heights) const override {
     if (direction == toviNativeToMap) m_geometry.ToGround(points, heights);
     else m_geometry.ToImage(points, heights);
     return S_OK;
@@ -39,7 +39,7 @@ class ImageModel final : public SensorModel {
 };
 
 template <class T>
-void TurnBack(PixelBlock& block, std::int64_t first, std::span<const double> phases) {
+void RemovePhase(PixelBlock& block, std::int64_t first, std::span<const double> phases) {
   for (std::int32_t band = 0; band < block.Bands(); ++band) {
     BitMask mask = block.Mask(band);
     T* sample = block.Pixels<T>(band) + 2 * first;
@@ -58,9 +58,9 @@ void TurnBack(PixelBlock& block, std::int64_t first, std::span<const double> pha
 
 }  // namespace
 
-HRESULT TurnBack(PixelBlock& block, std::int64_t first, std::span<const double> phases) {
-  if (block.Type() == rstComplexF32) TurnBack<float>(block, first, phases);
-  else if (block.Type() == rstComplexF64) TurnBack<double>(block, first, phases);
+HRESULT RemovePhase(PixelBlock& block, std::int64_t first, std::span<const double> phases) {
+  if (block.Type() == rstComplexF32) RemovePhase<float>(block, first, phases);
+  else if (block.Type() == rstComplexF64) RemovePhase<double>(block, first, phases);
   else return E_NOTIMPL;
   return S_OK;
 }
@@ -81,10 +81,10 @@ HRESULT InterferogramDelays::Create(const Raster& reference, const Raster& secon
   return S_OK;
 }
 
-double InterferogramDelays::At(const SARGeometry::Sight& sight, double height) const {
+double InterferogramDelays::At(const SARGeometry::LineOfSight& sight, double height) const {
   Vector3 ground;
   if (!m_reference.FindGround(sight, height, ground)) return noCoordinate;
-  return m_secondary.SightOf(ground).range - sight.range;
+  return m_secondary.LineOfSightTo(ground).range - sight.range;
 }
 
 // Interpolates with a cubic through exact values, 256 columns apart. This is as good as computing each value, because
@@ -99,7 +99,7 @@ void InterferogramDelays::AtSeaLevel(std::int64_t column, std::int64_t row, std:
       first = before;
       for (int i = 0; i < 4; ++i)
         exact[static_cast<std::size_t>(i)] =
-            At(m_reference.SightOf((first + i - 1) * step, static_cast<double>(row)), 0);
+            At(m_reference.LineOfSightTo((first + i - 1) * step, static_cast<double>(row)), 0);
     }
     delay = -s * (s - 1) * (s - 2) / 6 * exact[0] + (s + 1) * (s - 1) * (s - 2) / 2 * exact[1] -
             (s + 1) * s * (s - 2) / 2 * exact[2] + (s + 1) * s * (s - 1) / 6 * exact[3];
@@ -113,7 +113,7 @@ HRESULT InterferogramFlatEarthPhaseGenOperator::ProcessBlock(RadarUtil::ImagePla
       if (IsCancelled()) return E_CANCELLED;
       m_delays.AtSeaLevel(place.column, place.row + row, phases);
       for (double& phase : phases) phase = m_delays.PhaseOf(phase);
-      RETURN_IF_FAILED(TurnBack(main, std::int64_t{row} * main.Width(), phases));
+      RETURN_IF_FAILED(RemovePhase(main, std::int64_t{row} * main.Width(), phases));
     }
     return S_OK;
   });
@@ -148,11 +148,11 @@ HRESULT InterferogramTerrainPhaseGenOperator::ProcessBlock(RadarUtil::ImagePlace
         if (IsCancelled()) return E_CANCELLED;
         m_delays.AtSeaLevel(place.column, place.row + row, phases);
         for (std::size_t c = 0; c < width; ++c) {
-          const SARGeometry::Sight sight = image.SightOf(static_cast<double>(place.column) + static_cast<double>(c),
-                                                         static_cast<double>(place.row + row));
+          const SARGeometry::LineOfSight sight = image.LineOfSightTo(
+              static_cast<double>(place.column) + static_cast<double>(c), static_cast<double>(place.row + row));
           phases[c] = m_delays.PhaseOf(m_delays.At(sight, *height++) - phases[c]);
         }
-        RETURN_IF_FAILED(TurnBack(main, std::int64_t{row} * main.Width(), phases));
+        RETURN_IF_FAILED(RemovePhase(main, std::int64_t{row} * main.Width(), phases));
       }
     }
     return S_OK;

@@ -13,7 +13,7 @@
 namespace tovi {
 
 // Rotates complex samples back by one phase each, from pixel `first` on. Samples whose phase is NaN become NoData.
-HRESULT TurnBack(PixelBlock& block, std::int64_t first, std::span<const double> phases);
+HRESULT RemovePhase(PixelBlock& block, std::int64_t first, std::span<const double> phases);
 
 // Distance of the ground from the satellite of the secondary image, minus that from the satellite of the reference.
 // Columns and rows are those of the reference.
@@ -27,7 +27,7 @@ class InterferogramDelays {
   double PhaseOf(double delay) const { return m_phaseOfMetre * delay; }
 
   // Returns the difference in metres, or NaN if the line of sight does not meet the ground.
-  double At(const SARGeometry::Sight& sight, double height) const;
+  double At(const SARGeometry::LineOfSight& sight, double height) const;
   // Computes the differences for a part of a row, on the ellipsoid.
   void AtSeaLevel(std::int64_t column, std::int64_t row, std::span<double> out) const;
 

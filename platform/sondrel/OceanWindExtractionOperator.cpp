@@ -51,14 +51,14 @@ Place PlaceOf(const WKSPoint& upperLeft, const WKSPoint& upperRight, const WKSPo
 }
 
 // The geometry of the line of sight to a point.
-struct Sight {
+struct LineOfSight {
   double cosine = noCoordinate;  // of the incidence angle
   PointPair toSatellite;         // of length 1
 };
 
-Sight SightOf(const WKSPoint& place, const SARGeometry& geometry) {
+LineOfSight LineOfSightTo(const WKSPoint& place, const SARGeometry& geometry) {
   const Vector3 point = ToEarthFixed(place.x, place.y, 0);
-  const SARGeometry::Sight sight = geometry.SightOf(point);
+  const SARGeometry::LineOfSight sight = geometry.LineOfSightTo(point);
   StateVector state;
   if (!std::isfinite(sight.time) || !geometry.Path().At(sight.time, state)) return {};
   const double cosLon = std::cos(place.x / degrees), sinLon = std::sin(place.x / degrees);
@@ -226,7 +226,7 @@ HRESULT OceanWindExtractionOperator::FindCorners(RadarUtil::ImagePlace place, Co
   const Grid& cells = m_settings.cells;
   const ComPtr<IGeodataXform>& transform = m_settings.transform;
   const ComPtr<ISpatialReference> reference = transform ? MapReferenceOf(transform) : cells.reference;
-  const bool isOtherMap = DifferInPlace(reference, world);
+  const bool isOtherMap = NeedProjecting(reference, world);
   return ParallelRows(corners.height, corners.width, [&](std::int32_t first, std::int32_t end) -> HRESULT {
     for (std::int64_t row = first; row < end; ++row) {
       const std::span points(&corners.At(0, row), static_cast<std::size_t>(corners.width));
@@ -246,7 +246,7 @@ HRESULT OceanWindExtractionOperator::FindCorners(RadarUtil::ImagePlace place, Co
 
 // Returns NaN if the wind model has no speed for this power.
 double OceanWindExtractionOperator::SpeedOf(double power, PointPair direction, const WKSPoint& place) const {
-  const Sight view = SightOf(place, m_geometry);
+  const LineOfSight view = LineOfSightTo(place, m_geometry);
   const double squaredSine = 1 - view.cosine * view.cosine;
   if (m_calibration == toviBetaNought) power *= std::sqrt(squaredSine);
   if (m_calibration == toviGammaNought) power *= view.cosine;

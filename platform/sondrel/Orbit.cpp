@@ -117,7 +117,7 @@ inline double Orbit::Stretch::Estimate(double x, double y, double z) const {
 
 // The component of the line of sight along the path is a polynomial of the time. Newton's method finds its zero, and
 // its integral gives the squared distance.
-inline Orbit::Passing Orbit::Stretch::Pass(double x, double y, double z) const {
+inline Orbit::ClosestApproach Orbit::Stretch::Pass(double x, double y, double z) const {
   const Vector3 sight = Vector3{x, y, z} - position;
   const double c0 = Dot(sight, velocity[0]), c1 = Dot(sight, velocity[1]) - along[0],
                c2 = Dot(sight, velocity[2]) - along[1], c3 = Dot(sight, velocity[3]) - along[2], c4 = -along[3];
@@ -128,7 +128,7 @@ inline Orbit::Passing Orbit::Stretch::Pass(double x, double y, double z) const {
 }
 
 // An estimate of the time chooses the stretch, so that a single point gets the same result as one in a group.
-Orbit::Passing Orbit::FindPassing(const Vector3& point, double from) const {
+Orbit::ClosestApproach Orbit::FindClosestApproach(const Vector3& point, double from) const {
   constexpr int mostSteps = 20;
   const Stretch* stretch = StretchAt(from);
   if (!stretch) return {none, none, none};
@@ -136,7 +136,7 @@ Orbit::Passing Orbit::FindPassing(const Vector3& point, double from) const {
   for (int i = 0; i < mostSteps; ++i) {
     stretch = StretchAt(time);
     if (!stretch) break;
-    const Passing passing = stretch->Pass(point.x, point.y, point.z);
+    const ClosestApproach passing = stretch->Pass(point.x, point.y, point.z);
     if (std::fabs(passing.time - stretch->time) < lengthOfStretch) {
       if (passing.time >= m_begin && passing.time <= m_end) return passing;
       break;
@@ -146,7 +146,7 @@ Orbit::Passing Orbit::FindPassing(const Vector3& point, double from) const {
   return {none, none, none};
 }
 
-FOR_WIDE_VECTORS void Orbit::FindPassings(Group& group, double from) const {
+FOR_WIDE_VECTORS void Orbit::FindClosestApproaches(Group& group, double from) const {
   const Stretch* first = StretchAt(from);
   if (!first) {
     group.time.fill(none);
@@ -158,7 +158,7 @@ FOR_WIDE_VECTORS void Orbit::FindPassings(Group& group, double from) const {
   const std::array<double, groupSize> estimates = group.time;
   if (common)
     for (std::size_t i = 0; i < groupSize; ++i) {
-      const Passing passing = common->Pass(group.x[i], group.y[i], group.z[i]);
+      const ClosestApproach passing = common->Pass(group.x[i], group.y[i], group.z[i]);
       group.time[i] = passing.time;
       group.range[i] = passing.range;
       group.aside[i] = passing.aside;
@@ -167,7 +167,7 @@ FOR_WIDE_VECTORS void Orbit::FindPassings(Group& group, double from) const {
     const bool isDone = common && StretchAt(estimates[i]) == common && group.time[i] >= m_begin &&
                         group.time[i] <= m_end && std::fabs(group.time[i] - common->time) < lengthOfStretch;
     if (isDone) continue;
-    const Passing passing = FindPassing({group.x[i], group.y[i], group.z[i]}, from);
+    const ClosestApproach passing = FindClosestApproach({group.x[i], group.y[i], group.z[i]}, from);
     group.time[i] = passing.time;
     group.range[i] = passing.range;
     group.aside[i] = passing.aside;

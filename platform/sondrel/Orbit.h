@@ -41,11 +41,11 @@ class Orbit {
 
   // When the satellite passed a point (zero Doppler: the line of sight is perpendicular to the path), and the distance.
   // `aside` is positive if the point was to the right. All are NaN if the satellite did not pass the point.
-  struct Passing {
+  struct ClosestApproach {
     double time, range, aside;
   };
   // `from` is a first guess of the time.
-  Passing FindPassing(const Vector3& point, double from) const;
+  ClosestApproach FindClosestApproach(const Vector3& point, double from) const;
 
   // Does the same for many points at once, with identical results. Three times as fast if the points are near each
   // other.
@@ -53,7 +53,7 @@ class Orbit {
   struct Group {
     std::array<double, groupSize> x{}, y{}, z{}, time{}, range{}, aside{};
   };
-  void FindPassings(Group& group, double from) const;
+  void FindClosestApproaches(Group& group, double from) const;
 
  private:
   // A piece of the path around a time, as a polynomial of the seconds from then.
@@ -63,7 +63,7 @@ class Orbit {
     std::array<Vector3, 4> velocity;
     std::array<double, 4> along;  // dot product of the velocity and the path from `position`, from the first power on
 
-    Passing Pass(double x, double y, double z) const;
+    ClosestApproach Pass(double x, double y, double z) const;
     double Estimate(double x, double y, double z) const;
   };
   const Stretch* StretchAt(double time) const;

@@ -61,7 +61,7 @@ class RadarAdapter final : public Object<IRadarAdapter, IRadarAdapter2> {
   ComPtr<IPropertySet> m_input;
 };
 
-const LayerClass row(CLSID_RadarAdapter, u"RadarAdapter", CreateObject<RadarAdapter>);
+const ClassRegistration row(CLSID_RadarAdapter, u"RadarAdapter", CreateObject<RadarAdapter>);
 
 }  // namespace
 }  // namespace tovi

@@ -159,15 +159,15 @@ HRESULT RadarCalibrator::ProcessBlock(const Request& request, const PixelBlock& 
 
   RETURN_IF_FAILED(MapPower(samples, m_holdsPowers, out, Store::RoundClamp, [&](const PowerRun& run) {
     const Terms& own = terms[static_cast<std::size_t>(run.band)];
-    double room[4][runLength];
+    double buffer[4][runLength];
     const std::size_t count = run.power.size();
     const auto load = [&](const std::optional<SARVectorBlock>& table, double* values) -> const double* {
       if (!table) return nullptr;
       table->Row(run.row, run.column, {values, count});
       return values;
     };
-    const TermsOfRun numbers{load(own.offset, room[0]), load(own.gain, room[1]), load(own.noise, room[2]),
-                             load(own.gainOfNoise, room[3])};
+    const TermsOfRun numbers{load(own.offset, buffer[0]), load(own.gain, buffer[1]), load(own.noise, buffer[2]),
+                             load(own.gainOfNoise, buffer[3])};
     CalibrateRun(run.power.data(), count, numbers, formula.squaresGain);
     return S_OK;
   }));

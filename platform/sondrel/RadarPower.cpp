@@ -22,31 +22,31 @@ FOR_WIDE_VECTORS void SquareAll(double* values, std::int64_t count) {
 }
 
 void LoadPowers(const PixelBlock& samples, std::int32_t band, std::int64_t first, std::int64_t count, bool arePowers,
-                Room& room) {
+                Room& buffer) {
   if (IsReal(samples.Type())) {
-    LoadPixels(samples, band, first, count, room.after);
-    if (!arePowers) SquareAll(room.after, count);
+    LoadPixels(samples, band, first, count, buffer.after);
+    if (!arePowers) SquareAll(buffer.after, count);
     return;
   }
   VisitPixelType(RealPixelType(samples.Type()), [&]<class T>(T) {
     const T* const pairs = samples.Pixels<T>(band) + 2 * first;
     for (std::int64_t i = 0; i < count; ++i) {
-      room.real[i] = static_cast<double>(pairs[2 * i]);
-      room.imaginary[i] = static_cast<double>(pairs[2 * i + 1]);
-      room.after[i] = room.real[i] * room.real[i] + room.imaginary[i] * room.imaginary[i];
+      buffer.real[i] = static_cast<double>(pairs[2 * i]);
+      buffer.imaginary[i] = static_cast<double>(pairs[2 * i + 1]);
+      buffer.after[i] = buffer.real[i] * buffer.real[i] + buffer.imaginary[i] * buffer.imaginary[i];
     }
   });
 }
 
 // Real samples have no phase, so they become the square root of the power.
-void StorePairs(const Room& room, bool hasPhase, PixelBlock& out, std::int32_t band, std::int64_t first,
+void StorePairs(const Room& buffer, bool hasPhase, PixelBlock& out, std::int32_t band, std::int64_t first,
                 std::int64_t count, const Store& rule) {
   VisitPixelType(RealPixelType(out.Type()), [&]<class T>(T) {
     T* const pairs = out.Pixels<T>(band) + 2 * first;
     for (std::int64_t i = 0; i < count; ++i) {
-      const double factor = room.before[i] == 0 ? 0 : std::sqrt(room.after[i] / room.before[i]);
-      pairs[2 * i] = StoreValue<T>(hasPhase ? room.real[i] * factor : std::sqrt(room.after[i]), rule);
-      pairs[2 * i + 1] = StoreValue<T>(hasPhase ? room.imaginary[i] * factor : 0, rule);
+      const double factor = buffer.before[i] == 0 ? 0 : std::sqrt(buffer.after[i] / buffer.before[i]);
+      pairs[2 * i] = StoreValue<T>(hasPhase ? buffer.real[i] * factor : std::sqrt(buffer.after[i]), rule);
+      pairs[2 * i + 1] = StoreValue<T>(hasPhase ? buffer.imaginary[i] * factor : 0, rule);
     }
   });
 }
@@ -75,19 +75,19 @@ HRESULT MapPower(const PixelBlock& samples, bool arePowers, PixelBlock& out, con
   }
   const bool hasPhase = IsComplex(samples.Type()), makesPairs = IsComplex(out.Type());
   return ParallelRows(out, [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
-    const auto room = std::make_unique_for_overwrite<Room>();
+    const auto buffer = std::make_unique_for_overwrite<Room>();
     for (std::int32_t band = 0; band < out.Bands(); ++band)
       for (std::int32_t row = firstRow; row < endRow; ++row) {
         if (IsCancelled()) return E_CANCELLED;
         for (std::int32_t column = 0, count = 0; column < out.Width(); column += count) {
           count = std::min<std::int32_t>(out.Width() - column, runLength);
           const std::int64_t first = std::int64_t{row} * out.Width() + column;
-          LoadPowers(samples, band, first, count, arePowers, *room);
-          if (makesPairs) std::copy_n(room->after, count, room->before);
-          const std::span<double> power(room->after, static_cast<std::size_t>(count));
+          LoadPowers(samples, band, first, count, arePowers, *buffer);
+          if (makesPairs) std::copy_n(buffer->after, count, buffer->before);
+          const std::span<double> power(buffer->after, static_cast<std::size_t>(count));
           RETURN_IF_FAILED(formula({band, column, row, power, out.Mask(band)}));
-          if (makesPairs) StorePairs(*room, hasPhase, out, band, first, count, rule);
-          else StorePixels(room->after, out, band, first, count, rule);
+          if (makesPairs) StorePairs(*buffer, hasPhase, out, band, first, count, rule);
+          else StorePixels(buffer->after, out, band, first, count, rule);
         }
       }
     return S_OK;

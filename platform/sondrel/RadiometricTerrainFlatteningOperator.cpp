@@ -54,7 +54,7 @@ HRESULT RadiometricTerrainFlatteningOperator::Create(const SARProperties& keys, 
   RETURN_IF_FAILED(ReadSARGeometry(keys, SARRows::OfImage, m_geometry));
   m_parameters = std::move(parameters);
   m_terrain.correctsGeoid = m_parameters.correctsGeoid;
-  m_middleTime = m_geometry.SightOf(0, m_geometry.Image().rows / 2).time;
+  m_middleTime = m_geometry.LineOfSightTo(0, m_geometry.Image().rows / 2).time;
   RETURN_IF_FAILED(m_terrain.ToEllipsoid({}, {}));
   return CoarsenElevation();
 }
@@ -143,8 +143,8 @@ HRESULT RadiometricTerrainFlatteningOperator::FindCells(const Tile& tile, double
     for (int k = 0; k <= steps; ++k) {
       const double row = -margin + (tile.rows + 2 * margin) * i / steps;
       const double column = -margin + (tile.columns + 2 * margin) * k / steps + static_cast<double>(tile.column);
-      const SARGeometry::Sight sight{tile.firstTime + row * image.lineInterval,
-                                     m_geometry.SightOf(column, static_cast<double>(tile.row)).range};
+      const SARGeometry::LineOfSight sight{tile.firstTime + row * image.lineInterval,
+                                           m_geometry.LineOfSightTo(column, static_cast<double>(tile.row)).range};
       for (const double height : {lowest, highest})
         if (Vector3 point; m_geometry.FindGround(sight, height, point)) places.push_back(ToLongitudeLatitude(point));
     }
@@ -179,7 +179,7 @@ HRESULT RadiometricTerrainFlatteningOperator::FindCells(const Tile& tile, double
 
 // In an image in ground range, columns jump a little from one conversion of ranges to the next. This would tear or fold
 // the terrain, so the conversions are interpolated.
-double RadiometricTerrainFlatteningOperator::ColumnOf(const SARGeometry::Sight& sight) const {
+double RadiometricTerrainFlatteningOperator::ColumnOf(const SARGeometry::LineOfSight& sight) const {
   const std::vector<SARImage::RangeConversion>& conversions = m_geometry.Image().conversions;
   const auto after = std::ranges::lower_bound(conversions, sight.time, {}, &SARImage::RangeConversion::time);
   if (after == conversions.begin() || after == conversions.end()) return m_geometry.PixelOf(sight).x;
@@ -249,7 +249,7 @@ HRESULT RadiometricTerrainFlatteningOperator::FindVertices(const Cells& cells, s
       group.y[i] = point.y;
       group.z[i] = point.z;
     }
-    m_geometry.Path().FindPassings(group, m_middleTime);
+    m_geometry.Path().FindClosestApproaches(group, m_middleTime);
     for (std::size_t i = 0; i < size; ++i) {
       Vertex& vertex = out[begin + i];
       if (!(m_geometry.Image().looksLeft ? group.aside[i] < 0 : group.aside[i] > 0)) continue;
@@ -330,7 +330,8 @@ HRESULT RadiometricTerrainFlatteningOperator::ProcessBlock(RadarUtil::ImagePlace
     if (!image.bursts.empty()) next = std::min(next, (row / image.linesPerBurst + 1) * image.linesPerBurst);
     for (std::int32_t column = 0; column < out.Width(); column += tileColumns)
       tiles.push_back({place.column + column, row, std::min(tileColumns, out.Width() - column),
-                       static_cast<std::int32_t>(next - row), m_geometry.SightOf(0, static_cast<double>(row)).time,
+                       static_cast<std::int32_t>(next - row),
+                       m_geometry.LineOfSightTo(0, static_cast<double>(row)).time,
                        &areas[static_cast<std::size_t>((row - place.row) * out.Width() + column)], out.Width()});
   }
   RETURN_IF_FAILED(ParallelWork(std::ssize(tiles), [&](std::int64_t first, std::int64_t end) -> HRESULT {

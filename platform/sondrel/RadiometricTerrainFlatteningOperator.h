@@ -33,7 +33,7 @@ class RadiometricTerrainFlatteningOperator {
   HRESULT FindAreas(const Tile& tile) const;
   HRESULT FindCells(const Tile& tile, double lowest, double highest, Cells& out) const;
   HRESULT FindVertices(const Cells& cells, std::vector<double> heights, std::vector<Vertex>& out) const;
-  double ColumnOf(const SARGeometry::Sight& sight) const;
+  double ColumnOf(const SARGeometry::LineOfSight& sight) const;
   void See(Vertex& vertex) const;
 
   SARGeometry m_geometry;

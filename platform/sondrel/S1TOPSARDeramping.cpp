@@ -101,7 +101,7 @@ HRESULT S1TOPSARDerampingDemodulationOperator::ProcessBlock(RadarUtil::ImagePlac
       burstOfRamps = isInside ? burst : burstOfRamps;
       const double time = (static_cast<double>(ofImage - burst * m_lines) - m_lines / 2.0) * m_interval;
       for (std::size_t i = 0; i < width; ++i) phases[i] = isInside ? -ramps[i].PhaseAt(time) : noCoordinate;
-      RETURN_IF_FAILED(TurnBack(block, std::int64_t{row} * block.Width(), phases));
+      RETURN_IF_FAILED(RemovePhase(block, std::int64_t{row} * block.Width(), phases));
     }
     return S_OK;
   });

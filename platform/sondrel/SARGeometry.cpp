@@ -29,7 +29,7 @@ HRESULT SARGeometry::Create(SARImage image, Orbit orbit, SARGeometry& out) {
   if (!hasPixels || orbit.IsEmpty() || (hasBursts && image.linesPerBurst <= 0)) return E_FAIL;
   out.m_image = std::move(image);
   out.m_orbit = std::move(orbit);
-  out.m_middleTime = out.SightOf(0, out.m_image.rows / 2).time;
+  out.m_middleTime = out.LineOfSightTo(0, out.m_image.rows / 2).time;
   // In so small a part of the range, a cubic is exact to a millionth of that part.
   constexpr double patchesOfRange = 2000;
   out.m_patchHeight = out.m_image.nearRange / patchesOfRange;
@@ -45,7 +45,7 @@ const SARImage::RangeConversion& SARGeometry::ConversionAt(double time) const {
   return next == all.end() || time - previous->time < next->time - time ? *previous : *next;
 }
 
-SARGeometry::Sight SARGeometry::SightOf(double column, double row) const {
+SARGeometry::LineOfSight SARGeometry::LineOfSightTo(double column, double row) const {
   double start = 0;
   if (!m_image.bursts.empty()) {
     const double lines = m_image.linesPerBurst, last = static_cast<double>(m_image.bursts.size() - 1);
@@ -61,7 +61,7 @@ SARGeometry::Sight SARGeometry::SightOf(double column, double row) const {
   return {time, Evaluate(conversion.toSlant, distance - conversion.groundOrigin)};
 }
 
-WKSPoint SARGeometry::PixelOf(const Sight& sight) const {
+WKSPoint SARGeometry::PixelOf(const LineOfSight& sight) const {
   double row = sight.time / m_image.lineInterval;
   if (!m_image.bursts.empty()) {
     const auto isOver = [&](const SARImage::Burst& burst) { return burst.end < sight.time; };
@@ -79,12 +79,12 @@ WKSPoint SARGeometry::PixelOf(const Sight& sight) const {
   return {m_image.startsFar ? m_image.columns - 1 - column : column, row};
 }
 
-SARGeometry::Sight SARGeometry::SightOf(const Vector3& point) const {
-  const auto [time, range, aside] = m_orbit.FindPassing(point, m_middleTime);
-  return Sees(aside) ? Sight{time, range} : Sight{};
+SARGeometry::LineOfSight SARGeometry::LineOfSightTo(const Vector3& point) const {
+  const auto [time, range, aside] = m_orbit.FindClosestApproach(point, m_middleTime);
+  return Sees(aside) ? LineOfSight{time, range} : LineOfSight{};
 }
 
-bool SARGeometry::FindStand(double time, Stand& out) const {
+bool SARGeometry::FindSatellitePosition(double time, SatellitePosition& out) const {
   StateVector state;
   if (!m_orbit.At(time, state)) return false;
   const Vector3 right = Cross(state.velocity, state.position), down = Cross(state.velocity, right);
@@ -95,7 +95,7 @@ bool SARGeometry::FindStand(double time, Stand& out) const {
 
 // Points at this distance form a circle around the satellite, perpendicular to its path. Newton's method rotates the
 // line of sight until it ends on the ellipsoid. It begins with the intersection with a sphere.
-bool SARGeometry::FindGround(const Stand& stand, double range, double height, Vector3& point) {
+bool SARGeometry::FindGround(const SatellitePosition& stand, double range, double height, Vector3& point) {
   constexpr int mostSteps = 20;
   constexpr double lastStep = 10;  // in metres; after such a step, the error is less than a millimetre
   constexpr double polarRadius = 6356752.314245179;
@@ -123,9 +123,9 @@ bool SARGeometry::FindGround(const Stand& stand, double range, double height, Ve
   return false;
 }
 
-bool SARGeometry::FindGround(const Sight& sight, double height, Vector3& point) const {
-  Stand stand;
-  return FindStand(sight.time, stand) && FindGround(stand, sight.range, height, point);
+bool SARGeometry::FindGround(const LineOfSight& sight, double height, Vector3& point) const {
+  SatellitePosition stand;
+  return FindSatellitePosition(sight.time, stand) && FindGround(stand, sight.range, height, point);
 }
 
 // Interpolates the ground coordinates of a row, for some columns and heights. They change so smoothly that cubics
@@ -137,14 +137,15 @@ class SARGeometry::Patch {
   }
 
   // `column` and `height` are counted in patches. `stand` is that of the row.
-  void Make(const SARGeometry& geometry, const Stand& stand, double row, double column, double height) {
+  void Make(const SARGeometry& geometry, const SatellitePosition& stand, double row, double column, double height) {
     m_row = row;
     m_column = column;
     m_height = height;
     m_isSmooth = true;
     std::array<Places, nodes> exact;
     for (std::size_t i = 0; i < nodes && m_isSmooth; ++i) {
-      const Sight sight = geometry.SightOf((column + static_cast<double>(i) - 1) * geometry.m_patchColumns, row);
+      const LineOfSight sight =
+          geometry.LineOfSightTo((column + static_cast<double>(i) - 1) * geometry.m_patchColumns, row);
       for (std::size_t j = 0; j < nodes && m_isSmooth; ++j) {
         Vector3 ground;
         m_isSmooth =
@@ -201,14 +202,14 @@ class SARGeometry::Patch {
 void SARGeometry::ToGround(std::span<WKSPoint> points, std::span<const double> heights) const {
   constexpr double fewest = 16;  // columns of a patch, because making one takes as long as so many exact points
   const bool usesPatches = m_patchColumns >= fewest;
-  Stand stand;  // the same for a whole row
+  SatellitePosition stand;  // the same for a whole row
   double rowOfStand = noCoordinate;
   bool isInOrbit = false;
   std::array<Patch, 2> patches;  // two, because the ground may rise and fall from one to the next
   for (std::size_t i = 0; i < points.size(); ++i) {
     WKSPoint& point = points[i];
     const double row = -point.y;
-    if (row != rowOfStand) isInOrbit = FindStand(SightOf(point.x, row).time, stand);
+    if (row != rowOfStand) isInOrbit = FindSatellitePosition(LineOfSightTo(point.x, row).time, stand);
     rowOfStand = row;
     const double across = point.x / m_patchColumns, up = heights[i] / m_patchHeight;
     if (usesPatches && isInOrbit && std::isfinite(across + up)) {
@@ -221,7 +222,7 @@ void SARGeometry::ToGround(std::span<WKSPoint> points, std::span<const double> h
       }
     }
     Vector3 ground;
-    const bool isFound = isInOrbit && FindGround(stand, SightOf(point.x, row).range, heights[i], ground);
+    const bool isFound = isInOrbit && FindGround(stand, LineOfSightTo(point.x, row).range, heights[i], ground);
     point = isFound ? ToLongitudeLatitude(ground) : WKSPoint();
   }
 }
@@ -237,9 +238,9 @@ void SARGeometry::ToImage(std::span<WKSPoint> points, std::span<const double> he
       group.y[i] = point.y;
       group.z[i] = point.z;
     }
-    m_orbit.FindPassings(group, m_middleTime);
+    m_orbit.FindClosestApproaches(group, m_middleTime);
     for (std::size_t i = 0; i < count; ++i) {
-      const WKSPoint pixel = PixelOf(Sees(group.aside[i]) ? Sight{group.time[i], group.range[i]} : Sight{});
+      const WKSPoint pixel = PixelOf(Sees(group.aside[i]) ? LineOfSight{group.time[i], group.range[i]} : LineOfSight{});
       points[begin + i] = {pixel.x, -pixel.y};
     }
   }

@@ -44,17 +44,17 @@ class SARGeometry {
   const SARImage& Image() const { return m_image; }
   const Orbit& Path() const { return m_orbit; }
 
-  struct Sight {
+  struct LineOfSight {
     double time = noCoordinate, range = noCoordinate;
   };
-  Sight SightOf(double column, double row) const;
+  LineOfSight LineOfSightTo(double column, double row) const;
   // Returns x = column and y = row, which may be outside the image.
-  WKSPoint PixelOf(const Sight& sight) const;
+  WKSPoint PixelOf(const LineOfSight& sight) const;
 
   // Returns the sight of an earth-fixed point. NaN if it is on the side where the radar does not look.
-  Sight SightOf(const Vector3& point) const;
+  LineOfSight LineOfSightTo(const Vector3& point) const;
   // Finds the earth-fixed point with this sight and height above the ellipsoid. Returns false if there is none.
-  bool FindGround(const Sight& sight, double height, Vector3& point) const;
+  bool FindGround(const LineOfSight& sight, double height, Vector3& point) const;
 
   // Convert in place between pixels, x = column and y = -row, and longitudes and latitudes, at heights above the
   // ellipsoid. Points without a solution become empty.
@@ -63,14 +63,14 @@ class SARGeometry {
 
  private:
   // The position of the satellite, and the directions in which it saw the ground.
-  struct Stand {
+  struct SatellitePosition {
     double time = noCoordinate;
     Vector3 satellite, down, aside;
     double radius = 0;  // of the earth below the satellite
   };
   class Patch;
-  bool FindStand(double time, Stand& out) const;
-  static bool FindGround(const Stand& stand, double range, double height, Vector3& point);
+  bool FindSatellitePosition(double time, SatellitePosition& out) const;
+  static bool FindGround(const SatellitePosition& stand, double range, double height, Vector3& point);
   bool Sees(double aside) const { return m_image.looksLeft ? aside < 0 : aside > 0; }
   const SARImage::RangeConversion& ConversionAt(double time) const;
 

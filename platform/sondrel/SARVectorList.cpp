@@ -102,7 +102,7 @@ HRESULT SARVectorList::Read(IJSONArray* list, SARVectorList& out, bool stacksBur
   if (!list) return E_INVALIDARG;
   SARVectorList found;
   std::shared_ptr<const SARVectorTable> numbers;
-  RETURN_IF_FAILED(GetTableBehind(list, numbers));
+  RETURN_IF_FAILED(GetVectorTable(list, numbers));
   if (numbers) found.m_table = *numbers;
   else RETURN_IF_FAILED(ParseTable(list, found.m_table));
   std::vector<Vector>& vectors = found.m_table.vectors;

@@ -44,8 +44,8 @@ class RadarTransform : public SensorTransform<Self, RadarModel, IDatasetTransfor
     });
   }
 
-  HRESULT Look(toviTransformDirection direction, std::span<WKSPoint> points,
-               std::span<const double> heights) const override {
+  HRESULT ProjectAtHeights(toviTransformDirection direction, std::span<WKSPoint> points,
+                           std::span<const double> heights) const override {
     if (!state.geometry) return E_PENDING;
     if (direction == toviNativeToMap) state.geometry->ToGround(points, heights);
     else state.geometry->ToImage(points, heights);
@@ -94,9 +94,10 @@ class RangeDopplerXform final : public RadarTransform<RangeDopplerXform, IRangeD
   }
 };
 
-const LayerClass SensorModelXformClass{aboutSensorModel.clsid, aboutSensorModel.name, CreateObject<SensorModelXform>};
-const LayerClass RangeDopplerXformClass{aboutRangeDoppler.clsid, aboutRangeDoppler.name,
-                                        CreateObject<RangeDopplerXform>};
+const ClassRegistration SensorModelXformClass{aboutSensorModel.clsid, aboutSensorModel.name,
+                                              CreateObject<SensorModelXform>};
+const ClassRegistration RangeDopplerXformClass{aboutRangeDoppler.clsid, aboutRangeDoppler.name,
+                                               CreateObject<RangeDopplerXform>};
 
 }  // namespace
 

@@ -7,14 +7,14 @@
 namespace tovi {
 
 // Returns whether the dataset is a radar image in the satellite's own pixels, which no function has georeferenced.
-static bool IsAsRadarSaw(BasicRasterDataset& image) {
+static bool IsInSensorPixels(BasicRasterDataset& image) {
   const ComPtr<IGeodataXform> placed = Unwrapped(image.About().transform);
   if (!placed.Query<IControlPointXform>() || !RadarUtil::HasRadarProperties(image)) return false;
   Variant type;
   image.GetProperty(c_name_DataType, &type);
   if (To<String>(type) == c_value_Vector_UV) return false;  // wind over the sea, which is computed from an image
   for (BasicRasterDataset* part = &image; part;) {
-    const ComPtr<BasicFunction> function = FunctionBehind(*part);
+    const ComPtr<BasicFunction> function = FunctionOfDataset(*part);
     if (function.Query<IGeodataXformFunction>()) return false;
     const ComPtr<Raster> input =
         function && !function->Inputs().empty() ? function->Inputs().front() : ComPtr<Raster>();
@@ -23,8 +23,8 @@ static bool IsAsRadarSaw(BasicRasterDataset& image) {
   return true;
 }
 
-const Provider sensorPixels(showRadarPixels, [](RasterView& view) {
-  if (BasicRasterDataset* const image = view.Dataset(); image && IsAsRadarSaw(*image))
+const FunctionProvider sensorPixels(showRadarPixels, [](RasterView& view) {
+  if (BasicRasterDataset* const image = view.Dataset(); image && IsInSensorPixels(*image))
     RadarUtil::RemoveGeodataXform(view);
 });
 

@@ -21,7 +21,7 @@ static std::int32_t MarginOf(std::int32_t side, std::int32_t reach) {
 
 Network::Network(onnx::ModelProto model) {
   ReadInputShape(model.graph());
-  FindOut(model);
+  MeasureProperties(model);
   PlaceWindows();
 }
 
@@ -66,7 +66,7 @@ void Network::Load(onnx::ModelProto& model) {
   m_net.addLayerToPrev("a score for each pixel", "Resize", whole);
 }
 
-void Network::FindOut(onnx::ModelProto& model) {
+void Network::MeasureProperties(onnx::ModelProto& model) {
   const auto draw = [this](std::int32_t batch) {
     cv::Mat picture = MakeInput(batch);
     cv::randu(picture, 0, 1);

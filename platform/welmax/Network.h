@@ -42,7 +42,7 @@ class Network {
  private:
   void ReadInputShape(const onnx::GraphProto& graph);
   void Load(onnx::ModelProto& model);
-  void FindOut(onnx::ModelProto& model);
+  void MeasureProperties(onnx::ModelProto& model);
   std::int32_t FindSpacing();
   Size FindReach(cv::Mat picture, const cv::Mat& before);
   void PlaceWindows();

@@ -148,7 +148,7 @@ class Packer final : public Object<ICopyRelocation> {
     return Answer(ToVariantBool(replacement.has_value()), isTaken);
   }
 };
-const LayerClass packerClass{CLSID_CopyRelocation, u"Packer", CreateObject<Packer>};
+const ClassRegistration packerClass{CLSID_CopyRelocation, u"Packer", CreateObject<Packer>};
 
 TEST_F(Keeping, AHostsServiceSaysWhereTheDataOfACopyGo) {
   StorePixels(u"packed/a.tif", 30);
@@ -337,7 +337,7 @@ TEST_F(Keeping, ASideFileFindsItsDataFromWhereItsCatalogLay) {
 // A function with a result that it wants to save.
 class Learner final : public Extended<BasicFunction, IPersistProperties> {
  public:
-  class Passing final : public RasterFunction {
+  class ClosestApproach final : public RasterFunction {
     HRESULT Bind(Binding& binding) override {
       RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
       binding.DefineKeyProperty(u"KnownAtBind", binding.Owner<Learner>().known);
@@ -347,7 +347,7 @@ class Learner final : public Extended<BasicFunction, IPersistProperties> {
     Input m_input;
   };
   static constexpr FunctionClass about{
-      "6F0C2A61-1B7D-4C8E-9E55-0A3D7C4B2E19"_guid, u"Learner", u"", u"", u"", MakeFunction<Passing>};
+      "6F0C2A61-1B7D-4C8E-9E55-0A3D7C4B2E19"_guid, u"Learner", u"", u"", u"", MakeFunction<ClosestApproach>};
 
   Learner() : Extended(about) {}
   HRESULT SaveProperties(IPropertySet* set) override { return set->SetProperty(u"Learnt", Variant(known)); }
@@ -357,7 +357,7 @@ class Learner final : public Extended<BasicFunction, IPersistProperties> {
   }
   std::int32_t known = 0;
 };
-const LayerClass learnerClass{Learner::about.clsid, u"Learner", CreateObject<Learner>};
+const ClassRegistration learnerClass{Learner::about.clsid, u"Learner", CreateObject<Learner>};
 
 TEST_F(Keeping, ResultsOfAFunctionAreSavedWithItsDatasetAndItsName) {
   const auto learner = Make<Learner>();

@@ -36,10 +36,10 @@ class WithRoom {
     const bool isNew = std::filesystem::create_directory(folder);
     std::filesystem::current_path(folder);
     if (isNew) WriteExampleInputs({.type = type});
-    MakeRoomForResults();
+    WidenResultTypes();
   }
   ~WithRoom() {
-    MakeRoomForResults(false);
+    WidenResultTypes(false);
     std::filesystem::current_path(m_before);
   }
   WithRoom(const WithRoom&) = delete;
@@ -454,8 +454,8 @@ TEST_P(EveryFunction, ComparesIntegersLikeFloats) {
     const auto function = render::FindFunction(name)->function;
     ComPtr<BasicRasterDataset> dataset;
     if (Failed(MakeFunctionDataset(function, arguments.Query<IUnknown>(), dataset))) return std::nullopt;
-    const tovi::Numbers numbers = DescribeOutputOf(function).numbers;
-    if ((!AreOfInput(numbers) && numbers != tovi::Numbers::Codes) || !IsReal(dataset->About().pixelType))
+    const tovi::ResultValues numbers = DescribeOutputOf(function).numbers;
+    if ((!AreOfInput(numbers) && numbers != tovi::ResultValues::Codes) || !IsReal(dataset->About().pixelType))
       return std::nullopt;
     return Read(dataset->FullRaster());
   };

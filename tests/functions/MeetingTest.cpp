@@ -610,7 +610,7 @@ std::string MeetingTest::CheckTravel() {
 
 // The chain must list all files that the example names.
 std::string MeetingTest::CheckInputs(const Raster& output) {
-  const std::vector<String> known = FilesBehind(output, {});
+  const std::vector<String> known = SourceFilesOf(output, {});
   std::string missing;
   for (const std::string text : GetParam().example->arguments)
     for (std::sregex_iterator next(text.begin(), text.end(), anyFile), end; next != end; ++next)

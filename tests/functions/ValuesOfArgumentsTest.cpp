@@ -107,17 +107,18 @@ std::vector<std::string> WrongTexts(const ArgumentRow& row) {
   const std::string broken = R"({"a": [1, )";
   switch (row.kind) {
     case ArgumentKind::Raster:
-      return {"/nowhere.tif", broken, row.takesOthers ? R"(["/nowhere.tif"])" : R"(["heights.tif", "depths.tif"])"};
+      return {"/nowhere.tif", broken,
+              row.acceptsOtherNumbers ? R"(["/nowhere.tif"])" : R"(["heights.tif", "depths.tif"])"};
     case ArgumentKind::Rasters: return {R"(["/nowhere.tif"])", "[true]", broken};
     case ArgumentKind::Long:
     case ArgumentKind::Short:
     case ArgumentKind::Double: {
       std::vector<std::string> texts{"abc", "[1, 2]"};
       if (row.kind != ArgumentKind::Double) texts.emplace_back("1.5");
-      if (row.takesOthers) return texts;
+      if (row.acceptsOtherNumbers) return texts;
       if (!row.choices.empty()) texts.emplace_back("4711");
       // The default may be outside the range if it means "not set".
-      if (std::isfinite(row.low) && !row.raises)
+      if (std::isfinite(row.low) && !row.raisesToLowest)
         texts.push_back(ToUtf8(NumberToText(std::min(row.low, row.fallback) - 1)));
       if (std::isfinite(row.high)) texts.push_back(ToUtf8(NumberToText(row.high + 1)));
       return texts;

@@ -10,7 +10,7 @@
 #include "platform/host/documents/TypeNames.h"
 #include "platform/host/documents/Xml.h"
 #include "platform/host/gdal/ArchiveExtractor.h"
-#include "platform/host/gdal/CutFiles.h"
+#include "platform/host/gdal/TruncatedFiles.h"
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/products/SARTexts.h"
 #include "platform/host/rasters/Colormap.h"
@@ -207,7 +207,7 @@ void ReadNetcdf(std::string_view bytes) {
   constexpr const char* name = "/vsimem/header.nc";
   std::string copy(bytes);
   VSIFCloseL(VSIFileFromMemBuffer(name, reinterpret_cast<GByte*>(copy.data()), copy.size(), FALSE));
-  IsCutShort(name);
+  IsTruncated(name);
   VSIUnlink(name);
 }
 

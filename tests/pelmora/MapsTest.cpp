@@ -183,7 +183,7 @@ TEST(Maps, WindowsHaveABorderForEachAxis) {
 
 TEST(Request, KnowsWhereItsBlockLies) {
   const Grid grid{{100, 0, 200, 40}, 10, 20, nullptr};
-  const WKSEnvelope box = Request{3, 5, nullptr, grid}.Grown(1, 2).Extent(*Soiled(4, 6, 1));
+  const WKSEnvelope box = Request{3, 5, nullptr, grid}.WithBorder(1, 2).Extent(*Soiled(4, 6, 1));
   EXPECT_EQ((std::array{box.xmin, box.ymin, box.xmax, box.ymax}), (std::array<double, 4>{120, 22, 160, 34}));
 }
 

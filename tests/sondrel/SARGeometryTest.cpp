@@ -90,7 +90,7 @@ TEST(SARGeometryTest, PixelsAndGroundBelongTogether) {
          {std::array{3.0, 0.1, 0.0}, {4.5, 0.5, 8848.0}, {3.5, 1.0, -430.0}}) {
       const Vector3 ground = ToEarthFixed(east * longitude, latitude, height);
       const auto [time, range] = CircularSight(ground);
-      const SARGeometry::Sight sight = geometry.SightOf(ground);
+      const SARGeometry::LineOfSight sight = geometry.LineOfSightTo(ground);
       EXPECT_NEAR(sight.time, time, 1e-9) << name;
       EXPECT_NEAR(sight.range, range, 1e-6) << name;
       const WKSPoint expected = pixel(time, range);

@@ -23,7 +23,7 @@ Point Carried(IGeodataXform* transform, toviTransformDirection direction, Point 
 
 // Returns the pixel of a location, as the satellite of the test's product sees it in a continuous image.
 WKSPoint ExpectedPixel(double longitude, double latitude, double height) {
-  const SARGeometry::Sight sight = CircularSight(ToEarthFixed(longitude, latitude, height));
+  const SARGeometry::LineOfSight sight = CircularSight(ToEarthFixed(longitude, latitude, height));
   return {(sight.range - 8e5) / 10, -sight.time / 0.002};
 }
 

@@ -166,9 +166,9 @@ class RandomRamp final : public Ramp<IColorRamp> {
   }
 };
 
-const LayerClass algorithmicClass{aboutAlgorithmic.clsid, aboutAlgorithmic.name, CreateObject<AlgorithmicRamp>};
-const LayerClass multipartClass{aboutMultipart.clsid, aboutMultipart.name, CreateObject<MultipartRamp>};
-const LayerClass randomClass{aboutRandom.clsid, aboutRandom.name, CreateObject<RandomRamp>};
+const ClassRegistration algorithmicClass{aboutAlgorithmic.clsid, aboutAlgorithmic.name, CreateObject<AlgorithmicRamp>};
+const ClassRegistration multipartClass{aboutMultipart.clsid, aboutMultipart.name, CreateObject<MultipartRamp>};
+const ClassRegistration randomClass{aboutRandom.clsid, aboutRandom.name, CreateObject<RandomRamp>};
 
 }  // namespace
 

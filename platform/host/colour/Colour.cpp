@@ -68,6 +68,6 @@ ComPtr<IColour> MakeColour(ColourEntry entry) {
   return colour;
 }
 
-const LayerClass ColourClass{Colour::clsid, u"RgbColor", CreateObject<Colour>};
+const ClassRegistration ColourClass{Colour::clsid, u"RgbColor", CreateObject<Colour>};
 
 }  // namespace tovi

@@ -15,7 +15,7 @@ class ItemPathOptions final : public Object<IItemPathOptions> {
   VARIANT_BOOL m_onlyMissing = VARIANT_FALSE, m_folders = VARIANT_FALSE;
 };
 
-const LayerClass optionsClass(CLSID_ItemPathOptions, u"ItemPathOptions", CreateObject<ItemPathOptions>);
+const ClassRegistration optionsClass(CLSID_ItemPathOptions, u"ItemPathOptions", CreateObject<ItemPathOptions>);
 
 }  // namespace
 }  // namespace tovi

@@ -120,7 +120,7 @@ String BasicDatasetName::NoteOfPlace() const {
   for (const String& name : NamesIn(CompleteName())) {
     const String file(FilePathIn(name));
     if (m_workspace || FileExists(file)) ways += (ways.empty() ? u"" : u";") + places->Note(file);
-    else if (!name.empty()) places->NoteElsewhere(name);
+    else if (!name.empty()) places->NoteRemoteData(name);
   }
   return ways;
 }
@@ -290,10 +290,11 @@ ComPtr<IObjectHolder> MakeObjectHolder(IUnknown* object) {
   return holder;
 }
 
-const LayerClass RasterDatasetNameClass{RasterDatasetName::clsid, u"RasterDatasetName",
-                                        CreateObject<RasterDatasetName>};
-const LayerClass FeatureClassNameClass{FeatureClassName::clsid, u"FeatureClassName", CreateObject<FeatureClassName>};
-const LayerClass WorkspaceNameClass{WorkspaceName::clsid, u"WorkspaceName", CreateObject<WorkspaceName>};
-const LayerClass ObjectHolderClass{aboutHolder.clsid, u"ObjectHolder", CreateObject<ObjectHolder>};
+const ClassRegistration RasterDatasetNameClass{RasterDatasetName::clsid, u"RasterDatasetName",
+                                               CreateObject<RasterDatasetName>};
+const ClassRegistration FeatureClassNameClass{FeatureClassName::clsid, u"FeatureClassName",
+                                              CreateObject<FeatureClassName>};
+const ClassRegistration WorkspaceNameClass{WorkspaceName::clsid, u"WorkspaceName", CreateObject<WorkspaceName>};
+const ClassRegistration ObjectHolderClass{aboutHolder.clsid, u"ObjectHolder", CreateObject<ObjectHolder>};
 
 }  // namespace tovi

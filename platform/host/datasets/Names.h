@@ -86,7 +86,7 @@ class DataPlaces : NotCopied {
 
   // Returns the text that is stored in addition to the path.
   virtual String Note(const String& path) = 0;
-  virtual void NoteElsewhere(const String&) {}  // for data that are not in a local file
+  virtual void NoteRemoteData(const String&) {}  // for data that are not in a local file
   virtual String Find(const String& path, const String& note) = 0;
 
  private:
@@ -164,7 +164,7 @@ class StoredName : public Extended<BasicDatasetName, Mark, IXMLSerialize, IJSONR
 };
 
 // Open a raster, table or workspace by its path.
-using Opener = Provided<HRESULT(const String& path, ComPtr<IUnknown>& out)>;
+using Opener = ProvidedFunction<HRESULT(const String& path, ComPtr<IUnknown>& out)>;
 extern Opener openRasterAt, openTableAt, openWorkspaceAt;
 
 ComPtr<IName> MakeRasterDatasetName(TextView path);

@@ -45,6 +45,7 @@ class RasterStorageDef final : public Object<IRasterStorageDef2> {
 
 ComPtr<IRasterStorageDef2> MakeStorageDef() { return Make<RasterStorageDef>(); }
 
-const LayerClass RasterStorageDefClass{CLSID_RasterStorageDef, u"RasterStorageDef", CreateObject<RasterStorageDef>};
+const ClassRegistration RasterStorageDefClass{CLSID_RasterStorageDef, u"RasterStorageDef",
+                                              CreateObject<RasterStorageDef>};
 
 }  // namespace tovi

@@ -274,10 +274,12 @@ std::vector<String> ElementsOf(IStringArray* array) {
   return ListOf(Elements<BString>(array), [](const BString& text) { return String(text.Text()); });
 }
 
-const LayerClass ArrayClass{ObjectElement::clsid, u"Array", CreateObject<ObjectArray>};
-const LayerClass StringArrayClass{TextElement::clsid, u"ArrayOfString", CreateObject<ListObject<TextElement>>};
-const LayerClass DoubleArrayClass{DoubleElement::clsid, u"ArrayOfDouble", CreateObject<ListObject<DoubleElement>>};
-const LayerClass LongArrayClass{LongElement::clsid, u"ArrayOfLong", CreateObject<ListObject<LongElement>>};
-const LayerClass VariantArrayClass{ValueElement::clsid, u"ArrayOfVariant", CreateObject<ListObject<ValueElement>>};
+const ClassRegistration ArrayClass{ObjectElement::clsid, u"Array", CreateObject<ObjectArray>};
+const ClassRegistration StringArrayClass{TextElement::clsid, u"ArrayOfString", CreateObject<ListObject<TextElement>>};
+const ClassRegistration DoubleArrayClass{DoubleElement::clsid, u"ArrayOfDouble",
+                                         CreateObject<ListObject<DoubleElement>>};
+const ClassRegistration LongArrayClass{LongElement::clsid, u"ArrayOfLong", CreateObject<ListObject<LongElement>>};
+const ClassRegistration VariantArrayClass{ValueElement::clsid, u"ArrayOfVariant",
+                                          CreateObject<ListObject<ValueElement>>};
 
 }  // namespace tovi

@@ -21,7 +21,7 @@ class GPMessage final : public Object<IGPMessage> {
   String m_description;
 };
 
-const LayerClass GPMessageClass{GPMessage::clsid, u"GPMessage", CreateObject<GPMessage>};
+const ClassRegistration GPMessageClass{GPMessage::clsid, u"GPMessage", CreateObject<GPMessage>};
 
 }  // namespace
 }  // namespace tovi

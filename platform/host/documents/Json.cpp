@@ -4,7 +4,7 @@
 #include <unordered_map>
 
 #include "platform/host/documents/JsonTexts.h"
-#include "platform/host/documents/LateList.h"
+#include "platform/host/documents/LazyList.h"
 #include "platform/host/documents/NameIndex.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -366,18 +366,18 @@ class WatchedObject final : public Object<IJSONObjectEx> {
   std::shared_ptr<std::set<String>> m_asked;
 };
 
-struct ILateList : Interface<> {
+struct ILazyList : Interface<> {
   static constexpr GUID iid = "0B8E6F3D-2A57-4C19-B6E4-7D90C1A5F832"_guid;
   virtual HRESULT get_Source(IListSource** out) = 0;
 };
 
-struct LateElements {
+struct LazyElements {
   ComPtr<JSONArray> list = Make<JSONArray>();
 };
 
-class LateList final : public Object<IJSONArrayEx, IPersistStream, ILateList> {
+class LazyList final : public Object<IJSONArrayEx, IPersistStream, ILazyList> {
  public:
-  explicit LateList(ComPtr<IListSource> source) : m_source(std::move(source)) {}
+  explicit LazyList(ComPtr<IListSource> source) : m_source(std::move(source)) {}
 
   HRESULT get_Source(IListSource** out) override { return HandOut(m_source, out); }
 
@@ -400,8 +400,8 @@ class LateList final : public Object<IJSONArrayEx, IPersistStream, ILateList> {
 
  private:
   HRESULT Make(JSONArray*& out) {
-    const LateElements* made = nullptr;
-    RETURN_IF_FAILED(m_elements.Get(made, [&](LateElements& fresh) { return m_source->AddElements(*fresh.list); }));
+    const LazyElements* made = nullptr;
+    RETURN_IF_FAILED(m_elements.Get(made, [&](LazyElements& fresh) { return m_source->AddElements(*fresh.list); }));
     out = made->list.Get();
     return S_OK;
   }
@@ -415,7 +415,7 @@ class LateList final : public Object<IJSONArrayEx, IPersistStream, ILateList> {
   }
 
   const ComPtr<IListSource> m_source;
-  Lazy<LateElements> m_elements;
+  Lazy<LazyElements> m_elements;
 };
 
 // In JSON, NaN and infinities are texts.
@@ -451,8 +451,8 @@ bool ReadAll(IJSONArray* array, std::vector<T>& out) {
 ComPtr<IJSONObjectEx> MakeJSONObject() { return Make<JSONObject>(); }
 ComPtr<IJSONArrayEx> MakeJSONArray() { return Make<JSONArray>(); }
 
-ComPtr<IJSONArrayEx> MakeLateList(ComPtr<IListSource> source) { return Make<LateList>(std::move(source)); }
-ComPtr<IListSource> SourceOf(IJSONArray* list) { return Ask(Query<ILateList>(list), &ILateList::get_Source); }
+ComPtr<IJSONArrayEx> MakeLazyList(ComPtr<IListSource> source) { return Make<LazyList>(std::move(source)); }
+ComPtr<IListSource> SourceOf(IJSONArray* list) { return Ask(Query<ILazyList>(list), &ILazyList::get_Source); }
 
 ComPtr<IJSONObjectEx> ParseJSONObject(TextView text) {
   const auto json = Make<JSONObject>();
@@ -575,8 +575,8 @@ ComPtr<IStringArray> ToStringArray(IJSONArray* array) {
   return MakeStringArray(texts);
 }
 
-const LayerClass JSONObjectClass{objectClass, u"JSONObject", CreateObject<JSONObject>};
-const LayerClass JSONArrayClass{arrayClass, u"JSONArray", CreateObject<JSONArray>};
+const ClassRegistration JSONObjectClass{objectClass, u"JSONObject", CreateObject<JSONObject>};
+const ClassRegistration JSONArrayClass{arrayClass, u"JSONArray", CreateObject<JSONArray>};
 
 HRESULT GetPixelType(IJSONObject* json, const char16_t* name, rstPixelType& out) {
   Variant member;

@@ -189,9 +189,9 @@ class ItemCache final : public Object<IItemCache> {
   Store m_store;
 };
 
-const LayerClass keyedStore(CLSID_KeyedStore, u"KeyedStore", CreateObject<KeyedStore>);
-const LayerClass datasetCache(CLSID_DatasetCache, u"DatasetCache", CreateObject<DatasetCache>);
-const LayerClass itemCache(CLSID_ItemCache, u"ItemCache", CreateObject<ItemCache>);
+const ClassRegistration keyedStore(CLSID_KeyedStore, u"KeyedStore", CreateObject<KeyedStore>);
+const ClassRegistration datasetCache(CLSID_DatasetCache, u"DatasetCache", CreateObject<DatasetCache>);
+const ClassRegistration itemCache(CLSID_ItemCache, u"ItemCache", CreateObject<ItemCache>);
 
 }  // namespace
 

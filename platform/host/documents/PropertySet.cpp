@@ -279,6 +279,6 @@ HRESULT GetBoolProperty(IPropertySet* set, const char16_t* name, bool& out) {
   return !IsEmpty(value) && To(value, out) ? S_OK : E_FAIL;
 }
 
-const LayerClass PropertySetClass{CLSID_PropertySet, u"PropertySet", CreateObject<PropertySet>};
+const ClassRegistration PropertySetClass{CLSID_PropertySet, u"PropertySet", CreateObject<PropertySet>};
 
 }  // namespace tovi

@@ -375,11 +375,11 @@ HRESULT Recode(const std::string& encoding, std::vector<char>& text) {
     return ChainError(E_FAIL, {}, {}, FormatString(u"There is no encoding \"%s\".", FromUtf8(encoding)));
   std::vector<char> converted(text.size() * longest);
   char *from = text.data(), *to = converted.data();
-  std::size_t left = text.size(), room = converted.size();
-  const bool isDone = iconv(converter, &from, &left, &to, &room) != std::size_t(-1);
+  std::size_t left = text.size(), buffer = converted.size();
+  const bool isDone = iconv(converter, &from, &left, &to, &buffer) != std::size_t(-1);
   iconv_close(converter);
   if (!isDone) return ChainError(E_FAIL, {}, {}, FormatString(u"The text is not in %s.", FromUtf8(encoding)));
-  converted.resize(converted.size() - room);
+  converted.resize(converted.size() - buffer);
   text = std::move(converted);
   return S_OK;
 }

@@ -42,9 +42,9 @@ struct IXMLVersionSupport : Interface<> {
 
 // Geometries, coordinate systems and pairs of numbers are written as JSON text, in an element "JSON". Returns the type
 // name and the text; null for other objects.
-extern Provided<const char16_t*(IUnknown* object, String& text)> writeJSONText;
+extern ProvidedFunction<const char16_t*(IUnknown* object, String& text)> writeJSONText;
 // Reads such a text. `sample` is a new object of the type; `out` is null if the type is none of these.
-extern Provided<HRESULT(IUnknown* sample, TextView text, ComPtr<IUnknown>& out)> readJSONText;
+extern ProvidedFunction<HRESULT(IUnknown* sample, TextView text, ComPtr<IUnknown>& out)> readJSONText;
 
 // Documents are written in the namespace of the current version, unless an older one is given.
 HRESULT SaveAsXmlString(IUnknown* object, TextView elementName, String& out, TextView documentNamespace = {});

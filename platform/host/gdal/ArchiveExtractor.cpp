@@ -166,7 +166,7 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
   String m_path;
 };
 
-const LayerClass extractor(CLSID_ArchiveExtractor, u"ArchiveExtractor", CreateObject<ArchiveExtractor>);
+const ClassRegistration extractor(CLSID_ArchiveExtractor, u"ArchiveExtractor", CreateObject<ArchiveExtractor>);
 
 }  // namespace
 }  // namespace tovi

@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-int GoOnUnlessCancelled(double, const char*, void*) {
+int ContinueUnlessCancelled(double, const char*, void*) {
   if (!IsCancelled()) return 1;
   CPLError(CE_Failure, CPLE_UserInterrupt, "Stopped.");
   return 0;

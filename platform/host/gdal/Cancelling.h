@@ -4,6 +4,6 @@
 namespace tovi {
 
 // A GDALProgressFunc. Cancelled operations fail with CPLE_UserInterrupt, which ChainGdalError converts to E_CANCELLED.
-int GoOnUnlessCancelled(double done, const char* message, void* context);
+int ContinueUnlessCancelled(double done, const char* message, void* context);
 
 }  // namespace tovi

@@ -119,7 +119,7 @@ std::string CheckedPath(const std::string& path) {
   return prefix + path;
 }
 
-bool HasWholeNotes(const std::string& path) {
+bool IsSideFileComplete(const std::string& path) {
   const std::string notes = path + ".aux.xml";
   if (access(notes.c_str(), F_OK) != 0) return true;
   const CPLErrorHandlerPusher silent(CPLQuietErrorHandler);

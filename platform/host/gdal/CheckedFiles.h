@@ -10,6 +10,6 @@ namespace tovi {
 std::string CheckedPath(const std::string& path);
 // Returns whether the .aux.xml next to a file is complete, since GDAL does not check that when writing it. If not, sets
 // a GDAL error.
-bool HasWholeNotes(const std::string& path);
+bool IsSideFileComplete(const std::string& path);
 
 }  // namespace tovi

@@ -72,7 +72,7 @@ std::string NameWithFormat(const std::string& file) {
   return Header(file).IsLatest() ? "NETCDF:\"" + file + "\"" : file;
 }
 
-bool IsCutNetcdf(const std::string& file) {
+bool IsTruncatedNetcdf(const std::string& file) {
   Header header(file);
   if (!header.IsKnown()) return false;
   const std::uint64_t records = header.Count();

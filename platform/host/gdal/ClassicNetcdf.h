@@ -11,6 +11,6 @@ std::string NameWithFormat(const std::string& file);
 
 // Returns whether the file ends before its last value. False for files of other formats, and if the header does not
 // state the number of records.
-bool IsCutNetcdf(const std::string& file);
+bool IsTruncatedNetcdf(const std::string& file);
 
 }  // namespace tovi

@@ -90,8 +90,8 @@ class RasterStoreCopier final : public Object<IRasterStoreCopier> {
   }
 };
 
-const LayerClass resolver(CLSID_DataStoreResolver, u"DataStoreResolver", CreateObject<DataStoreResolver>);
-const LayerClass copier(CLSID_RasterStoreCopier, u"RasterStoreCopier", CreateObject<RasterStoreCopier>);
+const ClassRegistration resolver(CLSID_DataStoreResolver, u"DataStoreResolver", CreateObject<DataStoreResolver>);
+const ClassRegistration copier(CLSID_RasterStoreCopier, u"RasterStoreCopier", CreateObject<RasterStoreCopier>);
 
 }  // namespace
 

@@ -82,7 +82,7 @@ Paths ListedFiles(const fs::path& path) {
 
 // Returns whether other data with the same name are read from the file too, like two images with one header. Data that
 // are also read from `path`, or are a part of it, are only another way to open the same data.
-bool ServesOthers(const fs::path& file, const fs::path& path, const Paths& parts) {
+bool BelongsToOtherData(const fs::path& file, const fs::path& path, const Paths& parts) {
   std::error_code none;
   return std::any_of(fs::directory_iterator(file.parent_path(), none), fs::directory_iterator(),
                      [&](const fs::directory_entry& other) {
@@ -117,7 +117,7 @@ Paths OwnFilesOfDataset(const fs::path& given) {
   std::erase_if(own, [&](const fs::path& file) {
     const bool hasWholeName = path.has_extension() && file.string().starts_with(path.string());
     if (file == path || hasWholeName || Contains(parts, file)) return false;
-    return !SharesNameWith(path, file) || ServesOthers(file, path, all);
+    return !SharesNameWith(path, file) || BelongsToOtherData(file, path, all);
   });
   return own;
 }

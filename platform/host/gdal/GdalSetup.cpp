@@ -11,7 +11,7 @@
 #include <mutex>
 #include <thread>
 
-#include "platform/host/gdal/CutFiles.h"
+#include "platform/host/gdal/TruncatedFiles.h"
 #include "platform/host/gdal/WritingFormats.h"
 #include "platform/parallel/ThreadPool.h"
 
@@ -46,7 +46,7 @@ void SilenceHdf5() {
 }
 
 // The library of the PCRaster driver keeps a list of its open files, which is not thread-safe.
-void OpenMapsOneByOne() {
+void LockPcrasterDriver() {
   static GDALDataset* (*open)(GDALOpenInfo*) = nullptr;
   GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("PCRaster");
   if (!driver) return;
@@ -61,7 +61,7 @@ bool IsFolderOfOurs(const GDALOpenInfo& info) { return info.bIsDirectory && Gdal
 
 // To find out whether a folder contains timetables, the VDV driver opens the first file in it, and would block on a
 // pipe. Single files are still detected.
-void OpenTimetablesAlone() {
+void LimitVdvDriver() {
   static int (*identify)(GDALOpenInfo*) = nullptr;
   static GDALDataset* (*open)(GDALOpenInfo*) = nullptr;
   GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("VDV");
@@ -142,7 +142,7 @@ bool BeginWork() {
 const int isAloneAfterFork = pthread_atfork(nullptr, nullptr, [] { threadsAtWork = depth > 0; });
 
 // Helper threads always use GDAL. They are not counted, because they only work while another thread does, which counts.
-const Provider forPool(readyThread, [] {
+const FunctionProvider forPool(readyThread, [] {
   thread_local const GdalUse always;
   --threadsAtWork;
 });
@@ -158,9 +158,9 @@ bool Begin() {
   static const bool isReady = [] {
     GDALAllRegister();
     GuardWritingFormats();
-    GuardAgainstCutFiles();
-    OpenMapsOneByOne();
-    OpenTimetablesAlone();
+    RefuseTruncatedFiles();
+    LockPcrasterDriver();
+    LimitVdvDriver();
     return true;
   }();
   thread_local const bool isThreadReady = [] {
@@ -178,7 +178,7 @@ bool Begin() {
 GdalUse::GdalUse() : m_isThere(Begin()) {
   while (!m_isThere) std::this_thread::sleep_for(std::chrono::hours(1));
 }
-GdalUse::GdalUse(IfThere) : m_isThere(Begin()) {
+GdalUse::GdalUse(IfStillRunning) : m_isThere(Begin()) {
   constexpr std::chrono::milliseconds moment{300};  // by then, a process that does not wait for its threads has ended
   if (!m_isThere) std::this_thread::sleep_for(moment);
 }

@@ -16,8 +16,8 @@ class GdalUse : NotCopied {
   GdalUse();
   // At the end, the process may in turn wait for the thread, if the host joins its threads. So the functions that hosts
   // call most use this constructor, which only waits for a moment, and then fail if the object is false.
-  struct IfThere {};
-  explicit GdalUse(IfThere);
+  struct IfStillRunning {};
+  explicit GdalUse(IfStillRunning);
   explicit operator bool() const noexcept { return m_isThere; }
   ~GdalUse();
 

@@ -61,7 +61,7 @@ class HttpRequest final : public Object<IHttpStreamRequest, IHttpFileDownload> {
   }
 };
 
-const LayerClass request(CLSID_HttpRequest, u"HttpRequest", CreateObject<HttpRequest>);
+const ClassRegistration request(CLSID_HttpRequest, u"HttpRequest", CreateObject<HttpRequest>);
 
 }  // namespace
 

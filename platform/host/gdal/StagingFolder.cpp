@@ -178,7 +178,7 @@ void Wait() { std::this_thread::sleep_for(std::chrono::milliseconds(10)); }
 
 // Returns whether two files have the same content, or describe the same coordinate system, which formats write
 // differently.
-bool SayTheSame(const fs::path& file, const fs::path& other) {
+bool HaveSameMeaning(const fs::path& file, const fs::path& other) {
   if (IsSameContent(FromFileName(file.string()), FromFileName(other.string()))) return true;
   if (!EQUAL(file.extension().c_str(), ".prj")) return false;
   OGRSpatialReference first, second;
@@ -207,8 +207,8 @@ bool HasFile(const std::vector<fs::path>& files, const fs::path& file) {
 
 }  // namespace
 
-StagingFolder::StagingFolder(const fs::path& target, std::span<const String> spared, Links links)
-    : m_target(fs::absolute(target).lexically_normal()), m_spared(spared.begin(), spared.end()) {
+StagingFolder::StagingFolder(const fs::path& target, std::span<const String> protectedFiles, Links links)
+    : m_target(fs::absolute(target).lexically_normal()), m_spared(protectedFiles.begin(), protectedFiles.end()) {
   const fs::path real = links == Links::Follow ? fs::path(ResolveLinks(m_target)) : m_target;
   if (const int reason = FindWriteError(real))
     throw fs::filesystem_error("open", m_target, std::error_code(reason, std::generic_category()));
@@ -225,7 +225,7 @@ StagingFolder::StagingFolder(const fs::path& target, std::span<const String> spa
     throw fs::filesystem_error("open", m_target, std::error_code(errno, std::generic_category()));
   if (!m_spared.empty())
     for (const std::vector<fs::path>& files : {OwnFilesOfDataset(m_target), m_besideLink})
-      for (const fs::path& file : files) CheckSpared(file);
+      for (const fs::path& file : files) CheckProtected(file);
   m_folder.emplace(m_target.parent_path());
   fs::create_directory(m_folder->Files());
 }
@@ -288,9 +288,9 @@ fs::path StagingFolder::Link(const fs::path& dataset) const {
   return *this / path.filename();
 }
 
-void StagingFolder::CheckSpared(const fs::path& file) const {
-  if (const String* const spared = FindSameFile(file, m_spared))
-    Refuse(E_FAIL, m_target, u"destroy", ToFileName(*spared), u"belongs to an input");
+void StagingFolder::CheckProtected(const fs::path& file) const {
+  if (const String* const protectedFiles = FindSameFile(file, m_spared))
+    Refuse(E_FAIL, m_target, u"destroy", ToFileName(*protectedFiles), u"belongs to an input");
 }
 
 // A new side file applies to all data with its name that have none yet, and might change e.g. their coordinate system.
@@ -350,8 +350,8 @@ StagingFolder::Names StagingFolder::Plan() const {
   std::erase_if(names, [&](const fs::path& name) {
     const fs::path placed = parent / name;
     const bool isOthers = placed != m_target && !HasFile(own, placed), exists = EntryExists(placed);
-    if (isOthers && exists && SayTheSame(*this / name, placed)) return true;
-    CheckSpared(placed);
+    if (isOthers && exists && HaveSameMeaning(*this / name, placed)) return true;
+    CheckProtected(placed);
     if (isOthers && exists) Refuse(E_FILE_EXISTS, m_target, u"destroy", placed, u"may belong to other data");
     if (isOthers) CheckOthers(name, own);
     return false;
@@ -360,7 +360,7 @@ StagingFolder::Names StagingFolder::Plan() const {
   return names;
 }
 
-void StagingFolder::Carry() {
+void StagingFolder::MoveFiles() {
   Names names = Plan();
   if (names.size() > 1) {
     m_folder->TakeName(DeliveryOf(m_target));
@@ -391,7 +391,7 @@ void StagingFolder::Carry() {
 void StagingFolder::Deliver() {
   if (!EntryExists(File()))
     throw fs::filesystem_error("rename", File(), std::make_error_code(std::errc::no_such_file_or_directory));
-  Carry();
+  MoveFiles();
   std::error_code ignored;
   for (const fs::path& file : m_besideLink) fs::remove(file, ignored);
   m_folder.reset();
@@ -401,7 +401,7 @@ bool StagingFolder::IsBeingDelivered(const std::string& target) {
   return EntryExists(DeliveryOf(ResolveLinks(target)));
 }
 
-bool StagingFolder::SettleDelivery(const std::string& target) {
+bool StagingFolder::AwaitDelivery(const std::string& target) {
   const fs::path folder = DeliveryOf(ResolveLinks(target));
   for (int i = 0; EntryExists(folder); ++i) {
     const bool isDead = ClearUpEntry(folder);
@@ -420,7 +420,7 @@ bool StagingFolder::SettleDelivery(const std::string& target) {
 void StagingFolder::Remove(const fs::path& target) {
   if (!EntryExists(target))
     throw fs::filesystem_error("unlink", target, std::make_error_code(std::errc::no_such_file_or_directory));
-  StagingFolder(target, {}, Links::Replace).Carry();
+  StagingFolder(target, {}, Links::Replace).MoveFiles();
 }
 
 }  // namespace tovi

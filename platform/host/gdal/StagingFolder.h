@@ -12,11 +12,11 @@ namespace tovi {
 
 class StagingFolder {
  public:
-  // If the target is a link, the file that it refers to is replaced, not the link. `spared` are the files of inputs,
-  // which must not be replaced: this fails as soon as that is known. Also cleans up after processes that died in this
-  // folder.
-  explicit StagingFolder(const std::filesystem::path& target, std::span<const String> spared = {})
-      : StagingFolder(target, spared, Links::Follow) {}
+  // If the target is a link, the file that it refers to is replaced, not the link. `protectedFiles` are the files of
+  // inputs, which must not be replaced: this fails as soon as that is known. Also cleans up after processes that died
+  // in this folder.
+  explicit StagingFolder(const std::filesystem::path& target, std::span<const String> protectedFiles = {})
+      : StagingFolder(target, protectedFiles, Links::Follow) {}
 
   std::filesystem::path File() const { return *this / m_target.filename(); }  // the target's path in this folder
   std::filesystem::path operator/(const std::filesystem::path& name) const { return m_folder->Files() / name; }
@@ -29,7 +29,7 @@ class StagingFolder {
   void Deliver();
   // Call this before reading a raster or table of several files. Waits for a delivery in progress, and undoes one whose
   // process has died. If that is not permitted, returns false and sets a GDAL error: the files do not belong together.
-  static bool SettleDelivery(const std::string& target);
+  static bool AwaitDelivery(const std::string& target);
   static bool IsBeingDelivered(const std::string& target);
 
   // Deletes a raster or table with its own side files.
@@ -61,12 +61,12 @@ class StagingFolder {
   using Names = std::vector<std::filesystem::path>;
 
   enum class Links { Follow, Replace };
-  StagingFolder(const std::filesystem::path& target, std::span<const String> spared, Links links);
-  void CheckSpared(const std::filesystem::path& file) const;
+  StagingFolder(const std::filesystem::path& target, std::span<const String> protectedFiles, Links links);
+  void CheckProtected(const std::filesystem::path& file) const;
   void CheckSideFiles(const Names& names, const Names& own) const;
   void CheckOthers(const std::filesystem::path& name, const Names& own) const;
   Names Plan() const;
-  void Carry();
+  void MoveFiles();
 
   std::filesystem::path m_target;
   std::vector<String> m_spared;

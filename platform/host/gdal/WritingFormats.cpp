@@ -32,7 +32,7 @@ std::array formats{
 
 thread_local const std::string* namedDataset = nullptr;
 
-bool IsNamedForWhatItIs(const WritingFormat& format, const char* name) {
+bool NamesItsFormat(const WritingFormat& format, const char* name) {
   if (*format.service && (STARTS_WITH_CI(name, format.service) || STARTS_WITH_CI(name, "http"))) return true;
   const std::string ending = CPLGetExtension(name);
   return !ending.empty() &&
@@ -51,11 +51,11 @@ template <std::size_t index>
 GDALDataset* OpenGuarded(GDALOpenInfo* info) {
   const WritingFormat& format = formats[index];
   if (!GdalUse::IsOnThisThread()) return format.open(info);  // called by the host
-  if (namedDataset && IsNamedForWhatItIs(format, namedDataset->c_str())) return format.open(info);
+  if (namedDataset && NamesItsFormat(format, namedDataset->c_str())) return format.open(info);
   if (format.identify && !format.identify(info)) return nullptr;
   if (!MayWrite(format, *info)) return format.open(info);
   const char* const name = info->pszFilename;
-  if (*format.keeping && (IsNamedForWhatItIs(format, name) || std::strchr(name, '<'))) {
+  if (*format.keeping && (NamesItsFormat(format, name) || std::strchr(name, '<'))) {
     const CPLConfigOptionSetter keepsNothing(format.keeping, "NO", /*bSetOnlyIfUndefined=*/false);
     return format.open(info);
   }

@@ -7,9 +7,9 @@
 
 namespace tovi {
 
-bool MapSide::Projects() const { return DifferInPlace(ofModel, wanted); }
+bool MapSide::Projects() const { return NeedProjecting(ofModel, wanted); }
 
-void MapSide::Want(ISpatialReference* reference) {
+void MapSide::SetOutputReference(ISpatialReference* reference) {
   wanted = reference;
   if (!IsValidSpatialReference(ofModel)) ofModel = reference;
 }
@@ -29,8 +29,8 @@ GdalTransformer::GdalTransformer(void* owned) {
   if (owned) m_transformer.reset(owned, GDALDestroyTransformer);
 }
 
-HRESULT GdalTransformer::Carry(toviTransformDirection direction, std::span<WKSPoint> points,
-                               std::span<const double> heights) const {
+HRESULT GdalTransformer::ApplyModel(toviTransformDirection direction, std::span<WKSPoint> points,
+                                    std::span<const double> heights) const {
   if (!m_transformer) return E_PENDING;
   std::vector<double> x, y, z;
   std::vector<WKSPoint*> places;

@@ -30,7 +30,7 @@ class BasicTransform : public Persisted<IGeodataXform, IClone, Interfaces...> {
     if (!other) return E_INVALIDARG;
     return Guard([&] {
       state = other->state;
-      return OwnMembers();
+      return CopySharedMembers();
     });
   }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
@@ -39,7 +39,7 @@ class BasicTransform : public Persisted<IGeodataXform, IClone, Interfaces...> {
 
  protected:
   // Called after the state was copied. Replaces members that must not be shared with the original.
-  virtual HRESULT OwnMembers() { return S_OK; }
+  virtual HRESULT CopySharedMembers() { return S_OK; }
 };
 
 // The map side of a model: the spatial reference in which the model computes, and the one in which results are wanted.
@@ -47,7 +47,7 @@ struct MapSide {
   ComPtr<ISpatialReference> ofModel, wanted;
 
   bool Projects() const;
-  void Want(ISpatialReference* reference);  // a model without a reference adopts it
+  void SetOutputReference(ISpatialReference* reference);  // a model without a reference adopts it
   // Project the points in place; a point that cannot be projected becomes empty.
   HRESULT ToModel(std::span<WKSPoint> points) const;
   HRESULT FromModel(std::span<WKSPoint> points) const;
@@ -62,7 +62,7 @@ class ModelTransform : public BasicTransform<Self, State, Interfaces...> {
 
   HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(this->state.side.wanted, out); }
   HRESULT put_SpatialReference(ISpatialReference* reference) override {
-    this->state.side.Want(reference);
+    this->state.side.SetOutputReference(reference);
     return S_OK;
   }
   HRESULT TransformPoints(toviTransformDirection direction, std::int32_t count, WKSPoint* points) override {
@@ -70,14 +70,14 @@ class ModelTransform : public BasicTransform<Self, State, Interfaces...> {
     const std::span all(points, static_cast<std::size_t>(count));
     return Guard([&]() -> HRESULT {
       if (direction == toviMapToNative) RETURN_IF_FAILED(this->state.side.ToModel(all));
-      RETURN_IF_FAILED(Carry(direction, all));
+      RETURN_IF_FAILED(ApplyModel(direction, all));
       return direction == toviNativeToMap ? this->state.side.FromModel(all) : S_OK;
     });
   }
 
  protected:
   // Transforms between native space and the model's reference. Must be thread-safe.
-  virtual HRESULT Carry(toviTransformDirection direction, std::span<WKSPoint> points) const = 0;
+  virtual HRESULT ApplyModel(toviTransformDirection direction, std::span<WKSPoint> points) const = 0;
 };
 
 // Wraps a GDAL transformer that keeps no state while it works, so threads and copies share it.
@@ -86,8 +86,8 @@ class GdalTransformer {
   explicit GdalTransformer(void* owned = nullptr);
   explicit operator bool() const { return m_transformer != nullptr; }
   // Transforms the points in place. `heights` has one value for each point; if it is empty, all heights are 0.
-  HRESULT Carry(toviTransformDirection direction, std::span<WKSPoint> points,
-                std::span<const double> heights = {}) const;
+  HRESULT ApplyModel(toviTransformDirection direction, std::span<WKSPoint> points,
+                     std::span<const double> heights = {}) const;
 
  private:
   std::shared_ptr<void> m_transformer;

@@ -10,7 +10,7 @@ bool HaveCommonCells(const Grid& a, const Grid& b) {
     const double cells = distance / cell;
     return std::fabs(other / cell - 1) * count <= tolerance && std::fabs(cells - std::round(cells)) <= tolerance;
   };
-  return !DifferInPlace(a.reference, b.reference) &&
+  return !NeedProjecting(a.reference, b.reference) &&
          fit(a.CellWidth(), b.CellWidth(), b.columns, b.extent.xmin - a.extent.xmin) &&
          fit(a.CellHeight(), b.CellHeight(), b.rows, b.extent.ymax - a.extent.ymax);
 }

@@ -120,8 +120,8 @@ class PolynomialTransform final : public ModelTransform<PolynomialTransform, Fit
   }
 
  protected:
-  HRESULT Carry(toviTransformDirection direction, std::span<WKSPoint> points) const override {
-    return state.transformer.Carry(direction, points);
+  HRESULT ApplyModel(toviTransformDirection direction, std::span<WKSPoint> points) const override {
+    return state.transformer.ApplyModel(direction, points);
   }
 };
 
@@ -147,8 +147,8 @@ class SplineTransform final : public ModelTransform<SplineTransform, Fit> {
   }
 
  protected:
-  HRESULT Carry(toviTransformDirection direction, std::span<WKSPoint> points) const override {
-    return state.transformer.Carry(direction, points);
+  HRESULT ApplyModel(toviTransformDirection direction, std::span<WKSPoint> points) const override {
+    return state.transformer.ApplyModel(direction, points);
   }
 };
 
@@ -229,7 +229,7 @@ class ProjectiveTransform final : public ModelTransform<ProjectiveTransform, Pro
   }
 
  protected:
-  HRESULT Carry(toviTransformDirection direction, std::span<WKSPoint> points) const override {
+  HRESULT ApplyModel(toviTransformDirection direction, std::span<WKSPoint> points) const override {
     const double* m = (direction == toviNativeToMap ? state.forward : state.backward).data();
     for (WKSPoint& point : points) {
       const double depth = m[6] * point.x + m[7] * point.y + m[8];  // not positive beyond the horizon
@@ -247,9 +247,9 @@ ComPtr<IGeodataXform> MakeProjective(const Matrix& forward, ISpatialReference* r
   return transform->Take(forward) ? transform : nullptr;
 }
 
-const LayerClass PolynomialClass{aboutPolynomial.clsid, aboutPolynomial.name, CreateObject<PolynomialTransform>};
-const LayerClass SplineClass{aboutSpline.clsid, aboutSpline.name, CreateObject<SplineTransform>};
-const LayerClass ProjectiveClass{aboutProjective.clsid, aboutProjective.name, CreateObject<ProjectiveTransform>};
+const ClassRegistration PolynomialClass{aboutPolynomial.clsid, aboutPolynomial.name, CreateObject<PolynomialTransform>};
+const ClassRegistration SplineClass{aboutSpline.clsid, aboutSpline.name, CreateObject<SplineTransform>};
+const ClassRegistration ProjectiveClass{aboutProjective.clsid, aboutProjective.name, CreateObject<ProjectiveTransform>};
 
 }  // namespace
 

@@ -13,7 +13,7 @@ class DatumTransformHelper final : public Object<IDatumTransformHelper> {
     return S_OK;
   }
   HRESULT Prepare(ISpatialReference* from, ISpatialReference* to, std::int32_t) override {
-    return !DifferInPlace(from, to) || ThreadTransformation(from, to) ? S_OK : E_FAIL;
+    return !NeedProjecting(from, to) || ThreadTransformation(from, to) ? S_OK : E_FAIL;
   }
   HRESULT get_Transformation(IUnknown** out) override { return HandOut(m_transformation, out); }
 
@@ -22,7 +22,8 @@ class DatumTransformHelper final : public Object<IDatumTransformHelper> {
   ComPtr<ISpatialReference> m_geographic;
 };
 
-const LayerClass helperClass(CLSID_DatumTransformHelper, u"DatumTransformHelper", CreateObject<DatumTransformHelper>);
+const ClassRegistration helperClass(CLSID_DatumTransformHelper, u"DatumTransformHelper",
+                                    CreateObject<DatumTransformHelper>);
 
 }  // namespace
 }  // namespace tovi

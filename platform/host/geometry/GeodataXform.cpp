@@ -56,7 +56,7 @@ class RectangleTransform final : public ModelTransform<RectangleTransform, Recta
   void* Find(const GUID& wanted) noexcept override {
     return wanted == IUprightTransform::iid && state.side.Projects() ? nullptr : ModelTransform::Find(wanted);
   }
-  HRESULT Carry(toviTransformDirection direction, std::span<WKSPoint> points) const override {
+  HRESULT ApplyModel(toviTransformDirection direction, std::span<WKSPoint> points) const override {
     const WKSEnvelope& from = direction == toviNativeToMap ? state.native : state.map;
     const WKSEnvelope& to = direction == toviNativeToMap ? state.map : state.native;
     for (WKSPoint& point : points) {
@@ -98,7 +98,7 @@ class CompositeTransform final : public BasicTransform<CompositeTransform, Steps
   }
 
  protected:
-  HRESULT OwnMembers() override {
+  HRESULT CopySharedMembers() override {
     for (ComPtr<IGeodataXform>& step : state) RETURN_IF_FAILED(CopyTransform(ComPtr(step), step));
     return S_OK;
   }
@@ -132,7 +132,7 @@ class ToleranceTransform final : public BasicTransform<ToleranceTransform, Toler
   }
 
  protected:
-  HRESULT OwnMembers() override { return CopyTransform(ComPtr(state.wrapped), state.wrapped); }
+  HRESULT CopySharedMembers() override { return CopyTransform(ComPtr(state.wrapped), state.wrapped); }
 };
 
 HRESULT PersistedForm(IGeodataXform* transform, std::string& out) {
@@ -143,10 +143,14 @@ HRESULT PersistedForm(IGeodataXform* transform, std::string& out) {
   return ReadRaw(stream, out.data(), out.size());
 }
 
-const LayerClass IdentityTransformClass{aboutIdentity.clsid, aboutIdentity.name, CreateObject<IdentityTransform>};
-const LayerClass RectangleTransformClass{aboutRectangle.clsid, aboutRectangle.name, CreateObject<RectangleTransform>};
-const LayerClass CompositeTransformClass{aboutComposite.clsid, aboutComposite.name, CreateObject<CompositeTransform>};
-const LayerClass ToleranceTransformClass{aboutTolerance.clsid, aboutTolerance.name, CreateObject<ToleranceTransform>};
+const ClassRegistration IdentityTransformClass{aboutIdentity.clsid, aboutIdentity.name,
+                                               CreateObject<IdentityTransform>};
+const ClassRegistration RectangleTransformClass{aboutRectangle.clsid, aboutRectangle.name,
+                                                CreateObject<RectangleTransform>};
+const ClassRegistration CompositeTransformClass{aboutComposite.clsid, aboutComposite.name,
+                                                CreateObject<CompositeTransform>};
+const ClassRegistration ToleranceTransformClass{aboutTolerance.clsid, aboutTolerance.name,
+                                                CreateObject<ToleranceTransform>};
 
 }  // namespace
 

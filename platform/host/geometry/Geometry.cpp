@@ -150,8 +150,8 @@ WKSEnvelope CoordsOf(IEnvelope* envelope) {
 }
 ComPtr<ISpatialReference> ReferenceOf(IGeometry* geometry) { return Ask(geometry, &IGeometry::get_SpatialReference); }
 
-const LayerClass PntClass{Pnt::clsid, u"Pnt", CreateObject<Pnt>};
-const LayerClass PointClass{Point::clsid, u"Point", CreateObject<Point>};
-const LayerClass EnvelopeClass{Envelope::clsid, u"Envelope", CreateObject<Envelope>};
+const ClassRegistration PntClass{Pnt::clsid, u"Pnt", CreateObject<Pnt>};
+const ClassRegistration PointClass{Point::clsid, u"Point", CreateObject<Point>};
+const ClassRegistration EnvelopeClass{Envelope::clsid, u"Envelope", CreateObject<Envelope>};
 
 }  // namespace tovi

@@ -2,6 +2,7 @@
 
 namespace tovi {
 
-const LayerClass GeometryArrayClass{IGeometryArray::clsid, u"GeometryArray", CreateObject<TypedList<IGeometryArray>>};
+const ClassRegistration GeometryArrayClass{IGeometryArray::clsid, u"GeometryArray",
+                                           CreateObject<TypedList<IGeometryArray>>};
 
 }  // namespace tovi

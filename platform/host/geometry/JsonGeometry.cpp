@@ -114,7 +114,7 @@ static ComPtr<IGeometry> ReadGeoJson(IJSONObject* json) {
 
 static std::unique_ptr<OGRGeometry> ReadPart(const VARIANT& json) {
   const ComPtr<IGeometry> part = ReadAnyGeometry(ObjectOf<IJSONObject>(json));
-  return part ? Made(OgrGeometry(part)->clone()) : nullptr;
+  return part ? TakeOwnership(OgrGeometry(part)->clone()) : nullptr;
 }
 
 // Null if the JSON lacks the members of that type.
@@ -316,7 +316,7 @@ static HRESULT ReadJSONText(IUnknown* sample, TextView text, ComPtr<IUnknown>& o
   return out ? S_OK : E_FAIL;
 }
 
-static const Provider writing(writeJSONText, WriteJSONText);
-static const Provider reading(readJSONText, ReadJSONText);
+static const FunctionProvider writing(writeJSONText, WriteJSONText);
+static const FunctionProvider reading(readJSONText, ReadJSONText);
 
 }  // namespace tovi

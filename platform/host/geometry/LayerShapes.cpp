@@ -27,7 +27,7 @@ HRESULT OpenLayer(const String& path, OpenedLayer& out) {
   RETURN_IF_FAILED(RefusePipe(path));
   ForgetGdalError();
   const auto open = [](const std::filesystem::path& place) -> GDALDatasetUniquePtr {
-    if (!StagingFolder::SettleDelivery(place)) return nullptr;
+    if (!StagingFolder::AwaitDelivery(place)) return nullptr;
     const NamedDataset named(place.native());
     constexpr const char* options[] = {writesNothingBeside, nullptr};
     return GDALDatasetUniquePtr(

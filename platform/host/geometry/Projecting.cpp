@@ -125,7 +125,7 @@ double WidthOfGlobe(ISpatialReference* reference) {
   return entry->second;
 }
 
-std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax) {
+std::vector<double> ShiftsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax) {
   const double turn = WidthOfGlobe(reference), farthest = 2 * turn;  // coordinates farther away are not on this map
   const double west = std::min(extent.xmin, xmin), east = std::max(extent.xmax, xmax);
   std::vector<double> turns;
@@ -136,8 +136,8 @@ std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* refe
   return turns;
 }
 
-WKSEnvelope OnceAround(const WKSEnvelope& together, std::span<const WKSEnvelope> rasters,
-                       ISpatialReference* reference) {
+WKSEnvelope LimitToOneTurn(const WKSEnvelope& together, std::span<const WKSEnvelope> rasters,
+                           ISpatialReference* reference) {
   constexpr double rounding = 1e-6, mostTurns = 1.1;  // a raster of the whole globe may repeat its first column
   const double turn = WidthOfGlobe(reference);
   if (!(turn > 0 && together.Width() > turn * (1 + rounding))) return together;
@@ -153,7 +153,7 @@ WKSEnvelope OnceAround(const WKSEnvelope& together, std::span<const WKSEnvelope>
 
 WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, const WKSEnvelope& envelope) {
   WKSEnvelope part, touched;  // `touched` has no width, and is used only if there is no other part
-  for (const double turn : TurnsOnto(extent, reference, envelope.xmin, envelope.xmax)) {
+  for (const double turn : ShiftsOnto(extent, reference, envelope.xmin, envelope.xmax)) {
     const WKSEnvelope piece =
         Intersection(extent, {envelope.xmin + turn, envelope.ymin, envelope.xmax + turn, envelope.ymax});
     if (piece.Width() > 0) part = Union(part, piece);
@@ -183,7 +183,7 @@ static HRESULT FindBounds(const WKSEnvelope& envelope, MapPoints toMap, WKSEnvel
 }
 
 HRESULT ProjectVisible(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to) {
-  if (envelope.IsEmpty() || !DifferInPlace(from, to)) return S_OK;
+  if (envelope.IsEmpty() || !NeedProjecting(from, to)) return S_OK;
   WKSEnvelope bounds;
   const auto toMap = [&](std::span<WKSPoint> points) { return Project(points, from, to); };
   RETURN_IF_FAILED(FindBounds(envelope, toMap, bounds));
@@ -207,7 +207,7 @@ HRESULT ProjectRaster(WKSEnvelope& extent, ISpatialReference* from, ISpatialRefe
   constexpr double nearlyAll = 0.9;  // as a fraction of the map's width
   const WKSEnvelope own = extent;
   RETURN_IF_FAILED(Project(extent, from, to));
-  const double around = DifferInPlace(from, to) ? WidthOfGlobe(to) : 0;
+  const double around = NeedProjecting(from, to) ? WidthOfGlobe(to) : 0;
   if (!(around > 0 && extent.Width() > nearlyAll * around)) return S_OK;
   WKSEnvelope beyond;
   RETURN_IF_FAILED(FindBounds(
@@ -226,7 +226,7 @@ HRESULT ProjectRaster(WKSEnvelope& extent, ISpatialReference* from, ISpatialRefe
 }
 
 HRESULT Project(std::span<WKSPoint> points, ISpatialReference* from, ISpatialReference* to) {
-  if (!DifferInPlace(from, to)) return S_OK;
+  if (!NeedProjecting(from, to)) return S_OK;
   std::vector<double> x(points.size()), y(points.size());
   for (std::size_t i = 0; i < points.size(); ++i) {
     x[i] = points[i].x;
@@ -238,7 +238,7 @@ HRESULT Project(std::span<WKSPoint> points, ISpatialReference* from, ISpatialRef
 }
 
 HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to, PointPair& cell) {
-  if (!DifferInPlace(from, to)) return S_OK;
+  if (!NeedProjecting(from, to)) return S_OK;
   const double around = WidthOfGlobe(to);
   std::vector<PointPair> sizes;
   const auto measureAt = [&](std::span<const PointPair> places) -> HRESULT {
@@ -281,7 +281,7 @@ HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpa
 HRESULT FitCells(const Grid& raster, ISpatialReference* to, PointPair& cell) {
   cell = {raster.CellWidth(), raster.CellHeight()};
   RETURN_IF_FAILED(ProjectCellSize(raster.extent, raster.reference, to, cell));
-  if (DifferInPlace(raster.reference, to)) cell.x = cell.y = std::sqrt(cell.x * cell.y);
+  if (NeedProjecting(raster.reference, to)) cell.x = cell.y = std::sqrt(cell.x * cell.y);
   return S_OK;
 }
 

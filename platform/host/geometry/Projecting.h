@@ -6,7 +6,7 @@
 namespace tovi {
 
 // Whether coordinates must be projected from one reference to the other. False if one is missing.
-inline bool DifferInPlace(ISpatialReference* a, ISpatialReference* b) {
+inline bool NeedProjecting(ISpatialReference* a, ISpatialReference* b) {
   return IsValidSpatialReference(a) && IsValidSpatialReference(b) && !IsSameSpatialReference(a, b);
 }
 
@@ -64,11 +64,12 @@ double WidthOfGlobe(ISpatialReference* reference);
 
 // Longitudes repeat: 340 is -20. Returns by how many units, in full turns, the range from `xmin` to `xmax` can be moved
 // east to touch the extent. Only 0, if any, for maps that do not repeat.
-std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax);
+std::vector<double> ShiftsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax);
 
 // Returns the common bounds of several rasters on such a map. If these are wider than a full turn, because some rasters
 // count longitudes from 0 and others from -180, they get the sides of the first raster that shows the whole globe.
-WKSEnvelope OnceAround(const WKSEnvelope& together, std::span<const WKSEnvelope> rasters, ISpatialReference* reference);
+WKSEnvelope LimitToOneTurn(const WKSEnvelope& together, std::span<const WKSEnvelope> rasters,
+                           ISpatialReference* reference);
 
 // Returns the bounds of the part of `extent` that an envelope in the same reference covers. Longitudes may differ by
 // full turns. Empty if they share no point.

@@ -52,7 +52,7 @@ std::unique_ptr<OGRMultiPolygon> ValidPolygons(const OGRGeometry& geometry) {
   const GdalUse gdal;
   auto polygons = std::make_unique<OGRMultiPolygon>();
   ForEachPolygon(geometry, [&](const OGRPolygon& member) {
-    const std::unique_ptr<OGRGeometry> closed = Made(member.clone());
+    const std::unique_ptr<OGRGeometry> closed = TakeOwnership(member.clone());
     closed->closeRings();
     const std::unique_ptr<OGRGeometry> valid(closed->MakeValid());
     if (valid) ForEachPolygon(*valid, [&](const OGRPolygon& part) { polygons->addGeometry(&part); });
@@ -192,7 +192,7 @@ std::unique_ptr<OGRPolygon> Rectangle(const WKSEnvelope& box) {
 
 }  // namespace
 
-std::unique_ptr<OGRGeometry> Made(OGRGeometry* made) {
+std::unique_ptr<OGRGeometry> TakeOwnership(OGRGeometry* made) {
   std::unique_ptr<OGRGeometry> owned(made);
   if (!made || CPLGetLastErrorNo() == CPLE_OutOfMemory) {
     CPLErrorReset();
@@ -209,7 +209,7 @@ ComPtr<IGeometry> MakeGeometry(const OGRGeometry* source, ISpatialReference* ref
     if (point.Is3D()) made->put_Z(point.getZ());
     return made;
   }
-  std::unique_ptr<OGRGeometry> straight = Made(source->getLinearGeometry());
+  std::unique_ptr<OGRGeometry> straight = TakeOwnership(source->getLinearGeometry());
   if (!KindOf(*straight))  // a TIN or a polyhedral surface
     straight.reset(OGRGeometryFactory::forceToMultiPolygon(straight.release()));
   straight->assignSpatialReference(nullptr);
@@ -270,7 +270,7 @@ HRESULT ReadParts(IGeometry* geometry, const WKSEnvelope& place,
     const std::shared_ptr<const OGRGeometry> lent(std::shared_ptr<const void>(), &shapes);
     return use(Make<Shape>(Vertices{lent}, reference), number);
   };
-  for (const double turn : TurnsOnto(source.Extent(), reference, place.xmin, place.xmax))
+  for (const double turn : ShiftsOnto(source.Extent(), reference, place.xmin, place.xmax))
     RETURN_IF_FAILED(source.Read({place.xmin + turn, place.ymin, place.xmax + turn, place.ymax}, useBag));
   return S_OK;
 }
@@ -396,7 +396,7 @@ class PointMover final : public OGRCoordinateTransformation {
 
 // Null if a vertex cannot be moved.
 std::unique_ptr<OGRGeometry> MoveVertices(const OGRGeometry& source, MovePoints move) {
-  std::unique_ptr<OGRGeometry> moved = Made(source.clone());
+  std::unique_ptr<OGRGeometry> moved = TakeOwnership(source.clone());
   PointMover way(std::move(move));
   return moved->transform(&way) == OGRERR_NONE ? std::move(moved) : nullptr;
 }
@@ -415,7 +415,7 @@ std::unique_ptr<OGRGeometry> WithShortEdges(const OGRGeometry& shape, ISpatialRe
   // Edges bend less in a smaller part of the world, so they can be longer: their error is two billionths of the
   // diagonal.
   constexpr double metresPerDegree = 2e7 / 180, bend = 0.1, longestOfSmall = 1.0 / 16;
-  std::unique_ptr<OGRGeometry> dense = Made(shape.clone());
+  std::unique_ptr<OGRGeometry> dense = TakeOwnership(shape.clone());
   const double diagonal = shape.IsEmpty() ? 0 : DiagonalOf(shape);
   if (!(diagonal > 0)) return dense;
   double metres = metresPerDegree;
@@ -492,7 +492,7 @@ HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeome
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(source);
   if (!shape) return E_INVALIDARG;
   const ComPtr<ISpatialReference> reference = ReferenceOf(source);
-  const bool differs = DifferInPlace(reference, target);
+  const bool differs = NeedProjecting(reference, target);
   const ComPtr<IGeometry> moved = MakeGeometry((differs ? WithShortEdges(*shape, reference) : shape).get(), reference);
   const HRESULT result = moved->Project(target);
   if (Failed(result) && !ThreadTransformation(reference, target)) return result;
@@ -512,7 +512,7 @@ HRESULT MoveArea(IGeometry* source, double step, const std::function<HRESULT(std
   out = nullptr;
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(source);
   if (!shape) return S_OK;
-  const std::unique_ptr<OGRGeometry> dense = Made(shape->clone());
+  const std::unique_ptr<OGRGeometry> dense = TakeOwnership(shape->clone());
   if (step > 0) dense->segmentize(step);
   std::vector<WKSPoint> points;
   ForEachPolygon(*dense, [&](const OGRPolygon& part) {
@@ -562,7 +562,7 @@ static void AddPieces(const OGRGeometry& part, const OGRGeometry& area, bool isB
   part.getEnvelope(&bounds);
   std::vector<std::unique_ptr<OGRGeometry>> placed;
   for (const double turn :
-       TurnsOnto({edges.MinX, edges.MinY, edges.MaxX, edges.MaxY}, reference, bounds.MinX, bounds.MaxX)) {
+       ShiftsOnto({edges.MinX, edges.MinY, edges.MaxX, edges.MaxY}, reference, bounds.MinX, bounds.MaxX)) {
     const auto shift = [&](std::span<WKSPoint> points) -> HRESULT {
       for (WKSPoint& point : points) point.x += turn;
       return S_OK;
@@ -602,7 +602,7 @@ ComPtr<IGeometry> CutShape(IGeometry* source, IGeometry* area) {
   const OGRwkbGeometryType type = wkbFlatten(shape->getGeometryType());
   const bool isCollection = OGR_GT_IsSubClassOf(type, wkbGeometryCollection);
   const std::unique_ptr<OGRGeometry> inside =
-      Made(OGRGeometryFactory::createGeometry(isCollection ? type : OGR_GT_GetCollection(type)));
+      TakeOwnership(OGRGeometryFactory::createGeometry(isCollection ? type : OGR_GT_GetCollection(type)));
   const ComPtr<ISpatialReference> reference = ReferenceOf(source);
   ForEachSimplePart(*shape, [&](const OGRGeometry& part) {
     if (!part.IsEmpty()) AddPieces(part, *frame, isBox, reference, *inside->toGeometryCollection());
@@ -615,7 +615,7 @@ ShapePlacer::ShapePlacer(const WKSEnvelope& extent, ISpatialReference* reference
 
 HRESULT ShapePlacer::Place(IGeometry* shape, ComPtr<IGeometry>& out) {
   const ComPtr<ISpatialReference> own = ReferenceOf(shape);
-  if (!DifferInPlace(own, m_reference)) return ProjectShape(shape, m_reference, out);
+  if (!NeedProjecting(own, m_reference)) return ProjectShape(shape, m_reference, out);
   if (own != m_own) {
     constexpr double growth = 1.5;
     WKSEnvelope box = m_extent;
@@ -629,9 +629,9 @@ HRESULT ShapePlacer::Place(IGeometry* shape, ComPtr<IGeometry>& out) {
   return ProjectShape(m_near ? CutShape(shape, m_near) : ComPtr<IGeometry>(shape), m_reference, out);
 }
 
-const LayerClass MultipointClass{multipoint.clsid, u"Multipoint", CreateEmpty<OGRMultiPoint>};
-const LayerClass PolylineClass{polyline.clsid, u"Polyline", CreateEmpty<OGRMultiLineString>};
-const LayerClass PolygonClass{polygon.clsid, u"Polygon", CreateEmpty<OGRPolygon>};
-const LayerClass GeometryBagClass{bag.clsid, u"GeometryBag", CreateEmpty<OGRGeometryCollection>};
+const ClassRegistration MultipointClass{multipoint.clsid, u"Multipoint", CreateEmpty<OGRMultiPoint>};
+const ClassRegistration PolylineClass{polyline.clsid, u"Polyline", CreateEmpty<OGRMultiLineString>};
+const ClassRegistration PolygonClass{polygon.clsid, u"Polygon", CreateEmpty<OGRPolygon>};
+const ClassRegistration GeometryBagClass{bag.clsid, u"GeometryBag", CreateEmpty<OGRGeometryCollection>};
 
 }  // namespace tovi

@@ -12,7 +12,7 @@ namespace tovi {
 
 // Takes ownership of a geometry that OGR has created. Throws if OGR ran out of memory, because it then returns null or
 // leaves out vertices.
-std::unique_ptr<OGRGeometry> Made(OGRGeometry* made);
+std::unique_ptr<OGRGeometry> TakeOwnership(OGRGeometry* made);
 
 // Converts a geometry from OGR; arcs become short straight edges. Null for null.
 ComPtr<IGeometry> MakeGeometry(const OGRGeometry* source, ISpatialReference* reference);

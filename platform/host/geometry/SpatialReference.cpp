@@ -203,7 +203,7 @@ ComPtr<ISpatialReference> MakeSpatialReference(const OGRSpatialReference* source
 }
 
 ComPtr<ISpatialReference> MakeSpatialReference(const std::string& definition) {
-  const GdalUse gdal{GdalUse::IfThere()};
+  const GdalUse gdal{GdalUse::IfStillRunning()};
   if (!gdal) return nullptr;
   OGRSpatialReference system;
   if (system.SetFromUserInput(definition.c_str(), OGRSpatialReference::SET_FROM_USER_INPUT_LIMITATIONS_get()) !=
@@ -394,7 +394,7 @@ static bool LieFarInside(ISpatialReference* map, std::span<const double> x, std:
 }
 
 bool TransformPoints(ISpatialReference* from, ISpatialReference* to, std::span<double> x, std::span<double> y) {
-  const GdalUse gdal{GdalUse::IfThere()};
+  const GdalUse gdal{GdalUse::IfStillRunning()};
   if (!gdal) return false;
   OGRCoordinateTransformation* transformation = ThreadTransformation(from, to);
   if (!transformation) return false;
@@ -414,7 +414,8 @@ bool TransformPoints(ISpatialReference* from, ISpatialReference* to, std::span<d
   return true;
 }
 
-const LayerClass SpatialReferenceClass{SpatialReference::clsid, u"SpatialReference", CreateObject<SpatialReference>};
-const LayerClass UnknownSystemClass{UnknownSystem::clsid, u"UnknownSystem", CreateObject<UnknownSystem>};
+const ClassRegistration SpatialReferenceClass{SpatialReference::clsid, u"SpatialReference",
+                                              CreateObject<SpatialReference>};
+const ClassRegistration UnknownSystemClass{UnknownSystem::clsid, u"UnknownSystem", CreateObject<UnknownSystem>};
 
 }  // namespace tovi

@@ -47,7 +47,7 @@ auto* FindDimension(List& list, TextView name) {
   for (auto& dimension : list)
     if (EqualNoCase(dimension.name, name)) return std::addressof(dimension);
   for (auto& dimension : list)
-    if (dimension.AnswersTo(name)) return std::addressof(dimension);
+    if (dimension.IsCalled(name)) return std::addressof(dimension);
   return static_cast<decltype(list.data())>(nullptr);
 }
 
@@ -186,7 +186,7 @@ double PositionOf(const DimensionValue& value) {
 
 bool CubeDimension::IsTime() const { return EqualNoCase(name, c_name_StdTime) || CountsDays(*this); }
 
-bool CubeDimension::AnswersTo(TextView dimension) const {
+bool CubeDimension::IsCalled(TextView dimension) const {
   return !dimension.empty() &&
          (EqualNoCase(name, dimension) || EqualNoCase(properties.Text(c_name_MdInfo_Dimension_Alias), dimension));
 }
@@ -241,13 +241,13 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
   }
   const auto select = [&](const auto& isWanted) { return PositionsWhere(values, isWanted); };
   auto positions = select([&](const DimensionValue& v) { return IsSameValue(v, pair, tolerance); });
-  if (positions.empty() && (pair.isMeeting || RECURRING(pair.start)) && !IsTime())
+  if (positions.empty() && (pair.combinesTimes || RECURRING(pair.start)) && !IsTime())
     if (const CubeDimension seasons = AsSeasons(*this); seasons.IsTime()) return seasons.Match(pair);
-  if (positions.empty() && pair.isMeeting) positions = SeasonsWith(pair);
-  if (positions.empty() && pair.isMeeting && values.size() == 1) positions = {0};
-  if (positions.empty() && pair.isMeeting) positions = FindSameDate(*this, pair, toviTimeDays);
-  if (positions.empty() && pair.isMeeting) positions = PeriodWith(pair);
-  if (positions.empty() && pair.isMeeting) positions = FindSameDate(*this, pair, toviTimeMonths);
+  if (positions.empty() && pair.combinesTimes) positions = SeasonsWith(pair);
+  if (positions.empty() && pair.combinesTimes && values.size() == 1) positions = {0};
+  if (positions.empty() && pair.combinesTimes) positions = FindSameDate(*this, pair, toviTimeDays);
+  if (positions.empty() && pair.combinesTimes) positions = PeriodWith(pair);
+  if (positions.empty() && pair.combinesTimes) positions = FindSameDate(*this, pair, toviTimeMonths);
   if (!positions.empty()) return positions;
   const auto dateOf = PlacesOf(*this);
   if (RECURRING(pair.start)) {

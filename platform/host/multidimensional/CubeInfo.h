@@ -40,7 +40,7 @@ struct CubeDimension {
   OwnProperties properties = {};
 
   bool IsTime() const;                                        // its values are on the scale of StdTime.h
-  bool AnswersTo(TextView dimension) const;                   // whether this is its name or its alias, ignoring case
+  bool IsCalled(TextView dimension) const;                    // whether this is its name or its alias, ignoring case
   bool IsRecurring() const;                                   // whether it has seasons that recur
   bool IsClimatology() const;                                 // whether a range means a season in each of its years
   bool HasRanges() const;                                     // whether any value is a range

@@ -37,7 +37,7 @@ bool MayLieInSeason(const CubeDimension& dimension, const DimensionValue& value)
 
 // Returns one of the dimensions, with the values that all others have or contain. It may be empty.
 template <class Condition>
-CubeDimension MeetWithin(Dimensions dimensions, const Condition& isWithin) {
+CubeDimension MatchValues(Dimensions dimensions, const Condition& isWithin) {
   CubeDimension met;
   for (const CubeDimension* dimension : dimensions) {
     met = *dimension;
@@ -50,44 +50,45 @@ CubeDimension MeetWithin(Dimensions dimensions, const Condition& isWithin) {
   }
   return met;
 }
-CubeDimension MeetInSeasons(Dimensions dimensions) {
-  return MeetWithin(dimensions, [](const CubeDimension& own, const DimensionValue& value, const CubeDimension& other) {
+CubeDimension MatchSeasons(Dimensions dimensions) {
+  return MatchValues(dimensions, [](const CubeDimension& own, const DimensionValue& value, const CubeDimension& other) {
     return MayLieInSeason(own, value) && !other.SeasonsWith(value).empty();
   });
 }
 // Returns the times that all have: in the same month or on the same day if each has only one slice in it, else at the
 // same time or in a declared period of the others. A month matches the mean of its year, and a date the month that
 // contains it.
-CubeDimension MeetInTime(Dimensions dimensions) {
+CubeDimension MatchTimes(Dimensions dimensions) {
   for (const toviTimeUnits unit : {toviTimeMonths, toviTimeDays})
     if (HaveOneSliceEach(unit, dimensions))
-      return MeetWithin(dimensions, [&](const CubeDimension&, const DimensionValue& value, const CubeDimension& other) {
-        return !FindSameDate(other, value, unit).empty();
-      });
+      return MatchValues(dimensions,
+                         [&](const CubeDimension&, const DimensionValue& value, const CubeDimension& other) {
+                           return !FindSameDate(other, value, unit).empty();
+                         });
   std::vector<const CubeDimension*> lasting;
   std::ranges::copy_if(dimensions, std::back_inserter(lasting), [](const CubeDimension* dimension) {
     return dimension->IsTime() && (dimension->HasRanges() || !IntervalsOf(*dimension).empty());
   });
-  return MeetWithin(dimensions, [&](const CubeDimension&, const DimensionValue& value, const CubeDimension& other) {
+  return MatchValues(dimensions, [&](const CubeDimension&, const DimensionValue& value, const CubeDimension& other) {
     return std::ranges::count(lasting, &other) > 0 && !other.PeriodWith(value).empty();
   });
 }
 
 // For dimensions without a common value. A dimension with a single value matches every slice of the others, unless the
 // value lies in one of their seasons.
-CubeDimension MeetElsewhere(Dimensions dimensions) {
-  CubeDimension met = MeetInSeasons(dimensions);
+CubeDimension MatchSingleValue(Dimensions dimensions) {
+  CubeDimension met = MatchSeasons(dimensions);
   if (!met.values.empty()) return met;
   std::vector<const CubeDimension*> series;
   std::ranges::copy_if(dimensions, std::back_inserter(series),
                        [](const CubeDimension* dimension) { return dimension->values.size() != 1; });
   if (series.empty()) return *dimensions.front();
-  met = MeetInSeasons(series);
-  if (met.values.empty() && series.size() < dimensions.size()) met = MeetInTime(series);
+  met = MatchSeasons(series);
+  if (met.values.empty() && series.size() < dimensions.size()) met = MatchTimes(series);
   for (const CubeDimension* dimension : dimensions) {
     if (!HasSeasons(met)) break;
     series.push_back(dimension);
-    if (CubeDimension one = MeetInSeasons(series); !one.values.empty()) met = std::move(one);
+    if (CubeDimension one = MatchSeasons(series); !one.values.empty()) met = std::move(one);
     else series.pop_back();
   }
   return met;
@@ -110,12 +111,12 @@ CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
   const bool areOne = std::ranges::none_of(comparable, isOther);
   CubeDimension merged = *dimensions.front();
   if (isUnion) merged.values = UniteValues(dimensions);
-  else if (!areOne) merged = MeetInTime(dimensions);
-  if (merged.values.empty() && !isUnion) merged = MeetElsewhere(dimensions);
+  else if (!areOne) merged = MatchTimes(dimensions);
+  if (merged.values.empty() && !isUnion) merged = MatchSingleValue(dimensions);
   std::vector<DimensionValue> values = std::move(merged.values);
   for (DimensionValue& value : values)
     if (!isUnion && !areOne)
-      value.isMeeting |= std::ranges::any_of(comparable, [&](const auto& own) { return !own.Holds(value); });
+      value.combinesTimes |= std::ranges::any_of(comparable, [&](const auto& own) { return !own.Holds(value); });
   if (merged.IsTime() == comparable.front().IsTime()) merged.name = comparable.front().name;
   merged.PutValues(std::move(values));
   return merged;
@@ -186,7 +187,7 @@ String DatingOf(const CubeDimension& dimension) {
 }
 
 // Advice on how to match two series that have no slice in common.
-constexpr const char16_t* howToMeet =
+constexpr const char16_t* howToMatch =
     u"RasterCollection computes months that match, with AggregationDefinition='{\"dimension\": \"StdTime\", "
     u"\"intervalUnits\": \"months\", \"intervalValue\": 1}'. A raster with a single date matches all times.";
 
@@ -309,15 +310,16 @@ bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t mostSha
   return std::ranges::adjacent_find(times, areTogether) == times.end();
 }
 
-bool MeetsElsewhere(const CubeInfo& merged) {
+bool CombinesDifferentTimes(const CubeInfo& merged) {
   const auto isMet = [](const CubeDimension& dimension) {
-    return std::ranges::any_of(dimension.values, &DimensionValue::isMeeting);
+    return std::ranges::any_of(dimension.values, &DimensionValue::combinesTimes);
   };
   return std::ranges::any_of(
       merged.variables, [&](const CubeVariable& variable) { return std::ranges::any_of(variable.dimensions, isMet); });
 }
 
-String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& rules, const CubeInfo& merged) {
+String DescribeUnmatchedSlices(std::span<const CubeInfo* const> cubes, const MergeRules& rules,
+                               const CubeInfo& merged) {
   const std::vector<const CubeInfo*> described = WithSlices(cubes);
   if (described.size() < 2) return {};
   if (rules.unionDimension) return {};
@@ -349,8 +351,8 @@ String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& r
   return {};
 }
 
-LackedVariables FindLackedVariables(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
-  LackedVariables lacked;
+MissingVariables FindMissingVariables(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
+  MissingVariables lacked;
   if (PairsByPosition(cubes, rules)) return lacked;
   for (const CubeInfo* cube : cubes)
     for (const CubeVariable& variable : cube->variables) {
@@ -363,7 +365,7 @@ LackedVariables FindLackedVariables(std::span<const CubeInfo* const> cubes, cons
   return lacked;
 }
 
-String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
+String WhyNothingMatches(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
   const std::vector<const CubeInfo*> described = WithSlices(cubes);
   if (described.size() < 2) return {};
   const auto pairs = PairVariables(described, rules);
@@ -382,7 +384,7 @@ String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules&
           return ranges +
                  u"Only one has dates. Numbers from 1 to 12 are months of any year if their unit is \"months\".";
         return ranges + (dimension.IsTime()
-                             ? howToMeet
+                             ? howToMatch
                              : u"Select a single slice with MultidimensionalFilter, which combines with all others.");
       }
   }

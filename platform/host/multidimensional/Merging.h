@@ -24,17 +24,17 @@ CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& ru
 // must stay apart.
 bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t mostShared = 1);
 // Whether a merged slice may combine different times.
-bool MeetsElsewhere(const CubeInfo& merged);
+bool CombinesDifferentTimes(const CubeInfo& merged);
 // Returns a message about slices that match none in the other rasters; empty if there are none.
-String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& rules, const CubeInfo& merged);
+String DescribeUnmatchedSlices(std::span<const CubeInfo* const> cubes, const MergeRules& rules, const CubeInfo& merged);
 // Variables that are not merged, because a raster has none of that name.
-struct LackedVariables {
+struct MissingVariables {
   std::vector<String> names;
   std::size_t raster = 0;  // a raster that lacks the first of them
 };
-LackedVariables FindLackedVariables(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
+MissingVariables FindMissingVariables(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // Returns a message that explains why nothing is left; empty if no reason is known.
-String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
+String WhyNothingMatches(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // Whether variables are paired by position, whatever their names.
 bool PairsByPosition(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 

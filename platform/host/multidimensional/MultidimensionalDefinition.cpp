@@ -43,7 +43,7 @@ class DefinitionEntry final : public Object<IDefinitionEntry, IClone> {
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_DefinitionEntry, out); }
 
   // Sets the twin numbers again, because the interface has only lists of coordinates.
-  void TellTwins(std::vector<DimensionValue>& values) const {
+  void RestoreTwins(std::vector<DimensionValue>& values) const {
     for (std::size_t i = 0; i < std::min(values.size(), m_twins.size()); ++i) values[i].twin = m_twins[i];
   }
 
@@ -69,7 +69,7 @@ SliceDefinition::Entry ValueOf(IDefinitionEntry& entry) {
   const std::vector<double> first = ElementsOf(starts.Get()), last = ElementsOf(ends.Get());
   if (first.size() != last.size()) throw ResultError(E_INVALIDARG);
   for (std::size_t i = 0; i < first.size(); ++i) value.values.push_back({first[i], last[i]});
-  if (const auto* const own = dynamic_cast<const DefinitionEntry*>(&entry)) own->TellTwins(value.values);
+  if (const auto* const own = dynamic_cast<const DefinitionEntry*>(&entry)) own->RestoreTwins(value.values);
   return value;
 }
 
@@ -291,9 +291,9 @@ bool ReadEntry(IJSONObject* json, const CubeInfo* cube, SlicesAre slices, SliceD
   return members > 0 && members == count;
 }
 
-const LayerClass entryClass(CLSID_DefinitionEntry, u"DefinitionEntry", CreateObject<DefinitionEntry>);
-const LayerClass definitionClass(CLSID_MultidimensionalDefinition, u"MultidimensionalDefinition",
-                                 CreateObject<MultidimensionalDefinition>);
+const ClassRegistration entryClass(CLSID_DefinitionEntry, u"DefinitionEntry", CreateObject<DefinitionEntry>);
+const ClassRegistration definitionClass(CLSID_MultidimensionalDefinition, u"MultidimensionalDefinition",
+                                        CreateObject<MultidimensionalDefinition>);
 
 }  // namespace
 

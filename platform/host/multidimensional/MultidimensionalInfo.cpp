@@ -322,8 +322,8 @@ HRESULT MultidimensionalInfo::IsEqual(IClone* other, VARIANT_BOOL* out) {
 }
 
 namespace {
-const LayerClass entry(MultidimensionalInfo::clsid, c_xml_type_MultidimensionalInfo,
-                       CreateObject<MultidimensionalInfo>);
+const ClassRegistration entry(MultidimensionalInfo::clsid, c_xml_type_MultidimensionalInfo,
+                              CreateObject<MultidimensionalInfo>);
 }
 
 }  // namespace tovi

@@ -16,7 +16,7 @@ struct DimensionValue {
   double centre = std::numeric_limits<double>::quiet_NaN();
   // Whether rasters with different times are combined here. A raster that lacks the value uses the season that contains
   // it, or its only value.
-  bool isMeeting = false;
+  bool combinesTimes = false;
 
   bool IsAt(const DimensionValue& other) const { return start == other.start && end == other.end; }
   bool operator==(const DimensionValue& other) const { return IsAt(other) && twin == other.twin; }

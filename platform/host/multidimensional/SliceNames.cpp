@@ -38,7 +38,7 @@ String NoSuchSlices(const CubeInfo& cube, const SliceDefinition& definition) {
   return {};
 }
 
-String WhatIsJoined(const CubeInfo& cube) {
+String DescribeJoinedDimensions(const CubeInfo& cube) {
   for (const CubeVariable& variable : cube.variables) {
     std::vector<String> names;
     String choice;

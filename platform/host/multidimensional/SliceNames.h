@@ -13,6 +13,6 @@ String NoSuchDimension(const CubeInfo& cube, TextView name);
 String NoSuchSlices(const CubeInfo& cube, const SliceDefinition& definition);
 // Returns a message if all slices of a variable are joined along several dimensions; empty if only one has several
 // values.
-String WhatIsJoined(const CubeInfo& cube);
+String DescribeJoinedDimensions(const CubeInfo& cube);
 
 }  // namespace tovi

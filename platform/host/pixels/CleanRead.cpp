@@ -31,7 +31,7 @@ static void ClearInvalid(PixelBlock& block, std::int32_t band) noexcept {
 }
 
 CleanRead::FreshErrors::FreshErrors() noexcept {
-  if (!IsHolding()) ClearErrors();
+  if (!IsReadingOrEditing()) ClearErrors();
 }
 
 CleanRead::CleanRead(PixelBlock& block) noexcept : m_block(block) { ++cleanDepth; }

@@ -29,7 +29,7 @@ class CleanRead : NotCopied {
     FreshErrors() noexcept;
   };
   const FreshErrors m_errors;  // before m_hold, which would hide that this is the outermost read
-  const ReadHold m_hold;
+  const ReadLock m_hold;
   PixelBlock& m_block;
   bool m_isFilled = false;
 };

@@ -199,7 +199,7 @@ thread_local bool Recycler::s_ended = false;
 
 // In debug builds, fills each new block with other bytes than the previous one. So a pixel that a read forgets differs
 // from read to read, instead of happening to be zero or an old value.
-void Soil([[maybe_unused]] std::uint8_t* memory, [[maybe_unused]] std::size_t bytes) {
+void FillWithGarbage([[maybe_unused]] std::uint8_t* memory, [[maybe_unused]] std::size_t bytes) {
 #ifndef NDEBUG
   constexpr std::uint8_t step = 37;
   thread_local std::uint8_t soil = 0;
@@ -250,7 +250,7 @@ HRESULT PixelBlock::MakeRoom(std::int32_t bands, std::int32_t width, std::int32_
   m_memory = nullptr;
   const auto [memory, taken] = Recycler::Take(total);
   if (!memory) return E_OUTOFMEMORY;
-  Soil(memory, total);
+  FillWithGarbage(memory, total);
   m_memory = {memory, Free{taken}};
   m_bandBytes = bandBytes;
   m_maskBytes = maskBytes;
@@ -322,6 +322,6 @@ HRESULT PixelBlock::get_MaskByRef(std::int32_t band, VARIANT* out) {
   return BorrowArray(VT_UI1, MaskBytes(Count()), Mask(band).GetBits(), out);
 }
 
-const LayerClass PixelBlockClass{PixelBlock::clsid, u"PixelBlock", CreateObject<PixelBlock>};
+const ClassRegistration PixelBlockClass{PixelBlock::clsid, u"PixelBlock", CreateObject<PixelBlock>};
 
 }  // namespace tovi

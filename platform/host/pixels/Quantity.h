@@ -28,10 +28,10 @@ struct Quantity {
 };
 using Quantities = std::vector<Quantity>;  // for a variable's bands; the last applies to all further ones
 Quantities QuantitiesOf(std::span<const NumberKind> kinds);  // returns at least one
-NumberKind LeastKind(const Quantities& ofBands);             // codes only if all bands are codes
-NumberKind MostKind(const Quantities& ofBands);              // codes if any band is
+NumberKind CodesIfAll(const Quantities& ofBands);            // codes only if all bands are codes
+NumberKind CodesIfAny(const Quantities& ofBands);            // codes if any band is
 // Converts the kinds to the text of c_name_HasMeans in files and variables: one word for all bands, or one for each.
-String NoteOf(std::span<const NumberKind> kinds);
-std::vector<NumberKind> KindsByNote(TextView note);
+String TextOfKinds(std::span<const NumberKind> kinds);
+std::vector<NumberKind> KindsFromText(TextView note);
 
 }  // namespace tovi

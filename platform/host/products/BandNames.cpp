@@ -11,7 +11,7 @@ TextView FindFlags(TextView name) {
   return {};
 }
 
-const char16_t* ReadLight(TextView name) {
+const char16_t* SpectralBandOfName(TextView name) {
   static constexpr std::pair<TextView, const char16_t*> names[] = {
       {u"blue", c_band_Blue},
       {u"green", c_band_Green},
@@ -46,7 +46,7 @@ String ReadBandNumber(TextView name) {
   return {};
 }
 
-String DescribeLight(TextView kind) {
+String DescribeSpectralBand(TextView kind) {
   String words;
   for (const char16_t c : kind) {
     if (c != LowerCase(c) && !words.empty()) words += u' ';

@@ -9,7 +9,7 @@ inline constexpr const char16_t* c_band_RedEdge = u"RedEdge";
 
 // Returns the constant, like c_band_Red, for a band's name: Blue, Green, Red, RedEdge, NIR or NearInfrared, SWIR1 and
 // SWIR2, in any letter case and also with blanks or "_". Null for all other names.
-const char16_t* ReadLight(TextView name);
+const char16_t* SpectralBandOfName(TextView name);
 
 // Returns the band number in a name: "b4" for "B4", "B04" or "LC08_SR_B4"; empty for other names.
 String ReadBandNumber(TextView name);
@@ -18,6 +18,6 @@ String ReadBandNumber(TextView name);
 // Empty for other names than SCL, QA_PIXEL, QA_RADSAT and QA_AEROSOL.
 TextView FindFlags(TextView name);
 // Returns the words for messages, like "near infrared".
-String DescribeLight(TextView kind);
+String DescribeSpectralBand(TextView kind);
 
 }  // namespace tovi

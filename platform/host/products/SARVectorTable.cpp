@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "platform/host/documents/LateList.h"
+#include "platform/host/documents/LazyList.h"
 #include "platform/host/products/SARTexts.h"
 #include "platform/parallel/Lazy.h"
 
@@ -82,10 +82,10 @@ class VectorTable final : public Object<IVectorTable> {
 }  // namespace
 
 ComPtr<IJSONArray> MakeVectorList(std::function<HRESULT(SARVectorTable&)> build) {
-  return MakeLateList(Make<VectorTable>(std::move(build)));
+  return MakeLazyList(Make<VectorTable>(std::move(build)));
 }
 
-HRESULT GetTableBehind(IJSONArray* list, std::shared_ptr<const SARVectorTable>& out) {
+HRESULT GetVectorTable(IJSONArray* list, std::shared_ptr<const SARVectorTable>& out) {
   const auto table = SourceOf(list).Query<IVectorTable>();
   return table ? table->GetTable(out) : S_OK;
 }

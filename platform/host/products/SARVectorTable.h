@@ -22,6 +22,6 @@ struct SARVectorTable {
 // if the elements of the list are read, and are rounded to the seven digits that products state.
 ComPtr<IJSONArray> MakeVectorList(std::function<HRESULT(SARVectorTable&)> build);
 // Returns the numbers behind such a list. For any other list, `out` stays null.
-HRESULT GetTableBehind(IJSONArray* list, std::shared_ptr<const SARVectorTable>& out);
+HRESULT GetVectorTable(IJSONArray* list, std::shared_ptr<const SARVectorTable>& out);
 
 }  // namespace tovi

@@ -10,8 +10,8 @@ namespace tovi {
 class SensorModel {
  public:
   // Transforms points in place, between native space and the ground at the given heights. Must be thread-safe.
-  virtual HRESULT Look(toviTransformDirection direction, std::span<WKSPoint> points,
-                       std::span<const double> heights) const = 0;
+  virtual HRESULT ProjectAtHeights(toviTransformDirection direction, std::span<WKSPoint> points,
+                                   std::span<const double> heights) const = 0;
   virtual double UsualHeight() const = 0;  // height of the ground that the model was made for
 
  protected:
@@ -90,7 +90,7 @@ class SensorTransform
  protected:
   virtual WKSPoint Middle() const = 0;  // centre of the image, on ground of the usual height
 
-  HRESULT Carry(toviTransformDirection direction, std::span<WKSPoint> points) const override {
+  HRESULT ApplyModel(toviTransformDirection direction, std::span<WKSPoint> points) const override {
     std::vector<double> heights(points.size(), noCoordinate);
     const auto find = direction == toviNativeToMap ? FindGround : FindPixels;
     return find(*this, this->state.terrain, points, heights);

@@ -240,6 +240,6 @@ void WriteColormap(IRasterColormap& colormap, GDALRasterBand& band) {
   band.SetColorTable(&table);
 }
 
-const LayerClass RasterColormapClass{about.clsid, about.name, CreateObject<RasterColormap>};
+const ClassRegistration RasterColormapClass{about.clsid, about.name, CreateObject<RasterColormap>};
 
 }  // namespace tovi

@@ -8,18 +8,18 @@ namespace {
 
 thread_local SharedRead* nextShared = nullptr;
 thread_local int depth = 0;
-thread_local std::map<std::uint64_t, KeptPixels> lastBlocks;  // by the dataset's serial number
+thread_local std::map<std::uint64_t, CachedPixels> lastBlocks;  // by the dataset's serial number
 
-struct Nesting {
-  Nesting() noexcept { ++depth; }
-  ~Nesting() {
+struct DepthCounter {
+  DepthCounter() noexcept { ++depth; }
+  ~DepthCounter() {
     if (--depth == 0) lastBlocks.clear();
   }
 };
 
 // Fills the block from cached pixels of the same dataset, or a part of them. The whole grids must be equal, and not
 // only the cells, since a function's results may depend on its reader's grid.
-bool TakeFrom(const KeptPixels& last, const KeptPixels& wanted, PixelBlock& block, SharedRead* shared) {
+bool TakeFrom(const CachedPixels& last, const CachedPixels& wanted, PixelBlock& block, SharedRead* shared) {
   const std::optional<CellOffset> window = last.Find(wanted, block);
   if (!window || !(last.key == wanted.key)) return false;
   const PixelBlock& kept = *last.pixels;
@@ -44,10 +44,10 @@ SharedRead* SharedRead::Of(const PixelBlock& block) noexcept {
 
 HRESULT ComputeOnce(BasicRasterDataset& dataset, std::int64_t column, std::int64_t row, const Raster& raster,
                     PixelBlock& block, SharedRead* shared) {
-  const Nesting nesting;
+  const DepthCounter nesting;
   if (!dataset.hasSeveralReaders) return dataset.ReadPixels(column, row, raster, block);
   const std::uint64_t serial = dataset.About().serial;
-  KeptPixels wanted{PixelKey(raster.view), {column, row}, nullptr};
+  CachedPixels wanted{PixelKey(raster.view), {column, row}, nullptr};
   if (const auto last = lastBlocks.find(serial);
       last != lastBlocks.end() && TakeFrom(last->second, wanted, block, shared))
     return S_OK;

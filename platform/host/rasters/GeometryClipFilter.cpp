@@ -34,7 +34,7 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
                          left + inside.GetWidth() * grid.CellWidth(), top};
   const ComPtr<ISpatialReference> own = ReferenceOf(m_area);
   const ComPtr<IEnvelope> near = MakeEnvelope(tile, grid.reference);
-  if (DifferInPlace(grid.reference, own)) {
+  if (NeedProjecting(grid.reference, own)) {
     if (!ThreadTransformation(grid.reference, own)) return E_FAIL;
     if (Failed(near->Project(own))) return S_OK;  // the tile is outside the range of the shapes' projection
     near->Expand(growth, growth, VARIANT_TRUE);
@@ -47,7 +47,7 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
     out.emplace(placed);
     return S_OK;
   };
-  const std::shared_ptr<const KeptParts> largeShapes = m_largeShapes.Find({grid});
+  const std::shared_ptr<const PartCache> largeShapes = m_largeShapes.Find({grid});
   return ReadParts(m_area, CoordsOf(near), [&](IGeometry* bag, std::int64_t number) -> HRESULT {
     using Area = std::optional<PolygonRasterizer>;
     if (number < 0) {
@@ -74,7 +74,7 @@ HRESULT GeometryClipFilter::MarkByTiles(const Place& place, BitMask& inside) con
   const std::int32_t width = std::clamp(place.grid.columns, 1, height);
   using Tile = std::optional<OwnMask>;
   const auto tileOf = [](std::int64_t cell, std::int32_t side) { return (cell >= 0 ? cell : cell - side + 1) / side; };
-  const std::shared_ptr<const KeptParts> tiles = m_tiles.Find({place.grid});
+  const std::shared_ptr<const PartCache> tiles = m_tiles.Find({place.grid});
   OwnMask found(inside.GetWidth(), inside.GetHeight());
   const auto numberOf = [](const CellOffset& tile) {
     return static_cast<std::size_t>(tile.row) << 32 | static_cast<std::uint32_t>(tile.column);

@@ -3,7 +3,7 @@
 
 #include "platform/host/geometry/PolygonRasterizer.h"
 #include "platform/host/rasters/Raster.h"
-#include "platform/parallel/KeptParts.h"
+#include "platform/parallel/PartCache.h"
 
 namespace tovi {
 
@@ -45,8 +45,8 @@ class GeometryClipFilter : public PixelFilter {
   std::int32_t m_type;
   mutable std::mutex m_mutex;
   mutable std::list<Prepared> m_prepared;
-  KeptPartsByKey<Cells> m_tiles;        // which cells of a tile lie in the area
-  KeptPartsByKey<Cells> m_largeShapes;  // prepared once for all tiles that they intersect
+  PartCacheByKey<Cells> m_tiles;        // which cells of a tile lie in the area
+  PartCacheByKey<Cells> m_largeShapes;  // prepared once for all tiles that they intersect
 };
 
 }  // namespace tovi

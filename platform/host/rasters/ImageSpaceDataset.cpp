@@ -46,7 +46,7 @@ class ImageSpaceDataset final : public Object<IImageSpaceDataset> {
   std::int32_t m_identifier = -1;
 };
 
-const LayerClass imageSpaceClass(CLSID_ImageSpaceDataset, u"ImageSpaceDataset", CreateObject<ImageSpaceDataset>);
+const ClassRegistration imageSpaceClass(CLSID_ImageSpaceDataset, u"ImageSpaceDataset", CreateObject<ImageSpaceDataset>);
 
 }  // namespace
 

@@ -11,7 +11,7 @@ class MemoryDataset final : public NativeRasterDataset {
       : m_block(std::move(block)) {
     m_about.path = path;
     m_about.format = u"MEM";
-    m_about.LieOn(grid);
+    m_about.PutMapGrid(grid);
     m_about.bandCount = m_block->Bands();
     m_about.blockWidth = grid.columns;
     m_about.blockHeight = grid.rows;

@@ -8,7 +8,8 @@ class PackedColorResampler final : public Object<IValueResampler> {
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_PackedColorResampler, out); }
 };
 
-const LayerClass packedClass{CLSID_PackedColorResampler, u"PackedColorResampler", CreateObject<PackedColorResampler>};
+const ClassRegistration packedClass{CLSID_PackedColorResampler, u"PackedColorResampler",
+                                    CreateObject<PackedColorResampler>};
 
 }  // namespace
 }  // namespace tovi

@@ -41,7 +41,7 @@ bool PixelKey::operator==(const PixelKey& other) const {
          OffsetOf(other) == CellOffset{0, 0};
 }
 
-std::optional<CellOffset> KeptPixels::Find(const KeptPixels& wanted, const PixelBlock& shape) const {
+std::optional<CellOffset> CachedPixels::Find(const CachedPixels& wanted, const PixelBlock& shape) const {
   if (pixels->Type() != shape.Type() || pixels->Bands() != shape.Bands() ||
       pixels->SeriesLength() != shape.SeriesLength())
     return std::nullopt;

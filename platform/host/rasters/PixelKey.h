@@ -32,13 +32,13 @@ class PixelKey {
 };
 
 // Cached pixels, for all readers that need them or a part of them.
-struct KeptPixels {
+struct CachedPixels {
   PixelKey key;
   CellOffset place;  // of the first pixel, on the key's grid
   ComPtr<PixelBlock> pixels;
 
   // Returns where the wanted block, which has the size of `shape`, begins in `pixels`. Empty unless all of it is there.
-  std::optional<CellOffset> Find(const KeptPixels& wanted, const PixelBlock& shape) const;
+  std::optional<CellOffset> Find(const CachedPixels& wanted, const PixelBlock& shape) const;
 };
 
 }  // namespace tovi

@@ -11,8 +11,8 @@ static WKSPoint Between(WKSPoint a, WKSPoint b, double way) {
   return {a.x + way * (b.x - a.x), a.y + way * (b.y - a.y)};
 }
 
-bool ReachesAround(const Grid& grid, const Grid& native) {
-  const double tolerance = hair * native.CellWidth(), fullTurn = WidthOfGlobe(native.reference);
+bool NeedsLongitudeShift(const Grid& grid, const Grid& native) {
+  const double tolerance = cellTolerance * native.CellWidth(), fullTurn = WidthOfGlobe(native.reference);
   // A dataset that is wider than a full turn has pixels of its own everywhere in its extent.
   const double west = std::min(native.extent.xmin, native.extent.xmax - fullTurn);
   const double east = std::max(native.extent.xmax, native.extent.xmin + fullTurn);
@@ -22,8 +22,8 @@ bool ReachesAround(const Grid& grid, const Grid& native) {
 Placement::Placement(const RasterView& view, const Grid& native) : m_grid(view.grid), m_native(native) {
   if (IsRealTransform(view.transform)) m_transform = view.transform;
   m_mapSide = m_transform ? MapReferenceOf(m_transform) : native.reference;
-  m_projects = DifferInPlace(m_grid.reference, m_mapSide);
-  m_isUpright = !m_projects && (!m_transform || Query<IUprightTransform>(m_transform));
+  m_projects = NeedProjecting(m_grid.reference, m_mapSide);
+  m_isAxisAligned = !m_projects && (!m_transform || Query<IUprightTransform>(m_transform));
   FindLongitudes();
   // A few exact points say nothing about the hills between them, so positions on terrain are interpolated only on
   // request.
@@ -38,7 +38,7 @@ void Placement::FindLongitudes() {
   m_fullTurn = WidthOfGlobe(m_mapSide);
   if (!(m_fullTurn > 0)) return;
   const WKSEnvelope& box = m_native.extent;
-  if (!m_transform && (m_projects || ReachesAround(m_grid, m_native))) {
+  if (!m_transform && (m_projects || NeedsLongitudeShift(m_grid, m_native))) {
     m_west = box.xmin;
     m_east = box.xmax;
   } else if (m_transform && m_projects) {
@@ -55,7 +55,7 @@ HRESULT Placement::Exact(std::span<WKSPoint> points) const {
   const double nativeWidth = m_native.CellWidth(), nativeHeight = m_native.CellHeight();
   // A meridian has several numbers: 190 in one file is -170 in another. Use the one nearest to the dataset.
   if (!std::isnan(m_west)) {
-    const double farWest = (m_west + m_east - m_fullTurn) / 2, nudge = m_transform ? 0 : hair * nativeWidth;
+    const double farWest = (m_west + m_east - m_fullTurn) / 2, nudge = m_transform ? 0 : cellTolerance * nativeWidth;
     for (WKSPoint& point : points)
       if (const double x = point.x + nudge; x < m_west || x >= m_east)
         point.x -= m_fullTurn * std::floor((x - farWest) / m_fullTurn);
@@ -82,7 +82,7 @@ PointPair Placement::CellSize(std::int64_t column, std::int64_t row, std::int32_
   cut(column, width, m_grid.columns);
   cut(row, height, m_grid.rows);
   std::vector<WKSPoint> points;  // for each place: its position, and those of the next cells to the right and below
-  for (const PointPair& place : std::span(places).first(m_isUpright ? 1 : std::size(places))) {
+  for (const PointPair& place : std::span(places).first(m_isAxisAligned ? 1 : std::size(places))) {
     const double x = static_cast<double>(column) + std::floor(place.x * width);
     const double y = static_cast<double>(row) + std::floor(place.y * height);
     points.insert(points.end(), {{x, y}, {x + 1, y}, {x, y + 1}});
@@ -225,12 +225,12 @@ class Placement::CurvedWindow {
 
 HRESULT Placement::Window(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height,
                           Places& out) const {
-  out.isUpright = m_isUpright;
+  out.isAxisAligned = m_isAxisAligned;
   out.width = width;
-  const auto count = static_cast<std::size_t>(m_isUpright ? std::max(width, height) : std::int64_t{width} * height);
+  const auto count = static_cast<std::size_t>(m_isAxisAligned ? std::max(width, height) : std::int64_t{width} * height);
   out.x.resize(count);
   out.y.resize(count);
-  if (!m_isUpright) return CurvedWindow(*this, column, row, height, out).Fill();
+  if (!m_isAxisAligned) return CurvedWindow(*this, column, row, height, out).Fill();
   std::vector<WKSPoint> diagonal;
   for (std::int64_t i = 0; i < std::ssize(out.x); ++i)
     diagonal.push_back({static_cast<double>(column + i), static_cast<double>(row + i)});

@@ -7,18 +7,22 @@
 namespace tovi {
 
 // Tolerance in cells: a coordinate just below a cell's border counts as on it, since sums are off by a few bits.
-inline constexpr double hair = 1e-6;
+inline constexpr double cellTolerance = 1e-6;
 
 // Positions of the centres of a window's pixels; NaN where there is none.
 struct Places {
   // On an axis-aligned grid, x depends only on the column and y only on the row, so each is stored once. On others,
   // both are stored for every pixel, row by row.
-  bool isUpright = false;
+  bool isAxisAligned = false;
   std::int32_t width = 0;
   std::vector<double> x, y;
 
-  double X(std::int32_t column, std::int32_t row) const { return x[isUpright ? Index(column, 0) : Index(column, row)]; }
-  double Y(std::int32_t column, std::int32_t row) const { return y[isUpright ? Index(row, 0) : Index(column, row)]; }
+  double X(std::int32_t column, std::int32_t row) const {
+    return x[isAxisAligned ? Index(column, 0) : Index(column, row)];
+  }
+  double Y(std::int32_t column, std::int32_t row) const {
+    return y[isAxisAligned ? Index(row, 0) : Index(column, row)];
+  }
   std::size_t Index(std::int32_t column, std::int32_t row) const {
     return static_cast<std::size_t>(std::int64_t{row} * width + column);
   }
@@ -29,7 +33,7 @@ class Placement {
  public:
   Placement(const RasterView& view, const Grid& native);
 
-  bool IsUpright() const { return m_isUpright; }
+  bool IsAxisAligned() const { return m_isAxisAligned; }
   HRESULT Window(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height, Places& out) const;
   // Returns how many native columns and rows one pixel covers, where these are fewest in the window; (1, 1) if the
   // window has no position.
@@ -46,7 +50,7 @@ class Placement {
   const Grid &m_grid, &m_native;
   IGeodataXform* m_transform = nullptr;  // null unless it moves pixels
   ComPtr<ISpatialReference> m_mapSide;   // the reference that the dataset, or its transform, expects
-  bool m_projects = false, m_isUpright = false;
+  bool m_projects = false, m_isAxisAligned = false;
   // Longitudes of the dataset, if those of the raster may differ from them by a full turn.
   double m_west = noCoordinate, m_east = noCoordinate, m_fullTurn = 0;
   double m_tolerance = 1.0 / 64;  // in native cells

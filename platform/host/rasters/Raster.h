@@ -80,7 +80,7 @@ struct ReaderPreferences {
   bool wantsAllCells = false;
   // Compute no means from overviews. They may contain single cells, which is enough for display, but not for the mean
   // of a whole raster.
-  bool sparesOverviews = false;
+  bool avoidsOverviews = false;
   bool hasNaNGaps = false;  // in series of floating pixels, NaN stands for slices that have no valid pixel
 
   bool operator==(const ReaderPreferences&) const = default;
@@ -138,9 +138,9 @@ struct RasterView : PixelRules {
   // Sets the pixel type for a host. Functions that read the view in a wider type get values converted to this one.
   void PutPixelType(rstPixelType type);
   // Takes over the options of a function's reader, to read the function's inputs.
-  void Serve(const ReaderPreferences& reader);
+  void ApplyReaderOptions(const ReaderPreferences& reader);
   // Sets the options for writing a file with this grid.
-  void ServeWriter(const Grid& file);
+  void ApplyWriterOptions(const Grid& file);
   // Interpolated whole numbers have fractions. This keeps them if the block has a floating-point type.
   void FillWithFractions(const PixelBlock& block) {
     if (IsFloating(block.Type()) && IsInteger(pixelType)) pixelType = CommonPixelType(pixelType, rstF32);

@@ -187,7 +187,7 @@ class BasicRasterBand
  protected:
   // Calls `ask`, unless the dataset has released the band.
   template <class Question>
-  HRESULT WhileHeld(Question&& ask) const {
+  HRESULT UnlessReleased(Question&& ask) const {
     return m_isReleased ? E_FAIL : Guard([&]() -> HRESULT { return ask(); });
   }
 
@@ -198,7 +198,7 @@ class BasicRasterBand
   template <class I, class... Parameters, class... Values>
   HRESULT Ask(HRESULT (I::*operation)(Parameters...), Values&&... values) const {
     const auto dataset = m_dataset.Query<I>();
-    return WhileHeld([&] { return dataset ? (dataset.Get()->*operation)(values...) : E_NOTIMPL; });
+    return UnlessReleased([&] { return dataset ? (dataset.Get()->*operation)(values...) : E_NOTIMPL; });
   }
   ComPtr<Raster> OwnRaster() const;
   HRESULT MakeFullName(ComPtr<IName>& out);

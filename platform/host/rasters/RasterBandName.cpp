@@ -48,7 +48,8 @@ class RasterBandName final : public StoredName<IRasterBandName> {
   ComPtr<IDatasetName> m_dataset;
 };
 
-const LayerClass RasterBandNameClass{CLSID_RasterBandName, RasterBandName::typeName, CreateObject<RasterBandName>};
+const ClassRegistration RasterBandNameClass{CLSID_RasterBandName, RasterBandName::typeName,
+                                            CreateObject<RasterBandName>};
 
 }  // namespace
 }  // namespace tovi

@@ -44,6 +44,6 @@ class RasterHistograms final : public Persisted<IRasterHistograms, IArray> {
 
 ComPtr<IRasterHistograms> MakeRasterHistograms() { return Make<RasterHistograms>(); }
 
-const LayerClass RasterHistogramsClass{about.clsid, about.name, CreateObject<RasterHistograms>};
+const ClassRegistration RasterHistogramsClass{about.clsid, about.name, CreateObject<RasterHistograms>};
 
 }  // namespace tovi

@@ -72,6 +72,6 @@ ComPtr<IRasterLODInfos> MakeRasterLODInfos(std::vector<PointPair> cellSizes) {
   return Make<RasterLODInfos>(std::move(cellSizes));
 }
 
-const LayerClass RasterLODInfosClass{about.clsid, about.name, CreateObject<RasterLODInfos>};
+const ClassRegistration RasterLODInfosClass{about.clsid, about.name, CreateObject<RasterLODInfos>};
 
 }  // namespace tovi

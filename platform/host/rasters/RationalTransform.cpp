@@ -28,8 +28,8 @@ class RationalTransform final : public SensorTransform<RationalTransform, Camera
   void Persist(Archive& archive) override;
 
  protected:
-  HRESULT Look(toviTransformDirection direction, std::span<WKSPoint> points,
-               std::span<const double> heights) const override;
+  HRESULT ProjectAtHeights(toviTransformDirection direction, std::span<WKSPoint> points,
+                           std::span<const double> heights) const override;
   double UsualHeight() const override { return state.middle.z; }
   WKSPoint Middle() const override { return {state.middle.x, state.middle.y}; }
 };
@@ -61,17 +61,17 @@ void RationalTransform::Persist(Archive& archive) {
 }
 
 // In GDAL, coordinates start at the corner of the image, and y points down.
-HRESULT RationalTransform::Look(toviTransformDirection direction, std::span<WKSPoint> points,
-                                std::span<const double> heights) const {
+HRESULT RationalTransform::ProjectAtHeights(toviTransformDirection direction, std::span<WKSPoint> points,
+                                            std::span<const double> heights) const {
   if (direction == toviNativeToMap)
     for (WKSPoint& point : points) point = {point.x + 0.5, 0.5 - point.y};
-  RETURN_IF_FAILED(state.transformer.Carry(direction, points, heights));
+  RETURN_IF_FAILED(state.transformer.ApplyModel(direction, points, heights));
   if (direction == toviMapToNative)
     for (WKSPoint& point : points) point = {point.x - 0.5, 0.5 - point.y};
   return S_OK;
 }
 
-const LayerClass RationalTransformClass{about.clsid, about.name, CreateObject<RationalTransform>};
+const ClassRegistration RationalTransformClass{about.clsid, about.name, CreateObject<RationalTransform>};
 
 }  // namespace
 

@@ -21,7 +21,8 @@ constexpr bool Interpolates(rstResamplingTypes method) { return method != rstNea
 inline constexpr double cellsAcrossMean = 4;
 
 // Reads some bands of a block separately. `places` are their positions in the block.
-HRESULT ReadApart(PixelBlock& block, std::span<const std::int32_t> places, FunctionRef<HRESULT(PixelBlock&)> read);
+HRESULT ReadBandsSeparately(PixelBlock& block, std::span<const std::int32_t> places,
+                            FunctionRef<HRESULT(PixelBlock&)> read);
 
 // Fills the block, which has the view's pixel type, with bands of the dataset, for the window at (column, row) of the
 // view's grid. The result does not depend on how a raster is divided into blocks. Pixels of the dataset that equal
@@ -45,6 +46,6 @@ bool ChoosesResults(const RasterView& view, const BasicRasterDataset& dataset);
 bool MayUseOverviews(const RasterView& view, const BasicRasterDataset& dataset);
 
 // Whether a grid shows a dataset in degrees that lies a full turn further east or west.
-bool ReachesAround(const Grid& grid, const Grid& native);
+bool NeedsLongitudeShift(const Grid& grid, const Grid& native);
 
 }  // namespace tovi

@@ -168,7 +168,7 @@ HRESULT FindPixels(const SensorModel& model, const Terrain& terrain, std::span<W
   }
   std::ranges::copy(heights, used.begin());
   RETURN_IF_FAILED(terrain.ToEllipsoid(points, used));
-  return model.Look(toviMapToNative, points, used);
+  return model.ProjectAtHeights(toviMapToNative, points, used);
 }
 
 namespace {
@@ -215,7 +215,7 @@ HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<W
       places[i] = open[i].pixel;
       guesses[i] = open[i].guess;
     }
-    RETURN_IF_FAILED(model.Look(toviNativeToMap, places, guesses));
+    RETURN_IF_FAILED(model.ProjectAtHeights(toviNativeToMap, places, guesses));
     RETURN_IF_FAILED(FindHeights(model, terrain, places, found));
     for (std::size_t i = 0; i < open.size(); ++i) {
       points[open[i].index] = places[i];

@@ -66,7 +66,7 @@ ComPtr<IRaster> ElevationRasterOf(IGeodataXform* transform);  // the one in use,
 ComPtr<IGeodataXform> MakeRationalTransform(const std::vector<String>& items);
 // Returns the camera model of a file that is placed on a map as if the ground were even; null for any other file. The
 // model's native space is that map.
-ComPtr<IGeodataXform> CameraBehindMap(const String& file);
+ComPtr<IGeodataXform> CameraOfMappedFile(const String& file);
 
 // Evaluates elevation settings for the classes that implement them. Points are longitude and latitude in WGS 84.
 struct Terrain {

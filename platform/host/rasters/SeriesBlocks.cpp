@@ -3,7 +3,7 @@
 #include <bit>
 
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/host/pixels/Turn.h"
+#include "platform/host/pixels/Transpose.h"
 
 namespace tovi {
 
@@ -96,8 +96,8 @@ static bool CopyExactly(const PixelBlock& from, std::int32_t band, PixelBlock& t
 }
 
 template <class Real>
-static void TurnSlices(const PixelBlock& slices, std::int32_t bands, std::int32_t band, std::int64_t first,
-                       PixelBlock& series) {
+static void TransposeSlices(const PixelBlock& slices, std::int32_t bands, std::int32_t band, std::int64_t first,
+                            PixelBlock& series) {
   constexpr std::int64_t most = 1024;  // pixels at once, so that some slices fit into the processor's cache
   std::vector<Real> numbers(static_cast<std::size_t>(slicesAtOnce * most));
   std::array<const Real*, slicesAtOnce> rows;
@@ -167,8 +167,8 @@ void SliceStack::Put(std::int32_t index, const PixelBlock& slice) {
 void SliceStack::GetSeries(std::int32_t firstRow, PixelBlock& series) const {
   const std::int64_t first = std::int64_t{firstRow} * series.Width();
   for (std::int32_t band = 0; band < series.Bands(); ++band) {
-    if (series.Type() == rstF32) TurnSlices<float>(*m_pixels, m_bands, band, first, series);
-    else TurnSlices<double>(*m_pixels, m_bands, band, first, series);
+    if (series.Type() == rstF32) TransposeSlices<float>(*m_pixels, m_bands, band, first, series);
+    else TransposeSlices<double>(*m_pixels, m_bands, band, first, series);
     BitMask mask = series.Mask(band);
     mask.SetAllInvalid();
     OwnMask ofSlice(mask.GetWidth(), mask.GetHeight());

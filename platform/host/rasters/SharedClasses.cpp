@@ -11,14 +11,14 @@ constexpr ColourEntry black = 0xFF000000;
 
 static thread_local bool areClassesKept = false;
 
-static bool SayTheSame(const Variant& a, const Variant& b) {
+static bool HaveSameMeaning(const Variant& a, const Variant& b) {
   return IsNumeric(a) && IsNumeric(b) ? To<double>(a) == To<double>(b) : IsEqual(a, b);
 }
 
-static bool IsColour(const Field& column) { return UseOf(column) >= GFU_Red && UseOf(column) <= GFU_Blue; }
+static bool IsColour(const Field& column) { return UsageOf(column) >= GFU_Red && UsageOf(column) <= GFU_Blue; }
 
 // Whether the column contains pixel counts, which are only valid for one raster.
-static bool CountsPixels(const Field& column) { return UseOf(column) == GFU_PixelCount; }
+static bool CountsPixels(const Field& column) { return UsageOf(column) == GFU_PixelCount; }
 
 void SharedClasses::Add(const Raster& raster) {
   if (m_havePicture) return;
@@ -75,7 +75,7 @@ void SharedClasses::AddTable(ITable& table) {
       if (To<String>(value).empty()) continue;
       Column& column = m_columns[here];
       const auto [known, isNew] = column.values.emplace(To<double>(code), value);
-      column.differs = column.differs || (!isNew && !SayTheSame(known->second, value));
+      column.differs = column.differs || (!isNew && !HaveSameMeaning(known->second, value));
     }
   }
 }
@@ -88,7 +88,7 @@ std::vector<const SharedClasses::Column*> SharedClasses::CommonColumns() const {
   return common;
 }
 
-std::vector<String> SharedClasses::WhatIsLost() const {
+std::vector<String> SharedClasses::DescribeLostClasses() const {
   std::vector<String> lost;
   const auto tell = [&](const char16_t* what, const char16_t* remedy) {
     lost.push_back(

@@ -16,7 +16,7 @@ class SharedClasses {
   bool HaveColours() const { return !m_colours.colours.empty() || !m_colours.others.empty(); }
   bool DifferInColours() const { return m_differInColours; }
   // Messages for users about colours and names that the inputs have, but not the output.
-  std::vector<String> WhatIsLost() const;
+  std::vector<String> DescribeLostClasses() const;
   // Replaces the colours and the attribute table of the info.
   void PutInto(IRasterInfo3& info) const;
 

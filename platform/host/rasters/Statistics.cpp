@@ -117,7 +117,8 @@ ComPtr<IRasterHistogram> MakeHistogram(const BandHistogram& values) {
   return histogram;
 }
 
-const LayerClass RasterStatisticsClass{CLSID_RasterStatistics, u"RasterStatistics", CreateObject<RasterStatistics>};
-const LayerClass RasterHistogramClass{CLSID_RasterHistogram, u"RasterHistogram", CreateObject<RasterHistogram>};
+const ClassRegistration RasterStatisticsClass{CLSID_RasterStatistics, u"RasterStatistics",
+                                              CreateObject<RasterStatistics>};
+const ClassRegistration RasterHistogramClass{CLSID_RasterHistogram, u"RasterHistogram", CreateObject<RasterHistogram>};
 
 }  // namespace tovi

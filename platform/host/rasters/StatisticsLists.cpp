@@ -71,10 +71,11 @@ ComPtr<IRasterHistogram> StateUnpacked(IRasterHistogram* histogram, const Packin
   return MarkAsStated(MakeHistogram(record));
 }
 
-const LayerClass BandStatisticsHolderClass{aboutHolder.clsid, aboutHolder.name, CreateObject<BandStatisticsHolder>};
-const LayerClass RasterStatisticsArrayClass{IRasterStatisticsArray::clsid, u"RasterStatisticsArray",
-                                            CreateObject<TypedList<IRasterStatisticsArray>>};
-const LayerClass RasterHistogramArrayClass{IRasterHistogramArray::clsid, u"RasterHistogramArray",
-                                           CreateObject<TypedList<IRasterHistogramArray>>};
+const ClassRegistration BandStatisticsHolderClass{aboutHolder.clsid, aboutHolder.name,
+                                                  CreateObject<BandStatisticsHolder>};
+const ClassRegistration RasterStatisticsArrayClass{IRasterStatisticsArray::clsid, u"RasterStatisticsArray",
+                                                   CreateObject<TypedList<IRasterStatisticsArray>>};
+const ClassRegistration RasterHistogramArrayClass{IRasterHistogramArray::clsid, u"RasterHistogramArray",
+                                                  CreateObject<TypedList<IRasterHistogramArray>>};
 
 }  // namespace tovi

@@ -8,7 +8,7 @@ ComPtr<Raster> OpenOwnRaster(const Raster& raster, const String& variable) {
   ComPtr<IRaster> own;
   if (!variables || variables->OpenVariable(variable.c_str(), &own) != S_OK) return nullptr;
   const auto whole = own.Query<Raster>();
-  whole->view.Serve(raster.view);
+  whole->view.ApplyReaderOptions(raster.view);
   if (raster.view.pixelType != dataset->About().pixelType) whole->view.pixelType = raster.view.pixelType;
   const ComPtr<Raster> all = raster.Copy();
   all->view.slices = {};

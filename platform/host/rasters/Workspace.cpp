@@ -163,7 +163,7 @@ HRESULT CloseWorkspace(IWorkspace* workspace) {
   });
 }
 
-const Provider workspacesAt(openWorkspaceAt, [](const String& path, ComPtr<IUnknown>& out) -> HRESULT {
+const FunctionProvider workspacesAt(openWorkspaceAt, [](const String& path, ComPtr<IUnknown>& out) -> HRESULT {
   // Workspaces in memory have plain names instead of paths.
   ComPtr<IWorkspace> workspace = IsFullPath(path) ? nullptr : FindMemoryWorkspace(path);
   if (!workspace) RETURN_IF_FAILED(OpenFolderWorkspace(path, workspace));
@@ -171,7 +171,7 @@ const Provider workspacesAt(openWorkspaceAt, [](const String& path, ComPtr<IUnkn
   return S_OK;
 });
 
-const LayerClass WorkspaceEventConnectionClass{CLSID_WorkspaceEventConnection, u"WorkspaceEventConnection",
-                                               CreateObject<WorkspaceEventConnection>};
+const ClassRegistration WorkspaceEventConnectionClass{CLSID_WorkspaceEventConnection, u"WorkspaceEventConnection",
+                                                      CreateObject<WorkspaceEventConnection>};
 
 }  // namespace tovi

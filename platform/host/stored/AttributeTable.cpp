@@ -186,8 +186,8 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
     Field field;
     RETURN_IF_FAILED(fields->get_Field(index, &field));
     const std::optional<GDALRATFieldType> type = ColumnTypeOf(field.type);
-    const bool isCount = counts && UseOf(field) == GFU_PixelCount && IsNumeric(field.type);
-    if (!type || (leavesColours && IsColour(UseOf(field))) || (isCount && (counts->empty() || countColumn >= 0)))
+    const bool isCount = counts && UsageOf(field) == GFU_PixelCount && IsNumeric(field.type);
+    if (!type || (leavesColours && IsColour(UsageOf(field))) || (isCount && (counts->empty() || countColumn >= 0)))
       continue;
     if (isCount) countColumn = static_cast<int>(kept.size());
     if (index == valueField) valueColumn = static_cast<int>(kept.size());
@@ -197,10 +197,10 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
     const auto isGap = [own = static_cast<std::size_t>(index)](const RowValues& row) {
       return IsEmpty(row[own]) || row[own].vt == VT_NULL;
     };
-    const bool isWide = isTooLarge || (!isCount && *type == GFT_Integer && UseOf(field) == GFU_Generic &&
+    const bool isWide = isTooLarge || (!isCount && *type == GFT_Integer && UsageOf(field) == GFU_Generic &&
                                        std::ranges::any_of(rows, isGap));
     target.CreateColumn(ToUtf8(field.name).c_str(), isWide ? GFT_Real : *type,
-                        static_cast<GDALRATFieldUsage>(UseOf(field)));
+                        static_cast<GDALRATFieldUsage>(UsageOf(field)));
     kept.push_back(static_cast<std::size_t>(index));
   }
   const auto putCount = [&](int row, double value) {

@@ -47,7 +47,7 @@ HRESULT ReadWindow(const CubeFile& file, std::span<const Slice> slices, const Na
 
 void DescribeArray(const CubeFile& file, const CubeArray& array, BasicRasterDataset::Description& about) {
   about.format = file.Format();
-  about.LieOn(array.grid);
+  about.PutMapGrid(array.grid);
   about.bandCount = array.bandCount;
   about.blockWidth = array.blockWidth > 0 ? array.blockWidth : std::min(array.grid.columns, 2048);
   about.blockHeight = array.blockHeight > 0 ? array.blockHeight : std::min(array.grid.rows, 256);
@@ -373,6 +373,6 @@ bool IsDatasetURL(TextView name) {
   return lower.starts_with(u"http://") || lower.starts_with(u"https://") || lower.starts_with(u"/vsi");
 }
 
-const LayerClass creatable{CLSID_RasterDataset, u"RasterDataset", CreateObject<CubeDataset>};
+const ClassRegistration creatable{CLSID_RasterDataset, u"RasterDataset", CreateObject<CubeDataset>};
 
 }  // namespace tovi

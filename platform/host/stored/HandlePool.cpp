@@ -49,7 +49,7 @@ static Handle Open(const std::string& path) {
 Handle OpenHandle(const std::string& path) {
   constexpr int mostTries = 5;
   for (int i = 1;; ++i) {
-    if (!StagingFolder::SettleDelivery(path)) return nullptr;
+    if (!StagingFolder::AwaitDelivery(path)) return nullptr;
     const std::uint64_t number = StateOfFile(path).number;
     Handle handle = Open(path);
     const bool isWhole =

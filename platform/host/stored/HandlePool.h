@@ -74,7 +74,7 @@ class Pool {
   }
   // Later reads use the current state of the files.
   void Forget() const {
-    const GdalUse gdal{GdalUse::IfThere()};
+    const GdalUse gdal{GdalUse::IfStillRunning()};
     auto closed = std::make_unique<std::list<Waiting>>();
     m_file.Forget();
     const std::lock_guard lock(All().mutex);

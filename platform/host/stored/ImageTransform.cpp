@@ -35,7 +35,7 @@ static ComPtr<IGeodataXform> FromRationalModel(GDALDataset& dataset) {
   return items.empty() ? nullptr : MakeRationalTransform(items);
 }
 
-ComPtr<IGeodataXform> CameraBehindMap(const String& file) {
+ComPtr<IGeodataXform> CameraOfMappedFile(const String& file) {
   const GdalUse gdal;
   double g[6];
   const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(file).c_str(), GDAL_OF_RASTER));
@@ -56,8 +56,8 @@ static bool IsPlaced(GDALDataset& dataset, const double (&placement)[6]) {
 ComPtr<IGeodataXform> MakeImageTransform(GDALDataset& dataset) {
   double placement[6];
   if (dataset.GetGeoTransform(placement) == CE_None && IsPlaced(dataset, placement)) {
-    const bool isUpright = placement[2] == 0 && placement[4] == 0 && placement[1] > 0 && placement[5] < 0;
-    return isUpright ? nullptr : FromPlacement(placement, ReferenceOf(dataset));
+    const bool isAxisAligned = placement[2] == 0 && placement[4] == 0 && placement[1] > 0 && placement[5] < 0;
+    return isAxisAligned ? nullptr : FromPlacement(placement, ReferenceOf(dataset));
   }
   if (const ComPtr<IGeodataXform> fitted = FromControlPoints(dataset)) return fitted;
   return FromRationalModel(dataset);

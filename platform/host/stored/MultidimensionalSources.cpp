@@ -153,10 +153,11 @@ class OpenOptions final : public Object<IRasterOpenOptions> {
   RasterOpenOptions m_options;
 };
 
-const LayerClass opener{CLSID_MultidimensionalSourceOpener, u"MultidimensionalSourceOpener",
-                        CreateObject<SourceOpener>};
-const LayerClass enumerator{CLSID_VariableKeyEnumerator, u"VariableKeyEnumerator", CreateObject<VariableKeyEnumerator>};
-const LayerClass options{CLSID_RasterOpenOptions, u"RasterOpenOptions", CreateObject<OpenOptions>};
+const ClassRegistration opener{CLSID_MultidimensionalSourceOpener, u"MultidimensionalSourceOpener",
+                               CreateObject<SourceOpener>};
+const ClassRegistration enumerator{CLSID_VariableKeyEnumerator, u"VariableKeyEnumerator",
+                                   CreateObject<VariableKeyEnumerator>};
+const ClassRegistration options{CLSID_RasterOpenOptions, u"RasterOpenOptions", CreateObject<OpenOptions>};
 
 }  // namespace
 }  // namespace tovi

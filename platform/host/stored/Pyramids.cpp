@@ -54,7 +54,7 @@ HRESULT BuildPyramids(const String& path, std::int32_t levels, rstResamplingType
     std::vector<int> factors = Factors(*dataset, levels);
     if (factors.empty()) return S_FALSE;
     const CPLErr built = dataset->BuildOverviews(MethodName(method), static_cast<int>(factors.size()), factors.data(),
-                                                 0, nullptr, GoOnUnlessCancelled, nullptr);
+                                                 0, nullptr, ContinueUnlessCancelled, nullptr);
     dataset.reset();
     if (built != CE_None || HasGdalError()) return ChainGdalError(path);
     fs::remove(fs::path(link) += ".aux.xml");

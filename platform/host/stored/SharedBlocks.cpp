@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "platform/host/gdal/PackedChunks.h"
-#include "platform/parallel/KeptParts.h"
+#include "platform/parallel/PartCache.h"
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/UsableMemory.h"
 
@@ -64,7 +64,7 @@ SharedBlocks::SharedBlocks(std::string file, std::string path, std::size_t xAxis
       m_path(std::move(path)),
       m_xAxis(xAxis),
       m_yAxis(yAxis),
-      m_blocks(std::make_unique<KeptParts>()) {}
+      m_blocks(std::make_unique<PartCache>()) {}
 SharedBlocks::~SharedBlocks() = default;
 
 const PackedChunks* SharedBlocks::ChunksOf(const GDALMDArray& array) const {

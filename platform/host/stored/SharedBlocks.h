@@ -13,7 +13,7 @@
 
 namespace tovi {
 
-class KeptParts;
+class PartCache;
 class PackedChunks;
 
 // The blocks of one array.
@@ -34,7 +34,7 @@ class SharedBlocks {
 
   const std::string m_file, m_path;
   const std::size_t m_xAxis, m_yAxis;
-  const std::unique_ptr<KeptParts> m_blocks;
+  const std::unique_ptr<PartCache> m_blocks;
   mutable std::mutex m_mutex;
   mutable Place m_last;  // where the last read began
   mutable bool m_isReadBySlices = false;

@@ -56,7 +56,7 @@ HRESULT ChangeBeside(const std::string& name, const std::string& file,
     if (fs::exists(sideFile)) StagingFolder::Remove(sideFile);
     return S_OK;
   }
-  if (!HasWholeNotes(link)) return ChainGdalError(FromFileName(file));
+  if (!IsSideFileComplete(link)) return ChainGdalError(FromFileName(file));
   staging.Deliver();
   return S_OK;
 }

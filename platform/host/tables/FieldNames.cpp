@@ -17,7 +17,7 @@ String NoSuchField(IClass& table, TextView name, TextView problem) {
          FormatString(u" There are %s.", names.empty() ? u"none" : Join(names, u", "));
 }
 
-std::int32_t UseOf(const Field& field) {
+std::int32_t UsageOf(const Field& field) {
   constexpr struct {
     TextView name;
     GDALRATFieldUsage use;
@@ -31,12 +31,12 @@ std::int32_t UseOf(const Field& field) {
 }
 
 std::int32_t FindFieldLike(ITable& table, TextView name) {
-  const std::int32_t use = UseOf({.name = String(name)});
+  const std::int32_t use = UsageOf({.name = String(name)});
   ComPtr<IFields> fields;
   Field field;
   if (Failed(table.get_Fields(&fields))) return -1;
   for (std::int32_t index = 0; fields->get_Field(index, &field) == S_OK; ++index)
-    if (UseOf(field) == use) return index;
+    if (UsageOf(field) == use) return index;
   return -1;
 }
 

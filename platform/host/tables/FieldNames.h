@@ -10,7 +10,7 @@ String NoSuchField(IClass& table, TextView name, TextView problem = u"There is n
 
 // Returns what a column of a raster's attribute table is for, as a GDALRATFieldUsage. The file may declare it;
 // otherwise, this depends on the name, like Count or Red.
-std::int32_t UseOf(const Field& field);
+std::int32_t UsageOf(const Field& field);
 // Returns the first column with the same use as one with this name; -1 if there is none.
 std::int32_t FindFieldLike(ITable& table, TextView name);
 

@@ -112,6 +112,6 @@ ComPtr<Fields> MakeFields(std::span<const Field> fields) {
   return made;
 }
 
-const LayerClass FieldsClass{Fields::clsid, u"Fields", CreateObject<Fields>};
+const ClassRegistration FieldsClass{Fields::clsid, u"Fields", CreateObject<Fields>};
 
 }  // namespace tovi

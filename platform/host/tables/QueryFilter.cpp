@@ -94,10 +94,10 @@ QueryFilter::Terms TermsOf(IQueryFilter* filter) {
   return own ? own->terms : QueryFilter::Terms();
 }
 
-const LayerClass IdentifierSetClass{aboutIdentifiers.clsid, aboutIdentifiers.name, CreateObject<IdentifierSet>};
-const LayerClass QueryFilterClass{aboutPlain.clsid, aboutPlain.name,
-                                  [] { return static_cast<Unknown*>(new QueryFilter(false)); }};
-const LayerClass SpatialQueryFilterClass{aboutSpatial.clsid, aboutSpatial.name,
-                                         [] { return static_cast<Unknown*>(new QueryFilter(true)); }};
+const ClassRegistration IdentifierSetClass{aboutIdentifiers.clsid, aboutIdentifiers.name, CreateObject<IdentifierSet>};
+const ClassRegistration QueryFilterClass{aboutPlain.clsid, aboutPlain.name,
+                                         [] { return static_cast<Unknown*>(new QueryFilter(false)); }};
+const ClassRegistration SpatialQueryFilterClass{aboutSpatial.clsid, aboutSpatial.name,
+                                                [] { return static_cast<Unknown*>(new QueryFilter(true)); }};
 
 }  // namespace tovi

@@ -153,6 +153,6 @@ class RecordSet final : public DocumentObject<IRecordSet, IRecordSetFill> {
 
 ComPtr<IRecordSet> MakeRecordSet(ComPtr<BasicTable> table) { return Make<RecordSet>(std::move(table)); }
 
-const LayerClass RecordSetClass{CLSID_RecordSet, u"RecordSet", CreateObject<RecordSet>};
+const ClassRegistration RecordSetClass{CLSID_RecordSet, u"RecordSet", CreateObject<RecordSet>};
 
 }  // namespace tovi

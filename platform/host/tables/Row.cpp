@@ -95,7 +95,7 @@ HRESULT Row::get_ShapeCopy(IGeometry** out) {
   if (m_shapeField < 0) return S_OK;
   ComPtr<IGeometry> copy;
   const ComPtr<IGeometry> own = ObjectOf<IGeometry>(Values()[static_cast<std::size_t>(m_shapeField)]);
-  if (own && DifferInPlace(ReferenceOf(own), outputReference))
+  if (own && NeedProjecting(ReferenceOf(own), outputReference))
     RETURN_IF_FAILED(ProjectShape(own, outputReference, copy));
   else RETURN_IF_FAILED(CloneAs(own.Get(), &copy));
   if (copy && outputReference) RETURN_IF_FAILED(copy->Project(outputReference));

@@ -90,7 +90,7 @@ HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
     RETURN_IF_FAILED(place->get_GeometryType(&type));
     m_hasPlace = true;
     const WKSEnvelope box = CoordsOf(envelope), longitudes{-180, box.ymin, 360, box.ymax};
-    std::vector<double> turns = TurnsOnto(longitudes, ReferenceOf(place), box.xmin, box.xmax);
+    std::vector<double> turns = ShiftsOnto(longitudes, ReferenceOf(place), box.xmin, box.xmax);
     if (std::ranges::find(turns, 0) == turns.end()) turns.push_back(0);
     for (const double turn : turns) {
       m_places.push_back(OgrGeometry(turn == 0 ? place : Shifted(place, {turn, 0})));

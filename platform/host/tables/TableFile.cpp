@@ -104,8 +104,8 @@ HRESULT LayerWriter::Add(std::int64_t identifier, const RowValues& values) const
       m_shapeField < 0 ? nullptr : ObjectOf<IGeometry>(values[static_cast<std::size_t>(m_shapeField)]);
   if (shape && m_shapeText >= 0) feature.SetField(m_shapeText, OgrGeometry(shape)->exportToWkt().c_str());
   else if (shape)
-    feature.SetGeometryDirectly(
-        OGRGeometryFactory::forceTo(Made(OgrGeometry(shape)->clone()).release(), m_layer->GetGeomType(), nullptr));
+    feature.SetGeometryDirectly(OGRGeometryFactory::forceTo(TakeOwnership(OgrGeometry(shape)->clone()).release(),
+                                                            m_layer->GetGeomType(), nullptr));
   return m_layer->CreateFeature(&feature) == OGRERR_NONE ? S_OK : E_FAIL;
 }
 
@@ -185,7 +185,7 @@ std::string NameOfTables(const std::string& file) {
 
 GDALDatasetUniquePtr OpenTables(TextView path) {
   const std::string name = SignedName(path);
-  if (!StagingFolder::SettleDelivery(name)) return nullptr;
+  if (!StagingFolder::AwaitDelivery(name)) return nullptr;
   const NamedDataset named(name);
   constexpr const char* options[] = {writesNothingBeside, "@AUTODETECT_TYPE=YES", "@EMPTY_STRING_AS_NULL=YES", nullptr};
   GDALDatasetUniquePtr file(
@@ -323,7 +323,7 @@ HRESULT WriteTableFile(TextView path, TextView name, const Fields& fields, const
   });
 }
 
-const Provider tablesAt(openTableAt, [](const String& path, ComPtr<IUnknown>& out) -> HRESULT {
+const FunctionProvider tablesAt(openTableAt, [](const String& path, ComPtr<IUnknown>& out) -> HRESULT {
   ComPtr<BasicTable> table;
   RETURN_IF_FAILED(OpenTableFile(path, table));
   out = table.Query<IUnknown>();
@@ -332,7 +332,7 @@ const Provider tablesAt(openTableAt, [](const String& path, ComPtr<IUnknown>& ou
 
 bool IsFeatureFormat(TextView path) { return FeatureDriverFor(path) != nullptr; }
 
-HRESULT SaveFeatures(ICursor& rows, TextView path, std::span<const String> spared) {
+HRESULT SaveFeatures(ICursor& rows, TextView path, std::span<const String> protectedFiles) {
   const GdalUse gdal;
   return Guard([&]() -> HRESULT {
     GDALDriver* const driver = FeatureDriverFor(path);
@@ -345,7 +345,7 @@ HRESULT SaveFeatures(ICursor& rows, TextView path, std::span<const String> spare
       if (earlier.tables > 1 || earlier.rasters > 0)
         return ChainError(E_FILE_EXISTS, path, {},
                           u"The file holds several layers or rasters, which would all be lost.");
-      StagingFolder staging(target, spared);
+      StagingFolder staging(target, protectedFiles);
       RETURN_IF_FAILED(WriteFeatures(rows, *driver, staging.File(), path));
       staging.Deliver();
       return S_OK;

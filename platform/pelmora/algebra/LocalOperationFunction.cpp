@@ -234,7 +234,9 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   Input& like = counted.empty() || (!keepsKind && !isConstant[0]) ? first : *counted.front();
   // The result values are constants that the user has typed.
   const bool isGiven = m_operation->result == Result::Boolean || m_operation->Is(Chooses);
-  const Numbers numbers = keepsKind ? Numbers::Some : isGiven ? Numbers::Given : Numbers::FromFormula;
+  const ResultValues numbers = keepsKind ? ResultValues::SomeFromInput
+                               : isGiven ? ResultValues::FromUser
+                                         : ResultValues::FromFormula;
   RETURN_IF_FAILED(binding.Describe(like, {.numbers = numbers,
                                            .pixelType = result,
                                            .bands = bands,
@@ -281,9 +283,9 @@ constexpr FunctionClass about{
     .arguments = ILocalOperationFunctionArguments::iid,
 };
 
-const LayerClass entry(about.clsid, about.name, FunctionRow<about>.create);
+const ClassRegistration entry(about.clsid, about.name, FunctionRow<about>.create);
 const Class described = ArgumentsOf<about, Args>({.clsid = "3B4A5E5B-4ACE-4219-BAA9-289B5C431E74"_guid});
-const LayerClass argumentsEntry(described.clsid, described.name, described.create);
+const ClassRegistration argumentsEntry(described.clsid, described.name, described.create);
 
 // The same operation on stored values, for functions that select pixels from rasters with a common scale and offset.
 constexpr FunctionClass ofStored{
@@ -293,10 +295,10 @@ constexpr FunctionClass ofStored{
     .description = about.description,
     .make = about.make,
     .rows = rowsOf<Args>,
-    .reads = Reads::WhatIsStored,
+    .reads = Reads::StoredValues,
     .isOffered = false,
 };
-const LayerClass entryOfStored(ofStored.clsid, ofStored.name, FunctionRow<ofStored>.create);
+const ClassRegistration entryOfStored(ofStored.clsid, ofStored.name, FunctionRow<ofStored>.create);
 
 }  // namespace
 }  // namespace tovi

@@ -107,7 +107,7 @@ struct ILocalOperationFunctionArguments : ArgumentsInterface {
            .help = u"The operation on each pixel.")
   ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
   ARGUMENT_ROW(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes)
-  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false,
+  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolvesReferences = false,
                .help = u"The extent and cell size of the output, if all of Rasters are numbers.")
 };
 

@@ -54,7 +54,7 @@ Variant ReadNumber(const ArgumentRow& row, const VARIANT& written) {
   if (!JSONTo(written, number)) return row.acceptsNames && !text.empty() ? Variant(written) : Variant();
   // Hosts may save lower numbers in documents, which are raised to the minimum. Numbers that users type are not
   // changed.
-  if (row.raises && written.vt != VT_BSTR) number = std::max(number, row.low);
+  if (row.raisesToLowest && written.vt != VT_BSTR) number = std::max(number, row.low);
   if (!Allows(row, number)) return {};
   return row.kind == ArgumentKind::Double ? Variant(number) : Variant(static_cast<std::int32_t>(number));
 }
@@ -588,7 +588,7 @@ String ExpectedNumber(const ArgumentRow& row) {
     return u"one of " + Join(row.choices, u", ", shown);
   }
   return (row.kind == ArgumentKind::Double ? u"a number" : u"a whole number") +
-         (row.takesOthers ? String() : RangeOf(row));
+         (row.acceptsOtherNumbers ? String() : RangeOf(row));
 }
 
 // Returns the most similar name that the argument can have; empty if there is none.
@@ -614,7 +614,7 @@ HRESULT ReadArgument(const ArgumentRow& row, const VARIANT& written, IRasterFunc
 bool Allows(const ArgumentRow& row, double number) {
   if (row.kind == ArgumentKind::Long && !IsWhole<std::int32_t>(number)) return false;
   if (row.kind == ArgumentKind::Short && !IsWhole<std::int16_t>(number)) return false;
-  if (row.takesOthers) return true;
+  if (row.acceptsOtherNumbers) return true;
   if (!row.choices.empty())
     return std::ranges::any_of(row.choices, [&](const Choice& choice) { return choice.value == number; });
   return number >= row.low && number <= row.high;
@@ -668,7 +668,7 @@ bool IsNeeded(const ArgumentRow& row) {
 }
 
 String DefaultOf(const ArgumentRow& row) {
-  if (row.isUnset || IsNeeded(row)) return {};
+  if (row.defaultMeansAbsent || IsNeeded(row)) return {};
   if (row.kind == ArgumentKind::Boolean) return row.fallback != 0 ? u"true" : u"false";
   if (row.kind == ArgumentKind::Text && !View(row.text).empty()) return row.text;
   if (!TakesNumber(row) && !HasDefaultNumbers(row)) return {};

@@ -67,7 +67,7 @@ std::optional<Variant> BasicFunctionArguments::Stored(TextView name) const {
   return row && row->alias ? m_values.Find(row->alias) : std::nullopt;
 }
 
-static Variant ValueBehind(const Variant& stored, const ArgumentRow* row) {
+static Variant EffectiveValueOf(const Variant& stored, const ArgumentRow* row) {
   Variant value = Dereference(stored);
   if (!row || value.vt != VT_BSTR) return value;
   const TextView text = Trim(View(value.bstrVal));
@@ -78,13 +78,13 @@ static Variant ValueBehind(const Variant& stored, const ArgumentRow* row) {
 
 Variant BasicFunctionArguments::Value(TextView name) const {
   const std::optional<Variant> stored = Stored(name);
-  return stored ? ValueBehind(*stored, FindRow(name)) : Variant();
+  return stored ? EffectiveValueOf(*stored, FindRow(name)) : Variant();
 }
 
 Variant BasicFunctionArguments::ValueOf(const ArgumentRow& row) const {
   std::optional<Variant> stored = Stored(row.name);
   if (!stored && row.alias) stored = m_values.Find(row.alias);
-  return stored ? ValueBehind(*stored, &row) : Variant();
+  return stored ? EffectiveValueOf(*stored, &row) : Variant();
 }
 
 template <class T>
@@ -208,10 +208,10 @@ HRESULT BasicFunctionArguments::PutValue(const char16_t* name, const VARIANT& va
 
 HRESULT BasicFunctionArguments::PutInRange(const char16_t* name, Variant value) {
   const ArgumentRow* row = FindRow(View(name));
-  if (double number = 0; row && !row->putsAny && IsNumeric(value) && To(value, number)) {
+  if (double number = 0; row && !row->settersAcceptAny && IsNumeric(value) && To(value, number)) {
     constexpr double unlimited = std::numeric_limits<double>::infinity();
     const bool hasLimits = row->low > -unlimited || row->high < unlimited;
-    if (number < row->low && row->raises) {
+    if (number < row->low && row->raisesToLowest) {
       value = row->kind == ArgumentKind::Long ? Variant(static_cast<std::int32_t>(row->low)) : Variant(row->low);
     } else if (hasLimits && !(number >= row->low && number <= row->high)) {  // also rejects NaN
       return E_INVALIDARG;

@@ -93,19 +93,20 @@ struct ArgumentRow {
   std::span<const char16_t* const> texts = {};  // if the text is one of these
   const char16_t* objectClass = nullptr;  // the class as which an object's JSON is read; null if the JSON declares it
   std::span<const char16_t* const> columns = {};  // that a table must have
-  bool putsAny = false;                           // the range only applies to users; typed setters accept any number
-  bool takesOthers = false;                       // users may write other numbers than the choices, or out of range
-  bool raises = false;                            // smaller numbers are replaced by `low` instead of being rejected
+  bool settersAcceptAny = false;                  // the range only applies to users; typed setters accept any number
+  bool acceptsOtherNumbers = false;               // users may write other numbers than the choices, or out of range
+  bool raisesToLowest = false;                    // smaller numbers are replaced by `low` instead of being rejected
   bool acceptsNumbers = false;                    // a number is accepted instead of a raster
   rstPixelType widest = rstUnknown;               // the raster must contain integers, at most of this type
   bool acceptsNames = false;                      // the class accepts names instead of the number
-  bool resolves = true;                  // references to fields of a catalog's row are replaced by their values
+  bool resolvesReferences = true;        // references to fields of a catalog's row are replaced by their values
   const char16_t* jsonName = nullptr;    // the name in JSON, if it differs; both are accepted
   ArgumentKind resolvesAs = kindOfType;  // if values from a catalog's row are converted to another kind
   HRESULT whenAbsent = S_FALSE;          // returned by the typed getter with the default
-  bool getsBehindVariable = false;  // the typed getter of an IUnknown returns the value of a variable, not the variable
+  bool getsValueOfVariable =
+      false;                        // the typed getter of an IUnknown returns the value of a variable, not the variable
   bool putsShort = false;           // the typed setter of a boolean stores its 16 bits as a number
-  bool isUnset = false;             // the default is not a value, but means that the argument is absent
+  bool defaultMeansAbsent = false;  // the default is not a value, but means that the argument is absent
   Need need = Need::OfKind;
   // Conditions for the argument to have an effect. Users are warned if they set it in vain (IdleArguments.h), and the
   // help text contains the conditions.

@@ -4,7 +4,8 @@
 
 namespace tovi {
 
-Provided<std::span<const ArgumentRow>(IRasterFunction* function, const BasicFunctionArguments& arguments)> declaredRows;
+ProvidedFunction<std::span<const ArgumentRow>(IRasterFunction* function, const BasicFunctionArguments& arguments)>
+    declaredRows;
 
 static const ArgumentRow* FindRow(std::span<const ArgumentRow> rows, TextView name) {
   const auto found = std::ranges::find(rows, name, [](const ArgumentRow& row) { return TextView(row.name); });

@@ -9,7 +9,8 @@ struct IRasterFunction;
 
 // Returns the arguments that a function declares: its own, or those of its class of arguments. Implemented in
 // RasterFunction.cpp.
-extern Provided<std::span<const ArgumentRow>(IRasterFunction* function, const BasicFunctionArguments& arguments)>
+extern ProvidedFunction<std::span<const ArgumentRow>(IRasterFunction* function,
+                                                     const BasicFunctionArguments& arguments)>
     declaredRows;
 
 // Whether the value of the argument differs from its default. Documents may contain all defaults.

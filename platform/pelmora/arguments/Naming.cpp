@@ -71,7 +71,7 @@ class FilePlace final : public Persisted<IScalar, IFilePlace> {
  private:
   String m_path, m_item;  // "points" of a table's "/data/places.gpkg/points"
 };
-const LayerClass placeClass(aboutPlace.clsid, aboutPlace.name, CreateObject<FilePlace>);
+const ClassRegistration placeClass(aboutPlace.clsid, aboutPlace.name, CreateObject<FilePlace>);
 
 // Returns the path of an existing file at the beginning of the text; empty if there is none.
 TextView LeadingFile(TextView text) {
@@ -128,7 +128,7 @@ HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& 
   static thread_local int depth = 0;  // a list or a set may contain itself
   constexpr int deepest = 200;
   return Guard([&]() -> HRESULT {
-    const Nesting nesting(depth);
+    const DepthCounter nesting(depth);
     if (depth > deepest) return E_FAIL;
     out = Variant(value);
     if (value.vt == VT_BSTR && IsCloudStorage(View(value.bstrVal))) out = GrantCloudAccess(View(value.bstrVal));

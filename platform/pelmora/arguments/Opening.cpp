@@ -266,11 +266,11 @@ const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<
     else if (row.kind == ArgumentKind::File && isFile)
       opens = FileExists(View(value.bstrVal)) || hasDefinition() || ParseJSONObject(View(value.bstrVal));
     else if (row.kind == ArgumentKind::Geometry && isFile)
-      opens = HasShapes(String(View(value.bstrVal)), !row.takesOthers);
+      opens = HasShapes(String(View(value.bstrVal)), !row.acceptsOtherNumbers);
     else if (row.kind == ArgumentKind::Table && isFile)  // the arguments may still contain the rows of a deleted table
       opens =
           IsTable(value) || (View(row.name) != detail::carriedRows && IsTable(arguments.Value(detail::carriedRows)));
-    if (row.kind == ArgumentKind::Raster && !row.takesOthers && ListsSeveral(value)) {
+    if (row.kind == ArgumentKind::Raster && !row.acceptsOtherNumbers && ListsSeveral(value)) {
       ChainError(E_INVALIDARG, {}, {}, notForLists);
       opens = false;
     }

@@ -16,7 +16,7 @@ class PixelConverter final : public Object<IPixelConverter> {
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_PixelConverter, out); }
 };
 
-const LayerClass PixelConverterClass{CLSID_PixelConverter, u"PixelConverter", CreateObject<PixelConverter>};
+const ClassRegistration PixelConverterClass{CLSID_PixelConverter, u"PixelConverter", CreateObject<PixelConverter>};
 
 }  // namespace
 }  // namespace tovi

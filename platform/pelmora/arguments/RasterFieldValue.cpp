@@ -46,7 +46,7 @@ class RasterFieldValue final : public Persisted<IRasterFieldValue> {
   Variant m_source;  // a name, a dataset or a raster
 };
 
-const LayerClass valueClass(CLSID_RasterFieldValue, u"RasterFieldValue", CreateObject<RasterFieldValue>);
+const ClassRegistration valueClass(CLSID_RasterFieldValue, u"RasterFieldValue", CreateObject<RasterFieldValue>);
 
 }  // namespace
 

@@ -6,7 +6,7 @@
 
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/multidimensional/SliceNames.h"
-#include "platform/host/stored/CellPlaces.h"
+#include "platform/host/stored/CellCoordinates.h"
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/host/stored/StoredRasterDataset.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
@@ -88,7 +88,7 @@ static HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& o
   if (OpenAsCube(*file, options, out) || OpenAsSwaths(*file, options, out)) return S_OK;
   for (std::size_t i = 0; i < file->Info().variables.size(); ++i)
     if (!file->Array(i).movingCoordinates.empty())
-      return ChainError(E_GEOLOCATION, path, {}, WhyNoPlaces(file->Array(i)));
+      return ChainError(E_GEOLOCATION, path, {}, WhyNoCoordinates(file->Array(i)));
   return S_FALSE;
 }
 
@@ -135,7 +135,7 @@ static HRESULT Open(const String& given, ComPtr<BasicRasterDataset>& out) {
   return opened;
 }
 
-const Provider rastersAt(openRasterAt, [](const String& path, ComPtr<IUnknown>& out) -> HRESULT {
+const FunctionProvider rastersAt(openRasterAt, [](const String& path, ComPtr<IUnknown>& out) -> HRESULT {
   ComPtr<BasicRasterDataset> dataset;
   RETURN_IF_FAILED(Open(path, dataset));
   out = dataset->Identity();

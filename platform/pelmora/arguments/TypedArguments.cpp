@@ -129,7 +129,7 @@ HRESULT GetVariant(IUnknown* self, const ArgumentRow& row, VARIANT* out) {
 HRESULT GetUnknown(IUnknown* self, const ArgumentRow& row, IUnknown** out) {
   RETURN_IF_FAILED(Answer(nullptr, out));
   return OnValues(self, row, [&](const BasicFunctionArguments& values) {
-    if (!row.getsBehindVariable) return values.GetObject(row.name, out) == S_OK ? S_OK : row.whenAbsent;
+    if (!row.getsValueOfVariable) return values.GetObject(row.name, out) == S_OK ? S_OK : row.whenAbsent;
     const Variant value = values.ValueOf(row);
     return value.vt == VT_UNKNOWN ? HandOut(value.punkVal, out) : row.whenAbsent;
   });

@@ -7,23 +7,24 @@ namespace tovi {
 
 String ListBands(const Raster& raster) { return FormatString(u"The image has %s.", Listed(LabelsOfBands(raster))); }
 
-HRESULT FindLight(const Binding& binding, const Input& image, const UsualBands& usual, std::vector<std::int32_t>& out) {
+HRESULT FindSpectralBands(const Binding& binding, const Input& image, const UsualBands& usual,
+                          std::vector<std::int32_t>& out) {
   const Raster& raster = *image.raster;
-  out = FindBands(raster, usual.light);
+  out = FindBands(raster, usual.spectralBands);
   if (!out.empty()) return S_OK;
-  const auto describe = [](TextView light) { return DescribeLight(ReadLight(light)); };
-  if (usual.mustSeeIt && ShowsLight(raster)) {
+  const auto describe = [](TextView light) { return DescribeSpectralBand(SpectralBandOfName(light)); };
+  if (usual.failsOnMismatch && HasKnownSpectrum(raster)) {
     std::vector<String> missing;
-    for (const String& light : usual.light)
+    for (const String& light : usual.spectralBands)
       if (FindBands(raster, {light}).empty()) missing.push_back(describe(light));
     return binding.Refuse(image.argument, E_BAND_MISSING,
                           FormatString(u"No band shows %s. %s %s", Listed(missing), ListBands(raster), usual.remedy));
   }
-  out.assign(usual.bands.begin(), usual.bands.begin() + std::ssize(usual.light));
+  out.assign(usual.bands.begin(), usual.bands.begin() + std::ssize(usual.spectralBands));
   const std::vector<String> labels = LabelsOfBands(raster);
   const auto label = [&](std::int32_t band) { return labels[static_cast<std::size_t>(band)]; };
   binding.Warn(FormatString(u"Bands %s count as %s. %s", Listed(ListOf(out, label)),
-                            Listed(ListOf(usual.light, describe)), usual.remedy));
+                            Listed(ListOf(usual.spectralBands, describe)), usual.remedy));
   return S_OK;
 }
 
@@ -81,7 +82,7 @@ void WarnOfOtherBands(const Binding& binding, const InputList<const Input>& rast
   const Raster& first = *(*rasters.begin())->raster;
   const auto [fewest, most] = std::ranges::minmax(rasters, {}, [](const Input* raster) { return raster->BandCount(); });
   for (const Input* other : rasters)
-    if (String sentence = fewest->BandCount() > 1 ? BandsOfOtherLight(first, *other->raster) : String();
+    if (String sentence = fewest->BandCount() > 1 ? DescribeSpectralDifference(first, *other->raster) : String();
         !sentence.empty()) {
       binding.Warn(sentence);
       break;

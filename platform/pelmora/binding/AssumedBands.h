@@ -8,18 +8,19 @@ namespace tovi {
 
 // Bands that a function uses by default if the image does not declare which part of the spectrum its bands show.
 struct UsualBands {
-  std::vector<String> light;        // the needed parts of the spectrum, like "NIR" or c_band_Red
-  std::vector<std::int32_t> bands;  // the bands that usually show it, counted from 0
-  TextView remedy;                  // a sentence about how to choose other bands
-  bool mustSeeIt = false;           // fail if the image declares that these bands show another part of the spectrum
+  std::vector<String> spectralBands;  // the needed parts of the spectrum, like "NIR" or c_band_Red
+  std::vector<std::int32_t> bands;    // the bands that usually show it, counted from 0
+  TextView remedy;                    // a sentence about how to choose other bands
+  bool failsOnMismatch = false;       // fail if the image declares that these bands show another part of the spectrum
 };
 
 // Returns a sentence for messages: "The image has 1 (B2), 2 (B3) and 3 (B4)."
 String ListBands(const Raster& raster);
 
 // Finds the bands for these parts of the spectrum. If the image does not declare what its bands show, the usual ones
-// are used, with a warning. With `mustSeeIt`, fails if the image declares other bands.
-HRESULT FindLight(const Binding& binding, const Input& image, const UsualBands& usual, std::vector<std::int32_t>& out);
+// are used, with a warning. With `failsOnMismatch`, fails if the image declares other bands.
+HRESULT FindSpectralBands(const Binding& binding, const Input& image, const UsualBands& usual,
+                          std::vector<std::int32_t>& out);
 
 // Warns of names and wavelengths that no band has, and names the bands that were found in their place.
 void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery query,

@@ -6,9 +6,9 @@
 #include "platform/pelmora/arguments/OpenedInputs.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
-#include "platform/pelmora/binding/AskedTypes.h"
 #include "platform/pelmora/binding/LevelUnits.h"
 #include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/binding/RequestedTypes.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
 
 namespace tovi {
@@ -144,9 +144,9 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   if (cubes.size() > 1) ++MergesOfSlices();
   const MergeRules rules = RulesOfSlices();
   m_slices = Make<MultidimensionalInfo>(MergeCubes(cubes, rules));
-  if (m_slices->cube.variables.empty()) return Refuse(nullptr, E_EMPTY_SELECTION, WhyNothingMeets(cubes, rules));
-  Warn(WhatIsLeftOut(cubes, rules, m_slices->cube));
-  if (const auto [names, raster] = FindLackedVariables(cubes, rules); !names.empty())
+  if (m_slices->cube.variables.empty()) return Refuse(nullptr, E_EMPTY_SELECTION, WhyNothingMatches(cubes, rules));
+  Warn(DescribeUnmatchedSlices(cubes, rules, m_slices->cube));
+  if (const auto [names, raster] = FindMissingVariables(cubes, rules); !names.empty())
     Warn(u"Variables that not all rasters have are left out: " + Listed(names) + u'.' +
          (files[raster].empty() ? String() : u' ' + files[raster] + u" has no " + names[0] + u'.'));
   for (Input* input : inputs) input->m_variableNames.clear();  // some may have shared slices before

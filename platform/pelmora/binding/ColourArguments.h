@@ -9,7 +9,7 @@ namespace tovi {
 
 struct IColorRampSupportImpl : ArgumentsInterface {
   static constexpr GUID iid = "C7F0F55B-4C9C-41B3-9D94-69AF0CA51830"_guid;
-  ARGUMENT_ROW(IColorRamp*, ColorRamp, .texts = colorRampNames, .resolves = false, .need = Need::Depends,
+  ARGUMENT_ROW(IColorRamp*, ColorRamp, .texts = colorRampNames, .resolvesReferences = false, .need = Need::Depends,
                .form =
                    uR"({"type": "algorithmic", "algorithm": "toviCIELabAlgorithm", )"
                    uR"("fromColor": [0, 0, 255, 255], "toColor": [255, 0, 0, 255]})",

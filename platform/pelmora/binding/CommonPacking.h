@@ -27,7 +27,7 @@ HRESULT ConvertToPackingOf(const Raster& first, Raster& other);
 ComPtr<Raster> FindCommonPacking(std::span<const ComPtr<Raster>> rasters);
 
 // Returns the path of the raster's file, or `otherwise` if there is not exactly one.
-String FileBehind(const Raster& raster, TextView otherwise = {});
+String FileOfRaster(const Raster& raster, TextView otherwise = {});
 
 // Converts all inputs of a function to one scale and offset, so that it can join their pixels or compare them. Fails if
 // an opacity band would be combined with an image band.

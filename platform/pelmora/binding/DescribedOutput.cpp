@@ -120,7 +120,7 @@ HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const O
 }
 
 void DescribedOutput::PutReadSettings(const Output& output, std::int32_t options) {
-  const InputMeans means = output.numbers == Numbers::Given ? InputMeans::OfMeasurements : InputMeans::AsReader;
+  const InputMeans means = output.numbers == ResultValues::FromUser ? InputMeans::OfMeasurements : InputMeans::AsReader;
   *m_readSettings = {options, output.picksBands, output.choosesSlices, means};
 }
 
@@ -144,13 +144,14 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   }
   if (output.bands > 0) info->put_BandCount(output.bands);
   // With its own grid, the output may have pixels outside the input's footprint.
-  m_keyProperties.keepsPlace = output.numbers == Numbers::All && !output.grid;
-  if (output.numbers != Numbers::All) info->RemoveStatisticsAndHistograms();
+  m_keyProperties.keepsPlace = output.numbers == ResultValues::AllFromInput && !output.grid;
+  if (output.numbers != ResultValues::AllFromInput) info->RemoveStatisticsAndHistograms();
   if (AreOther(output.numbers)) {
     info->put_NoData(Variant());
     DropValueFacts();
     ForgetClasses();
-  } else if (const ComPtr<Raster>& input = m_keyProperties.described; output.numbers == Numbers::Mixed && input) {
+  } else if (const ComPtr<Raster>& input = m_keyProperties.described;
+             output.numbers == ResultValues::SameQuantity && input) {
     if (!input->view.HasMeans()) ForgetClasses();
     WarnOfMeans(*input);
   }
@@ -165,8 +166,8 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   return S_OK;
 }
 
-bool DescribedOutput::TakeRoom(rstPixelType type, TypeLimitation lacks) const {
-  if (!MakesRoomForResults() || RequestedType() != rstUnknown) return false;
+bool DescribedOutput::RequestWiderType(rstPixelType type, TypeLimitation lacks) const {
+  if (!WidensResultTypes() || RequestedType() != rstUnknown) return false;
   const rstPixelType own = OwnType();
   m_pixelType = m_narrow.type == rstUnknown ? type : CommonPixelType(m_pixelType, type);
   m_narrow = {own, std::max(m_narrow.lacks, lacks)};
@@ -198,12 +199,12 @@ Fractions DescribedOutput::FollowFractions() const {
   };
   const auto isBlurredImage = [&] {
     const ComPtr<Raster>& source = m_keyProperties.Source();
-    return m_output.numbers == Numbers::Mixed && source && IsImage(*source);
+    return m_output.numbers == ResultValues::SameQuantity && source && IsImage(*source);
   };
   const bool areOfUse = (haveNoRoom || losesThem) && !arePacked() && !isBlurredImage();
   const TypeLimitation lacks =
-      m_output.numbers == Numbers::Mixed ? TypeLimitation::FractionsOfMeans : TypeLimitation::Fractions;
-  if (areOfUse && haveNoRoom && TakeRoom(TypeOfFractions(m_opened), lacks)) return FollowFractions();
+      m_output.numbers == ResultValues::SameQuantity ? TypeLimitation::FractionsOfMeans : TypeLimitation::Fractions;
+  if (areOfUse && haveNoRoom && RequestWiderType(TypeOfFractions(m_opened), lacks)) return FollowFractions();
   if (areOfUse && losesThem && !isStep && !m_output.roundsSilently) WarnOfLostFractions(*this);
   if (isStep && (losesThem || areLost)) return Fractions::Lost;
   return hasFractions && isWhole && isStep ? Fractions::OnRequest : Fractions::None;
@@ -217,7 +218,7 @@ void DescribedOutput::WarnOfMeans(const Raster& averaged) const {
   Warn(warning);
 }
 
-void DescribedOutput::WarnOfTurn(double degrees) const {
+void DescribedOutput::WarnOfRotatedNorth(double degrees) const {
   constexpr double visible = 1;
   if (degrees >= visible)
     Warn(FormatString(u"North turns by up to %.0f degrees, so directions come out wrong. Do not reproject vectors.",

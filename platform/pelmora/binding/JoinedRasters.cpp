@@ -65,42 +65,42 @@ bool JoinedFacts::ShareUnits() const {
 
 void JoinedRasters::Add(const Raster& raster) {
   const std::vector<BandFacts> stated = StatedFacts(raster);
-  for (const ComPtr<Raster>& teller : m_tellers) {
+  for (const ComPtr<Raster>& teller : m_describedRasters) {
     m_haveOneSun = m_haveOneSun && HaveSameSunElevation(*teller, raster);
-    m_seeOneLight = m_seeOneLight && !FindOtherLight(*teller, raster);
+    m_haveOneSpectrum = m_haveOneSpectrum && !FindSpectralDifference(*teller, raster);
   }
-  bool tellsMore = m_tellers.empty();
+  bool tellsMore = m_describedRasters.empty();
   if (tellsMore) m_first = m_common = stated;
   for (std::size_t band = 0; band < std::min(stated.size(), m_common.size()); ++band)
     tellsMore = Join(stated[band], m_common[band]) || tellsMore;
-  if (tellsMore) m_tellers.push_back(raster.Copy());
+  if (tellsMore) m_describedRasters.push_back(raster.Copy());
 }
 
 JoinedFacts JoinedRasters::Facts() const {
-  JoinedFacts facts{.haveOneSun = m_haveOneSun, .seeOneLight = m_seeOneLight};
+  JoinedFacts facts{.haveOneSun = m_haveOneSun, .seeOneLight = m_haveOneSpectrum};
   for (std::size_t band = 0; band < m_first.size(); ++band) {
     BandFacts common = m_common[band];
-    if (!m_seeOneLight) common.ForgetLight();
-    facts.steps.push_back(m_first[band].StepsTo(common));
+    if (!m_haveOneSpectrum) common.ForgetSpectrum();
+    facts.steps.push_back(m_first[band].ChangesTo(common));
   }
   return facts;
 }
 
-std::vector<Difference> JoinedRasters::DifferencesToTell(const Raster& raster) const {
+std::vector<Difference> JoinedRasters::FindNewDifferences(const Raster& raster) const {
   std::vector<Difference> differences;
-  for (const ComPtr<Raster>& teller : m_tellers)
+  for (const ComPtr<Raster>& teller : m_describedRasters)
     for (Difference& difference : std::array{Difference{u"units", DifferingUnits(*teller, raster)},
-                                             Difference{lightOfBands, BandsOfOtherLight(*teller, raster)}})
+                                             Difference{spectralSubject, DescribeSpectralDifference(*teller, raster)}})
       if (!difference.sentence.empty()) differences.push_back(std::move(difference));
   return differences;
 }
 
-String BandsOfOtherLight(const Raster& first, const Raster& other) {
-  const std::optional<OtherLight> light = FindOtherLight(first, other);
+String DescribeSpectralDifference(const Raster& first, const Raster& other) {
+  const std::optional<SpectralDifference> light = FindSpectralDifference(first, other);
   if (!light) return {};
   return FormatString(u"Band %d shows %s in %s, and %s in %s. ExtractBand brings bands into one order.",
-                      light->band + 1, light->one, FileBehind(first, u"one raster"), light->other,
-                      FileBehind(other, u"another"));
+                      light->band + 1, light->one, FileOfRaster(first, u"one raster"), light->other,
+                      FileOfRaster(other, u"another"));
 }
 
 }  // namespace tovi

@@ -76,7 +76,7 @@ class LevelUnitsFunction final : public RasterFunction {
           Convert(dimension->values, converted.size, converted.shown);
           dimension->properties.Put(c_name_MdInfo_Dimension_Unit, Variant(converted.unit));
         }
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true}));
     return binding.info->put_MdInfo(shown->Identity());
   }
 
@@ -103,7 +103,7 @@ constexpr FunctionClass about{
     .rows = rowsOf<Args>,
     .isOffered = false,
 };
-const LayerClass entry(about.clsid, about.name, FunctionRow<about>.create);
+const ClassRegistration entry(about.clsid, about.name, FunctionRow<about>.create);
 
 }  // namespace
 

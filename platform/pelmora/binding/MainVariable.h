@@ -22,6 +22,8 @@ inline void WarnOfOtherVariables(const Binding& binding, const CubeInfo& cube, c
 }
 
 // Warns if a function has joined several dimensions into one series.
-inline void WarnOfJoinedDimensions(const Binding& binding, const CubeInfo& cube) { binding.Warn(WhatIsJoined(cube)); }
+inline void WarnOfJoinedDimensions(const Binding& binding, const CubeInfo& cube) {
+  binding.Warn(DescribeJoinedDimensions(cube));
+}
 
 }  // namespace tovi

@@ -12,7 +12,8 @@ static void Forget(const CubeVariable& variable, const AttributeGroup& attribute
 }
 
 // The input's variable that the output shows under this name; null when it has none.
-static const CubeVariable* VariableBehind(const Input& input, const MultidimensionalInfo* slices, const String& name) {
+static const CubeVariable* SourceVariableOf(const Input& input, const MultidimensionalInfo* slices,
+                                            const String& name) {
   return slices ? slices->cube.Find(input.OwnNameOf(name)) : nullptr;
 }
 
@@ -40,7 +41,7 @@ OutputFacts::OutputFacts(KeyProperties ofClass)
 void OutputFacts::TakeAttributesOf(const Input& input, std::span<CubeVariable> variables) {
   const ComPtr<MultidimensionalInfo> own = input.raster->Slices();
   for (CubeVariable& variable : variables)
-    if (const CubeVariable* const source = VariableBehind(input, own.Get(), variable.name))
+    if (const CubeVariable* const source = SourceVariableOf(input, own.Get(), variable.name))
       for (const AttributeGroup& attributes : meaningOfVariable) {
         Forget(variable, attributes);
         for (const char16_t* name : attributes)
@@ -145,8 +146,8 @@ void OutputFacts::ForgetInVariables(std::span<const AttributeGroup> attributes) 
     for (const AttributeGroup& untrue : attributes) Forget(variable, untrue);
 }
 
-void OutputFacts::ForgetLight() {
-  m_keyProperties.losesLight = true;
+void OutputFacts::ForgetSpectrum() {
+  m_keyProperties.losesSpectrum = true;
   for (const CubeVariable& variable : Variables())
     for (const char16_t* const name : bandDescriptions) variable.properties.Set()->RemoveProperty(name);
 }
@@ -178,7 +179,7 @@ bool OutputFacts::KeepCommonFacts(const InputList<const Input>& inputs) {
     areAlike &= KindOf(m_shown.front()->view) == KindOf(input->raster->view);
     const ComPtr<MultidimensionalInfo> own = input->raster->Slices();
     for (const CubeVariable& variable : Variables())
-      if (const CubeVariable* const source = VariableBehind(*input, own.Get(), variable.name))
+      if (const CubeVariable* const source = SourceVariableOf(*input, own.Get(), variable.name))
         areAlike &= KeepCommon(variable, *source);
   }
   const JoinedFacts facts = joined.Facts();
@@ -190,12 +191,12 @@ bool OutputFacts::KeepCommonFacts(const InputList<const Input>& inputs) {
 
 void OutputFacts::TakeClasses(const SharedClasses& classes) {
   classes.PutInto(*info);
-  m_lostClasses = classes.WhatIsLost();
+  m_lostClasses = classes.DescribeLostClasses();
 }
 
 void OutputFacts::TakeFactsOf(const JoinedFacts& joined) {
   if (!joined.haveOneSun) ForgetKeyProperty(c_name_SunElevation);
-  if (!joined.seeOneLight) ForgetLight();
+  if (!joined.seeOneLight) ForgetSpectrum();
   const bool keepsMeaning = !m_keyProperties.dropsValueFacts;
   std::int32_t band = 0;
   for (const NamedValues& steps : joined.steps) {
@@ -215,8 +216,8 @@ void OutputFacts::TakeFactsOf(const JoinedFacts& joined) {
 void OutputFacts::PassBandProperties(const Input& input, std::span<const std::int32_t> bands) {
   std::vector<BandOf>& sources = m_keyProperties.bandSources;
   if (bands.empty())
-    for (std::int32_t band = 0; band < input.BandCount(); ++band) sources.push_back(BandBehind(input.raster, band));
-  for (const std::int32_t band : bands) sources.push_back(BandBehind(input.raster, band));
+    for (std::int32_t band = 0; band < input.BandCount(); ++band) sources.push_back(SourceBandOf(input.raster, band));
+  for (const std::int32_t band : bands) sources.push_back(SourceBandOf(input.raster, band));
 }
 
 }  // namespace tovi

@@ -68,7 +68,7 @@ class OutputFacts {
 
   void TakeAttributesOf(const Input& input, std::span<CubeVariable> variables);
   void ForgetInVariables(std::span<const AttributeGroup> attributes);
-  void ForgetLight();  // the bands no longer show the input's part of the spectrum
+  void ForgetSpectrum();  // the bands no longer show the input's part of the spectrum
   // Returns the rasters whose pixels the output shows or is computed from: the described one, and others beside it.
   std::vector<ComPtr<Raster>> Shown() const;
 

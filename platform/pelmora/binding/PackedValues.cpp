@@ -55,7 +55,7 @@ static String CommandForScale(const Raster& raster) {
     return Join(ListOf(packings, [&](const Packing& packing) { return NumberToText(packing.*number); }), u" ");
   };
   return FormatString(u"gdal_edit.py -scale %s -offset %s %s", listed(&Packing::scale), listed(&Packing::offset),
-                      QuoteForShell(FileBehind(raster, u"FILE")));
+                      QuoteForShell(FileOfRaster(raster, u"FILE")));
 }
 
 static String HowToStateScales(std::span<const ComPtr<Raster>> rasters) {

@@ -47,12 +47,12 @@ PreparedBind::PreparedBind(IRasterFunction* function, IUnknown* arguments, Befor
     if (LoadArguments(arguments, allForget) || (isTemplate && LoadArguments(Query<IUnknown>(function), allForget)) ||
         !m_function || !m_function->m_isInUse || !m_function->About().make)
       return E_ABORT;
-    return isTemplate ? function->Bind(arguments) : MakeFor(*m_function, arguments);
+    return isTemplate ? function->Bind(arguments) : PrepareFor(*m_function, arguments);
   });
   making = outer;
   if (Failed(result) || m_isRefused || !m_arguments) {
     m_function = nullptr;
-    m_made = {};
+    m_bindResult = {};
     m_copied.clear();
   }
   SetErrorInfo(earlier);
@@ -60,16 +60,16 @@ PreparedBind::PreparedBind(IRasterFunction* function, IUnknown* arguments, Befor
 
 PreparedBind::~PreparedBind() { std::erase(prepared, this); }
 
-bool PreparedBind::IsMaking() noexcept { return making != nullptr; }
+bool PreparedBind::IsPreparing() noexcept { return making != nullptr; }
 void PreparedBind::GiveUp() noexcept { making->m_isRefused = true; }
 
-HRESULT PreparedBind::MakeFor(BasicFunction& function, IUnknown* arguments) {
+HRESULT PreparedBind::PrepareFor(BasicFunction& function, IUnknown* arguments) {
   PreparedBind& own = *making;
   if (own.m_function != &function || own.m_arguments) return E_ABORT;
   own.m_arguments = arguments;
   own.m_changes = function.m_changes;
-  if (own.m_before != Before::Nothing) own.m_made.memory = function.Memory(true);
-  return function.BindAnew(arguments, true, own.m_made);
+  if (own.m_before != Before::Nothing) own.m_bindResult.memory = function.Memory(true);
+  return function.BindAnew(arguments, true, own.m_bindResult);
 }
 
 void PreparedBind::BindCopyOf(BasicFunction& function, BasicFunction& copy, std::function<bool()> replace) {
@@ -93,11 +93,11 @@ bool PreparedBind::PutInPlace(BasicFunction& function, IUnknown* arguments) {
   PreparedBind& made = **own;
   made.m_function = nullptr;
   if (!made.IsCurrent(function)) return false;
-  std::swap(function.m_made, made.m_made);
-  if (!made.m_copied.empty()) made.m_made = {};  // closes the datasets that were reading the functions
+  std::swap(function.m_bindResult, made.m_bindResult);
+  if (!made.m_copied.empty()) made.m_bindResult = {};  // closes the datasets that were reading the functions
   for (const Copied& each : made.m_copied) {
     if (!each.replace()) continue;
-    each.function->m_made = std::move(each.copy->m_made);
+    each.function->m_bindResult = std::move(each.copy->m_bindResult);
     each.function->m_arguments = each.copy->m_arguments;
     each.function->m_pixelType = each.copy->m_pixelType;
     each.function->TakeMemory(each.copy->Memory(false));

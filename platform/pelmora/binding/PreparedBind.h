@@ -24,10 +24,10 @@ class PreparedBind {
   static bool PutInPlace(BasicFunction& function, IUnknown* arguments);
 
   // Whether this thread is preparing a Bind, and must not modify anything in use.
-  static bool IsMaking() noexcept;
+  static bool IsPreparing() noexcept;
   // Called instead of the Bind of a function in use, which may be inside a template. Fails for all functions except the
   // one that is being prepared.
-  static HRESULT MakeFor(BasicFunction& function, IUnknown* arguments);
+  static HRESULT PrepareFor(BasicFunction& function, IUnknown* arguments);
   static void GiveUp() noexcept;  // if the Bind would have to modify something in use
   // Other threads may be reading a function among the arguments, so a copy of it is bound for its dataset. When the
   // Bind is put in place, `replace` returns the original function to the dataset. It returns false if the original is
@@ -48,7 +48,7 @@ class PreparedBind {
   Before m_before;
   bool m_isRefused = false;
   std::uint64_t m_changes = 0;
-  BasicFunction::Made m_made;  // after PutInPlace, the replaced one, whose files are closed at the end
+  BasicFunction::BindResult m_bindResult;  // after PutInPlace, the replaced one, whose files are closed at the end
   std::vector<Copied> m_copied;
 };
 

@@ -22,7 +22,8 @@ namespace tovi {
 constexpr ArgumentsClass bareArguments{
     .clsid = {}, .name = u"", .function = {}, .rows = {}, .namesErrorSource = false, .documentVersion = 4};
 
-const Provider rowsOfFunctions(declaredRows, [](IRasterFunction* function, const BasicFunctionArguments& arguments) {
+const FunctionProvider rowsOfFunctions(declaredRows, [](IRasterFunction* function,
+                                                        const BasicFunctionArguments& arguments) {
   const auto own = Query<BasicFunction>(function);
   return own && !own->About().rows.empty() ? own->About().rows : arguments.About().rows;
 });
@@ -50,11 +51,11 @@ static std::int16_t NewestVersion(const FunctionClass& about) {
 }
 
 // Warns if north is rotated, because all inputs are resampled to the map of the output.
-static void WarnOfTurn(const Binding& binding, IRasterInfo3& output, std::span<const ComPtr<Raster>> inputs) {
+static void WarnOfRotatedNorth(const Binding& binding, IRasterInfo3& output, std::span<const ComPtr<Raster>> inputs) {
   const ComPtr<ISpatialReference> map = Ask(&output, &IRasterInfo::get_SpatialReference);
   double most = 0;
-  for (const ComPtr<Raster>& input : inputs) most = std::max(most, TurnOn(map, *input));
-  binding.WarnOfTurn(most);
+  for (const ComPtr<Raster>& input : inputs) most = std::max(most, NorthRotationOn(map, *input));
+  binding.WarnOfRotatedNorth(most);
 }
 
 BasicFunction::BasicFunction(const FunctionClass& about)
@@ -96,7 +97,7 @@ bool BasicFunction::WriteIdentity(IStream* out) {
          Succeeded(Write(out, static_cast<std::int32_t>(m_part)));
 }
 
-ComPtr<BasicFunction> FunctionBehind(BasicRasterDataset& dataset) {
+ComPtr<BasicFunction> FunctionOfDataset(BasicRasterDataset& dataset) {
   FunctionParts parts;
   GetFunctionParts(dataset.Identity(), parts);
   return parts.function.Query<BasicFunction>();
@@ -115,7 +116,7 @@ HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out) {
   return out ? S_OK : E_FAIL;
 }
 
-HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out) {
+HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, BindResult& out) {
   const GdalUse gdal;
   const OpeningScope opening;
   if (ClassesInMosaics::AreKept()) m_keepsClasses = true;
@@ -137,9 +138,9 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
     // On the heap, because a Binding is large, and hundreds of functions may be nested.
     std::unique_ptr<Binding> made;
     std::unique_ptr<RasterFunction> bound;
-    const auto bind = [&](bool handsOnType, bool readsMeasured) -> HRESULT {
+    const auto bind = [&](bool passesOnType, bool readsMeasured) -> HRESULT {
       made.reset(new Binding(*values, *this, ClassKeyProperties()));
-      made->m_handsOnType = handsOnType;
+      made->m_handsOnType = passesOnType;
       made->m_readsMeasured = readsMeasured;
       made->m_isPrepared = isPrepared || PreparedBind::IsCopy(*this);
       made->m_memory = &out.memory;
@@ -155,21 +156,21 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
     };
     // Only after a first Bind is it known whether the function calculates with packed values, and whether its inputs
     // must compute the requested pixel type. If so, it is bound again.
-    const bool readsMeasured = m_about.reads == Reads::WhatIsMeasured;
+    const bool readsMeasured = m_about.reads == Reads::UnpackedValues;
     RETURN_IF_FAILED(bind(false, readsMeasured));
-    const bool handsOnType = made->HandsOnType(), unpacks = made->NeedsUnpackedInputs();
-    if (handsOnType || unpacks) RETURN_IF_FAILED(bind(handsOnType, readsMeasured || unpacks));
+    const bool passesOnType = made->PassesOnType(), unpacks = made->NeedsUnpackedInputs();
+    if (passesOnType || unpacks) RETURN_IF_FAILED(bind(passesOnType, readsMeasured || unpacks));
     Binding& binding = *made;
     if (const char16_t* name = FindUnopened(*values, rows)) return binding.Refuse(name, E_INVALIDARG);
     if (!m_isInnerFunction) {
       binding.WarnOfIdleArguments(rows, binding.m_opened.empty() ? nullptr : binding.m_opened.front().Get());
-      WarnOfTurn(binding, *binding.info, binding.m_opened);
+      WarnOfRotatedNorth(binding, *binding.info, binding.m_opened);
     }
     if (OpeningScope::IsOutermost() && MergesOfSlices() == merges) binding.WarnOfIdleSliceRules();
     out.info = binding.info;
     if (binding.m_hasOwnGrid) out.ownShape = BlankRaster(out.info, binding.PixelType());
     out.pixelType = binding.m_pixelType;
-    out.description = binding.Conclude(bound->OwnTiles());
+    out.description = binding.FinishDescription(bound->OwnTiles());
     if (m_part == ExpressionPart::Step) out.description.pixelType = rstUnknown;
     out.inputs = std::move(binding.m_opened);
     out.keyProperties = std::move(binding.m_keyProperties);
@@ -180,32 +181,33 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
 }
 
 HRESULT BasicFunction::Bind(IUnknown* arguments) {
-  if (m_isInUse && PreparedBind::IsMaking()) return PreparedBind::MakeFor(*this, arguments);
+  if (m_isInUse && PreparedBind::IsPreparing()) return PreparedBind::PrepareFor(*this, arguments);
   std::optional<PreparedBind> prepared;
-  if (m_isInUse && !IsHolding()) prepared.emplace(this, arguments);
+  if (m_isInUse && !IsReadingOrEditing()) prepared.emplace(this, arguments);
   const EditScope edit(m_isInUse.exchange(true));
   return Guard([&]() -> HRESULT {
     HRESULT result = S_OK;
-    if (m_made.description.narrow.type != rstUnknown) ForgetChosenType();  // the last Bind chose it for other results
+    if (m_bindResult.description.narrow.type != rstUnknown)
+      ForgetChosenType();  // the last Bind chose it for other results
     if (!PreparedBind::PutInPlace(*this, arguments)) {
       Unbind();
-      result = BindAnew(arguments, false, m_made);
+      result = BindAnew(arguments, false, m_bindResult);
     }
-    TakeMemory(std::move(m_made.memory));
+    TakeMemory(std::move(m_bindResult.memory));
     ++m_changes;
     RETURN_IF_FAILED(result);
     m_arguments = arguments;
-    m_pixelType = m_made.pixelType;
+    m_pixelType = m_bindResult.pixelType;
     return S_OK;
   });
 }
 
 HRESULT BasicFunction::put_PixelType(rstPixelType type) {
   {
-    const ReadHold hold;
+    const ReadLock hold;
     if (m_pixelType == type && m_requestedType == type) return S_OK;
   }
-  if (m_isInUse && PreparedBind::IsMaking()) PreparedBind::GiveUp();
+  if (m_isInUse && PreparedBind::IsPreparing()) PreparedBind::GiveUp();
   const EditScope edit(m_isInUse);
   m_pixelType = m_requestedType = type;
   ++m_changes;
@@ -219,15 +221,15 @@ HRESULT BasicFunction::Update() {
 
 HRESULT BasicFunction::get_RasterInfo(IRasterInfo3** out) {
   if (!out) return E_POINTER;
-  const ReadHold hold;
-  const ComPtr<IRasterInfo3> info = m_made.info ? m_made.info : Create<IRasterInfo3>(CLSID_RasterInfo);
+  const ReadLock hold;
+  const ComPtr<IRasterInfo3> info = m_bindResult.info ? m_bindResult.info : Create<IRasterInfo3>(CLSID_RasterInfo);
   return info ? HandOut(info, out) : REGDB_E_CLASSNOTREG;
 }
 
 HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) {
-  const ReadHold hold;
-  if (!m_made.function) return E_PENDING;
-  const ComPtr<Raster> reader = output ? Query<Raster>(output) : m_made.ownShape;
+  const ReadLock hold;
+  if (!m_bindResult.function) return E_PENDING;
+  const ComPtr<Raster> reader = output ? Query<Raster>(output) : m_bindResult.ownShape;
   const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
   if (!topLeft || !pixels || (output && !reader)) return E_INVALIDARG;
   if (reader ? !reader->FitsSeriesOf(*pixels) : pixels->SeriesLength() != 1)
@@ -235,24 +237,25 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
   const PointPair at = CoordsOf(topLeft);
   const ClassesInMosaics classes(m_keepsClasses);  // for inputs that are opened now
   return Guard([&] {
-    const ComPtr<Raster> placed = reader ? reader : m_made.keyProperties.described;
+    const ComPtr<Raster> placed = reader ? reader : m_bindResult.keyProperties.described;
     const Grid grid = placed ? placed->view.grid : Grid();
     CleanRead read(*pixels);
-    return read.End(m_made.function->Read(
+    return read.End(m_bindResult.function->Read(
         {static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), reader, grid}, *pixels));
   });
 }
 
 HRESULT BasicFunction::ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) {
-  const ReadHold hold;
-  const ComPtr<Raster> input = m_made.keyProperties.described ? m_made.keyProperties.described : m_made.ownShape;
+  const ReadLock hold;
+  const ComPtr<Raster> input =
+      m_bindResult.keyProperties.described ? m_bindResult.keyProperties.described : m_bindResult.ownShape;
   return input ? tovi::ComputeFootprint(*input, pointsOfSide, footprint, center) : E_PENDING;
 }
 
 OutputDescription DescribeOutputOf(IRasterFunction* function) {
   if (const auto own = Query<BasicFunction>(function)) return own->GetOutputDescription();
   OutputDescription description;
-  description.numbers = Numbers::Given;
+  description.numbers = ResultValues::FromUser;
   const ComPtr<IPnt> asked = Ask(Query<IRasterFunctionImpl>(function), &IRasterFunctionImpl::get_WorkingBlockSize);
   if (const PointPair size = CoordsOf(asked); size.x >= 1 && size.y >= 1) description.tiles = {size, true};
   return description;
@@ -366,7 +369,7 @@ class BasicFunction::OwnFields final : public PersistedFields {
 
 HRESULT BasicFunction::Save(IStream* stream, bool) {
   if (!stream) return E_POINTER;
-  const ReadHold hold;
+  const ReadLock hold;
   const std::int16_t version = StreamVersion(m_about, GetDocumentVersion(stream));
   if (version < 1) return E_FAIL;
   RETURN_IF_FAILED(WriteFields(stream));

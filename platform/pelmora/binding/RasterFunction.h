@@ -49,7 +49,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   ~BasicFunction() override;
   const FunctionClass& About() const { return m_about; }
   ComPtr<IUnknown> Arguments() const override {
-    return AskHeld([&] { return m_arguments; });
+    return AskWithReadLock([&] { return m_arguments; });
   }
 
   // Reserves the function for one reader, as long as that one exists, because the function computes only what it was
@@ -58,7 +58,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   virtual HRESULT Copy(ComPtr<BasicFunction>& out);
 
   HRESULT get_Name(BSTR* out) override {
-    return AskHeld([&] { return HandOut(m_name, out); });
+    return AskWithReadLock([&] { return HandOut(m_name, out); });
   }
   HRESULT put_Name(const char16_t* text) override {
     const EditScope edit(m_isInUse);
@@ -66,7 +66,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     return S_OK;
   }
   HRESULT get_Description(BSTR* out) override {
-    return AskHeld([&] { return HandOut(m_description, out); });
+    return AskWithReadLock([&] { return HandOut(m_description, out); });
   }
   HRESULT put_Description(const char16_t* text) override {
     const EditScope edit(m_isInUse);
@@ -74,12 +74,14 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     return S_OK;
   }
   HRESULT get_PixelType(rstPixelType* out) override {
-    return AskHeld([&] { return Answer(m_pixelType, out); });
+    return AskWithReadLock([&] { return Answer(m_pixelType, out); });
   }
   HRESULT put_PixelType(rstPixelType type) override;
   bool IsInUse() const { return m_isInUse; }
   bool WriteIdentity(IStream* out) override;
-  virtual const OutputDescription& GetOutputDescription() const { return m_made.description; }  // of the last Bind
+  virtual const OutputDescription& GetOutputDescription() const {
+    return m_bindResult.description;
+  }  // of the last Bind
   // Sets the function's place in an expression; call this before Bind. The next step reads the fractions of a step,
   // even if the pixel type of its result is an integer.
   virtual void TakePart(ExpressionPart part) { m_part = part; }
@@ -89,9 +91,9 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     return bound && bound->KeepsVariable(variable);
   }
   // The rasters that the bound function has opened.
-  virtual std::span<const ComPtr<Raster>> Inputs() const { return m_made.inputs; }
+  virtual std::span<const ComPtr<Raster>> Inputs() const { return m_bindResult.inputs; }
   // Warnings of the last Bind.
-  virtual const std::vector<String>& Warnings() const { return m_made.warnings; }
+  virtual const std::vector<String>& Warnings() const { return m_bindResult.warnings; }
   // Returns the pixel type that a host requested; rstUnknown if there is none.
   virtual rstPixelType RequestedType() const {
     return m_requestedType == m_about.pixelType ? rstUnknown : m_requestedType;
@@ -141,14 +143,14 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT Serialize(IXMLSerializeData* data) override {
-    return AskHeld([&] { return WriteFields(data, TypeName()); });
+    return AskWithReadLock([&] { return WriteFields(data, TypeName()); });
   }
   HRESULT Deserialize(IXMLSerializeData* data) override {
     const EditScope edit(m_isInUse);
     return ReadFields(data);
   }
   HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
-    return AskHeld([&] { return WriteFields(options, json); });
+    return AskWithReadLock([&] { return WriteFields(options, json); });
   }
   HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
     const EditScope edit(m_isInUse);
@@ -168,8 +170,8 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   virtual void PersistOwnFields(Archive&) {}
   // Returns null if the function is not bound. The object stays valid if another thread binds the function again.
   std::shared_ptr<const RasterFunction> BoundFunction() const {
-    const ReadHold hold;
-    return m_made.function;
+    const ReadLock hold;
+    return m_bindResult.function;
   }
 
   String m_name, m_description;
@@ -185,7 +187,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   class OwnFields;
 
   // The result of a Bind.
-  struct Made {
+  struct BindResult {
     std::shared_ptr<const RasterFunction> function;
     ComPtr<IRasterInfo3> info;  // may also be known if the Bind failed
     ComPtr<Raster> ownShape;    // for an output with its own grid: used if a host names no reader
@@ -197,8 +199,8 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     std::any memory;  // of a RememberingObject
   };
   // Does not modify this object, unless the function's Bind uses Owner.
-  HRESULT BindAnew(IUnknown* arguments, bool isPrepared, Made& out);
-  void Unbind() { m_made = {.keyProperties = ClassKeyProperties()}; }
+  HRESULT BindAnew(IUnknown* arguments, bool isPrepared, BindResult& out);
+  void Unbind() { m_bindResult = {.keyProperties = ClassKeyProperties()}; }
 
   const FunctionClass& m_about;
   rstPixelType m_pixelType, m_requestedType;  // Bind chooses a type when nobody has asked for one
@@ -208,7 +210,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   std::atomic<std::int16_t> m_resampling{resamplingUndecided};
   std::atomic<std::int32_t> m_invalidProperties{0};
   ComPtr<IUnknown> m_arguments;
-  Made m_made;
+  BindResult m_bindResult;
   std::atomic<bool> m_isInUse{false};  // it has been bound before, so other threads may be reading it
   std::uint64_t m_changes = 0;         // counts Binds, and changes of settings that these depend on
   std::weak_ptr<const void> m_reader;
@@ -238,14 +240,14 @@ class FunctionObject : public Extended<BasicFunction, Interfaces...> {
   // Calls `ask` with the bound function, which stays bound meanwhile. Returns E_PENDING if there is none.
   template <class Ask>
   HRESULT WhenBound(Ask&& ask) const {
-    const ReadHold hold;
+    const ReadLock hold;
     const auto bound = Bound();
     return bound ? Guard([&]() -> HRESULT { return ask(*bound); }) : E_PENDING;
   }
 };
 
 // Returns the function that computes the dataset's pixels; null for files and foreign functions.
-ComPtr<BasicFunction> FunctionBehind(BasicRasterDataset& dataset);
+ComPtr<BasicFunction> FunctionOfDataset(BasicRasterDataset& dataset);
 
 // Creates another function that computes the same. Rasters in its arguments are shared if the function can tell them.
 HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out);

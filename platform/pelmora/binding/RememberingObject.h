@@ -23,7 +23,7 @@ class RememberingObject : public FunctionObject<Function, IRememberingFunction, 
   HRESULT Forget() override { return Keep(memory, {}); }
   HRESULT Update() override {
     std::optional<PreparedBind> prepared;
-    if (!IsHolding()) prepared.emplace(this, this->Arguments().Get(), PreparedBind::Before::Forgets);
+    if (!IsReadingOrEditing()) prepared.emplace(this, this->Arguments().Get(), PreparedBind::Before::Forgets);
     const EditScope edit;
     Forget();
     return BasicFunction::Update();

@@ -278,8 +278,9 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
   OpacityBand m_opacity;
 };
 
-const LayerClass meanClass(CLSID_MeanMosaicOperator, u"MeanMosaicOperator", CreateObject<MeanMosaicOperator>);
-const LayerClass blendClass(CLSID_BlendMosaicOperator, u"BlendMosaicOperator", CreateObject<BlendMosaicOperator>);
+const ClassRegistration meanClass(CLSID_MeanMosaicOperator, u"MeanMosaicOperator", CreateObject<MeanMosaicOperator>);
+const ClassRegistration blendClass(CLSID_BlendMosaicOperator, u"BlendMosaicOperator",
+                                   CreateObject<BlendMosaicOperator>);
 
 }  // namespace
 

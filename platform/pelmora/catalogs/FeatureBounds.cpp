@@ -35,7 +35,7 @@ HRESULT FindBounds(IGeometry* shape, ISpatialReference* reference, WKSEnvelope& 
   out = CoordsOf(box);
   const ComPtr<ISpatialReference> own = ReferenceOf(shape);
   RETURN_IF_FAILED(Project(out, own, reference));
-  if (IsReadInParts(shape) || !DifferInPlace(own, reference) || Failed(ProjectShape(shape, reference, placed)) ||
+  if (IsReadInParts(shape) || !NeedProjecting(own, reference) || Failed(ProjectShape(shape, reference, placed)) ||
       Failed(placed->get_Envelope(&box)))
     return S_OK;
   const WKSEnvelope narrower = CoordsOf(box);
@@ -55,7 +55,7 @@ void ShapesOfAreas::Add(IGeometry* shape) {
   for (const OGRGeometry* one : *vertices->toGeometryCollection()) count(*one);
 }
 
-void ShapesOfAreas::Tell(const Binding& binding, const char16_t* argument) const {
+void ShapesOfAreas::AddWarnings(const Binding& binding, const char16_t* argument) const {
   if (m_others > 0 && m_others < m_all)
     binding.Warn(FormatString(
         u"%s: %lld of %lld shapes are points or lines, and have no area. Create areas with ST_Buffer in ogr2ogr -sql.",

@@ -18,7 +18,7 @@ HRESULT UniteFeatures(IFeatureClass& features, ComPtr<IGeometry>& out);
 class ShapesOfAreas {
  public:
   void Add(IGeometry* shape);  // one or several shapes
-  void Tell(const Binding& binding, const char16_t* argument) const;
+  void AddWarnings(const Binding& binding, const char16_t* argument) const;
 
  private:
   std::int64_t m_all = 0, m_others = 0;

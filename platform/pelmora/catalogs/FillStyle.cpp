@@ -19,7 +19,7 @@ class FillStyle final : public Persisted<IFillStyle> {
   std::int32_t m_colour = 0;
 };
 
-const LayerClass styleClass(CLSID_FillStyle, u"FillStyle", CreateObject<FillStyle>);
+const ClassRegistration styleClass(CLSID_FillStyle, u"FillStyle", CreateObject<FillStyle>);
 
 }  // namespace
 }  // namespace tovi

@@ -24,15 +24,15 @@ inline rstMosaicOperatorType OperatorOf(const BasicFunctionArguments& arguments,
 }
 
 // Returns how the values of a mosaic relate to those of its rasters.
-constexpr Numbers NumbersOf(rstMosaicOperatorType type) {
-  return type == rstMosaicSum                              ? Numbers::Measured
-         : type == rstMosaicMean || type == rstMosaicBlend ? Numbers::Mixed
-                                                           : Numbers::Some;
+constexpr ResultValues NumbersOf(rstMosaicOperatorType type) {
+  return type == rstMosaicSum                              ? ResultValues::NewQuantity
+         : type == rstMosaicMean || type == rstMosaicBlend ? ResultValues::SameQuantity
+                                                           : ResultValues::SomeFromInput;
 }
 // The same for bands of these kinds, because codes are not blended.
-inline Numbers NumbersOf(rstMosaicOperatorType type, const std::vector<NumberKind>& kinds) {
+inline ResultValues NumbersOf(rstMosaicOperatorType type, const std::vector<NumberKind>& kinds) {
   const bool keepsCodes = type == rstMosaicBlend && std::ranges::find(kinds, NumberKind::Codes) != kinds.end();
-  return keepsCodes ? Numbers::Some : NumbersOf(type);
+  return keepsCodes ? ResultValues::SomeFromInput : NumbersOf(type);
 }
 
 // Rasters with common cells are combined on these, regardless of the reader's cells, unless they are clipped to

@@ -77,7 +77,7 @@ static WKSEnvelope Surroundings(const PointQuery& query) {
 
 // Projects the points to the query's spatial reference, and removes those outside its reach.
 static HRESULT Place(const PointQuery& query, ISpatialReference* from, TablePoints& found) {
-  if (DifferInPlace(from, query.reference)) {
+  if (NeedProjecting(from, query.reference)) {
     std::vector<WKSPoint> places;
     places.reserve(found.points.size());
     for (const ScatteredPoint& point : found.points) places.push_back({point.x, point.y});
@@ -94,9 +94,9 @@ static HRESULT Place(const PointQuery& query, ISpatialReference* from, TablePoin
     if (std::isnan(point.x) || std::isnan(point.y)) continue;
     if (!box.IsEmpty() && !(point.y >= around.ymin && point.y <= around.ymax)) continue;
     if (!box.IsEmpty() && !(point.x >= box.xmin && point.x <= box.xmax)) {
-      std::vector<double> turns = TurnsOnto(box, query.reference, point.x, point.x);
+      std::vector<double> turns = ShiftsOnto(box, query.reference, point.x, point.x);
       if (turns.empty() && point.x >= around.xmin && point.x <= around.xmax) turns = {0};
-      if (turns.empty() && around.Width() < infinity) turns = TurnsOnto(around, query.reference, point.x, point.x);
+      if (turns.empty() && around.Width() < infinity) turns = ShiftsOnto(around, query.reference, point.x, point.x);
       if (turns.empty()) continue;
       point.x += turns.front();
     }
@@ -106,7 +106,7 @@ static HRESULT Place(const PointQuery& query, ISpatialReference* from, TablePoin
   }
   found.points.resize(kept);
   for (std::vector<double>& numbers : found.further) numbers.resize(kept);
-  if (GoesAround(box, query.reference)) RepeatBeyondEdges(box, found);
+  if (CoversGlobe(box, query.reference)) RepeatBeyondEdges(box, found);
   return S_OK;
 }
 
@@ -122,14 +122,14 @@ static ComPtr<IQueryFilter> FilterOf(const PointQuery& query, ISpatialReference*
   return MakeQueryFilter(std::move(terms));
 }
 
-bool GoesAround(const WKSEnvelope& extent, ISpatialReference* reference) {
+bool CoversGlobe(const WKSEnvelope& extent, ISpatialReference* reference) {
   constexpr double tolerance = 1e-6;
   return std::fabs(extent.Width() - fullTurn) < tolerance && IsGeographic(reference);
 }
 
 ComPtr<IGeometry> SearchArea(const WKSEnvelope& extent, ISpatialReference* reference, ISpatialReference* ofTable) {
   const ComPtr<IEnvelope> area = MakeEnvelope(extent, reference);
-  if (DifferInPlace(reference, ofTable)) {
+  if (NeedProjecting(reference, ofTable)) {
     constexpr double growth = 1.02;  // projected sides may bulge between the points that are transformed
     if (Failed(area->Project(ofTable))) return nullptr;
     area->Expand(growth, growth, VARIANT_TRUE);

@@ -18,7 +18,7 @@ struct PointQuery {
 };
 
 // Whether the extent covers the whole world, so that its left and right edges coincide.
-bool GoesAround(const WKSEnvelope& extent, ISpatialReference* reference);
+bool CoversGlobe(const WKSEnvelope& extent, ISpatialReference* reference);
 
 // Points are in the order of their features, and the vertices of a multipoint or a line in their order. Points without
 // a value or valid coordinates are skipped. If the extent covers the whole world, all points are repeated with a shift

@@ -115,7 +115,8 @@ class TriangulatedSurface final : public Object<ITriangulationSurface, ITriangul
   std::shared_ptr<const OGRGeometry> m_area;
 };
 
-const LayerClass registration(TriangulatedSurface::clsid, u"TriangulatedSurface", CreateObject<TriangulatedSurface>);
+const ClassRegistration registration(TriangulatedSurface::clsid, u"TriangulatedSurface",
+                                     CreateObject<TriangulatedSurface>);
 
 }  // namespace
 

@@ -29,7 +29,7 @@ class Collector final : public DataPlaces {
     if (m_seen.insert(path).second) paths.push_back(path);
     return {};
   }
-  void NoteElsewhere(const String&) override { hasMore = true; }
+  void NoteRemoteData(const String&) override { hasMore = true; }
   String Find(const String& path, const String&) override { return path; }
 
  private:
@@ -195,7 +195,7 @@ std::vector<String> FilesOfPaths(std::vector<String> paths, TextView target) {
   return files;
 }
 
-std::vector<String> FilesBehind(const Raster& raster, TextView target) {
+std::vector<String> SourceFilesOf(const Raster& raster, TextView target) {
   std::set<BasicRasterDataset*> datasets;
   for (const BandOf& band : raster.view.bands) datasets.insert(band.dataset);
   std::vector<String> paths;

@@ -32,12 +32,12 @@ String FindMoved(const String& path);
 // with equal names from different folders do not collide.
 String GetNewPath(TextView target, TextView path);
 
-// Returns all files for the paths, as in FilesBehind.
+// Returns all files for the paths, as in SourceFilesOf.
 std::vector<String> FilesOfPaths(std::vector<String> paths, TextView target);
 
 class Raster;
 // Returns all files from which the raster's pixels come, with their sidecar files, as far as they can be found. Of a
 // catalog's items, returns only those that may be affected when the target is written.
-std::vector<String> FilesBehind(const Raster& raster, TextView target);
+std::vector<String> SourceFilesOf(const Raster& raster, TextView target);
 
 }  // namespace tovi

@@ -95,7 +95,8 @@ class ProductBuilder final : public Object<IProductBuilder, IProductStore> {
 
 }  // namespace
 
-const LayerClass ProductArgumentsClass{CLSID_ProductArguments, u"ProductArguments", CreateObject<ProductArguments>};
-const LayerClass ProductBuilderClass{CLSID_ProductBuilder, u"ProductBuilder", CreateObject<ProductBuilder>};
+const ClassRegistration ProductArgumentsClass{CLSID_ProductArguments, u"ProductArguments",
+                                              CreateObject<ProductArguments>};
+const ClassRegistration ProductBuilderClass{CLSID_ProductBuilder, u"ProductBuilder", CreateObject<ProductBuilder>};
 
 }  // namespace tovi

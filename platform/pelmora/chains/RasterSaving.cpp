@@ -4,12 +4,12 @@
 
 namespace tovi {
 
-const Provider rasterSaving(saveRasterAt,
-                            [](const Raster& raster, const String& path, TextView format,
-                               ComPtr<BasicRasterDataset>& out) -> HRESULT {
-                              RETURN_IF_FAILED(SaveRaster(raster, path, {.format = String(format)}));
-                              return OpenStoredRasterDataset(path, out);
-                            });
-static const Provider sparing(filesBehindRaster, FilesBehind);
+const FunctionProvider rasterSaving(saveRasterAt,
+                                    [](const Raster& raster, const String& path, TextView format,
+                                       ComPtr<BasicRasterDataset>& out) -> HRESULT {
+                                      RETURN_IF_FAILED(SaveRaster(raster, path, {.format = String(format)}));
+                                      return OpenStoredRasterDataset(path, out);
+                                    });
+static const FunctionProvider sparing(sourceFilesOfRaster, SourceFilesOf);
 
 }  // namespace tovi

@@ -56,7 +56,7 @@ class StoredTileCache final : public TileCache {
     const RasterView& view = m_source->view;
     m_about.format = u"TileCache";
     m_about.path = m_folder;
-    m_about.LieOn(view.grid);
+    m_about.PutMapGrid(view.grid);
     m_about.bandCount = m_source->BandCount();
     m_about.blockWidth = m_about.blockHeight = tileSide;
     m_about.pixelType = view.pixelType;
@@ -367,7 +367,7 @@ class TileCacheFactory final : public Object<ITileCacheFactory> {
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_TileCacheFactory, out); }
 };
 
-const LayerClass factory(CLSID_TileCacheFactory, u"TileCacheFactory", CreateObject<TileCacheFactory>);
+const ClassRegistration factory(CLSID_TileCacheFactory, u"TileCacheFactory", CreateObject<TileCacheFactory>);
 
 }  // namespace
 

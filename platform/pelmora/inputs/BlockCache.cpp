@@ -6,7 +6,7 @@ namespace tovi {
 
 HRESULT BlockCache::Read(const Request& request, PixelBlock& out, FunctionRef<HRESULT(PixelBlock&)> compute) const {
   if (!request.output || out.Bytes() > m_mostBytes) return compute(out);
-  KeptPixels wanted{PixelKey(request.output->view), {request.column, request.row}, nullptr};
+  CachedPixels wanted{PixelKey(request.output->view), {request.column, request.row}, nullptr};
   CellOffset window{0, 0};
   ComPtr<PixelBlock> pixels = Find(wanted, out, window);
   if (!pixels) {
@@ -26,7 +26,7 @@ void BlockCache::Clear() const {
   m_bytes = 0;
 }
 
-ComPtr<PixelBlock> BlockCache::Find(const KeptPixels& wanted, const PixelBlock& shape, CellOffset& window) const {
+ComPtr<PixelBlock> BlockCache::Find(const CachedPixels& wanted, const PixelBlock& shape, CellOffset& window) const {
   const std::lock_guard lock(m_mutex);
   for (auto entry = m_entries.begin(); entry != m_entries.end(); ++entry) {
     const std::optional<CellOffset> found = entry->Find(wanted, shape);
@@ -38,7 +38,7 @@ ComPtr<PixelBlock> BlockCache::Find(const KeptPixels& wanted, const PixelBlock& 
   return nullptr;
 }
 
-void BlockCache::Keep(KeptPixels entry) const {
+void BlockCache::Keep(CachedPixels entry) const {
   const std::lock_guard lock(m_mutex);
   m_entries.push_front(std::move(entry));
   m_bytes += m_entries.front().pixels->Bytes();

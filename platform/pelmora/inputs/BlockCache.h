@@ -23,12 +23,12 @@ class BlockCache {
   void Clear() const;  // does not disturb reads in progress
 
  private:
-  ComPtr<PixelBlock> Find(const KeptPixels& wanted, const PixelBlock& shape, CellOffset& window) const;
-  void Keep(KeptPixels entry) const;
+  ComPtr<PixelBlock> Find(const CachedPixels& wanted, const PixelBlock& shape, CellOffset& window) const;
+  void Keep(CachedPixels entry) const;
 
   const std::size_t m_mostBytes, m_mostBlocks;
   mutable std::mutex m_mutex;
-  mutable std::list<KeptPixels> m_entries;  // the last used one first; their pixels never change
+  mutable std::list<CachedPixels> m_entries;  // the last used one first; their pixels never change
   mutable std::size_t m_bytes = 0;
 };
 

@@ -10,7 +10,7 @@ class ConstantDataset final : public BasicRasterDataset {
   ConstantDataset(const Grid& grid, std::span<const double> values, rstPixelType type)
       : m_values(values.begin(), values.end()) {
     m_about.format = u"MEM";
-    m_about.LieOn(grid);
+    m_about.PutMapGrid(grid);
     m_about.bandCount = static_cast<std::int32_t>(values.size());
     m_about.blockWidth = 2048;
     m_about.blockHeight = 256;

@@ -28,7 +28,7 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   const ComPtr<Raster> aligned = source.Copy();
   RasterView& view = aligned->view;
   const std::optional<WKSEnvelope> request = view.request;
-  view.Serve(reader);
+  view.ApplyReaderOptions(reader);
   if (options & ReadPixelType) view.pixelType = reader.pixelType;
   else view.FillWithFractions(block);
   if (options & ReadNoData) view.noData = reader.noData;

@@ -70,7 +70,7 @@ HRESULT Input::Read(const Request& request, const PixelBlock& like, std::int32_t
   if ((border.Columns() > 0 || border.Rows() > 0) && std::max({width, height, width * height}) > most)
     return ChainError(E_INVALIDARG, {}, argument, u"The block and the pixels around it are too many.");
   out = PixelBlock::ForReading(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), bands, type);
-  return Read(request.Grown(border.left, border.above), *out);
+  return Read(request.WithBorder(border.left, border.above), *out);
 }
 
 }  // namespace tovi

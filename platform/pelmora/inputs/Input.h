@@ -25,7 +25,7 @@ struct Request {
   const Grid& grid;          // the grid on which the block is computed: the reader's, otherwise the output's own
 
   // The same block with more pixels on each side.
-  Request Grown(std::int32_t dx, std::int32_t dy) const { return {column - dx, row - dy, output, grid}; }
+  Request WithBorder(std::int32_t dx, std::int32_t dy) const { return {column - dx, row - dy, output, grid}; }
 
   // Returns up to `width` pixels for each side of a block, as far as the grid has cells there.
   Border FrameOf(const PixelBlock& block, std::int32_t width) const;

@@ -8,7 +8,7 @@
 #include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/host/rasters/Tiles.h"
 #include "platform/host/stored/CubeDataset.h"
-#include "platform/host/stored/PassingRead.h"
+#include "platform/host/stored/UncachedRead.h"
 #include "platform/parallel/Budget.h"
 #include "platform/runtime/UsableMemory.h"
 
@@ -19,7 +19,7 @@ namespace {
 // have to decompress the same block for several parts.
 constexpr std::int64_t usualBytes = std::int64_t{63} << 18;
 // Bytes of the series that are assembled at a time, if a part is stored slice by slice.
-constexpr std::int64_t mostTurnedBytes = 4 << 20;
+constexpr std::int64_t mostTransposedBytes = 4 << 20;
 std::int64_t SeriesMemory() { return UsableMemory() / 8; }
 std::int64_t MostBytes() { return std::min(std::int64_t{256} << 20, SeriesMemory()); }
 // Parts above this size share a budget, which is enough for four threads with the largest parts, or for one on a small
@@ -159,7 +159,7 @@ SeriesAxis AxisOf(const Raster& input, TextView dimension, const Raster* reader)
   const auto isAlong = [&](const SliceDefinition::Entry& entry) {
     return std::ranges::any_of(cube.variables, [&](const CubeVariable& variable) {
       const CubeDimension* const along = variable.Find(dimension);
-      return along && along->AnswersTo(entry.dimension);
+      return along && along->IsCalled(entry.dimension);
     });
   };
   SliceDefinition asked = reader ? reader->view.slices : SliceDefinition();
@@ -173,7 +173,7 @@ SeriesAxis AxisOf(const Raster& input, TextView dimension, const Raster* reader)
   axis.slices = {.entries = {{.variable = variable.name}}};
   for (std::size_t i = 0; i < variable.dimensions.size(); ++i) {
     const CubeDimension& other = variable.dimensions[i];
-    if (other.AnswersTo(dimension)) {
+    if (other.IsCalled(dimension)) {
       axis.values = other.values;
       axis.positions = PositionsOf(other);
     } else {
@@ -252,11 +252,11 @@ std::vector<SeriesAxis> SharedSeriesOf(const InputList<const Input>& inputs, con
   return axes;
 }
 
-std::span<const double> PixelSeries::Of(std::int64_t i, std::vector<double>& room) const {
+std::span<const double> PixelSeries::Of(std::int64_t i, std::vector<double>& buffer) const {
   const std::size_t start = static_cast<std::size_t>(i) * length;
   if (!isSingle) return {static_cast<const double*>(values) + start, length};
-  std::copy_n(static_cast<const float*>(values) + start, length, room.data());
-  return room;
+  std::copy_n(static_cast<const float*>(values) + start, length, buffer.data());
+  return buffer;
 }
 
 namespace {
@@ -280,7 +280,7 @@ HRESULT ReadStack(const SeriesSource& source, const Request& request, const Pixe
   slice.raster = slice.raster->Copy();
   const auto block = PixelBlock::ForReading(window.width, window.height, slice.BandCount(), slice.PixelType());
   const Request part{request.column + window.column, request.row + window.row, request.output, request.grid};
-  const PassingRead passing(out.Bytes());
+  const UncachedRead passing(out.Bytes());
   for (std::size_t i = 0; i < source.slices.size(); ++i) {
     if (IsCancelled()) return E_CANCELLED;
     slice.raster->view.slices = source.slices[i];
@@ -349,10 +349,9 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
                           sources[k].ownType);
         RETURN_IF_FAILED(ReadStack(sources[k], request, {left, top, columns, rows}, *stacks[k]));
       }
-      const auto rowsAtOnce =
-          areOfSlices
-              ? static_cast<std::int32_t>(std::clamp<std::int64_t>(mostTurnedBytes / (seriesBytes * columns), 1, rows))
-              : rows;
+      const auto rowsAtOnce = areOfSlices ? static_cast<std::int32_t>(std::clamp<std::int64_t>(
+                                                mostTransposedBytes / (seriesBytes * columns), 1, rows))
+                                          : rows;
       for (std::int32_t row = 0; row < rows; row += rowsAtOnce)
         RETURN_IF_FAILED(takeRows({left, top + row, columns, std::min(rowsAtOnce, rows - row)}, stacks, row));
     }

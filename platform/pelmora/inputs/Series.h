@@ -64,8 +64,8 @@ struct PixelSeries {
   bool isSingle;
   std::size_t length;
 
-  // Returns the values of pixel i. If they have to be converted, they are in `room`.
-  std::span<const double> Of(std::int64_t i, std::vector<double>& room) const;
+  // Returns the values of pixel i. If they have to be converted, they are in `buffer`.
+  std::span<const double> Of(std::int64_t i, std::vector<double>& buffer) const;
 };
 
 // Consecutive pixels with their series. The formula writes the results, and marks invalid pixels in the mask.

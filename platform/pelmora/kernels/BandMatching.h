@@ -23,10 +23,10 @@ struct BandQuery {
 };
 
 // Returns the indices of the bands, in the order of the query. A name can be the one in the file or in its product.
-// Red, NIR and so on (see ReadLight) also find the band with such a wavelength or, if there are no wavelengths, with
-// this colour interpretation. A wavelength finds the band whose range contains it, or else the nearest one within the
-// tolerance. If a band is not found, the action decides: E_BAND_MISSING, or the nearest band at any distance, or noBand
-// if the bands have no wavelengths.
+// Red, NIR and so on (see SpectralBandOfName) also find the band with such a wavelength or, if there are no
+// wavelengths, with this colour interpretation. A wavelength finds the band whose range contains it, or else the
+// nearest one within the tolerance. If a band is not found, the action decides: E_BAND_MISSING, or the nearest band at
+// any distance, or noBand if the bands have no wavelengths.
 HRESULT ComputeBandIndexes(const Raster& raster, const BandQuery& query, std::vector<std::int32_t>& out);
 
 // Returns the bands with these names; empty if any of them is missing.
@@ -38,7 +38,7 @@ std::int32_t BandOfWord(const Raster& raster, TextView word);
 TextView NumberOfBand(TextView word);  // "4" for "B4" and "4", empty for a name
 
 // Whether it is known for at least one band which part of the spectrum it shows.
-bool ShowsLight(const Raster& raster);
+bool HasKnownSpectrum(const Raster& raster);
 
 // Returns the number of each band, counted from 1, and its name or what it shows, for messages: "4 (B8)", "1 (red)",
 // "2 (560 nm)", "4 (opacity)", or only "3" if nothing is known.
@@ -53,11 +53,11 @@ bool IsOpacity(const Raster& raster, std::int32_t band);
 std::int32_t FindOpacity(const Raster& raster);  // noBand if there is no such band, or no other band
 
 // The first band that shows different parts of the spectrum in two rasters, as is possible for those of two satellites.
-struct OtherLight {
+struct SpectralDifference {
   std::int32_t band = noBand;
   String one, other;  // for messages: "near infrared", "665 nm"
 };
-std::optional<OtherLight> FindOtherLight(const Raster& a, const Raster& b);
+std::optional<SpectralDifference> FindSpectralDifference(const Raster& a, const Raster& b);
 
 // Returns "There is no band 4, only 1 to 3." if `first` is 1.
 String NoSuchBand(double band, std::int32_t bands, std::int32_t first);

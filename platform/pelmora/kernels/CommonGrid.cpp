@@ -56,7 +56,7 @@ static PointPair CellOf(const Grid& grid) { return {grid.CellWidth(), grid.CellH
 static HRESULT CellOnMap(const Grid& grid, std::span<const Grid* const> onMap, ISpatialReference* reference,
                          PointPair& out) {
   out = CellOf(grid);
-  if (!DifferInPlace(grid.reference, reference)) return S_OK;
+  if (!NeedProjecting(grid.reference, reference)) return S_OK;
   RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, reference, out));
   for (const Grid* other : onMap) {
     if (!StandForOneSize(out, CellOf(*other))) continue;
@@ -115,7 +115,7 @@ bool LieOnOneImage(std::span<const ComPtr<Raster>> rasters) {
     const BasicRasterDataset::Description& about = view.Dataset()->About();
     return about.cells != Cells::OfReaderOnAnyMap && view.grid.HasCellsOf(first.grid) &&
            about.native.HasCellsOf(first.Dataset()->About().native) &&
-           !DifferInPlace(view.grid.reference, first.grid.reference) &&
+           !NeedProjecting(view.grid.reference, first.grid.reference) &&
            (view.transform == first.transform || ControlPointsOf(*raster) == points);
   });
 }
@@ -155,7 +155,7 @@ HRESULT ComputeCommonGrid(std::span<const ComPtr<Raster>> rasters, std::int32_t 
   const ComPtr<ISpatialReference> reference = ComputeSpatialReference(rasters);
   std::vector<const Grid*> onMap;
   for (const ComPtr<Raster>& raster : rasters)
-    if (const Grid& grid = raster->view.grid; !DifferInPlace(grid.reference, reference)) onMap.push_back(&grid);
+    if (const Grid& grid = raster->view.grid; !NeedProjecting(grid.reference, reference)) onMap.push_back(&grid);
   PointPair cell{};
   for (std::size_t i = 0; i < rasters.size(); ++i) {
     PointPair ownCell;
@@ -171,7 +171,7 @@ HRESULT ComputeCommonGrid(std::span<const ComPtr<Raster>> rasters, std::int32_t 
     WKSEnvelope ownExtent = grid.extent;
     RETURN_IF_FAILED(ProjectRaster(ownExtent, grid.reference, reference));
     if (i > 0 && extentType > toviExtentFirst && IsGeographic(reference)) BringTogether(extent, ownExtent, extentType);
-    if (DifferInPlace(grid.reference, reference) && model != onMap.end()) PutCornerOn(**model, ownExtent);
+    if (NeedProjecting(grid.reference, reference) && model != onMap.end()) PutCornerOn(**model, ownExtent);
     extent = i == 0 ? ownExtent : CombineExtents(extent, ownExtent, extentType);
   }
   if (!(extent.Width() > 0 && extent.Height() > 0)) return E_NO_COMMON_EXTENT;

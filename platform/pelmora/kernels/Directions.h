@@ -25,6 +25,6 @@ std::optional<String> FindDirections(const Raster& raster);
 String WarningOfDirections(const Raster& averaged);
 // Returns the largest error, in degrees, if values that are relative to the raster's north are shown on another map; 0
 // if there are none.
-double TurnOn(ISpatialReference* map, const Raster& raster);
+double NorthRotationOn(ISpatialReference* map, const Raster& raster);
 
 }  // namespace tovi

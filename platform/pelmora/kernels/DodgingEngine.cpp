@@ -147,7 +147,7 @@ class DodgingEngine final : public Object<IDodgingEngine> {
   bool m_measuresItems = false;
 };
 
-const LayerClass entry{CLSID_DodgingEngine, u"DodgingEngine", CreateObject<DodgingEngine>};
+const ClassRegistration entry{CLSID_DodgingEngine, u"DodgingEngine", CreateObject<DodgingEngine>};
 
 }  // namespace
 

@@ -16,7 +16,8 @@ class PixelBlockDecoder final : public Object<IPixelBlockDecoder> {
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_PixelBlockDecoder, out); }
 };
 
-const LayerClass PixelBlockDecoderClass{CLSID_PixelBlockDecoder, u"PixelBlockDecoder", CreateObject<PixelBlockDecoder>};
+const ClassRegistration PixelBlockDecoderClass{CLSID_PixelBlockDecoder, u"PixelBlockDecoder",
+                                               CreateObject<PixelBlockDecoder>};
 
 }  // namespace
 

@@ -112,7 +112,7 @@ HRESULT SpectralLibrary::MatchToRaster(IRaster* raster, std::int32_t) {
   if (!image) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     std::vector<double> centres;
-    for (const BandLight& light : LightOfBands(*image))
+    for (const BandSpectrum& light : SpectraOfBands(*image))
       if (const std::optional<double> middle = light.Middle()) centres.push_back(*middle);
     const bool knowsBands = std::ssize(centres) == image->BandCount();
     std::vector<Spectrum> matched = m_spectra;
@@ -155,7 +155,7 @@ HRESULT SpectralLibrary::get_Spectra(IArray** out) {
   });
 }
 
-const LayerClass SpectralLibraryClass{CLSID_SpectralLibrary, u"SpectralLibrary", CreateObject<SpectralLibrary>};
+const ClassRegistration SpectralLibraryClass{CLSID_SpectralLibrary, u"SpectralLibrary", CreateObject<SpectralLibrary>};
 
 }  // namespace
 

@@ -9,7 +9,7 @@ namespace tovi {
 inline double InNanometres(double wavelength) { return wavelength < 100 ? wavelength * 1000 : wavelength; }
 
 // The key properties of a band, in nanometres.
-struct BandLight {
+struct BandSpectrum {
   struct Range {
     double minimum, maximum;
   };
@@ -22,7 +22,7 @@ struct BandLight {
   }
   bool Holds(double wavelength) const { return range && range->minimum <= wavelength && wavelength <= range->maximum; }
 };
-std::vector<BandLight> LightOfBands(const Raster& raster);
+std::vector<BandSpectrum> SpectraOfBands(const Raster& raster);
 
 // One element for each band, in nanometres. A list is empty unless every band has a value; minimums and maximums are
 // only available together.

@@ -95,18 +95,18 @@ class Pass {
     constexpr std::int64_t fewestValues = 1 << 18;  // fewer are not worth another thread
     return ParallelParts(m_out.Count(), m_length, std::max(fewestValues / m_planes, std::int64_t{1}),
                          [&](std::int64_t first, std::int64_t end) -> HRESULT {
-                           const auto room =
+                           const auto buffer =
                                std::make_unique_for_overwrite<T[]>(static_cast<std::size_t>(m_planes * m_stride));
-                           T* const results = room.get() + m_inputs * m_stride;
+                           T* const results = buffer.get() + m_inputs * m_stride;
                            std::vector<const T*> values(m_sources.size());
-                           LoadConstants(room.get());
+                           LoadConstants(buffer.get());
                            for (; first < end; first += m_length) {
                              if (IsCancelled()) return E_CANCELLED;
                              const std::int64_t count = std::min(m_length, end - first);
                              const Run<T> run{m_firstBand, first,         count,   m_out.Width(), m_inputs,
                                               m_outputs,   values.data(), results, m_stride,      mask};
                              if (AnyValid(run)) {
-                               Load(run, room.get(), values);
+                               Load(run, buffer.get(), values);
                                formula(run);
                              }
                              Save(run, rule);
@@ -120,27 +120,27 @@ class Pass {
     return BitMask(run.mask.GetBits() + run.first / 8, static_cast<std::int32_t>(run.count), 1).AnyValid();
   }
 
-  void LoadConstants(T* room) const {
+  void LoadConstants(T* buffer) const {
     for (const Source& source : m_sources) {
       if (source.isConstant) {
-        LoadPixels(*source.block, source.band, 0, 1, room);
-        std::fill_n(room, m_length, *room);
+        LoadPixels(*source.block, source.band, 0, 1, buffer);
+        std::fill_n(buffer, m_length, *buffer);
       }
-      room += m_stride;
+      buffer += m_stride;
     }
   }
 
   // Pixels that already have the formula's type are not copied.
-  void Load(const Run<T>& run, T* room, std::vector<const T*>& values) const {
+  void Load(const Run<T>& run, T* buffer, std::vector<const T*>& values) const {
     constexpr rstPixelType type = std::is_same_v<T, float> ? rstF32 : rstF64;
-    for (std::size_t i = 0; i < m_sources.size(); ++i, room += m_stride) {
+    for (std::size_t i = 0; i < m_sources.size(); ++i, buffer += m_stride) {
       const Source& source = m_sources[i];
-      values[i] = room;
+      values[i] = buffer;
       if (source.isConstant) continue;
-      if (source.hasGaps) LoadPixelsOrNaN(*source.block, source.band, run.first, run.count, room);
+      if (source.hasGaps) LoadPixelsOrNaN(*source.block, source.band, run.first, run.count, buffer);
       else if (source.block->Type() == type && !m_isAcross)
         values[i] = source.block->Pixels<T>(source.band) + run.first;
-      else LoadPixels(*source.block, source.band, run.first, run.count, room);
+      else LoadPixels(*source.block, source.band, run.first, run.count, buffer);
     }
   }
 

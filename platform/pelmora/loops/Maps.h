@@ -220,8 +220,8 @@ HRESULT MapSpectra(const Operands& operands, const Request& request, PixelBlock&
   return MapRunsAcross<T>(operands, request, out, out.Bands(), rule, [&](const Run<T>& run) {
     Formula own = formula;
     BitMask mask = run.mask;
-    std::vector<T> room(static_cast<std::size_t>(run.inputs + run.outputs));
-    T *const values = room.data(), *const results = values + run.inputs;
+    std::vector<T> buffer(static_cast<std::size_t>(run.inputs + run.outputs));
+    T *const values = buffer.data(), *const results = values + run.inputs;
     for (std::int64_t i = 0; i < run.count; ++i) {
       if (!mask.IsValid(run.first + i)) continue;
       for (std::int32_t k = 0; k < run.inputs; ++k) values[k] = run.In(k)[i];

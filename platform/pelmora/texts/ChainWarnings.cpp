@@ -10,7 +10,7 @@ namespace tovi::texts {
 // Appends all functions behind a dataset, each once, beginning with the innermost.
 static void CollectFunctions(BasicRasterDataset& output, std::set<const BasicRasterDataset*>& seen,
                              std::vector<ComPtr<BasicFunction>>& out) {
-  const ComPtr<BasicFunction> function = FunctionBehind(output);
+  const ComPtr<BasicFunction> function = FunctionOfDataset(output);
   if (!function || !seen.insert(&output).second) return;
   for (const ComPtr<Raster>& input : function->Inputs())
     if (BasicRasterDataset* const behind = input->view.Dataset()) CollectFunctions(*behind, seen, out);

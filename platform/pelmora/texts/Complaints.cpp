@@ -39,14 +39,14 @@ static void NameAsTyped(std::vector<ErrorStep>& steps) {
 }
 
 // Returns whether the step only passes on the error of a deeper one.
-static bool HandsOn(const ErrorStep& step, const ErrorStep& deeper) {
+static bool OnlyPassesOn(const ErrorStep& step, const ErrorStep& deeper) {
   constexpr HRESULT vague[] = {E_FAIL, E_PENDING, E_INVALIDARG, E_NOINTERFACE, E_FILE_NOT_FOUND};
   return step.message.empty() && (step.code == deeper.code || std::ranges::find(vague, step.code) != std::end(vague));
 }
 
 // Returns the error itself, with the nearest place above it, and then what the steps on the way up add. A missing file
 // needs no place.
-static String ForPeople(std::vector<ErrorStep> steps) {
+static String FormatForUsers(std::vector<ErrorStep> steps) {
   NameAsTyped(steps);
   const ErrorStep& failure = steps.back();
   if (steps.size() > 1 && failure.code == E_FILE_NOT_FOUND && failure.message.empty()) return ExplainMissing(failure);
@@ -54,7 +54,7 @@ static String ForPeople(std::vector<ErrorStep> steps) {
   bool isPlaced = false;
   for (std::size_t i = steps.size() - 1; i-- > 0;) {
     ErrorStep step = steps[i];
-    if (!HandsOn(step, steps[i + 1])) {
+    if (!OnlyPassesOn(step, steps[i + 1])) {
       if (step.Text() != steps[i + 1].Text()) shown += u"\n" + step.Text();
       continue;
     }
@@ -85,7 +85,7 @@ void Complain(const std::string& message) { throw std::runtime_error(message); }
 
 std::string LibraryError(HRESULT result) {
   if (const std::vector<ErrorStep> steps = ErrorSteps(); !steps.empty())
-    return ToUtf8(ForPeople(steps) + AdviceFor(steps.back().code));
+    return ToUtf8(FormatForUsers(steps) + AdviceFor(steps.back().code));
   const char16_t* const meaning = RasterErrorMessage(result);
   return ToUtf8((meaning ? meaning : RasterErrorMessage(E_FAIL)) + AdviceFor(result));
 }

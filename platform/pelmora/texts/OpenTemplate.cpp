@@ -15,7 +15,7 @@ HRESULT OpenTemplate(const TemplateCall& call, ComPtr<Raster>& out, std::vector<
   out = nullptr;
   warnings.clear();
   ClearErrors();
-  const GdalUse gdal{GdalUse::IfThere()};
+  const GdalUse gdal{GdalUse::IfStillRunning()};
   if (!gdal) return E_CANCELLED;
   const texts::WarningListener listener([&](const std::string& message) { warnings.push_back(FromUtf8(message)); });
   return Guard([&]() -> HRESULT {

@@ -173,7 +173,7 @@ void Translation::Run(const PlainPixels& from, const fs::path& file, FunctionRef
   const std::string path = m_isChecked ? CheckedPath(file) : file.string();
   const std::unique_ptr<GDALTranslateOptions, decltype(&GDALTranslateOptionsFree)> options(
       GDALTranslateOptionsNew(const_cast<CPLStringList&>(m_words).List(), nullptr), GDALTranslateOptionsFree);
-  GDALTranslateOptionsSetProgress(options.get(), GoOnUnlessCancelled, nullptr);
+  GDALTranslateOptionsSetProgress(options.get(), ContinueUnlessCancelled, nullptr);
   ForgetGdalError();
   int usage = FALSE;
   GDALDatasetUniquePtr written(
@@ -181,7 +181,7 @@ void Translation::Run(const PlainPixels& from, const fs::path& file, FunctionRef
   if (!written) from.Fail();  // reports GDAL's error, unless the operation was cancelled
   complete(*written);
   written.reset();
-  if (HasGdalError() || (!m_isChecked && !HasWholeNotes(path))) from.Fail();
+  if (HasGdalError() || (!m_isChecked && !IsSideFileComplete(path))) from.Fail();
 }
 
 bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, const CPLStringList& storage,

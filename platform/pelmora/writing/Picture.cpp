@@ -44,7 +44,7 @@ std::vector<std::int32_t> Picture::BandsOf(const Raster& raster, const FileForma
   std::int32_t opacity = FindOpacity(raster);
   // Values that are not light, like percentages of materials, may use all bands of the picture, including opacity.
   const bool fits = hasChosenType && format.Is("PNG") && (bands.size() == 2 || bands.size() == 4);
-  if (fits && !ShowsLight(raster)) opacity = bands.back();
+  if (fits && !HasKnownSpectrum(raster)) opacity = bands.back();
   std::erase(bands, opacity);
   bands.resize(bands.size() >= 3 ? 3 : 1);
   if (opacity != noBand) bands.push_back(opacity);
@@ -105,10 +105,10 @@ void Picture::Show(WrittenPixels& pixels) {
 
 ComPtr<PixelBlock> Picture::InShades(const PixelBlock& block, std::int32_t bands) const {
   auto out = PixelBlock::Create(block.Width(), block.Height(), bands, m_type);
-  const PixelRange room{m_clear ? 1.0 : 0.0, QueryMinMax(m_type).high};  // if 0 means invalid, black is 1
-  const Store rule = Store::RoundClamp.Within(room).With(Store::NaN::Zero);
+  const PixelRange buffer{m_clear ? 1.0 : 0.0, QueryMinMax(m_type).high};  // if 0 means invalid, black is 1
+  const Store rule = Store::RoundClamp.Within(buffer).With(Store::NaN::Zero);
   const auto fill = [&](std::int32_t band, std::int32_t from, PixelRange range) {
-    const double factor = room.high / (range.high - range.low);
+    const double factor = buffer.high / (range.high - range.low);
     // A red value of 255 is part of a colour, even if it is also the NoData value.
     const bool keepsInvalid = m_colours == 3 && range == QueryMinMax(m_type);
     double run[runLength];

@@ -13,16 +13,16 @@
 #include "platform/pelmora/writing/Conversion.h"
 #include "platform/pelmora/writing/CubeWriter.h"
 #include "platform/pelmora/writing/Picture.h"
-#include "platform/runtime/DiskRoom.h"
+#include "platform/runtime/DiskSpace.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
 
-decltype(filesBehindRaster) filesBehindRaster;
+decltype(sourceFilesOfRaster) sourceFilesOfRaster;
 decltype(showRadarPixels) showRadarPixels;
-std::vector<String> FilesToSpare(const Raster& raster, TextView target, const SaveOptions& options) {
-  return options.spared.empty() ? filesBehindRaster(raster, target) : options.spared;
+std::vector<String> FilesToProtect(const Raster& raster, TextView target, const SaveOptions& options) {
+  return options.protectedFiles.empty() ? sourceFilesOfRaster(raster, target) : options.protectedFiles;
 }
 
 Grid WindowOf(const Grid& grid, const PixelWindow& window) {
@@ -35,7 +35,7 @@ Grid WindowOf(const Grid& grid, const PixelWindow& window) {
           grid.reference};
 }
 
-rstPixelType TypeWithRoom(rstPixelType type) {
+rstPixelType WiderIntegerType(rstPixelType type) {
   if (type <= rstU8) return rstU16;  // U16 may have colours, too
   return type == rstS8 ? rstS16 : type <= rstS16 ? rstS32 : rstF64;
 }
@@ -102,7 +102,7 @@ HRESULT Fill(WrittenPixels& pixels, const Raster& raster, rstPixelType computed,
   constexpr TileSize wholeTiles{4 * PlainPixels::tileSize, PlainPixels::tileSize};
   const ComPtr<Raster> source = raster.Copy();
   source->view.pixelType = computed;
-  source->view.ServeWriter(grid);
+  source->view.ApplyWriterOptions(grid);
   const double total = static_cast<double>(grid.columns) * grid.rows;
   double done = 0;
   const auto prepare = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> FinishTile {
@@ -118,7 +118,8 @@ HRESULT Fill(WrittenPixels& pixels, const Raster& raster, rstPixelType computed,
   return PrepareTiles(*source, options.window, computed, BlocksOf(raster, wholeTiles), prepare, options.threads);
 }
 
-void Tell(const WrittenPixels& pixels, const std::vector<Finding>& losses, const std::function<void(Finding)>& tell) {
+void ReportFindings(const WrittenPixels& pixels, const std::vector<Finding>& losses,
+                    const std::function<void(Finding)>& tell) {
   const Validity& gaps = pixels.Gaps();
   if (!gaps.AnyValid()) tell(Finding::NoPixels);
   if (pixels.LackColours() && std::ranges::count(losses, Finding::LostColours) == 0) tell(Finding::NoColours);
@@ -156,12 +157,12 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType computed, rstPixelType ty
   // GDAL would only report this after everything was computed.
   if (format.Is("GPKG") && type > rstS16 && type != rstF32) return S_FALSE;
   const Grid grid = WindowOf(raster.view.grid, options.window);
-  if (options.compression == Compression::None) RETURN_IF_FAILED(CheckDiskRoom(path, PlainBytes(raster, type, grid)));
+  if (options.compression == Compression::None) RETURN_IF_FAILED(CheckDiskSpace(path, PlainBytes(raster, type, grid)));
   ForgetGdalError();
   const RasterDescription description(raster, type, format, options);
   const StorageOptions storage(raster, type, format, description.Colormap() != nullptr, options);
   const fs::path target = fs::absolute(path);
-  StagingFolder staging(target, FilesToSpare(raster, FromFileName(target.string()), options));
+  StagingFolder staging(target, FilesToProtect(raster, FromFileName(target.string()), options));
   PlainPixels file(staging.File() += ".plain", target, grid.columns, grid.rows, raster.BandCount(), type,
                    storage.plain);
   description.Begin(grid, *file);
@@ -211,7 +212,7 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType computed, rstPixelType ty
     plain.Remove();
   }
   if (options.tell)
-    Tell(pixels, picture ? picture->LossesOf(pixels) : description.LossesIn(staging.File()), options.tell);
+    ReportFindings(pixels, picture ? picture->LossesOf(pixels) : description.LossesIn(staging.File()), options.tell);
   staging.Deliver();
   return S_OK;
 }
@@ -231,7 +232,7 @@ HRESULT SaveChain(const Raster& raster, TextView path) {
 
 HRESULT SaveRaster(const Raster& given, TextView path, const SaveOptions& options) {
   ClearErrors();
-  const GdalUse gdal{GdalUse::IfThere()};
+  const GdalUse gdal{GdalUse::IfStillRunning()};
   if (!gdal) return E_CANCELLED;
   return Guard([&]() -> HRESULT {
     try {
@@ -248,7 +249,7 @@ HRESULT SaveRaster(const Raster& given, TextView path, const SaveOptions& option
       rstPixelType type = raster.view.pixelType;
       CheckTarget(target, format, type);
       if (format.Is("netCDF")) return SaveCube(raster, path, options);
-      if (type == rstS8 && !format.TakesSignedBytes()) type = TypeWithRoom(type);
+      if (type == rstS8 && !format.TakesSignedBytes()) type = WiderIntegerType(type);
       if (IsComplex(type) && format.IsPicture()) type = rstF32;
       HRESULT result = S_FALSE;
       if (const NarrowType narrow = raster.view.Narrow(); options.MayFitSums() &&
@@ -262,7 +263,7 @@ HRESULT SaveRaster(const Raster& given, TextView path, const SaveOptions& option
       // Formats support one of these types, both or none. In text files, GDAL rounds large integers of all types except
       // S32.
       const bool isText = format.IsText();
-      for (const rstPixelType wider : {isText ? rstS32 : TypeWithRoom(type), isText ? rstF64 : rstF32}) {
+      for (const rstPixelType wider : {isText ? rstS32 : WiderIntegerType(type), isText ? rstF64 : rstF32}) {
         if (result != S_FALSE || !(IsInteger(type) || wider == rstS32)) continue;
         result = Guard([&] { return WriteRaster(raster, raster.view.pixelType, wider, target, options); });
         if (result != E_FAIL) continue;  // drivers return this for types that they do not support

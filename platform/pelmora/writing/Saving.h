@@ -40,7 +40,7 @@ struct SaveOptions {
   bool MayFitSums() const { return !hasChosenType && !replacesRaster && window.width == 0; }
   // Saving fails instead of replacing one of these files, or a header with the same name. If the list is empty, these
   // are the files from which the raster is read.
-  std::vector<String> spared = {};
+  std::vector<String> protectedFiles = {};
   std::int32_t threads = GetProcessorCount();
   std::function<void(double done)> showProgress = {};  // from 0 to 1
   std::function<void(Finding)> tell = {};              // if it throws an exception, the file is not created
@@ -59,12 +59,13 @@ SaveOptions OptionsOf(IRasterStorageDef* storage);  // returns the defaults for 
 // values are codes. Invalid pixels get a value that no valid one has, or a mask. An existing file is replaced after the
 // new one is complete. For a file like "steep.zfr", the function chain is written instead of pixels.
 HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options = {});
-std::vector<String> FilesToSpare(const Raster& raster, TextView target, const SaveOptions& options);
-extern Provided<std::vector<String>(const Raster& raster, TextView target)> filesBehindRaster;  // FilesBehind
-extern Provided<void(RasterView& view)> showRadarPixels;                                        // SensorPixels.cpp
+std::vector<String> FilesToProtect(const Raster& raster, TextView target, const SaveOptions& options);
+extern ProvidedFunction<std::vector<String>(const Raster& raster, TextView target)>
+    sourceFilesOfRaster;                                          // SourceFilesOf
+extern ProvidedFunction<void(RasterView& view)> showRadarPixels;  // SensorPixels.cpp
 HRESULT OpenReplacement(const String& path, ComPtr<Raster>& out);
 Grid WindowOf(const Grid& grid, const PixelWindow& window);  // the cells of the window, or all if it has no width
-rstPixelType TypeWithRoom(rstPixelType type);                // can hold all values of an integer type, and more
+rstPixelType WiderIntegerType(rstPixelType type);            // can hold all values of an integer type, and more
 // Changes the view of a radar image to its native grid, if a file of this name can store it. Control points then
 // contain its georeferencing. Further steps of radar processing need these pixels, and not resampled ones.
 void ShowSensorPixels(TextView path, RasterView& view);

@@ -110,7 +110,7 @@ TEST_F(SliceCatalogTest, SeriesHaveThePixelsOfTheirSlices) {
       .attributes = "<NoDataValue>322</NoDataValue>",
   };
   SwathFile even = turned;
-  even.hasVectors = true;
+  even.hasAxisCoordinates = true;
   even.longitude = [](int c, int) { return 10 + c; };
   even.latitude = [](int, int r) { return 50 - r - 0.05 * r * r; };
   for (const SwathFile& file : {turned, even})

@@ -13,8 +13,8 @@ struct SwathFile {
   using Formula = std::function<double(int column, int row)>;
   int columns, rows;
   Formula longitude, latitude, value;
-  bool hasVectors = false;  // 1D arrays: longitudes of columns and latitudes of rows
-  int times = 0;            // 0: no time dimension; each time adds 100 to the values
+  bool hasAxisCoordinates = false;  // 1D arrays: longitudes of columns and latitudes of rows
+  int times = 0;                    // 0: no time dimension; each time adds 100 to the values
   std::string attributes = {};
 };
 
@@ -45,11 +45,11 @@ inline String WriteSwath(const String& path, const SwathFile& file) {
     for (int i = 1; i < file.times; ++i)
       numbers += NumbersIn(file.columns, file.rows, [&](int c, int r) { return file.value(c, r) + 100 * i; });
   }
-  text += array("lon", file.hasVectors ? dimension("x") : map, "<Unit>degrees_east</Unit>",
-                NumbersIn(file.columns, file.hasVectors ? 1 : file.rows, file.longitude));
-  text += array(
-      "lat", file.hasVectors ? dimension("y") : map, "<Unit>degrees_north</Unit>",
-      file.hasVectors ? NumbersIn(1, file.rows, file.latitude) : NumbersIn(file.columns, file.rows, file.latitude));
+  text += array("lon", file.hasAxisCoordinates ? dimension("x") : map, "<Unit>degrees_east</Unit>",
+                NumbersIn(file.columns, file.hasAxisCoordinates ? 1 : file.rows, file.longitude));
+  text += array("lat", file.hasAxisCoordinates ? dimension("y") : map, "<Unit>degrees_north</Unit>",
+                file.hasAxisCoordinates ? NumbersIn(1, file.rows, file.latitude)
+                                        : NumbersIn(file.columns, file.rows, file.latitude));
   text += array("v", (file.times > 0 ? dimension("time") : "") + map, file.attributes, numbers);
   EXPECT_EQ(WriteFile(path, text + "</Group></VRTDataset>"), S_OK);
   return path;

@@ -60,11 +60,11 @@ TEST_F(SwathTest, PixelsLieBetweenTheCells) {
 TEST_F(SwathTest, GridsKeepTheirCells) {
   Values onCells;
   for (int i = 0; i < 12; ++i) onCells.emplace_back(Plane(10 + i % 4, 50 - i / 4));
-  for (const bool hasVectors : {false, true})
+  for (const bool hasAxisCoordinates : {false, true})
     for (const Method method : {Nearest, Bilinear, Linear, NaturalNeighbor}) {
       SCOPED_TRACE(method);
       SwathFile file = EvenGrid();
-      file.hasVectors = hasVectors;
+      file.hasAxisCoordinates = hasAxisCoordinates;
       const auto raster = Grid(file, method);
       EXPECT_EQ(raster->view.grid.extent, (WKSEnvelope{9.5, 47.5, 13.5, 50.5}));
       ExpectValues(Read(raster), onCells, 1e-12);
@@ -328,13 +328,13 @@ TEST_F(SwathTest, SurfacesEndWhereTheCellsDo) {
 
 // The surface continues between the last longitude and the first one.
 TEST_F(SwathTest, SurfacesCloseAroundTheGlobe) {
-  for (const bool hasVectors : {false, true}) {
+  for (const bool hasAxisCoordinates : {false, true}) {
     const SwathFile file{.columns = 36,
                          .rows = 5,
                          .longitude = [](int c, int) { return 10 * c; },
                          .latitude = [](int, int r) { return 20 - 10 * r; },
                          .value = [](int, int r) { return 20 - 10 * r; },
-                         .hasVectors = hasVectors};
+                         .hasAxisCoordinates = hasAxisCoordinates};
     const auto like = MakeRaster({72, 7, rstU8, {Values(72 * 7, 0)}, -180, 17.5, 5});
     const Values pixels = Read(Apply(function, {{u"Raster", Variant(WriteSwath(PathOf(u"swath.vrt"), file))},
                                                 {u"InterpolationMethod", Linear},
@@ -390,7 +390,7 @@ TEST_F(SwathTest, RefusesWhatHasNoPlace) {
   EXPECT_EQ(bind(file), E_SWATH_EXTENT);
   EXPECT_NE(ErrorText().find(u"InverseDistance"), String::npos) << ToUtf8(ErrorText());
   file = EvenGrid();
-  file.hasVectors = true;
+  file.hasAxisCoordinates = true;
   file.longitude = [](int c, int) { return c == 2 ? 11 : 10 + c; };  // two columns at the same longitude
   EXPECT_EQ(bind(file), E_CELL_SIZE);
   EXPECT_EQ(Bind(function, {{u"Raster", Variant(PathOf(u"none.nc"))}}, none), E_SWATH_OPEN);

@@ -94,7 +94,7 @@ TEST(SARMaskingTest, AreasKeepOrDropWhatTheyCover) {
 
 // Returns the column and line in which the satellite of the test's product sees a location.
 WKSPoint ExpectedPixel(double longitude, double latitude, double height) {
-  const SARGeometry::Sight sight = CircularSight(ToEarthFixed(longitude, latitude, height));
+  const SARGeometry::LineOfSight sight = CircularSight(ToEarthFixed(longitude, latitude, height));
   return {(sight.range - 8e5) / 10, sight.time / 0.002};
 }
 

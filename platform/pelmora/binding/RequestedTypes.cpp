@@ -1,4 +1,4 @@
-#include "platform/pelmora/binding/AskedTypes.h"
+#include "platform/pelmora/binding/RequestedTypes.h"
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/arguments/Chain.h"
@@ -9,7 +9,7 @@
 
 namespace tovi {
 static bool DependsOnPixelType(BasicRasterDataset& dataset) {
-  const ComPtr<BasicFunction> function = dataset.About().isComputed ? FunctionBehind(dataset) : nullptr;
+  const ComPtr<BasicFunction> function = dataset.About().isComputed ? FunctionOfDataset(dataset) : nullptr;
   return function && function->RequestedType() == rstUnknown && function->GetOutputDescription().dependsOnPixelType;
 }
 

@@ -7,13 +7,13 @@
 
 namespace tovi {
 
-class PassingRead {
+class UncachedRead {
  public:
   // Has no effect if the thread's share of the cache has room for all `bytes` that will be read.
-  explicit PassingRead(std::int64_t bytes);
-  ~PassingRead() { s_isUnderWay = m_before; }
-  PassingRead(const PassingRead&) = delete;
-  PassingRead& operator=(const PassingRead&) = delete;
+  explicit UncachedRead(std::int64_t bytes);
+  ~UncachedRead() { s_isUnderWay = m_before; }
+  UncachedRead(const UncachedRead&) = delete;
+  UncachedRead& operator=(const UncachedRead&) = delete;
 
   static bool IsUnderWay() noexcept { return s_isUnderWay; }
 

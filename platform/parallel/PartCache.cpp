@@ -1,4 +1,4 @@
-#include "platform/parallel/KeptParts.h"
+#include "platform/parallel/PartCache.h"
 
 #include <map>
 
@@ -6,9 +6,9 @@
 
 namespace tovi {
 
-struct KeptParts::Pool {
+struct PartCache::Pool {
   std::size_t mostBytes = MemoryUpTo(std::size_t{256} << 20);
-  using Key = std::pair<const KeptParts*, std::size_t>;
+  using Key = std::pair<const PartCache*, std::size_t>;
   struct Entry {
     Key key;
     std::shared_ptr<Part> part;
@@ -26,20 +26,20 @@ struct KeptParts::Pool {
   }
 };
 
-const std::shared_ptr<KeptParts::Pool>& KeptParts::SharedPool() {
+const std::shared_ptr<PartCache::Pool>& PartCache::SharedPool() {
   static const auto pool = std::make_shared<Pool>();
   return pool;
 }
 
-KeptParts::KeptParts() : m_pool(SharedPool()) {}
+PartCache::PartCache() : m_pool(SharedPool()) {}
 
-KeptParts::~KeptParts() {
+PartCache::~PartCache() {
   const std::lock_guard lock(m_pool->mutex);
   auto place = m_pool->places.lower_bound({this, 0});
   while (place != m_pool->places.end() && place->first.first == this) m_pool->Drop((place++)->second);
 }
 
-std::shared_ptr<KeptParts::Part> KeptParts::Find(std::size_t number) const {
+std::shared_ptr<PartCache::Part> PartCache::Find(std::size_t number) const {
   const std::lock_guard lock(m_pool->mutex);
   const Pool::Key key{this, number};
   auto& entries = m_pool->entries;
@@ -52,12 +52,12 @@ std::shared_ptr<KeptParts::Part> KeptParts::Find(std::size_t number) const {
   return entries.front().part;
 }
 
-bool KeptParts::Take(std::size_t number) const {
+bool PartCache::Take(std::size_t number) const {
   const std::shared_ptr<Part> part = Find(number);
   return part->once.IsDone() || !part->isTaken.exchange(true);
 }
 
-void KeptParts::Count(Part& part, std::size_t bytes) const {
+void PartCache::Count(Part& part, std::size_t bytes) const {
   constexpr std::size_t partsAtOnce = 16;  // else reading across large parts would unpack them repeatedly
   const std::size_t needed = MemoryUpTo(partsAtOnce * bytes);
   const std::lock_guard lock(m_pool->mutex);

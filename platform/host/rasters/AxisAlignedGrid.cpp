@@ -1,8 +1,8 @@
-#include "platform/host/rasters/UprightGrid.h"
+#include "platform/host/rasters/AxisAlignedGrid.h"
 
 namespace tovi {
 
-Grid UprightGrid(const BasicRasterDataset::Description& about) {
+Grid AxisAlignedGrid(const BasicRasterDataset::Description& about) {
   const Grid own{about.extent, about.native.columns, about.native.rows, about.reference};
   if (!IsRealTransform(about.transform) || own.extent.IsEmpty()) return own;
 

@@ -12,10 +12,10 @@ namespace tovi {
 
 // A cache of numbered parts, for use as a member of the object that reads them. All caches share one memory limit: the
 // least recently used parts are dropped first, and rebuilt on demand.
-class KeptParts : NotCopied {
+class PartCache : NotCopied {
  public:
-  KeptParts();
-  ~KeptParts();
+  PartCache();
+  ~PartCache();
 
   // Returns true if the part is available, or if no other thread is building it, so that the caller should. Readers
   // that need the same parts get these first, and thereby share the work.
@@ -55,16 +55,16 @@ class KeptParts : NotCopied {
 
 // One cache for each of the most recently used keys, e.g. for each reader's view.
 template <class Key>
-class KeptPartsByKey {
+class PartCacheByKey {
  public:
-  std::shared_ptr<const KeptParts> Find(Key wanted) const {
+  std::shared_ptr<const PartCache> Find(Key wanted) const {
     constexpr std::size_t mostKeys = 64;
     const std::lock_guard lock(m_mutex);
     const auto found = std::ranges::find_if(m_kept, [&](const auto& kept) { return kept.first == wanted; });
     if (found != m_kept.end()) {
       m_kept.splice(m_kept.begin(), m_kept, found);
     } else {
-      m_kept.emplace_front(std::move(wanted), std::make_shared<const KeptParts>());
+      m_kept.emplace_front(std::move(wanted), std::make_shared<const PartCache>());
       if (m_kept.size() > mostKeys) m_kept.pop_back();
     }
     return m_kept.front().second;
@@ -72,7 +72,7 @@ class KeptPartsByKey {
 
  private:
   mutable std::mutex m_mutex;
-  mutable std::list<std::pair<Key, std::shared_ptr<const KeptParts>>> m_kept;  // most recently used first
+  mutable std::list<std::pair<Key, std::shared_ptr<const PartCache>>> m_kept;  // most recently used first
 };
 
 }  // namespace tovi

@@ -6,7 +6,7 @@
 namespace tovi {
 
 // Returns whether a netCDF, HDF5 or PCIDSK file is shorter than its header says. False for other formats.
-bool IsCutShort(const std::string& file);
+bool IsTruncated(const std::string& file);
 
 // Explains to users why GDAL reads no raster from a file, whatever its extension.
 String WhyUnreadable(const std::string& file);
@@ -14,6 +14,6 @@ String WhyUnreadable(const std::string& file);
 // Makes GDAL refuse truncated files with an error message, also if other files refer to them. Otherwise, some of its
 // drivers silently return zeros or random memory for pixels beyond the end of a file. Call this once, after
 // GDALAllRegister.
-void GuardAgainstCutFiles();
+void RefuseTruncatedFiles();
 
 }  // namespace tovi

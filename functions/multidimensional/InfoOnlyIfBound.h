@@ -6,7 +6,7 @@
 namespace tovi {
 
 template <class Object>
-class InfoOnceBound : public Object {
+class InfoOnlyIfBound : public Object {
  public:
   using Object::Object;
 

@@ -12,8 +12,8 @@ struct IListSource : Interface<> {
   virtual HRESULT AddElements(IJSONArrayEx& list) = 0;
 };
 
-ComPtr<IJSONArrayEx> MakeLateList(ComPtr<IListSource> source);
-// Returns the source of a list that MakeLateList created; null for other lists.
+ComPtr<IJSONArrayEx> MakeLazyList(ComPtr<IListSource> source);
+// Returns the source of a list that MakeLazyList created; null for other lists.
 ComPtr<IListSource> SourceOf(IJSONArray* list);
 
 }  // namespace tovi

@@ -1,4 +1,4 @@
-#include "platform/host/stored/PassingRead.h"
+#include "platform/host/stored/UncachedRead.h"
 
 #include <gdal.h>
 
@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-PassingRead::PassingRead(std::int64_t bytes) {
+UncachedRead::UncachedRead(std::int64_t bytes) {
   s_isUnderWay = s_isUnderWay || bytes > GDALGetCacheMax64() / GetProcessorCount();
 }
 

@@ -9,16 +9,16 @@ namespace tovi {
 inline constexpr std::int32_t methodOfReader = -1;
 
 // The positions of all rows or of some.
-struct CellPlaces {
+struct CellCoordinates {
   std::int32_t columns = 0, rows = 0;
-  bool hasVectors = false;                    // one longitude per column and one latitude per row
+  bool hasAxisCoordinates = false;            // one longitude per column and one latitude per row
   std::vector<double> longitudes, latitudes;  // otherwise both for each cell, row by row; in degrees, NaN if unknown
 
   double Longitude(std::int32_t column, std::int32_t row) const {
-    return longitudes[hasVectors ? static_cast<std::size_t>(column) : Index(column, row)];
+    return longitudes[hasAxisCoordinates ? static_cast<std::size_t>(column) : Index(column, row)];
   }
   double Latitude(std::int32_t column, std::int32_t row) const {
-    return latitudes[hasVectors ? static_cast<std::size_t>(row) : Index(column, row)];
+    return latitudes[hasAxisCoordinates ? static_cast<std::size_t>(row) : Index(column, row)];
   }
   std::size_t Index(std::int32_t column, std::int32_t row) const {
     return static_cast<std::size_t>(row) * static_cast<std::size_t>(columns) + static_cast<std::size_t>(column);
@@ -29,18 +29,18 @@ struct CellPlaces {
 void Unwrap(std::vector<double>& longitudes);
 
 // Returns a message that explains why an array has no longitudes and latitudes.
-String WhyNoPlaces(const CubeArray& array);
+String WhyNoCoordinates(const CubeArray& array);
 
 // Reads positions by whole rows. Thread-safe.
-class CellPlaceReader {
+class CellCoordinateReader {
  public:
   // Opens the coordinates of an array. E_GEOLOCATION if the file has none.
   HRESULT Open(const String& file, const CubeArray& array);
-  HRESULT Read(std::int32_t firstRow, std::int32_t rows, CellPlaces& out) const;
+  HRESULT Read(std::int32_t firstRow, std::int32_t rows, CellCoordinates& out) const;
 
   std::int32_t Columns() const { return m_columns; }
   std::int32_t Rows() const { return m_rows; }
-  bool HasVectors() const { return m_longitudes.isVector; }
+  bool HasAxisCoordinates() const { return m_longitudes.isVector; }
   std::int32_t RowsOfChunk() const;  // number of rows that cost as much to read as one; at least 1
 
  private:

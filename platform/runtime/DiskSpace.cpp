@@ -1,4 +1,4 @@
-#include "platform/runtime/DiskRoom.h"
+#include "platform/runtime/DiskSpace.h"
 
 #include <fcntl.h>
 #include <sys/resource.h>
@@ -13,7 +13,7 @@
 namespace tovi {
 
 // Returns 0, or the error number.
-static int TryToTakeRoom(int file, std::uint64_t bytes) {
+static int TryToReserve(int file, std::uint64_t bytes) {
   rlimit limit{};
   if (getrlimit(RLIMIT_FSIZE, &limit) == 0 && bytes > limit.rlim_cur) return EFBIG;
   int reason = 0;
@@ -35,27 +35,27 @@ static String SizeText(std::uint64_t bytes) {
   return FormatString(u"%.3g %s", size, units[unit]);
 }
 
-HRESULT CheckDiskRoom(const std::string& file, std::uint64_t bytes) {
+HRESULT CheckDiskSpace(const std::string& file, std::uint64_t bytes) {
   rlimit limit{};
   struct statvfs disk {};
   const std::filesystem::path path = std::filesystem::absolute(file);
   if (statvfs(path.parent_path().c_str(), &disk) != 0 || disk.f_blocks == 0) return S_OK;  // the write will fail
   const std::uint64_t free = std::uint64_t{disk.f_bavail} * disk.f_frsize;
   const bool isLimited = getrlimit(RLIMIT_FSIZE, &limit) == 0 && limit.rlim_cur < free;
-  const std::uint64_t room = isLimited ? limit.rlim_cur : free;
-  if (bytes <= room) return S_OK;
+  const std::uint64_t buffer = isLimited ? limit.rlim_cur : free;
+  if (bytes <= buffer) return S_OK;
   return ChainError(ResultFromErrno(isLimited ? EFBIG : ENOSPC), FromUtf8(path.filename().string()), {},
-                    FormatString(u"The file needs %s, but only %s are free.", SizeText(bytes), SizeText(room)));
+                    FormatString(u"The file needs %s, but only %s are free.", SizeText(bytes), SizeText(buffer)));
 }
 
-void TakeDiskRoom(const std::string& path, std::uint64_t bytes) {
+void ReserveDiskSpace(const std::string& path, std::uint64_t bytes) {
   const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
-  const int reason = file < 0 ? errno : TryToTakeRoom(file, bytes);
+  const int reason = file < 0 ? errno : TryToReserve(file, bytes);
   if (file >= 0) close(file);
   if (reason != 0) throw std::filesystem::filesystem_error("write", path, {reason, std::generic_category()});
 }
 
-void ReturnDiskRoom(const std::string& path) {
+void ReleaseDiskSpace(const std::string& path) {
   std::error_code failed;
   const std::uintmax_t size = std::filesystem::file_size(path, failed);
   if (!failed) std::filesystem::resize_file(path, size, failed);

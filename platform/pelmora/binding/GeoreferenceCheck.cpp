@@ -1,4 +1,4 @@
-#include "platform/pelmora/binding/Unplaced.h"
+#include "platform/pelmora/binding/GeoreferenceCheck.h"
 
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Units.h"
@@ -40,7 +40,7 @@ static std::optional<bool> StatesDepths(const Raster& raster) {
 bool HoldsDepths(const Raster& raster) { return StatesDepths(raster).value_or(false) && MayBeHeights(raster); }
 
 String WithoutReference(const Raster& raster, TextView consequence) {
-  const String path = FileBehind(raster, u"");
+  const String path = FileOfRaster(raster, u"");
   return FormatString(
       raster.Slices() ? u"%s has no spatial reference, %s. Set one: render Reproject Raster=%s "
                         u"SpatialReference=EPSG:CODE -o placed.nc"
@@ -83,7 +83,7 @@ void GeoreferenceCheck::Add(const Raster& raster) {
   const Heights heights = HeightsOf(raster, about.reference);
   if (heights.countsDown && std::ranges::find(m_heights, heights) == m_heights.end()) m_heights.push_back(heights);
   if (!m_reference) m_reference = about.reference;
-  m_haveOneReference = m_haveOneReference && !DifferInPlace(about.reference, m_reference);
+  m_haveOneReference = m_haveOneReference && !NeedProjecting(about.reference, m_reference);
   if (Succeeded(Project(extent, about.reference, m_reference))) m_extent = Union(m_extent, extent);
 }
 
@@ -111,7 +111,7 @@ String GeoreferenceCheck::DifferingHeights() const {
   return {};
 }
 
-void GeoreferenceCheck::Tell(const BoundArguments& binding) const {
+void GeoreferenceCheck::AddWarnings(const BoundArguments& binding) const {
   for (const String& assumption : Assumptions()) binding.Warn(assumption);
   binding.Warn(DifferingHeights());
 }

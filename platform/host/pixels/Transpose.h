@@ -13,7 +13,7 @@ constexpr std::int32_t slicesAtOnce = 16;
 
 // Transposes a square of 4 × 4 numbers.
 template <class Number>
-void TurnSquare(const Number* const* rows, std::int64_t first, Number* out, std::ptrdiff_t stride) {
+void TransposeSquare(const Number* const* rows, std::int64_t first, Number* out, std::ptrdiff_t stride) {
   using Bits = std::conditional_t<sizeof(Number) == 1, std::uint8_t,
                                   std::conditional_t<sizeof(Number) == 2, std::uint16_t, std::uint32_t>>;
   using Four [[gnu::vector_size(4 * sizeof(Number))]] = Bits;
@@ -40,7 +40,7 @@ void Turn(const Number* const* rows, std::int32_t count, std::int64_t columns, N
   if constexpr (sizeof(Number) <= 4)  // larger ones do not fit into the vectors of every processor
     if (count % 4 == 0)
       for (; column + 4 <= columns; column += 4, out += 4 * stride)
-        for (std::int32_t row = 0; row < count; row += 4) TurnSquare(rows + row, column, out + row, stride);
+        for (std::int32_t row = 0; row < count; row += 4) TransposeSquare(rows + row, column, out + row, stride);
   for (; column < columns; ++column, out += stride)
     for (std::int32_t row = 0; row < count; ++row) out[row] = rows[row][column];
 }

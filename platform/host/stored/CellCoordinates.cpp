@@ -1,4 +1,4 @@
-#include "platform/host/stored/CellPlaces.h"
+#include "platform/host/stored/CellCoordinates.h"
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -21,14 +21,14 @@ void Unwrap(std::vector<double>& longitudes) {
   for (double& longitude : longitudes) longitude -= aside;
 }
 
-HRESULT CellPlaceReader::Degrees::Open(const String& path, const std::string& array) {
+HRESULT CellCoordinateReader::Degrees::Open(const String& path, const std::string& array) {
   RETURN_IF_FAILED(CubeFile::Open(path, {.array = array}, file));
   if (!SliceOf(*file, {path, array, {}}, slice)) return E_GEOLOCATION;
   isVector = file->Array(0).yAxis == file->Array(0).axisCount;
   return S_OK;
 }
 
-HRESULT CellPlaceReader::Degrees::Read(std::int32_t firstRow, std::int32_t rows, std::vector<double>& out) const {
+HRESULT CellCoordinateReader::Degrees::Read(std::int32_t firstRow, std::int32_t rows, std::vector<double>& out) const {
   const std::int32_t columns = file->Array(0).grid.columns;
   const auto block = PixelBlock::Create(columns, rows, 1, rstF64);
   RETURN_IF_FAILED(file->Read({&slice, 1}, 0, {0, firstRow, columns, rows}, 0, *block, 0, 0, 0));
@@ -39,16 +39,16 @@ HRESULT CellPlaceReader::Degrees::Read(std::int32_t firstRow, std::int32_t rows,
   return S_OK;
 }
 
-String WhyNoPlaces(const CubeArray& array) {
+String WhyNoCoordinates(const CubeArray& array) {
   const String name = FromUtf8(array.path.substr(array.path.rfind('/') + 1));
   if (array.movingCoordinates.empty()) return u"No array of the file has longitudes and latitudes for " + name + u".";
   return u"The cells of " + name + u" do not stay where they are: " + Join(array.movingCoordinates, u", ") +
          u" differ from slice to slice. Only grids that stay in place are shown.";
 }
 
-HRESULT CellPlaceReader::Open(const String& file, const CubeArray& array) {
+HRESULT CellCoordinateReader::Open(const String& file, const CubeArray& array) {
   if (array.longitudes.empty() || array.latitudes.empty())
-    return ChainError(E_GEOLOCATION, file, {}, WhyNoPlaces(array));
+    return ChainError(E_GEOLOCATION, file, {}, WhyNoCoordinates(array));
   m_columns = array.grid.columns;
   m_rows = array.grid.rows;
   m_longitudes.farthest = farthestLongitude;
@@ -56,22 +56,22 @@ HRESULT CellPlaceReader::Open(const String& file, const CubeArray& array) {
   RETURN_IF_FAILED(m_longitudes.Open(file, array.longitudes));
   RETURN_IF_FAILED(m_latitudes.Open(file, array.latitudes));
   const Grid &x = m_longitudes.file->Array(0).grid, &y = m_latitudes.file->Array(0).grid;
-  const bool fits = HasVectors()
+  const bool fits = HasAxisCoordinates()
                         ? x.columns == m_columns && y.columns == m_rows
                         : x.columns == m_columns && y.columns == m_columns && x.rows == m_rows && y.rows == m_rows;
-  return fits && m_latitudes.isVector == HasVectors() ? S_OK : E_GEOLOCATION;
+  return fits && m_latitudes.isVector == HasAxisCoordinates() ? S_OK : E_GEOLOCATION;
 }
 
-std::int32_t CellPlaceReader::RowsOfChunk() const {
-  if (HasVectors()) return 1;
+std::int32_t CellCoordinateReader::RowsOfChunk() const {
+  if (HasAxisCoordinates()) return 1;
   return std::max({m_longitudes.file->Array(0).blockHeight, m_latitudes.file->Array(0).blockHeight, 1});
 }
 
-HRESULT CellPlaceReader::Read(std::int32_t firstRow, std::int32_t rows, CellPlaces& out) const {
+HRESULT CellCoordinateReader::Read(std::int32_t firstRow, std::int32_t rows, CellCoordinates& out) const {
   out.columns = m_columns;
   out.rows = rows;
-  out.hasVectors = HasVectors();
-  if (!out.hasVectors) {
+  out.hasAxisCoordinates = HasAxisCoordinates();
+  if (!out.hasAxisCoordinates) {
     RETURN_IF_FAILED(m_longitudes.Read(firstRow, rows, out.longitudes));
     RETURN_IF_FAILED(m_latitudes.Read(firstRow, rows, out.latitudes));
     return S_OK;

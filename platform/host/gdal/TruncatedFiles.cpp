@@ -1,4 +1,4 @@
-#include "platform/host/gdal/CutFiles.h"
+#include "platform/host/gdal/TruncatedFiles.h"
 
 #include <gdal_priv.h>
 
@@ -20,7 +20,7 @@ std::uint64_t DecimalAt(const FileBytes& bytes, std::uint64_t place, std::size_t
 }
 
 // The superblock contains the end-of-file address, after two other addresses.
-bool IsCutHdf5(const FileBytes& bytes) {
+bool IsTruncatedHdf5(const FileBytes& bytes) {
   const std::string version = bytes.At(8, 1);
   if (version.empty()) return true;
   const std::uint64_t firstPlace = version[0] >= 2 ? 12 : version[0] == 1 ? 28 : 24;
@@ -117,7 +117,7 @@ class TileDirectory {
 
 // The header contains the number of blocks in the file. If channels are in files of their own or in tiles, these are
 // checked instead.
-bool IsCutPcidsk(const std::string& file, const FileBytes& bytes) {
+bool IsTruncatedPcidsk(const std::string& file, const FileBytes& bytes) {
   constexpr std::uint64_t block = 512, channelHeader = 1024;
   if (!bytes.At(360, 8).starts_with("FILE")) return DecimalAt(bytes, 16, 16) * block > bytes.Size();
   const std::uint64_t columns = DecimalAt(bytes, 384, 8), rows = DecimalAt(bytes, 392, 8);
@@ -175,7 +175,7 @@ template <std::size_t driver>
 GDALDataset* OpenWhole(GDALOpenInfo* info) {
   if (!GdalUse::IsOnThisThread()) return openPlainly[driver](info);  // called by the host
   std::unique_ptr<GDALDataset> dataset;
-  const bool isCut = IsCutShort(FileWithSize(*info));
+  const bool isCut = IsTruncated(FileWithSize(*info));
   if (!isCut) dataset.reset(openPlainly[driver](info));
   if (!isCut && (!dataset || !LacksPixels(*dataset))) return dataset.release();
   CPLError(CE_Failure, CPLE_FileIO, "The file is cut short.");
@@ -193,12 +193,12 @@ void GuardDrivers(std::index_sequence<drivers...>) {
 
 }  // namespace
 
-bool IsCutShort(const std::string& file) {
+bool IsTruncated(const std::string& file) {
   const FileBytes bytes(file);
   const std::string mark = bytes.At(0, markOfHdf5.size());
-  if (mark.starts_with(markOfNetcdf)) return IsCutNetcdf(file);
-  if (mark == markOfHdf5) return IsCutHdf5(bytes);
-  return mark == markOfPcidsk && IsCutPcidsk(file, bytes);
+  if (mark.starts_with(markOfNetcdf)) return IsTruncatedNetcdf(file);
+  if (mark == markOfHdf5) return IsTruncatedHdf5(bytes);
+  return mark == markOfPcidsk && IsTruncatedPcidsk(file, bytes);
 }
 
 String WhyUnreadable(const std::string& file) {
@@ -209,6 +209,6 @@ String WhyUnreadable(const std::string& file) {
   return u"It is a ZIP archive. Extract its files first: unzip '" + FromFileName(file) + u"'";
 }
 
-void GuardAgainstCutFiles() { GuardDrivers(std::make_index_sequence<guarded.size()>()); }
+void RefuseTruncatedFiles() { GuardDrivers(std::make_index_sequence<guarded.size()>()); }
 
 }  // namespace tovi
