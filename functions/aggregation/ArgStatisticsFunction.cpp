@@ -85,6 +85,8 @@ class ArgStatisticsFunction final : public RasterFunction {
   void DescribeValues(Binding& binding) const;
   bool GivesUndefinedClass() const;
   bool HasMeans() const;
+  void WarnOfAmbiguousTies(const Binding& binding) const;
+  void WarnOfSharedPositions(const Binding& binding) const;
   std::int64_t StackLength() const;
   rstPixelType OutputType() const;
   SeriesAxis AxisIn(const Input& input, const Request& request) const;
@@ -113,6 +115,8 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   binding.NameBands({u"Band_1"});  // it shows none of the input's wavelengths
   RETURN_IF_FAILED(binding.Describe(m_inputs.front(), output));
   DescribeValues(binding);
+  WarnOfAmbiguousTies(binding);
+  WarnOfSharedPositions(binding);
   return S_OK;
 }
 
@@ -125,6 +129,31 @@ void ArgStatisticsFunction::GiveValuesOf(const CubeDimension& dimension) {
            : m_isAlongTime ? String()
                            : dimension.properties.Text(c_name_MdInfo_Dimension_Unit);
   m_along = dimension;
+}
+
+// Warns if the code for ties is also a position, like 100 in a series of 120 days.
+void ArgStatisticsFunction::WarnOfAmbiguousTies(const Binding& binding) const {
+  const std::int32_t code = m_statistic.undefinedClass;
+  if (!GivesUndefinedClass() || m_givesDimensionValues || code >= StackLength()) return;
+  binding.Warn(
+      FormatString(u"%d is a position, and also the code for ties. UndefinedClass=-1 makes ties NoData.", code));
+}
+
+// Slices of several inputs share positions. Positions are then ambiguous if the inputs follow each other in time.
+void ArgStatisticsFunction::WarnOfSharedPositions(const Binding& binding) const {
+  const bool givesPositions = m_statistic.type <= toviArgMedian || m_statistic.type == toviOccurrence;
+  if (m_keepsSlices || !givesPositions) return;
+  std::vector<DimensionValue> periods;
+  for (const Input& input : m_inputs) {
+    const ComPtr<MultidimensionalInfo> slices = input.raster->Slices();
+    const CubeDimension* const times = slices ? slices->cube.variables.front().Find(c_name_StdTime) : nullptr;
+    if (times && times->values.size() > 1) periods.push_back({times->values.front().start, times->values.back().end});
+  }
+  const auto areApart = [](const DimensionValue& a, const DimensionValue& b) {
+    return a.end < b.start || b.end < a.start;
+  };
+  if (std::ranges::adjacent_find(periods, areApart) != periods.end())
+    binding.Warn(u"Positions count anew in each raster. Use Rasters='a.nc;b.nc' to read the files as one series.");
 }
 
 // Whether pixels may get the code for ties (UndefinedClass) among their results.

@@ -26,7 +26,7 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
   ARGUMENT(std::int32_t, UndefinedClass, .fallback = 100, .whenAbsent = S_OK,
            .help =
                u"The value of pixels where several positions tie, or where all values are NoData. A negative number "
-               u"makes them NoData. With 100 positions or more, set it to another number.")
+               u"makes them NoData.")
   ARGUMENT(double, MinValue, .fallback = noNumber, .whenAbsent = S_OK,
            .onlyWith = {u"ArgStatisticsType", {toviDuration, toviRangeCount}},
            .help = u"The lowest value of the range. Default: no limit.")

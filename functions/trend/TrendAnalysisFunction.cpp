@@ -175,7 +175,11 @@ HRESULT TrendAnalysisFunction::CheckModel(const Binding& binding, const CubeInfo
   if (!HasModel(m_parameters.regressionType)) return S_OK;
   for (const CubeVariable& variable : cube.variables) {
     const std::vector<double> positions = PositionsOf(*variable.Find(m_parameters.dimension));
-    if (TrendModel(m_parameters, positions).IsSolvable()) continue;
+    const TrendModel model(m_parameters, positions);
+    if (!(model.TellsWaves() && model.HoldsValues()) && model.IsSolvable())
+      binding.Warn(
+          u"The slices hardly determine this trend. Use a lower Order or another CycleLength for exact values.");
+    if (model.IsSolvable()) continue;
     return binding.Refuse(m_parameters.regressionType == toviTrendHarmonic ? Args::CycleLength.name : Args::Order.name,
                           E_INVALIDARG, u"The slices do not determine all terms of this trend.");
   }

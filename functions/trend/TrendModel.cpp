@@ -17,6 +17,7 @@ using PreciseMatrix = Eigen::Matrix<long double, Eigen::Dynamic, Eigen::Dynamic>
 // The part of a term that is linearly independent of those before it, relative to its size, must exceed rounding
 // errors.
 constexpr double leastOwnShare = 1e-10;
+constexpr double mostRoundingShare = 0.02;  // at worst; most errors are a hundredth of it
 constexpr double rounding = 32 * std::numeric_limits<double>::epsilon();
 
 // Scales positions to -1 to 1.
@@ -88,8 +89,18 @@ TrendModel::TrendModel(const TrendParameters& parameters, std::span<const double
   m_basis = (factors.householderQ() * PreciseMatrix::Identity(rows, columns)).cast<double>();
   m_isSolvable = (upper.diagonal().cwiseAbs().array() > leastOwnShare * std::sqrt(static_cast<double>(rows))).all();
   if (!m_isSolvable) return;
+  m_tellsWaves = parameters.regressionType != toviTrendHarmonic || (upper.diagonal().cwiseAbs().array() >= 1).all();
   const PreciseMatrix toScaled = upper.triangularView<Eigen::Upper>().solve(PreciseMatrix::Identity(columns, columns));
   m_toCoefficients = (Unscaled(parameters, scale) * toScaled).cast<double>();
+  m_holdsValues = parameters.regressionType != toviTrendPolynomial || RoundingShare() < mostRoundingShare;
+}
+
+// Returns the rounding errors of a polynomial's terms, relative to the values that it is fitted to.
+double TrendModel::RoundingShare() const {
+  double farthest = 0, sum = 0;
+  for (const double position : m_positions) farthest = std::max(farthest, std::fabs(position));
+  for (Index k = 0; k < Terms(); ++k) sum = sum * farthest + m_toCoefficients.row(k).norm();
+  return sum * std::sqrt(static_cast<double>(m_positions.size())) * std::numeric_limits<double>::epsilon();
 }
 
 double TrendModel::At(double position, const VectorXd& coefficients) const {

@@ -25,6 +25,10 @@ class TrendModel {
 
   // False if the positions do not determine all terms of the model.
   bool IsSolvable() const { return m_isSolvable; }
+  // False if the positions hardly determine a wave, which would then consist of errors.
+  bool TellsWaves() const { return m_tellsWaves; }
+  // False if the terms of a polynomial are so much larger than their sum that doubles lose too many of its digits.
+  bool HoldsValues() const { return m_holdsValues; }
   // A pixel becomes invalid if it has fewer values than the model has coefficients, or if its values do not determine
   // all terms. The p-value is NaN if there are as many values as coefficients.
   void Fit(const SeriesRun& run, const TrendFitOptions& options) const;
@@ -34,12 +38,13 @@ class TrendModel {
 
   Eigen::Index Terms() const { return m_basis.cols(); }
   double At(double position, const Eigen::VectorXd& coefficients) const;
+  double RoundingShare() const;
 
   TrendParameters m_parameters;
   std::vector<double> m_positions;
   Eigen::MatrixXd m_basis;           // a row for each position
   Eigen::MatrixXd m_toCoefficients;  // from the weights of the basis
-  bool m_isSolvable = false;
+  bool m_isSolvable = false, m_tellsWaves = false, m_holdsValues = false;
 };
 
 }  // namespace tovi

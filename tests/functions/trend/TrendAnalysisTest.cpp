@@ -197,6 +197,28 @@ TEST(TrendAnalysisTest, KnowsTheUnitsOfCycles) {
   }
 }
 
+// The waves are as long as the distance between slices, apart from the different lengths of months.
+TEST(TrendAnalysisTest, WarnsOfWavesThatSlicesHardlyResolve) {
+  const auto warnings = [](double cycleLength) {
+    const auto series = Series(Values(12, 1), {14, 45, 73, 104, 134, 165, 195, 226, 257, 287, 318, 348});
+    return WarningsOf(function,
+                      On(series, {{u"RegressionType", 1}, {u"CycleLength", cycleLength}, {u"CycleUnit", u"months"}}));
+  };
+  EXPECT_NE(warnings(1).find("hardly determine"), std::string::npos);
+  EXPECT_EQ(warnings(6), "");
+}
+
+// The powers of dates, which are far from 0, are much larger than their sum.
+TEST(TrendAnalysisTest, WarnsOfPolynomialsThatLoseTheirDigits) {
+  Times years;
+  for (int year = 0; year < 12; ++year) years.push_back(36526 + 365 * year);
+  const auto warnings = [&](std::int32_t order) {
+    return WarningsOf(function, On(Series(Values(12, 1), years), {{u"RegressionType", 2}, {u"Order", order}}));
+  };
+  EXPECT_EQ(warnings(3), "");
+  EXPECT_NE(warnings(10).find("lower Order"), std::string::npos);
+}
+
 TEST(TrendAnalysisTest, RefusesWhatItCannotFit) {
   const auto cube = MakeSpeckledCube(4);
   const Named wave{{u"RegressionType", 1}}, seasons{{u"RegressionType", 4}, {u"SeasonalPeriod", u"months"}};
