@@ -62,7 +62,7 @@ String WhyMisread(String expression, std::span<const String> names, const NamedR
       double number = 0;
       if (named == rasters.end() || !IsNumber(postfix[2 * i - 3 - input].text, &number)) continue;
       for (const ShownFacts& band : named->second->Facts())
-        if (band.noData && band.packing.value_or(Packing()).Unpack(*band.noData) == number)
+        if (band.noData == number)
           return FormatString(u"%s is NoData in %s, so no pixel equals it. isnull(%s) finds these pixels.",
                               NumberToText(number), named->first, named->first);
     }

@@ -214,7 +214,7 @@ HRESULT InterpolateIrregularDataFunction::OpenMask(const Binding& binding) {
     areas->get_ShapeType(&shapes);
   }
   if (Succeeded(result) && !area && shapes != toviGeometryPolygon)
-    return binding.Refuse(Args::MaskFC, E_INVALIDARG, needsPolygons);
+    return binding.Refuse(Args::MaskFC, E_INVALIDARG, WhyNoAreas(value));
   if (Succeeded(result) && area) result = ProjectShape(area, m_query.reference, m_area);
   return Failed(result) ? binding.Refuse(Args::MaskFC, result) : S_OK;
 }

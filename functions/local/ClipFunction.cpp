@@ -268,11 +268,12 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   m_type = Args::ClippingType(binding);
   if (m_clipping.raster) return S_OK;
   if (!area)
-    return asked && !given ? binding.Refuse(Args::Extent, E_INVALIDARG,
-                                            IsGeographic(reference)
-                                                ? u"It does not overlap the raster."
-                                                : u"It does not overlap the raster. Add EPSG:4326 if it is in degrees.")
-                           : binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, given ? needsPolygons : u"");
+    return asked && !given
+               ? binding.Refuse(Args::Extent, E_INVALIDARG,
+                                IsGeographic(reference)
+                                    ? u"It does not overlap the raster."
+                                    : u"It does not overlap the raster. Add EPSG:4326 if it is in degrees.")
+               : binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, given ? WhyNoAreas(written) : String());
   if (m_type == toviClippingOutside) binding.DefineKeyProperty(c_name_Footprint, Variant(area));
   return binding.Check(Args::ClippingGeometry, MakeFilter(area));
 }

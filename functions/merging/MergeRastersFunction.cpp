@@ -132,7 +132,7 @@ HRESULT MergeRastersFunction::TakeFootprints(Binding& binding) {
   for (std::size_t i = 0; i < std::min(footprints.size(), m_parts.size()); ++i) {
     if (!footprints[i]) continue;
     m_parts[i].footprint = UniteAreas(footprints[i]);
-    if (!m_parts[i].footprint) return binding.Refuse(Args::Footprints, E_INVALIDARG, needsPolygons);
+    if (!m_parts[i].footprint) return binding.Refuse(Args::Footprints, E_INVALIDARG, WhyNoAreas(given));
   }
   if (!footprints.empty()) binding.WarnOfCount(Args::Footprints, footprints.size(), m_parts.size());
   return S_OK;

@@ -93,9 +93,7 @@ HRESULT CellsOnGround::GridNearest(std::span<const SwathCells> cells, const Bloc
       const auto column = static_cast<std::int32_t>(i % static_cast<std::size_t>(width));
       const auto row = top + static_cast<std::int32_t>(i / static_cast<std::size_t>(width));
       if (column == 0 && IsCancelled()) return E_CANCELLED;
-      const WKSPoint centre = place.Centre(column, row);
-      if (!isBetween[i]) FindNear(centre, m_measures.widest / 2, near);
-      if (isBetween[i] || !near.empty()) values[i] = NearestTo(centre, near);
+      if (isBetween[i]) values[i] = NearestTo(place.Centre(column, row), near);
     }
     StoreRows(values, top, block);
     return S_OK;

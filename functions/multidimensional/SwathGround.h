@@ -13,8 +13,7 @@ class CellsOnGround {
  public:
   CellsOnGround(std::span<const SwathCells> cells, const SwathMeasures& measures);
 
-  // Gives each pixel the value of the nearest cell, or NoData if that cell has none. The outermost cells reach half the
-  // usual distance of neighbours beyond their centres.
+  // Gives each pixel between neighbouring cells the value of the nearest cell, or NoData if that cell has none.
   HRESULT GridNearest(std::span<const SwathCells> cells, const BlockPlace& place, PixelBlock& block) const;
   // Averages the cells within twice the usual distance of neighbours, weighted by 1 / distance².
   HRESULT GridInverseDistance(const BlockPlace& place, PixelBlock& block) const;

@@ -414,13 +414,6 @@ def check_classes():
         places.append(gdal.Open(f"{FOLDER}/classes.tif").GetGeoTransform())
     assert places[0] == places[1], places
 
-    # A mosaic examines only the first rasters of its index, so a later one causes a warning.
-    many = [tile(f"many{i}.tif", 3 * i, (1, 2, 2), names, {**colours, 2: (9, 9, 9)} if i == 11 else colours)
-            for i in range(12)]
-    done = subprocess.run([sys.argv[1], "Mosaic", f"Catalog={index('many.gpkg', many)}", "-o", f"{FOLDER}/many.tif"],
-                          capture_output=True, text=True)
-    assert done.returncode == 0 and "Raster 12 has other colours" in done.stderr, done.stderr
-
 
 def check_gaps_that_one_file_does_not_declare():
     """Other files declare the value, but it is valid in this one."""

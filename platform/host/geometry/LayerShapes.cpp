@@ -7,15 +7,42 @@
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/gdal/WritingFormats.h"
+#include "platform/host/geometry/PointColumns.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
+#include "platform/runtime/ShellText.h"
 
 namespace tovi {
 namespace {
 
 constexpr const char16_t* noShapes = u"It has no vector features.";
+
+constexpr const char16_t* needsAreas = u"It has only lines or points, but polygons are needed";
+
+// Says that a layer needs buffers, with the command that makes them. `shape` is an expression in SQL.
+String NeedsBuffers(TextView file, OGRLayer& layer, TextView shape, bool areDegrees) {
+  return needsAreas + FormatString(
+                          u", like buffers around them: ogr2ogr areas.gpkg %s -dialect sqlite -sql "
+                          u"\"SELECT ST_Buffer(%s, %s) FROM '%s'\"",
+                          QuoteForShell(file), shape, areDegrees ? u"0.0005" : u"50", FromUtf8(layer.GetName()));
+}
+
+// The same for points in columns, or only that there are no shapes.
+String WhyNoShapes(TextView file, OGRLayer& layer) {
+  OGRFeatureDefn& columns = *layer.GetLayerDefn();
+  const std::vector<String> names =
+      ListOf(columns.GetFieldCount(), [&](std::int32_t i) { return FromUtf8(columns.GetFieldDefn(i)->GetNameRef()); });
+  const std::optional<PointColumns> points = FindPointColumns(names);
+  if (!points) return noShapes;
+  const auto number = [&](int column) {
+    return FormatString(u"CAST(%s AS REAL)", names[static_cast<std::size_t>(column)]);
+  };
+  return NeedsBuffers(file, layer, FormatString(u"MakePoint(%s, %s)", number(points->x), number(points->y)),
+                      points->areDegrees) +
+         (points->areDegrees ? u" -a_srs EPSG:4326" : u"");
+}
 
 struct OpenedLayer {
   GDALDatasetUniquePtr file;
@@ -38,7 +65,7 @@ HRESULT OpenLayer(const String& path, OpenedLayer& out) {
   if (file) RETURN_IF_FAILED(FindOnlyLayer(*file, path, layer));
   if (!file && (file = open(whole.parent_path()))) layer = file->GetLayerByName(whole.filename().c_str());
   if (!layer || layer->GetGeomType() == wkbNone) {
-    if (layer) return ChainError(E_FAIL, path, {}, noShapes);
+    if (layer) return ChainError(E_FAIL, path, {}, WhyNoShapes(path, *layer));
     if (file && std::filesystem::is_regular_file(whole.parent_path())) return RefuseTable(*file, path);
     if (GDALIdentifyDriverEx(whole.c_str(), GDAL_OF_RASTER, nullptr, nullptr))
       return ChainError(E_FAIL, path, {},
@@ -46,6 +73,7 @@ HRESULT OpenLayer(const String& path, OpenedLayer& out) {
     std::error_code ignored;
     return ChainGdalError(path, std::filesystem::exists(whole, ignored) ? E_FAIL : E_FILE_NOT_FOUND);
   }
+
   OpenedFileLog::Note(*file);
   return S_OK;
 }
@@ -262,8 +290,32 @@ bool HasShapes(const String& path, bool areAreas) {
     if (shape && (!areAreas || shape->getDimension() > 1)) return true;
     hasOthers = hasOthers || shape;
   }
-  ChainError(E_FAIL, path, {}, hasOthers ? needsPolygons : noShapes);
+  ChainError(E_FAIL, path, {}, hasOthers ? WhyNoAreas(Variant(path)) : String(noShapes));
   return false;
+}
+
+// Whether all lines are closed, so that they can be converted to areas.
+static bool AreOutlines(OGRLayer& layer) {
+  bool areClosed = layer.GetFeatureCount() > 0;
+  for (const OGRFeatureUniquePtr& feature : layer) {
+    const std::unique_ptr<OGRGeometry> area(OGRGeometryFactory::forceTo(feature->StealGeometry(), wkbPolygon));
+    areClosed = areClosed && area && area->getDimension() == 2;
+  }
+  return areClosed;
+}
+
+String WhyNoAreas(const VARIANT& shapes) {
+  const GdalUse gdal;
+  const String path(shapes.vt == VT_BSTR ? View(shapes.bstrVal) : TextView());
+  OpenedLayer opened;
+  if (path.empty() || Failed(OpenLayer(path, opened))) return String(needsAreas) + u", like buffers around them.";
+  OGRLayer& layer = *opened.layer;
+  const String file = FromUtf8(opened.file->GetDescription());
+  if (AreOutlines(layer))
+    return needsAreas + FormatString(u": ogr2ogr -nlt POLYGON areas.gpkg %s", QuoteForShell(file));
+  const String column = FromUtf8(layer.GetGeometryColumn());
+  const bool areDegrees = layer.GetSpatialRef() && layer.GetSpatialRef()->IsGeographic();
+  return NeedsBuffers(file, layer, column.empty() ? u"geometry" : column, areDegrees);
 }
 
 }  // namespace tovi

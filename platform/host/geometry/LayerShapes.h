@@ -22,10 +22,8 @@ HRESULT OpenShapes(const String& path, ComPtr<IGeometry>& out);
 // Whether the file has a shape or, with `areAreas`, an area. Reads only up to the first one. If false, the error says
 // why.
 bool HasShapes(const String& path, bool areAreas = false);
-// The message for shapes without an area.
-inline constexpr const char16_t* needsPolygons =
-    u"It has no polygons. Buffers are: ogr2ogr areas.gpkg FILE -dialect sqlite -sql \"SELECT ST_Buffer(geometry, 50) "
-    u"FROM LAYER\"";
+// Explains that lines and points have no area. For a file, the text names the command that makes areas of them.
+String WhyNoAreas(const VARIANT& shapes);
 
 // Finds the extent of all shapes. Reads the outermost ones, because the extent stored in a file may be outdated.
 HRESULT FindExtent(OGRLayer& layer, WKSEnvelope& out);

@@ -132,7 +132,7 @@ String FileOfRaster(const Raster& raster, TextView otherwise) {
   BasicRasterDataset* const dataset = SourceOf(raster)->view.Dataset();
   const ComPtr<BasicFunction> function = dataset ? FunctionOfDataset(*dataset) : nullptr;
   const bool hasFile = dataset && (!function || function->Inputs().empty());
-  return String(hasFile ? TextView(dataset->About().path) : otherwise);
+  return hasFile && !dataset->About().path.empty() ? dataset->About().path : String(otherwise);
 }
 
 HRESULT SharePacking(const Binding& binding, const InputList<const Input>& inputs) {

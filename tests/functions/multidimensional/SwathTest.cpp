@@ -150,7 +150,7 @@ TEST_F(SwathTest, LargeSwathsGiveWhatAllTheirCellsWould) {
       const double row = (0.1 * (30 - y) + 0.04 * (x - 172)) / 0.0112;
       const bool isBetween = column >= 0 && column <= columns - 1 && row >= 0 && row <= rows - 1;
       const auto& pixel = pixels[static_cast<std::size_t>(i)];
-      ASSERT_EQ(pixel.has_value(), method == Nearest ? isBetween || nearest < usual / 2 : weights > 0) << x << " " << y;
+      ASSERT_EQ(pixel.has_value(), method == Nearest ? isBetween : weights > 0) << x << " " << y;
       if (!pixel) continue;
       ++found;
       ASSERT_NEAR(*pixel, method == Nearest ? ofNearest : sum / weights, 1e-5) << x << " " << y;

@@ -116,7 +116,7 @@ TEST(ConvolutionTest, WarnsOfEdgesThatExceedTheType) {
   EXPECT_EQ(warnings(rstU8, toviKernelSobelEast, rstS16), "");
   EXPECT_EQ(warnings(rstF32, toviKernelSobelEast), "");
   EXPECT_EQ(warnings(rstU8, toviKernelBinomial5x5), "");
-  EXPECT_EQ(warnings(rstU8, toviKernelSharpen), "");
+  EXPECT_NE(warnings(rstU8, toviKernelSharpen).find("below 0 and above 255"), std::string::npos);
 }
 
 TEST(ConvolutionTest, SaysWhenItDoesNothing) {
