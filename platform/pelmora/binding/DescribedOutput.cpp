@@ -4,6 +4,7 @@
 #include "platform/host/multidimensional/SourceTime.h"
 #include "platform/host/pixels/Store.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/Directions.h"
 
 namespace tovi {
