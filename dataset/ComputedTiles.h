@@ -18,8 +18,8 @@ class ComputedTiles {
   // that need the same tiles share the work.
   HRESULT Read(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size, PixelBlock& out,
                Compute compute) const;
-  // The same for tiles with series of `seriesLength` values, of which the block gets some slices. Missing values are
-  // marked as `view` states.
+  // The same for tiles with series of `seriesLength` values, of which the block gets some slices. Missing values get
+  // the NoData value of `view`.
   HRESULT ReadSlices(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size,
                      std::int32_t seriesLength, std::span<const Slice> slices, const RasterView& view, PixelBlock& out,
                      Compute compute) const;

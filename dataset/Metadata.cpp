@@ -92,11 +92,11 @@ static HRESULT DescribeFunction(IMetadataDocument& document, IRasterFunction& fu
 HRESULT FunctionRasterDataset::Describe(IMetadataDocument& document) {
   document.Delete(functionsPath);
   document.Delete(propertiesPath);
-  // Properties that are objects have no text, so they are left out.
+  // SetValue fails for objects, which have no text. These are left out.
   for (const auto& [name, value] : Listed([&](auto n, auto v) { return GetAllProperties(n, v); }))
     document.SetValue(FormatString(u"%s/%s", propertiesPath, XmlName(name)).c_str(), value);
   return ForeachDatasetName(Identity(), {.beforeOperate = [&](IUnknown* object) -> HRESULT {
-                              FunctionParts parts;  // the parts of a raster are those of its dataset, which comes next
+                              FunctionParts parts;  // a raster is skipped: its dataset comes next
                               if (Query<Raster>(object) || !GetFunctionParts(object, parts) || !parts.function)
                                 return S_OK;
                               return DescribeFunction(document, *parts.function, parts.arguments);

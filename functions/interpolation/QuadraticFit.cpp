@@ -36,6 +36,7 @@ int PeriodOf(double time, std::span<const Period> periods) {
   const auto later = std::lower_bound(periods.begin(), periods.end(), time,
                                       [](const Period& period, double t) { return period.start < t; });
   const auto position = static_cast<int>(later - periods.begin());
+  // A time at the very start of the first period belongs to it.
   return position == 0 && later != periods.end() && later->start == time ? 0 : position - 1;
 }
 
@@ -56,24 +57,24 @@ bool FitPeriods(std::span<const CellSample> samples, std::span<const Period> per
   const Eigen::Matrix<double, terms, 1> coefficients = design.colPivHouseholderQr().solve(values);
   const Eigen::VectorXd residuals = design * coefficients - values;
 
-  std::vector<double> samplesOf(periods.size()), squaresOf(periods.size());
+  std::vector<double> sampleCounts(periods.size()), squaredErrors(periods.size());
   for (Eigen::Index i = 0; i < count; ++i) {
     const int period = PeriodOf(samples[static_cast<std::size_t>(i)].time, periods);
     if (period < 0) continue;
-    ++samplesOf[static_cast<std::size_t>(period)];
-    squaresOf[static_cast<std::size_t>(period)] += residuals[i] * residuals[i];
+    ++sampleCounts[static_cast<std::size_t>(period)];
+    squaredErrors[static_cast<std::size_t>(period)] += residuals[i] * residuals[i];
   }
-  const auto filled = static_cast<double>(std::ranges::count_if(samplesOf, [](double n) { return n > 0; }));
+  const auto filled = static_cast<double>(std::ranges::count_if(sampleCounts, [](double n) { return n > 0; }));
   out.assign(periods.size() * quadraticBands, noData);
   for (std::size_t i = 0; i < periods.size(); ++i) {
-    if (!(samplesOf[i] > 0)) continue;
+    if (!(sampleCounts[i] > 0)) continue;
     const double middle = scale((periods[i].start + periods[i].end) / 2);
     double* const numbers = &out[i * quadraticBands];
     numbers[quadraticValue] = TermsOf(middle, 0.5, 0.5).dot(coefficients);
-    numbers[quadraticSamples] = samplesOf[i];
+    numbers[quadraticSamples] = sampleCounts[i];
     numbers[quadraticPeriods] = filled;
     numbers[quadraticResolution] = scale.length / filled;
-    numbers[quadraticError] = std::sqrt(squaresOf[i] / samplesOf[i]);
+    numbers[quadraticError] = std::sqrt(squaredErrors[i] / sampleCounts[i]);
   }
   return true;
 }

@@ -7,13 +7,13 @@
 
 namespace tovi {
 
-// Marks a file that has all of these facts as items. Other facts in a product's document beside it are no longer true
-// for its pixels.
+// Marks a file that states its facts itself. A product's metadata file beside it is not valid for its pixels, and is
+// not read.
 inline constexpr const char* pixelFactsItem = "PIXEL_FACTS";
 
 void WritePixelFacts(const Raster& raster, GDALDataset& file);
-// The same facts for formats whose bands have no metadata items: those of the raster, and lists with one value for each
-// band, if all bands have one. They include scale, offset and unit.
+// The same facts for formats whose bands have no metadata items: those of the raster, and a list for each fact of the
+// bands. Lists of numbers exist only if all bands have one. They include scale, offset and unit.
 NamedValues PixelFactsOf(const Raster& raster);
 std::vector<std::pair<String, std::vector<Variant>>> PixelFactsOfBands(const Raster& raster);
 bool IsPixelFactOfBand(TextView name);

@@ -72,14 +72,14 @@ struct IFilterIdentifiers : Interface<> {
   virtual HRESULT putref_IdentifierSet(IIdentifierSet* identifiers) = 0;
 };
 
-// Options that a search ignores: "_order_by", the fields by which a catalog sorts its items, and "_ascending".
+// The order of a catalog's items: "_order_by", the fields to sort by, and "_ascending". Other tables ignore it.
 struct IFilterOptions : Interface<> {
   static constexpr GUID iid = "4A04EFE3-7383-48C4-AF08-E0A359A327CD"_guid;
   virtual HRESULT get_Options(IPropertySet** out) = 0;  // null when there are none
   virtual HRESULT putref_Options(IPropertySet* options) = 0;
 };
 
-// The filter for all searches. Without a geometry, it does not have the interface ISpatialQueryFilter.
+// The filter for all searches. It has the interface ISpatialQueryFilter only if it was created as spatial.
 class QueryFilter final : public Persisted<ISpatialQueryFilter, IFilterIdentifiers, IFilterOptions, IClone> {
  public:
   static constexpr GUID iid = "B7AF9852-669D-4496-9041-C2AFD5598265"_guid;

@@ -40,7 +40,7 @@ using Histogram = std::vector<Tally>;
 struct Census {
   std::int32_t maximumColours;
   Histogram histogram = Histogram(cellCount);
-  // The first distinct colours, up to one more than the maximum, which shows that there are too many.
+  // Distinct colours, in order of appearance. Collecting stops when there is one more than the maximum.
   std::unordered_map<ColourEntry, std::int32_t> indices = {};
 
   bool HasTooMany() const { return std::ssize(indices) > maximumColours; }
@@ -190,8 +190,8 @@ std::int32_t CColormapGenerator::GetColorIndex(ColourEntry colour) const {
 
 std::int32_t CColormapGenerator::GetNearestIndex(ColourEntry colour) const {
   const std::int32_t index = GetColorIndex(colour);
-  const bool hasPlace = IsExact() ? m_palette[static_cast<std::size_t>(index)] == colour : index >= 0;
-  if (hasPlace || m_palette.empty()) return index;
+  const bool isIndexed = IsExact() ? m_palette[static_cast<std::size_t>(index)] == colour : index >= 0;
+  if (isIndexed || m_palette.empty()) return index;
   const auto distance = [&](ColourEntry entry) { return SquaredDistance(entry, colour); };
   return static_cast<std::int32_t>(std::ranges::min_element(m_palette, {}, distance) - m_palette.begin());
 }
