@@ -19,7 +19,7 @@ bool IsBlank(const VARIANT& value) {
 // Returns a value as it is stored: objects without their holder, and trimmed texts.
 Variant Normalised(const VARIANT& value) {
   if (value.vt == VT_BSTR) return Trim(View(value.bstrVal));
-  return ObjectOf<IObjectHolder>(value) ? Variant(TakeOut(value.punkVal)) : Variant(value);
+  return ObjectOf<IObjectHolder>(value) ? Variant(ObjectInHolder(value.punkVal)) : Variant(value);
 }
 
 class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, IClone> {

@@ -93,7 +93,7 @@ void RasterFunctionTemplate::PersistChain(Archive& archive) {
   // In JSON, a variable instead of arguments only wraps its object.
   if (archive.form == Archive::Json && arguments.Query<IRasterFunctionVariable>())
     if (const auto carried = ObjectOf<IUnknown>(Dereference(Variant(arguments)))) arguments = carried;
-  PutFunctionAndArguments(function, TakeOut(arguments));
+  PutFunctionAndArguments(function, ObjectInHolder(arguments));
 }
 
 HRESULT RasterFunctionTemplate::Save(IStream* stream, bool) {

@@ -89,7 +89,7 @@ HRESULT ClassifyFunction::ReadDefinition(const Binding& binding) {
   if (!definition) return binding.Refuse(source, E_NO_DEFINITION, fault);
   if (Failed(ReadClassifierDefinition(definition, m_definition, fault)))
     return binding.Refuse(source, E_DEFINITION, fault);
-  m_definition.source = Args::HolderAndFile(binding);
+  m_definition.source = Args::HolderAndPath(binding);
   return S_OK;
 }
 

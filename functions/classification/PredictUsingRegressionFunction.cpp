@@ -173,7 +173,7 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
   if (!json) return binding.Refuse(Args::Holder(binding), E_NO_DEFINITION, fault);
   if (Failed(ParseRegressionDefinition(json, m_definition, fault)))
     return binding.Refuse(Args::Holder(binding), E_DEFINITION, fault);
-  m_definition.source = Args::HolderAndFile(binding);
+  m_definition.source = Args::HolderAndPath(binding);
   std::size_t likeOutput = 0;
   RETURN_IF_FAILED(MatchInputs(binding, likeOutput));
   RETURN_IF_FAILED(TakeLearntPacking(binding, m_definition.packing, m_inputs));

@@ -35,7 +35,7 @@ HRESULT RemapFunctionArguments::get_Geometries(IGeometryArray** out) {
     Variant value = Geometries.Value(*this);
     if (const auto own = ObjectOf<IGeometryArray>(value)) return HandOut(own, out);
     std::vector<ComPtr<IGeometry>> geometries;
-    RETURN_IF_FAILED(ReadGeometries(LooseElementsOf(value), geometries));
+    RETURN_IF_FAILED(ReadGeometries(ElementsOfAnyList(value), geometries));
     if (geometries.empty()) return S_FALSE;
     return HandOut(ComPtr<IGeometryArray>(Make<TypedList<IGeometryArray>>(geometries)), out);
   });

@@ -162,7 +162,7 @@ HRESULT PythonAdapterFunctionArguments::FromJSON(IJSONObject* json, IRasterFunct
     String module;
     if (TryGet(json, PythonModule, module) && !module.starts_with(u'$')) {
       String path;
-      RETURN_IF_FAILED(GetAbsoluteModulePath(FindData(module), true, path));
+      RETURN_IF_FAILED(GetAbsoluteModulePath(ResolveDataPath(module), true, path));
       RETURN_IF_FAILED(put_PythonModule(path.c_str()));
     } else if (module.starts_with(View(c_value_PAF_HomePrefix))) {
       RETURN_IF_FAILED(put_PythonModule(module.c_str()));

@@ -130,7 +130,7 @@ class Recasting {
       found = true;
     };
     if (const auto arguments = member.Query<BasicFunctionArguments>()) {
-      FixPlaces(*arguments);
+      FixOutputPaths(*arguments);
       for (const String& name : ElementsOf(Ask(arguments, &BasicFunctionArguments::get_Names)))
         replace(arguments->Value(name), [&](const auto& chain) { arguments->PutValue(name.c_str(), Variant(chain)); });
     } else if (const auto variable = member.Query<IRasterFunctionVariable2>()) {

@@ -139,7 +139,8 @@ std::string Described(const Variant& value) {
   }
   // In a record set's JSON, a cell without a value is null whatever format the set was read from.
   if (ObjectOf<IRecordSet>(value)) return JSONOf(value.punkVal);
-  if (const auto object = ObjectOf<IUnknown>(value)) return Saved(TakeOut(object));  // a name is wrapped in a holder
+  if (const auto object = ObjectOf<IUnknown>(value))
+    return Saved(ObjectInHolder(object));  // a name is wrapped in a holder
   return "nothing";
 }
 

@@ -12,9 +12,10 @@
 
 namespace tovi {
 
-// Whether the converter adds this member to objects.
-static bool IsMark(TextView member) { return member == u"type" || member == u"_object_id"; }
+// Whether the JSON converter adds this member to each object. It is not an argument.
+static bool IsAddedByConverter(TextView member) { return member == u"type" || member == u"_object_id"; }
 
+// Whether the value stands for the raster to which the function is applied.
 static bool IsPlaceholder(const VARIANT& value) {
   return value.vt == VT_BSTR && (View(value.bstrVal) == u"$" || View(value.bstrVal) == u"$$");
 }
@@ -22,8 +23,8 @@ static bool IsPlaceholder(const VARIANT& value) {
 // "$Name" refers to a variable, for any argument.
 static TextView VariableNameOf(const VARIANT& value) {
   const TextView text = value.vt == VT_BSTR ? View(value.bstrVal) : TextView();
-  const auto begins = [](char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z') || c == u'_'; };
-  return text.size() > 1 && text[0] == u'$' && begins(text[1]) ? text.substr(1) : TextView();
+  const auto isNameStart = [](char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z') || c == u'_'; };
+  return text.size() > 1 && text[0] == u'$' && isNameStart(text[1]) ? text.substr(1) : TextView();
 }
 
 static HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Variant& out) {
@@ -54,7 +55,7 @@ HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mappe
     return S_OK;
   }
   if (json.vt == VT_BSTR) {
-    out = FindData(View(json.bstrVal));
+    out = ResolveDataPath(View(json.bstrVal));
     return S_OK;
   }
   if (const auto array = ObjectOf<IJSONArray>(json)) {
@@ -96,8 +97,8 @@ static bool IsBlank(const VARIANT& json) {
   return json.vt == VT_BSTR && Trim(View(json.bstrVal)).empty();
 }
 
-// "@Field.Name" and "$$" refer to the row of a catalog.
-static bool StandsForValue(const VARIANT& json) {
+// Whether the text is a reference to the row of a catalog, like "@Field.Name" or "$$".
+static bool IsCatalogReference(const VARIANT& json) {
   return json.vt == VT_BSTR && View(json.bstrVal).find_first_of(u"@$") == 0;
 }
 
@@ -108,15 +109,16 @@ static bool IsHolder(const VARIANT& json) {
   return EqualNoCase(type, u"RasterFunctionVariable") || EqualNoCase(type, u"Scalar");
 }
 
-// Programs also write the default, even if it is not a valid choice or out of range, and 0 or -1 if nothing was chosen.
-static bool StandsForNone(const ArgumentRow& row, const VARIANT& json) {
+// Whether the number means that the argument was not set. Programs also write the default, even if it is not a valid
+// choice or out of range, and 0 or -1 if nothing was chosen.
+static bool MeansUnset(const ArgumentRow& row, const VARIANT& json) {
   double number = 0;
   if (!TakesNumber(row) || !JSONTo(json, number)) return false;
   return number == row.fallback || (!row.choices.empty() && (number == 0 || number == -1));
 }
 
-// Reads an object of a class that users do not write for this argument, like an open table instead of shapes. Empty if
-// the JSON is not an object of a class, and for arguments with numbers or texts.
+// Reads an object of another class than the one that users write for this argument, like an open table instead of
+// shapes. Empty if the JSON is not an object of a class, and for arguments with numbers or texts.
 static Variant ReadObjectOfClass(const ArgumentRow& row, const VARIANT& json) {
   constexpr ArgumentKind plainKinds[] = {ArgumentKind::Boolean, ArgumentKind::Text, ArgumentKind::DoubleArray,
                                          ArgumentKind::LongArray, ArgumentKind::StringArray};
@@ -149,7 +151,7 @@ static HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& 
   if (IsHolder(json)) return ReadHolder(owner, row, json, mapper, out);
   const bool isRaster = TakesRasters(row) && ObjectOf<IUnknown>(json);  // {} is no raster, and [] is an empty list
   const bool isBlank = IsBlank(json) && !isRaster;
-  if (json.vt == VT_NULL || StandsForValue(json) || (isBlank && json.vt == VT_BSTR)) {
+  if (json.vt == VT_NULL || IsCatalogReference(json) || (isBlank && json.vt == VT_BSTR)) {
     out = ValueFromJSON(json);
     return S_OK;
   }
@@ -158,10 +160,10 @@ static HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& 
   if (Failed(result)) ClearErrors();
   if (result != S_OK) out = ReadObjectOfClass(row, json);
   if (IsEmpty(out)) {
-    if (!isBlank && !StandsForNone(row, json)) return ChainError(E_INVALIDARG, owner, row.name, Refusal(row, json));
+    if (!isBlank && !MeansUnset(row, json)) return ChainError(E_INVALIDARG, owner, row.name, Refusal(row, json));
     out = json;
   }
-  // Texts are kept, because some functions count bands in texts from 1.
+  // Lists in texts stay texts, because some functions count the bands in them from 1, and those in other lists from 0.
   const bool isNumberList = row.kind == ArgumentKind::LongArray || row.kind == ArgumentKind::DoubleArray;
   if (isNumberList && json.vt == VT_BSTR) out = json;
   return S_OK;
@@ -197,7 +199,7 @@ HRESULT BasicFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTempl
   if (!json) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     for (const ArgumentRow& row : m_about.rows) RETURN_IF_FAILED(UpdateFromJSON(row.name, json, mapper));
-    KeepPlacesNear(*this);
+    RestrictOutputPaths(*this);
     return S_OK;
   });
 }
@@ -241,7 +243,7 @@ HRESULT BasicFunctionArguments::Load(IStream* stream) {
     for (const auto& [name, value] : NamedValues(read))
       if (const Variant text = TextOfPlace(value); text.vt != value.vt) read.Put(name, text);
     m_values.Replace(std::move(read));
-    KeepPlacesNear(*this);
+    RestrictOutputPaths(*this);
     return S_OK;
   });
 }
@@ -259,7 +261,7 @@ HRESULT BasicFunctionArguments::Deserialize(IXMLSerializeData* data) {
     NamedValues read = m_values.Now();
     RETURN_IF_FAILED(read.Deserialize(data));
     m_values.Replace(std::move(read));
-    KeepPlacesNear(*this);
+    RestrictOutputPaths(*this);
     return S_OK;
   });
 }
@@ -285,7 +287,7 @@ HRESULT BasicFunctionArguments::DeserializeJSONObject(IPropertySet*, IJSONObject
   return Guard([&]() -> HRESULT {
     const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
     for (const auto& [member, written] : MembersOf(json)) {
-      if (IsMark(member) || member.empty()) continue;
+      if (IsAddedByConverter(member) || member.empty()) continue;
       String name = member;
       for (const ArgumentRow& known : m_about.rows)
         if (known.jsonName && name == known.jsonName) name = known.name;
@@ -299,7 +301,7 @@ HRESULT BasicFunctionArguments::DeserializeJSONObject(IPropertySet*, IJSONObject
       else value = ValueFromJSON(written);
       m_values.Put(name, std::move(value));
     }
-    KeepPlacesNear(*this);
+    RestrictOutputPaths(*this);
     return S_OK;
   });
 }

@@ -18,7 +18,7 @@
 namespace tovi {
 namespace {
 
-// All readers below return an empty value if the argument does not accept what is written.
+// All `Read…` functions below return an empty value if the argument does not accept what the user has written.
 
 TextView TextIn(const VARIANT& value) { return value.vt == VT_BSTR ? View(value.bstrVal) : TextView(); }
 
@@ -42,7 +42,7 @@ Variant ParsedJson(const VARIANT& written) {
 // A text with invalid JSON is not a path.
 Variant PathIn(const VARIANT& value) {
   const TextView text = TextIn(value);
-  return text.empty() || (LooksLikeJson(Trim(text)) && !FileExists(text)) ? Variant() : Variant(FindData(text));
+  return text.empty() || (LooksLikeJson(Trim(text)) && !FileExists(text)) ? Variant() : Variant(ResolveDataPath(text));
 }
 
 // ---- numbers and texts
@@ -103,13 +103,13 @@ Variant ReadText(const ArgumentRow& row, const VARIANT& written) {
 }
 
 // Whether a number is missing, as in "1,,2". Otherwise the following ones would move to its position.
-bool LacksElement(TextView text) {
-  bool awaitsOne = false;
+bool HasMissingNumber(TextView text) {
+  bool awaitsNumber = false;
   for (const char16_t c : text) {
-    const bool isMark = c == u',' || c == u';';
-    if (isMark && awaitsOne) return true;
-    if (isMark) awaitsOne = true;
-    else if (c != u' ') awaitsOne = false;
+    const bool isSeparator = c == u',' || c == u';';
+    if (isSeparator && awaitsNumber) return true;
+    if (isSeparator) awaitsNumber = true;
+    else if (c != u' ') awaitsNumber = false;
   }
   return false;
 }
@@ -118,7 +118,7 @@ bool LacksElement(TextView text) {
 // spreadsheet are separated by tabs.
 Variant NumbersInText(ArgumentKind kind, String text) {
   std::ranges::replace(text, u'\t', u' ');
-  if (LacksElement(text)) return {};
+  if (HasMissingNumber(text)) return {};
   std::erase(text, u'"');
   const std::vector<double> numbers = NumbersOf(Variant(text));
   const bool isEmptyList = Split(text, u",; []").empty();
@@ -240,7 +240,7 @@ Variant ReadShape(const VARIANT& written) {
     return geometry ? Variant(geometry) : Variant();
   }
   const std::vector<Variant> elements = ElementsOf(ObjectOf<IJSONArray>(value));
-  const auto isShape = [](const Variant& one) { return one.vt == VT_NULL || !IsEmpty(ReadShape(one)); };
+  const auto isShape = [](const Variant& each) { return each.vt == VT_NULL || !IsEmpty(ReadShape(each)); };
   const bool areShapes = std::ranges::all_of(elements, isShape);
   return ObjectOf<IJSONArray>(value) && areShapes ? value : Variant();
 }
@@ -258,8 +258,9 @@ Variant ReadReference(const VARIANT& written) {
 
 // ---- rasters, tables, colours
 
-// If a function inside the value has described an error, returns the result, else S_FALSE.
-HRESULT WhyNot(HRESULT result) { return ErrorText().empty() ? S_FALSE : result; }
+// For a value that cannot be read: returns the failure if a function inside the value has described it, otherwise
+// S_FALSE.
+HRESULT ResultIfDescribed(HRESULT result) { return ErrorText().empty() ? S_FALSE : result; }
 
 HRESULT ReadRaster(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper,
                    Variant& out) {
@@ -272,7 +273,7 @@ HRESULT ReadRaster(const ArgumentRow& row, const VARIANT& written, IRasterFuncti
     return IsEmpty(out) ? S_FALSE : S_OK;
   }
   const HRESULT result = GetRasterValue(value, mapper, row.acceptsNumbers, out);
-  return Failed(result) ? WhyNot(result) : S_OK;
+  return Failed(result) ? ResultIfDescribed(result) : S_OK;
 }
 
 // Replaces patterns in a list by their files, unless these form a single raster.
@@ -288,13 +289,14 @@ ComPtr<IJSONArray> ExpandPatterns(std::span<const Variant> elements) {
 }
 
 // Whether the argument also accepts a single raster with all slices instead of a list.
-bool TakesOne(const ArgumentRow& row) { return row.alias && TextView(row.alias) == u"Raster"; }
+bool AcceptsSingleRaster(const ArgumentRow& row) { return row.alias && TextView(row.alias) == u"Raster"; }
 
 // Whether a pattern refers to one raster with the slices of all its files. Files that do not follow each other, like
 // models for the same days, stay separate rasters. So do those with different variables or cells, because the function
-// combines them. If the list cannot also be called "Raster", images with one date each stay separate, too.
-bool IsOneSeries(const ArgumentRow& row, TextView path, bool ofMoments = false) {
-  const bool takesOne = TakesOne(row);
+// combines them. Images with one date each stay separate, too, if the argument only accepts a list. With
+// `onlySingleTimes`, each file must have a single time.
+bool IsOneSeries(const ArgumentRow& row, TextView path, bool onlySingleTimes = false) {
+  const bool takesOne = AcceptsSingleRaster(row);
   const std::vector<String> files = FilesOfList(String(path));
   std::vector<ComPtr<MultidimensionalInfo>> infos;
   std::vector<const CubeInfo*> cubes;
@@ -304,20 +306,20 @@ bool IsOneSeries(const ArgumentRow& row, TextView path, bool ofMoments = false) 
     if (Failed(OpenRaster(Variant(file), part)) || !infos.emplace_back(part->Slices())) return false;
     cubes.push_back(&infos.back()->cube);
     if (!takesOne && part->SliceCount() < 2) return false;
-    const Grid &own = part->view.grid, &all = joined->view.grid;
-    return own.columns == all.columns && own.rows == all.rows && HaveCommonCells(own, all) &&
-           std::fabs(own.extent.xmin - all.extent.xmin) < all.CellWidth() / 2 &&
-           std::fabs(own.extent.ymax - all.extent.ymax) < all.CellHeight() / 2;
+    const Grid &partGrid = part->view.grid, &whole = joined->view.grid;
+    return partGrid.columns == whole.columns && partGrid.rows == whole.rows && HaveCommonCells(partGrid, whole) &&
+           std::fabs(partGrid.extent.xmin - whole.extent.xmin) < whole.CellWidth() / 2 &&
+           std::fabs(partGrid.extent.ymax - whole.extent.ymax) < whole.CellHeight() / 2;
   };
   // Files with a single time may have no time dimension until they are joined.
-  const auto areMoments = [&] {
+  const auto haveSingleTimes = [&] {
     const CubeDimension* const times = joined->Slices()->cube.variables[0].Find(c_name_StdTime);
     return times && times->values.size() == files.size() &&
            std::ranges::none_of(cubes, [](const CubeInfo* cube) { return cube->variables[0].Find(c_name_StdTime); });
   };
   const bool isSeries = files.size() > 1 && Succeeded(OpenRaster(Variant(path), joined)) && joined->Slices() &&
                         joined->Slices()->cube.variables.size() == 1 && std::ranges::all_of(files, isPart) &&
-                        ((!ofMoments && AreOneSeries(cubes, PTRDIFF_MAX)) || areMoments());
+                        ((!onlySingleTimes && AreOneSeries(cubes, PTRDIFF_MAX)) || haveSingleTimes());
   if (!isSeries) ClearErrors();
   return isSeries;
 }
@@ -334,9 +336,9 @@ std::vector<String> RastersAt(const ArgumentRow& row, TextView path) {
   if (files.empty() && !FileExists(path)) files = Split(path, u";");  // other formats, without slices to join
   const bool areMaps = path.find(u';') != TextView::npos && !files.empty() && std::ranges::all_of(files, isMap);
   ComPtr<Raster> joined;
-  const bool isOne = !areMaps || Succeeded(OpenRaster(Variant(path), joined));
+  const bool canBeJoined = !areMaps || Succeeded(OpenRaster(Variant(path), joined));
   ClearErrors();
-  return isOne ? FindRasters(path) : files;
+  return canBeJoined ? FindRasters(path) : files;
 }
 
 // A single raster is also accepted as a list.
@@ -348,7 +350,7 @@ HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunct
   const bool areTexts = std::ranges::all_of(elements, [](const Variant& each) { return each.vt == VT_BSTR; });
   if (elements.size() == 1 && areTexts) value = elements.front();
   // Files with a single time each are one series, in both forms of a list.
-  if (elements.size() > 1 && areTexts && TakesOne(row))
+  if (elements.size() > 1 && areTexts && AcceptsSingleRaster(row))
     if (const String files = Join(elements, u";", [](const Variant& file) { return To<String>(PathIn(file)); });
         IsOneSeries(row, files, true))
       value = Variant(files);
@@ -363,7 +365,7 @@ HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunct
     listed = ExpandPatterns(elements);
   }
   const HRESULT result = GetRasterValue(listed, mapper, false, out);
-  if (Failed(result)) return WhyNot(result);
+  if (Failed(result)) return ResultIfDescribed(result);
   if (ObjectOf<IArray>(out)) return S_OK;
   const auto list = Create<IArray>(CLSID_ArgumentArray);
   if (!list) return REGDB_E_CLASSNOTREG;
@@ -402,7 +404,7 @@ HRESULT ReadColours(const ArgumentRow& row, const VARIANT& written, Variant& out
   out = ReadListed(row, written);
   if (!IsEmpty(out)) return S_OK;
   ComPtr<IRasterColormap> colormap;
-  const String path = FindData(TextIn(written));
+  const String path = ResolveDataPath(TextIn(written));
   const Variant json = ParsedJson(written);
   if (FileExists(path)) RETURN_IF_FAILED(LoadColormap(path, colormap));
   else if (const auto list = ObjectOf<IJSONArray>(json)) RETURN_IF_FAILED(ToRasterColormap(list, colormap));
@@ -556,7 +558,7 @@ String ExpectedText(const ArgumentRow& row) {
 }
 
 // Returns the accepted names as an addition to the other forms of an object.
-String OrItsNames(const ArgumentRow& row) { return row.texts.empty() ? String() : u", or " + ExpectedText(row); }
+String AlternativeNames(const ArgumentRow& row) { return row.texts.empty() ? String() : u", or " + ExpectedText(row); }
 
 // Examples of how users write objects of the library's classes.
 constexpr struct {
@@ -592,7 +594,7 @@ String ExpectedNumber(const ArgumentRow& row) {
 }
 
 // Returns the most similar name that the argument can have; empty if there is none.
-String MeantBy(const ArgumentRow& row, const String& written) {
+String MostSimilarName(const ArgumentRow& row, const String& written) {
   std::vector<String> names(row.texts.begin(), row.texts.end());
   for (const Choice& choice : row.choices) names.emplace_back(choice.name);
   return MostSimilar(written, names);
@@ -674,7 +676,7 @@ String DefaultOf(const ArgumentRow& row) {
   if (!TakesNumber(row) && !HasDefaultNumbers(row)) return {};
   for (const Choice& choice : row.choices)
     if (choice.value == row.fallback) return choice.name;
-  // If users may not write the default, it means "not given". The same applies to the largest number.
+  // A default that users may not write means "not given". The same applies to the largest number.
   constexpr auto largest = std::numeric_limits<double>::max();
   const bool isNumber = std::abs(row.fallback) != largest && row.fallback != std::numeric_limits<std::int32_t>::max() &&
                         row.fallback != std::numeric_limits<std::int32_t>::min();
@@ -696,7 +698,7 @@ String Expected(const ArgumentRow& row) {
     case ArgumentKind::Double: return ExpectedNumber(row);
     case ArgumentKind::Boolean: return u"true or false";
     case ArgumentKind::Text: return row.form ? withForm(u"JSON") : ExpectedText(row);
-    case ArgumentKind::Object: return withForm(u"an object in JSON") + OrItsNames(row);
+    case ArgumentKind::Object: return withForm(u"an object in JSON") + AlternativeNames(row);
     case ArgumentKind::DoubleArray: return u"numbers" + RangeOf(row) + uR"(: "1 2.5 4")";
     case ArgumentKind::LongArray: return u"whole numbers" + RangeOf(row) + uR"(: "1 2 4")";
     case ArgumentKind::StringArray: return uR"(texts: "a,b" or '["a", "b"]')";
@@ -711,7 +713,7 @@ String Expected(const ArgumentRow& row) {
              u": FILE or FILE/TABLE";
     }
     case ArgumentKind::Colormap:
-      return u"a file of lines VALUE RED GREEN BLUE, the same in JSON: '[[0, 255, 0, 0], …]'" + OrItsNames(row);
+      return u"a file of lines VALUE RED GREEN BLUE, the same in JSON: '[[0, 255, 0, 0], …]'" + AlternativeNames(row);
     case ArgumentKind::Filter: return u"a where clause, like \"Value > 2\", or a filter in JSON";
     case ArgumentKind::Statistics: return withForm(u"a JSON list with an object for each band");
     case ArgumentKind::Transforms: return withForm(u"a JSON list of transforms");
@@ -731,7 +733,7 @@ String Refusal(const ArgumentRow& row, const VARIANT& written) {
   // The code may also be at the end of coordinates.
   if (const String code = text.substr(text.rfind(u' ') + 1); code.starts_with(u"EPSG:") && !ReferenceFromText(code))
     return u"There is no " + code + u".";
-  const String meant = MeantBy(row, text);
+  const String meant = MostSimilarName(row, text);
   const bool isFunction = row.kind == ArgumentKind::Raster && text.starts_with(u'{');
   return (text.empty() ? u"An empty text" : text) + u" is not allowed. " +
          (meant.empty() ? String() : u"Did you mean " + meant + u"? ") + u"It takes " + Expected(row) +
@@ -753,7 +755,7 @@ String WhyRefused(const BasicFunctionArguments& arguments, std::span<const Argum
   return {};
 }
 
-String FindData(TextView text) {
+String ResolveDataPath(TextView text) {
   const String path(text);
   DataPlaces* const places = path.empty() ? nullptr : DataPlaces::Current();
   if (!places) return path;

@@ -40,7 +40,7 @@ bool Allows(const ArgumentRow& row, double number);
 
 // Resolves a path in a document relative to the document. This includes items in a file, like "scene.nc\\wind", and
 // patterns with "*".
-String FindData(TextView path);
+String ResolveDataPath(TextView path);
 
 // Accepts "EPSG:3857", the code alone, WKT, and PROJ texts; null for anything else.
 ComPtr<ISpatialReference> ReferenceFromText(TextView text);

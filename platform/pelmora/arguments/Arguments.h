@@ -27,7 +27,7 @@ enum class ArgumentKind {
   Point,
   SpatialReference,
   Table,
-  Filter,  // of the rows of a table
+  Filter,  // selects rows of a table
   Colormap,
   Statistics,  // a list, one for each band
   Transforms,  // one geodata transform, made of a list
@@ -80,8 +80,9 @@ inline constexpr double above0 = std::numeric_limits<double>::denorm_min(), belo
 // Accepts "Polygon" in any case, or the whole constant: "toviGeometryPolygon". Null if there is no such choice.
 const Choice* FindChoice(std::span<const Choice> choices, TextView name);
 
+// Describes an argument: its type, its default, the values that it accepts, and its help text.
 struct ArgumentRow {
-  // Under which it is stored; a declaration only contains it if it differs from the declared name.
+  // The name under which the argument is stored. A declaration only sets it if it differs from the declared name.
   const char16_t* name = nullptr;
   ArgumentKind kind = kindOfType;
   double fallback = 0;  // the default of a number or boolean; also that of missing numbers in a list, unless it is 0
@@ -92,7 +93,7 @@ struct ArgumentRow {
   std::span<const Choice> choices = {};         // if the number represents a choice
   std::span<const char16_t* const> texts = {};  // if the text is one of these
   const char16_t* objectClass = nullptr;  // the class as which an object's JSON is read; null if the JSON declares it
-  std::span<const char16_t* const> columns = {};  // that a table must have
+  std::span<const char16_t* const> columns = {};  // the columns that a table must have
   bool settersAcceptAny = false;                  // the range only applies to users; typed setters accept any number
   bool acceptsOtherNumbers = false;               // users may write other numbers than the choices, or out of range
   bool raisesToLowest = false;                    // smaller numbers are replaced by `low` instead of being rejected

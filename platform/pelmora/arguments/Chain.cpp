@@ -12,7 +12,7 @@ namespace {
 using Objects = std::vector<ComPtr<IUnknown>>;
 
 template <class Holder>
-bool TakeParts(const ComPtr<Holder>& holder, FunctionParts& out) {
+bool CopyParts(const ComPtr<Holder>& holder, FunctionParts& out) {
   if (!holder) return false;
   holder->get_Function(&out.function);
   holder->get_Arguments(&out.arguments);
@@ -51,9 +51,9 @@ Objects MembersOf(IUnknown* object) {
   return GetObjects(object);
 }
 
-class Walk {
+class ChainTraversal {
  public:
-  explicit Walk(const ForeachOperator& visitor) : m_visitor(visitor) {}
+  explicit ChainTraversal(const ForeachOperator& visitor) : m_visitor(visitor) {}
 
   HRESULT Visit(IUnknown* object) {
     if (!object) return S_OK;
@@ -99,31 +99,33 @@ bool IsOfClass(IUnknown* object, const GUID& clsid) {
 
 }  // namespace
 
-HRESULT ForeachDatasetName(IUnknown* root, const ForeachOperator& visitor) { return Walk(visitor).Visit(root); }
+HRESULT ForeachDatasetName(IUnknown* root, const ForeachOperator& visitor) {
+  return ChainTraversal(visitor).Visit(root);
+}
 
 bool GetFunctionParts(IUnknown* object, FunctionParts& out) {
   out = {};
   if (const auto raster = Query<Raster>(object)) object = static_cast<IRasterDataset*>(raster->view.Dataset());
-  return TakeParts(Query<IRasterFunctionTemplate>(object), out) ||
-         TakeParts(Query<IFunctionRasterDataset>(object), out) ||
-         TakeParts(Query<IFunctionRasterDatasetName>(object), out);
+  return CopyParts(Query<IRasterFunctionTemplate>(object), out) ||
+         CopyParts(Query<IFunctionRasterDataset>(object), out) ||
+         CopyParts(Query<IFunctionRasterDatasetName>(object), out);
 }
 
 Objects GetObjects(IUnknown* holder) {
   Objects objects;
-  const auto take = [&](const VARIANT& value) {
+  const auto addObject = [&](const VARIANT& value) {
     if (auto object = ObjectOf<IUnknown>(value)) objects.push_back(std::move(object));
   };
   if (const auto arguments = Query<IRasterFunctionArguments>(holder)) {
-    for (const Variant& value : ElementsOf(Ask(arguments, &IRasterFunctionArguments::get_Values))) take(value);
+    for (const Variant& value : ElementsOf(Ask(arguments, &IRasterFunctionArguments::get_Values))) addObject(value);
   } else if (const auto list = Query<IArray>(holder)) {
     return ElementsOf(list);
   } else if (const auto values = Query<IVariantArray>(holder)) {
-    for (const Variant& value : ElementsOf(values)) take(value);
+    for (const Variant& value : ElementsOf(values)) addObject(value);
   } else if (const auto set = Query<IPropertySet>(holder)) {
     Variant names, all;
     set->GetAllProperties(&names, &all);
-    for (const VARIANT& value : ArrayElements<VARIANT>(all, VT_VARIANT)) take(value);
+    for (const VARIANT& value : ArrayElements<VARIANT>(all, VT_VARIANT)) addObject(value);
   }
   return objects;
 }

@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-thread_local bool DefinitionsStayOut::isThere = false;
+thread_local bool OmitDefinitions::s_isActive = false;
 
 HRESULT CreateSerializerObject(const char16_t* path, IJSONObject** out) {
   if (!out) return E_INVALIDARG;
@@ -55,7 +55,7 @@ ComPtr<IJSONObject> FindDefinition(const BasicFunctionArguments& arguments, cons
 
 void RefreshCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& file,
                              const ArgumentRow& definition) {
-  if (DefinitionsStayOut::IsThere()) return;
+  if (OmitDefinitions::IsActive()) return;
   Guard([&]() -> HRESULT {
     if (ObjectOf<IJSONObject>(arguments.Value(cachedDefinitionName))) return S_FALSE;  // set by the caller
     ComPtr<IJSONObject> found;
@@ -68,11 +68,11 @@ void RefreshCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRo
   });
 }
 
-HRESULT TakeCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& definition) {
-  ComPtr<IJSONObject> kept;
-  const HRESULT result = GetCachedDefinitionFile(&arguments, &kept);
+HRESULT LoadCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& definition) {
+  ComPtr<IJSONObject> json;
+  const HRESULT result = GetCachedDefinitionFile(&arguments, &json);
   if (result != S_OK) return Failed(result) ? E_FAIL : S_OK;
-  return Guard([&] { return arguments.PutValue(definition.name, Variant(kept)); });
+  return Guard([&] { return arguments.PutValue(definition.name, Variant(json)); });
 }
 
 }  // namespace tovi

@@ -26,20 +26,20 @@ ComPtr<IJSONObject> FindDefinition(const BasicFunctionArguments& arguments, cons
 void RefreshCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& file, const ArgumentRow& definition);
 
 // Put this around saving arguments only to find the paths in them. Definitions are left out, because they can be large.
-class DefinitionsStayOut : NotCopied {
+class OmitDefinitions : NotCopied {
  public:
-  DefinitionsStayOut() : m_outer(std::exchange(isThere, true)) {}
-  ~DefinitionsStayOut() { isThere = m_outer; }
+  OmitDefinitions() : m_outer(std::exchange(s_isActive, true)) {}
+  ~OmitDefinitions() { s_isActive = m_outer; }
 
-  static bool IsThere() { return isThere; }
+  static bool IsActive() { return s_isActive; }
 
  private:
-  static thread_local bool isThere;
+  static thread_local bool s_isActive;
   const bool m_outer;
 };
 
 // Call it after arguments were loaded: converts the stored text to their definition. E_FAIL if it is not a valid one.
-HRESULT TakeCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& definition);
+HRESULT LoadCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& definition);
 
 // Arguments with a definition: `file` is the argument with its path, and `definition` the one with the document.
 //   class ClassifyFunctionArguments final
@@ -55,7 +55,7 @@ class DefinitionArguments : public FunctionArguments<Interfaces...> {
   static const char16_t* Holder(const BasicFunctionArguments& arguments) {
     return definition.IsGiven(arguments) && !file.IsGiven(arguments) ? definition.name : file.name;
   }
-  static String HolderAndFile(const BasicFunctionArguments& arguments) {
+  static String HolderAndPath(const BasicFunctionArguments& arguments) {
     const String path = file(arguments);
     return path.empty() ? Holder(arguments) : Holder(arguments) + (u": " + path);
   }
@@ -96,7 +96,7 @@ class DefinitionArguments : public FunctionArguments<Interfaces...> {
   // For classes whose streams restore the definition as an object.
   HRESULT LoadWithDefinition(IStream* stream) {
     RETURN_IF_FAILED(Base::Load(stream));
-    return TakeCachedDefinition(*this, definition);
+    return LoadCachedDefinition(*this, definition);
   }
 
  private:

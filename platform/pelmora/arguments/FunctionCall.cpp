@@ -28,14 +28,15 @@ static String ClassNameOf(const std::variant<const char16_t*, GUID>& function) {
 // Reports unknown names. Arguments accept values with any name from hosts, so a misspelt one would be ignored.
 static HRESULT CheckNames(const FunctionCall& call, TextView className, IRasterFunction* function,
                           BasicFunctionArguments& arguments) {
-  std::vector<ArgumentRow> ofValues;  // rows that depend on values, like the parameters of a Python class
+  // Rows that depend on the values of other arguments, like the parameters of a Python class.
+  std::vector<ArgumentRow> dependentRows;
   const auto isUnknown = [&](const NamedArgument& argument) {
     const auto lacks = [&](std::span<const ArgumentRow> rows) {
       return std::ranges::none_of(rows, [&](const ArgumentRow& row) { return TextView(row.name) == argument.name; });
     };
-    return lacks(declaredRows(function, arguments)) && lacks(sliceRules) && lacks(ofValues);
+    return lacks(declaredRows(function, arguments)) && lacks(sliceRules) && lacks(dependentRows);
   };
-  if (std::ranges::any_of(call.values, isUnknown)) RETURN_IF_FAILED(arguments.AddDeclaredRows(ofValues));
+  if (std::ranges::any_of(call.values, isUnknown)) RETURN_IF_FAILED(arguments.AddDeclaredRows(dependentRows));
   const auto wrong = std::ranges::find_if(call.values, isUnknown);
   if (wrong == call.values.end()) return S_OK;
   return ChainError(E_INVALIDARG, {}, {}, FormatString(u"%s has no argument %s.", className, wrong->name));

@@ -98,7 +98,7 @@ struct IInterpolatesSlices : Interface<> {
 // Implemented by functions that compute many slices at once. Read then gets blocks with a series in each pixel.
 struct ISeriesFunction : Interface<> {
   static constexpr GUID iid = "3DF6A8AB-861F-4B00-AE84-13F2FD0F67D3"_guid;
-  // Whether it supports those that the view selects; otherwise they are read one by one.
+  // Whether it can compute the slices that the view selects at once; otherwise they are read one by one.
   virtual bool ReadsSeries(const RasterView& view) const = 0;
 };
 

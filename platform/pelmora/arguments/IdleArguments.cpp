@@ -100,7 +100,7 @@ std::vector<String> FindIdleArguments(const BasicFunctionArguments& arguments, c
   return sentences;
 }
 
-std::int64_t& MergesOfSlices() {
+std::int64_t& SliceMergeCount() {
   static thread_local std::int64_t count = 0;
   return count;
 }
@@ -109,8 +109,8 @@ const ArgumentRow* FindMissingArgument(const BasicFunctionArguments& arguments, 
   for (const ArgumentRow& row : rows) {
     if (row.need != Need::OnceUsed || IsGiven(arguments.ValueOf(row))) continue;
     const ArgumentRow* const other = FindRow(rows, row.onlyWith.name);
-    const bool hasOthers = row.onlyWithout && DiffersFromDefault(arguments, *FindRow(rows, row.onlyWithout));
-    if (other && !hasOthers && Accepts(row.onlyWith, *other, arguments.ValueOf(*other))) return &row;
+    const bool isReplaced = row.onlyWithout && DiffersFromDefault(arguments, *FindRow(rows, row.onlyWithout));
+    if (other && !isReplaced && Accepts(row.onlyWith, *other, arguments.ValueOf(*other))) return &row;
   }
   return nullptr;
 }

@@ -22,7 +22,7 @@ std::vector<String> FindIdleArguments(const BasicFunctionArguments& arguments, c
                                       std::span<const ArgumentRow> rows, const Raster* input);
 
 // Returns how often this thread has merged the slices of several rasters.
-std::int64_t& MergesOfSlices();
+std::int64_t& SliceMergeCount();
 
 // Returns the first argument that is missing although it is needed; null if there is none. Arguments without an effect
 // are not needed.

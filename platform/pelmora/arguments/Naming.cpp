@@ -61,11 +61,11 @@ class FilePlace final : public Persisted<IScalar, IFilePlace> {
   }
   void Persist(Archive& archive) override {
     DataPlaces* const places = DataPlaces::Current();
-    String way = places && !archive.reads ? places->Note(m_path) : String();
+    String relativePath = places && !archive.reads ? places->Note(m_path) : String();
     archive(u"Path", m_path);
     archive(u"Item", m_item);
-    archive(u"RelativePath", way);
-    if (places && archive.reads) m_path = places->Find(m_path, way);
+    archive(u"RelativePath", relativePath);
+    if (places && archive.reads) m_path = places->Find(m_path, relativePath);
   }
 
  private:
@@ -201,7 +201,7 @@ ComPtr<IArray> MakeListLike(IArray* list) {
   return made;
 }
 
-ComPtr<IUnknown> TakeOut(IUnknown* object) {
+ComPtr<IUnknown> ObjectInHolder(IUnknown* object) {
   const auto holder = Query<IObjectHolder>(object);
   return holder ? Ask(holder, &IObjectHolder::get_Object) : ComPtr<IUnknown>(object);
 }

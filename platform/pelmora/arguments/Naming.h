@@ -35,6 +35,6 @@ Variant TextOfPlace(const VARIANT& value);  // returns any other value unchanged
 // Creates an empty list of the same type, with the same name for its elements. Null if this type is not available.
 ComPtr<IArray> MakeListLike(IArray* list);
 // Returns the object in a holder; any other object is returned unchanged.
-ComPtr<IUnknown> TakeOut(IUnknown* object);
+ComPtr<IUnknown> ObjectInHolder(IUnknown* object);
 
 }  // namespace tovi

@@ -2,7 +2,7 @@
 
 namespace tovi {
 
-std::vector<Variant> LooseElementsOf(const VARIANT& value) {
+std::vector<Variant> ElementsOfAnyList(const VARIANT& value) {
   if (IsEmpty(value) || (value.vt == VT_UNKNOWN && !value.punkVal)) return {};
   if (const auto variants = ObjectOf<IVariantArray>(value)) return ElementsOf(variants.Get());
   if (const auto json = ObjectOf<IJSONArray>(value)) return ElementsOf(json.Get());

@@ -12,7 +12,7 @@ inline bool IsNull(const VARIANT& value) {
 
 // Returns the elements of any kind of list, including one in JSON or in a text with JSON. For any other value, the
 // result contains only this value.
-std::vector<Variant> LooseElementsOf(const VARIANT& value);
+std::vector<Variant> ElementsOfAnyList(const VARIANT& value);
 
 // Returns the elements of `List` in a value: objects, variables with objects, or their JSON. Null elements are kept.
 // Returns nothing if an element is of another type.
@@ -20,12 +20,12 @@ template <class List, class Element = typename List::Element>
 std::optional<std::vector<ComPtr<Element>>> ListedObjects(const VARIANT& value) {
   if (const auto list = ObjectOf<List>(value)) return ElementsOf<Element>(list.Get());
   std::vector<ComPtr<Element>> listed;
-  for (const Variant& element : LooseElementsOf(value)) {
-    const Variant behind = Dereference(element);
-    ComPtr<IUnknown> object = ObjectOf<IUnknown>(behind);
-    if (ObjectOf<IJSONObject>(behind) && Failed(ObjectFromJSON(behind.punkVal, List::elementName, object)))
+  for (const Variant& element : ElementsOfAnyList(value)) {
+    const Variant target = Dereference(element);
+    ComPtr<IUnknown> object = ObjectOf<IUnknown>(target);
+    if (ObjectOf<IJSONObject>(target) && Failed(ObjectFromJSON(target.punkVal, List::elementName, object)))
       return std::nullopt;
-    if (!listed.emplace_back(object.Query<Element>()) && !IsNull(behind)) return std::nullopt;
+    if (!listed.emplace_back(object.Query<Element>()) && !IsNull(target)) return std::nullopt;
   }
   return listed;
 }

@@ -16,8 +16,8 @@ namespace {
 // The identity of an object, or a path.
 using InputKey = std::pair<ComPtr<IUnknown>, String>;
 
-// The state of an opened chain. Open inputs within it have their own states, so that the states of a deep chain do not
-// contain everything below each of its levels.
+// Inputs in the chain that are already open have their own states, so that the state of a deep chain does not contain
+// everything below each of its levels.
 struct State {
   std::vector<Variant> values;
   std::map<ComPtr<IUnknown>, std::int64_t> members;  // the open inputs, with the serial number of their opening
@@ -51,7 +51,7 @@ InputKey TableKeyOf(const Variant& input) {
 template <class IsMember>
 std::vector<Variant> ValuesDownTo(IUnknown* chain, const IsMember& isMember) {
   std::vector<Variant> values;
-  const auto note = [&](IUnknown* object) {
+  const auto addValuesOf = [&](IUnknown* object) {
     values.emplace_back(object);
     if (!IsSameObject(object, chain) && isMember(Query<IUnknown>(object))) return S_FALSE;
     if (const auto arguments = Query<IRasterFunctionArguments>(object)) {
@@ -63,7 +63,7 @@ std::vector<Variant> ValuesDownTo(IUnknown* chain, const IsMember& isMember) {
     }
     return S_OK;
   };
-  ForeachDatasetName(chain, {.beforeOperate = note});
+  ForeachDatasetName(chain, {.beforeOperate = addValuesOf});
   return values;
 }
 
@@ -85,11 +85,11 @@ class ChainRecord {
   // Empty if the chain cannot be compared with others.
   static String Of(IUnknown* chain) {
     ChainRecord record;
-    return record.TakeChain(chain) ? GetDigest(record.m_stream) : String();
+    return record.AddChain(chain) ? GetDigest(record.m_stream) : String();
   }
 
  private:
-  bool TakeChain(IUnknown* chain) {
+  bool AddChain(IUnknown* chain) {
     FunctionParts parts;
     if (!GetFunctionParts(chain, parts)) return false;
     const auto function = parts.function.Query<ILibraryFunction>();
@@ -97,16 +97,16 @@ class ChainRecord {
     if (!arguments || !function || !function->WriteIdentity(m_stream)) return false;
     const ComPtr<IStringArray> names = Ask(arguments, &IRasterFunctionArguments::get_Names);
     const ComPtr<IVariantArray> values = Ask(arguments, &IRasterFunctionArguments::get_Values);
-    return TakeAll(ValuesOf(names, values)) && TakeAll(ValuesOf(parts.properties));
+    return AddValues(ValuesOf(names, values)) && AddValues(ValuesOf(parts.properties));
   }
-  bool TakeAll(const NamedValues& values) {
+  bool AddValues(const NamedValues& values) {
     return std::ranges::all_of(values, [&](const auto& named) {
       const auto& [name, value] = named;
       Write(m_stream, name);
-      return Take(value);
+      return AddValue(value);
     });
   }
-  bool Take(const Variant& given) {
+  bool AddValue(const Variant& given) {
     const Variant value = Dereference(given);  // behind variables
     const auto object = ObjectOf<IUnknown>(value);
     if (!object) return Succeeded(WriteVariant(m_stream, value));
@@ -117,10 +117,10 @@ class ChainRecord {
     if (const String path = PathOfName(value); !path.empty()) return Succeeded(Write(m_stream, path));
     if (object.Query<Raster>() || object.Query<BasicRasterDataset>()) return Succeeded(Write(m_stream, object.Get()));
     const auto elements = object.Query<IVariantArray>();
-    if (!elements) return TakeChain(object);
+    if (!elements) return AddChain(object);
     const std::vector<Variant> all = ElementsOf(elements.Get());
     Write(m_stream, all.size());
-    return std::ranges::all_of(all, [&](const Variant& element) { return Take(element); });
+    return std::ranges::all_of(all, [&](const Variant& element) { return AddValue(element); });
   }
 
   const ComPtr<IStream> m_stream = CreateMemoryStream();
@@ -146,7 +146,7 @@ bool IsCurrent(const InputKey& key, const Opened& input, std::set<ComPtr<IUnknow
          });
 }
 
-ComPtr<Raster> ShareWithOthers(const Raster& raster) {
+ComPtr<Raster> CopyForAnotherReader(const Raster& raster) {
   for (const BandOf& band : raster.view.bands) band.dataset->hasSeveralReaders = true;
   return raster.Copy();
 }
@@ -195,20 +195,20 @@ bool OpeningScope::IsOutermost() noexcept { return depth == 1; }
 bool IsOpened(const Variant& input) { return opened.contains(KeyOf(input)); }
 
 HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster>&)>& open, ComPtr<Raster>& out,
-                 rstPixelType asked) {
+                 rstPixelType requestedType) {
   if (depth == 0) return open(out);
   InputKey key = KeyOf(input);
-  if (asked != rstUnknown) key.second += PixelTypeName(asked);
+  if (requestedType != rstUnknown) key.second += PixelTypeName(requestedType);
   std::set<ComPtr<IUnknown>> checked;
   if (const auto known = opened.find(key); known != opened.end() && IsCurrent(key, known->second, checked)) {
-    out = ShareWithOthers(*known->second.raster);
+    out = CopyForAnotherReader(*known->second.raster);
     return S_OK;
   }
   RETURN_IF_FAILED(open(out));
   if (const String record = key.first && key.second.empty() ? ChainRecord::Of(key.first) : String(); !record.empty()) {
     const auto [known, isNew] = chains.emplace(record, out);
     if (isNew) known->second = out->Copy();  // its first reader may change the view
-    else out = ShareWithOthers(*known->second);
+    else out = CopyForAnotherReader(*known->second);
   }
   // This comes after opening, because Bind may change its own arguments.
   opened.insert_or_assign(key, Opened{out->Copy(), StateOf(key.first), ++openings});

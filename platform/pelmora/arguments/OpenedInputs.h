@@ -26,7 +26,7 @@ String PathOfName(const VARIANT& value);
 // variable below it has changed since. Every caller gets its own view. If a pixel type was requested, the result is a
 // different raster.
 HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster>&)>& open, ComPtr<Raster>& out,
-                 rstPixelType asked = rstUnknown);
+                 rstPixelType requestedType = rstUnknown);
 
 // Whether the thread's outermost Bind has opened it.
 bool IsOpened(const Variant& input);

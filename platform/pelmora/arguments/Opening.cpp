@@ -129,11 +129,11 @@ bool ShapeOf(const VARIANT& value, RasterShape& out) {
 
 HRESULT OpenRaster(const VARIANT& value, ComPtr<Raster>& out) {
   out = nullptr;
-  const Variant followed = Dereference(value);
+  const Variant target = Dereference(value);
   const auto open = [&](ComPtr<Raster>& raster) {
-    return followed.vt == VT_UNKNOWN ? OpenObject(followed.punkVal, raster) : OpenPath(followed, raster);
+    return target.vt == VT_UNKNOWN ? OpenObject(target.punkVal, raster) : OpenPath(target, raster);
   };
-  return NeedsOpening(followed) ? OpenOnce(followed, open, out) : open(out);
+  return NeedsOpening(target) ? OpenOnce(target, open, out) : open(out);
 }
 
 HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster>& out) {
@@ -163,14 +163,14 @@ static HRESULT OpenNamed(IName& name, ComPtr<IUnknown>& out) {
   return result;
 }
 
-static HRESULT TryToOpenTable(const Variant& followed, ComPtr<ITable>& out) {
-  if (followed.vt == VT_BSTR && !View(followed.bstrVal).empty()) {
+static HRESULT TryToOpenTable(const Variant& target, ComPtr<ITable>& out) {
+  if (target.vt == VT_BSTR && !View(target.bstrVal).empty()) {
     ComPtr<BasicTable> table;
-    RETURN_IF_FAILED(OpenTableFile(View(followed.bstrVal), table));
+    RETURN_IF_FAILED(OpenTableFile(View(target.bstrVal), table));
     out = table;
     return S_OK;
   }
-  ComPtr<IUnknown> object = ObjectOf<IUnknown>(followed), opened;
+  ComPtr<IUnknown> object = ObjectOf<IUnknown>(target), opened;
   if (const auto name = object.Query<IName>()) {
     RETURN_IF_FAILED(OpenNamed(*name, opened));
     object = opened;
@@ -183,10 +183,10 @@ static HRESULT TryToOpenTable(const Variant& followed, ComPtr<ITable>& out) {
 
 HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out) {
   out = nullptr;
-  const Variant followed = Dereference(value);
-  const auto open = [&](ComPtr<ITable>& table) { return TryToOpenTable(followed, table); };
-  const bool leadsToTable = followed.vt == VT_BSTR || ObjectOf<IName>(followed);
-  const HRESULT result = leadsToTable ? OpenTableOnce(followed, open, out) : open(out);
+  const Variant target = Dereference(value);
+  const auto open = [&](ComPtr<ITable>& table) { return TryToOpenTable(target, table); };
+  const bool isReference = target.vt == VT_BSTR || ObjectOf<IName>(target);
+  const HRESULT result = isReference ? OpenTableOnce(target, open, out) : open(out);
   // Many callers only ask whether there is a table, and would interpret this error as a no.
   if (result == E_OUTOFMEMORY) throw std::bad_alloc();
   return result;
@@ -243,9 +243,9 @@ static bool HasColumns(const VARIANT& value, std::span<const char16_t* const> co
 
 // A catalog may be given instead of a raster.
 static bool Opens(const Variant& value) {
-  const Variant followed = Dereference(value);
+  const Variant target = Dereference(value);
   ComPtr<Raster> raster;
-  return !NeedsOpening(followed) || IsOpened(followed) || Succeeded(OpenRaster(followed, raster)) || IsTable(followed);
+  return !NeedsOpening(target) || IsOpened(target) || Succeeded(OpenRaster(target, raster)) || IsTable(target);
 }
 
 const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows) {
@@ -268,8 +268,8 @@ const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<
     else if (row.kind == ArgumentKind::Geometry && isFile)
       opens = HasShapes(String(View(value.bstrVal)), !row.acceptsOtherNumbers);
     else if (row.kind == ArgumentKind::Table && isFile)  // the arguments may still contain the rows of a deleted table
-      opens =
-          IsTable(value) || (View(row.name) != detail::carriedRows && IsTable(arguments.Value(detail::carriedRows)));
+      opens = IsTable(value) ||
+              (View(row.name) != detail::storedRowsName && IsTable(arguments.Value(detail::storedRowsName)));
     if (row.kind == ArgumentKind::Raster && !row.acceptsOtherNumbers && ListsSeveral(value)) {
       ChainError(E_INVALIDARG, {}, {}, notForLists);
       opens = false;

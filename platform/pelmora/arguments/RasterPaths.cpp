@@ -58,9 +58,9 @@ static bool OpenAsSwaths(const CubeFile& file, const CubeOptions& options, ComPt
   return out != nullptr;
 }
 
-// Rejects incomplete names of variables: for other files a part of a name is sufficient, but GDAL would open a variable
-// without its times. S_FALSE for other files.
-static HRESULT RefuseOtherNames(const String& path) {
+// Rejects incomplete names of variables in multidimensional files: GDAL would open the variable, but without its times.
+// For other files, a part of a name is sufficient, so this returns S_FALSE.
+static HRESULT RejectIncompleteName(const String& path) {
   const TextView file = ContainerOf(path), item = TextView(path).substr(std::min(file.size() + 1, path.size()));
   std::shared_ptr<const CubeFile> whole;
   if (item.empty() || Failed(CubeFile::Open(String(file), {}, whole)) || whole->Info().SliceCount() == 0) {
@@ -81,7 +81,7 @@ static HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& o
   options.variables = {};
   if (Failed(CubeFile::Open(path, options, file))) {
     ClearErrors();
-    return RefuseOtherNames(path);
+    return RejectIncompleteName(path);
   }
   options.variables = ChosenVariables(path);
   if (file->Name() != file->Path()) options.variables = {file->Info().variables[0].name};

@@ -14,17 +14,19 @@ HRESULT GetTableOrObject(const BasicFunctionArguments& arguments, const Argument
   });
 }
 
-HRESULT detail::CarryRows(const char16_t* table, NamedValues& values) {
+// Adds the rows of the table to the values, as a record set.
+HRESULT detail::AddStoredRows(const char16_t* table, NamedValues& values) {
   const Variant* written = values.Find(table);
   ComPtr<ITable> opened;
-  if (written && !ObjectOf<IRecordSet>(*written) && !values.Find(carriedRows) && Succeeded(OpenTable(*written, opened)))
-    values.Put(carriedRows, Variant(MakeRecordSet(opened.Query<BasicTable>()).Query<IUnknown>()));
+  if (written && !ObjectOf<IRecordSet>(*written) && !values.Find(storedRowsName) &&
+      Succeeded(OpenTable(*written, opened)))
+    values.Put(storedRowsName, Variant(MakeRecordSet(opened.Query<BasicTable>()).Query<IUnknown>()));
   return S_OK;
 }
 
 HRESULT OpenTableOrRows(const BasicFunctionArguments& arguments, const char16_t* table, ComPtr<ITable>& out) {
   HRESULT failure = S_OK;
-  for (const char16_t* name : {table, detail::carriedRows}) {
+  for (const char16_t* name : {table, detail::storedRowsName}) {
     const Variant value = arguments.Value(name);
     if (IsEmpty(value)) continue;
     const HRESULT result = OpenTable(value, out);

@@ -12,8 +12,8 @@ HRESULT GetTableOrObject(const BasicFunctionArguments& arguments, const Argument
 namespace detail {
 
 // The argument under which the rows are stored.
-inline constexpr const char16_t* carriedRows = u"AttributeTableAsRecordSet";
-HRESULT CarryRows(const char16_t* table, NamedValues& values);
+inline constexpr const char16_t* storedRowsName = u"AttributeTableAsRecordSet";
+HRESULT AddStoredRows(const char16_t* table, NamedValues& values);
 
 }  // namespace detail
 
@@ -31,16 +31,16 @@ class TableArguments : public FunctionArguments<Interfaces...> {
   using Base::Base;
 
   HRESULT PutValue(const char16_t* name, const VARIANT& value) override {
-    if (EqualNoCase(View(name), table.name)) Base::Remove(detail::carriedRows);
+    if (EqualNoCase(View(name), table.name)) Base::Remove(detail::storedRowsName);
     return Base::PutValue(name, value);
   }
   HRESULT Remove(const char16_t* name) override {
-    if (EqualNoCase(View(name), table.name)) Base::Remove(detail::carriedRows);
+    if (EqualNoCase(View(name), table.name)) Base::Remove(detail::storedRowsName);
     return Base::Remove(name);
   }
   HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
     RETURN_IF_FAILED(Base::DeserializeJSONObject(options, json));
-    if (Base::Has(table.name) || Base::Has(detail::carriedRows)) return S_OK;
+    if (Base::Has(table.name) || Base::Has(detail::storedRowsName)) return S_OK;
     const HRESULT result = ReadRows(json);
     return Failed(result) ? result : S_OK;
   }
@@ -52,18 +52,18 @@ class TableArguments : public FunctionArguments<Interfaces...> {
   // neither.
   HRESULT UpdateTableFromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
     bool isThere = false;
-    for (const char16_t* name : {table.name, detail::carriedRows}) {
+    for (const char16_t* name : {table.name, detail::storedRowsName}) {
       Variant written;
       isThere = TryGet(json, name, written) || isThere;
       RETURN_IF_FAILED(Base::UpdateFromJSON(name, json, mapper));
     }
-    const Variant rows = Base::Value(detail::carriedRows);
+    const Variant rows = Base::Value(detail::storedRowsName);
     if (!ObjectOf<IUnknown>(rows) || ObjectOf<IUnknown>(Base::Value(table.name))) return isThere ? S_OK : S_FALSE;
     return PutValue(table.name, rows);
   }
   HRESULT ConvertValues(bool inDocument, NamedValues& out) const override {
     RETURN_IF_FAILED(Base::ConvertValues(inDocument, out));
-    return detail::CarryRows(table.name, out);
+    return detail::AddStoredRows(table.name, out);
   }
 };
 

@@ -18,7 +18,7 @@ static HRESULT ReadShapeOrPath(const Variant& element, Variant& out) {
 
 HRESULT ReadShapesOf(const VARIANT& value, std::vector<ComPtr<IGeometry>>& out) {
   out.clear();
-  for (const Variant& element : LooseElementsOf(value)) {
+  for (const Variant& element : ElementsOfAnyList(value)) {
     Variant read;
     RETURN_IF_FAILED(ReadShapeOrPath(element, read));
     if (read.vt == VT_BSTR) RETURN_IF_FAILED(ReadShapes(String(View(read.bstrVal)), out));
@@ -30,7 +30,7 @@ HRESULT ReadShapesOf(const VARIANT& value, std::vector<ComPtr<IGeometry>>& out) 
 HRESULT ReadGeometryOf(const VARIANT& value, ComPtr<IGeometry>& out) {
   out = ObjectOf<IGeometry>(value);
   if (out) return S_OK;
-  if (const std::vector<Variant> elements = LooseElementsOf(value); elements.size() == 1) {
+  if (const std::vector<Variant> elements = ElementsOfAnyList(value); elements.size() == 1) {
     Variant read;
     RETURN_IF_FAILED(ReadShapeOrPath(elements.front(), read));
     if (read.vt == VT_BSTR) return OpenShapes(String(View(read.bstrVal)), out);
@@ -66,9 +66,9 @@ ComPtr<IQueryFilter> FilterOf(const VARIANT& value) {
 
 namespace tovi::detail {
 
-// Calls a getter or setter with the object that stores the values of an interface.
+// Calls `operation` with the object that stores the values of an interface.
 template <class Operation>
-static HRESULT OnValues(IUnknown* self, const ArgumentRow& row, Operation operation) {
+static HRESULT CallOnValues(IUnknown* self, const ArgumentRow& row, Operation operation) {
   const auto values = Query<BasicFunctionArguments>(self);
   if (!values || !values->FindRow(row.name)) return E_NOTIMPL;
   return Guard([&]() -> HRESULT { return operation(*values); });
@@ -89,7 +89,7 @@ String Typed<String>::Read(const ArgumentRow& row, const Variant& value) {
 template <class T>
 HRESULT GetNumber(IUnknown* self, const ArgumentRow& row, T* out) {
   if (!out) return E_POINTER;
-  return OnValues(self, row, [&](const BasicFunctionArguments& values) {
+  return CallOnValues(self, row, [&](const BasicFunctionArguments& values) {
     return values.Get(row.name, out) == S_OK ? S_OK : row.whenAbsent;
   });
 }
@@ -99,7 +99,7 @@ template HRESULT GetNumber(IUnknown*, const ArgumentRow&, double*);
 
 HRESULT GetBoolean(IUnknown* self, const ArgumentRow& row, VARIANT_BOOL* out) {
   if (!out) return E_POINTER;
-  return OnValues(self, row, [&](const BasicFunctionArguments& values) {
+  return CallOnValues(self, row, [&](const BasicFunctionArguments& values) {
     if (row.putsShort && values.Get(row.name, out) == S_OK) return S_OK;
     bool flag = false;
     const bool isGiven = values.Get(row.name, &flag) == S_OK;
@@ -109,7 +109,7 @@ HRESULT GetBoolean(IUnknown* self, const ArgumentRow& row, VARIANT_BOOL* out) {
 
 HRESULT GetText(IUnknown* self, const ArgumentRow& row, BSTR* out) {
   RETURN_IF_FAILED(Answer(nullptr, out));
-  return OnValues(self, row, [&](const BasicFunctionArguments& values) -> HRESULT {
+  return CallOnValues(self, row, [&](const BasicFunctionArguments& values) -> HRESULT {
     String text;
     const bool isGiven = values.Get(row.name, &text) == S_OK;
     if (!text.empty()) RETURN_IF_FAILED(HandOut(text, out));
@@ -120,7 +120,7 @@ HRESULT GetText(IUnknown* self, const ArgumentRow& row, BSTR* out) {
 HRESULT GetVariant(IUnknown* self, const ArgumentRow& row, VARIANT* out) {
   if (!out) return E_POINTER;
   VariantClear(out);
-  return OnValues(self, row, [&](const BasicFunctionArguments& values) {
+  return CallOnValues(self, row, [&](const BasicFunctionArguments& values) {
     const Variant value = values.ValueOf(row);
     return IsEmpty(value) ? row.whenAbsent : VariantCopy(out, value);
   });
@@ -128,7 +128,7 @@ HRESULT GetVariant(IUnknown* self, const ArgumentRow& row, VARIANT* out) {
 
 HRESULT GetUnknown(IUnknown* self, const ArgumentRow& row, IUnknown** out) {
   RETURN_IF_FAILED(Answer(nullptr, out));
-  return OnValues(self, row, [&](const BasicFunctionArguments& values) {
+  return CallOnValues(self, row, [&](const BasicFunctionArguments& values) {
     if (!row.getsValueOfVariable) return values.GetObject(row.name, out) == S_OK ? S_OK : row.whenAbsent;
     const Variant value = values.ValueOf(row);
     return value.vt == VT_UNKNOWN ? HandOut(value.punkVal, out) : row.whenAbsent;
@@ -136,7 +136,7 @@ HRESULT GetUnknown(IUnknown* self, const ArgumentRow& row, IUnknown** out) {
 }
 
 HRESULT GetInterface(IUnknown* self, const ArgumentRow& row, const GUID& iid, void** out) {
-  return OnValues(self, row, [&](const BasicFunctionArguments& values) {
+  return CallOnValues(self, row, [&](const BasicFunctionArguments& values) {
     const Variant value = values.ValueOf(row);
     auto object = ObjectOf<IUnknown>(value);
     // Documents may contain integers for floating-point numbers.
@@ -148,7 +148,7 @@ HRESULT GetInterface(IUnknown* self, const ArgumentRow& row, const GUID& iid, vo
 
 HRESULT GetFilter(IUnknown* self, const ArgumentRow& row, IQueryFilter** out) {
   if (!out) return E_POINTER;
-  return OnValues(self, row, [&](const BasicFunctionArguments& values) {
+  return CallOnValues(self, row, [&](const BasicFunctionArguments& values) {
     const Variant value = values.ValueOf(row);
     if (IsEmpty(value)) return row.whenAbsent;
     const ComPtr<IQueryFilter> filter = FilterOf(value);
@@ -157,7 +157,7 @@ HRESULT GetFilter(IUnknown* self, const ArgumentRow& row, IQueryFilter** out) {
 }
 
 HRESULT PutVariant(IUnknown* self, const ArgumentRow& row, const VARIANT& value) {
-  return OnValues(self, row, [&](BasicFunctionArguments& values) { return values.PutInRange(row.name, value); });
+  return CallOnValues(self, row, [&](BasicFunctionArguments& values) { return values.PutInRange(row.name, value); });
 }
 
 HRESULT PutBoolean(IUnknown* self, const ArgumentRow& row, VARIANT_BOOL value) {
@@ -171,10 +171,10 @@ HRESULT PutText(IUnknown* self, const ArgumentRow& row, const char16_t* value) {
 CompletedClass::CompletedClass(const ArgumentsClass& given, TextView functionName,
                                const std::vector<ArgumentRow>& declared, std::initializer_list<const char16_t*> without)
     : name(given.name ? String(given.name) : String(functionName) + u"Arguments"), about(given) {
-  std::vector<TextView> passed(without.begin(), without.end());
+  std::vector<TextView> skipped(without.begin(), without.end());
   for (const ArgumentRow& row : declared) {
-    if (std::find(passed.begin(), passed.end(), row.name) != passed.end()) continue;
-    passed.emplace_back(row.name);  // two interfaces may contain the same argument
+    if (std::find(skipped.begin(), skipped.end(), row.name) != skipped.end()) continue;
+    skipped.emplace_back(row.name);  // two interfaces may contain the same argument
     rows.push_back(row);
   }
   about.name = name.c_str();

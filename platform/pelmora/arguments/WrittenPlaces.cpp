@@ -18,21 +18,22 @@ static String FolderForCaches() {
 }
 
 // Whether the path is in the folder, after resolving symbolic links.
-static bool LiesIn(TextView folder, TextView path) {
+static bool IsInFolder(TextView folder, TextView path) {
   std::error_code ignored;
   const std::filesystem::path outer = std::filesystem::weakly_canonical(ToNative(folder), ignored);
   const std::filesystem::path inner = std::filesystem::weakly_canonical(ToNative(path), ignored);
   return !outer.empty() && std::ranges::mismatch(outer, inner).in1 == outer.end();
 }
 
-static String PlaceNear(const String& folder, const String& path) {
+static String AllowedPath(const String& folder, const String& path) {
   const String whole = IsFullPath(path) ? path : NormalizePath(JoinPath(folder, path)), caches = FolderForCaches();
   constexpr std::size_t digits = 16;
-  return LiesIn(folder, whole) || LiesIn(caches, whole) ? whole
-                                                        : JoinPath(caches, GetDigest(ToUtf8(whole)).substr(0, digits));
+  return IsInFolder(folder, whole) || IsInFolder(caches, whole)
+             ? whole
+             : JoinPath(caches, GetDigest(ToUtf8(whole)).substr(0, digits));
 }
 
-void KeepPlacesNear(BasicFunctionArguments& arguments) {
+void RestrictOutputPaths(BasicFunctionArguments& arguments) {
   auto* const document = dynamic_cast<DocumentFolder*>(DataPlaces::Current());
   if (!document) return;
   const String here(u"."), folder = document->Find(here, here);
@@ -45,15 +46,15 @@ void KeepPlacesNear(BasicFunctionArguments& arguments) {
     const BString name = Ask(workspace, &IWorkspaceName::get_PathName);
     const String path = value.vt == VT_BSTR ? String(View(value.bstrVal)) : String(name.Text());
     if (path.empty()) continue;
-    const String near = PlaceNear(folder, path);
-    if (near == path) continue;
-    const Variant kept = workspace ? Variant(MakeWorkspaceName(near)) : Variant(near);
-    if (const auto variable = ObjectOf<IRasterFunctionVariable>(stored)) variable->put_Value(kept);
-    else arguments.PutValue(row.name, kept);
+    const String allowed = AllowedPath(folder, path);
+    if (allowed == path) continue;
+    const Variant replacement = workspace ? Variant(MakeWorkspaceName(allowed)) : Variant(allowed);
+    if (const auto variable = ObjectOf<IRasterFunctionVariable>(stored)) variable->put_Value(replacement);
+    else arguments.PutValue(row.name, replacement);
   }
 }
 
-void FixPlaces(BasicFunctionArguments& arguments) {
+void FixOutputPaths(BasicFunctionArguments& arguments) {
   for (const ArgumentRow& row : arguments.About().rows) {
     Variant stored;
     if (row.kind == ArgumentKind::Place) arguments.GetValue(row.name, &stored);

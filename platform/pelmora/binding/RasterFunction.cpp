@@ -134,7 +134,7 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, BindResult
       values->PutValue(u"Raster", Variant(arguments));
     }
     const std::span<const ArgumentRow> rows = declaredRows(this, *values);
-    const std::int64_t merges = MergesOfSlices();
+    const std::int64_t merges = SliceMergeCount();
     // On the heap, because a Binding is large, and hundreds of functions may be nested.
     std::unique_ptr<Binding> made;
     std::unique_ptr<RasterFunction> bound;
@@ -166,7 +166,7 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, BindResult
       binding.WarnOfIdleArguments(rows, binding.m_opened.empty() ? nullptr : binding.m_opened.front().Get());
       WarnOfRotatedNorth(binding, *binding.info, binding.m_opened);
     }
-    if (OpeningScope::IsOutermost() && MergesOfSlices() == merges) binding.WarnOfIdleSliceRules();
+    if (OpeningScope::IsOutermost() && SliceMergeCount() == merges) binding.WarnOfIdleSliceRules();
     out.info = binding.info;
     if (binding.m_hasOwnGrid) out.ownShape = BlankRaster(out.info, binding.PixelType());
     out.pixelType = binding.m_pixelType;

@@ -85,7 +85,7 @@ HRESULT IdentifySource(IUnknown* object, String& out, std::vector<String>& paths
 HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out) {
   return Guard([&]() -> HRESULT {
     Collector collector;
-    const DefinitionsStayOut onlyPaths;
+    const OmitDefinitions onlyPaths;
     RETURN_IF_FAILED(SaveObject(object, CreateSharingStream()));
     out = std::move(collector.paths);
     return S_OK;
