@@ -34,26 +34,27 @@ void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery 
   std::vector<std::int32_t> exact;
   if (Succeeded(ComputeBandIndexes(raster, query, exact))) return;
   const std::vector<String> labels = LabelsOfBands(raster);
-  std::vector<String> missing, taken;
+  std::vector<String> missing, replacements;
   for (std::size_t i = 0; i < exact.size(); ++i) {
     if (exact[i] != noBand) continue;
     missing.push_back(query.names.empty() ? FormatString(u"at %g nm", InNanometres(query.wavelengths[i]))
                                           : query.names[i]);
-    taken.push_back(labels[static_cast<std::size_t>(std::max(found[i], 0))]);  // the first band if none was found
+    replacements.push_back(
+        labels[static_cast<std::size_t>(std::max(found[i], 0))]);  // the first band if none was found
   }
-  binding.Warn(FormatString(missing.size() == 1 ? u"There is no band %s. Band %s is taken in its place."
-                                                : u"There are no bands %s. Bands %s are taken in their place.",
-                            Listed(missing), Listed(taken)));
+  binding.Warn(FormatString(missing.size() == 1 ? u"There is no band %s. Band %s is replacements in its index."
+                                                : u"There are no bands %s. Bands %s are replacements in their index.",
+                            Listed(missing), Listed(replacements)));
 }
 
 HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const Raster& raster, const BandQuery& query,
                         std::span<const std::int32_t> found) {
-  constexpr double sameLight = 0.01;  // nanometres: 0.665 µm are 665 nm
+  constexpr double tolerance = 0.01;  // nanometres: 0.665 µm are 665 nm
   const std::vector<double>& wanted = query.wavelengths;
   for (std::size_t i = 1; i < wanted.size() && query.names.empty(); ++i)
     for (std::size_t k = 0; k < i; ++k) {
       const double one = InNanometres(wanted[k]), other = InNanometres(wanted[i]);
-      if (found[i] != found[k] || std::fabs(one - other) < sameLight) continue;
+      if (found[i] != found[k] || std::fabs(one - other) < tolerance) continue;
       const String nearest = found[i] == noBand
                                  ? String(u"The raster does not know the wavelengths of its bands.")
                                  : FormatString(u"Band %s is the nearest to both.",
@@ -66,15 +67,15 @@ HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const 
 }
 
 void WarnOfOtherNumber(const Binding& binding, const Raster& raster, TextView word) {
-  const std::int32_t place = BandOfWord(raster, word);
+  const std::int32_t index = BandOfWord(raster, word);
   const String number = ReadBandNumber(word);
-  if (place == noBand || number.empty()) return;
+  if (index == noBand || number.empty()) return;
   const std::vector<String> names = NamesOfBands(raster);
   const auto isCalledSo = [&](std::int32_t band) {
     return ReadBandNumber(names[static_cast<std::size_t>(band)]) == number ||
            ReadBandNumber(raster.FactsOf(band).productBand) == number;
   };
-  for (std::int32_t band = 0; band < raster.BandCount() && !isCalledSo(place); ++band)
+  for (std::int32_t band = 0; band < raster.BandCount() && !isCalledSo(index); ++band)
     if (isCalledSo(band)) return binding.Warn(u"Formulas count bands, whatever their names. " + ListBands(raster));
 }
 

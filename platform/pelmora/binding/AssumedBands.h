@@ -1,4 +1,5 @@
-// Functions that need certain bands: how they find them, and their warnings if the image does not declare them.
+// For functions that need certain parts of the spectrum: finds their bands, and warns if the image does not declare
+// them.
 #pragma once
 
 #include "platform/pelmora/binding/Binding.h"
@@ -22,12 +23,12 @@ String ListBands(const Raster& raster);
 HRESULT FindSpectralBands(const Binding& binding, const Input& image, const UsualBands& usual,
                           std::vector<std::int32_t>& out);
 
-// Warns of names and wavelengths that no band has, and names the bands that were found in their place.
+// Warns about requested names and wavelengths that no band has, and names the bands that are used instead.
 void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery query,
                         std::span<const std::int32_t> found);
 
-// Same for functions that combine different parts of the spectrum. Also fails if one band was found for two
-// wavelengths.
+// Calls WarnOfNearestBands, for functions that combine different parts of the spectrum. Also fails if one band was
+// found for two wavelengths.
 HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const Raster& raster, const BandQuery& query,
                         std::span<const std::int32_t> found);
 

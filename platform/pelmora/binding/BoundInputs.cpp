@@ -211,11 +211,11 @@ void BoundInputs::Replace(Input& input, ComPtr<Raster> bound) const {
 }
 
 Variant BoundInputs::InAskedType(const Variant& raster) const {
-  const Variant followed = Dereference(raster);
-  const String path = followed.vt == VT_BSTR ? String(View(followed.bstrVal)) : PathOfName(followed);
+  const Variant target = Dereference(raster);
+  const String path = target.vt == VT_BSTR ? String(View(target.bstrVal)) : PathOfName(target);
   const bool isStored = !path.empty() && !IsFunctionDatasetFile(path);
   ComPtr<Raster> opened;
-  if (RequestedType() == rstUnknown || isStored || Failed(OpenRaster(followed, opened)) || !DependsOnPixelType(*opened))
+  if (RequestedType() == rstUnknown || isStored || Failed(OpenRaster(target, opened)) || !DependsOnPixelType(*opened))
     return raster;
   opened = opened->Copy();
   return Succeeded(RequestPixelType(*opened, RequestedType())) ? Variant(static_cast<IRaster*>(opened)) : raster;

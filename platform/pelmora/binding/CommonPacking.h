@@ -15,7 +15,8 @@ bool IsPacked(const Raster& raster);
 bool HasNegativeScale(const Raster& raster);
 // Whether all rasters have the same scale and offset; 1 and 0 for those that declare none.
 bool HaveSamePacking(std::span<const ComPtr<Raster>> rasters);
-// Returns the factor and the summand that convert stored values from one packing to another.
+// Returns the factor (as the scale) and the summand (as the offset) that convert stored values from one packing to
+// another.
 Packing ConversionBetween(const Packing& own, const Packing& wanted);
 
 // Converts the raster, which must be the caller's own, to these scales and offsets, one for each band.

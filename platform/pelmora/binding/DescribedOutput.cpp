@@ -181,17 +181,19 @@ static rstPixelType TypeOfFractions(std::span<const ComPtr<Raster>> inputs) {
   return AnyBand(inputs, isWider) ? rstF64 : rstF32;
 }
 
+// Finds out what happens to the fractions of results if the pixel type is an integer. If they would be lost, requests a
+// floating-point type or warns. In an expression, the next step can still request them.
 Fractions DescribedOutput::FollowFractions() const {
   const auto have = [&](Fractions kind) {
     return AnyBand(m_opened, [&](const BandOf& band) { return band.dataset->About().fractions == kind; });
   };
   const bool areHidden = have(Fractions::OnRequest), areLost = have(Fractions::Lost);
-  const bool takesThem = AreOfInput(m_output.numbers) || m_output.takesFractions;
-  const bool hasFractions = m_output.givesFractions || (takesThem && areHidden);
+  const bool readsFractions = AreOfInput(m_output.numbers) || m_output.takesFractions;
+  const bool hasFractions = m_output.givesFractions || (readsFractions && areHidden);
   const bool isWhole = IsInteger(PixelType()), isStep = Part() != ExpressionPart::None;
-  const bool isAskedFor = IsInteger(RequestedType());  // a host that requests integers expects to lose fractions
-  const bool haveNoRoom = hasFractions && isWhole && !isAskedFor;
-  const bool losesThem = (areHidden && !takesThem) || (haveNoRoom && Part() != ExpressionPart::Step);
+  const bool isRequested = IsInteger(RequestedType());  // a host that requests integers expects to lose fractions
+  const bool doNotFit = hasFractions && isWhole && !isRequested;
+  const bool losesFractions = (areHidden && !readsFractions) || (doNotFit && Part() != ExpressionPart::Step);
   // Packed integers store the measured values as precisely as their file does. Only means have more digits.
   const auto arePacked = [&] {
     const BandOf band = m_keyProperties.SourceBand(0);
@@ -202,12 +204,12 @@ Fractions DescribedOutput::FollowFractions() const {
     const ComPtr<Raster>& source = m_keyProperties.Source();
     return m_output.numbers == ResultValues::SameQuantity && source && IsImage(*source);
   };
-  const bool areOfUse = (haveNoRoom || losesThem) && !arePacked() && !isBlurredImage();
+  const bool areUseful = (doNotFit || losesFractions) && !arePacked() && !isBlurredImage();
   const TypeLimitation lacks =
       m_output.numbers == ResultValues::SameQuantity ? TypeLimitation::FractionsOfMeans : TypeLimitation::Fractions;
-  if (areOfUse && haveNoRoom && RequestWiderType(TypeOfFractions(m_opened), lacks)) return FollowFractions();
-  if (areOfUse && losesThem && !isStep && !m_output.roundsSilently) WarnOfLostFractions(*this);
-  if (isStep && (losesThem || areLost)) return Fractions::Lost;
+  if (areUseful && doNotFit && RequestWiderType(TypeOfFractions(m_opened), lacks)) return FollowFractions();
+  if (areUseful && losesFractions && !isStep && !m_output.roundsSilently) WarnOfLostFractions(*this);
+  if (isStep && (losesFractions || areLost)) return Fractions::Lost;
   return hasFractions && isWhole && isStep ? Fractions::OnRequest : Fractions::None;
 }
 

@@ -37,7 +37,7 @@ class GeoreferenceCheck {
   };
   struct Heights {
     String system;                   // the vertical datum; empty if there is none
-    String level;                    // from which the heights count
+    String level;                    // the level whose height is 0
     std::optional<bool> countsDown;  // none if it is not declared
 
     bool CountLike(const Heights& other) const;
@@ -46,9 +46,9 @@ class GeoreferenceCheck {
   static Heights HeightsOf(const Raster& raster, ISpatialReference* reference);
 
   std::vector<Unplaced> m_unplaced;
-  ComPtr<ISpatialReference> m_reference;  // of the others, or of the first of them
+  ComPtr<ISpatialReference> m_reference;  // of the rasters that have one; if they differ, that of the first
   bool m_haveOneReference = true;
-  WKSEnvelope m_extent;            // the extent of the others
+  WKSEnvelope m_extent;            // the extent of the rasters with a spatial reference
   std::vector<Heights> m_heights;  // all different ones
 };
 

@@ -22,7 +22,7 @@ HRESULT ShowInColours(ComPtr<Raster>& raster) {
 
 // Copies the other band's fact if `common` has none. Returns whether it did.
 template <class T>
-static bool TakeOpen(const T& other, T& common) {
+static bool CopyIfUnknown(const T& other, T& common) {
   if (common != T() || other == T()) return false;
   common = other;
   return true;
@@ -30,32 +30,32 @@ static bool TakeOpen(const T& other, T& common) {
 
 // For facts that are only valid together: clears all of them if one differs.
 template <class... Members>
-static void KeepIfSame(const BandFacts& other, BandFacts& common, Members... members) {
+static void ClearIfDifferent(const BandFacts& other, BandFacts& common, Members... members) {
   if (!((common.*members == other.*members) && ...)) ((common.*members = {}), ...);
 }
 
 // Reduces `common` to the facts that also hold for the other band. A missing colour or name is no contradiction, but a
 // missing calibration is. Returns whether the other band has a name or a wavelength that was unknown before.
-static bool Join(const BandFacts& other, BandFacts& common) {
+static bool ReduceToCommon(const BandFacts& other, BandFacts& common) {
   bool isNew = false;
   const Packing packing = common.packing.value_or(Packing());
   const bool countApart = packing != other.packing.value_or(Packing()) || !AreSameUnits(common.unit, other.unit);
   if (common.packing != other.packing || (countApart && !packing.IsReal())) common.packing.reset();
   if (countApart) common.unit.clear();
-  KeepIfSame(other, common, &BandFacts::isReadAsStored);
-  KeepIfSame(other, common, &BandFacts::black, &BandFacts::white);
-  KeepIfSame(other, common, &BandFacts::radianceGain, &BandFacts::radianceBias);
-  KeepIfSame(other, common, &BandFacts::reflectanceGain, &BandFacts::reflectanceBias);
-  KeepIfSame(other, common, &BandFacts::solarIrradiance);
-  KeepIfSame(other, common, &BandFacts::thermalK1, &BandFacts::thermalK2);
-  KeepIfSame(other, common, &BandFacts::surfaceOffset, &BandFacts::surfaceScale);
+  ClearIfDifferent(other, common, &BandFacts::isReadAsStored);
+  ClearIfDifferent(other, common, &BandFacts::black, &BandFacts::white);
+  ClearIfDifferent(other, common, &BandFacts::radianceGain, &BandFacts::radianceBias);
+  ClearIfDifferent(other, common, &BandFacts::reflectanceGain, &BandFacts::reflectanceBias);
+  ClearIfDifferent(other, common, &BandFacts::solarIrradiance);
+  ClearIfDifferent(other, common, &BandFacts::thermalK1, &BandFacts::thermalK2);
+  ClearIfDifferent(other, common, &BandFacts::surfaceOffset, &BandFacts::surfaceScale);
   if (!common.colour.empty() && !other.colour.empty() && common.colour != other.colour) common.colour.clear();
-  // a band that is bad in one raster is bad in a part of the whole
+  // A band that is bad in one raster has bad pixels in the joined one.
   if (other.isBad.value_or(false)) common.isBad = true;
   for (const auto name : {&BandFacts::name, &BandFacts::productBand})
-    isNew = TakeOpen(other.*name, common.*name) || isNew;
+    isNew = CopyIfUnknown(other.*name, common.*name) || isNew;
   for (const auto light : {&BandFacts::wavelength, &BandFacts::wavelengthMin, &BandFacts::wavelengthMax})
-    isNew = TakeOpen(other.*light, common.*light) || isNew;
+    isNew = CopyIfUnknown(other.*light, common.*light) || isNew;
   return isNew;
 }
 
@@ -65,15 +65,15 @@ bool JoinedFacts::ShareUnits() const {
 
 void JoinedRasters::Add(const Raster& raster) {
   const std::vector<BandFacts> stated = StatedFacts(raster);
-  for (const ComPtr<Raster>& teller : m_describedRasters) {
-    m_haveOneSun = m_haveOneSun && HaveSameSunElevation(*teller, raster);
-    m_haveOneSpectrum = m_haveOneSpectrum && !FindSpectralDifference(*teller, raster);
+  for (const ComPtr<Raster>& described : m_describedRasters) {
+    m_haveOneSun = m_haveOneSun && HaveSameSunElevation(*described, raster);
+    m_haveOneSpectrum = m_haveOneSpectrum && !FindSpectralDifference(*described, raster);
   }
-  bool tellsMore = m_describedRasters.empty();
-  if (tellsMore) m_first = m_common = stated;
+  bool addsFacts = m_describedRasters.empty();
+  if (addsFacts) m_first = m_common = stated;
   for (std::size_t band = 0; band < std::min(stated.size(), m_common.size()); ++band)
-    tellsMore = Join(stated[band], m_common[band]) || tellsMore;
-  if (tellsMore) m_describedRasters.push_back(raster.Copy());
+    addsFacts = ReduceToCommon(stated[band], m_common[band]) || addsFacts;
+  if (addsFacts) m_describedRasters.push_back(raster.Copy());
 }
 
 JoinedFacts JoinedRasters::Facts() const {
@@ -88,9 +88,10 @@ JoinedFacts JoinedRasters::Facts() const {
 
 std::vector<Difference> JoinedRasters::FindNewDifferences(const Raster& raster) const {
   std::vector<Difference> differences;
-  for (const ComPtr<Raster>& teller : m_describedRasters)
-    for (Difference& difference : std::array{Difference{u"units", DifferingUnits(*teller, raster)},
-                                             Difference{spectralSubject, DescribeSpectralDifference(*teller, raster)}})
+  for (const ComPtr<Raster>& described : m_describedRasters)
+    for (Difference& difference :
+         std::array{Difference{u"units", DifferingUnits(*described, raster)},
+                    Difference{spectralSubject, DescribeSpectralDifference(*described, raster)}})
       if (!difference.sentence.empty()) differences.push_back(std::move(difference));
   return differences;
 }

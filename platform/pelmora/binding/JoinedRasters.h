@@ -12,7 +12,7 @@ ComPtr<Raster> WithoutOpacity(const Raster& raster);
 // not change.
 HRESULT ShowInColours(ComPtr<Raster>& raster);
 
-inline constexpr TextView spectralSubject = u"light";  // a subject of differences
+inline constexpr TextView spectralSubject = u"light";  // the subject of differences between wavelengths
 // A warning about joined rasters. One for each subject is enough, however many rasters there are.
 struct Difference {
   TextView subject;
@@ -21,7 +21,7 @@ struct Difference {
 
 // Facts that hold for all joined rasters, as differences from those of the first one.
 struct JoinedFacts {
-  std::vector<NamedValues> steps = {};  // for each band; see BandFacts::ChangesTo
+  std::vector<NamedValues> steps = {};  // for each band, the facts that change; see BandFacts::ChangesTo
   bool haveOneSun = true, seeOneLight = true;
 
   bool ShareUnits() const;

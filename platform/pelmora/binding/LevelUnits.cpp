@@ -10,7 +10,7 @@ namespace {
 
 struct ConvertedDimension {
   String name, unit;            // the unit in which it is shown
-  double size;                  // of one own unit, in the shown unit
+  double size;                  // size of the dimension's own unit, in the unit in which it is shown
   std::set<double> shown, own;  // levels of the first raster, and of this one
 };
 
@@ -44,7 +44,7 @@ std::vector<ConvertedDimension> FindOtherUnits(const CubeInfo& first, const Cube
   return found;
 }
 
-// Takes the known number if only rounding separates the converted one from it.
+// Converts a number. If only rounding separates the result from a known number, returns the known one.
 double Convert(double value, double factor, const std::set<double>& known) {
   const double converted = value * factor, rounding = std::fabs(converted) * 1e-6;
   const auto near = known.lower_bound(converted - rounding);

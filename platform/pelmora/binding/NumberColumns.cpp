@@ -5,11 +5,11 @@
 
 namespace tovi {
 
-// Whether the lowest number of a column marks missing values: it is -999, -9999 or the like, with or without a
+// Whether the lowest number of a column noDataMarks missing values: it is -999, -9999 or the like, with or without a
 // fraction, and all others are far above it.
-static bool IsMarkOfGaps(double lowest, double next) {
-  constexpr double marks[] = {-999, -9999, -99999, -32768};
-  return std::ranges::find(marks, std::trunc(lowest)) != std::end(marks) && next > lowest / 2;
+static bool IsNoDataMark(double lowest, double next) {
+  constexpr double noDataMarks[] = {-999, -9999, -99999, -32768};
+  return std::ranges::find(noDataMarks, std::trunc(lowest)) != std::end(noDataMarks) && next > lowest / 2;
 }
 
 HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberColumn& column, toviFieldType* type) {
@@ -21,7 +21,7 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
   if (Failed(table.Search(MakeQueryFilter({.whereClause = String(column.whereClause)}), VARIANT_TRUE, &rows)))
     return S_OK;
 
-  constexpr std::int64_t enoughForMarks = 100'000;  // rows
+  constexpr std::int64_t rowsToSearch = 100'000;  // rows
   constexpr double infinity = std::numeric_limits<double>::infinity();
   std::int64_t count = 0, numbers = 0, words = 0;
   double lowest = infinity, next = infinity;
@@ -29,9 +29,7 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
   bool areWhole = true;
   HRESULT result = S_OK;
   const bool holdsTexts = field.type == toviFieldText;
-  const auto needsMore = [&] {
-    return holdsTexts || numbers == 0 || (!column.filter.empty() && count < enoughForMarks);
-  };
+  const auto needsMore = [&] { return holdsTexts || numbers == 0 || (!column.filter.empty() && count < rowsToSearch); };
   for (ComPtr<IRow> row; needsMore() && (result = rows->Next(&row)) == S_OK; ++count) {
     Variant value;
     RETURN_IF_FAILED(row->get_Value(column.field, &value));
@@ -56,7 +54,7 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
   if (words > 0)
     binding.Warn(
         FormatString(u"The field %s has texts like \"%s\", which count as missing: %lld.", field.name, word, words));
-  if (!column.filter.empty() && IsMarkOfGaps(lowest, next)) {
+  if (!column.filter.empty() && IsNoDataMark(lowest, next)) {
     const String mark = NumberToText(lowest);
     binding.Warn(FormatString(u"%s has %s, which counts as a value. If it means NoData, add %s='\"%s\" > %s'.",
                               field.name, mark, column.filter, field.name, mark));

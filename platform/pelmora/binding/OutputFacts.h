@@ -73,7 +73,7 @@ class OutputFacts {
   std::vector<ComPtr<Raster>> Shown() const;
 
   KeyProperties m_keyProperties;
-  std::vector<ComPtr<Raster>> m_shown;  // whose pixels the output has, besides those of the described one
+  std::vector<ComPtr<Raster>> m_shown;  // rasters whose pixels the output has, besides those of the described one
   std::vector<String> m_lostClasses;    // warnings about names and colours of classes that the inputs do not share
   bool m_hasOtherNumbers = false;       // the values are no longer the input's classes
   std::span<const AttributeGroup> m_untrueOfVariables;  // attributes that the output's variables lack

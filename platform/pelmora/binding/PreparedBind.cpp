@@ -9,8 +9,8 @@
 
 namespace tovi {
 
-static thread_local std::vector<PreparedBind*> prepared;
-static thread_local PreparedBind* making = nullptr;
+static thread_local std::vector<PreparedBind*> prepared;  // all objects of this thread
+static thread_local PreparedBind* making = nullptr;       // the one whose constructor is running; or null
 
 // Loads what the arguments have to load. Returns true if the Bind would also modify existing objects.
 static bool LoadArguments(IUnknown* arguments, bool allForget) {

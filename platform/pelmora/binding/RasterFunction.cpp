@@ -72,8 +72,8 @@ BasicFunction::~BasicFunction() = default;
 bool BasicFunction::ReserveFor(const std::shared_ptr<const void>& reader) {
   static std::mutex mutex;  // several threads may make datasets of one function
   const std::lock_guard lock(mutex);
-  const auto served = m_reader.lock();
-  if (served && served != reader) return false;
+  const auto reserved = m_reader.lock();
+  if (reserved && reserved != reader) return false;
   m_reader = reader;
   return true;
 }
@@ -256,8 +256,8 @@ OutputDescription DescribeOutputOf(IRasterFunction* function) {
   if (const auto own = Query<BasicFunction>(function)) return own->GetOutputDescription();
   OutputDescription description;
   description.numbers = ResultValues::FromUser;
-  const ComPtr<IPnt> asked = Ask(Query<IRasterFunctionImpl>(function), &IRasterFunctionImpl::get_WorkingBlockSize);
-  if (const PointPair size = CoordsOf(asked); size.x >= 1 && size.y >= 1) description.tiles = {size, true};
+  const ComPtr<IPnt> blockSize = Ask(Query<IRasterFunctionImpl>(function), &IRasterFunctionImpl::get_WorkingBlockSize);
+  if (const PointPair size = CoordsOf(blockSize); size.x >= 1 && size.y >= 1) description.tiles = {size, true};
   return description;
 }
 

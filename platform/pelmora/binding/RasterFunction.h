@@ -1,5 +1,5 @@
-// Raster functions. A function's own file holds a class derived from RasterFunction, with what it computes, and a
-// FunctionClass, with its names. BasicFunction is the object that a host holds; it serves every class alike.
+// Raster functions. A function's own file contains a class derived from RasterFunction, which computes the pixels, and
+// a FunctionClass, with its names. BasicFunction is the object that a host holds, for all functions.
 #pragma once
 
 #include "platform/pelmora/arguments/FunctionInterfaces.h"
@@ -203,7 +203,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   void Unbind() { m_bindResult = {.keyProperties = ClassKeyProperties()}; }
 
   const FunctionClass& m_about;
-  rstPixelType m_pixelType, m_requestedType;  // Bind chooses a type when nobody has asked for one
+  rstPixelType m_pixelType, m_requestedType;  // Bind chooses a type if the host has not requested one
   ExpressionPart m_part = ExpressionPart::None;
   bool m_isInnerFunction = false;
   std::atomic<bool> m_keepsClasses{false};  // in mosaics, if this was requested when the function was bound

@@ -37,11 +37,11 @@ bool DependsOnPixelType(const Raster& raster) {
 
 HRESULT RequestPixelType(Raster& raster, rstPixelType type) {
   RasterView& view = raster.view;
-  std::map<ComPtr<BasicRasterDataset>, ComPtr<BasicRasterDataset>> asked;
+  std::map<ComPtr<BasicRasterDataset>, ComPtr<BasicRasterDataset>> typedDatasets;
   std::vector<Variant> noData;
   rstPixelType common = rstUnknown;
   for (BandOf& band : view.bands) {
-    const auto [known, isNew] = asked.emplace(band.dataset, band.dataset);
+    const auto [known, isNew] = typedDatasets.emplace(band.dataset, band.dataset);
     if (isNew && DependsOnPixelType(*band.dataset)) RETURN_IF_FAILED(RequestPixelType(known->second, type));
     band.dataset = known->second;
     const BasicRasterDataset::Description& about = band.dataset->About();

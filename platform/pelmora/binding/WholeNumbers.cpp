@@ -4,18 +4,18 @@
 
 namespace tovi {
 
-static std::atomic<bool> makesRoom{false}, leavesRoom{false};
-void WidenResultTypes(bool isWanted) noexcept { makesRoom = isWanted; }
-bool WidensResultTypes() noexcept { return makesRoom; }
-void SuppressTypeWarnings() noexcept { leavesRoom = true; }
+static std::atomic<bool> widensTypes{false}, suppressesWarnings{false};
+void WidenResultTypes(bool isWanted) noexcept { widensTypes = isWanted; }
+bool WidensResultTypes() noexcept { return widensTypes; }
+void SuppressTypeWarnings() noexcept { suppressesWarnings = true; }
 
-// How to ask for another type.
-static String WiderType(const char16_t* type, const char16_t* kept) {
-  return FormatString(u"--type %s keeps %s, or in JSON \"outputPixelType\": \"%s\".", type, kept, type);
+// Returns a sentence that tells users how to request another type.
+static String WiderType(const char16_t* type, const char16_t* lostParts) {
+  return FormatString(u"--type %s keeps %s, or in JSON \"outputPixelType\": \"%s\".", type, lostParts, type);
 }
 
 void WarnOfLostFractions(const BoundArguments& binding, TextView advice) {
-  if (leavesRoom) return;
+  if (suppressesWarnings) return;
   binding.Warn(u"Results are rounded to whole numbers. " +
                (advice.empty() ? WiderType(u"F32", u"their fractions") : String(advice)));
 }
@@ -27,11 +27,11 @@ static rstPixelType TypeOfWholeNumbers(PixelRange range) {
   return rstF64;
 }
 
-// A host that requests an integer type knows its limits.
+// There is no warning if the host has requested an integer type.
 void WarnOfCutResults(const Binding& binding, PixelRange results) {
   const rstPixelType type = binding.OwnType();
   const PixelRange held = QueryMinMax(type);
-  if (!IsInteger(type) || IsInteger(binding.RequestedType()) || leavesRoom) return;
+  if (!IsInteger(type) || IsInteger(binding.RequestedType()) || suppressesWarnings) return;
   if (results.low >= held.low && results.high <= held.high) return;
   const String limits = results.low >= held.low     ? FormatString(u"above %.0f", held.high)
                         : results.high <= held.high ? FormatString(u"below %.0f", held.low)
@@ -63,15 +63,15 @@ std::vector<Input> InputsWithFractions(const Binding& binding, const InputList<c
       return band.dataset->About().fractions == Fractions::OnRequest;
     });
   };
-  std::vector<Input> taken;
+  std::vector<Input> withFractions;
   // A floating-point output also gets the fractions that resampling adds.
-  if (!IsFloating(binding.PixelType()) && std::ranges::none_of(inputs, hidesFractions)) return taken;
+  if (!IsFloating(binding.PixelType()) && std::ranges::none_of(inputs, hidesFractions)) return withFractions;
   for (const Input* input : inputs) {
-    taken.push_back(*input);
-    taken.back().raster = input->raster->Copy();
-    taken.back().raster->view.pixelType = rstF64;
+    withFractions.push_back(*input);
+    withFractions.back().raster = input->raster->Copy();
+    withFractions.back().raster->view.pixelType = rstF64;
   }
-  return taken;
+  return withFractions;
 }
 
 }  // namespace tovi
