@@ -13,7 +13,7 @@ HRESULT BlockCache::Read(const Request& request, PixelBlock& out, FunctionRef<HR
     pixels = PixelBlock::ForReading(out.Width(), out.Height(), out.Bands(), out.Type(), out.SeriesLength());
     RETURN_IF_FAILED(compute(*pixels));
     wanted.pixels = pixels;
-    Keep(std::move(wanted));
+    Insert(std::move(wanted));
   }
   CopyWindow(*pixels, static_cast<std::int32_t>(window.column), static_cast<std::int32_t>(window.row), out, 0, 0,
              out.Width(), out.Height());
@@ -38,7 +38,7 @@ ComPtr<PixelBlock> BlockCache::Find(const CachedPixels& wanted, const PixelBlock
   return nullptr;
 }
 
-void BlockCache::Keep(CachedPixels entry) const {
+void BlockCache::Insert(CachedPixels entry) const {
   const std::lock_guard lock(m_mutex);
   m_entries.push_front(std::move(entry));
   m_bytes += m_entries.front().pixels->Bytes();

@@ -10,7 +10,7 @@
 
 namespace tovi {
 
-// Keeps the most recently used blocks, up to a number of bytes. A member of a function; thread-safe.
+// Contains the most recently used blocks, up to a number of bytes. Functions have it as a member. It is thread-safe.
 class BlockCache {
  public:
   // `blocks` limits the number of entries, so that the search is fast if blocks are small.
@@ -24,7 +24,7 @@ class BlockCache {
 
  private:
   ComPtr<PixelBlock> Find(const CachedPixels& wanted, const PixelBlock& shape, CellOffset& window) const;
-  void Keep(CachedPixels entry) const;
+  void Insert(CachedPixels entry) const;
 
   const std::size_t m_mostBytes, m_mostBlocks;
   mutable std::mutex m_mutex;

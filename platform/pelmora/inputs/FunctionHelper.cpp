@@ -6,12 +6,13 @@ namespace tovi {
 
 ComPtr<Raster> MatchBands(const ComPtr<Raster>& source, const Raster* bandSource) {
   if (!bandSource) return source;
-  const std::vector<BandOf>& asked = bandSource->view.bands;
-  bool same = asked.size() == source->view.bands.size();
-  for (std::size_t i = 0; same && i < asked.size(); ++i) same = asked[i].index == static_cast<std::int32_t>(i);
+  const std::vector<BandOf>& requestedBands = bandSource->view.bands;
+  bool same = requestedBands.size() == source->view.bands.size();
+  for (std::size_t i = 0; same && i < requestedBands.size(); ++i)
+    same = requestedBands[i].index == static_cast<std::int32_t>(i);
   if (same) return source;
   std::vector<std::int32_t> bands;
-  for (const BandOf& band : asked)
+  for (const BandOf& band : requestedBands)
     if (band.index < source->BandCount()) bands.push_back(band.index);
   return source->WithBands(bands);
 }
@@ -41,13 +42,13 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   } else {
     view.request = request;
   }
-  // If the input is read on its own cells, the reader's resampling method only applies to the rasters below it.
+  // If the input is read on its own cells, the reader's resampling method only applies to the rasters methodBelow it.
   const bool takesMethod = options & ReadResampling || (options & ReadChoice && ChoosesCell(reader.resampling));
   const bool takesNearest = means == InputMeans::None || (options & ReadNearest && reader.takesNearest);
   view.averagesCodes = view.averagesCodes || (reader.averagesCodes && means == InputMeans::AsReader);
-  const rstResamplingTypes below = reader.resamplingBelow.value_or(reader.resampling);
-  if (!takesMethod) view.resamplingBelow = below;
-  if (view.HasOwnCells()) view.resampling = below;
+  const rstResamplingTypes methodBelow = reader.resamplingBelow.value_or(reader.resampling);
+  if (!takesMethod) view.resamplingBelow = methodBelow;
+  if (view.HasOwnCells()) view.resampling = methodBelow;
   else if (takesMethod) view.resampling = reader.resampling;
   view.takesNearest = takesNearest && !view.HasOwnCells();
   if ((options & ReadSlices) && !view.slicesAreFixed && !reader.slices.entries.empty())

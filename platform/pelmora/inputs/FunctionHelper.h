@@ -1,4 +1,4 @@
-// Binding and reading one input raster on behalf of a function. The class belongs to the class library.
+// Describes and reads one input raster for a function. The class belongs to the class library.
 #pragma once
 
 #include "platform/host/rasters/RasterInfo.h"
@@ -27,7 +27,7 @@ enum class InputMeans {
 struct IRasterFunctionHelper : Interface<> {
   static constexpr GUID iid = "D6DEB4C8-8D59-4CCA-8174-8C7C95A5707A"_guid;
   virtual HRESULT Init(IUnknown* input) = 0;
-  virtual HRESULT get_RasterInfo(IRasterInfo3** out) = 0;  // never null: an empty one is made and kept
+  virtual HRESULT get_RasterInfo(IRasterInfo3** out) = 0;  // never null: an empty one if there is no input
   virtual HRESULT Read(IPnt* topLeft, IRaster* source, IRaster* output, IPixelBlock* block) = 0;
   virtual HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) = 0;
   virtual HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) = 0;

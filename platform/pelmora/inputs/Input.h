@@ -115,9 +115,9 @@ class InputList : public std::vector<I*> {
   InputList(std::initializer_list<I*> inputs) : std::vector<I*>(inputs) {}
   template <std::ranges::range List>
   InputList(List&& list) {
-    for (auto&& one : list)
-      if constexpr (std::is_pointer_v<std::remove_cvref_t<decltype(one)>>) this->push_back(one);
-      else this->push_back(&one);
+    for (auto&& element : list)
+      if constexpr (std::is_pointer_v<std::remove_cvref_t<decltype(element)>>) this->push_back(element);
+      else this->push_back(&element);
   }
 };
 

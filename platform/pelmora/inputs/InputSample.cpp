@@ -125,14 +125,14 @@ HRESULT ForeachPart(std::span<const ComPtr<Raster>> slices, const Tiling& tiling
                     FunctionRef<void(std::int64_t, const PixelBlock&)> visit) {
   const Raster& first = *slices[0];
   const std::int64_t count = std::ssize(parts) * std::ssize(slices);
-  // Each thread opens a stored raster anew, which is worth it for many parts.
+  // Each thread opens a stored raster again, which takes time, so it gets several parts at once.
   constexpr std::int64_t storedAtOnce = 1 << 21;
   const bool isComputed = first.view.bands.front().dataset->About().isComputed;
-  const std::int64_t bundle = isComputed ? 1 : std::max<std::int64_t>(storedAtOnce / Area(tiling.tile), 1);
-  return ParallelWork((count + bundle - 1) / bundle, [&](std::int64_t begin, std::int64_t end) -> HRESULT {
+  const std::int64_t partsAtOnce = isComputed ? 1 : std::max<std::int64_t>(storedAtOnce / Area(tiling.tile), 1);
+  return ParallelWork((count + partsAtOnce - 1) / partsAtOnce, [&](std::int64_t begin, std::int64_t end) -> HRESULT {
     const auto part = PixelBlock::Create(tiling.tile.width, tiling.tile.height, first.BandCount(),
                                          RealPixelType(first.view.pixelType));
-    for (std::int64_t i = begin * bundle; i < std::min(end * bundle, count); ++i) {
+    for (std::int64_t i = begin * partsAtOnce; i < std::min(end * partsAtOnce, count); ++i) {
       if (IsCancelled()) return E_CANCELLED;
       const PixelWindow window = tiling.Window(parts[static_cast<std::size_t>(i % std::ssize(parts))]);
       RETURN_IF_FAILED(slices[static_cast<std::size_t>(i / std::ssize(parts))]->Read(window.column, window.row, *part));
@@ -149,9 +149,9 @@ HRESULT SampleParts(std::span<const ComPtr<Raster>> slices, const Tiling& tiling
   // Neighbouring pixels are similar, so the sampled ones of a part are as far apart as possible. Small groups are quick
   // to copy.
   const Tiling groups(tiling.tile, {std::min(tiling.tile.width, 4), std::min(tiling.tile.height, 4)});
-  const std::vector<std::int64_t> counted =
+  const std::vector<std::int64_t> chosenGroups =
       EvenlySpread(groups, static_cast<double>(pixels) / static_cast<double>(count * Area(groups.tile)));
-  const auto width = static_cast<std::int32_t>(std::ssize(counted)) * groups.tile.width;
+  const auto width = static_cast<std::int32_t>(std::ssize(chosenGroups)) * groups.tile.width;
   out = PixelBlock::Create(width, static_cast<std::int32_t>(count) * groups.tile.height, first.BandCount(),
                            RealPixelType(first.view.pixelType));
   out->Clear();  // the last groups of a part may reach beyond it
@@ -164,7 +164,7 @@ HRESULT SampleParts(std::span<const ComPtr<Raster>> slices, const Tiling& tiling
     const std::lock_guard lock(mutex);
     for (std::size_t band = 0; band < read.size(); ++band) read[band].Add(ofPart[band]);
     std::int32_t column = 0;
-    for (const std::int64_t group : counted) {
+    for (const std::int64_t group : chosenGroups) {
       const PixelWindow from = groups.Window(group);
       CopyWindow(part, from.column, from.row, *out, column, static_cast<std::int32_t>(index) * from.height, from.width,
                  from.height);
@@ -179,7 +179,7 @@ std::int64_t CountValid(const PixelBlock& block) {
   return most;
 }
 
-// Whether all parts can be read in a few seconds.
+// Returns whether all parts can be read in a few seconds.
 bool CanSearch(std::span<const ComPtr<Raster>> slices, const Tiling& tiling) {
   constexpr double mostStored = 1 << 30, mostComputed = 1 << 28;
   const double pixels = static_cast<double>(Area(tiling.count)) * static_cast<double>(Area(tiling.tile));
@@ -284,14 +284,14 @@ HRESULT ReadWhole(std::span<const ComPtr<Raster>> slices, ComPtr<PixelBlock>& ou
   const Grid& grid = slices[0]->view.grid;
   out = PixelBlock::Create(grid.columns, grid.rows * static_cast<std::int32_t>(slices.size()), slices[0]->BandCount(),
                            RealPixelType(slices[0]->view.pixelType));
-  const auto keep = [&](std::size_t slice, std::int32_t, std::int32_t row, PixelBlock& tile) -> FinishTile {
+  const auto copyTile = [&](std::size_t slice, std::int32_t, std::int32_t row, PixelBlock& tile) -> FinishTile {
     return [&, slice, row] {
       const std::int32_t first = static_cast<std::int32_t>(slice) * grid.rows + row;
       CopyWindow(tile, 0, 0, *out, 0, first, tile.Width(), tile.Height());
       return S_OK;
     };
   };
-  return PrepareTiles(slices, {}, out->Type(), {grid.columns, rowsAtOnce}, keep);
+  return PrepareTiles(slices, {}, out->Type(), {grid.columns, rowsAtOnce}, copyTile);
 }
 
 HRESULT Summarize(const Raster& raster, const std::optional<Tails>& tails, std::vector<BandSummary>& out) {
@@ -304,7 +304,7 @@ HRESULT Summarize(const Raster& raster, const std::optional<Tails>& tails, std::
   RETURN_IF_FAILED(CountsWhole(raster) ? ReadWhole(slices, sample)
                                        : ReadSpreadSample(slices, samplePixels, sample, read));
   out = SummarizeBlock(*sample, tails);
-  // the range of all pixels that were read is better than that of the sample
+  // All pixels that were read count for the range, not only those in the sample.
   for (std::size_t band = 0; band < read.size(); ++band) {
     BandStatistics& statistics = out[band].statistics;
     if (!statistics.isValid) continue;

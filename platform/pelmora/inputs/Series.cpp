@@ -162,12 +162,12 @@ SeriesAxis AxisOf(const Raster& input, TextView dimension, const Raster* reader)
       return along && along->IsCalled(entry.dimension);
     });
   };
-  SliceDefinition asked = reader ? reader->view.slices : SliceDefinition();
+  SliceDefinition requested = reader ? reader->view.slices : SliceDefinition();
   // If the output keeps the dimension, its entry may be the only one that names the variable.
-  for (SliceDefinition::Entry& entry : asked.entries)
+  for (SliceDefinition::Entry& entry : requested.entries)
     if (isAlong(entry) && cube.Find(entry.variable)) entry = {.variable = entry.variable};
-  std::erase_if(asked.entries, isAlong);
-  const std::vector<Slice> first = MatchSlices(cube, asked).Slices(1);
+  std::erase_if(requested.entries, isAlong);
+  const std::vector<Slice> first = MatchSlices(cube, requested).Slices(1);
   if (first.empty()) return axis;
   const CubeVariable& variable = cube.variables[first[0].variable];
   axis.slices = {.entries = {{.variable = variable.name}}};
@@ -194,11 +194,11 @@ SeriesAxis AllSlicesOf(const Input& input, const Request& request) {
     all.slices = input.raster->view.slices;
     return all;
   }
-  SliceDefinition asked;
+  SliceDefinition requested;
   if (request.output)
     for (const SliceDefinition::Entry& entry : request.output->view.slices.entries)
-      if (const String& own = input.OwnNameOf(entry.variable); info->cube.Find(own)) asked.entries.push_back({own});
-  const std::vector<Slice> first = MatchSlices(info->cube, asked).Slices(1);
+      if (const String& own = input.OwnNameOf(entry.variable); info->cube.Find(own)) requested.entries.push_back({own});
+  const std::vector<Slice> first = MatchSlices(info->cube, requested).Slices(1);
   if (first.empty()) return all;
   const CubeVariable& variable = info->cube.variables[first[0].variable];
   all.slices.entries.push_back({variable.name});
@@ -211,7 +211,7 @@ SeriesAxis AllSlicesOf(const Input& input, const Request& request) {
 }
 
 // Returns the slices of one raster that belong to those of a variable that several rasters share.
-static SeriesAxis AxisBehind(const CubeInfo& own, const String& ownName, const CubeInfo& shared) {
+static SeriesAxis AxisForShared(const CubeInfo& own, const String& ownName, const CubeInfo& shared) {
   SeriesAxis axis;
   SliceDefinition wanted;
   for (const CubeDimension& dimension : shared.variables[0].dimensions)
@@ -248,7 +248,7 @@ std::vector<SeriesAxis> SharedSeriesOf(const InputList<const Input>& inputs, con
   variable = shared.variables[0].name;
   std::vector<SeriesAxis> axes;
   for (std::size_t i = 0; i < inputs.size(); ++i)
-    axes.push_back(AxisBehind(*cubes[i], inputs[i]->OwnNameOf(variable), shared));
+    axes.push_back(AxisForShared(*cubes[i], inputs[i]->OwnNameOf(variable), shared));
   return axes;
 }
 
@@ -280,7 +280,7 @@ HRESULT ReadStack(const SeriesSource& source, const Request& request, const Pixe
   slice.raster = slice.raster->Copy();
   const auto block = PixelBlock::ForReading(window.width, window.height, slice.BandCount(), slice.PixelType());
   const Request part{request.column + window.column, request.row + window.row, request.output, request.grid};
-  const UncachedRead passing(out.Bytes());
+  const UncachedRead uncached(out.Bytes());
   for (std::size_t i = 0; i < source.slices.size(); ++i) {
     if (IsCancelled()) return E_CANCELLED;
     slice.raster->view.slices = source.slices[i];
@@ -291,10 +291,10 @@ HRESULT ReadStack(const SeriesSource& source, const Request& request, const Pixe
   return S_OK;
 }
 
-// Reads the series of a block, part by part. `take` gets each part with its position in the block.
+// Reads the series of a block, part by part. Calls `processPart` for each, with its position in the block.
 HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const Request& request,
                   const PixelBlock& out, std::int64_t wantedBytes,
-                  FunctionRef<HRESULT(SeriesBlocks series, std::int32_t left, std::int32_t top)> take) {
+                  FunctionRef<HRESULT(SeriesBlocks series, std::int32_t left, std::int32_t top)> processPart) {
   std::vector<SeriesSource> sources;
   std::int64_t pixelBytes = 0, seriesBytes = 0;
   SourceBlocks blocks;                       // of the first file that has any
@@ -320,8 +320,8 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
   if (const std::int64_t bytes = std::int64_t{size.width} * size.height * pixelBytes; areFiles && bytes > mostFreeBytes)
     RETURN_IF_FAILED(budget->Take(bytes, share));
   std::vector<ComPtr<PixelBlock>> series;
-  const auto takeRows = [&](const PixelWindow& window, std::span<const std::optional<SliceStack>> stacks,
-                            std::int32_t firstRow) -> HRESULT {
+  const auto processRows = [&](const PixelWindow& window, std::span<const std::optional<SliceStack>> stacks,
+                               std::int32_t firstRow) -> HRESULT {
     // Allocating memory for a large part costs as much as reading it.
     if (series.empty() || series[0]->Width() != window.width || series[0]->Height() != window.height) {
       series.clear();
@@ -335,7 +335,7 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
       if (stacks[k]) stacks[k]->GetSeries(firstRow, *series[k]);
       else RETURN_IF_FAILED(sources[k].input.Read(part, *series[k]));
     }
-    return take(series, window.column, window.row);
+    return processPart(series, window.column, window.row);
   };
   std::int32_t rows = 0, columns = 0;
   for (std::int32_t top = 0; top < out.Height(); top += rows) {
@@ -353,7 +353,7 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
                                                 mostTransposedBytes / (seriesBytes * columns), 1, rows))
                                           : rows;
       for (std::int32_t row = 0; row < rows; row += rowsAtOnce)
-        RETURN_IF_FAILED(takeRows({left, top + row, columns, std::min(rowsAtOnce, rows - row)}, stacks, row));
+        RETURN_IF_FAILED(processRows({left, top + row, columns, std::min(rowsAtOnce, rows - row)}, stacks, row));
     }
   }
   return S_OK;

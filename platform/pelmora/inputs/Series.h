@@ -94,11 +94,11 @@ HRESULT MapSeries(const SeriesInput (&inputs)[n], const Request& request, PixelB
   return MapSeriesRuns(inputs, request, out, rule, [&](const SeriesRun& run) {
     Formula own = formula;
     BitMask mask = run.mask;
-    std::array<std::vector<double>, n> rooms, ordered;
-    for (std::size_t k = 0; k < n; ++k) rooms[k].resize(run.series[k].length);
+    std::array<std::vector<double>, n> buffers, ordered;
+    for (std::size_t k = 0; k < n; ++k) buffers[k].resize(run.series[k].length);
     std::vector<double> results(static_cast<std::size_t>(run.outputs));
     const auto valuesOf = [&](std::size_t k, std::int64_t i) {
-      const std::span<const double> values = run.series[k].Of(i, rooms[k]);
+      const std::span<const double> values = run.series[k].Of(i, buffers[k]);
       const std::vector<std::size_t>& order = inputs[k].axis.order;
       if (order.empty()) return values;
       ordered[k].resize(order.size());
