@@ -201,7 +201,7 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
                       .hasChosenType = settings.type != rstUnknown,
                       .protectedFiles = inputFiles,
                       .threads = settings.threads,
-                      .tell = note,
+                      .report = note,
                       .showSource = ShowWarnings};
   if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
   const HRESULT result = SaveRaster(*raster, out, options);

@@ -196,7 +196,7 @@ TEST_F(Writing, BandsKeepTheirOwnGaps) {
                            {.compression = Compression::Lossless,
                             .replacesRaster = replacesRaster,
                             .threads = 1,
-                            .tell = [&](Finding finding) { told.push_back(finding); }}),
+                            .report = [&](Finding finding) { told.push_back(finding); }}),
                 S_OK);
       EXPECT_EQ(told, std::vector<Finding>());
       // A file that cannot store all pixels is abandoned after its first block, and written again with a wider type.

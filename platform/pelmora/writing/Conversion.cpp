@@ -23,18 +23,18 @@ namespace fs = std::filesystem;
 // histograms. So a VRT file in the folder combines the bands, and contains this information.
 bool ConvertToChunks(WrittenPixels& pixels, const RasterDescription& description, const CPLStringList& storage,
                      const fs::path& folder) {
-  if (pixels.Gaps().HasMask()) return false;
+  if (pixels.GetValidity().HasMask()) return false;
   PlainPixels& plain = pixels.File();
   ForgetGdalError();
-  GDALDriver* const lister = GetGDALDriverManager()->GetDriverByName("VRT");
-  GDALDatasetUniquePtr list(lister->CreateCopy("", &*plain, FALSE, nullptr, nullptr, nullptr));
-  if (!list) plain.Fail();
-  CopyKeyProperties(*plain, *list);
-  if (const auto& colormap = description.Colormap()) WriteColormap(*colormap, *list->GetRasterBand(1));
-  description.WriteClasses(*list, pixels.Counts());
-  pixels.Counts().WriteHistograms(*list);
-  const CPLXMLTreeCloser xml(CPLParseXMLString(list->GetMetadata("xml:VRT")[0]));
-  list.reset();
+  GDALDriver* const vrtDriver = GetGDALDriverManager()->GetDriverByName("VRT");
+  GDALDatasetUniquePtr vrt(vrtDriver->CreateCopy("", &*plain, FALSE, nullptr, nullptr, nullptr));
+  if (!vrt) plain.Fail();
+  CopyKeyProperties(*plain, *vrt);
+  if (const auto& colormap = description.Colormap()) WriteColormap(*colormap, *vrt->GetRasterBand(1));
+  description.WriteClasses(*vrt, pixels.Counts());
+  pixels.Counts().WriteHistograms(*vrt);
+  const CPLXMLTreeCloser xml(CPLParseXMLString(vrt->GetMetadata("xml:VRT")[0]));
+  vrt.reset();
   int band = 0;
   for (CPLXMLNode* node = xml->psChild; node; node = node->psNext) {
     CPLXMLNode* const source = CPLGetXMLNode(node, "SimpleSource");
@@ -127,8 +127,8 @@ bool KeepsPixels(const FileFormat& format, const fs::path& plain, const fs::path
   return compare() || compare();  // some drivers do not report a temporary lack of memory
 }
 
-// Some formats cannot store the NoData value, but GDAL finds it in the sidecar file.
-void NoteMissing(double number, GDALDataset& written) {
+// Declares the NoData value. If the format cannot store it, GDAL writes it into the sidecar file.
+void DeclareNoData(double number, GDALDataset& written) {
   if (HasGdalError()) return;  // must not be cleared by ForgetGdalError below
   for (int index = 1; index <= written.GetRasterCount(); ++index) {
     GDALRasterBand& band = *written.GetRasterBand(index);
@@ -143,10 +143,10 @@ bool EndsInOpacity(GDALDataset& file, int bands) {
   return file.GetRasterBand(bands)->GetColorInterpretation() == GCI_AlphaBand;
 }
 
-void AskForGeoPackage(WrittenPixels& pixels, bool hasColormap, Translation& out) {
+void AddGeoPackageOptions(WrittenPixels& pixels, bool hasColormap, Translation& out) {
   const rstPixelType type = pixels.File().Type();
   const int bands = pixels.File()->GetRasterCount();
-  const bool hasMask = pixels.Gaps().HasMask();
+  const bool hasMask = pixels.GetValidity().HasMask();
   if (type <= rstU8) out.Add({"-co", "TILE_FORMAT=PNG"});  // JPEG would change values
   if (hasMask) out.Add({"-mask", "none"});                 // the format has alpha for grey and colours
   if (!hasMask || type == rstU1 || type > rstU8 || hasColormap || (bands != 1 && bands != 3)) return;
@@ -194,20 +194,21 @@ bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, 
   if (colormap) WriteColormap(*colormap, *plain->GetRasterBand(1));  // TIFF has no transparent colours
   Translation translation(format, storage);
   if (format.Is("JP2OpenJPEG")) translation.Add({"-co", "QUALITY=100", "-co", "REVERSIBLE=YES"});  // lossless
-  if (format.Is("GPKG")) AskForGeoPackage(pixels, colormap != nullptr, translation);
+  if (format.Is("GPKG")) AddGeoPackageOptions(pixels, colormap != nullptr, translation);
   const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
   const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", "YES", false);
   const auto refuse = [&](TextView reason) {
     throw ResultError(ChainError(E_NOTIMPL, FromUtf8(plain.Target().filename().string()), {}, reason));
   };
   const auto complete = [&](GDALDataset& written) {
-    if (const int kept = written.GetRasterCount(); kept < bands)
-      refuse(FormatString(u"The format stores only %d of the %d bands. Select one with ExtractBand.", kept, bands));
+    if (const int storedBands = written.GetRasterCount(); storedBands < bands)
+      refuse(
+          FormatString(u"The format stores only %d of the %d bands. Select one with ExtractBand.", storedBands, bands));
     if (const bool hasOpacity = EndsInOpacity(*plain, bands); hasOpacity != EndsInOpacity(written, bands))
       refuse(hasOpacity ? u"The format keeps no opacity. Write a .tif file to keep it."
                         : u"The format takes the last band for opacity. Write a .tif file to avoid this.");
     CopyKeyProperties(*plain, written);
-    if (pixels.Gaps().StatesNumber()) NoteMissing(*pixels.Gaps().Number(), written);
+    if (pixels.GetValidity().DeclaresNoData()) DeclareNoData(*pixels.GetValidity().NoDataValue(), written);
     pixels.Counts().WriteStatistics(written);
     description.WriteClasses(written, pixels.Counts());
     pixels.Counts().WriteHistograms(written);

@@ -14,7 +14,7 @@ FreeNumbers::FreeNumbers(rstPixelType type) {
   m_isUsed.resize(static_cast<std::size_t>(highest + 1 - m_lowest));
 }
 
-void FreeNumbers::TakeValid(const PixelBlock& block, std::int32_t band) {
+void FreeNumbers::AddValidPixels(const PixelBlock& block, std::int32_t band) {
   if (m_isUsed.empty()) return;
   const BitMask mask = block.Mask(band);
   const bool allValid = mask.AllValid();

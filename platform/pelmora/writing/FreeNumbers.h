@@ -13,7 +13,7 @@ inline constexpr double usualInTexts = -9999;
 class FreeNumbers {
  public:
   explicit FreeNumbers(rstPixelType type);
-  void TakeValid(const PixelBlock& block, std::int32_t band);
+  void AddValidPixels(const PixelBlock& block, std::int32_t band);
   std::optional<double> Highest() const;
 
  private:

@@ -73,7 +73,7 @@ PixelRange Picture::ShadesOf(PixelRange shades) const {
 }
 
 void Picture::Show(WrittenPixels& pixels) {
-  const Validity& gaps = pixels.Gaps();
+  const Validity& validity = pixels.GetValidity();
   const rstPixelType type = pixels.File().Type();
   const auto tallies = std::span(pixels.Counts().Tallies()).first(static_cast<std::size_t>(m_colours));
   PixelRange all = tallies.front().Range();
@@ -81,11 +81,11 @@ void Picture::Show(WrittenPixels& pixels) {
   // A common range keeps the colour balance of images, which have whole numbers.
   m_shades = ListOf(tallies, [&](const Tally& tally) { return ShadesOf(IsInteger(type) ? all : tally.Range()); });
   // With a colour table, codes keep their values. A code that no valid pixel has is used for invalid ones.
-  const bool isGif = m_format.Is("GIF"), knowsTables = isGif || m_format.Is("PNG") || m_format.Is("BMP");
-  const bool needsAlpha = m_hasOpacity || (gaps.AnyInvalid() && !isGif && !m_holdsClasses);
+  const bool isGif = m_format.Is("GIF"), storesColourTable = isGif || m_format.Is("PNG") || m_format.Is("BMP");
+  const bool needsAlpha = m_hasOpacity || (validity.AnyInvalid() && !isGif && !m_holdsClasses);
   const bool holdsCodes = (m_colourTable || m_holdsClasses) && !needsAlpha && type <= rstU8;
-  m_hasTable = holdsCodes && knowsTables && pixels.Settle() && !gaps.HasMask();
-  if (gaps.AnyInvalid() && (m_hasTable || isGif)) m_clear = m_hasTable ? gaps.Number() : 0;
+  m_hasTable = holdsCodes && storesColourTable && pixels.Finish() && !validity.HasMask();
+  if (validity.AnyInvalid() && (m_hasTable || isGif)) m_clear = m_hasTable ? validity.NoDataValue() : 0;
   if (m_hasTable) return;
 
   if (m_format.Is("PNG") && !m_colourTable && type == rstU16 && m_shades.front() == ofWords) m_type = rstU16;
@@ -94,10 +94,10 @@ void Picture::Show(WrittenPixels& pixels) {
   if (isGif && (shown == 3 || m_hasOpacity))
     throw ResultError(ChainError(E_NOTIMPL, FromUtf8(pixels.File().Target().filename().string()), {},
                                  u"The format does not support these colours. Write a file with the extension png."));
-  m_hasAlpha = m_format.HasAlpha() && (m_hasOpacity || gaps.AnyInvalid() || !pixels.AreOpaque());
+  m_hasAlpha = m_format.HasAlpha() && (m_hasOpacity || validity.AnyInvalid() || !pixels.AreOpaque());
   const std::int32_t bands = shown + (m_hasAlpha ? 1 : 0);
   const bool isSame = type == m_type && m_stated && *m_stated == QueryMinMax(m_type);
-  if (isSame && !m_colourTable && !gaps.AnyInvalid() && bands == pixels.File()->GetRasterCount()) return;
+  if (isSame && !m_colourTable && !validity.AnyInvalid() && bands == pixels.File()->GetRasterCount()) return;
   pixels.Replace(bands, m_type, [&](const PixelBlock& block) {
     return m_colourTable ? InColours(block, *m_colourTable, bands) : InShades(block, bands);
   });
@@ -139,7 +139,7 @@ std::vector<Finding> Picture::LossesOf(const WrittenPixels& pixels) const {
   if (pixels.AnyTranslucent()) return {Finding::LostOpacity};
   if (!m_hasOpacity) return {};
   const PixelRange opacity = pixels.Counts().Tallies().back().Range();  // without fully transparent pixels
-  const bool isOpaque = opacity.low == opacity.high && !pixels.Gaps().AnyInvalid();
+  const bool isOpaque = opacity.low == opacity.high && !pixels.GetValidity().AnyInvalid();
   return isOpaque ? std::vector<Finding>() : std::vector{Finding::LostOpacity};
 }
 

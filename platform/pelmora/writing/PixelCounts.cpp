@@ -59,7 +59,7 @@ void PixelCounts::Add(const PixelCounts& part) {
     for (const auto& [value, count] : *part.m_classes) (*m_classes)[value] += count;
 }
 
-void PixelCounts::Settle(bool areOfFile) {
+void PixelCounts::Finish(bool areOfFile) {
   m_areOfFile = areOfFile;
   if (m_classes && !areOfFile) m_classes->clear();
   for (std::size_t band = 0; band < m_histograms.size(); ++band) {

@@ -15,7 +15,8 @@ class PixelCounts {
   // Pass a histogram for each band, or none. Their old counts are ignored.
   PixelCounts(std::int32_t bands, std::vector<BandHistogram> histograms, bool countsClasses);
 
-  PixelCounts OfNothing() const;  // with the same bins; other threads may add to these counts at the same time
+  // With the same bins, but all counts are 0; other threads may add to these counts at the same time.
+  PixelCounts OfNothing() const;
   void Add(const PixelBlock& block, std::int32_t band, const BitMask& counted);
   void Add(const PixelCounts& part);
 
@@ -24,7 +25,7 @@ class PixelCounts {
 
   // Call it after counting. Removes histograms that do not include all pixels. If the file has other pixels than those
   // that were counted, no statistics are written.
-  void Settle(bool areOfFile);
+  void Finish(bool areOfFile);
   void WriteStatistics(GDALDataset& file) const;
   void WriteHistograms(GDALDataset& file) const;
 

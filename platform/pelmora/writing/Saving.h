@@ -34,8 +34,9 @@ struct SaveOptions {
   // mask of a file cannot represent, integers are stored in a larger type if no value is free for NoData.
   // OpenReplacement restores their type.
   bool replacesRaster = false;
-  // The user has chosen the pixel type, and for a picture also the range of values. Otherwise sums get the smaller type
-  // that their function would have without reserve, if all of them fit. Parts of a raster all use the larger type.
+  // The user has chosen the pixel type, and for a picture also the range of values. Otherwise, results like sums are
+  // stored in a narrower type than that of their function if all of them fit. Parts of a raster all use the function's
+  // type.
   bool hasChosenType = false;
   bool MayFitSums() const { return !hasChosenType && !replacesRaster && window.width == 0; }
   // Saving fails instead of replacing one of these files, or a header with the same name. If the list is empty, these
@@ -43,7 +44,7 @@ struct SaveOptions {
   std::vector<String> protectedFiles = {};
   std::int32_t threads = GetProcessorCount();
   std::function<void(double done)> showProgress = {};  // from 0 to 1
-  std::function<void(Finding)> tell = {};              // if it throws an exception, the file is not created
+  std::function<void(Finding)> report = {};            // if it throws an exception, the file is not created
   // For a file with several variables, called with the dataset from which the pixels of each are read, because
   // functions are bound again for this.
   std::function<void(BasicRasterDataset& variable)> showSource = {};

@@ -53,7 +53,7 @@ WrittenPixels::Part WrittenPixels::Prepare(PixelBlock& block) const {
     for (std::size_t i = 0; i < codes.size() && part.colours.others.size() <= m_mostOthers; ++i)
       if (colours[i] == noColour && codes[i] == codes[i]) part.colours.others.insert(codes[i]);
   }
-  part.validity = m_validity.Find(pixels);
+  part.validity = m_validity.Inspect(pixels);
   part.counts = m_counts.OfNothing();
   const std::int32_t counted = !IsReal(type) ? 0 : pixels.Bands() - (m_validity.HasAlpha() ? 1 : 0);
   for (std::int32_t band = 0; band < counted; ++band) part.counts.Add(pixels, band, m_validity.Counted(pixels, band));
@@ -80,11 +80,11 @@ void WrittenPixels::Replace(std::int32_t bands, rstPixelType type,
   m_file = std::move(others);
 }
 
-bool WrittenPixels::Settle() {
-  if (!m_validity.Settle(m_file)) return false;
-  for (int band = 1; m_validity.StatesNumber() && band <= m_file->GetRasterCount(); ++band)
-    m_file->GetRasterBand(band)->SetNoDataValue(*m_validity.Number());
-  m_counts.Settle(m_validity.KeepsAll());
+bool WrittenPixels::Finish() {
+  if (!m_validity.Finish(m_file)) return false;
+  for (int band = 1; m_validity.DeclaresNoData() && band <= m_file->GetRasterCount(); ++band)
+    m_file->GetRasterBand(band)->SetNoDataValue(*m_validity.NoDataValue());
+  m_counts.Finish(m_validity.KeepsAll());
   return true;
 }
 

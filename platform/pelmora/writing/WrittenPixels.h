@@ -26,23 +26,23 @@ class WrittenPixels {
     ComPtr<PixelBlock> pixels;  // of the file's type
     PixelCounts counts;
     ColourCount colours;
-    Validity::Found validity;
+    Validity::BlockValidity validity;
     bool fits = true;
   };
   // Thread-safe.
   Part Prepare(PixelBlock& block) const;
   // Write the parts in order, block by block and row by row. Each part must begin at the corner of a tile.
   void Write(std::int32_t column, std::int32_t row, Part part);
-  // Whether Settle will certainly fail, regardless of the remaining parts.
+  // Whether Finish will certainly fail, regardless of the remaining parts.
   bool IsCertainToFail() const { return !m_allFit || m_validity.IsCertainToFail(m_file); }
 
   // Replaces all pixels by converted ones, in a file with this number of bands.
   void Replace(std::int32_t bands, rstPixelType type, FunctionRef<ComPtr<PixelBlock>(const PixelBlock&)> convert);
   // Returns false if the file cannot represent the invalid pixels.
-  bool Settle();
+  bool Finish();
 
   PlainPixels& File() { return m_file; }
-  const Validity& Gaps() const { return m_validity; }
+  const Validity& GetValidity() const { return m_validity; }
   const PixelCounts& Counts() const { return m_counts; }
   bool AreOpaque() const { return m_colours.opaque == m_colours.valid; }
   bool AnyTranslucent() const { return m_colours.opaque < m_colours.coloured; }
