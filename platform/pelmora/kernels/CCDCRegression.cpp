@@ -70,12 +70,12 @@ Eigen::VectorXd RobustErrors(const Eigen::MatrixXd& design, const Eigen::VectorX
   return errors;
 }
 
-Eigen::MatrixXd StepsIn(const Eigen::MatrixXd& columns) {
+Eigen::MatrixXd DifferencesOf(const Eigen::MatrixXd& columns) {
   const Eigen::Index count = columns.rows() - 1;
   return columns.bottomRows(count) - columns.topRows(count);
 }
 // Returns the smallest step in each column that is not zero.
-Eigen::RowVectorXd UnitsOf(const Eigen::MatrixXd& steps) {
+Eigen::RowVectorXd SmallestStepOf(const Eigen::MatrixXd& steps) {
   Eigen::RowVectorXd units(steps.cols());
   for (Eigen::Index b = 0; b < steps.cols(); ++b) {
     double least = std::numeric_limits<double>::infinity();
@@ -86,6 +86,8 @@ Eigen::RowVectorXd UnitsOf(const Eigen::MatrixXd& steps) {
   return units;
 }
 
+// Returns how many terms a model has for this many observations. The first four are the level, the trend, and the sine
+// and cosine of one year; the others are those of a half and a third of a year.
 int TermsFor(std::size_t observations) { return observations < 18 ? 4 : observations < 24 ? 6 : 8; }
 
 // Returns the chi-square quantile.
@@ -113,11 +115,11 @@ class Observations {
         m_terms(i, 2 * k + 1) = std::cos(k * ccdcOmega * Date(i));
       }
     }
-    m_values = Take(values, settings.bands);
+    m_values = SelectBands(values, settings.bands);
     if (Count() < fewest) return;
-    m_noise = NoiseOf(m_values).cwiseMax(UnitsOf(StepsIn(m_values)) / 2).cwiseMax(smallestScale);
-    m_usualStep = MediansOf(StepsIn(m_values).cwiseAbs());
-    m_tmaskValues = Take(values, settings.tmaskBands);
+    m_noise = NoiseOf(m_values).cwiseMax(SmallestStepOf(DifferencesOf(m_values)) / 2).cwiseMax(smallestScale);
+    m_usualStep = MediansOf(DifferencesOf(m_values).cwiseAbs());
+    m_tmaskValues = SelectBands(values, settings.tmaskBands);
     m_tmaskNoise = NoiseOf(m_tmaskValues);
     m_limit = ChiSquareLimit(settings.probability, Bands());
     m_outlierLimit = std::max(m_limit, ChiSquareLimit(outlierProbability, Bands()));
@@ -156,20 +158,20 @@ class Observations {
  private:
   // ---- models
 
-  Eigen::MatrixXd Take(std::span<const std::vector<double>> values, std::span<const std::int32_t> bands) const {
-    Eigen::MatrixXd taken(Count(), static_cast<Eigen::Index>(bands.size()));
-    for (Eigen::Index b = 0; b < taken.cols(); ++b)
+  Eigen::MatrixXd SelectBands(std::span<const std::vector<double>> values, std::span<const std::int32_t> bands) const {
+    Eigen::MatrixXd selected(Count(), static_cast<Eigen::Index>(bands.size()));
+    for (Eigen::Index b = 0; b < selected.cols(); ++b)
       for (int i = 0; i < Count(); ++i)
-        taken(i, b) = values[static_cast<std::size_t>(bands[static_cast<std::size_t>(b)])]
-                            [static_cast<std::size_t>(m_positions[static_cast<std::size_t>(i)])];
-    return taken;
+        selected(i, b) = values[static_cast<std::size_t>(bands[static_cast<std::size_t>(b)])]
+                               [static_cast<std::size_t>(m_positions[static_cast<std::size_t>(i)])];
+    return selected;
   }
   // Returns the median difference between successive observations, after removing trend and season. A change is a
   // single large step, and a cloud causes two, so they hardly affect the median.
   Eigen::RowVectorXd NoiseOf(const Eigen::MatrixXd& values) const {
     if (values.cols() == 0) return {};
-    const Eigen::MatrixXd steps = StepsIn(values),
-                          design = StepsIn(m_terms.middleCols(1, TermsFor(m_dates.size()) - 1));
+    const Eigen::MatrixXd steps = DifferencesOf(values),
+                          design = DifferencesOf(m_terms.middleCols(1, TermsFor(m_dates.size()) - 1));
     Eigen::MatrixXd errors(steps.rows(), steps.cols());
     for (Eigen::Index b = 0; b < steps.cols(); ++b) errors.col(b) = RobustErrors(design, steps.col(b));
     return MediansOf(errors);
@@ -213,8 +215,8 @@ class Observations {
     const bool isBrief = Count() - first < fewest || Date(Count() - 1) - Date(first) < year;
     if (first > 0 && isBrief) return FitLevel(first, Count(), before);
     Model model = Fit(Range(first, Count()));
-    for (std::size_t odd; (odd = Oddest(model)) < model.observations.size();) {
-      model.observations.erase(model.observations.begin() + static_cast<std::ptrdiff_t>(odd));
+    for (std::size_t outlier; (outlier = FindOutlier(model)) < model.observations.size();) {
+      model.observations.erase(model.observations.begin() + static_cast<std::ptrdiff_t>(outlier));
       model = Fit(std::move(model.observations));
     }
     return model;
@@ -246,21 +248,21 @@ class Observations {
   }
   // Returns the observation without which the model would fit much better, as an index into the model's observations;
   // their number if there is none.
-  std::size_t Oddest(const Model& model) const {
+  std::size_t FindOutlier(const Model& model) const {
     double most = m_outlierLimit;
-    std::size_t odd = model.observations.size();
+    std::size_t outlier = model.observations.size();
     for (std::size_t i = 0; i < model.observations.size(); ++i) {
       const int at = model.observations[i];
       if (const double gain = GainOf(model, Residuals(model, at), m_terms.row(at), 1); gain > most) {
         most = gain;
-        odd = i;
+        outlier = i;
       }
     }
-    return odd;
+    return outlier;
   }
   // Finds the step that would explain most of a model's errors, if it is unlikely to be noise. Returns an index into
   // the model's observations, or 0.
-  std::size_t StepIn(const Model& model, std::size_t margin) const {
+  std::size_t FindStep(const Model& model, std::size_t margin) const {
     const std::size_t count = model.observations.size();
     Eigen::RowVectorXd sum = Eigen::RowVectorXd::Zero(m_values.cols()), at = Eigen::RowVectorXd::Zero(terms);
     double most = LimitOfBest(static_cast<double>(count), Bands());
@@ -288,15 +290,15 @@ class Observations {
     const Selection& all = model.observations;
     const auto anomalies = static_cast<std::size_t>(std::max(m_settings.minimumAnomalies, 1));
     if (all.size() < fewest + anomalies) return 0;
-    const std::size_t step = StepIn(model, anomalies);
+    const std::size_t step = FindStep(model, anomalies);
     if (step == 0) return 0;
     const auto changed = all.begin() + static_cast<std::ptrdiff_t>(step);
     const auto count = static_cast<std::ptrdiff_t>(anomalies);
     const bool isEarly = step < fewest;
     const Model others = Fit(isEarly ? Selection(changed, all.end()) : Selection(all.begin(), changed));
-    const auto isOff = [&](int i) { return Score(others, i) > m_limit; };
+    const auto isAnomaly = [&](int i) { return Score(others, i) > m_limit; };
     const auto first = isEarly ? changed - count : changed;
-    return std::all_of(first, first + count, isOff) ? *changed : 0;
+    return std::all_of(first, first + count, isAnomaly) ? *changed : 0;
   }
 
   // Adds a piece, or joins it with the last one if a single model fits both as well.
@@ -305,14 +307,14 @@ class Observations {
       Piece& last = pieces.back();
       Selection both = last.model.observations;
       both.insert(both.end(), piece.model.observations.begin(), piece.model.observations.end());
-      if (Model one = Fit(std::move(both)); IsAsGood(one, last.model, piece.model)) {
+      if (Model one = Fit(std::move(both)); FitsAsWell(one, last.model, piece.model)) {
         last = {last.first, piece.end, std::move(one)};
         return;
       }
     }
     pieces.push_back(std::move(piece));
   }
-  bool IsAsGood(const Model& one, const Model& before, const Model& after) const {
+  bool FitsAsWell(const Model& one, const Model& before, const Model& after) const {
     const double freedom = std::max(1.0, static_cast<double>(one.observations.size()) - before.used - after.used);
     const double more = std::max(1, before.used + after.used - one.used);
     const Eigen::RowVectorXd apart = (before.squaredError + after.squaredError).cwiseMax(freedom * m_noise.cwiseAbs2());
@@ -346,8 +348,8 @@ class Observations {
         if (!Window(start, isCloudy, selected)) return false;
       }
       Model found = Fit(selected);
-      for (std::size_t odd; (odd = Oddest(found)) < selected.size(); found = Fit(selected)) {
-        isCloudy[static_cast<std::size_t>(selected[odd])] = true;
+      for (std::size_t outlier; (outlier = FindOutlier(found)) < selected.size(); found = Fit(selected)) {
+        isCloudy[static_cast<std::size_t>(selected[outlier])] = true;
         if (!Window(start, isCloudy, selected)) return false;
       }
       if (!isCloudy[static_cast<std::size_t>(start)] && IsStable(found)) {
@@ -359,7 +361,7 @@ class Observations {
   }
   // Whether neither a step nor a trend in the period exceeds the usual differences between values.
   bool IsStable(const Model& model) const {
-    if (StepIn(model, 1) > 0) return false;
+    if (FindStep(model, 1) > 0) return false;
     const double span = (Date(model.observations.back()) - Date(model.observations.front())) / year;
     const Eigen::RowVectorXd drift = model.coefficients.row(1) * span;
     const Eigen::RowVectorXd variance =
@@ -369,13 +371,13 @@ class Observations {
 
   // Marks clouds and shadows, which are far from a robust fit of the season.
   void MarkClouds(const Selection& selected, std::vector<bool>& isCloudy) const {
-    constexpr double far = 4.89;
+    constexpr double mostNoise = 4.89;
     Eigen::MatrixXd design(static_cast<Eigen::Index>(selected.size()), 3);
     design << m_terms(selected, 0), m_terms(selected, 2), m_terms(selected, 3);
     for (Eigen::Index b = 0; b < m_tmaskValues.cols(); ++b) {
       const Eigen::VectorXd errors = RobustErrors(design, m_tmaskValues(selected, b));
       for (std::size_t i = 0; i < selected.size(); ++i)
-        if (errors[static_cast<Eigen::Index>(i)] > far * std::max(m_tmaskNoise[b], smallestScale))
+        if (errors[static_cast<Eigen::Index>(i)] > mostNoise * std::max(m_tmaskNoise[b], smallestScale))
           isCloudy[static_cast<std::size_t>(selected[i])] = true;
     }
   }
@@ -400,7 +402,7 @@ class Observations {
       std::ranges::sort(joined);
       model = Fit(joined);
     };
-    const auto isOff = [&](int at) { return Score(model, at) > m_limit; };
+    const auto isAnomaly = [&](int at) { return Score(model, at) > m_limit; };
     // A model has larger errors if it covers only a small part of the season or the trend. With the full variance of
     // its prediction, changes in the second or third year would be missed; false changes are joined again later.
     const auto isUnforeseen = [&](int at) {
@@ -408,7 +410,7 @@ class Observations {
     };
     int i = last + direction;
     for (; i != end; i += direction) {
-      if (HoldsInARow(i, direction, end, isOff)) {
+      if (HoldsInARow(i, direction, end, isAnomaly)) {
         // Possibly the observations only differ because the model was not fitted to the latest ones.
         if (model.observations.size() < joined.size()) refit();
         if (HoldsInARow(i, direction, end, isUnforeseen)) break;

@@ -48,17 +48,19 @@ static HRESULT ReadClasses(const DocumentPart& entry, ClassifierDefinition& out)
   if (list.empty()) return entry.Refuse(u"Classes", u"is empty", E_FAIL);
   std::mt19937 random;
   for (const DocumentPart& part : list) {
-    ClassDefinition& one = out.classes.emplace_back();
-    RETURN_IF_FAILED(part.Get(u"ClassValue", one.classValue));
-    if (!TryGet(part.Json(), u"ClassName", one.name)) one.name = To<String>(Variant(one.classValue));
-    one.bandCount = out.bandCount;
+    ClassDefinition& definedClass = out.classes.emplace_back();
+    RETURN_IF_FAILED(part.Get(u"ClassValue", definedClass.classValue));
+    if (!TryGet(part.Json(), u"ClassName", definedClass.name))
+      definedClass.name = To<String>(Variant(definedClass.classValue));
+    definedClass.bandCount = out.bandCount;
     std::array<std::int32_t, 3> colour{-1, -1, -1};
     TryGet(part.Json(), u"Red", colour[0]);
     TryGet(part.Json(), u"Green", colour[1]);
     TryGet(part.Json(), u"Blue", colour[2]);
     if (std::ranges::min(colour) < 0)
       for (std::int32_t& share : colour) share = static_cast<std::int32_t>(random() % 256);
-    std::ranges::transform(colour, one.colour.begin(), [](auto share) { return static_cast<std::int16_t>(share); });
+    std::ranges::transform(colour, definedClass.colour.begin(),
+                           [](auto share) { return static_cast<std::int16_t>(share); });
   }
   return S_OK;
 }
@@ -75,16 +77,16 @@ static HRESULT ReadStatistics(const DocumentPart& entry, ClassifierDefinition& o
   const std::int64_t bands = out.bandCount;
   std::vector<double> triangle;
   for (std::size_t i = 0; i < parts.size(); ++i) {
-    ClassDefinition& one = out.classes[i];
-    RETURN_IF_FAILED(parts[i].Get(u"LnDet", one.lnDet));
-    RETURN_IF_FAILED(parts[i].GetNumbers(u"Means", bands, one.means));
+    ClassDefinition& definedClass = out.classes[i];
+    RETURN_IF_FAILED(parts[i].Get(u"LnDet", definedClass.lnDet));
+    RETURN_IF_FAILED(parts[i].GetNumbers(u"Means", bands, definedClass.means));
     RETURN_IF_FAILED(parts[i].GetNumbers(u"InvCovarMat", bands * (bands + 1) / 2, triangle));
-    one.inverseCovariance.resize(static_cast<std::size_t>(bands * bands));
+    definedClass.inverseCovariance.resize(static_cast<std::size_t>(bands * bands));
     auto next = triangle.begin();
     for (std::int64_t row = 0; row < bands; ++row)
       for (std::int64_t column = row; column < bands; ++column, ++next)
         for (const std::int64_t place : {row * bands + column, column * bands + row})
-          one.inverseCovariance[static_cast<std::size_t>(place)] = *next;
+          definedClass.inverseCovariance[static_cast<std::size_t>(place)] = *next;
   }
   return S_OK;
 }
@@ -205,9 +207,9 @@ HRESULT ReadClassDefinitions(IJSONObject* definition, std::int32_t& bandCount, s
   bandCount = read.bandCount;
   names.clear();
   means.clear();
-  for (const ClassDefinition& one : read.classes) {
-    names.push_back(one.name);
-    means.insert(means.end(), one.means.begin(), one.means.end());
+  for (const ClassDefinition& definedClass : read.classes) {
+    names.push_back(definedClass.name);
+    means.insert(means.end(), definedClass.means.begin(), definedClass.means.end());
   }
   return S_OK;
 }

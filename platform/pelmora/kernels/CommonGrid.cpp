@@ -15,7 +15,7 @@ static WKSEnvelope CombineExtents(const WKSEnvelope& soFar, const WKSEnvelope& n
 
 // Shifts longitudes by full turns so that the extents match: 190 degrees in one raster are -170 in another, and a
 // raster around the whole world contains every longitude.
-static void BringTogether(WKSEnvelope& a, WKSEnvelope& b, std::int32_t extentType) {
+static void AlignLongitudes(WKSEnvelope& a, WKSEnvelope& b, std::int32_t extentType) {
   constexpr double fullTurn = 360, almost = 1 - 1e-9;
   if (std::max(a.Width(), b.Width()) >= fullTurn * almost) {
     const bool takesFirst = extentType == toviExtentIntersection ? a.Width() <= b.Width() : a.Width() >= b.Width();
@@ -43,7 +43,7 @@ static PointPair CombineCells(PointPair soFar, PointPair next, std::int32_t cell
 
 // Cells of the same size differ by some percent after projection, and cells in degrees become narrower towards the
 // poles. Rounded sizes differ as much: 0.0001 degrees are used for 10 m, but are 11 m.
-static bool StandForOneSize(const PointPair& cell, const PointPair& other) {
+static bool HaveSameNominalSize(const PointPair& cell, const PointPair& other) {
   constexpr double most = 1.15;
   const auto agree = [](double a, double b) { return std::max(a, b) < most * std::min(a, b); };
   return agree(cell.x, other.x) || agree(cell.y, other.y);
@@ -59,7 +59,7 @@ static HRESULT CellOnMap(const Grid& grid, std::span<const Grid* const> onMap, I
   if (!NeedProjecting(grid.reference, reference)) return S_OK;
   RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, reference, out));
   for (const Grid* other : onMap) {
-    if (!StandForOneSize(out, CellOf(*other))) continue;
+    if (!HaveSameNominalSize(out, CellOf(*other))) continue;
     out = CellOf(*other);
     return S_OK;
   }
@@ -67,7 +67,7 @@ static HRESULT CellOnMap(const Grid& grid, std::span<const Grid* const> onMap, I
 }
 
 // Moves the upper left corner of an extent to the nearest corner of a raster's cells.
-static void PutCornerOn(const Grid& cells, WKSEnvelope& extent) {
+static void SnapCornerTo(const Grid& cells, WKSEnvelope& extent) {
   const auto nearest = [](double place, double start, double cell) {
     return start + std::round((place - start) / cell) * cell;
   };
@@ -135,8 +135,8 @@ HRESULT ShareGround(std::span<const ComPtr<Raster>> rasters, bool showOnePlace) 
   RETURN_IF_FAILED(ofChosen.Query<IElevationSettings>()->get_ConstantZ(&shared.constantZ));
   for (Raster* const image : images) {
     const ComPtr<IGround> own = GroundOf(*image);
-    const bool stays = own->Ground().RasterInUse() || (!showOnePlace && !std::isnan(own->Ground().constantZ));
-    if (own != ofChosen && !stays) RETURN_IF_FAILED(PutOnGround(shared, image->view));
+    const bool keepsHeights = own->Ground().RasterInUse() || (!showOnePlace && !std::isnan(own->Ground().constantZ));
+    if (own != ofChosen && !keepsHeights) RETURN_IF_FAILED(PutOnGround(shared, image->view));
   }
   return S_OK;
 }
@@ -170,8 +170,9 @@ HRESULT ComputeCommonGrid(std::span<const ComPtr<Raster>> rasters, std::int32_t 
     const Grid& grid = rasters[i]->view.grid;
     WKSEnvelope ownExtent = grid.extent;
     RETURN_IF_FAILED(ProjectRaster(ownExtent, grid.reference, reference));
-    if (i > 0 && extentType > toviExtentFirst && IsGeographic(reference)) BringTogether(extent, ownExtent, extentType);
-    if (NeedProjecting(grid.reference, reference) && model != onMap.end()) PutCornerOn(**model, ownExtent);
+    if (i > 0 && extentType > toviExtentFirst && IsGeographic(reference))
+      AlignLongitudes(extent, ownExtent, extentType);
+    if (NeedProjecting(grid.reference, reference) && model != onMap.end()) SnapCornerTo(**model, ownExtent);
     extent = i == 0 ? ownExtent : CombineExtents(extent, ownExtent, extentType);
   }
   if (!(extent.Width() > 0 && extent.Height() > 0)) return E_NO_COMMON_EXTENT;

@@ -68,7 +68,7 @@ std::vector<LabelledRegion> LabelRegions(std::int32_t width, std::int32_t height
   const std::int32_t reach = neighbours == Neighbours::Eight ? 1 : 0;
   detail::LabelForest forest;
   std::vector<Run> above, runs;
-  const auto touch = [&](std::int64_t start, const Run& run, const Run& other) {
+  const auto areConnected = [&](std::int64_t start, const Run& run, const Run& other) {
     for (std::int32_t column = std::max(run.begin, other.begin - reach); column < std::min(run.end, other.end + reach);
          ++column)
       for (std::int32_t up = std::max(column - reach, other.begin); up < std::min(column + reach + 1, other.end); ++up)
@@ -88,7 +88,7 @@ std::vector<LabelledRegion> LabelRegions(std::int32_t width, std::int32_t height
       while (run.end < width && belongs(start + run.end) && areAlike(start + run.end, start + run.end - 1)) ++run.end;
       while (nearest < above.size() && above[nearest].end + reach <= run.begin) ++nearest;
       for (std::size_t i = nearest; i < above.size() && above[i].begin < run.end + reach; ++i)
-        if (above[i].label != run.label && touch(start, run, above[i]))
+        if (above[i].label != run.label && areConnected(start, run, above[i]))
           run.label = run.label == 0 ? above[i].label : forest.Join(run.label, above[i].label);
       if (run.label == 0) run.label = forest.Add();
       std::fill(labels + start + run.begin, labels + start + run.end, run.label);

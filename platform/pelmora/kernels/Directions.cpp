@@ -38,18 +38,18 @@ static bool CountsFromNorth(const Raster& raster) {
 static double NorthRotationBetween(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to) {
   constexpr int side = 9;
   constexpr double degree = std::numbers::pi / 180, step = 1e-4;  // of the extent's height
-  std::vector<WKSPoint> ways;                                     // pairs of a place and another one to the north of it
+  std::vector<WKSPoint> pairs;  // each place, followed by another one to the north of it
   for (int row = 0; row < side; ++row)
     for (int column = 0; column < side; ++column) {
       const double x = extent.xmin + column / (side - 1.0) * extent.Width();
       const double y = extent.ymin + row / (side - 1.0) * (1 - step) * extent.Height();
-      ways.push_back({x, y});
-      ways.push_back({x, y + step * extent.Height()});
+      pairs.push_back({x, y});
+      pairs.push_back({x, y + step * extent.Height()});
     }
-  if (Failed(Project(ways, from, to))) return 0;
+  if (Failed(Project(pairs, from, to))) return 0;
   double most = 0;
-  for (std::size_t i = 0; i < ways.size(); i += 2) {
-    const WKSPoint &start = ways[i], &end = ways[i + 1];
+  for (std::size_t i = 0; i < pairs.size(); i += 2) {
+    const WKSPoint &start = pairs[i], &end = pairs[i + 1];
     if (start.IsEmpty() || end.IsEmpty()) continue;
     double right = end.x - start.x;
     if (IsGeographic(to)) right = std::remainder(right, 360) * std::cos(start.y * degree);

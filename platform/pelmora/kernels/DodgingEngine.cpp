@@ -112,7 +112,8 @@ class DodgingEngine final : public Object<IDodgingEngine> {
       if (!cube) return S_OK;
       const ComPtr<Raster> slice = cube->SliceAt(reader ? reader->view.slices : SliceDefinition());
       std::shared_ptr<const Tones> measured;
-      RETURN_IF_FAILED(tonesOfSlices.Get({slice}, measured, [&](Tones& fresh) { return MeasureTones(*slice, fresh); }));
+      RETURN_IF_FAILED(
+          tonesOfSlices.Get({slice}, measured, [&](Tones& result) { return MeasureTones(*slice, result); }));
       out = *measured;
       return S_OK;
     }

@@ -42,7 +42,7 @@ void Sort(std::vector<Entry>& entries) {
 }
 
 // Uses a lookup table for integers in a small range, like those of 8 and 16 bits. Returns false for all others.
-bool RankByTable(std::span<double> numbers, std::vector<double>& different) {
+bool RankByTable(std::span<double> numbers, std::vector<double>& distinct) {
   constexpr double longest = 1 << 16;
   double low = std::numeric_limits<double>::infinity(), high = -low;
   bool areWhole = true;
@@ -57,8 +57,8 @@ bool RankByTable(std::span<double> numbers, std::vector<double>& different) {
     if (number == number) places[static_cast<std::size_t>(number - low)] = 1;
   for (std::size_t i = 0; i < places.size(); ++i)
     if (places[i] != 0) {
-      places[i] = static_cast<std::int32_t>(different.size());
-      different.push_back(low + static_cast<double>(i));
+      places[i] = static_cast<std::int32_t>(distinct.size());
+      distinct.push_back(low + static_cast<double>(i));
     }
   for (double& number : numbers)
     if (number == number) number = places[static_cast<std::size_t>(number - low)];
@@ -68,20 +68,20 @@ bool RankByTable(std::span<double> numbers, std::vector<double>& different) {
 // Replaces each number by its rank among all distinct ones, starting at 0 for the lowest, and returns these. NaN is
 // ignored and not changed.
 std::vector<double> RankNumbers(std::span<double> numbers) {
-  std::vector<double> different;
-  if (RankByTable(numbers, different)) return different;
+  std::vector<double> distinct;
+  if (RankByTable(numbers, distinct)) return distinct;
   std::vector<Entry> entries;
   entries.reserve(numbers.size());
   for (std::size_t i = 0; i < numbers.size(); ++i)
     if (numbers[i] == numbers[i]) entries.push_back({KeyOf(numbers[i]), i});
-  if (entries.empty()) return different;
+  if (entries.empty()) return distinct;
   Sort(entries);
   for (std::uint64_t last = ~entries[0].key; const Entry& entry : entries) {
-    if (entry.key != last) different.push_back(NumberOf(entry.key));
+    if (entry.key != last) distinct.push_back(NumberOf(entry.key));
     last = entry.key;
-    numbers[entry.index] = static_cast<double>(different.size() - 1);
+    numbers[entry.index] = static_cast<double>(distinct.size() - 1);
   }
-  return different;
+  return distinct;
 }
 
 // ---- statistics that can be combined from those of two sets of cells
@@ -133,7 +133,7 @@ std::size_t PlaceInSegment(std::int64_t position, std::int64_t length) {
   return static_cast<std::size_t>((position % length + length) % length);
 }
 
-// Takes the rows of the input one after the other, and computes the windows that end in the last one.
+// Gets the rows of the input one after the other, and computes the windows that end in the last one.
 //
 // Uses the method of van Herk, "A fast algorithm for local minimum and maximum filters on rectangular and octagonal
 // kernels" (1992): each axis is divided into segments of the window's length, so that a window consists of the tail of
@@ -152,7 +152,7 @@ class JoinedWindows {
         m_firstColumn(PlaceInSegment(column, filter.columns)),
         m_nextRow(PlaceInSegment(row, filter.rows)) {}
 
-  void Take(const double* cells) {
+  void AddRow(const double* cells) {
     Part* const row = &m_segment[m_nextRow * m_width];
     JoinAlongRow(cells, row);
     if (m_nextRow == 0) std::copy_n(row, m_width, m_head.data());
@@ -221,31 +221,31 @@ HRESULT ComputeStrip(const FocalFilter& filter, const PixelBlock& in, std::int64
   std::vector<double> results(static_cast<std::size_t>(strip.width));
   std::vector<double> cells(static_cast<std::size_t>(strip.width + filter.columns - 1));
   const std::int64_t end = strip.bottom + filter.rows - 1;
-  const auto load = [&](std::int64_t taken, double* to) {
-    LoadPixelsOrNaN(in, strip.band, taken * in.Width() + strip.left, std::ssize(cells), to);
+  const auto load = [&](std::int64_t inputRow, double* to) {
+    LoadPixelsOrNaN(in, strip.band, inputRow * in.Width() + strip.left, std::ssize(cells), to);
   };
-  std::vector<double> places;  // for windows that need ranks instead of values
-  [[maybe_unused]] const auto placesOf = [&](std::int64_t taken) {
-    return &places[static_cast<std::size_t>(taken - strip.top) * cells.size()];
+  std::vector<double> ranks;  // for windows that need ranks instead of values
+  [[maybe_unused]] const auto ranksOf = [&](std::int64_t inputRow) {
+    return &ranks[static_cast<std::size_t>(inputRow - strip.top) * cells.size()];
   };
-  if constexpr (requires { windows.SetValues(places); }) {
-    places.resize(static_cast<std::size_t>(end - strip.top) * cells.size());
-    for (std::int64_t taken = strip.top; taken < end; ++taken) load(taken, placesOf(taken));
-    windows.SetValues(RankNumbers(places));
+  if constexpr (requires { windows.SetValues(ranks); }) {
+    ranks.resize(static_cast<std::size_t>(end - strip.top) * cells.size());
+    for (std::int64_t inputRow = strip.top; inputRow < end; ++inputRow) load(inputRow, ranksOf(inputRow));
+    windows.SetValues(RankNumbers(ranks));
   }
-  for (std::int64_t taken = strip.top; taken < end; ++taken) {
+  for (std::int64_t inputRow = strip.top; inputRow < end; ++inputRow) {
     if (IsCancelled()) return E_CANCELLED;
-    if (places.empty()) load(taken, cells.data());
-    windows.Take(places.empty() ? cells.data() : placesOf(taken));
-    const std::int64_t done = taken - (filter.rows - 1);
-    if (done < strip.top) continue;
+    if (ranks.empty()) load(inputRow, cells.data());
+    windows.AddRow(ranks.empty() ? cells.data() : ranksOf(inputRow));
+    const std::int64_t outputRow = inputRow - (filter.rows - 1);
+    if (outputRow < strip.top) continue;
     windows.Results(results.data());
     if (filter.fillsOnly) {
-      const std::int64_t own = (done + filter.Above()) * in.Width() + strip.left + filter.Left();
+      const std::int64_t own = (outputRow + filter.Above()) * in.Width() + strip.left + filter.Left();
       LoadPixelsOrNaN(in, strip.band, own, strip.width, cells.data());
       for (std::size_t i = 0; i < results.size(); ++i) results[i] = cells[i] == cells[i] ? cells[i] : results[i];
     }
-    StorePixels(results.data(), out, strip.band, done * out.Width() + strip.left, strip.width, rule);
+    StorePixels(results.data(), out, strip.band, outputRow * out.Width() + strip.left, strip.width, rule);
   }
   return S_OK;
 }
@@ -271,20 +271,22 @@ HRESULT ComputeBand(const FocalFilter& filter, const PixelBlock& in, std::int64_
   return ParallelParts(out.Height(), wholeMaskBytes, fewestWindows * filter.rows, computeRows);
 }
 
-using Walk = HRESULT(const FocalFilter&, const PixelBlock&, std::int64_t, std::int64_t, PixelBlock&, std::int32_t);
+// A function that computes a band of the output, like ComputeBand.
+using BandFunction = HRESULT(const FocalFilter&, const PixelBlock&, std::int64_t, std::int64_t, PixelBlock&,
+                             std::int32_t);
 
 template <std::size_t side, class Number>
-Walk* SmallWalkFor(toviFocalStatistic statistic) {
+BandFunction* ChooseForSmallWindow(toviFocalStatistic statistic) {
   return statistic == toviFocalMedian ? &ComputeBand<MedianWindows<side, Number>>
                                       : &ComputeBand<FrequentWindows<side, Number>>;
 }
 
-Walk* RankingWalkFor(const FocalFilter& filter, rstPixelType input) {
+BandFunction* ChooseForRanking(const FocalFilter& filter, rstPixelType input) {
   const bool fits = Holds(rstF32, input);
   if (filter.columns == 3 && filter.rows == 3)
-    return fits ? SmallWalkFor<3, float>(filter.statistic) : SmallWalkFor<3, double>(filter.statistic);
+    return fits ? ChooseForSmallWindow<3, float>(filter.statistic) : ChooseForSmallWindow<3, double>(filter.statistic);
   if (filter.columns == 5 && filter.rows == 5)
-    return fits ? SmallWalkFor<5, float>(filter.statistic) : SmallWalkFor<5, double>(filter.statistic);
+    return fits ? ChooseForSmallWindow<5, float>(filter.statistic) : ChooseForSmallWindow<5, double>(filter.statistic);
   if (std::int64_t{filter.columns} * filter.rows <= mostCountedCells) {
     if (input <= rstU8) return &ComputeBand<CountedWindows<0>>;
     if (input == rstS8) return &ComputeBand<CountedWindows<-128>>;
@@ -293,13 +295,13 @@ Walk* RankingWalkFor(const FocalFilter& filter, rstPixelType input) {
                                              : &ComputeBand<SlidWindows<ScoredCounts>>;
 }
 
-Walk* WalkFor(const FocalFilter& filter, rstPixelType input) {
+BandFunction* ChooseBandFunction(const FocalFilter& filter, rstPixelType input) {
   switch (filter.statistic) {
     case toviFocalMinimum: return &ComputeBand<JoinedWindows<Minimum>>;
     case toviFocalMaximum: return &ComputeBand<JoinedWindows<Maximum>>;
     case toviFocalMean: return &ComputeBand<JoinedWindows<Mean>>;
     case toviFocalStandardDeviation: return &ComputeBand<JoinedWindows<Deviation>>;
-    default: return RankingWalkFor(filter, input);
+    default: return ChooseForRanking(filter, input);
   }
 }
 
@@ -311,7 +313,7 @@ HRESULT FocalFilter::Compute(const PixelBlock& in, std::int64_t column, std::int
   if (in.Width() != out.Width() + columns - 1 || in.Height() != out.Height() + rows - 1 || in.Bands() < out.Bands())
     return E_INVALIDARG;
   for (std::int32_t band = 0; band < out.Bands() && out.Count() > 0; ++band)
-    RETURN_IF_FAILED(WalkFor(*this, in.Type())(*this, in, column, row, out, band));
+    RETURN_IF_FAILED(ChooseBandFunction(*this, in.Type())(*this, in, column, row, out, band));
   return S_OK;
 }
 

@@ -17,8 +17,8 @@ static HRESULT ComputeOutline(const WKSEnvelope& box, IGeodataXform* transform, 
     for (int side = 0; side < 4; ++side) {
       const WKSPoint from = corners[side], to = corners[(side + 1) % 4];
       for (int i = 0; i < steps; ++i) {
-        const double way = static_cast<double>(i) / steps;
-        ring.push_back({from.x + way * (to.x - from.x), from.y + way * (to.y - from.y)});
+        const double share = static_cast<double>(i) / steps;
+        ring.push_back({from.x + share * (to.x - from.x), from.y + share * (to.y - from.y)});
       }
     }
     ring.push_back({(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2});

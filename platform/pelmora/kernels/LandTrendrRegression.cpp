@@ -42,23 +42,23 @@ BrokenLine FitLine(const Yearly& series, const Vertices& vertices) {
     }
   };
   // Each height only affects the two segments that meet there, so the normal equations are tridiagonal.
-  std::vector<double> own(corners), next(corners);
+  std::vector<double> diagonal(corners), offDiagonal(corners);
   BrokenLine line{std::vector<double>(corners), 0};
   std::vector<double>& heights = line.heights;
   visit([&](std::size_t piece, double part, double value) {
-    own[piece] += (1 - part) * (1 - part);
-    own[piece + 1] += part * part;
-    next[piece] += part * (1 - part);
+    diagonal[piece] += (1 - part) * (1 - part);
+    diagonal[piece + 1] += part * part;
+    offDiagonal[piece] += part * (1 - part);
     heights[piece] += (1 - part) * value;
     heights[piece + 1] += part * value;
   });
   for (std::size_t i = 1; i < corners; ++i) {
-    const double share = next[i - 1] / own[i - 1];
-    own[i] -= share * next[i - 1];
+    const double share = offDiagonal[i - 1] / diagonal[i - 1];
+    diagonal[i] -= share * offDiagonal[i - 1];
     heights[i] -= share * heights[i - 1];
   }
-  heights[corners - 1] /= own[corners - 1];
-  for (std::size_t i = corners - 1; i-- > 0;) heights[i] = (heights[i] - next[i] * heights[i + 1]) / own[i];
+  heights[corners - 1] /= diagonal[corners - 1];
+  for (std::size_t i = corners - 1; i-- > 0;) heights[i] = (heights[i] - offDiagonal[i] * heights[i + 1]) / diagonal[i];
   visit([&](std::size_t piece, double part, double value) {
     const double error = heights[piece] + part * (heights[piece + 1] - heights[piece]) - value;
     line.squaredError += error * error;
@@ -154,7 +154,7 @@ Vertices FindVertices(const Yearly& series, std::size_t wanted, std::size_t over
 }
 
 // Moves each inner vertex to the best year between its neighbours, until the fit no longer improves.
-BrokenLine Settle(const Yearly& series, Vertices& vertices) {
+BrokenLine ImproveVertices(const Yearly& series, Vertices& vertices) {
   BrokenLine best = FitLine(series, vertices);
   for (bool isMoving = true; isMoving;) {
     isMoving = false;
@@ -217,7 +217,7 @@ std::optional<Vertices> ChooseVertices(const Yearly& series, const LandTrendrSet
       FindVertices(series, wanted, static_cast<std::size_t>(std::max(settings.vertexCountOvershoot, 0)));
   std::vector<Candidate> candidates;
   for (;;) {
-    const BrokenLine line = Settle(series, vertices);
+    const BrokenLine line = ImproveVertices(series, vertices);
     const double pValue = PValue(total, line.squaredError, vertices.size() - 1, series.Count());
     if (pValue <= settings.pValueThreshold && !HasImpossibleRecovery(series, vertices, line, settings, range))
       candidates.push_back({vertices, pValue});

@@ -52,7 +52,7 @@ struct RowOfPixels {
 };
 
 // The weight is the squared distance of the nearest point so far.
-FOR_WIDE_VECTORS void TakeNearest(const RowOfPixels& row, const ScatteredPoint& point, double dy, double) {
+FOR_WIDE_VECTORS void KeepNearest(const RowOfPixels& row, const ScatteredPoint& point, double dy, double) {
   const double *const x = row.x, px = point.x, value = point.z, square = dy * dy;
   double* const __restrict values = row.values, * const __restrict weights = row.weights;
   for (std::int32_t i = 0; i < row.count; ++i) {
@@ -86,7 +86,7 @@ class TileGridding {
     for (double reach = std::min(m_points.SideOfBin(), radius);; reach = std::min(2 * reach, radius)) {
       const double square = reach * reach;
       std::fill(m_weights.begin(), m_weights.end(), square);
-      Spread(reach, TakeNearest);
+      Spread(reach, KeepNearest);
       const auto isFound = [square](double distance) { return distance < square; };
       if (reach < radius && !std::ranges::all_of(m_weights, isFound)) continue;
       MarkValid([&](std::size_t i) { return isFound(m_weights[i]) && !std::isnan(m_values[i]); });
@@ -155,9 +155,9 @@ class TileGridding {
     for (std::size_t i = 0; i < m_values.size(); ++i) m_isValid[i] = isValid(i);
   }
 
-  // Calls take(pixels, point, distance of rows, radius²) for the pixels near each point.
-  template <class Take>
-  void Spread(double radius, const Take& take) {
+  // Calls visit(pixels, point, distance of rows, radius²) for the pixels near each point.
+  template <class Visit>
+  void Spread(double radius, const Visit& visit) {
     const double cellWidth = m_tile.place.grid.CellWidth(), cellHeight = m_tile.place.grid.CellHeight();
     const double reach = radius * radius;
     m_points.Find(m_tile.Grown(radius), m_found);
@@ -178,9 +178,9 @@ class TileGridding {
         if (!(dy * dy < reach)) continue;
         const std::size_t pixel = static_cast<std::size_t>(row) * static_cast<std::size_t>(m_tile.width) +
                                   static_cast<std::size_t>(firstColumn);
-        take({&m_tile.x[static_cast<std::size_t>(firstColumn)], &m_values[pixel], &m_weights[pixel],
-              endColumn - firstColumn},
-             point, dy, reach);
+        visit({&m_tile.x[static_cast<std::size_t>(firstColumn)], &m_values[pixel], &m_weights[pixel],
+               endColumn - firstColumn},
+              point, dy, reach);
       }
     }
   }
@@ -193,13 +193,13 @@ class TileGridding {
     }
   }
 
-  template <class Take>
-  void ForEachInCell(const Take& take) {
+  template <class Visit>
+  void ForEachInCell(const Visit& visit) {
     const double margin = std::max(m_tile.place.grid.CellWidth(), m_tile.place.grid.CellHeight());
     m_points.Find(m_tile.Grown(margin), m_found);
     for (const std::uint32_t position : m_found) {
       const ScatteredPoint& point = m_points.Points()[position];
-      if (const std::int64_t pixel = m_tile.CellOf(point); pixel >= 0) take(static_cast<std::size_t>(pixel), point.z);
+      if (const std::int64_t pixel = m_tile.CellOf(point); pixel >= 0) visit(static_cast<std::size_t>(pixel), point.z);
     }
   }
 

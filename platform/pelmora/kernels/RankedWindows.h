@@ -1,5 +1,5 @@
-// Focal statistics that need all values of a window: the median, and the most and least frequent value. Each class
-// takes the rows of the input one after the other, and computes the results of the windows that end in the last one.
+// Focal statistics that need all values of a window: the median, and the most and least frequent value. Each class gets
+// the rows of the input one after the other, and computes the results of the windows that end in the last one.
 #pragma once
 
 #include <array>
@@ -30,7 +30,7 @@ class MedianWindows {
       for (std::vector<Number>& row : *rows) row.resize(m_cells + 2 * lanes);
   }
 
-  void Take(const double* cells) {
+  void AddRow(const double* cells) {
     std::vector<Number>& row = m_rows[m_oldest];
     bool isWhole = true;
     for (std::size_t i = 0; i < m_cells; ++i) {
@@ -151,7 +151,7 @@ class FrequentWindows {
     for (std::vector<Number>& row : m_rows) row.resize(width + side - 1 + lanes);
   }
 
-  void Take(const double* cells) {
+  void AddRow(const double* cells) {
     std::vector<Number>& row = m_rows[m_oldest];
     for (std::size_t i = 0; i < m_width + side - 1; ++i) row[i] = static_cast<Number>(cells[i] + 0.0);  // -0 becomes 0
     m_oldest = (m_oldest + 1) % side;
@@ -204,7 +204,7 @@ class CountedWindows {
         m_columns(width + static_cast<std::size_t>(filter.columns) - 1),
         m_recent(m_columns.size() * static_cast<std::size_t>(filter.rows), none) {}
 
-  void Take(const double* cells) {
+  void AddRow(const double* cells) {
     for (Histogram& column : m_columns) {
       const double cell = *cells++;
       const std::int16_t entering = cell == cell ? static_cast<std::int16_t>(cell - lowest) : none;
@@ -308,14 +308,14 @@ class CountedWindows {
   // If there are several, returns the smallest value.
   [[gnu::always_inline]] double MostOrLeastFrequent(const Histogram& window) const {
     std::int32_t best = 0;
-    const auto take = [&](std::int32_t value, std::int32_t score) {
+    const auto consider = [&](std::int32_t value, std::int32_t score) {
       best = std::max(best, score * binCount + (binCount - 1 - value));
     };
     if (m_filter.statistic == toviFocalMajority)
-      for (std::int32_t value = 0; value < binCount; ++value) take(value, window.counts[value]);
+      for (std::int32_t value = 0; value < binCount; ++value) consider(value, window.counts[value]);
     else
       for (std::int32_t value = 0; value < binCount; ++value)
-        take(value, -(window.counts[value] > 0) & (std::int32_t{mostCountedCells} + 1 - window.counts[value]));
+        consider(value, -(window.counts[value] > 0) & (std::int32_t{mostCountedCells} + 1 - window.counts[value]));
     return binCount - 1 - best % binCount;
   }
 
@@ -440,13 +440,13 @@ class SlidWindows {
         m_width(width + m_columns - 1),
         m_recent(m_width * m_rows, none) {}
 
-  // Sets the distinct values. The cells that Take receives are indices into them.
+  // Sets the distinct values. The cells that AddRow receives are indices into them.
   void SetValues(std::vector<double> values) {
     m_values = std::move(values);
     m_counts = Counts(m_statistic, m_values.size());
   }
 
-  void Take(const double* places) {
+  void AddRow(const double* places) {
     for (std::size_t i = 0; i < m_width; ++i)
       m_recent[i * m_rows + m_oldest] = places[i] == places[i] ? static_cast<std::int32_t>(places[i]) : none;
     m_oldest = (m_oldest + 1) % m_rows;

@@ -51,10 +51,10 @@ void ShapeBurner::BurnPixel(double column, double row, double value) {
   BitMask burned = m_block.Mask(0);
   VisitPixelType(m_block.Type(), [&]<class T>(T) {
     T& pixel = m_block.Pixels<T>(0)[at];
-    const auto fresh = static_cast<T>(value);
-    if (!burned.IsValid(at) || m_method == toviOverlapLast) pixel = fresh;
-    else if (m_method == toviOverlapSmallest) pixel = std::min(pixel, fresh);
-    else if (m_method == toviOverlapLargest) pixel = std::max(pixel, fresh);
+    const auto newValue = static_cast<T>(value);
+    if (!burned.IsValid(at) || m_method == toviOverlapLast) pixel = newValue;
+    else if (m_method == toviOverlapSmallest) pixel = std::min(pixel, newValue);
+    else if (m_method == toviOverlapLargest) pixel = std::max(pixel, newValue);
   });
   burned.SetValid(at);
 }

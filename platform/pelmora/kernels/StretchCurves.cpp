@@ -6,6 +6,7 @@
 
 namespace tovi {
 
+// Converts values to their relative positions in the range, from 0 to 1.
 static FOR_WIDE_VECTORS void ToShares(const double* values, std::int64_t count, PixelRange range, double* shares) {
   if (range.low == range.high) {
     for (std::int64_t i = 0; i < count; ++i)
@@ -21,6 +22,7 @@ static FOR_WIDE_VECTORS void ToShares(const double* values, std::int64_t count, 
   }
 }
 
+// Converts relative positions to values of the output range.
 static FOR_WIDE_VECTORS void SpreadShares(double* shares, std::int64_t count, PixelRange output) {
   const double length = output.high - output.low;
   for (std::int64_t i = 0; i < count; ++i) shares[i] = output.low + shares[i] * length;
@@ -51,7 +53,7 @@ static double BinsWithin(Iterator bin, Iterator end, double cut) {
   return passed;
 }
 
-void StretchCurve::Bend(double* shares, std::int64_t count) const {
+void StretchCurve::ApplyCurve(double* shares, std::int64_t count) const {
   if (IsStraight()) return;
   for (std::int64_t i = 0; i < count; ++i)
     shares[i] = m_sigmoid ? Sigmoid(shares[i], *m_sigmoid) : std::pow(shares[i], m_exponent);
@@ -70,7 +72,7 @@ void StretchCurve::Apply(const double* values, std::int64_t count, PixelRange ou
     m_shares->Apply(values, count, results);
   } else {
     ToShares(values, count, m_range, results);
-    Bend(results, count);
+    ApplyCurve(results, count);
   }
   SpreadShares(results, count, output);
 }

@@ -24,7 +24,7 @@ class StretchCurve {
   StretchCurve(PixelRange range, double exponent, std::optional<std::int32_t> sigmoid)
       : m_range(range), m_exponent(exponent), m_sigmoid(sigmoid) {}
   bool IsStraight() const { return m_exponent == 1 && !m_sigmoid; }
-  void Bend(double* shares, std::int64_t count) const;
+  void ApplyCurve(double* shares, std::int64_t count) const;
 
   PixelRange m_range;
   double m_exponent;

@@ -44,14 +44,14 @@ void Compare(const SvmModel& model, const double* vector, const Samples& samples
 
 // Computes one sum over all vectors.
 void PredictValues(const SvmModel& model, const Samples& samples, double* results) {
-  double alike[samplesAtOnce];
+  double similarities[samplesAtOnce];
   std::fill_n(results, samples.count, 0.0);
   const std::size_t features = static_cast<std::size_t>(model.features);
   const std::size_t coefficients = static_cast<std::size_t>(model.classCount - 1);
   for (std::size_t vector = 0; vector < static_cast<std::size_t>(model.vectorCount); ++vector) {
-    Compare(model, model.vectors.data() + vector * features, samples, alike);
+    Compare(model, model.vectors.data() + vector * features, samples, similarities);
     const double coefficient = model.coefficients[vector * coefficients];
-    for (std::int64_t i = 0; i < samples.count; ++i) results[i] += coefficient * alike[i];
+    for (std::int64_t i = 0; i < samples.count; ++i) results[i] += coefficient * similarities[i];
   }
   for (std::int64_t i = 0; i < samples.count; ++i) {
     results[i] -= model.rho.front();
@@ -83,16 +83,16 @@ class PairwiseVote {
 
  private:
   void AddVectors(const Samples& samples) {
-    double alike[samplesAtOnce];
+    double similarities[samplesAtOnce];
     const double *vector = m_model.vectors.data(), *coefficients = m_model.coefficients.data();
     for (std::int32_t own = 0; own < m_classes; ++own) {
       for (std::int32_t n = m_model.vectorsOfClass[static_cast<std::size_t>(own)]; n > 0; --n) {
-        Compare(m_model, vector, samples, alike);
+        Compare(m_model, vector, samples, similarities);
         for (std::int32_t other = 0; other < m_classes; ++other) {
           if (other == own) continue;
           const double coefficient = coefficients[other < own ? other : other - 1];
           double* const sums = SumsOf(PairOf(std::min(own, other), std::max(own, other)));
-          for (std::int64_t i = 0; i < samples.count; ++i) sums[i] += coefficient * alike[i];
+          for (std::int64_t i = 0; i < samples.count; ++i) sums[i] += coefficient * similarities[i];
         }
         vector += m_model.features;
         coefficients += m_classes - 1;

@@ -100,8 +100,9 @@ std::uint64_t CurveIndex(std::uint32_t x, std::uint32_t y) {
   return index;
 }
 
-// Whether a point has valid coordinates. They are multiplied with each other, so they must not be extremely large.
-bool HasPlace(const Point& point) {
+// Whether a point has a valid value and valid coordinates. These are multiplied with each other, so they must not be
+// extremely large.
+bool IsUsable(const Point& point) {
   constexpr double farthest = 1e75;
   return std::fabs(point.x) < farthest && std::fabs(point.y) < farthest && std::isfinite(point.z);
 }
@@ -111,7 +112,7 @@ std::vector<Point> Sorted(const std::vector<Point>& points) {
   constexpr double cells = 0x7FFFFFFF;
   double left = INFINITY, bottom = INFINITY, right = -INFINITY, top = -INFINITY;
   for (const Point& point : points) {
-    if (!HasPlace(point)) continue;
+    if (!IsUsable(point)) continue;
     left = std::min(left, point.x);
     right = std::max(right, point.x);
     bottom = std::min(bottom, point.y);
@@ -127,7 +128,7 @@ std::vector<Point> Sorted(const std::vector<Point>& points) {
   std::vector<Entry> order;
   order.reserve(points.size());
   for (std::uint32_t i = 0; i < points.size(); ++i)
-    if (HasPlace(points[i]))
+    if (IsUsable(points[i]))
       order.push_back({CurveIndex(static_cast<std::uint32_t>((points[i].x - left) * scale),
                                   static_cast<std::uint32_t>((points[i].y - bottom) * scale)),
                        i});
@@ -183,9 +184,9 @@ Triangulation::Place Triangulation::Find(const Point& point, Facet near) const {
   for (std::uint32_t step = 1;; ++step) {
     const Triangle& triangle = m_triangles[static_cast<std::size_t>(at)];
     Place place{at, {}};
-    Facet onward = -1;
+    Facet nextFacet = -1;
     int side = static_cast<int>((step * goldenRatio >> 16) % 3);
-    for (int i = 0; i < 3 && onward < 0; ++i, side = next[side]) {
+    for (int i = 0; i < 3 && nextFacet < 0; ++i, side = next[side]) {
       const std::int32_t opposite = triangle.corner[static_cast<std::size_t>(side)],
                          a = triangle.corner[static_cast<std::size_t>(next[side])],
                          b = triangle.corner[static_cast<std::size_t>(last[side])];
@@ -193,10 +194,11 @@ Triangulation::Place Triangulation::Find(const Point& point, Facet near) const {
       const double area = Turn(m_nodes[static_cast<std::size_t>(a)], m_nodes[static_cast<std::size_t>(b)], point);
       place.areas[static_cast<std::size_t>(side)] = area;
       // The edges of the hull belong to it.
-      if (area < 0 || (area == 0 && opposite == outside)) onward = triangle.neighbour[static_cast<std::size_t>(side)];
+      if (area < 0 || (area == 0 && opposite == outside))
+        nextFacet = triangle.neighbour[static_cast<std::size_t>(side)];
     }
-    if (onward < 0) return place;
-    at = onward;
+    if (nextFacet < 0) return place;
+    at = nextFacet;
   }
 }
 
@@ -238,16 +240,16 @@ void Triangulation::Flip(std::int32_t triangle) {
 }
 
 // Lawson's algorithm: flips edges around a new point until it is in no triangle's circumcircle.
-void Triangulation::SettleEdges(std::int32_t node) {
+void Triangulation::FlipEdges(std::int32_t node) {
   const Point point = m_nodes[static_cast<std::size_t>(node)];
-  while (!m_unsettled.empty()) {
-    const std::int32_t triangle = m_unsettled.back();
-    m_unsettled.pop_back();
+  while (!m_trianglesToCheck.empty()) {
+    const std::int32_t triangle = m_trianglesToCheck.back();
+    m_trianglesToCheck.pop_back();
     const std::int32_t across = m_triangles[static_cast<std::size_t>(triangle)].neighbour[0];
     if (!CircleHolds(m_triangles[static_cast<std::size_t>(across)], point)) continue;
     Flip(triangle);
-    m_unsettled.push_back(triangle);
-    m_unsettled.push_back(across);
+    m_trianglesToCheck.push_back(triangle);
+    m_trianglesToCheck.push_back(across);
   }
 }
 
@@ -265,13 +267,13 @@ void Triangulation::Insert(std::int32_t node, Facet& near) {
   near = first;
 
   const std::int32_t parts[] = {first, second, third};
-  m_unsettled.assign(std::begin(parts), std::end(parts));
+  m_trianglesToCheck.assign(std::begin(parts), std::end(parts));
   if (!IsOutside(split) && place.Zeros() > 0) {  // the point is on an edge, so one of the parts is degenerate
     const std::int32_t flat = parts[place.FirstZero()];
-    m_unsettled.push_back(m_triangles[static_cast<std::size_t>(flat)].neighbour[0]);
+    m_trianglesToCheck.push_back(m_triangles[static_cast<std::size_t>(flat)].neighbour[0]);
     Flip(flat);
   }
-  SettleEdges(node);
+  FlipEdges(node);
 }
 
 // Creates the first triangle, and those outside of it.
@@ -291,7 +293,7 @@ bool Triangulation::Begin(std::array<std::int32_t, 3>& first) {
 }
 
 HRESULT Triangulation::Build(std::vector<Point> points) {
-  constexpr std::int32_t pointsBetweenQuestions = 4096;
+  constexpr std::int32_t pointsBetweenChecks = 4096;
   m_nodes = Sorted(points);
   points = {};
   m_triangles.clear();
@@ -306,10 +308,10 @@ HRESULT Triangulation::Build(std::vector<Point> points) {
   const auto count = static_cast<std::int32_t>(m_nodes.size());
   for (int round = rounds - 1; round >= 0; --round)
     for (std::int32_t node = 0; node < count; ++node) {
-      if (node % pointsBetweenQuestions == 0 && IsCancelled()) return E_CANCELLED;
+      if (node % pointsBetweenChecks == 0 && IsCancelled()) return E_CANCELLED;
       if (RoundOf(node) == round && std::find(first.begin(), first.end(), node) == first.end()) Insert(node, near);
     }
-  m_unsettled = {};
+  m_trianglesToCheck = {};
   return S_OK;
 }
 
@@ -346,7 +348,7 @@ double Triangulation::InPlane(const Place& place, const Point& point) const {
 }
 
 double Triangulation::Linear(double x, double y, Facet& near) const {
-  if (m_triangles.empty() || !HasPlace({x, y, 0})) return unknown;
+  if (m_triangles.empty() || !IsUsable({x, y, 0})) return unknown;
   const Point point{x, y, 0};
   const Place place = Find(point, near);
   near = place.facet;
@@ -366,7 +368,7 @@ static bool FindCentre(const ScatteredPoint& first, const ScatteredPoint& second
 }
 
 double Triangulation::NaturalNeighbor(double x, double y, Facet& near) const {
-  if (m_triangles.empty() || !HasPlace({x, y, 0})) return unknown;
+  if (m_triangles.empty() || !IsUsable({x, y, 0})) return unknown;
   const Point point{x, y, 0};
   Place place = Find(point, near);
   near = place.facet;
@@ -386,9 +388,9 @@ double Triangulation::NaturalNeighbor(double x, double y, Facet& near) const {
     int across;             // the corner opposite to the edge
   };
   thread_local std::vector<Side> open;
-  thread_local std::vector<Side> rim;
+  thread_local std::vector<Side> boundary;
   open.clear();
-  rim.clear();
+  boundary.clear();
   for (int i = 2; i >= 0; --i) open.push_back({start, i});
   for (std::size_t steps = 0; !open.empty(); ++steps) {
     const auto [triangle, across] = open.back();
@@ -402,13 +404,13 @@ double Triangulation::NaturalNeighbor(double x, double y, Facet& near) const {
       open.push_back({beyond, last[entry]});
       open.push_back({beyond, next[entry]});
     } else {
-      rim.push_back({triangle, across});
+      boundary.push_back({triangle, across});
     }
   }
 
-  // Corners of the new Voronoi cell are the centres of the circles through the point and two neighbours on the rim;
-  // corners of the old cells are those of the triangles in the hole. If three points are nearly on one line, as near
-  // the hull, the centre is too far away to be computed. All coordinates are relative to the point.
+  // Corners of the new Voronoi cell are the centres of the circles through the point and two neighbours on the
+  // boundary; corners of the old cells are those of the triangles in the hole. If three points are nearly on one line,
+  // as near the hull, the centre is too far away to be computed. All coordinates are relative to the point.
   const auto offset = [&](std::int32_t node) {
     const Point& corner = m_nodes[static_cast<std::size_t>(node)];
     return Point{corner.x - x, corner.y - y, corner.z};
@@ -418,21 +420,22 @@ double Triangulation::NaturalNeighbor(double x, double y, Facet& near) const {
   };
   double sum = 0, weights = 0;
   Point centre{};
-  for (std::size_t i = 0; i <= rim.size(); ++i) {
-    const Side &side = rim[i % rim.size()], &sideBefore = rim[(i + rim.size() - 1) % rim.size()];
+  for (std::size_t i = 0; i <= boundary.size(); ++i) {
+    const Side &side = boundary[i % boundary.size()],
+               &sideBefore = boundary[(i + boundary.size() - 1) % boundary.size()];
     const std::int32_t node = firstOf(side);
-    const Point a = offset(node), b = offset(firstOf(rim[(i + 1) % rim.size()])), before = centre;
+    const Point a = offset(node), b = offset(firstOf(boundary[(i + 1) % boundary.size()])), before = centre;
     if (!FindCentre({}, a, b, centre)) return InPlane(place, point);
     if (i == 0) continue;
     // The area that the point takes from a neighbour is between their new border and the neighbour's old ones, which
-    // lead around the node from this side of the rim to the previous one.
+    // lead around the node from this side of the boundary to the previous one.
     double area = before.x * centre.y - centre.x * before.y;
     Point corner = centre;
     std::int32_t triangle = side.triangle;
     for (std::size_t steps = 0;; ++steps) {
       const Triangle& inside = m_triangles[static_cast<std::size_t>(triangle)];
       Point old{};
-      if (steps > rim.size() ||
+      if (steps > boundary.size() ||
           !FindCentre(offset(inside.corner[0]), offset(inside.corner[1]), offset(inside.corner[2]), old))
         return InPlane(place, point);
       area += corner.x * old.y - old.x * corner.y;

@@ -43,7 +43,7 @@ class Triangulation {
 
   bool Begin(std::array<std::int32_t, 3>& first);
   void Insert(std::int32_t node, Facet& near);
-  void SettleEdges(std::int32_t node);
+  void FlipEdges(std::int32_t node);
   void Flip(std::int32_t triangle);
   void Relink(std::int32_t triangle, std::int32_t from, std::int32_t to);
   bool IsOutside(const Triangle& triangle) const;
@@ -54,7 +54,7 @@ class Triangulation {
 
   std::vector<ScatteredPoint> m_nodes;
   std::vector<Triangle> m_triangles;
-  std::vector<std::int32_t> m_unsettled;  // only used while it is built
+  std::vector<std::int32_t> m_trianglesToCheck;  // only used while it is built
 };
 
 }  // namespace tovi

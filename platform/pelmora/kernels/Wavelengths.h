@@ -49,6 +49,6 @@ std::vector<std::int32_t> BadBandsOf(const Raster& raster);
 std::vector<bool> LeaveOutBadBands(Raster& raster);
 inline constexpr TextView allBandsAreBad = u"All its bands are marked as bad.";  // so that none is left
 // Removes the same bands from spectra, one after the other, that have a value for each original band.
-void LeaveOutBadBands(const std::vector<bool>& stays, std::vector<double>& spectra);
+void LeaveOutBadBands(const std::vector<bool>& isKept, std::vector<double>& spectra);
 
 }  // namespace tovi
