@@ -32,10 +32,10 @@ void AddBits(BitMask& mask, std::int64_t first, std::int64_t count, std::uint64_
   const int shift = static_cast<int>(first & 7), bytes = static_cast<int>((shift + count + 7) >> 3);
   const std::uint64_t word = bits >> shift;
   if (count == wordPixels) {
-    std::uint64_t there;
-    std::memcpy(&there, target, sizeof there);
-    there |= __builtin_bswap64(word);
-    std::memcpy(target, &there, sizeof there);
+    std::uint64_t existing;
+    std::memcpy(&existing, target, sizeof existing);
+    existing |= __builtin_bswap64(word);
+    std::memcpy(target, &existing, sizeof existing);
   } else {
     for (int i = 0; i < std::min(bytes, 8); ++i) target[i] |= static_cast<std::uint8_t>(word >> (56 - 8 * i));
   }
@@ -80,16 +80,17 @@ void ComposePixels(const PixelBlock& item, std::int32_t column, std::int32_t row
     const std::int64_t blockRow = std::int64_t{row + r} * block.Width() + column;
     for (std::int64_t c = overlap.firstColumn; c < overlap.endColumn; c += wordPixels) {
       const std::int64_t from = itemRow + c, to = blockRow + c, count = std::min(wordPixels, overlap.endColumn - c);
-      const std::uint64_t offered = LoadBits(itemMask, from, count);
-      if (!offered) continue;
-      const std::uint64_t present = LoadBits(blockMask, to, count), fresh = offered & ~present;
+      const std::uint64_t validInItem = LoadBits(itemMask, from, count);
+      if (!validInItem) continue;
+      const std::uint64_t validInBlock = LoadBits(blockMask, to, count), added = validInItem & ~validInBlock;
       // Processes existing pixels first, because the operator must not get those that are added now.
-      ForEachRun(offered & present, [&](int first, int end) { combine(from + first, to + first, end - first); });
-      if (!fresh) continue;
-      ForEachRun(fresh, [&](int first, int end) {
+      ForEachRun(validInItem & validInBlock,
+                 [&](int first, int end) { combine(from + first, to + first, end - first); });
+      if (!added) continue;
+      ForEachRun(added, [&](int first, int end) {
         std::memcpy(target + to + first, source + from + first, static_cast<std::size_t>(end - first) * sizeof(T));
       });
-      AddBits(blockMask, to, count, fresh);
+      AddBits(blockMask, to, count, added);
     }
   }
 }
@@ -108,15 +109,15 @@ void Overlay(const PixelBlock& item, std::int32_t column, std::int32_t row, Pixe
     for (int i = 0; i < count; ++i) {
       double weight = weightOf(from + i);
       if (hasOpacity) {
-        double mine = weight * static_cast<double>(ofItem[from + i]) / opacity.full;
-        double there = static_cast<double>(ofBlock[to + i]) / opacity.full;
-        if (isBelow) mine *= 1 - there;
-        else there *= 1 - mine;
+        double itemShare = weight * static_cast<double>(ofItem[from + i]) / opacity.full;
+        double blockShare = static_cast<double>(ofBlock[to + i]) / opacity.full;
+        if (isBelow) itemShare *= 1 - blockShare;
+        else blockShare *= 1 - itemShare;
         if (band == opacity.band) {
-          target[to + i] = StoreValue<T>((mine + there) * opacity.full, Store::RoundClamp);
+          target[to + i] = StoreValue<T>((itemShare + blockShare) * opacity.full, Store::RoundClamp);
           continue;
         }
-        weight = mine > 0 ? mine / (mine + there) : 0;
+        weight = itemShare > 0 ? itemShare / (itemShare + blockShare) : 0;
       }
       // Only blended values are rounded. An item with weight 1 even replaces NaN.
       if (weight >= 1) target[to + i] = source[from + i];
@@ -145,14 +146,17 @@ void ComposeBand(const PixelBlock& item, std::int32_t column, std::int32_t row, 
   switch (type) {
     case rstMosaicFirst:
       return ComposePixels<T>(item, column, row, block, band, [](std::int64_t, std::int64_t, int) {});
-    case rstMosaicLast: return compose([](T mine, T) { return mine; });
-    case rstMosaicMin: return compose([](T mine, T there) { return mine < there ? mine : there; });
-    case rstMosaicMax: return compose([](T mine, T there) { return mine > there ? mine : there; });
+    case rstMosaicLast: return compose([](T itemValue, T) { return itemValue; });
+    case rstMosaicMin:
+      return compose([](T itemValue, T blockValue) { return itemValue < blockValue ? itemValue : blockValue; });
+    case rstMosaicMax:
+      return compose([](T itemValue, T blockValue) { return itemValue > blockValue ? itemValue : blockValue; });
     case rstMosaicSum: {
       const Store rule = Store::RoundClamp.Within(
           IsInteger(block.Type()) ? QueryMinMax(block.Type()) : PixelRange{-Store::infinity, Store::infinity});
-      return compose(
-          [&](T mine, T there) { return StoreValue<T>(static_cast<double>(mine) + static_cast<double>(there), rule); });
+      return compose([&](T itemValue, T blockValue) {
+        return StoreValue<T>(static_cast<double>(itemValue) + static_cast<double>(blockValue), rule);
+      });
     }
     default: return;
   }

@@ -49,17 +49,17 @@ void ShapesOfAreas::Add(IGeometry* shape) {
   if (!vertices) return;
   const auto count = [&](const OGRGeometry& one) {
     ++m_all;
-    m_others += one.getDimension() < 2;
+    m_withoutArea += one.getDimension() < 2;
   };
   if (wkbFlatten(vertices->getGeometryType()) != wkbGeometryCollection) return count(*vertices);
   for (const OGRGeometry* one : *vertices->toGeometryCollection()) count(*one);
 }
 
 void ShapesOfAreas::AddWarnings(const Binding& binding, const char16_t* argument) const {
-  if (m_others > 0 && m_others < m_all)
+  if (m_withoutArea > 0 && m_withoutArea < m_all)
     binding.Warn(FormatString(
         u"%s: %lld of %lld shapes are points or lines, and have no area. Create areas with ST_Buffer in ogr2ogr -sql.",
-        argument, m_others, m_all));
+        argument, m_withoutArea, m_all));
 }
 
 HRESULT UniteFeatures(IFeatureClass& features, ComPtr<IGeometry>& out) {
@@ -78,14 +78,14 @@ HRESULT UniteFeatures(IFeatureClass& features, ComPtr<IGeometry>& out) {
   return S_OK;
 }
 
-static bool LieBeside(IEnvelope* shapes, const Grid& raster) {
+static bool LieOutside(IEnvelope* shapes, const Grid& raster) {
   const WKSEnvelope box = CoordsOf(shapes);
   return !box.IsEmpty() && !IsValidSpatialReference(ReferenceOf(shapes)) && IsValidSpatialReference(raster.reference) &&
          PartOf(raster.extent, raster.reference, box).IsEmpty();
 }
 
 void WarnOfUnplacedShapes(const Binding& binding, const VARIANT& written, IEnvelope* shapes, const Grid& raster) {
-  if (written.vt != VT_BSTR || !LieBeside(shapes, raster)) return;
+  if (written.vt != VT_BSTR || !LieOutside(shapes, raster)) return;
   const String path(View(written.bstrVal));
   const bool hasNoShapes = std::ranges::any_of(std::array{u"csv", u"tsv", u"txt", u"xlsx", u"ods"},
                                                [&](TextView text) { return HasExtension(path, text); });

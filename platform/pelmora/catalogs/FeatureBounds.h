@@ -21,7 +21,7 @@ class ShapesOfAreas {
   void AddWarnings(const Binding& binding, const char16_t* argument) const;
 
  private:
-  std::int64_t m_all = 0, m_others = 0;
+  std::int64_t m_all = 0, m_withoutArea = 0;
 };
 
 // Shapes without a spatial reference are assumed to be in the raster's. Warns if the shapes of a file, which the

@@ -87,11 +87,11 @@ struct IMosaicFunction : Interface<> {
 };
 
 // Some hosts use this identifier for the same methods.
-struct IMosaicFunctionTwin : Interface<IMosaicFunction> {
+struct IMosaicFunctionAlias : Interface<IMosaicFunction> {
   static constexpr GUID iid = "9BEAEF50-906F-4BB9-A693-92C9A63BAABC"_guid;
 };
 
-struct IMosaicFunction2 : Interface<IMosaicFunctionTwin> {
+struct IMosaicFunction2 : Interface<IMosaicFunctionAlias> {
   static constexpr GUID iid = "5CABFE6C-7070-4567-A984-CDB229401EEC"_guid;
   MOSAIC_VALUE(VARIANT_BOOL, ClipToFootprint)
   MOSAIC_VALUE(VARIANT_BOOL, DodgingEnabled)

@@ -14,31 +14,31 @@ constexpr double none = std::numeric_limits<double>::quiet_NaN(), infinity = std
 
 static double HeightOf(const OGRPoint& point) { return point.Is3D() ? point.getZ() : none; }
 
-template <class Take>
-static void ForEachVertex(const OGRGeometry& shape, const Take& take) {
+template <class Visit>
+static void ForEachVertex(const OGRGeometry& shape, const Visit& visit) {
   const OGRwkbGeometryType type = wkbFlatten(shape.getGeometryType());
   if (type == wkbPoint) {
     const OGRPoint& point = *shape.toPoint();
-    if (!point.IsEmpty()) take(point.getX(), point.getY(), HeightOf(point));
+    if (!point.IsEmpty()) visit(point.getX(), point.getY(), HeightOf(point));
   } else if (type == wkbLineString || type == wkbLinearRing) {
-    for (const OGRPoint& point : *shape.toSimpleCurve()) take(point.getX(), point.getY(), HeightOf(point));
+    for (const OGRPoint& point : *shape.toSimpleCurve()) visit(point.getX(), point.getY(), HeightOf(point));
   } else if (type == wkbPolygon) {
-    for (const OGRLinearRing* ring : *shape.toPolygon()) ForEachVertex(*ring, take);
+    for (const OGRLinearRing* ring : *shape.toPolygon()) ForEachVertex(*ring, visit);
   } else if (OGR_GT_IsSubClassOf(type, wkbGeometryCollection)) {
-    for (const OGRGeometry* part : *shape.toGeometryCollection()) ForEachVertex(*part, take);
+    for (const OGRGeometry* part : *shape.toGeometryCollection()) ForEachVertex(*part, visit);
   }
 }
 
-template <class Take>
-static void ForEachVertex(IGeometry* shape, const Take& take) {
+template <class Visit>
+static void ForEachVertex(IGeometry* shape, const Visit& visit) {
   if (const auto point = Query<IMapPoint>(shape)) {
     double x = none, y = none, z = none;
     point->get_X(&x);
     point->get_Y(&y);
     point->get_Z(&z);
-    take(x, y, z);
+    visit(x, y, z);
   } else if (const std::shared_ptr<const OGRGeometry> vertices = OgrGeometry(shape)) {
-    ForEachVertex(*vertices, take);
+    ForEachVertex(*vertices, visit);
   }
 }
 
@@ -76,7 +76,7 @@ static WKSEnvelope Surroundings(const PointQuery& query) {
 }
 
 // Projects the points to the query's spatial reference, and removes those outside its reach.
-static HRESULT Place(const PointQuery& query, ISpatialReference* from, TablePoints& found) {
+static HRESULT ProjectAndSelect(const PointQuery& query, ISpatialReference* from, TablePoints& found) {
   if (NeedProjecting(from, query.reference)) {
     std::vector<WKSPoint> places;
     places.reserve(found.points.size());
@@ -138,7 +138,7 @@ ComPtr<IGeometry> SearchArea(const WKSEnvelope& extent, ISpatialReference* refer
 }
 
 HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints& out) {
-  constexpr std::int64_t featuresBetweenQuestions = 1000;
+  constexpr std::int64_t featuresBetweenChecks = 1000;
   out = {};
   out.further.resize(query.furtherFields.size());
   ComPtr<IFields> fields;
@@ -153,9 +153,9 @@ HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints
   std::int64_t most = 0, count = 0;
   if (Succeeded(features->FeatureCount(nullptr, &most))) out.points.reserve(static_cast<std::size_t>(most));
   std::vector<double> further(query.furtherFields.size());
-  const auto take = [&](IFeatureRow& feature) -> HRESULT {
+  const auto visit = [&](IFeatureRow& feature) -> HRESULT {
     ComPtr<IGeometry> shape;
-    if (count++ % featuresBetweenQuestions == 0 && IsCancelled()) return E_CANCELLED;
+    if (count++ % featuresBetweenChecks == 0 && IsCancelled()) return E_CANCELLED;
     RETURN_IF_FAILED(feature.get_Shape(&shape));
     if (!shape) return S_OK;
     Variant value;
@@ -165,17 +165,17 @@ HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints
       RETURN_IF_FAILED(feature.get_Value(query.furtherFields[i], &number));
       further[i] = NumberOf(number);
     }
-    const double given = NumberOf(value);
+    const double fieldValue = NumberOf(value);
     ForEachVertex(shape, [&](double x, double y, double z) {
-      const double worth = query.valueField < 0 ? z : given;
-      if (std::isnan(worth)) return;
-      out.points.push_back({x, y, worth});
+      const double pointValue = query.valueField < 0 ? z : fieldValue;
+      if (std::isnan(pointValue)) return;
+      out.points.push_back({x, y, pointValue});
       for (std::size_t i = 0; i < further.size(); ++i) out.further[i].push_back(further[i]);
     });
     return S_OK;
   };
-  RETURN_IF_FAILED(ForEachFeature(*features, FilterOf(query, shapes.reference), take));
-  return Place(query, shapes.reference, out);
+  RETURN_IF_FAILED(ForEachFeature(*features, FilterOf(query, shapes.reference), visit));
+  return ProjectAndSelect(query, shapes.reference, out);
 }
 
 HRESULT ReadPoints(IGeometry* geometry, const PointQuery& query, TablePoints& out) {
@@ -187,7 +187,7 @@ HRESULT ReadPoints(IGeometry* geometry, const PointQuery& query, TablePoints& ou
   ForEachVertex(geometry, [&](double x, double y, double z) {
     if (!std::isnan(z)) out.points.push_back({x, y, z});
   });
-  return Place(query, ReferenceOf(geometry), out);
+  return ProjectAndSelect(query, ReferenceOf(geometry), out);
 }
 
 }  // namespace tovi

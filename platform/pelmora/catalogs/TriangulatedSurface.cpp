@@ -42,7 +42,7 @@ class Writer {
 class Reader {
  public:
   explicit Reader(const std::vector<char>& bytes) : m_next(bytes.data()), m_left(bytes.size()) {}
-  bool Take(void* out, std::size_t size) {
+  bool Read(void* out, std::size_t size) {
     if (size > m_left) return false;
     if (size > 0) std::memcpy(out, m_next, size);
     m_next += size;
@@ -50,15 +50,15 @@ class Reader {
     return true;
   }
   template <class T>
-  bool Take(T& out) {
-    return Take(&out, sizeof out);
+  bool Read(T& out) {
+    return Read(&out, sizeof out);
   }
   template <class T>
-  bool TakeList(std::vector<T>& out) {
+  bool ReadList(std::vector<T>& out) {
     std::uint64_t count = 0;
-    if (!Take(count) || count > m_left / sizeof(T)) return false;
+    if (!Read(count) || count > m_left / sizeof(T)) return false;
     out.resize(count);
-    return Take(out.data(), count * sizeof(T));
+    return Read(out.data(), count * sizeof(T));
   }
 
  private:
@@ -73,7 +73,7 @@ class TriangulatedSurface final : public Object<ITriangulationSurface, ITriangul
   static constexpr GUID clsid = "73B80FC3-FF33-11D1-A549-0000F8774F0F"_guid;
 
   TriangulatedSurface() = default;
-  explicit TriangulatedSurface(std::shared_ptr<const Surface> surface) { Show(std::move(surface)); }
+  explicit TriangulatedSurface(std::shared_ptr<const Surface> surface) { SetSurface(std::move(surface)); }
 
   HRESULT GetNaturalValue(double x, double y, double* out) override {
     return Guard([&] { return Answer(Value(&Triangulation::NaturalNeighbor, x, y), out); });
@@ -93,14 +93,14 @@ class TriangulatedSurface final : public Object<ITriangulationSurface, ITriangul
     return Guard([&]() -> HRESULT {
       const auto loaded = std::make_shared<Surface>();
       RETURN_IF_FAILED(LoadSurface(View(folder), *loaded));
-      Show(loaded);
+      SetSurface(loaded);
       return S_OK;
     });
   }
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
 
  private:
-  void Show(std::shared_ptr<const Surface> surface) {
+  void SetSurface(std::shared_ptr<const Surface> surface) {
     m_surface = std::move(surface);
     m_area = OgrGeometry(m_surface->area);
   }
@@ -165,9 +165,9 @@ HRESULT LoadSurface(TextView folder, Surface& out) {
   std::vector<unsigned char> area;
   std::vector<char> reference;
   std::vector<char16_t> source;
-  if (!reader.Take(foundMark) || std::memcmp(foundMark, mark, sizeof mark) != 0 || !reader.Take(foundVersion) ||
-      foundVersion != version || !reader.Take(out.extent) || !reader.TakeList(nodes) || !reader.TakeList(area) ||
-      !reader.TakeList(reference) || !reader.TakeList(source))
+  if (!reader.Read(foundMark) || std::memcmp(foundMark, mark, sizeof mark) != 0 || !reader.Read(foundVersion) ||
+      foundVersion != version || !reader.Read(out.extent) || !reader.ReadList(nodes) || !reader.ReadList(area) ||
+      !reader.ReadList(reference) || !reader.ReadList(source))
     return E_FAIL;
   out.source.assign(source.begin(), source.end());
   out.area = nullptr;
