@@ -20,25 +20,25 @@ bool Contains(const std::vector<String>& paths, const String& path) {
   return std::find(paths.begin(), paths.end(), path) != paths.end();
 }
 
-class Collector final : public DataPlaces {
+class PathCollector final : public DataPlaces {
  public:
   std::vector<String> paths;
-  bool hasMore = false;  // data that are not in local files
+  bool hasOtherData = false;  // data that are not in local files
 
   String Note(const String& path) override {
     if (m_seen.insert(path).second) paths.push_back(path);
     return {};
   }
-  void NoteRemoteData(const String&) override { hasMore = true; }
+  void NoteRemoteData(const String&) override { hasOtherData = true; }
   String Find(const String& path, const String&) override { return path; }
 
  private:
   std::set<String> m_seen;
 };
 
-class Mover final : public DataPlaces {
+class PathReplacer final : public DataPlaces {
  public:
-  explicit Mover(const std::function<String(const String&)>& place) : m_place(place) {}
+  explicit PathReplacer(const std::function<String(const String&)>& place) : m_place(place) {}
   String Note(const String&) override { return {}; }
   String Find(const String& path, const String&) override { return m_place(path); }
 
@@ -66,15 +66,15 @@ HRESULT WriteStamps(const String& path, IStream* stream) {
 std::vector<String> NamesAround(TextView target) {
   if (target.empty()) return {};
   std::error_code unknown;
-  const std::filesystem::path behindLinks = std::filesystem::weakly_canonical(ToNative(target), unknown);
-  return {String(BaseNameOf(target)), FromFileName(behindLinks.stem().string()), u".vrt", u".zfr", u".zmd"};
+  const std::filesystem::path realPath = std::filesystem::weakly_canonical(ToNative(target), unknown);
+  return {String(BaseNameOf(target)), FromFileName(realPath.stem().string()), u".vrt", u".zfr", u".zmd"};
 }
 
 HRESULT IdentifySource(IUnknown* object, String& out, std::vector<String>& paths) {
   const ComPtr<IStream> record = CreateMemoryStream();
-  Collector collector;
+  PathCollector collector;
   RETURN_IF_FAILED(SaveObject(object, record));
-  if (collector.hasMore) return E_FAIL;
+  if (collector.hasOtherData) return E_FAIL;
   out = GetDigest(record);
   paths = std::move(collector.paths);
   return S_OK;
@@ -84,7 +84,7 @@ HRESULT IdentifySource(IUnknown* object, String& out, std::vector<String>& paths
 
 HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out) {
   return Guard([&]() -> HRESULT {
-    Collector collector;
+    PathCollector collector;
     const OmitDefinitions onlyPaths;
     RETURN_IF_FAILED(SaveObject(object, CreateSharingStream()));
     out = std::move(collector.paths);
@@ -130,7 +130,7 @@ std::vector<String> FilesOfItems(std::vector<String> paths, TextView target) {
 
 HRESULT CopyWithPlaces(IUnknown* object, const std::function<String(const String&)>& place, ComPtr<IUnknown>& out) {
   return Guard([&] {
-    const Mover mover(place);
+    const PathReplacer mover(place);
     return CloneSharing(object, out);
   });
 }

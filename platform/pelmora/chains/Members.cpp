@@ -19,9 +19,9 @@ String PlaceOf(IUnknown* object) {
   return String(place.Text());
 }
 
-class MemberWalk {
+class MemberTraversal {
  public:
-  MemberWalk(Members which, const std::function<HRESULT(BasicRasterDataset&)>& use) : m_which(which), m_use(use) {}
+  MemberTraversal(Members which, const std::function<HRESULT(BasicRasterDataset&)>& use) : m_which(which), m_use(use) {}
 
   // A template may itself be the function of a dataset or a name. Then its members are the dataset's members.
   HRESULT VisitMembers(IUnknown* holder) {
@@ -108,7 +108,7 @@ class MemberWalk {
 HRESULT ForeachDataset(IUnknown* root, Members which, const std::function<HRESULT(BasicRasterDataset&)>& use) {
   return Guard([&] {
     const OpeningScope opening;  // everything below a template is opened only once, and not again at each level
-    const HRESULT result = MemberWalk(which, use).VisitMembers(root);
+    const HRESULT result = MemberTraversal(which, use).VisitMembers(root);
     return Failed(result) ? result : S_OK;
   });
 }

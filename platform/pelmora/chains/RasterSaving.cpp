@@ -10,6 +10,6 @@ const FunctionProvider rasterSaving(saveRasterAt,
                                       RETURN_IF_FAILED(SaveRaster(raster, path, {.format = String(format)}));
                                       return OpenStoredRasterDataset(path, out);
                                     });
-static const FunctionProvider sparing(sourceFilesOfRaster, SourceFilesOf);
+static const FunctionProvider sourceFiles(sourceFilesOfRaster, SourceFilesOf);
 
 }  // namespace tovi

@@ -29,9 +29,9 @@ String IdentityOf(const Raster& source) {
   String text = process;
   for (const BandOf& band : source.view.bands)
     text += FormatString(u" %lld %d", static_cast<std::int64_t>(band.dataset->About().serial), band.index);
-  static std::atomic<std::int32_t> unlike{0};  // gives each view that cannot be compared with others its own number
+  static std::atomic<std::int32_t> viewNumber{0};  // gives each view that cannot be compared with others its own number
   const ComPtr<IStream> view = CreateMemoryStream();
-  if (source.view.filter || Failed(WriteView(source.view, view))) text += FormatString(u" %d", ++unlike);
+  if (source.view.filter || Failed(WriteView(source.view, view))) text += FormatString(u" %d", ++viewNumber);
   return GetDigest(ToUtf8(text + GetDigest(view)));
 }
 
@@ -283,7 +283,7 @@ class StoredTileCache final : public TileCache {
       RETURN_IF_FAILED(MakePacket(packet, path));
       RETURN_IF_FAILED(OpenReplacement(path, out));
     }
-    KeepOpen(path, out);
+    AddOpenPacket(path, out);
     return S_OK;
   }
 
@@ -334,7 +334,7 @@ class StoredTileCache final : public TileCache {
     out = found->raster;
     return true;
   }
-  void KeepOpen(const String& path, const ComPtr<Raster>& raster) {
+  void AddOpenPacket(const String& path, const ComPtr<Raster>& raster) {
     constexpr std::size_t most = 50;
     const std::lock_guard lock(m_mutex);
     m_open.push_front({path, raster});
