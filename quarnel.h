@@ -25,7 +25,7 @@
 #include "platform/host/rasters/Raster.h"
 
 // Error messages.
-#include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/UserErrors.h"
 
 // Limits the number of threads, and cancels reads.
 #include "platform/parallel/Threads.h"

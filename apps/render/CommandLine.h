@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/rasters/Tiles.h"
-#include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/UserErrors.h"
 #include "platform/pelmora/texts/ValuesOfTexts.h"
 
 namespace tovi::render {

@@ -6,9 +6,9 @@
 
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
 #include "platform/pelmora/texts/TemplatesWithTexts.h"
+#include "platform/pelmora/texts/UserErrors.h"
 
 namespace tovi::render {
 

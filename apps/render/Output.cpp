@@ -43,7 +43,7 @@ void WarnOfMeans(const Raster& means, const Grid& cells, bool isPicture) {
 }
 
 ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset) {
-  const ComPtr<Raster> raster = CarefulView(dataset);
+  const ComPtr<Raster> raster = ExactView(dataset);
   Grid& grid = raster->view.grid;
   ShowSensorPixels(FromFileName(settings.out), raster->view);
   // The mean of a photo is still a photo, although means of other rasters usually need a type with fractions.

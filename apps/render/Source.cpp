@@ -37,7 +37,7 @@ ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
     if (const ArgumentRow* row = found.Row(FromUtf8(given.name))) arguments.Put(*row, given);
     else others.push_back(given);
   }
-  if (!others.empty()) found.AskForParameters();  // a Python class has its own arguments, which its module states
+  if (!others.empty()) found.AddParameters();  // a Python class has its own arguments, which its module states
   for (const Assignment& given : others) {
     const ArgumentRow* row = found.Row(FromUtf8(given.name));
     if (!row) Complain(found.NoSuchArgument(FromUtf8(given.name)));

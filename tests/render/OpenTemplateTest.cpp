@@ -15,7 +15,7 @@
 
 #include "platform/host/geometry/SpatialReference.h"
 #include "platform/host/multidimensional/SourceTime.h"
-#include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/UserErrors.h"
 #include "platform/pelmora/writing/CubeWriter.h"
 #include "tests/Cubes.h"
 #include "tests/Folders.h"

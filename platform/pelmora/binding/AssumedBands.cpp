@@ -42,8 +42,8 @@ void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery 
     replacements.push_back(
         labels[static_cast<std::size_t>(std::max(found[i], 0))]);  // the first band if none was found
   }
-  binding.Warn(FormatString(missing.size() == 1 ? u"There is no band %s. Band %s is replacements in its index."
-                                                : u"There are no bands %s. Bands %s are replacements in their index.",
+  binding.Warn(FormatString(missing.size() == 1 ? u"There is no band %s. Band %s is taken in its place."
+                                                : u"There are no bands %s. Bands %s are taken in their place.",
                             Listed(missing), Listed(replacements)));
 }
 

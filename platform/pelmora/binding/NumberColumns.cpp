@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// Whether the lowest number of a column noDataMarks missing values: it is -999, -9999 or the like, with or without a
+// Whether the lowest number of a column marks missing values: it is -999, -9999 or the like, with or without a
 // fraction, and all others are far above it.
 static bool IsNoDataMark(double lowest, double next) {
   constexpr double noDataMarks[] = {-999, -9999, -99999, -32768};

@@ -50,7 +50,7 @@ static String CommandForScale(const Raster& raster) {
   for (std::int32_t band = 0; band < whole->BandCount(); ++band)
     packings.push_back(PublishedPacking(*whole, band).value_or(Packing()));
   if (std::ranges::none_of(packings, &Packing::IsReal)) return {};
-  if (std::ranges::count(packings, packings[0]) == std::ssize(packings)) packings.resize(1);  // one matters for all
+  if (std::ranges::count(packings, packings[0]) == std::ssize(packings)) packings.resize(1);  // one counts for all
   const auto listed = [&](double Packing::*number) {
     return Join(ListOf(packings, [&](const Packing& packing) { return NumberToText(packing.*number); }), u" ");
   };

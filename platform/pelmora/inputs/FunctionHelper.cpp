@@ -42,7 +42,7 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   } else {
     view.request = request;
   }
-  // If the input is read on its own cells, the reader's resampling method only applies to the rasters methodBelow it.
+  // If the input is read on its own cells, the reader's resampling method only applies to the rasters below it.
   const bool takesMethod = options & ReadResampling || (options & ReadChoice && ChoosesCell(reader.resampling));
   const bool takesNearest = means == InputMeans::None || (options & ReadNearest && reader.takesNearest);
   view.averagesCodes = view.averagesCodes || (reader.averagesCodes && means == InputMeans::AsReader);

@@ -3,7 +3,7 @@
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Placeholder.h"
 #include "platform/pelmora/catalogs/ListedChains.h"
-#include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/UserErrors.h"
 
 namespace tovi::texts {
 

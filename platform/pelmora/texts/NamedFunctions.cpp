@@ -2,7 +2,7 @@
 
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
-#include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/UserErrors.h"
 #include "platform/runtime/Similar.h"
 
 namespace tovi::texts {
@@ -45,7 +45,7 @@ std::vector<const ArgumentRow*> NamedFunction::Rows() const {
   return rows;
 }
 
-void NamedFunction::AskForParameters() {
+void NamedFunction::AddParameters() {
   std::vector<ArgumentRow> declared;
   const HRESULT result = arguments->AddDeclaredRows(declared);
   if (result == E_ACCESSDENIED)
@@ -88,7 +88,7 @@ std::optional<NamedFunction> FindFunction(const std::string& name) {
   return std::nullopt;
 }
 
-// Common tasks that no function of that name does, by a part of their names in other programs, and what does them.
+// Common tasks for which there is no function: a part of their name in other programs, and the tool that does them.
 constexpr struct {
   const char16_t* name;
   const char* tool;

@@ -17,12 +17,12 @@ struct NamedFunction {
   // Returns a description in one line.
   std::string Help() const;
   // Returns the rows of the arguments' class or, if there is no such class, the function's own, and those that
-  // AskForParameters has added. A function of several rasters also has the rows that control how their slices are
+  // AddParameters has added. A function of several rasters also has the rows that control how their slices are
   // matched.
   std::vector<const ArgumentRow*> Rows() const;
   // Adds the parameters that depend on other arguments, like those of a Python class. Throws if they cannot be
   // determined.
-  void AskForParameters();
+  void AddParameters();
   // Returns the argument with this name or alias, in any letter case; null if there is none.
   const ArgumentRow* Row(TextView argument) const;
   // "Slope has no argument ZFactr. Did you mean ZFactor? It has …"

@@ -5,9 +5,9 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/pelmora/texts/ChainWarnings.h"
-#include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/SliceChoice.h"
 #include "platform/pelmora/texts/TemplatesWithTexts.h"
+#include "platform/pelmora/texts/UserErrors.h"
 
 namespace tovi {
 
@@ -24,7 +24,7 @@ HRESULT OpenTemplate(const TemplateCall& call, ComPtr<Raster>& out, std::vector<
       texts::OpenChosenVariables(call.slices, options);
       const OpenedFileLog log;
       const ComPtr<BasicRasterDataset> dataset = texts::BindTemplate(call.text, call.values, call.pixelType);
-      const ComPtr<Raster> raster = call.isQuick ? dataset->FullRaster() : texts::CarefulView(*dataset);
+      const ComPtr<Raster> raster = call.isQuick ? dataset->FullRaster() : texts::ExactView(*dataset);
       texts::RefusePlaceholders(*dataset);
       texts::ShowWarnings(*dataset);
       texts::ChooseSlices(call.slices, log.Files(), *raster);

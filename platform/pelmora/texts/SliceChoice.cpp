@@ -3,7 +3,7 @@
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/stored/CubeFile.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
-#include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/UserErrors.h"
 #include "platform/runtime/ShellText.h"
 
 namespace tovi::texts {

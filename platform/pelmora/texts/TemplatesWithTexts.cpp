@@ -4,8 +4,8 @@
 #include "platform/host/rasters/SharedClasses.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
+#include "platform/pelmora/texts/UserErrors.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -15,7 +15,7 @@ namespace tovi::texts {
 namespace {
 
 // A value in the arguments of one function of a chain.
-struct Place {
+struct ArgumentValue {
   ComPtr<BasicFunctionArguments> arguments;
   const ArgumentRow* row;
   String name;  // the one of the row's names under which the value is stored
@@ -27,8 +27,8 @@ struct Place {
   }
 };
 
-std::vector<Place> PlacesIn(IUnknown* chain) {
-  std::vector<Place> places;
+std::vector<ArgumentValue> ArgumentValuesIn(IUnknown* chain) {
+  std::vector<ArgumentValue> places;
   const auto collect = [&](IUnknown* object) {
     const auto arguments = Query<BasicFunctionArguments>(object);
     if (!arguments) return S_OK;
@@ -67,7 +67,7 @@ Variant ValueOfVariable(const Assignment& assignment, const std::vector<const Ar
   return value;
 }
 
-// ---- what the library passes over in a template's JSON
+// ---- what the library ignores in a template's JSON
 
 // In the short form of JSON, names are case-sensitive.
 enum class Form { Short, Full };
@@ -86,7 +86,7 @@ void WarnOfMembers(const VARIANT& json);
 void WarnOfArguments(const std::string& functionName, IJSONObject* members, Form form) {
   std::optional<NamedFunction> function = FindFunction(functionName);  // none if it is the name of another template
   if (function && function->Row(u"PythonModule") && Succeeded(function->arguments->FromJSON(members, nullptr)))
-    function->AskForParameters();
+    function->AddParameters();
   for (const auto& [name, value] : MembersOf(members)) {
     WarnOfMembers(value);
     if (function && name != u"type" && !IsReadFromJson(*function, name, form)) Warn(function->NoSuchArgument(name));
@@ -125,7 +125,7 @@ void WarnOfMembers(const VARIANT& json) {
 // ---- colours
 
 void LoadColormapFiles(IUnknown* chain) {
-  for (const Place& place : PlacesIn(chain)) {
+  for (const ArgumentValue& place : ArgumentValuesIn(chain)) {
     const Variant path = Dereference(place.value);
     if (place.name != u"ColormapFile" || path.vt != VT_BSTR || place.arguments->Has(u"Colormap")) continue;
     place.arguments->PutValue(u"Colormap", ColormapOfFile(ToUtf8(place.name), To<String>(path)));
@@ -168,7 +168,7 @@ VariableRows RowsOfVariables(IRasterFunctionTemplate& chain) {
   VariableRows rows;
   for (const auto& element : ElementsOf(Ask(&chain, &IRasterFunctionTemplate::get_Variables)))
     for (const String& name : NamesOfVariable(*element.Query<IRasterFunctionVariable>())) rows.try_emplace(name);
-  for (const Place& place : PlacesIn(&chain))
+  for (const ArgumentValue& place : ArgumentValuesIn(&chain))
     if (const auto variable = place.Variable())
       for (const String& name : NamesOfVariable(*variable)) rows[name].push_back(place.row);
   return rows;
@@ -192,7 +192,7 @@ static String WrittenValue(const Variant& value, const ArgumentRow& row) {
 
 std::map<String, String, StringLess> DefaultsOfVariables(IRasterFunctionTemplate& chain) {
   std::map<String, String, StringLess> defaults;
-  for (const Place& place : PlacesIn(&chain)) {
+  for (const ArgumentValue& place : ArgumentValuesIn(&chain)) {
     const auto variable = place.Variable();
     Variant value;
     if (!variable || Failed(variable->get_Value(&value)) || IsEmpty(value)) continue;
@@ -255,7 +255,7 @@ ComPtr<BasicRasterDataset> BindTemplate(const std::string& textOrPath, const std
   return Bind(chain.Query<IRasterFunction>(), ValuesOfVariables(*chain, values), chain, type);
 }
 
-ComPtr<Raster> CarefulView(BasicRasterDataset& dataset) {
+ComPtr<Raster> ExactView(BasicRasterDataset& dataset) {
   const ComPtr<Raster> raster = dataset.FullRaster();
   raster->view.usesDefaultMethod = raster->view.showsAllItems = true;
   return raster;

@@ -31,6 +31,6 @@ ComPtr<BasicRasterDataset> BindTemplate(const std::string& textOrPath, const std
                                         rstPixelType type);
 
 // For exact results: values that may be codes are not averaged, and mosaics show all of their items.
-ComPtr<Raster> CarefulView(BasicRasterDataset& dataset);
+ComPtr<Raster> ExactView(BasicRasterDataset& dataset);
 
 }  // namespace tovi::texts

@@ -3,7 +3,7 @@
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/UserErrors.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"

@@ -1,4 +1,4 @@
-#include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/UserErrors.h"
 
 #include <stdexcept>
 
@@ -29,7 +29,7 @@ static String ExplainMissing(const ErrorStep& step) {
 }
 
 // Replaces the titles of functions by the names that users type.
-static void NameAsTyped(std::vector<ErrorStep>& steps) {
+static void UseTypedNames(std::vector<ErrorStep>& steps) {
   for (const NamedFunction& each : AllFunctions()) {
     BString title;
     if (Failed(each.function->get_Name(&title)) || title.IsEmpty()) continue;
@@ -47,7 +47,7 @@ static bool OnlyPassesOn(const ErrorStep& step, const ErrorStep& deeper) {
 // Returns the error itself, with the nearest place above it, and then what the steps on the way up add. A missing file
 // needs no place.
 static String FormatForUsers(std::vector<ErrorStep> steps) {
-  NameAsTyped(steps);
+  UseTypedNames(steps);
   const ErrorStep& failure = steps.back();
   if (steps.size() > 1 && failure.code == E_FILE_NOT_FOUND && failure.message.empty()) return ExplainMissing(failure);
   String shown = failure.Text();
@@ -73,12 +73,12 @@ static String AdviceFor(HRESULT failure) {
   return isShared ? u" --threads 1 needs less." : u"";
 }
 
-WarningListener::WarningListener(std::function<void(const std::string&)> hear)
-    : m_hear(std::move(hear)), m_outer(std::exchange(innermost, this)) {}
+WarningListener::WarningListener(std::function<void(const std::string&)> receive)
+    : m_receive(std::move(receive)), m_outer(std::exchange(innermost, this)) {}
 WarningListener::~WarningListener() { innermost = m_outer; }
 
 void Warn(const std::string& message) {
-  if (innermost && innermost->m_heard.insert(message).second) innermost->m_hear(message);
+  if (innermost && innermost->m_received.insert(message).second) innermost->m_receive(message);
 }
 
 void Complain(const std::string& message) { throw std::runtime_error(message); }

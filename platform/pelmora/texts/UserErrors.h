@@ -15,14 +15,14 @@ namespace tovi::texts {
 // any, warnings are dropped.
 class WarningListener : NotCopied {
  public:
-  explicit WarningListener(std::function<void(const std::string& message)> hear);
+  explicit WarningListener(std::function<void(const std::string& message)> receive);
   ~WarningListener();
 
  private:
   friend void Warn(const std::string& message);
-  const std::function<void(const std::string&)> m_hear;
+  const std::function<void(const std::string&)> m_receive;
   WarningListener* const m_outer;
-  std::set<std::string> m_heard;
+  std::set<std::string> m_received;
 };
 void Warn(const std::string& message);
 
