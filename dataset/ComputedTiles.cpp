@@ -41,7 +41,7 @@ HRESULT ComputedTiles::ReadTiles(const Raster& reader, const CellOffset& first, 
   std::vector<CellOffset> ofOthers;  // tiles that other threads are computing
   for (std::int64_t y = top / size.height * size.height; y < bottom; y += size.height)
     for (std::int64_t x = left / size.width * size.width; x < right; x += size.width)
-      if (const CellOffset corner{x, y}; !tiles->Take(numberOf(corner))) ofOthers.push_back(corner);
+      if (const CellOffset corner{x, y}; !tiles->Claim(numberOf(corner))) ofOthers.push_back(corner);
       else RETURN_IF_FAILED(takeTile(corner));
   for (const CellOffset& corner : ofOthers) RETURN_IF_FAILED(takeTile(corner));
   return S_OK;

@@ -231,7 +231,7 @@ HRESULT RegionGrowing::Read(std::int64_t column, std::int64_t row, PixelBlock& o
   };
   std::shared_ptr<const GrownRegion> region;
   for (const std::size_t i : near)  // begins with regions that no other thread is growing
-    if (grown.Take(i)) RETURN_IF_FAILED(regionOf(i, region));
+    if (grown.Claim(i)) RETURN_IF_FAILED(regionOf(i, region));
 
   RETURN_IF_FAILED(read(column, row, out));
   HRESULT result = E_NOTIMPL;

@@ -5,11 +5,12 @@
 
 namespace tovi::PortalHelper {
 
-// For the host: "https://maps.example.org", and the token that it was given, if any. An empty address disconnects.
+// Connects the host to the portal at an address like "https://maps.example.org", with the user's token, which may be
+// empty. An empty address disconnects.
 void Connect(TextView address, TextView token);
 
-// What the portal says about an item: "modified" and "created" are milliseconds since 1970. E_FAIL without a portal,
-// E_INVALIDARG for what is no identifier.
+// Returns the portal's description of an item, in which "modified" and "created" are milliseconds since 1970. Fails
+// with E_FAIL if no portal is connected, and with E_INVALIDARG if `id` is no valid identifier.
 HRESULT GetItem(TextView id, ComPtr<IJSONObject>& out);
 HRESULT GetItemDataAsFile(TextView id, TextView path);
 

@@ -92,12 +92,13 @@ class Parser {
 
   bool IsWord(TextView word) const { return m_token.kind == Token::Word && EqualNoCase(m_token.raw, word); }
   bool IsSymbol(TextView symbol) const { return m_token.kind == Token::Symbol && m_token.raw == symbol; }
-  bool Take(bool present) {
-    if (present) Next();
-    return present;
+  // Moves on to the next token if the current one matches, and returns whether it does.
+  bool Accept(bool matches) {
+    if (matches) Next();
+    return matches;
   }
-  bool TakeWord(TextView word) { return Take(IsWord(word)); }
-  bool TakeSymbol(TextView symbol) { return Take(IsSymbol(symbol)); }
+  bool AcceptWord(TextView word) { return Accept(IsWord(word)); }
+  bool AcceptSymbol(TextView symbol) { return Accept(IsSymbol(symbol)); }
 
   // Parses one or more of `part`, separated by `word`.
   bool List(Sql kind, TextView word, bool (Parser::*part)(SqlNode&), SqlNode& out) {
@@ -109,14 +110,14 @@ class Parser {
     }
     out = {kind};
     out.parts.push_back(std::move(first));
-    while (TakeWord(word))
+    while (AcceptWord(word))
       if (!(this->*part)(out.parts.emplace_back())) return false;
     return true;
   }
   bool Or(SqlNode& out) { return List(Sql::Or, u"OR", &Parser::And, out); }
   bool And(SqlNode& out) { return List(Sql::And, u"AND", &Parser::Not, out); }
   bool Not(SqlNode& out) {
-    if (!TakeWord(u"NOT")) return Test(out);
+    if (!AcceptWord(u"NOT")) return Test(out);
     out = {Sql::Not, std::vector<SqlNode>(1)};
     return Test(out.parts[0]);
   }
@@ -124,7 +125,7 @@ class Parser {
   bool Test(SqlNode& out) {
     if (IsSymbol(u"(") && !IsSelect()) {
       const Level level(*this);
-      return level.fits && TakeSymbol(u"(") && Or(out) && TakeSymbol(u")");
+      return level.fits && AcceptSymbol(u"(") && Or(out) && AcceptSymbol(u")");
     }
     SqlNode value;
     if (!Value(value)) return false;
@@ -132,29 +133,32 @@ class Parser {
         {u"=", Sql::Equal},   {u"<>", Sql::NotEqual},    {u"!=", Sql::NotEqual},      {u"<", Sql::Less},
         {u">", Sql::Greater}, {u"<=", Sql::LessOrEqual}, {u">=", Sql::GreaterOrEqual}};
     for (const auto& [symbol, kind] : comparisons)
-      if (TakeSymbol(symbol)) {
+      if (AcceptSymbol(symbol)) {
         out = {kind};
         out.parts.push_back(std::move(value));
         return Value(out.parts.emplace_back());
       }
-    if (TakeWord(u"IS")) {
-      const bool negated = TakeWord(u"NOT");
+    if (AcceptWord(u"IS")) {
+      const bool negated = AcceptWord(u"NOT");
       out = {Sql::IsNull};
       out.parts.push_back(std::move(value));
       if (negated) Negate(out);
-      return TakeWord(u"NULL");
+      return AcceptWord(u"NULL");
     }
-    const bool negated = TakeWord(u"NOT");
-    out = {TakeWord(u"IN") ? Sql::In : TakeWord(u"BETWEEN") ? Sql::Between : TakeWord(u"LIKE") ? Sql::Like : Sql::Null};
+    const bool negated = AcceptWord(u"NOT");
+    out = {AcceptWord(u"IN")        ? Sql::In
+           : AcceptWord(u"BETWEEN") ? Sql::Between
+           : AcceptWord(u"LIKE")    ? Sql::Like
+                                    : Sql::Null};
     out.parts.push_back(std::move(value));
     bool read = false;
     if (out.kind == Sql::In) {
-      read = TakeSymbol(u"(");
+      read = AcceptSymbol(u"(");
       do read = read && Value(out.parts.emplace_back());
-      while (read && TakeSymbol(u","));
-      read = read && TakeSymbol(u")");
+      while (read && AcceptSymbol(u","));
+      read = read && AcceptSymbol(u")");
     } else if (out.kind == Sql::Between) {
-      read = Value(out.parts.emplace_back()) && TakeWord(u"AND") && Value(out.parts.emplace_back());
+      read = Value(out.parts.emplace_back()) && AcceptWord(u"AND") && Value(out.parts.emplace_back());
     } else if (out.kind == Sql::Like) {
       read = m_token.kind == Token::Text && Value(out.parts.emplace_back());
     }
@@ -183,7 +187,7 @@ class Parser {
     if (IsSymbol(u"(")) return Select(out);
     const Level level(*this);
     if (!level.fits) return false;
-    if (TakeSymbol(u"-")) {
+    if (AcceptSymbol(u"-")) {
       out = {Sql::Negative, std::vector<SqlNode>(1)};
       return Value(out.parts[0]);
     }
@@ -199,7 +203,7 @@ class Parser {
     }
     if (IsSymbol(u"(") && (EqualNoCase(token.raw, u"LOWER") || EqualNoCase(token.raw, u"UPPER"))) {
       out = {EqualNoCase(token.raw, u"LOWER") ? Sql::Lower : Sql::Upper, std::vector<SqlNode>(1)};
-      return TakeSymbol(u"(") && Value(out.parts[0]) && TakeSymbol(u")");
+      return AcceptSymbol(u"(") && Value(out.parts[0]) && AcceptSymbol(u")");
     }
     out = SqlColumn(token.raw);
     return !IsReserved(token.raw);
@@ -223,13 +227,13 @@ class Parser {
   }
   bool Select(SqlNode& out) {
     const Level level(*this);
-    if (!level.fits || !TakeSymbol(u"(") || !TakeWord(u"SELECT")) return false;
+    if (!level.fits || !AcceptSymbol(u"(") || !AcceptWord(u"SELECT")) return false;
     if (!IsWord(u"MIN") && !IsWord(u"MAX")) return false;
     out = {IsWord(u"MIN") ? Sql::Minimum : Sql::Maximum, std::vector<SqlNode>(2)};
     Next();
-    if (!TakeSymbol(u"(") || !Name(out.parts[0]) || !TakeSymbol(u")")) return false;
-    if (!TakeWord(u"FROM") || !Name(out.parts[1])) return false;
-    return (!TakeWord(u"WHERE") || Or(out.parts.emplace_back())) && TakeSymbol(u")");
+    if (!AcceptSymbol(u"(") || !Name(out.parts[0]) || !AcceptSymbol(u")")) return false;
+    if (!AcceptWord(u"FROM") || !Name(out.parts[1])) return false;
+    return (!AcceptWord(u"WHERE") || Or(out.parts.emplace_back())) && AcceptSymbol(u")");
   }
 
   struct Level {

@@ -27,11 +27,11 @@ class Budget {
   };
   // Waits until this many bytes are free, first come, first served, unless the work is cancelled. A share larger than
   // the whole budget is granted when no other share is in use.
-  HRESULT Take(std::int64_t bytes, Share& out);
+  HRESULT Reserve(std::int64_t bytes, Share& out);
 
  private:
   const std::int64_t m_bytes;
-  std::int64_t m_taken = 0;
+  std::int64_t m_reserved = 0;
   std::list<const Share*> m_waiting;  // the first one is served next
   std::mutex m_mutex;
   std::condition_variable m_changed;

@@ -18,39 +18,39 @@ class LastUsed {
 
   // Returns null if there is no such object. The pointer is valid until the next Put.
   T* Find(const Key& key) {
-    const auto found = m_kept.find(key);
-    if (found == m_kept.end()) return nullptr;
+    const auto found = m_entries.find(key);
+    if (found == m_entries.end()) return nullptr;
     found->second.lastUse = ++m_uses;
     return std::addressof(found->second.value);
   }
   T& Put(Key key, T value) {
-    if (m_kept.size() >= m_most) DropHalf();
-    Kept& kept = m_kept[std::move(key)];
-    kept = {std::move(value), ++m_uses};
-    return kept.value;
+    if (m_entries.size() >= m_most) DropHalf();
+    Entry& entry = m_entries[std::move(key)];
+    entry = {std::move(value), ++m_uses};
+    return entry.value;
   }
-  void Clear() { m_kept.clear(); }
+  void Clear() { m_entries.clear(); }
   template <class Condition>
   void EraseIf(const Condition& condition) {
-    std::erase_if(m_kept, [&](const auto& entry) { return condition(entry.second.value); });
+    std::erase_if(m_entries, [&](const auto& entry) { return condition(entry.second.value); });
   }
 
  private:
-  struct Kept {
+  struct Entry {
     T value;
     std::uint64_t lastUse = 0;
   };
   // Drops many objects at once, which makes Put fast on average.
   void DropHalf() {
     std::vector<std::uint64_t> uses;
-    for (const auto& [key, kept] : m_kept) uses.push_back(kept.lastUse);
+    for (const auto& [key, entry] : m_entries) uses.push_back(entry.lastUse);
     const auto middle = uses.begin() + std::ssize(uses) / 2;
     std::ranges::nth_element(uses, middle);
-    std::erase_if(m_kept, [&](const auto& entry) { return entry.second.lastUse < *middle; });
+    std::erase_if(m_entries, [&](const auto& entry) { return entry.second.lastUse < *middle; });
   }
 
   std::size_t m_most;
-  std::unordered_map<Key, Kept, Hash> m_kept;
+  std::unordered_map<Key, Entry, Hash> m_entries;
   std::uint64_t m_uses = 0;
 };
 

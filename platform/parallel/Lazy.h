@@ -27,7 +27,7 @@ class Once {
 // A value that readers share, built on demand. Only success is remembered: if a reader is cancelled or runs out of
 // memory, the next one builds the value again.
 //   const Table* table = nullptr;
-//   RETURN_IF_FAILED(m_table.Get(table, [&](Table& fresh) { return BuildTable(fresh); }));
+//   RETURN_IF_FAILED(m_table.Get(table, [&](Table& newTable) { return BuildTable(newTable); }));
 template <class T>
 class Lazy {
  public:

@@ -52,9 +52,9 @@ std::shared_ptr<PartCache::Part> PartCache::Find(std::size_t number) const {
   return entries.front().part;
 }
 
-bool PartCache::Take(std::size_t number) const {
+bool PartCache::Claim(std::size_t number) const {
   const std::shared_ptr<Part> part = Find(number);
-  return part->once.IsDone() || !part->isTaken.exchange(true);
+  return part->once.IsDone() || !part->isClaimed.exchange(true);
 }
 
 void PartCache::Count(Part& part, std::size_t bytes) const {

@@ -19,18 +19,18 @@ class PartCache : NotCopied {
 
   // Returns true if the part is available, or if no other thread is building it, so that the caller should. Readers
   // that need the same parts get these first, and thereby share the work.
-  bool Take(std::size_t number) const;
+  bool Claim(std::size_t number) const;
   // Returns a part. If it is missing, `build` fills it and returns its size in bytes. Other readers of the part wait
   // meanwhile.
   template <class T>
   HRESULT Get(std::size_t number, std::shared_ptr<const T>& out,
-              FunctionRef<HRESULT(T& fresh, std::size_t& bytes)> build) const {
+              FunctionRef<HRESULT(T& newPart, std::size_t& bytes)> build) const {
     const std::shared_ptr<Part> part = Find(number);
     RETURN_IF_FAILED(part->once.Run([&]() -> HRESULT {
-      const auto fresh = std::make_shared<T>();
+      const auto newPart = std::make_shared<T>();
       std::size_t bytes = 0;
-      RETURN_IF_FAILED(build(*fresh, bytes));
-      part->value = fresh;
+      RETURN_IF_FAILED(build(*newPart, bytes));
+      part->value = newPart;
       Count(*part, bytes);
       return S_OK;
     }));
@@ -42,7 +42,7 @@ class PartCache : NotCopied {
   struct Pool;
   struct Part {
     Once once;
-    std::atomic<bool> isTaken{false};
+    std::atomic<bool> isClaimed{false};
     std::shared_ptr<const void> value;
     std::size_t bytes = 0;  // 0 until it is built
   };

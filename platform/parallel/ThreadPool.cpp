@@ -19,13 +19,13 @@ void (*threadStart)() = [] {};
 // Work that a thread shares with helpers. It lives on that thread's stack.
 struct SharedWork {
   const std::int64_t parts;
-  const FunctionRef<void(std::int64_t)> take;
+  const FunctionRef<void(std::int64_t)> runPart;
   std::int32_t wanted;  // further helpers, in addition to those at work
   std::atomic<std::int64_t> next{0};
   std::atomic<std::int32_t> helpers{0};  // now at work
 
   void Run() {
-    for (std::int64_t part; (part = next++) < parts;) take(part);
+    for (std::int64_t part; (part = next++) < parts;) runPart(part);
   }
 };
 
@@ -74,13 +74,13 @@ class ThreadPool {
         std::thread([this] {
           threadStart();
           readyThread();
-          Serve();
+          WaitForWork();
         }).detach();
     } catch (const std::system_error&) {  // the system allows no more threads, so the existing ones do the work
     }
   }
 
-  [[noreturn]] void Serve() {
+  [[noreturn]] void WaitForWork() {
     std::unique_lock lock(m_mutex);
     while (true) {
       const std::uint64_t known = m_announced;
@@ -128,8 +128,8 @@ const int renewsPoolAfterFork = pthread_atfork(nullptr, nullptr, [] { pool = new
 void SetThreadStart(void (*start)()) { threadStart = start; }
 decltype(readyThread) readyThread;
 
-void ShareOut(std::int64_t parts, std::int32_t threads, FunctionRef<void(std::int64_t part)> take) {
-  SharedWork work{parts, take, threads - 1};
+void RunParts(std::int64_t parts, std::int32_t threads, FunctionRef<void(std::int64_t part)> runPart) {
+  SharedWork work{parts, runPart, threads - 1};
   if (threads > 1) pool->Run(work);
   else work.Run();
 }

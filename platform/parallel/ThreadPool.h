@@ -8,15 +8,15 @@
 
 namespace tovi {
 
-// Calls take(part) for all parts from 0 to parts - 1, on this thread and at most threads - 1 others, and returns after
-// all calls. It never waits for a helper that has not started, so many threads may call it at once, and calls may be
-// nested. `take` must not throw.
-void ShareOut(std::int64_t parts, std::int32_t threads, FunctionRef<void(std::int64_t part)> take);
+// Calls runPart(part) for all parts from 0 to parts - 1, on this thread and at most threads - 1 others, and returns
+// after all calls. It never waits for a helper that has not started, so many threads may call it at once, and calls may
+// be nested. `runPart` must not throw.
+void RunParts(std::int64_t parts, std::int32_t threads, FunctionRef<void(std::int64_t part)> runPart);
 
 // From now on, all work returns E_CANCELLED. For the end of the process.
 void CancelAll() noexcept;
 
-// Sets a function that each helper thread calls when it starts. Call this before the first ShareOut.
+// Sets a function that each helper thread calls when it starts. Call this before the first RunParts.
 void SetThreadStart(void (*start)());
 // Another one, which the library itself needs.
 extern ProvidedFunction<void()> readyThread;  // prepares the thread for GDAL

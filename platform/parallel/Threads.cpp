@@ -13,13 +13,13 @@ namespace tovi {
 namespace {
 
 // The settings of a thread for its work. Helper threads take them over from the thread that they help.
-struct Terms {
+struct ThreadSettings {
   CancelCallback isCancelled = nullptr;
   void* context = nullptr;  // for isCancelled
   std::int32_t readDepth = 0;
   std::int32_t threadLimit = std::numeric_limits<std::int32_t>::max();
 };
-thread_local Terms terms;
+thread_local ThreadSettings threadSettings;
 std::atomic<bool> isAllCancelled{false};
 
 // The threads of a host that reads in parallel also write their results, so for a moment only one may be reading.
@@ -28,15 +28,16 @@ std::atomic<bool> isAllCancelled{false};
 using Clock = std::chrono::steady_clock;
 constexpr auto moment = std::chrono::seconds(1);
 std::atomic<std::int32_t> readers{0};
-std::atomic<Clock::time_point> lastCompany{Clock::time_point::min()};  // when two threads were last reading at once
+// When two threads were last reading at once.
+std::atomic<Clock::time_point> lastParallelRead{Clock::time_point::min()};
 
 // A forked process has none of the other readers.
 const int forgetsReadersAfterFork = pthread_atfork(nullptr, nullptr, [] {
-  readers = terms.readDepth > 0;
-  lastCompany = Clock::time_point::min();
+  readers = threadSettings.readDepth > 0;
+  lastParallelRead = Clock::time_point::min();
 });
 
-bool IsOnlyReader() { return readers <= 1 && Clock::now() > lastCompany.load() + moment; }
+bool IsOnlyReader() { return readers <= 1 && Clock::now() > lastParallelRead.load() + moment; }
 
 // The result of a part, passed from the thread that ran it to the caller.
 struct Outcome {
@@ -45,9 +46,9 @@ struct Outcome {
   std::exception_ptr exception;
 };
 
-Outcome RunPart(FunctionRef<HRESULT()> part, const Terms& shared, bool isHolding) noexcept {
+Outcome RunPart(FunctionRef<HRESULT()> part, const ThreadSettings& shared, bool isHolding) noexcept {
   const HelperScope helper(isHolding);
-  const Terms own = std::exchange(terms, shared);
+  const ThreadSettings own = std::exchange(threadSettings, shared);
   Outcome outcome;
   try {
     outcome.result = part();
@@ -55,7 +56,7 @@ Outcome RunPart(FunctionRef<HRESULT()> part, const Terms& shared, bool isHolding
   } catch (...) {
     outcome.exception = std::current_exception();
   }
-  terms = own;
+  threadSettings = own;
   return outcome;
 }
 
@@ -63,19 +64,20 @@ using PartBody = FunctionRef<HRESULT(std::int64_t first, std::int64_t end)>;
 
 // Splits the range into at most `mostParts` parts, which at most `mostThreads` threads take one after the other. Each
 // part may use `threadsOfEach` threads itself.
-HRESULT Share(std::int64_t count, std::int64_t step, std::int64_t mostThreads, std::int64_t mostParts, PartBody body,
-              std::int32_t threadsOfEach = 1) {
+HRESULT DistributeParts(std::int64_t count, std::int64_t step, std::int64_t mostThreads, std::int64_t mostParts,
+                        PartBody body, std::int32_t threadsOfEach = 1) {
   if (count <= 0) return S_OK;
   if (IsCancelled()) return E_CANCELLED;
   const std::int64_t steps = (count + step - 1) / step, parts = std::min(mostParts, steps);
   const std::int32_t threads = AllowedThreads(static_cast<std::int32_t>(std::min(mostThreads, parts)));
   if (threads <= 1) return body(0, count);
   const ReadScope scope;  // reads of the helpers count as reads of this thread
-  const Terms shared{terms.isCancelled, terms.context, terms.readDepth, threadsOfEach};
+  const ThreadSettings shared{threadSettings.isCancelled, threadSettings.context, threadSettings.readDepth,
+                              threadsOfEach};
   const bool isHolding = IsReadingOrEditing();
   std::vector<Outcome> outcomes(static_cast<std::size_t>(parts));
   const auto start = [&](std::int64_t part) { return std::min(steps * part / parts * step, count); };
-  ShareOut(parts, threads, [&](std::int64_t part) {
+  RunParts(parts, threads, [&](std::int64_t part) {
     outcomes[static_cast<std::size_t>(part)] =
         RunPart([&] { return body(start(part), start(part + 1)); }, shared, isHolding);
   });
@@ -95,45 +97,47 @@ std::int32_t GetProcessorCount() noexcept {
 std::int32_t GetDefaultThreadCount() noexcept { return std::max(1, GetProcessorCount() / 2); }
 
 ReadScope::ReadScope() noexcept {
-  if (terms.readDepth++ == 0 && ++readers > 1) lastCompany = Clock::now();
+  if (threadSettings.readDepth++ == 0 && ++readers > 1) lastParallelRead = Clock::now();
 }
 ReadScope::~ReadScope() {
-  if (--terms.readDepth == 0) --readers;
+  if (--threadSettings.readDepth == 0) --readers;
 }
 
 void SetCancelCallback(CancelCallback callback, void* context) noexcept {
-  terms.isCancelled = callback;
-  terms.context = context;
+  threadSettings.isCancelled = callback;
+  threadSettings.context = context;
 }
-bool IsCancelled() noexcept { return isAllCancelled || (terms.isCancelled && terms.isCancelled(terms.context)); }
+bool IsCancelled() noexcept {
+  return isAllCancelled || (threadSettings.isCancelled && threadSettings.isCancelled(threadSettings.context));
+}
 void CancelAll() noexcept { isAllCancelled = true; }
 
-ThreadLimit::ThreadLimit(std::int32_t threads) noexcept : m_before(terms.threadLimit) {
-  terms.threadLimit = std::clamp(threads, 1, m_before);
+ThreadLimit::ThreadLimit(std::int32_t threads) noexcept : m_before(threadSettings.threadLimit) {
+  threadSettings.threadLimit = std::clamp(threads, 1, m_before);
 }
-ThreadLimit::~ThreadLimit() { terms.threadLimit = m_before; }
+ThreadLimit::~ThreadLimit() { threadSettings.threadLimit = m_before; }
 
 std::int32_t AllowedThreads(std::int32_t wanted) noexcept {
-  const std::int32_t threads = std::clamp(wanted, 1, terms.threadLimit);
-  return threads > 1 && terms.readDepth > 0 && !IsOnlyReader() ? 1 : threads;
+  const std::int32_t threads = std::clamp(wanted, 1, threadSettings.threadLimit);
+  return threads > 1 && threadSettings.readDepth > 0 && !IsOnlyReader() ? 1 : threads;
 }
 
 HRESULT ParallelParts(std::int64_t count, std::int64_t step, std::int64_t fewest,
                       FunctionRef<HRESULT(std::int64_t, std::int64_t)> body) {
   static const std::int64_t most = GetDefaultThreadCount();
   const std::int64_t threads = std::min(most, count / fewest);
-  return Share(count, step, threads, threads, body);
+  return DistributeParts(count, step, threads, threads, body);
 }
 
 HRESULT ParallelWork(std::int64_t count, FunctionRef<HRESULT(std::int64_t, std::int64_t)> body) {
   constexpr std::int64_t partsOfThread = 16;
   static const std::int64_t most = GetProcessorCount();
-  return Share(count, 1, most, most * partsOfThread, body);
+  return DistributeParts(count, 1, most, most * partsOfThread, body);
 }
 
 HRESULT WorkTogether(std::int32_t threads, FunctionRef<HRESULT()> work) {
   const std::int32_t all = AllowedThreads(GetProcessorCount());
-  return Share(
+  return DistributeParts(
       threads, 1, threads, threads, [&](std::int64_t, std::int64_t) { return work(); }, std::max(all / threads, 1));
 }
 

@@ -22,7 +22,7 @@ class ConnectionPoints::Point final : public Object<IConnectionPoint> {
   HRESULT EnumConnections(IEnumConnections** out) override;
 
  private:
-  class Walk;
+  class SinkIterator;
   struct Sink {
     ComPtr<IUnknown> object;
     std::uint32_t cookie;
@@ -30,17 +30,17 @@ class ConnectionPoints::Point final : public Object<IConnectionPoint> {
   };
 
   // Removes one disconnected sink from the list and returns it, unless an iteration is in progress.
-  std::optional<Sink> TakeLeaving() {
+  std::optional<Sink> RemoveLeaving() {
     const std::lock_guard lock(m_mutex);
     const auto leaving = std::ranges::find_if(m_sinks, &Sink::isLeaving);
-    if (m_walks > 0 || leaving == m_sinks.end()) return std::nullopt;
+    if (m_iterations > 0 || leaving == m_sinks.end()) return std::nullopt;
     Sink left = std::move(*leaving);
     m_sinks.erase(leaving);
     return left;
   }
   // Releases the sinks outside the lock, because a sink's destructor may connect or disconnect other sinks.
   void ReleaseLeaving() {
-    while (TakeLeaving()) continue;
+    while (RemoveLeaving()) continue;
   }
 
   IConnectionPointContainer* m_container;  // owns this object
@@ -48,18 +48,18 @@ class ConnectionPoints::Point final : public Object<IConnectionPoint> {
   std::mutex m_mutex;  // guards the members below, since threads share some sources, like the workspace of a folder
   std::vector<Sink> m_sinks;
   std::uint32_t m_nextCookie = 100;
-  std::int32_t m_walks = 0;
+  std::int32_t m_iterations = 0;
 };
 
-class ConnectionPoints::Point::Walk final : public Object<IEnumConnections> {
+class ConnectionPoints::Point::SinkIterator final : public Object<IEnumConnections> {
  public:
-  explicit Walk(ComPtr<Point> point, std::size_t at = 0) : m_point(std::move(point)), m_at(at) {
+  explicit SinkIterator(ComPtr<Point> point, std::size_t at = 0) : m_point(std::move(point)), m_at(at) {
     const std::lock_guard lock(m_point->m_mutex);
-    ++m_point->m_walks;
+    ++m_point->m_iterations;
   }
-  ~Walk() override {
+  ~SinkIterator() override {
     std::unique_lock lock(m_point->m_mutex);
-    --m_point->m_walks;
+    --m_point->m_iterations;
     lock.unlock();
     m_point->ReleaseLeaving();
   }
@@ -83,7 +83,7 @@ class ConnectionPoints::Point::Walk final : public Object<IEnumConnections> {
   }
   HRESULT Reset() override { return Keep(m_at, 0); }
   HRESULT Clone(IEnumConnections** out) override {
-    return GuardOut(out, [&] { return HandOut(Make<Walk>(m_point, m_at), out); });
+    return GuardOut(out, [&] { return HandOut(Make<SinkIterator>(m_point, m_at), out); });
   }
 
  private:
@@ -125,16 +125,16 @@ HRESULT ConnectionPoints::Point::Unadvise(std::uint32_t cookie) {
 HRESULT ConnectionPoints::Point::EnumConnections(IEnumConnections** out) {
   RETURN_IF_FAILED(Answer(nullptr, out));
   if (const std::lock_guard lock(m_mutex); m_sinks.empty()) return E_NO_CONNECTIONS;
-  return Guard([&] { return HandOut(Make<Walk>(this), out); });
+  return Guard([&] { return HandOut(Make<SinkIterator>(this), out); });
 }
 
 // ---- the connection points of one object
 
 namespace {
 
-class PointWalk final : public Object<IEnumConnectionPoints> {
+class PointIterator final : public Object<IEnumConnectionPoints> {
  public:
-  PointWalk(IConnectionPointContainer* container, std::vector<ComPtr<IConnectionPoint>> points, std::size_t at = 0)
+  PointIterator(IConnectionPointContainer* container, std::vector<ComPtr<IConnectionPoint>> points, std::size_t at = 0)
       : m_container(container), m_points(std::move(points)), m_at(at) {}
 
   HRESULT Next(std::uint32_t count, IConnectionPoint** out, std::uint32_t* fetched) override {
@@ -151,7 +151,7 @@ class PointWalk final : public Object<IEnumConnectionPoints> {
   }
   HRESULT Reset() override { return Keep(m_at, 0); }
   HRESULT Clone(IEnumConnectionPoints** out) override {
-    return GuardOut(out, [&] { return HandOut(Make<PointWalk>(m_container, m_points, m_at), out); });
+    return GuardOut(out, [&] { return HandOut(Make<PointIterator>(m_container, m_points, m_at), out); });
   }
 
  private:
@@ -174,8 +174,8 @@ HRESULT ConnectionPoints::Enumerate(IEnumConnectionPoints** out) const {
     if (m_points.empty()) return E_NO_CONNECTIONS;
     ComPtr<IConnectionPointContainer> container;
     RETURN_IF_FAILED(m_points.front()->GetConnectionPointContainer(&container));
-    return HandOut(Make<PointWalk>(container, std::vector<ComPtr<IConnectionPoint>>(m_points.begin(), m_points.end())),
-                   out);
+    return HandOut(
+        Make<PointIterator>(container, std::vector<ComPtr<IConnectionPoint>>(m_points.begin(), m_points.end())), out);
   });
 }
 

@@ -12,7 +12,7 @@ class FileLock : NotCopied {
  public:
   ~FileLock() { Release(); }
 
-  HRESULT TryAcquire(TextView path);  // S_FALSE if somebody else holds it
+  HRESULT TryAcquire(TextView path);  // S_FALSE if another process or thread holds it
   void Release();
 
  private:

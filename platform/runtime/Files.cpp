@@ -42,12 +42,12 @@ class FileBeside {
   explicit FileBeside(TextView target) : m_target(ResolveLinks(ToNative(target))), file(Create()) {}
   ~FileBeside() { Discard(); }
 
-  HRESULT MoveIntoPlace(bool replace, bool outlastsPowerFailure = true) {
+  HRESULT MoveIntoPlace(bool replace, bool flushesToDisk = true) {
     const auto moving = UnfinishedFiles::Move();
     const int result = replace ? rename(path.c_str(), m_target.c_str()) : RenameIfFree(path, m_target);
     if (result != 0) return ResultFromErrno(errno);
     m_moved = true;
-    if (!outlastsPowerFailure) return S_OK;
+    if (!flushesToDisk) return S_OK;
     // The new directory entry survives a power failure only after the folder is flushed too.
     const fs::path parent = fs::path(m_target).parent_path();
     const Descriptor folder(open(parent.empty() ? "." : parent.c_str(), O_RDONLY | O_DIRECTORY));
@@ -107,7 +107,7 @@ HRESULT WriteAll(int file, const char* data, std::size_t bytes) {
 
 // Returns the real path of the entry, without following the entry itself if it is a link. Empty if its folder does not
 // exist.
-fs::path PlaceOf(TextView path) {
+fs::path RealPathOf(TextView path) {
   fs::path entry = fs::absolute(ToNative(path));
   std::error_code none;
   if (!entry.has_filename()) entry = entry.parent_path();
@@ -185,7 +185,7 @@ TextView FilePathIn(TextView name, TextView ownName) {
   return found.empty() ? container : found;
 }
 
-String PlaceFile(TextView name, const std::function<String(const String&)>& find) {
+String ReplaceFilePath(TextView name, const std::function<String(const String&)>& find) {
   String placed;
   const TextView path = FindPath(name, [&](TextView own, bool mayBeFolder) {
     if (own.empty() || IsFullPath(own)) return false;
@@ -207,7 +207,7 @@ HRESULT MakeFolder(TextView path) {
   return IsFolder(path) ? S_OK : error ? ResultFromErrno(error.value()) : E_FAIL;
 }
 
-HRESULT SaveFolderFromPowerFailure(TextView path) {
+HRESULT FlushFolderToDisk(TextView path) {
   const Descriptor folder(open(ToNative(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   return folder >= 0 && syncfs(folder) == 0 ? S_OK : ResultFromErrno(errno);
 }
@@ -268,10 +268,10 @@ HRESULT NewFile::Write(std::span<const char> bytes) {
   if (Succeeded(m_parts->result)) m_parts->result = WriteAll(m_parts->file, bytes.data(), bytes.size());
   return m_parts->result;
 }
-HRESULT NewFile::Deliver(bool outlastsPowerFailure) {
+HRESULT NewFile::Deliver(bool flushesToDisk) {
   RETURN_IF_FAILED(m_parts->result);
-  if (outlastsPowerFailure && fsync(m_parts->file) != 0) return ResultFromErrno(errno);
-  return m_parts->beside.MoveIntoPlace(/*replace=*/true, outlastsPowerFailure);
+  if (flushesToDisk && fsync(m_parts->file) != 0) return ResultFromErrno(errno);
+  return m_parts->beside.MoveIntoPlace(/*replace=*/true, flushesToDisk);
 }
 
 HRESULT WriteFile(TextView path, std::span<const char> bytes) {
@@ -320,7 +320,7 @@ HRESULT SetTimeStamp(TextView path, double date) {
 }
 
 HRESULT DeleteFolder(TextView path) {
-  const fs::path folder = PlaceOf(path);
+  const fs::path folder = RealPathOf(path);
   std::error_code error;
   if (!fs::is_directory(folder, error)) return error ? ResultFromErrno(error.value()) : E_INVALIDARG;
   for (const String& kept : {String(u"/"), String(FolderOf(DocumentsFolder())), TempFolder()})
@@ -378,7 +378,7 @@ String GetFormattedTime() {
 
 ScratchFileHelper::~ScratchFileHelper() {
   std::error_code none;
-  const fs::path path = PlaceOf(m_path), folder = fs::canonical(ToNative(TempFolder()), none);
+  const fs::path path = RealPathOf(m_path), folder = fs::canonical(ToNative(TempFolder()), none);
   const auto [inFolder, inPath] = std::mismatch(folder.begin(), folder.end(), path.begin(), path.end());
   if (!folder.empty() && inFolder == folder.end() && inPath != path.end()) fs::remove_all(path, none);
 }

@@ -20,10 +20,10 @@ TextView ContainerOf(TextView path);
 // ContainerOf(name).
 TextView FilePathIn(TextView name, TextView ownName = {});
 // Replaces the relative file path within a data source name by what `find` returns for it, if that exists.
-String PlaceFile(TextView name, const std::function<String(const String&)>& find);
+String ReplaceFilePath(TextView name, const std::function<String(const String&)>& find);
 bool IsFolder(TextView path);
-HRESULT MakeFolder(TextView path);                  // creates its parents too; succeeds if it exists
-HRESULT SaveFolderFromPowerFailure(TextView path);  // flushes its file system to disk
+HRESULT MakeFolder(TextView path);         // creates its parents too; succeeds if it exists
+HRESULT FlushFolderToDisk(TextView path);  // flushes its file system to disk
 
 HRESULT ReadFile(TextView path, std::vector<char>& out);
 HRESULT ReadFile(TextView path, String& out);  // a text in UTF-8 or UTF-16
@@ -39,8 +39,8 @@ class NewFile : NotCopied {
 
   HRESULT Write(std::span<const char> bytes);
   // Moves the file to its place. Returns the first failure, if there was one. Flushing thousands of files to disk one
-  // by one is slow: pass false, and call SaveFolderFromPowerFailure once for all.
-  HRESULT Deliver(bool outlastsPowerFailure = true);
+  // by one is slow: pass false, and call FlushFolderToDisk once for all.
+  HRESULT Deliver(bool flushesToDisk = true);
 
  private:
   struct Parts;

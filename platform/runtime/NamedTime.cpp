@@ -10,7 +10,8 @@ class Scanner {
  public:
   explicit Scanner(TextView text) : m_rest(text) {}
   bool IsAtEnd() const { return m_rest.empty(); }
-  bool Take(TextView anyOf) {
+  // Skips the next character if it is one of these. Returns whether it did.
+  bool Skip(TextView anyOf) {
     if (m_rest.empty() || anyOf.find(m_rest.front()) == TextView::npos) return false;
     m_rest.remove_prefix(1);
     return true;
@@ -49,19 +50,19 @@ bool ScanClock(Scanner& text, milliseconds& out) {
   out = {};
   if (text.IsAtEnd()) return true;
   int hour = 0, minute = 0, second = 0, fraction = 0;
-  const bool mayEndWithHour = text.Take(u"T");
-  if ((!mayEndWithHour && !text.Take(u" ")) || !text.Number(1, 2, hour)) return false;
-  if (text.Take(u":") ? !text.Number(1, 2, minute) : !mayEndWithHour) return false;
-  if (text.Take(u":") && !text.Number(1, 2, second)) return false;
-  if (text.Take(u".") && !text.Milliseconds(fraction)) return false;
+  const bool mayEndWithHour = text.Skip(u"T");
+  if ((!mayEndWithHour && !text.Skip(u" ")) || !text.Number(1, 2, hour)) return false;
+  if (text.Skip(u":") ? !text.Number(1, 2, minute) : !mayEndWithHour) return false;
+  if (text.Skip(u":") && !text.Number(1, 2, second)) return false;
+  if (text.Skip(u".") && !text.Milliseconds(fraction)) return false;
   const bool isEndOfDay = hour == 24 && minute == 0 && second == 0 && fraction == 0;
   if ((hour > 23 && !isEndOfDay) || minute > 59 || second > 59) return false;
   out = std::chrono::hours(hour) + std::chrono::minutes(minute) + std::chrono::seconds(second) + milliseconds(fraction);
-  if (text.Take(u"Z")) return text.IsAtEnd();
-  const bool isEast = text.Take(u"+");
-  if (isEast || text.Take(u"-")) {
+  if (text.Skip(u"Z")) return text.IsAtEnd();
+  const bool isEast = text.Skip(u"+");
+  if (isEast || text.Skip(u"-")) {
     int hours = 0, minutes = 0;
-    if (!text.Number(2, 2, hours) || !text.Take(u":") || !text.Number(2, 2, minutes)) return false;
+    if (!text.Number(2, 2, hours) || !text.Skip(u":") || !text.Number(2, 2, minutes)) return false;
     if (hours > 23 || minutes > 59) return false;
     const milliseconds zone = std::chrono::hours(hours) + std::chrono::minutes(minutes);
     out += isEast ? -zone : zone;
@@ -78,11 +79,11 @@ bool ReadNamedTime(TextView text, NamedTime& out) {
   if (!scanner.Number(1, 4, year) || year < 1) return false;
   if (scanner.IsAtEnd() && text.size() != 4) return false;  // a number with fewer digits is not a year
   if (!scanner.IsAtEnd()) {
-    if (!scanner.Take(u"-/") || !scanner.Number(1, 2, month)) return false;
+    if (!scanner.Skip(u"-/") || !scanner.Number(1, 2, month)) return false;
     time.span = NamedTime::Month;
   }
   if (!scanner.IsAtEnd()) {
-    if (!scanner.Take(u"-/") || !scanner.Number(1, 2, day)) return false;
+    if (!scanner.Skip(u"-/") || !scanner.Number(1, 2, day)) return false;
     time.span = scanner.IsAtEnd() ? NamedTime::Day : NamedTime::Moment;
     if (!ScanClock(scanner, time.clock)) return false;
   }

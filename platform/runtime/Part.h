@@ -12,14 +12,14 @@ class Part : public Object<Interfaces...> {
  public:
   explicit Part(IUnknown* whole) noexcept { this->JoinAggregate(whole); }
   // Returns the pointer for an interface that the part currently supports, without adding a reference; null otherwise.
-  void* Offer(const GUID& wanted) noexcept { return this->Find(wanted); }
+  void* FindInterface(const GUID& wanted) noexcept { return this->Find(wanted); }
 };
 
 // Returns the interface of the first part that supports it.
 template <class... Parts>
 void* FindInParts(const GUID& wanted, Parts&... parts) noexcept {
   void* found = nullptr;
-  (void)(((found = parts.Offer(wanted)) != nullptr) || ...);
+  (void)(((found = parts.FindInterface(wanted)) != nullptr) || ...);
   return found;
 }
 

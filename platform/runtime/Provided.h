@@ -1,8 +1,8 @@
 // Lets a file call a function that a higher-level file defines, without including that file. The lower-level file
 // declares the function, and the higher-level one provides it with a constant:
 //
-//   extern Provided<HRESULT(const String& path, ComPtr<IUnknown>& out)> openTableAt;         // Names.h
-//   const Provider tablesAt(openTableAt, [](const String& path, ComPtr<IUnknown>& out) {…});  // TableFile.cpp
+//   extern ProvidedFunction<HRESULT(const String& path, ComPtr<IUnknown>& out)> openTableAt;          // Names.h
+//   const FunctionProvider tablesAt(openTableAt, [](const String& path, ComPtr<IUnknown>& out) {…});  // TableFile.cpp
 #pragma once
 
 #include <type_traits>

@@ -36,7 +36,7 @@ TextView NextName(TextView& path) {
 Key& MakeKey(Key& root, TextView path);
 
 // Returns the key after storing the texts that PutLater postponed. If memory runs out, the next call tries again.
-Key& Whole(Key& key) {
+Key& LoadTexts(Key& key) {
   const Describe describe = std::exchange(key.describe, nullptr);
   if (!describe) return key;
   try {
@@ -52,7 +52,7 @@ Key& MakeKey(Key& root, TextView path) {
   Key* key = &root;
   while (!path.empty()) {
     const TextView part = NextName(path);
-    auto& keys = Whole(*key).keys;
+    auto& keys = LoadTexts(*key).keys;
     auto next = keys.lower_bound(part);
     if (next == keys.end() || !EqualNoCase(next->first, part)) next = keys.emplace_hint(next, part, Key());
     key = &next->second;
@@ -63,7 +63,7 @@ Key& MakeKey(Key& root, TextView path) {
 Key* FindKey(TextView path) {
   Key* key = &TheTree().root;
   while (!path.empty()) {
-    auto& keys = Whole(*key).keys;
+    auto& keys = LoadTexts(*key).keys;
     const auto next = keys.find(NextName(path));
     if (next == keys.end()) return nullptr;
     key = &next->second;
@@ -76,14 +76,14 @@ Key* FindKey(TextView path) {
 void PutText(TextView path, TextView name, TextView text) {
   Tree& tree = TheTree();
   const std::lock_guard lock(tree.mutex);
-  Whole(MakeKey(tree.root, path)).texts[String(name)] = text;
+  LoadTexts(MakeKey(tree.root, path)).texts[String(name)] = text;
   ++tree.generation;
 }
 
 void PutLater(TextView path, Describe describe, const void* subject) {
   Tree& tree = TheTree();
   const std::lock_guard lock(tree.mutex);
-  Key& key = Whole(MakeKey(tree.root, path));
+  Key& key = LoadTexts(MakeKey(tree.root, path));
   key.describe = describe;
   key.subject = subject;
   ++tree.generation;
@@ -93,7 +93,7 @@ std::optional<String> GetText(TextView path, TextView name) {
   const std::lock_guard lock(TheTree().mutex);
   Key* const key = FindKey(path);
   if (!key) return std::nullopt;
-  const auto text = Whole(*key).texts.find(name);
+  const auto text = LoadTexts(*key).texts.find(name);
   return text == key->texts.end() ? std::nullopt : std::optional(text->second);
 }
 
@@ -101,7 +101,7 @@ std::vector<String> Subkeys(TextView path) {
   const std::lock_guard lock(TheTree().mutex);
   std::vector<String> names;
   if (Key* const key = FindKey(path))
-    for (const auto& [name, subkey] : Whole(*key).keys) names.push_back(name);
+    for (const auto& [name, subkey] : LoadTexts(*key).keys) names.push_back(name);
   return names;
 }
 
@@ -116,7 +116,7 @@ bool DeleteTree(TextView path) {
   const std::size_t split = path.rfind(u'\\');
   Key* const parent = split == TextView::npos ? &tree.root : FindKey(path.substr(0, split));
   if (!parent) return false;
-  Whole(*parent);
+  LoadTexts(*parent);
   const auto key = parent->keys.find(split == TextView::npos ? path : path.substr(split + 1));
   if (key == parent->keys.end()) return false;
   parent->keys.erase(key);

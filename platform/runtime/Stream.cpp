@@ -147,7 +147,7 @@ class SharingStream final : public MemoryStream {
     m_objects.emplace_back(object);
     return tovi::Write(this, static_cast<std::uint32_t>(m_objects.size() - 1));
   }
-  HRESULT HandOutShared(std::uint32_t index, const GUID& wanted, void** out) const {
+  HRESULT GetShared(std::uint32_t index, const GUID& wanted, void** out) const {
     return index < m_objects.size() ? m_objects[index]->QueryInterface(wanted, out) : E_FAIL;
   }
 
@@ -371,7 +371,7 @@ HRESULT LoadObject(const GUID& iid, void** out, IStream* stream) {
   RETURN_IF_FAILED(Read(stream, length));
   if (clsid == GUID()) return S_OK;
   if (const auto sharing = clsid == SharingStream::iid ? Query<SharingStream>(stream) : nullptr)
-    return sharing->HandOutShared(length, iid, out);
+    return sharing->GetShared(length, iid, out);
   const DepthCounter nesting(recordDepth);
   if (recordDepth > deepestRecord) return RefuseDepth();
   if (length > BytesLeft(stream)) return E_FAIL;

@@ -113,23 +113,23 @@ std::int32_t Network::FindSpacing() {
   if (spacing < 2 || width < fewest || height < fewest || width * spacing != input.width ||
       height * spacing != input.height)
     return 1;
-  std::int32_t way = spacing;
-  while (way * 2 <= input.width / 4) way *= 2;
-  const int shape[] = {BatchFor(1), bands, input.height, input.width + way};
+  std::int32_t shift = spacing;
+  while (shift * 2 <= input.width / 4) shift *= 2;
+  const int shape[] = {BatchFor(1), bands, input.height, input.width + shift};
   cv::Mat picture(4, shape, CV_32F);
   cv::randu(picture, 0, 1);
   const auto scoresFrom = [&](std::int32_t column) {
     const cv::Range part[] = {cv::Range::all(), cv::Range::all(), cv::Range::all(), {column, column + input.width}};
     return Run(picture(part).clone()).clone();
   };
-  const cv::Mat before = scoresFrom(0), after = scoresFrom(way);
+  const cv::Mat before = scoresFrom(0), after = scoresFrom(shift);
   const auto difference = [&](std::int32_t moved) {
     if (moved >= width) return std::numeric_limits<double>::infinity();
     const auto rows = static_cast<int>(before.total() / static_cast<std::size_t>(width));
     return cv::norm(before.reshape(1, rows).colRange(moved, width), after.reshape(1, rows).colRange(0, width - moved)) /
            std::sqrt(width - moved);
   };
-  return difference(way / spacing) < difference(way) ? spacing : 1;
+  return difference(shift / spacing) < difference(shift) ? spacing : 1;
 }
 
 // Changes the pixels along the edges of the input. This affects as much of the output as an image beyond the edges
@@ -144,11 +144,11 @@ Size Network::FindReach(cv::Mat picture, const cv::Mat& before) {
   const auto isInMiddle = [](std::int32_t place, std::int32_t side) { return std::abs(2 * place - side) < side / 4; };
   Size reach;
   for (std::int32_t k = 0; k < m_found.classes; ++k) {
-    const float* old = before.ptr<float>(0, k);
-    const float* fresh = after.ptr<float>(0, k);
+    const float* oldScores = before.ptr<float>(0, k);
+    const float* newScores = after.ptr<float>(0, k);
     for (std::int32_t row = 0; row < input.height; ++row)
       for (std::int32_t column = 0; column < input.width; ++column) {
-        if (*old++ == *fresh++) continue;
+        if (*oldScores++ == *newScores++) continue;
         if (isInMiddle(row, input.height))
           reach.width = std::max(reach.width, std::min(column, input.width - 1 - column));
         if (isInMiddle(column, input.width))

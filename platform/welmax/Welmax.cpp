@@ -90,19 +90,19 @@ Findings TryInOtherProcess(std::string_view file) {
   if (model.number < 0 || !WriteAll(model.number, file) || pipe2(ends, O_CLOEXEC) != 0)
     throw std::runtime_error("There is no room to try the network.");
   const Descriptor answer(ends[0]);
-  Descriptor question(ends[1]);
+  Descriptor writeEnd(ends[1]);
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
-  posix_spawn_file_actions_adddup2(&actions, question.number, STDOUT_FILENO);
+  posix_spawn_file_actions_adddup2(&actions, writeEnd.number, STDOUT_FILENO);
   posix_spawn_file_actions_adddup2(&actions, model.number, STDIN_FILENO);
   posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
   std::string program = TrialProgram(), threads = std::to_string(cv::getNumThreads());
-  char* const words[] = {program.data(), threads.data(), nullptr};
+  char* const arguments[] = {program.data(), threads.data(), nullptr};
   pid_t child = 0;
-  const int result = posix_spawn(&child, program.c_str(), &actions, nullptr, words, environ);
+  const int result = posix_spawn(&child, program.c_str(), &actions, nullptr, arguments, environ);
   posix_spawn_file_actions_destroy(&actions);
   if (result != 0) throw std::runtime_error("The program " + program + " does not start.");
-  question.Close();
+  writeEnd.Close();
   const std::string text = ReadAll(answer.number);
   int status = 0;
   while (waitpid(child, &status, 0) < 0 && errno == EINTR) {}
@@ -153,7 +153,7 @@ struct Contexts {
 
 // Runs `body` with the context, which is locked during that time.
 template <class Body>
-std::int32_t With(std::uint64_t handle, const Body& body) noexcept {
+std::int32_t WithContext(std::uint64_t handle, const Body& body) noexcept {
   const bool isDone = Succeeds([&] {
     std::shared_ptr<Context> context;
     {
@@ -206,7 +206,7 @@ WELMAX_EXPORT std::int32_t Welmax_DeleteContext(std::uint64_t* handle) {
 
 WELMAX_EXPORT std::int32_t Welmax_LoadModel(std::uint64_t handle, const void* bytes, std::int64_t count,
                                             std::int32_t device) {
-  return With(handle, [&](Context& context) {
+  return WithContext(handle, [&](Context& context) {
     context.network = nullptr;
     if (!bytes || count < 1 || device != processor) return false;
     const std::string_view file(static_cast<const char*>(bytes), static_cast<std::size_t>(count));
@@ -236,7 +236,7 @@ WELMAX_EXPORT std::int32_t Welmax_GetDimensionsAndPaddingFromModel(std::uint64_t
                                                                    std::int32_t* outputWidth,
                                                                    std::int32_t* outputHeight, std::int32_t* classes,
                                                                    std::int32_t* paddingX, std::int32_t* paddingY) {
-  return With(handle, [&](Context& context) {
+  return WithContext(handle, [&](Context& context) {
     if (!context.network) return false;
     const Network& network = *context.network;
     *inputWidth = network.input.width;
@@ -256,7 +256,7 @@ WELMAX_EXPORT std::int32_t Welmax_ClassifyTile(std::uint64_t handle, std::int32_
                                                std::int32_t bands, float* result, std::int32_t resultWidth,
                                                std::int32_t resultHeight, std::int32_t resultBands,
                                                std::int32_t paddingX, std::int32_t paddingY) {
-  return With(handle, [&](Context& context) {
+  return WithContext(handle, [&](Context& context) {
     if (!context.network || !tile || !result || device != processor || resultBands != 1) return false;
     Network& network = *context.network;
     const auto fits = [](std::int32_t tileSide, std::int32_t resultSide, std::int32_t input, std::int32_t output) {

@@ -212,24 +212,24 @@ TEST(WorkTogether, SharesTheOtherThreadsAmongThoseAtWork) {
 TEST(Budget, IsSharedInTurnAndWaitsForNobodyWhenItIsCancelled) {
   Budget budget(10);
   std::optional<Budget::Share> small(std::in_place), large(std::in_place);
-  ASSERT_EQ(budget.Take(4, *small), S_OK);
-  ASSERT_EQ(budget.Take(6, *large), S_OK);
+  ASSERT_EQ(budget.Reserve(4, *small), S_OK);
+  ASSERT_EQ(budget.Reserve(6, *large), S_OK);
   {
     const Cancellation cancellation;
     Budget::Share late;
-    EXPECT_EQ(budget.Take(1, late), E_CANCELLED);
+    EXPECT_EQ(budget.Reserve(1, late), E_CANCELLED);
   }
   std::atomic<bool> hasAll = false;
   std::jthread other([&] {
     Budget::Share all;
-    EXPECT_EQ(budget.Take(20, all), S_OK);  // more than the budget: granted when all other shares are returned
+    EXPECT_EQ(budget.Reserve(20, all), S_OK);  // more than the budget: granted when all other shares are returned
     hasAll = true;
   });
   small.reset();
   EXPECT_FALSE(hasAll);
   large.reset();
   other.join();
-  EXPECT_EQ(budget.Take(10, small.emplace()), S_OK);
+  EXPECT_EQ(budget.Reserve(10, small.emplace()), S_OK);
 }
 
 // Some tiles take longer than the next ones.

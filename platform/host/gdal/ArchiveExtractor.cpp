@@ -75,7 +75,7 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
         RETURN_IF_FAILED(MakeFolder(entry.isFolder ? target : String(FolderOf(target))));
         if (!entry.isFolder) RETURN_IF_FAILED(Extract(entry, target));
       }
-      return SaveFolderFromPowerFailure(View(folder));
+      return FlushFolderToDisk(View(folder));
     });
   }
 
@@ -156,7 +156,7 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
     }
     RETURN_IF_FAILED(file.Write({}));
     if (done != entry.size || checkSum != entry.checkSum) return Refuse(entry.path, u"The entry is damaged.");
-    return file.Deliver(/*outlastsPowerFailure=*/false);
+    return file.Deliver(/*flushesToDisk=*/false);
   }
 
   struct Closer {

@@ -94,7 +94,7 @@ HRESULT GeometryClipFilter::MarkByTiles(const Place& place, BitMask& inside) con
   const std::int64_t endColumn = place.column + inside.GetWidth(), endRow = place.row + inside.GetHeight();
   for (std::int64_t row = tileOf(place.row, height); row * height < endRow; ++row)
     for (std::int64_t column = tileOf(place.column, width); column * width < endColumn; ++column)
-      if (const CellOffset tile{column, row}; !tiles->Take(numberOf(tile))) ofOthers.push_back(tile);
+      if (const CellOffset tile{column, row}; !tiles->Claim(numberOf(tile))) ofOthers.push_back(tile);
       else RETURN_IF_FAILED(take(tile));
   for (const CellOffset& tile : ofOthers) RETURN_IF_FAILED(take(tile));
   inside.Union(found);

@@ -35,7 +35,7 @@ String ExistingFolderOf(TextView path) {
 
 String PlacedPath(TextView table, TextView path) {
   if (path.empty() || table.empty()) return String(path);
-  return PlaceFile(path, [&](const String& own) { return JoinPath(ExistingFolderOf(FullPath(table)), own); });
+  return ReplaceFilePath(path, [&](const String& own) { return JoinPath(ExistingFolderOf(FullPath(table)), own); });
 }
 
 // Recognises images early. For these, GDAL would scan the whole folder before it reports that there is no table.

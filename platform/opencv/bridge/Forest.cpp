@@ -10,6 +10,7 @@ namespace {
 
 // So many that their values and the upper nodes of a tree fit into the nearest cache.
 constexpr std::int64_t samplesOfTrees = 256;
+// The number of samples that go down a tree at the same time.
 constexpr std::int64_t sideBySide = 8;
 
 // Returns the position of a variable's value. Samples that are evaluated together are stored together, variable by
@@ -109,7 +110,7 @@ HRESULT Forest::Load(std::span<const std::uint8_t> bytes) {
   }
   if (!m_model || !m_model->isTrained() || m_model->getVarCount() != m_variableCount) return E_FAIL;
   if (!m_model->getSubsets().empty()) return S_OK;
-  const HRESULT result = TakeTrees();
+  const HRESULT result = ReadTrees();
   m_model.reset();
   return result;
 }
@@ -121,7 +122,7 @@ void Forest::AddNode(float limit, std::int32_t variable, std::int32_t left, doub
 }
 
 // Stores the two children of each node side by side.
-HRESULT Forest::TakeTrees() {
+HRESULT Forest::ReadTrees() {
   const std::vector<cv::ml::DTrees::Node>& nodes = m_model->getNodes();
   const std::vector<cv::ml::DTrees::Split>& splits = m_model->getSplits();
   const bool isClassifier = m_model->isClassifier();
@@ -201,9 +202,9 @@ void Forest::PredictCategories(const cv::Mat& rows, float* results) const {
   }
 }
 
-// Calls take(sample, its leaf).
-template <class Take>
-void Forest::Walk(const Tree& tree, const std::uint32_t* samples, std::int64_t count, const Take& take) const {
+// Calls visit(sample, its leaf).
+template <class Visitor>
+void Forest::Walk(const Tree& tree, const std::uint32_t* samples, std::int64_t count, const Visitor& visit) const {
   const Node* const nodes = m_nodes.data();
   const std::uint32_t* const left = m_left.data();
   for (std::int64_t first = 0; first < count; first += sideBySide) {
@@ -226,7 +227,7 @@ void Forest::Walk(const Tree& tree, const std::uint32_t* samples, std::int64_t c
       }
     }
     const std::int64_t some = std::min(sideBySide, count - first);
-    for (std::int64_t i = 0; i < some; ++i) take(first + i, at[i]);
+    for (std::int64_t i = 0; i < some; ++i) visit(first + i, at[i]);
   }
 }
 

@@ -759,7 +759,7 @@ String ResolveDataPath(TextView text) {
   const String path(text);
   DataPlaces* const places = path.empty() ? nullptr : DataPlaces::Current();
   if (!places) return path;
-  String placed = PlaceFile(path, [&](const String& own) { return places->Find(own, own); });
+  String placed = ReplaceFilePath(path, [&](const String& own) { return places->Find(own, own); });
   if (placed != path || IsFullPath(path)) return placed;
   // Missing files are not searched in the current working directory.
   if (FileExists(FilePathIn(path))) return places->Find(path, path);

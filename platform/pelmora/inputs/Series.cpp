@@ -318,7 +318,7 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
   const PartSize size = PartSizeFor(out, pixelBytes, blocks, wantedBytes, areFiles ? MostBytes() : mostFreeBytes);
   Budget::Share share;
   if (const std::int64_t bytes = std::int64_t{size.width} * size.height * pixelBytes; areFiles && bytes > mostFreeBytes)
-    RETURN_IF_FAILED(budget->Take(bytes, share));
+    RETURN_IF_FAILED(budget->Reserve(bytes, share));
   std::vector<ComPtr<PixelBlock>> series;
   const auto processRows = [&](const PixelWindow& window, std::span<const std::optional<SliceStack>> stacks,
                                std::int32_t firstRow) -> HRESULT {

@@ -68,7 +68,7 @@ class OperandBlocks {
 };
 
 // Whether the operand is constant, so that its block is a single pixel.
-bool StandsForAll(const Operand& operand, const PixelBlock& out) { return operand.block->Count() < out.Count(); }
+bool IsConstantOperand(const Operand& operand, const PixelBlock& out) { return operand.block->Count() < out.Count(); }
 
 struct Source {
   const PixelBlock* block;
@@ -223,7 +223,8 @@ HRESULT MapRuns(const Operands& operands, const Request& request, PixelBlock& ou
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     std::vector<Source> sources;
     for (const Operand& operand : blocks.all)
-      sources.push_back({operand.block, operand.isOneBand ? 0 : band, operand.hasGaps, StandsForAll(operand, out)});
+      sources.push_back(
+          {operand.block, operand.isOneBand ? 0 : band, operand.hasGaps, IsConstantOperand(operand, out)});
     RETURN_IF_FAILED(Pass<T>(sources, out, band, 1, false).Compute(rule, formula));
   }
   return S_OK;
@@ -237,7 +238,7 @@ HRESULT MapRunsAcross(const Operands& operands, const Request& request, PixelBlo
   std::vector<Source> sources;
   for (const Operand& operand : blocks.all)
     for (std::int32_t band = 0; band < (operand.isOneBand ? 1 : operand.block->Bands()); ++band)
-      sources.push_back({operand.block, band, operand.hasGaps, StandsForAll(operand, out)});
+      sources.push_back({operand.block, band, operand.hasGaps, IsConstantOperand(operand, out)});
   if (outputs > 0 && out.Bands() > 0) RETURN_IF_FAILED(Pass<T>(sources, out, 0, outputs, true).Compute(rule, formula));
   for (std::int32_t band = outputs; band < out.Bands(); ++band) out.Mask(band).SetAllInvalid();
   return S_OK;

@@ -17,7 +17,7 @@ class Block {
   py::array_t<std::uint8_t> Masks();
   // Copies the masks back to the block, if Python has used them.
   void PutMasks();
-  bool WasAsked() const { return m_hasMasks || m_pixels; }
+  bool IsUsed() const { return m_hasMasks || m_pixels; }
 
  private:
   ComPtr<PixelBlock> m_block;

@@ -205,7 +205,7 @@ py::object BlockToPython(const ComPtr<IUnknown>& element) {
   const auto block = element.Query<PixelBlock>();
   return block ? py::cast(Block(block, false)) : py::none();
 }
-// A dict that lists its names if a class asks for a missing one.
+// A dict that lists its names if a class looks up a missing one.
 py::object Named(const char* what, const py::dict& values) { return Guidance("Named")(what, values); }
 
 py::object InfoOfElement(const ComPtr<IUnknown>& element) {
@@ -259,15 +259,15 @@ class PyModule final : public Object<IPyModule> {
   }
 
   HRESULT Load(const VARIANT& path, const char16_t* className, std::int32_t) override {
-    const String asked = To<String>(path), file = TrustedModule(asked);
+    const String requestedPath = To<String>(path), file = TrustedModule(requestedPath);
     if (file.empty())
-      return ChainError(E_ACCESSDENIED, {}, asked,
+      return ChainError(E_ACCESSDENIED, {}, requestedPath,
                         u"This Python module is not in a folder that is trusted to run code.");
     return WithPython([&]() -> HRESULT {
       Drop();
       const py::object module = m_module = RunFile(file);
       Loaded().insert(this);
-      const String name = View(className).empty() ? String(BaseNameOf(asked)) : String(View(className));
+      const String name = View(className).empty() ? String(BaseNameOf(requestedPath)) : String(View(className));
       const py::object type = Guidance("class_named")(module, ToPython(name));
       m_object = type();
       Guidance("check_class")(m_object);
@@ -276,12 +276,12 @@ class PyModule final : public Object<IPyModule> {
   }
 
   HRESULT GetFunctionInfo(IPropertySet** out) override {
-    return Ask(out, "function_info", [](const py::object& method) { return CheckedSet(method, method()); });
+    return CallForSet(out, "function_info", [](const py::object& method) { return CheckedSet(method, method()); });
   }
 
   HRESULT GetParameterInfo(IArray** out) override {
     RETURN_IF_FAILED(Answer(nullptr, out));
-    return Use([&]() -> HRESULT {
+    return WithObject([&]() -> HRESULT {
       const ComPtr<IArray> records = MakeObjectArray();
       for (const py::handle record : Parameters()) records->Add(SetFromPython(record));
       return HandOut(records, out);
@@ -289,7 +289,7 @@ class PyModule final : public Object<IPyModule> {
   }
 
   HRESULT GetConfiguration(IPropertySet* arguments, IPropertySet** out) override {
-    return Ask(out, "configuration", [&](const py::object& method) {
+    return CallForSet(out, "configuration", [&](const py::object& method) {
       const py::object configuration = method(WithDefaults(arguments));
       Guidance("check_configuration")(method, configuration);
       return SetFromPython(configuration);
@@ -298,7 +298,7 @@ class PyModule final : public Object<IPyModule> {
 
   HRESULT UpdateRasterInfo(IPropertySet* arguments, IStringArray* names, IArray* infos, IArray* keyMetadata,
                            IArray* blocks, IRasterInfo3* output) override {
-    return Use([&]() -> HRESULT {
+    return WithObject([&]() -> HRESULT {
       const py::object method = Method("update_raster_info");
       if (!method || !output) return S_OK;
       const auto described = ElementsToPython(infos, InfoOfElement);
@@ -328,7 +328,7 @@ class PyModule final : public Object<IPyModule> {
   HRESULT SelectRasters(IPnt* topLeft, IRasterProps* properties, IPixelBlock* output, IPropertySet** out) override {
     const auto block = Query<PixelBlock>(output);
     if (!block) return E_INVALIDARG;
-    return Ask(out, "select_rasters", [&](const py::object& method) {
+    return CallForSet(out, "select_rasters", [&](const py::object& method) {
       return CheckedSet(method, method(PointToPython(topLeft), PropertiesToPython(properties),
                                        py::make_tuple(block->Bands(), block->Height(), block->Width())));
     });
@@ -338,7 +338,7 @@ class PyModule final : public Object<IPyModule> {
                        IRasterProps* properties, IPropertySet* configuration, IPixelBlock* output) override {
     const auto block = Query<PixelBlock>(output);
     if (!block || !configuration) return E_INVALIDARG;
-    return Use([&]() -> HRESULT {
+    return WithObject([&]() -> HRESULT {
       const py::object method = Method("update_pixels");
       if (!method) {
         Guidance("check_purpose")(m_object);
@@ -351,7 +351,7 @@ class PyModule final : public Object<IPyModule> {
       CheckAnswer("update_pixels", method, answer);
       if (!answer.is_none() && !py::bool_(answer)) return S_FALSE;
       Block& written = filled.cast<Block&>();
-      Guidance("check_written")(method, filled, written.WasAsked());
+      Guidance("check_written")(method, filled, written.IsUsed());
       written.PutMasks();
       return S_OK;
     });
@@ -359,7 +359,7 @@ class PyModule final : public Object<IPyModule> {
 
   HRESULT UpdateKeyMetadata(IStringArray* names, std::int32_t band, IPropertySet* values) override {
     if (!values) return E_INVALIDARG;
-    return Use([&]() -> HRESULT {
+    return WithObject([&]() -> HRESULT {
       const py::object method = Method("update_key_metadata");
       if (!method) return S_OK;
       const py::dict before = ToPython(values), after = before.attr("copy")();
@@ -371,7 +371,7 @@ class PyModule final : public Object<IPyModule> {
 
   HRESULT GetFields(VARIANT* out) override {
     if (!out) return E_POINTER;
-    return Use([&]() -> HRESULT {
+    return WithObject([&]() -> HRESULT {
       Variant fields = FromPython(Guidance("fields_of")(m_object));
       *out = fields.Detach();
       return S_OK;
@@ -380,7 +380,7 @@ class PyModule final : public Object<IPyModule> {
 
   HRESULT GetGeometryType(std::int32_t* out) override {
     if (!out) return E_POINTER;
-    return Use([&]() -> HRESULT {
+    return WithObject([&]() -> HRESULT {
       if (const py::object method = Method("geometry_type"))
         *out = Guidance("geometry_type_of")(method).cast<std::int32_t>();
       return S_OK;
@@ -389,7 +389,7 @@ class PyModule final : public Object<IPyModule> {
 
   HRESULT Vectorize(IStringArray* names, IArray* blocks, IPropertySet* configuration, BSTR* out) override {
     RETURN_IF_FAILED(Answer(nullptr, out));
-    return Use([&]() -> HRESULT {
+    return WithObject([&]() -> HRESULT {
       const py::object method = Method("vectorize");
       if (!method) return S_OK;
       const py::object features = Guidance("features_of")(
@@ -400,7 +400,7 @@ class PyModule final : public Object<IPyModule> {
   }
 
   HRESULT Initialize(IPropertySet* arguments) override {
-    return Use([&]() -> HRESULT {
+    return WithObject([&]() -> HRESULT {
       // Without the declared default values, because these may depend on what the class does here.
       if (const py::object method = Method("initialize"))
         CheckAnswer("initialize", method, method(Named("argument", ArgumentsToPython(arguments))));
@@ -410,14 +410,14 @@ class PyModule final : public Object<IPyModule> {
 
  private:
   template <class Body>
-  HRESULT Use(Body&& body) const {
+  HRESULT WithObject(Body&& body) const {
     return WithPython([&]() -> HRESULT { return m_object ? body() : E_PENDING; });
   }
   // Returns the result of a method as a property set. Null if the class lacks the method.
   template <class Call>
-  HRESULT Ask(IPropertySet** out, const char* name, Call&& call) const {
+  HRESULT CallForSet(IPropertySet** out, const char* name, Call&& call) const {
     RETURN_IF_FAILED(Answer(nullptr, out));
-    return Use([&]() -> HRESULT {
+    return WithObject([&]() -> HRESULT {
       const py::object method = Method(name);
       return method ? HandOut(ForMethod(method, [&] { return call(method); }), out) : S_OK;
     });

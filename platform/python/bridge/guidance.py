@@ -356,9 +356,9 @@ def overwritten_array(code):
     return None
 
 
-def check_written(method, output, was_asked):
+def check_written(method, output, is_used):
     """Refuses an output into which nothing was written."""
-    if not was_asked:
+    if not is_used:
         raise mistake(method, f"update_pixels has written nothing. {RESULTS['update_pixels']}.")
     overwritten = overwritten_array(method.__code__) if hasattr(method, "__code__") else None
     if overwritten and not any(band.any() for band in output.pixels):
@@ -371,7 +371,8 @@ def check_written(method, output, was_asked):
             low, high = numpy.iinfo(pixels.dtype).min, numpy.iinfo(pixels.dtype).max
             warnings.warn_explicit(
                 f"Pixels of type {pixels.dtype} can be {low} to {high}, but some values are not. Set another "
-                'output["pixel_type"] in update_raster_info, or clip the values.', UserWarning, *pixels.place, registry=told)
+                'output["pixel_type"] in update_raster_info, or clip the values.', UserWarning, *pixels.place,
+                registry=shown_warnings)
 
 
 def check_purpose(function):
@@ -397,7 +398,7 @@ def text_of(error):
     return ". ".join([text, *(advice for part, advice in ADVICE if part in text)])
 
 
-# ---- what classes work with
+# ---- objects that are passed to classes
 
 def changes(before, after):
     """Returns the entries that a class has changed."""
@@ -430,7 +431,7 @@ class Named(dict):
 
 
 def with_defaults(arguments, records):
-    """The arguments of a function, with the values that its class declares for those that are not given."""
+    """Returns the arguments of a function. Missing ones get the default values that its class declares."""
     given = set(map(str.lower, arguments))
     for record in records:
         entries = {name.lower(): value for name, value in record.items()}
@@ -457,11 +458,11 @@ class Bands(tuple):
         return tuple, (tuple(self),)
 
 
-told = {}  # the warnings that were given, in the form in which Python keeps them for each module
+shown_warnings = {}  # the warnings that were shown, in the form in which Python stores them for each module
 
 
 class WholePixels(numpy.ndarray):
-    """An array of whole numbers that tells when it is given others, which numpy changes in silence."""
+    """An array of integers that detects assigned values which numpy would change silently."""
 
     def __setitem__(self, place, values):
         given = numpy.asarray(values)
@@ -477,7 +478,7 @@ class WholePixels(numpy.ndarray):
             super().__setitem__(place, values)
 
     def note_lost(self, place, given):
-        """Keeps where values are beyond the type. They count if they are still there and valid in the end."""
+        """Records where values outside the range of the type were assigned. check_written reports those that remain."""
         lost = getattr(self, "lost", None)
         outside = False
         if given.dtype != self.dtype and given.dtype.kind in "fiu" and given.size:
@@ -496,14 +497,15 @@ class WholePixels(numpy.ndarray):
 
 
 def forget(names):
-    """What a module does at Python's own end. The garbage collector alone closes a file before the text that waits for it
-    is written."""
+    """Clears the names of a module, as Python does when it ends. Without this, the garbage collector could close a file
+    before its buffered text is written."""
     for name in [name for name in names if name != "__builtins__"]:
         names[name] = None
 
 
 class Ending:
-    """Lies in a module before all else, as the collector asks the oldest objects first."""
+    """Clears the names of a module that is garbage. It is the first object in the module, because the garbage collector
+    finalizes the oldest objects first."""
     def __init__(self, names):
         self.names = names
 
@@ -512,7 +514,7 @@ class Ending:
 
 
 def end(drop_classes, is_own):
-    """What Python does at its own end. The interpreter stays, for what the library may still hold of it."""
+    """Does what Python does when it ends, but keeps the interpreter, because the library may still hold its objects."""
     def join_threads():
         for thread in threading.enumerate():
             if not thread.daemon and thread not in (threading.main_thread(), threading.current_thread()):

@@ -28,9 +28,9 @@ static rlim_t PagesInUse() {
   return pages;
 }
 
-int main(int count, char** words) {
+int main(int count, char** arguments) {
   constexpr rlim_t mostSeconds = 60;  // for each thread; large networks need half of it
-  const int threads = count > 1 ? std::max(std::atoi(words[1]), 1) : 1;
+  const int threads = count > 1 ? std::max(std::atoi(arguments[1]), 1) : 1;
   prctl(PR_SET_PDEATHSIG, SIGKILL);
   Limit(RLIMIT_CORE, 0);
   Limit(RLIMIT_CPU, mostSeconds * static_cast<rlim_t>(threads));
@@ -47,6 +47,6 @@ int main(int count, char** words) {
   if (file == MAP_FAILED) return EXIT_FAILURE;
   Welmax_SetThreadCount(threads);
   const char* const text = Welmax_TryModel(file, about.st_size);
-  const bool isTold = write(answer, text, std::strlen(text)) > 0;
-  _exit(isTold ? EXIT_SUCCESS : EXIT_FAILURE);
+  const bool isWritten = write(answer, text, std::strlen(text)) > 0;
+  _exit(isWritten ? EXIT_SUCCESS : EXIT_FAILURE);
 }
