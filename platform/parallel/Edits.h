@@ -12,11 +12,11 @@ class ReadLock : NotCopied {
   ~ReadLock();
 };
 
-// Returns the result of `ask`, with a ReadLock around it.
-template <class Ask>
-auto AskWithReadLock(const Ask& ask) {
+// Returns the result of `body`, with a ReadLock around it.
+template <class Body>
+auto AskWithReadLock(const Body& body) {
   const ReadLock hold;
-  return ask();
+  return body();
 }
 
 // Put this around binding. If the object is in use, waits until all current reads have ended, and new ones wait for the

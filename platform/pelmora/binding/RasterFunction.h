@@ -237,12 +237,12 @@ class FunctionObject : public Extended<BasicFunction, Interfaces...> {
   std::shared_ptr<const Function> Bound() const {
     return std::static_pointer_cast<const Function>(this->BoundFunction());
   }
-  // Calls `ask` with the bound function, which stays bound meanwhile. Returns E_PENDING if there is none.
-  template <class Ask>
-  HRESULT WhenBound(Ask&& ask) const {
+  // Calls `body` with the bound function, which stays bound meanwhile. Returns E_PENDING if there is none.
+  template <class Body>
+  HRESULT WhenBound(Body&& body) const {
     const ReadLock hold;
     const auto bound = Bound();
-    return bound ? Guard([&]() -> HRESULT { return ask(*bound); }) : E_PENDING;
+    return bound ? Guard([&]() -> HRESULT { return body(*bound); }) : E_PENDING;
   }
 };
 

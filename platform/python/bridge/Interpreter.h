@@ -39,10 +39,10 @@ HRESULT WithPython(Body&& body) noexcept {
 
 // Calls an object of the library without the interpreter's lock, because the object may wait for another thread that
 // needs this lock.
-template <class Ask>
-auto WithoutLock(Ask&& ask) {
+template <class Body>
+auto WithoutLock(Body&& body) {
   const py::gil_scoped_release release;
-  return ask();
+  return body();
 }
 
 inline py::str ToPython(TextView text) { return py::str(ToUtf8(text)); }
