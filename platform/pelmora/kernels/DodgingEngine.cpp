@@ -141,7 +141,7 @@ class DodgingEngine final : public Object<IDodgingEngine> {
     }
   }
 
-  std::mutex m_mutex;                     // protects the two maps, whose keys are items
+  std::mutex m_mutex;                     // protects the two maps, whose keys are the items' numbers
   std::map<std::int32_t, Tones> m_tones;  // from the table
   std::map<std::int32_t, std::shared_ptr<const Item>> m_prepared;
   std::int32_t m_sigmoidLevel = 0;
