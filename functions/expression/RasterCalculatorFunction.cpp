@@ -130,9 +130,9 @@ ComPtr<IRasterFunctionTemplate> UnpackTemplate(const Variant& packed, TextView e
     ClearErrors();
     return nullptr;
   }
-  const bool fits = entry && PropertyOf(entry, expressionHashName) == Variant(HashExpression(expression)) &&
-                    PropertyOf(entry, namesHashName) == Variant(HashVariableNames(inputNames));
-  return fits ? ObjectOf<IRasterFunctionTemplate>(PropertyOf(entry, templateName)) : nullptr;
+  const bool isCurrent = entry && PropertyOf(entry, expressionHashName) == Variant(HashExpression(expression)) &&
+                         PropertyOf(entry, namesHashName) == Variant(HashVariableNames(inputNames));
+  return isCurrent ? ObjectOf<IRasterFunctionTemplate>(PropertyOf(entry, templateName)) : nullptr;
 }
 
 class RasterCalculatorFunction final : public RasterFunction {
@@ -323,10 +323,10 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   // The chain names its variables after the first raster in the expression, but the output after the first one in the
   // list.
   if (m_rasters.size() > 1) {
-    std::vector<Input> sharing = m_rasters;
-    sharing.push_back(m_result);
-    RETURN_IF_FAILED(binding.ShareSlices(sharing));
-    m_result = sharing.back();
+    std::vector<Input> withResult = m_rasters;
+    withResult.push_back(m_result);
+    RETURN_IF_FAILED(binding.ShareSlices(withResult));
+    m_result = withResult.back();
   }
   return binding.Describe(m_result, {.numbers = ResultValues::AllFromInput, .picksBands = true});
 }
