@@ -48,13 +48,13 @@ ComPtr<IGeodataXform> OrbitModelOf(BasicRasterDataset* dataset, IGeodataXform* f
 }
 
 // Returns where the transform places the image if no heights are known, clipped to the requested extent.
-Grid PlaceOf(const Grid& native, IGeodataXform& transform, IEnvelope* asked) {
+Grid AreaOnMap(const Grid& native, IGeodataXform& transform, IEnvelope* requestedExtent) {
   Grid place;
   place.extent = native.extent;
   if (Failed(TransformExtent(transform, toviNativeToMap, place.extent))) return place;
   place.reference = MapReferenceOf(&transform);
-  WKSEnvelope window = CoordsOf(asked);
-  if (!asked || Failed(Project(window, ReferenceOf(asked), place.reference))) return place;
+  WKSEnvelope window = CoordsOf(requestedExtent);
+  if (!requestedExtent || Failed(Project(window, ReferenceOf(requestedExtent), place.reference))) return place;
   if (window = PartOf(place.extent, place.reference, window); !window.IsEmpty()) place.extent = window;
   return place;
 }
@@ -156,7 +156,7 @@ HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
     binding.WarnIfGiven(Args::ZFactor, whyNoHeightsChange);
     binding.WarnIfGiven(Args::ZOffset, whyNoHeightsChange);
   }
-  const Grid place = PlaceOf(NativeGrid(), *m_transform, ComPtr<IEnvelope>(Args::Extent(binding)));
+  const Grid place = AreaOnMap(NativeGrid(), *m_transform, ComPtr<IEnvelope>(Args::Extent(binding)));
   if (const auto typed = binding.Typed<IGeometricFunctionArguments3>())
     RETURN_IF_FAILED(PutElevation(binding, place, *typed, *settings));
   const auto product = settings.Query<IProductModelTransform>();
@@ -182,9 +182,9 @@ HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const 
   const WKSEnvelope whole = grid.extent;
   if (!hasCells) cell = {grid.CellWidth(), grid.CellHeight()};
   if (hasExtent) {
-    const ComPtr<IEnvelope> asked = Args::Extent(binding);
-    grid.extent = CoordsOf(asked);
-    if (Failed(Project(grid.extent, ReferenceOf(asked), grid.reference)) ||
+    const ComPtr<IEnvelope> requestedExtent = Args::Extent(binding);
+    grid.extent = CoordsOf(requestedExtent);
+    if (Failed(Project(grid.extent, ReferenceOf(requestedExtent), grid.reference)) ||
         !(grid.extent.Width() > 0 && grid.extent.Height() > 0))
       return binding.Refuse(Args::Extent, E_INVALIDARG);
     if (!hasCells && PartOf(whole, grid.reference, grid.extent).IsEmpty())
