@@ -17,7 +17,7 @@ struct Args : ArgumentsInterface {
 WKSEnvelope FitCells(WKSEnvelope box, std::int32_t columns, std::int32_t rows, bool geographic) {
   double cell = std::min((box.ymax - box.ymin) / rows, (box.xmax - box.xmin) / columns);
   if (cell == 0) {
-    cell = geographic ? 8.983152841195215e-9 : 0.001;
+    cell = geographic ? 8.983152841195215e-9 : 0.001;  // a millimetre, in degrees or metres
     box.xmin -= columns / 2 * cell;
     box.ymax += rows / 2 * cell;
   }

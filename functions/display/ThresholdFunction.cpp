@@ -163,8 +163,8 @@ HRESULT ThresholdFunction::Read(const Request& request, PixelBlock& out) const {
   for (std::int32_t band = 0; band < out.Bands(); ++band)
     ofBlock.push_back(thresholds[std::min(static_cast<std::size_t>(request.Band(band)), thresholds.size() - 1)]);
   return MapValues(m_input, request, out, Store::TruncateWrap,
-                   [as = m_precision, limits = ofBlock.data()](double value, At at) {
-                     return as(value) >= limits[at.band] ? 1.0 : 0.0;
+                   [round = m_precision, limits = ofBlock.data()](double value, At at) {
+                     return round(value) >= limits[at.band] ? 1.0 : 0.0;
                    });
 }
 
