@@ -80,11 +80,11 @@ HRESULT ItemSearch::MakeClause(double cellSize, String& out) const {
     return S_OK;
   }
   if (cellSize < 0) return S_OK;
-  const double cap = m_settings.maxPSLimit >= 0 ? std::min(m_settings.maxPSLimit, cellSize) : cellSize;
+  const double limit = m_settings.maxPSLimit >= 0 ? std::min(m_settings.maxPSLimit, cellSize) : cellSize;
   double levelCellSize = 0, level = 0;
   if (m_fields.minPS >= 0 && m_fields.maxPS >= 0)
     own = NameOf(m_fields.minPS) + u" <= " + NumberInClause(cellSize) + u" AND " + NameOf(m_fields.maxPS) + u" > " +
-          NumberInClause(cap);
+          NumberInClause(limit);
   else if (m_fields.level >= 0 && m_settings.lodInfos &&
            m_settings.lodInfos->FindLevel(cellSize, 1, &levelCellSize, &level) == S_OK)
     own = NameOf(m_fields.level) + u" = " + NumberInClause(level);

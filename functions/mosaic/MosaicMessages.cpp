@@ -71,9 +71,9 @@ RasterProfile BeginImage(std::int64_t identifier) {
 }
 
 RasterProfile BeginRaster(std::int64_t identifier, ItemStep step) {
-  const char16_t* const format = step == ItemStep::Prepare    ? u"MosaicFunction::GetRaster (%d)"
-                                 : step == ItemStep::OpenAnew ? u"MosaicFunction::GetRaster MISS (%d)"
-                                                              : u"MosaicFunction::GetRaster HIT (%d)";
+  const char16_t* const format = step == ItemStep::Prepare        ? u"MosaicFunction::GetRaster (%d)"
+                                 : step == ItemStep::OpenUncached ? u"MosaicFunction::GetRaster MISS (%d)"
+                                                                  : u"MosaicFunction::GetRaster HIT (%d)";
   return MakeProfileScope(u"MosaicFunction::GetRaster", __LINE__, format, static_cast<std::int32_t>(identifier));
 }
 

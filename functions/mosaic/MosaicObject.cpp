@@ -18,7 +18,7 @@ HRESULT MosaicObject::Copy(ComPtr<BasicFunction>& out) {
   return Guard([&] {
     const auto copy = Make<MosaicObject>(About());
     const MosaicSettings own = settings->Own();
-    copy->settings->Change([&](MosaicSettings& theirs) { theirs = own; });
+    copy->settings->Change([&](MosaicSettings& ofCopy) { ofCopy = own; });
     copy->boundary = boundary;
     copy->m_name = m_name;
     copy->m_description = m_description;
@@ -47,23 +47,23 @@ void MosaicObject::PersistOwnFields(Archive& archive) {
   own.Persist(archive);
   if (!archive.reads) return;
   loadedInfo = info;
-  settings->Change([&](MosaicSettings& mine) { mine = own; });
+  settings->Change([&](MosaicSettings& current) { current = own; });
 }
 
 void MosaicObject::UpdateArguments() const {
   if (const auto arguments = Arguments().Query<BasicFunctionArguments>())
-    tovi::UpdateArguments(*arguments, *settings->Now());
+    tovi::UpdateArguments(*arguments, *settings->Current());
 }
 
 // ---- settings with side effects
 
 HRESULT MosaicObject::get_MaxCellSize(IPnt** out) {
-  constexpr double usualFactor = 4;  // the mosaic is shown up to this multiple of its own cell size
-  const SharedSettings::Values now = settings->Now();
+  constexpr double defaultFactor = 4;  // the mosaic is shown up to this multiple of its own cell size
+  const SharedSettings::Values now = settings->Current();
   PointPair size{now->maxCellSizeX, now->maxCellSizeY};
   if (const auto bound = Bound(); bound && (size.x < 0 || size.y < 0)) {
     const Grid& grid = bound->Source().layout.grid;
-    size = {usualFactor * grid.CellWidth(), usualFactor * grid.CellHeight()};
+    size = {defaultFactor * grid.CellWidth(), defaultFactor * grid.CellHeight()};
   }
   return Guard([&] { return HandOut(Make<Pnt>(size.x, size.y), out); });
 }
@@ -80,7 +80,7 @@ HRESULT MosaicObject::putref_FootprintSymbol(IUnknown* symbol) {
 }
 
 HRESULT MosaicObject::put_MosaicMethod(toviMosaicMethod method) {
-  const toviMosaicMethod current = Now().method;
+  const toviMosaicMethod current = Current().method;
   if (method == current) return S_OK;
   const auto bound = Bound();
   if (method == toviMosaicSeamline || current == toviMosaicSeamline)
@@ -96,7 +96,7 @@ HRESULT MosaicObject::put_LockRasterIDs(const char16_t* text) {
 }
 
 HRESULT MosaicObject::put_MosaicOperator(rstMosaicOperatorType type) {
-  if (type == Now().operatorType) return S_OK;
+  if (type == Current().operatorType) return S_OK;
   return Put([&](MosaicSettings& own) {
     own.customOperator = MakeMosaicOperator(type);
     own.operatorType = type;
@@ -129,7 +129,7 @@ HRESULT MosaicObject::get_Catalog(ITable** out) {
 HRESULT MosaicObject::AnswerField(std::int32_t ItemFields::*field, std::int32_t* out) const {
   const auto bound = Bound();
   if (!bound) return Answer(-1, out, S_FALSE);
-  return Answer(ItemFields(*bound->Catalog()->TableFields(), *settings->Now()).*field, out);
+  return Answer(ItemFields(*bound->Catalog()->TableFields(), *settings->Current()).*field, out);
 }
 
 HRESULT MosaicObject::IsBeyondMaxCellSize(double x, double y, VARIANT_BOOL* out) {
@@ -153,7 +153,7 @@ PointPair MosaicObject::CellSizeIn(IMapPoint* cellSize) const {
 HRESULT MosaicObject::GetWhereClause(IMapPoint* cellSize, BSTR* out) {
   if (!out) return E_POINTER;
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
-    const SharedSettings::Values now = settings->Now();
+    const SharedSettings::Values now = settings->Current();
     const PointPair size = CellSizeIn(cellSize);
     String clause;
     RETURN_IF_FAILED(bound.SearchFor(*now).MakeClause((size.x + size.y) * 0.5, clause));
@@ -165,7 +165,7 @@ HRESULT MosaicObject::Search(IQueryFilter* filter, IMapPoint* cellSize, ICursor*
   RETURN_IF_FAILED(Answer(nullptr, out));
   if (!filter) return E_INVALIDARG;
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
-    const SharedSettings::Values now = settings->Now();
+    const SharedSettings::Values now = settings->Current();
     ComPtr<IEnvelope> area;
     if (const ComPtr<IGeometry> place = TermsOf(filter).geometry) {
       RETURN_IF_FAILED(place->get_Envelope(&area));
@@ -200,7 +200,7 @@ HRESULT MosaicObject::putref_Boundary(IUnknown* geometryOrTable) {
 HRESULT MosaicObject::CreateGeoTransformationHelper(IUnknown** out) {
   if (!out) return E_POINTER;
   const auto helper = Create<IDatumTransformHelper>(CLSID_DatumTransformHelper);
-  RETURN_IF_FAILED(helper->Init(Now().geoTransformation, nullptr));
+  RETURN_IF_FAILED(helper->Init(Current().geoTransformation, nullptr));
   return HandOut(helper, out);
 }
 
@@ -224,7 +224,7 @@ HRESULT MosaicObject::GetItemRaster(const char16_t* whereClause, IRaster** out) 
   RETURN_IF_FAILED(FindRow(whereClause, row));
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
     PreparedItem item;
-    RETURN_IF_FAILED(bound.Source().items->Prepare(*row, *settings->Now(), {}, item));
+    RETURN_IF_FAILED(bound.Source().items->Prepare(*row, *settings->Current(), {}, item));
     return HandOut(item.raster, out);
   });
 }
@@ -250,7 +250,7 @@ HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixel
   const auto pixels = Query<PixelBlock>(block);
   if (!origin || !pixels) return E_INVALIDARG;
   auto style = Query<IFillStyle>(symbol);
-  if (!style) style = Query<IFillStyle>(Now().footprintSymbol.Get());
+  if (!style) style = Query<IFillStyle>(Current().footprintSymbol.Get());
   if (pixels->Type() != rstU8 || !style) return S_FALSE;
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
     const Grid& grid = bound.Source().layout.grid;
@@ -259,7 +259,7 @@ HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixel
     const WKSEnvelope place = Request{column, row, nullptr, grid}.Extent(*pixels);
     std::uint32_t colour = 0;
     RETURN_IF_FAILED(style->get_Color(&colour));
-    const auto filter = MakeQueryFilter({.whereClause = Now().whereClause,
+    const auto filter = MakeQueryFilter({.whereClause = Current().whereClause,
                                          .geometry = MakeEnvelope(place, grid.reference),
                                          .outputReference = grid.reference});
     pixels->Clear();
@@ -286,7 +286,7 @@ HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixel
 
 HRESULT MosaicObject::GetSettingsDigest(BSTR* out) {
   return GuardOut(out, [&]() -> HRESULT {
-    const MosaicSettings own = *settings->Now();
+    const MosaicSettings own = *settings->Current();
     const bool dependsOnPlace = own.method == toviMosaicCenter || own.method == toviMosaicNadir ||
                                 own.method == toviMosaicViewpoint || own.method == toviMosaicLockRaster;
     if (own.itemFunction || own.filterDefinition || own.viewpoint || !own.lockRasterIds.empty() || dependsOnPlace)
