@@ -27,8 +27,8 @@ namespace {
 
 using Args = MergeRastersFunctionArguments;
 
-constexpr double rounding = 0.99;            // a hundredth of a cell adds another column or row
-constexpr std::int32_t usualSeamWidth = 10;  // pixels
+constexpr double rounding = 0.99;              // a hundredth of a cell adds another column or row
+constexpr std::int32_t defaultSeamWidth = 10;  // pixels
 
 // Binds raster info functions again, because their files may have changed.
 HRESULT RenewRasterInfos(const VARIANT& source) {
@@ -56,10 +56,10 @@ struct Part {
   Lazy<Input> input = {};
 };
 
-struct Summary {  // what Bind has found out about all rasters
+struct Summary {  // the results of Bind that are saved
   ComPtr<IRasterInfo3> info;
   std::vector<WKSEnvelope> extents;
-  bool isWhole = true;  // if false, the rasters must be opened for more information
+  bool isComplete = true;  // if false, the rasters must be opened for more information
 };
 
 class MergeRastersFunction final : public RasterFunction {
@@ -67,11 +67,11 @@ class MergeRastersFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override;
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
-  Summary Result() const;
+  Summary Summarize() const;
   HRESULT ComputeFootprint(std::int32_t points, IGeometry** footprint, IMapPoint** center) const;
 
  private:
-  HRESULT TakeFootprints(Binding& binding);
+  HRESULT ReadFootprints(Binding& binding);
   bool SharesClasses() const;
   HRESULT OpenWithColours(const VARIANT& source, ComPtr<Raster>& out) const;
   HRESULT OpenParts(Binding& binding, std::vector<Input>& inputs);
@@ -81,7 +81,7 @@ class MergeRastersFunction final : public RasterFunction {
   }
   HRESULT PutGivenStatistics(Binding& binding) const;
   HRESULT Open(const Part& part, const Input*& out) const;
-  HRESULT Adopt(const Part& part, const Input& opened, Input& out) const;
+  HRESULT PrepareInput(const Part& part, const Input& opened, Input& out) const;
   HRESULT Compose(const Part& part, const Request& request, const WKSEnvelope& place, IMosaicOperator* object,
                   PixelBlock& out) const;
 
@@ -92,9 +92,9 @@ class MergeRastersFunction final : public RasterFunction {
   rstMosaicOperatorType m_operator = rstMosaicFirst;
   bool m_takesFirstSlices = false, m_renewsSources = false;
   OpacityBand m_opacity;
-  ComPtr<Raster> m_first;        // all rasters are read with its scale and offset, and its NoData
-  bool m_keepsClasses = false;   // instead of converting them to colours
-  bool m_haveOneMeaning = true;  // scale, offset and units of all rasters are equal
+  ComPtr<Raster> m_first;       // all rasters are read with its scale and offset, and its NoData
+  bool m_keepsClasses = false;  // instead of converting them to colours
+  bool m_haveSameFacts = true;  // scale, offset and units of all rasters are equal
 };
 
 // Saves the results of Bind, so that a loaded function only opens the rasters that it reads.
@@ -121,7 +121,7 @@ HRESULT MergeRastersFunction::OpenWithColours(const VARIANT& source, ComPtr<Rast
   return m_keepsClasses ? S_FALSE : ShowInColours(out);
 }
 
-HRESULT MergeRastersFunction::TakeFootprints(Binding& binding) {
+HRESULT MergeRastersFunction::ReadFootprints(Binding& binding) {
   ComPtr<IUnknown> converted;
   RETURN_IF_FAILED(
       binding.Check(Args::Footprints, binding.Typed<IMergeRastersFunctionArguments>()->get_Footprints(&converted)));
@@ -175,10 +175,10 @@ HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& in
   }
   for (const ComPtr<Raster>& raster : opened) {
     RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRaster*>(raster)), inputs.emplace_back()));
-    if (const std::int32_t bands = raster->BandCount(), wanted = inputs.front().BandCount(); bands != wanted)
-      return binding.Refuse(Args::Rasters, E_BAND_COUNTS_DIFFER, AdviceOnBands(wanted, bands, inputs.size()));
+    if (const std::int32_t bands = raster->BandCount(), expected = inputs.front().BandCount(); bands != expected)
+      return binding.Refuse(Args::Rasters, E_BAND_COUNTS_DIFFER, AdviceOnBands(expected, bands, inputs.size()));
   }
-  m_haveOneMeaning = HaveSamePacking(opened);  // otherwise, a loaded function has to open all of them
+  m_haveSameFacts = HaveSamePacking(opened);  // otherwise, a loaded function has to open all of them
   RETURN_IF_FAILED(SharePacking(binding, inputs));
   std::vector<ComPtr<Raster>> rasters;
   for (const Input& input : inputs) rasters.push_back(input.raster);
@@ -240,7 +240,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
                                             .picksBands = m_opacity.band == noBand}));
   if (inputs.size() > 1 && makesNewValues) WarnOfLimitedSums(binding, type, inputs.size());
   binding.WarnOfCoarseCells(inputs, u"MosaicRasters uses the finest.");
-  m_haveOneMeaning = binding.KeepCommonFacts(inputs) && sharesNoData && m_haveOneMeaning;
+  m_haveSameFacts = binding.KeepCommonFacts(inputs) && sharesNoData && m_haveSameFacts;
   KeepUnit(binding, makesNewValues ? UnitOf::Totals : UnitOf::Choices, inputs);
   // The first raster's NoData value may be a valid value in another one.
   if (!sharesNoData) binding.info->put_NoData(Variant());
@@ -274,7 +274,7 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
   if (m_parts.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
   m_operator = OperatorOf(binding, Args::MosaicOperator);
   if (m_operator == rstMosaicUnknown) return binding.Refuse(Args::MosaicOperator, E_INVALIDARG);
-  RETURN_IF_FAILED(TakeFootprints(binding));
+  RETURN_IF_FAILED(ReadFootprints(binding));
   m_takesFirstSlices = Args::WithoutDimensions(binding);
   const Variant renews = Args::RenewsSources.Value(binding);
   m_renewsSources = renews.vt == VT_BOOL && renews.boolVal;
@@ -320,7 +320,8 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
       continue;
     }
     const Input* opened = nullptr;
-    RETURN_IF_FAILED(m_parts[i].input.Get(opened, [&](Input& fresh) { return Adopt(m_parts[i], inputs[i], fresh); }));
+    RETURN_IF_FAILED(
+        m_parts[i].input.Get(opened, [&](Input& input) { return PrepareInput(m_parts[i], inputs[i], input); }));
   }
   m_info = binding.info;
   for (const Part& part : m_parts) m_extent = Union(m_extent, part.extent);
@@ -329,7 +330,7 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
 
 // ---- Read
 
-HRESULT MergeRastersFunction::Adopt(const Part& part, const Input& opened, Input& out) const {
+HRESULT MergeRastersFunction::PrepareInput(const Part& part, const Input& opened, Input& out) const {
   out = opened;
   out.raster = opened.raster->Copy();
   // A raster that is opened later has its own scale and offset, and its own terrain height.
@@ -342,11 +343,11 @@ HRESULT MergeRastersFunction::Adopt(const Part& part, const Input& opened, Input
 }
 
 HRESULT MergeRastersFunction::Open(const Part& part, const Input*& out) const {
-  return part.input.Get(out, [&](Input& fresh) -> HRESULT {
+  return part.input.Get(out, [&](Input& newInput) -> HRESULT {
     Input opened = part.bound;
     if (m_renewsSources) RETURN_IF_FAILED(RenewRasterInfos(part.source));
     RETURN_IF_FAILED(OpenWithColours(part.source, opened.raster));
-    return Adopt(part, opened, fresh);
+    return PrepareInput(part, opened, newInput);
   });
 }
 
@@ -384,7 +385,7 @@ HRESULT MergeRastersFunction::Read(const Request& request, PixelBlock& out) cons
   RETURN_IF_FAILED(ProjectVisible(area, request.grid.reference, m_reference));
   const ComPtr<IMosaicOperator> object = MakeMosaicOperator(m_operator);
   if (object) RETURN_IF_FAILED(object->Init(out.Bands(), out.Width(), out.Height()));
-  if (const auto blend = object.Query<IMosaicBlend>()) RETURN_IF_FAILED(blend->put_Width(usualSeamWidth));
+  if (const auto blend = object.Query<IMosaicBlend>()) RETURN_IF_FAILED(blend->put_Width(defaultSeamWidth));
   // A blend puts each raster on top of the previous ones. So the first raster, which belongs on top, is added last.
   for (std::size_t i = 0; i < m_parts.size(); ++i) {
     const Part& part = m_parts[m_operator == rstMosaicBlend ? m_parts.size() - 1 - i : i];
@@ -395,10 +396,10 @@ HRESULT MergeRastersFunction::Read(const Request& request, PixelBlock& out) cons
 
 // ---- further requests of hosts
 
-Summary MergeRastersFunction::Result() const {
-  ComPtr<IUnknown> slices;  // only the rasters themselves can tell which slices belong together
+Summary MergeRastersFunction::Summarize() const {
+  ComPtr<IUnknown> slices;  // rasters with slices must be opened again, to match their slices
   if (m_info) m_info->get_MdInfo(&slices);
-  Summary result{m_info, {}, m_haveOneMeaning && !slices};
+  Summary result{m_info, {}, m_haveSameFacts && !slices};
   for (const Part& part : m_parts) result.extents.push_back(part.extent);
   return result;
 }
@@ -426,8 +427,8 @@ void MergeRastersObject::PersistOwnFields(Archive& archive) {
   if (archive.form != Archive::Stream || archive.version < 2) return;
   Variant packed;
   const auto bound = Bound();
-  const Summary summary = bound ? bound->Result() : memory;
-  if (!archive.reads && summary.isWhole) {
+  const Summary summary = bound ? bound->Summarize() : memory;
+  if (!archive.reads && summary.isComplete) {
     const ComPtr<IStream> stream = CreateMemoryStream();
     archive.Note(SaveObject(summary.info.Query<IUnknown>(), stream));
     archive.Note(Write(stream, static_cast<std::int32_t>(summary.extents.size())));
