@@ -19,11 +19,12 @@ using Args = RastersetFunctionArguments;
 // The host controls the iteration.
 struct RastersetMemory {
   virtual ~RastersetMemory() = default;
-  std::unique_ptr<RastersetWalk> walk;
+  std::unique_ptr<RastersetIterator> walk;
   ComPtr<IFields> vectorFields;
 };
 
-double GsdIn(ISpatialReference* reference) {
+// Returns 0.1 metres in the units of the spatial reference; 1 if it has none.
+double TenCentimetresIn(ISpatialReference* reference) {
   double metresPerUnit = 1;
   if (IsProjected(reference))
     return reference->get_MetersPerUnit(&metresPerUnit) == S_OK && metresPerUnit > 0 ? 0.1 / metresPerUnit : 0.1;
@@ -39,7 +40,7 @@ HRESULT CountAttachments(const RastersetSource& source, std::int64_t& out) {
   RETURN_IF_FAILED(result);
   ComPtr<IEnumAttachment> attachments;
   RETURN_IF_FAILED(source.attachments->GetAttachments(rows, VARIANT_TRUE, &attachments));
-  for (ComPtr<IAttachment> each; attachments->Next(&each) == S_OK;) ++out;
+  for (ComPtr<IAttachment> attachment; attachments->Next(&attachment) == S_OK;) ++out;
   return S_OK;
 }
 
@@ -53,12 +54,12 @@ class RastersetFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RastersetSource source;
-    RETURN_IF_FAILED(TakeArguments(binding, source));
+    RETURN_IF_FAILED(ReadArguments(binding, source));
     ComPtr<BasicRasterDataset> first;
     RETURN_IF_FAILED(binding.Check(Args::Rasterset, OpenSet(Args::Rasterset.Value(binding), source, first)));
     if (source.catalog) DescribeCatalog(source);
 
-    auto walk = std::make_unique<RastersetWalk>(std::move(source));
+    auto walk = std::make_unique<RastersetIterator>(std::move(source));
     RETURN_IF_FAILED(binding.Check(Args::QueryFilter, walk->Reset()));
     if (walk->Source().catalog) RETURN_IF_FAILED(binding.Check(Args::Rasterset, walk->Next(false, nullptr, first)));
     if (!first)
@@ -66,7 +67,7 @@ class RastersetFunction final : public RasterFunction {
                             walk->Source().catalog && !walk->Source().attachments && walk->Source().rasterField < 0
                                 ? noRasterField
                                 : u"The set has no raster.");
-    RETURN_IF_FAILED(Process(binding, *walk, first));
+    RETURN_IF_FAILED(ProcessFirst(binding, *walk, first));
     RETURN_IF_FAILED(binding.Open(Args::Rasterset, Variant(first->Identity()), m_first));
     RETURN_IF_FAILED(binding.Describe(m_first, {.numbers = ResultValues::AllFromInput}));
     auto& memory = binding.Owner<RastersetMemory>();
@@ -81,7 +82,7 @@ class RastersetFunction final : public RasterFunction {
   const ComPtr<ISpatialReference>& Reference() const { return m_reference; }
 
  private:
-  static HRESULT TakeArguments(const Binding& binding, RastersetSource& source) {
+  static HRESULT ReadArguments(const Binding& binding, RastersetSource& source) {
     const auto typed = binding.Typed<IRastersetFunctionArguments>();
     RETURN_IF_FAILED(binding.Check(Args::ProcessingFunction, typed->get_ProcessingFunction(&source.processing)));
     RETURN_IF_FAILED(binding.Check(Args::QueryFilter, typed->get_QueryFilter(&source.filter)));
@@ -166,11 +167,11 @@ class RastersetFunction final : public RasterFunction {
       attached->get_AttachmentManager(&source.attachments);
   }
 
-  HRESULT Process(const Binding& binding, RastersetWalk& walk, ComPtr<BasicRasterDataset>& first) {
+  HRESULT ProcessFirst(const Binding& binding, RastersetIterator& walk, ComPtr<BasicRasterDataset>& first) {
     RastersetSource source = walk.Source();
     const std::int32_t shape = source.catalog ? source.catalog->TableFields()->IndexOf(toviFieldGeometry) : -1;
     m_reference = shape >= 0 ? (*source.catalog->TableFields())[shape].reference : first->About().reference;
-    walk.PutGsd(GsdIn(m_reference));
+    walk.PutGsd(TenCentimetresIn(m_reference));
     if (!source.processing) return S_OK;
     ComPtr<BasicRasterDataset> processed;
     RETURN_IF_FAILED(binding.Check(Args::ProcessingFunction, ApplyProcessingFunction(source, *first, processed)));
@@ -245,7 +246,7 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
     return bound ? bound->VectorSource() : nullptr;
   }
 
-  // Creates the fields of the features, and those that tell from which item a feature comes.
+  // Creates the fields of the features, and further fields that identify the item of each feature.
   HRESULT MakeVectorFields(IVectorizationFunction& source) {
     ComPtr<IFields> given, copy;
     const auto bound = Bound();

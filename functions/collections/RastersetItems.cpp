@@ -10,8 +10,8 @@ namespace tovi {
 static String TextOf(Row& row, TextView field) {
   Variant value;
   const std::int32_t position = row.TableFields()->IndexOf(field);
-  const bool isThere = position >= 0 && row.get_Value(position, &value) == S_OK;
-  return isThere && (value.vt == VT_BSTR || IsNumeric(value)) ? To<String>(value) : String();
+  const bool isFound = position >= 0 && row.get_Value(position, &value) == S_OK;
+  return isFound && (value.vt == VT_BSTR || IsNumeric(value)) ? To<String>(value) : String();
 }
 
 static ComPtr<IMapPoint> CenterOf(IGeometry* shape) {
@@ -33,7 +33,7 @@ HRESULT ApplyProcessingFunction(const RastersetSource& source, BasicRasterDatase
                        out);
 }
 
-HRESULT RastersetWalk::Reset() {
+HRESULT RastersetIterator::Reset() {
   m_rows = nullptr;
   m_attachments = nullptr;
   m_next = 0;
@@ -43,7 +43,7 @@ HRESULT RastersetWalk::Reset() {
   return m_source.catalog ? m_source.catalog->Search(m_source.filter, VARIANT_FALSE, &m_rows) : S_OK;
 }
 
-HRESULT RastersetWalk::Next(bool isProcessed, IPropertySet** properties, ComPtr<BasicRasterDataset>& out) {
+HRESULT RastersetIterator::Next(bool isProcessed, IPropertySet** properties, ComPtr<BasicRasterDataset>& out) {
   if (properties) *properties = nullptr;
   out = nullptr;
   Item item;
@@ -66,7 +66,7 @@ HRESULT RastersetWalk::Next(bool isProcessed, IPropertySet** properties, ComPtr<
 // ---- rows
 
 // All attachments of a row come before the next row.
-HRESULT RastersetWalk::NextOfCatalog(Item& item) {
+HRESULT RastersetIterator::NextOfCatalog(Item& item) {
   if (m_attachments) RETURN_IF_FAILED(NextAttachment(item));
   while (m_rows && !item.dataset) {
     ComPtr<IRow> next;
@@ -90,7 +90,7 @@ HRESULT RastersetWalk::NextOfCatalog(Item& item) {
   return S_OK;
 }
 
-HRESULT RastersetWalk::OpenRow(Row& row, Item& item) {
+HRESULT RastersetIterator::OpenRow(Row& row, Item& item) {
   if (m_source.rasterField < 0) return S_OK;
   Variant value;
   row.get_Value(m_source.rasterField, &value);
@@ -103,7 +103,7 @@ HRESULT RastersetWalk::OpenRow(Row& row, Item& item) {
   return item.dataset ? S_OK : E_FAIL;
 }
 
-HRESULT RastersetWalk::OpenPath(Row& row, const String& path, Item& item) {
+HRESULT RastersetIterator::OpenPath(Row& row, const String& path, Item& item) {
   m_address = path;
   if (EqualNoCase(path, u"FA")) {  // the image is the row's first attachment; other attachments are ignored
     const HRESULT result = NextAttachment(item);
@@ -125,7 +125,7 @@ HRESULT RastersetWalk::OpenPath(Row& row, const String& path, Item& item) {
 
 // ---- attachments
 
-HRESULT RastersetWalk::NextAttachment(Item& item) {
+HRESULT RastersetIterator::NextAttachment(Item& item) {
   if (!m_attachments && m_source.attachments) {
     const auto row = Make<IdentifierSet>();
     row->values.insert(m_identifier);
@@ -139,7 +139,7 @@ HRESULT RastersetWalk::NextAttachment(Item& item) {
 }
 
 // A photo without georeferencing gets the location of its row.
-HRESULT RastersetWalk::OpenAttachment(IAttachment& attachment, Item& item) const {
+HRESULT RastersetIterator::OpenAttachment(IAttachment& attachment, Item& item) const {
   BString name, contentType;
   attachment.get_Identifier(&item.attachmentId);
   attachment.get_Name(&name);
@@ -162,7 +162,7 @@ HRESULT RastersetWalk::OpenAttachment(IAttachment& attachment, Item& item) const
 // ---- properties of an item
 
 // Returns the row's own path, or an address below that of the catalog, without tokens.
-String RastersetWalk::AddressOf(const Item& item) const {
+String RastersetIterator::AddressOf(const Item& item) const {
   const std::ptrdiff_t token = FindNoCase(m_address, u"?token=");
   String address = token < 0 ? m_address : m_address.substr(0, static_cast<std::size_t>(token));
   if (m_identifier < 1) {
@@ -181,7 +181,7 @@ String RastersetWalk::AddressOf(const Item& item) const {
   return address;
 }
 
-ComPtr<IPropertySet> RastersetWalk::Describe(const Item& item) const {
+ComPtr<IPropertySet> RastersetIterator::Describe(const Item& item) const {
   const ComPtr<IPropertySet> properties = MakePropertySet();
   if (m_source.attributeField >= 0) properties->SetProperty(m_source.attributeName.c_str(), m_attribute);
   properties->SetProperty(u"ImageURI", Variant(AddressOf(item)));

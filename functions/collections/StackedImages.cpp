@@ -21,14 +21,14 @@ static WKSEnvelope BoundsOf(const Variant& shape) {
 }
 
 // Adds each image to the first set in which it overlaps no other.
-static std::vector<std::vector<std::size_t>> Spread(const std::vector<std::size_t>& images,
-                                                    const std::vector<WKSEnvelope>& bounds) {
+static std::vector<std::vector<std::size_t>> SplitIntoSets(const std::vector<std::size_t>& images,
+                                                           const std::vector<WKSEnvelope>& bounds) {
   std::vector<std::vector<std::size_t>> sets;
   for (const std::size_t image : images) {
-    const auto isFree = [&](const std::vector<std::size_t>& set) {
+    const auto hasRoom = [&](const std::vector<std::size_t>& set) {
       return std::ranges::none_of(set, [&](std::size_t other) { return ShowSamePlace(bounds[other], bounds[image]); });
     };
-    const auto set = std::ranges::find_if(sets, isFree);
+    const auto set = std::ranges::find_if(sets, hasRoom);
     if (set == sets.end()) sets.push_back({image});
     else set->push_back(image);
   }
@@ -78,11 +78,11 @@ HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const 
   RETURN_IF_FAILED(ReadField(catalog, filter, (*table)[shape].name, items.size(), values));
   for (const Variant& value : values) bounds.push_back(BoundsOf(value));
   for (const auto& [place, ofSlice] : images) {
-    const std::vector<std::vector<std::size_t>> sets = Spread(ofSlice, bounds);
+    const std::vector<std::vector<std::size_t>> sets = SplitIntoSets(ofSlice, bounds);
     if (sets.size() < 2) continue;
     for (const std::vector<std::size_t>& set : sets) {
-      Identifiers& shown = m_sets[place].emplace_back();
-      for (const std::size_t image : set) shown.push_back(items[image]);
+      Identifiers& newSet = m_sets[place].emplace_back();
+      for (const std::size_t image : set) newSet.push_back(items[image]);
     }
   }
   return S_OK;
@@ -95,7 +95,7 @@ std::int64_t StackedImages::CountHidden() const {
   return count;
 }
 
-std::vector<StackedImages::Identifiers> StackedImages::Of(const CubeInfo& cube, const Slice& slice) const {
+std::vector<StackedImages::Identifiers> StackedImages::SetsIn(const CubeInfo& cube, const Slice& slice) const {
   if (m_sets.empty()) return {};
   const CubeVariable& variable = cube.variables[slice.variable];
   for (std::size_t i = 0; i < slice.values.size(); ++i)

@@ -14,7 +14,7 @@ class StackedImages {
   // Searches the items that the filter selects, which are those of the slices.
   HRESULT Find(IImageCatalog& catalog, IQueryFilter* filter, const CubeInfo& slices);
   // Returns sets of images that do not overlap within a set, like tiles. Empty if none of the slice's images overlap.
-  std::vector<Identifiers> Of(const CubeInfo& cube, const Slice& slice) const;
+  std::vector<Identifiers> SetsIn(const CubeInfo& cube, const Slice& slice) const;
   // Returns the number of images that the mosaic hides.
   std::int64_t CountHidden() const;
 
