@@ -37,9 +37,9 @@ bool Interpolate(std::vector<double>& lengths, std::int64_t width, std::int64_t 
   std::copy_n(lengths.begin(), nodes, c.begin());
   for (std::size_t order = 1; order < nodes; ++order)
     for (std::size_t i = nodes - 1; i >= order; --i) c[i] = (c[i] - c[i - 1]) / (positions[i] - positions[i - order]);
-  const auto lengthAt = [&c](double place) {
+  const auto lengthAt = [&c](double position) {
     double length = c.back();
-    for (std::size_t i = nodes - 1; i-- > 0;) length = length * (place - positions[i]) + c[i];
+    for (std::size_t i = nodes - 1; i-- > 0;) length = length * (position - positions[i]) + c[i];
     return length;
   };
   for (std::size_t i = nodes; i < std::size(positions); ++i)
@@ -117,14 +117,14 @@ class GSDFunction final : public RasterFunction {
 
   bool ResemblesImage() const { return m_resemblesImage; }
 
-  // Computes the two lengths for each place, which is in `reference`; NaN if they are undefined.
-  HRESULT ComputeGSD(Points places, ISpatialReference* reference, bool isGeodetic, std::span<double> dx,
+  // Computes the two lengths of the pixel around each point; NaN if they are undefined. The points are in `reference`.
+  HRESULT ComputeGSD(Points centres, ISpatialReference* reference, bool isGeodetic, std::span<double> dx,
                      std::span<double> dy) const {
-    RETURN_IF_FAILED(Project(places, reference, m_reference));
-    RETURN_IF_FAILED(Transform(toviMapToNative, places));
+    RETURN_IF_FAILED(Project(centres, reference, m_reference));
+    RETURN_IF_FAILED(Transform(toviMapToNative, centres));
     // The pixel's lower left corner, and the next corners along its row and its column.
     Points corner, alongRow, alongColumn;
-    for (const auto& [x, y] : places) {
+    for (const auto& [x, y] : centres) {
       corner.push_back({x - m_halfCell.x, y - m_halfCell.y});
       alongRow.push_back({x + m_halfCell.x, y - m_halfCell.y});
       alongColumn.push_back({x - m_halfCell.x, y + m_halfCell.y});
@@ -177,12 +177,12 @@ class GSDFunction final : public RasterFunction {
     const bool measuresAll = !m_isSmooth || width < fewest;
     const Request wholeRow{0, request.row, request.output, request.grid};
     Points centres;
-    const auto add = [&](double place) {
-      centres.push_back({wholeRow.X(static_cast<double>(firstOfPart) + place + 0.5), wholeRow.Y(row + 0.5)});
+    const auto add = [&](double position) {
+      centres.push_back({wholeRow.X(static_cast<double>(firstOfPart) + position + 0.5), wholeRow.Y(row + 0.5)});
     };
     for (std::int64_t i = start; measuresAll && i < end; ++i) add(static_cast<double>(i));
-    for (const double place : positions)
-      if (!measuresAll) add(place * static_cast<double>(width - 1));
+    for (const double position : positions)
+      if (!measuresAll) add(position * static_cast<double>(width - 1));
     std::vector<double> dx(centres.size()), dy(centres.size());
     const bool isMeasured = Succeeded(ComputeGSD(std::move(centres), request.grid.reference, m_isGeodetic, dx, dy));
     if (!measuresAll && !(isMeasured && Interpolate(dx, width, start, end) && Interpolate(dy, width, start, end))) {
@@ -224,20 +224,20 @@ class GSDObject final : public FunctionObject<GSDFunction, IGSDFunction, ILeafRa
     if (!point || !out) return E_INVALIDARG;
     *out = {};
     return WhenBound([&](const GSDFunction& bound) {
-      WKSPoint place;
-      point->get_X(&place.x);
-      point->get_Y(&place.y);
-      return bound.ComputeGSD({place}, ReferenceOf(point), geodetic != VARIANT_FALSE, {&out->x, 1}, {&out->y, 1});
+      WKSPoint position;
+      point->get_X(&position.x);
+      point->get_Y(&position.y);
+      return bound.ComputeGSD({position}, ReferenceOf(point), geodetic != VARIANT_FALSE, {&out->x, 1}, {&out->y, 1});
     });
   }
 
  protected:
   // If the output resembled the image, a dataset would read and write the image's raw blocks instead. So this interface
   // is hidden in that case.
-  void* Find(const GUID& wanted) noexcept override {
-    if (wanted != ILeafRasterFunction::iid) return FunctionObject::Find(wanted);
+  void* Find(const GUID& requested) noexcept override {
+    if (requested != ILeafRasterFunction::iid) return FunctionObject::Find(requested);
     const auto bound = Bound();
-    return bound && bound->ResemblesImage() ? nullptr : FunctionObject::Find(wanted);
+    return bound && bound->ResemblesImage() ? nullptr : FunctionObject::Find(requested);
   }
 };
 

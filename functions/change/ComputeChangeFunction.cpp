@@ -73,7 +73,7 @@ FOR_WIDE_VECTORS void FindLargestChanges(const Run<double>& run, const std::int3
   }
 }
 
-// ----
+// ---- the function
 
 bool ComparesAllBands(Method method) { return method >= Method::EuclideanDistance; }
 
@@ -136,7 +136,7 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(SharePacking(binding, {&m_before, &m_after}));
 
   const bool givesCodes = findsClasses || m_method == Method::BandOfLargestChange;
-  // The two rasters may contain classes, and no class lies between two others.
+  // FromFormula, because differences of classes are codes, too, and must not be averaged.
   const ResultValues otherwise = ComparesAllBands(m_method) ? ResultValues::NewQuantity : ResultValues::FromFormula;
   RETURN_IF_FAILED(
       binding.Describe(m_before, {.numbers = givesCodes ? ResultValues::Codes : otherwise,
@@ -161,8 +161,8 @@ HRESULT ComputeChangeFunction::ReadClasses(const Binding& binding, const Input& 
   if (!name.empty() && (Failed(table->FindField(name.c_str(), &field)) || field < 0))
     return binding.Refuse(nameField, E_INVALIDARG, NoSuchField(*table, name));
   const ComPtr<IRasterColormap> colormap = ColormapOf(*dataset);
-  const auto shown = colormap ? std::optional<ColourTable>(*colormap) : std::nullopt;
-  const HRESULT result = ReadClassTable(*table, shown ? &*shown : nullptr, selected, name, out);
+  const auto colours = colormap ? std::optional<ColourTable>(*colormap) : std::nullopt;
+  const HRESULT result = ReadClassTable(*table, colours ? &*colours : nullptr, selected, name, out);
   if (Failed(result)) return binding.Refuse(result == E_CLASS_VALUE ? selection : input.argument, result);
   if (!out.classes.empty()) return S_OK;
   return binding.Refuse(input.argument, E_INVALIDARG,

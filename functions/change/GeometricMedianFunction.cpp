@@ -121,7 +121,7 @@ class GeometricMedianFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  HRESULT BindSingle(Binding& binding, Input only);
+  HRESULT BindSingle(Binding& binding, Input single);
   HRESULT BindItems(Binding& binding, Input& mosaic, const ComPtr<IImageCatalog>& catalog);
   HRESULT BindList(Binding& binding);
   HRESULT Describe(Binding& binding, Input& pattern);
@@ -130,7 +130,7 @@ class GeometricMedianFunction final : public RasterFunction {
 
   std::vector<Input> m_inputs;
   std::unique_ptr<CatalogItems> m_items;  // instead of m_inputs: only items that intersect the block are read
-  std::int32_t m_bands = 0, m_steps = 0;
+  std::int32_t m_bands = 0, m_mostIterations = 0;
   std::vector<double> m_units;  // the scale of each band's values; 0 for a band that is bad in some raster
   double m_epsilon = 0;
   const bool m_isHosted = IsHosted();
@@ -138,9 +138,9 @@ class GeometricMedianFunction final : public RasterFunction {
 
 HRESULT GeometricMedianFunction::Bind(Binding& binding) {
   if (m_isHosted) RasterLogMessage("GeometricMedianFunction - running in KELQ");
-  m_steps = Args::MaxIteration(binding);
+  m_mostIterations = Args::MaxIteration(binding);
   m_epsilon = Args::Epsilon(binding);
-  if (m_steps < 1) return binding.Refuse(Args::MaxIteration, E_INVALIDARG);
+  if (m_mostIterations < 1) return binding.Refuse(Args::MaxIteration, E_INVALIDARG);
   if (!(m_epsilon > 0)) return binding.Refuse(Args::Epsilon, E_INVALIDARG);
   LogTypeOfInputs(ObjectOf<IUnknown>(Args::Rasters.Value(binding)));
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_inputs));
@@ -157,28 +157,28 @@ HRESULT GeometricMedianFunction::Bind(Binding& binding) {
 }
 
 // A single raster is replaced by its slices, or by the items of its mosaic.
-HRESULT GeometricMedianFunction::BindSingle(Binding& binding, Input only) {
+HRESULT GeometricMedianFunction::BindSingle(Binding& binding, Input single) {
   RasterLogMessage("GeometricMedianFunction::bind: check for mdim raster");
-  if (const ComPtr<MultidimensionalInfo> slices = only.raster->Slices()) {
+  if (const ComPtr<MultidimensionalInfo> slices = single.raster->Slices()) {
     if (slices->cube.variables.size() > 1)  // variables like temperature and pressure have no common median
       return binding.Refuse(Args::Rasters, E_INVALIDARG, u"The slices belong to several variables. Choose one.");
     WarnOfJoinedDimensions(binding, slices->cube);
-    only.raster->view.slicesAreFixed = true;  // the output has no slices
-    RETURN_IF_FAILED(Describe(binding, only));
+    single.raster->view.slicesAreFixed = true;  // the output has no slices
+    RETURN_IF_FAILED(Describe(binding, single));
     m_inputs.clear();
     for (const Slice& slice : MatchSlices(slices->cube, {}).Slices()) {
-      Input& input = m_inputs.emplace_back(only);
-      input.raster = only.raster->Copy();
+      Input& input = m_inputs.emplace_back(single);
+      input.raster = single.raster->Copy();
       input.raster->view.slices = slices->cube.DefinitionOf(slice);
     }
     return S_OK;
   }
-  BasicRasterDataset* const dataset = only.raster->view.Dataset();
+  BasicRasterDataset* const dataset = single.raster->view.Dataset();
   const auto catalog = dataset ? Query<IImageCatalog>(dataset->Identity()) : nullptr;
   RasterLogMessage(catalog ? "GeometricMedianFunction::bind: not mdim raster, ipCatalog is not empty"
                            : "GeometricMedianFunction::bind: not mdim raster, ipCatalog is emtpy");
   if (!catalog) return binding.Refuse(Args::Rasters, E_INVALIDARG, u"A median needs several rasters, slices or items.");
-  return BindItems(binding, only, catalog);
+  return BindItems(binding, single, catalog);
 }
 
 // By default, the output has the grid of the mosaic. For the grid of the first item, opening that item is enough; all
@@ -297,8 +297,8 @@ HRESULT GeometricMedianFunction::Compute(const std::vector<Input>& inputs, const
   const auto length = static_cast<std::size_t>(m_bands);
   const auto isKnown = [](double value) { return std::isfinite(value); };
   return MapSpectra(all, request, out, Store::RoundSaturate,
-                    [=, median = GeometricMedian(m_units, m_steps, m_epsilon)](std::span<const double> values,
-                                                                               std::span<double> results) mutable {
+                    [=, median = GeometricMedian(m_units, m_mostIterations, m_epsilon)](
+                        std::span<const double> values, std::span<double> results) mutable {
                       median.RemovePoints();
                       for (; !values.empty(); values = values.subspan(length))
                         if (std::ranges::all_of(values.first(length), isKnown)) median.Add(values.data());

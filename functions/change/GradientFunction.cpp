@@ -227,10 +227,10 @@ HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) co
 
   ComPtr<PixelBlock> blocks[2];
   for (ComPtr<PixelBlock>& block : blocks) {
-    Input shown = m_input;
-    shown.raster = shown.raster->Copy();
-    shown.raster->view.slices = m_slices.DefinitionOf(slice);
-    RETURN_IF_FAILED(shown.Read(request, out, 1, m_input.PixelType(), block));
+    Input input = m_input;
+    input.raster = input.raster->Copy();
+    input.raster->view.slices = m_slices.DefinitionOf(slice);
+    RETURN_IF_FAILED(input.Read(request, out, 1, m_input.PixelType(), block));
     ++slice.values[along];
   }
   const bool isPerInterval = EqualNoCase(m_unit, gradientUnits::dimensionInterval);

@@ -41,10 +41,10 @@ class PredictUsingRegressionFunctionArguments final
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
     if (!json) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
-      Variant list, one;
+      Variant list, single;
       const bool hasList = TryGet(json, Rasters.name, list) || TryGet(json, Rasters.alias, list);
       if (hasList) RETURN_IF_FAILED(UpdateFromJSON(Rasters.name, json, mapper));
-      if (!hasList || TryGet(json, Raster.name, one)) RETURN_IF_FAILED(UpdateFromJSON(Raster.name, json, mapper));
+      if (!hasList || TryGet(json, Raster.name, single)) RETURN_IF_FAILED(UpdateFromJSON(Raster.name, json, mapper));
       RETURN_IF_FAILED(UpdateFromJSON(RegressionDefinition.name, json, mapper));
       RETURN_IF_FAILED(UpdateFromJSON(RegressionDefinitionFile.name, json, mapper));
       return ReadCachedDefinition(json);

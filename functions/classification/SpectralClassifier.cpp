@@ -13,9 +13,9 @@ using Args = ClassifyFunctionArguments;
 
 // Returns the class for pixels that are similar to no other class, or -1 if there is none.
 std::int32_t FindUnclassified(const ClassifierDefinition& definition) {
-  const auto isUnclassified = [](const ClassDefinition& definition) {
-    return EqualNoCase(definition.name, u"Undefined") || EqualNoCase(definition.name, u"Other") ||
-           EqualNoCase(definition.name, u"Missed");
+  const auto isUnclassified = [](const ClassDefinition& entry) {
+    return EqualNoCase(entry.name, u"Undefined") || EqualNoCase(entry.name, u"Other") ||
+           EqualNoCase(entry.name, u"Missed");
   };
   const auto found = std::ranges::find_if(definition.classes, isUnclassified);
   return found == definition.classes.end() ? -1 : static_cast<std::int32_t>(found - definition.classes.begin());

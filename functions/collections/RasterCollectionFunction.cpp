@@ -191,12 +191,12 @@ HRESULT RasterCollectionFunction::SelectVariable(const Binding& binding) {
         Args::Variable, E_INVALIDARG,
         FormatString(u"There is no variable %s, but %s.", name, Join(cube.variables, u", ", &CubeVariable::name)));
   const String filter = FormatString(uR"([{"variable": "%s"}])", name);
-  ComPtr<Raster> shown;
+  ComPtr<Raster> selected;
   RETURN_IF_FAILED(binding.Check(
       Args::Variable, ApplyFunction({u"MultidimensionalFilterFunction",
                                      {{u"Raster", m_source.dataset->FullRaster()}, {u"Filter", Variant(filter)}}},
-                                    shown)));
-  m_source.dataset = shown->view.Dataset();
+                                    selected)));
+  m_source.dataset = selected->view.Dataset();
   return S_OK;
 }
 
@@ -219,27 +219,28 @@ HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
   constexpr std::int32_t mostRasters = 10000, fewestChains = 16;  // limits for all cached chains together
   m_chains = Chains(static_cast<std::size_t>(std::max(mostRasters / std::max(m_rasterCount, 1), fewestChains)));
   m_chains.Put(slice, fullest);
-  Input shown;
-  RETURN_IF_FAILED(binding.Open(Args::RasterCollection, Variant(static_cast<IRaster*>(fullest)), shown));
+  Input input;
+  RETURN_IF_FAILED(binding.Open(Args::RasterCollection, Variant(static_cast<IRaster*>(fullest)), input));
   RETURN_IF_FAILED(binding.Describe(
-      shown, {.numbers = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
+      input, {.numbers = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   const auto slices = m_plan.output ? Make<MultidimensionalInfo>(*m_plan.output) : nullptr;
   if (slices && m_plan.sources && m_plan.templates.aggregation)
     StateCellMethods(m_plan.sources->cube, StatisticOf(m_plan.templates.Last()), slices->cube.variables);
   RETURN_IF_FAILED(binding.info->put_MdInfo(slices ? slices->Identity() : nullptr));
-  binding.CopyVariableAttributes(shown);
+  binding.CopyVariableAttributes(input);
   for (std::size_t i = 0; i < binding.Variables().size(); ++i) {
     OwnProperties& properties = binding.Variables()[i].properties;
     if (!properties.Text(c_name_MdInfo_Variable_Unit).empty()) continue;
     // The templates may have changed the variable's unit, which is read from one of its slices.
-    const auto own = std::ranges::find(m_plan.slices, i, &Slice::variable);
-    const bool isShown = own == m_plan.slices.end() || m_plan.slices[static_cast<std::size_t>(slice)].variable == i;
-    ComPtr<Raster> made = fullest;
+    const auto firstSlice = std::ranges::find(m_plan.slices, i, &Slice::variable);
+    const bool isInFullest =
+        firstSlice == m_plan.slices.end() || m_plan.slices[static_cast<std::size_t>(slice)].variable == i;
+    ComPtr<Raster> raster = fullest;
     std::int32_t count = 0;
-    if (!isShown && Failed(MakeSlice(m_plan, static_cast<std::int32_t>(own - m_plan.slices.begin()),
-                                     binding.Typed<IRasterFunctionArguments>(), made, count)))
+    if (!isInFullest && Failed(MakeSlice(m_plan, static_cast<std::int32_t>(firstSlice - m_plan.slices.begin()),
+                                         binding.Typed<IRasterFunctionArguments>(), raster, count)))
       ClearErrors();
-    else if (const String unit = made->FactsOf(0).unit; !unit.empty())
+    else if (const String unit = raster->FactsOf(0).unit; !unit.empty())
       properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));
   }
   if (!Args::CopyAttributeTable(binding)) RETURN_IF_FAILED(binding.info->put_AttributeTable(nullptr));

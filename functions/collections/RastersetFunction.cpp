@@ -16,10 +16,10 @@ namespace {
 
 using Args = RastersetFunctionArguments;
 
-// The host controls the iteration.
+// Kept in the function object, because the host controls the iteration.
 struct RastersetMemory {
   virtual ~RastersetMemory() = default;
-  std::unique_ptr<RastersetIterator> walk;
+  std::unique_ptr<RastersetIterator> iterator;
   ComPtr<IFields> vectorFields;
 };
 
@@ -59,19 +59,21 @@ class RastersetFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Check(Args::Rasterset, OpenSet(Args::Rasterset.Value(binding), source, first)));
     if (source.catalog) DescribeCatalog(source);
 
-    auto walk = std::make_unique<RastersetIterator>(std::move(source));
-    RETURN_IF_FAILED(binding.Check(Args::QueryFilter, walk->Reset()));
-    if (walk->Source().catalog) RETURN_IF_FAILED(binding.Check(Args::Rasterset, walk->Next(false, nullptr, first)));
+    auto iterator = std::make_unique<RastersetIterator>(std::move(source));
+    RETURN_IF_FAILED(binding.Check(Args::QueryFilter, iterator->Reset()));
+    if (iterator->Source().catalog)
+      RETURN_IF_FAILED(binding.Check(Args::Rasterset, iterator->Next(false, nullptr, first)));
     if (!first)
-      return binding.Refuse(Args::Rasterset, E_INVALIDARG,
-                            walk->Source().catalog && !walk->Source().attachments && walk->Source().rasterField < 0
-                                ? noRasterField
-                                : u"The set has no raster.");
-    RETURN_IF_FAILED(ProcessFirst(binding, *walk, first));
+      return binding.Refuse(
+          Args::Rasterset, E_INVALIDARG,
+          iterator->Source().catalog && !iterator->Source().attachments && iterator->Source().rasterField < 0
+              ? noRasterField
+              : u"The set has no raster.");
+    RETURN_IF_FAILED(ProcessFirst(binding, *iterator, first));
     RETURN_IF_FAILED(binding.Open(Args::Rasterset, Variant(first->Identity()), m_first));
     RETURN_IF_FAILED(binding.Describe(m_first, {.numbers = ResultValues::AllFromInput}));
     auto& memory = binding.Owner<RastersetMemory>();
-    memory.walk = std::move(walk);
+    memory.iterator = std::move(iterator);
     memory.vectorFields = nullptr;
     return S_OK;
   }
@@ -111,7 +113,7 @@ class RastersetFunction final : public RasterFunction {
     return paths;
   }
 
-  // A text opens the first raster, but adds no items.
+  // If the set is a text, the first raster is opened, but the host's iteration finds no items.
   static HRESULT OpenSet(const Variant& value, RastersetSource& source, ComPtr<BasicRasterDataset>& first) {
     if (std::vector<String> paths = PathsIn(value); !paths.empty()) {
       source.paths = std::move(paths);
@@ -167,11 +169,11 @@ class RastersetFunction final : public RasterFunction {
       attached->get_AttachmentManager(&source.attachments);
   }
 
-  HRESULT ProcessFirst(const Binding& binding, RastersetIterator& walk, ComPtr<BasicRasterDataset>& first) {
-    RastersetSource source = walk.Source();
+  HRESULT ProcessFirst(const Binding& binding, RastersetIterator& iterator, ComPtr<BasicRasterDataset>& first) {
+    RastersetSource source = iterator.Source();
     const std::int32_t shape = source.catalog ? source.catalog->TableFields()->IndexOf(toviFieldGeometry) : -1;
     m_reference = shape >= 0 ? (*source.catalog->TableFields())[shape].reference : first->About().reference;
-    walk.PutGsd(TenCentimetresIn(m_reference));
+    iterator.PutGsd(TenCentimetresIn(m_reference));
     if (!source.processing) return S_OK;
     ComPtr<BasicRasterDataset> processed;
     RETURN_IF_FAILED(binding.Check(Args::ProcessingFunction, ApplyProcessingFunction(source, *first, processed)));
@@ -194,7 +196,7 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
   using FunctionObject::FunctionObject;
 
   HRESULT Bind(IUnknown* arguments) override {
-    walk = nullptr;
+    iterator = nullptr;
     return FunctionObject::Bind(arguments);
   }
 
@@ -202,23 +204,23 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
     if (!out) return E_POINTER;
     *out = 0;
     return Guard([&]() -> HRESULT {
-      if (!walk) return S_OK;
+      if (!iterator) return S_OK;
       std::int64_t count = 0;
-      RETURN_IF_FAILED(CountRasters(walk->Source(), count));
+      RETURN_IF_FAILED(CountRasters(iterator->Source(), count));
       return std::in_range<std::int32_t>(count) ? Answer(static_cast<std::int32_t>(count), out) : E_VALUE_32BIT;
     });
   }
   HRESULT get_ImageSpace(std::int16_t* out) override {
-    return Answer(walk ? walk->Source().imageSpace : std::int16_t{0}, out);
+    return Answer(iterator ? iterator->Source().imageSpace : std::int16_t{0}, out);
   }
   HRESULT Reset() override {
-    return walk ? Guard([&] { return walk->Reset(); }) : S_OK;
+    return iterator ? Guard([&] { return iterator->Reset(); }) : S_OK;
   }
   HRESULT Next(IPropertySet** properties, IRasterDataset** out) override {
     return GuardOut(out, [&]() -> HRESULT {
-      if (!walk) return E_PENDING;
+      if (!iterator) return E_PENDING;
       ComPtr<BasicRasterDataset> item;
-      const HRESULT result = walk->Next(true, properties, item);
+      const HRESULT result = iterator->Next(true, properties, item);
       return result == S_OK ? HandOut(item, out) : result;
     });
   }
@@ -258,7 +260,7 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
     if (const std::int32_t shape = fields->IndexOf(toviFieldGeometry); shape >= 0)
       fields->DefineShape((*fields)[shape].geometryType, bound->Reference(), (*fields)[shape].hasZ);
     fields->Add({.name = u"ImageURI", .type = toviFieldText, .length = 2048});
-    const RastersetSource& set = walk->Source();
+    const RastersetSource& set = iterator->Source();
     if (set.attributeField >= 0) fields->Add((*set.catalog->TableFields())[set.attributeField]);
     if (set.imageSpace != 0) fields->Add({.name = u"IShape", .type = toviFieldBlob});
     vectorFields = fields;

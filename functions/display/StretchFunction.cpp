@@ -394,8 +394,8 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
     const Summaries read = SummarizeBlock(*in, WantedTails());
     Summaries byBand(static_cast<std::size_t>(m_input.BandCount()));
     for (std::int32_t band = 0; band < out.Bands(); ++band)
-      if (const auto place = static_cast<std::size_t>(request.Band(band)); place < byBand.size())
-        byBand[place] = read[static_cast<std::size_t>(band)];
+      if (const auto inputBand = static_cast<std::size_t>(request.Band(band)); inputBand < byBand.size())
+        byBand[inputBand] = read[static_cast<std::size_t>(band)];
     ofBlock = MakeCurves(byBand, in->Count());
   } else {
     const Input slice = RequestedSlice(request);

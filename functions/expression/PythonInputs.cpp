@@ -14,11 +14,11 @@ static Variant RasterVariant(const ComPtr<Raster>& raster) { return Variant(stat
 static Variant ReferenceTo(const Variant& value) {
   if (value.vt == VT_BSTR) return value;
   if (const auto list = ObjectOf<IArray>(value)) {
-    std::vector<String> places;
+    std::vector<String> paths;
     for (const ComPtr<IUnknown>& element : ElementsOf(list.Get()))
-      if (const Variant place = ReferenceTo(Variant(element)); place.vt == VT_BSTR)
-        places.emplace_back(View(place.bstrVal));
-    return MakeStringArray(places);
+      if (const Variant path = ReferenceTo(Variant(element)); path.vt == VT_BSTR)
+        paths.emplace_back(View(path.bstrVal));
+    return MakeStringArray(paths);
   }
   ComPtr<Raster> raster;
   if (IsEmpty(value) || Failed(OpenRaster(value, raster)) || !raster->view.Dataset()) return {};
@@ -123,8 +123,8 @@ HRESULT PythonInputs::Open(Binding& binding, IArray* records, const PythonConfig
       continue;
     }
     if (byReference) {
-      if (const Variant place = ReferenceTo(value); !IsEmpty(place))
-        m_inputs.push_back({.name = request.name, .rasters = {}, .isList = isList, .reference = place});
+      if (const Variant path = ReferenceTo(value); !IsEmpty(path))
+        m_inputs.push_back({.name = request.name, .rasters = {}, .isList = isList, .reference = path});
       continue;
     }
     request.bands = configuration.Value((request.name + u"_" + c_name_PAF_ExtractBands).c_str());
@@ -226,11 +226,11 @@ HRESULT PythonInputs::Describe(const PythonConfiguration& configuration, Descrip
   for (const PythonInput& input : m_inputs) {
     if (!input.HasPixels()) continue;
     const ComPtr<IArray> infos = MakeObjectArray(), metadata = MakeObjectArray();
-    for (const Input& each : input.rasters) {
+    for (const Input& element : input.rasters) {
       ComPtr<IRasterInfo3> info;
-      RETURN_IF_FAILED(CopyOfRasterInfo(RasterVariant(each.raster), info));
+      RETURN_IF_FAILED(CopyOfRasterInfo(RasterVariant(element.raster), info));
       infos->Add(info);
-      metadata->Add(KeyMetadataOf(*each.raster, metadataNames));
+      metadata->Add(KeyMetadataOf(*element.raster, metadataNames));
     }
     ComPtr<PixelBlock> pixels;
     if (std::ranges::find(m_preloaded, input.name) != m_preloaded.end()) {

@@ -57,6 +57,7 @@ String WhyMisread(String expression, std::span<const String> names, const NamedR
     if ((operation == u"^" || operation == u"&" || operation == u"|") && IsNumber(postfix[i - 1].text))
       return FormatString(u"%s is logical. A ** 2 is the square of A, and TransposeBits selects bits.", operation);
     if (operation != u"==" && operation != u"!=") continue;
+    // The operands are at i - 2 and i - 1, so the one beside `input` is at 2 * i - 3 - input.
     for (const std::size_t input : {i - 2, i - 1}) {
       const auto named = rasters.find(postfix[input].text);
       double number = 0;
@@ -203,12 +204,12 @@ HRESULT RasterCalculatorFunction::SpreadSlices(Binding& binding) {
   if (!rules.unionDimension && !CombinesDifferentTimes(all)) return S_OK;  // all rasters have these in common
   for (std::size_t i = 0; i < m_rasters.size(); ++i) {
     if (!described[i]) continue;
-    CubeInfo shown = all;
-    for (CubeVariable& variable : shown.variables) {
+    CubeInfo common = all;
+    for (CubeVariable& variable : common.variables) {
       variable.name = m_rasters[i].OwnNameOf(variable.name);
       if (const CubeVariable* const own = described[i]->cube.Find(variable.name)) variable.properties = own->properties;
     }
-    const auto info = Make<MultidimensionalInfo>(std::move(shown));
+    const auto info = Make<MultidimensionalInfo>(std::move(common));
     RETURN_IF_FAILED(binding.OpenResult(
         Args::Rasters,
         {CLSID_IdentityFunction, {{u"Raster", m_rasters[i]}, {u"MultidimensionalInfo", Variant(info->Identity())}}},

@@ -234,7 +234,7 @@ HRESULT RasterInfoFunction::Bind(Binding& binding) {
   if (opened == S_OK || (m_opensLate && Failed(opened))) ClearErrors();  // after a quick open, the reads report errors
   if (raster) m_opensLate = false;
   RETURN_IF_FAILED(raster ? BindInput(binding, raster) : BindPlaceholder(binding, given));
-  if (IsInteger(binding.arguments.Value(u"Overview"))) SetPixelConverter();
+  if (IsInteger(binding.arguments.Value(u"Overview"))) SetPixelConverter();  // this is how hosts request one
   if (m_stated) {
     OverrideDescription(*binding.info);
     RETURN_IF_FAILED(owner.RememberTransform(m_stated->transform));

@@ -179,12 +179,12 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenFeatures(binding));
   RETURN_IF_FAILED(FindClassField(binding));
   const bool hasRaster = Args::Raster.IsGiven(binding);
-  const char16_t* const cells = hasRaster ? Args::Raster.name : Args::RasterInfo.name;
+  const char16_t* const patternArgument = hasRaster ? Args::Raster.name : Args::RasterInfo.name;
   const auto pattern =
       hasRaster ? ObjectOf<IRasterInfo3>(Args::Raster.Value(binding)) : Args::RasterInfo(binding).Query<IRasterInfo3>();
   if (!pattern && !hasRaster && Args::RasterInfo.IsGiven(binding))
     return binding.Refuse(Args::RasterInfo, E_INVALIDARG);
-  RETURN_IF_FAILED(pattern ? DescribeByInfo(binding, cells, *pattern) : DescribeByRaster(binding));
+  RETURN_IF_FAILED(pattern ? DescribeByInfo(binding, patternArgument, *pattern) : DescribeByRaster(binding));
   RasterShape shape;
   ComPtr<IEnvelope> bounds;
   const bool hasCells = ShapeOf(Variant(binding.info), shape);
@@ -206,12 +206,12 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
 HRESULT RasterizeFeatureClassFunction::Search(const Request& request, const PixelBlock& block,
                                               IFeatureCursor** out) const {
   const Grid& grid = request.grid;
-  const WKSEnvelope place = request.Extent(block);
+  const WKSEnvelope extent = request.Extent(block);
   // Adds a margin, because the last pixel of a line may be in a block that the line itself does not reach.
   const double margin = std::max(grid.CellWidth(), grid.CellHeight());
   if (NeedProjecting(grid.reference, m_reference) && !ThreadTransformation(grid.reference, m_reference)) return E_FAIL;
   QueryFilter::Terms terms = m_terms;
-  terms.geometry = SearchArea({place.xmin - margin, place.ymin - margin, place.xmax + margin, place.ymax + margin},
+  terms.geometry = SearchArea({extent.xmin - margin, extent.ymin - margin, extent.xmax + margin, extent.ymax + margin},
                               grid.reference, m_reference);
   if (!terms.geometry) return S_FALSE;
   terms.relation = toviEnvelopesIntersect;
@@ -243,10 +243,10 @@ HRESULT RasterizeFeatureClassFunction::Burn(IFeatureRow& feature, rstPixelType t
                    "RasterizeFeatureClassFunction");
     return S_OK;
   };
-  ComPtr<IGeometry> own, shape;
-  RETURN_IF_FAILED(feature.get_Shape(&own));
-  if (!own) return S_OK;
-  RETURN_IF_FAILED(placer.Place(own, shape));
+  ComPtr<IGeometry> original, shape;
+  RETURN_IF_FAILED(feature.get_Shape(&original));
+  if (!original) return S_OK;
+  RETURN_IF_FAILED(placer.Place(original, shape));
   double value = 0;
   if (const HRESULT result = ValueOf(feature, type, value); result != S_OK) return result;
   const HRESULT burned = burner.RasterizeGeometry(shape, value);

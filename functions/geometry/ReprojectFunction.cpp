@@ -164,7 +164,7 @@ HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
                                              u"The raster is infinite in this spatial reference. Clip it first.");
   }
 
-  // The output would be a single cell, whose centre is outside the raster.
+  // Otherwise, the output would be a single cell, whose centre is outside the raster.
   if (!derivesCell && IsGeographic(m_target) && cell.x > 2 * extent.Width() && cell.y > 2 * extent.Height())
     return binding.Refuse(
         Args::XCellsize, E_INVALIDARG,
@@ -172,8 +172,8 @@ HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
 
   // Moves the lower left corner to the nearest cell corner of the grid that XOrigin and YOrigin define.
   const bool hasOrigin = Args::XOrigin.IsGiven(binding) && Args::YOrigin.IsGiven(binding);
-  const auto snap = [](double place, double origin, double size) {
-    return std::floor((place - origin) / size + 0.5) * size + origin;
+  const auto snap = [](double coordinate, double origin, double size) {
+    return std::floor((coordinate - origin) / size + 0.5) * size + origin;
   };
   const double left = hasOrigin ? snap(extent.xmin, Args::XOrigin(binding), cell.x) : extent.xmin;
   const double bottom = hasOrigin ? snap(extent.ymin, Args::YOrigin(binding), cell.y) : extent.ymin;
@@ -256,14 +256,14 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
 }
 
 HRESULT ReprojectFunction::ConvertRow(const Request& request, std::int32_t row, PixelBlock& heights) const {
-  std::vector<WKSPoint> places = PixelCentres(request, heights.Width(), row, row + 1);
-  RETURN_IF_FAILED(Project(places, request.grid.reference, m_source));
-  const std::span values(heights.Pixels<double>(0) + std::int64_t{row} * heights.Width(), places.size());
-  const double intoSource = m_unit > 0 ? m_unit / SizeOfHeightUnit(m_source) : 1;
-  const double fromTarget = m_unit > 0 ? SizeOfHeightUnit(m_target) / m_unit : 1;
-  for (double& value : values) value = (value * m_scale + m_offset) * intoSource;
-  RETURN_IF_FAILED(TransformHeights(m_source, m_target, places, values));
-  for (double& value : values) value = (value * fromTarget - m_offset) / m_scale;
+  std::vector<WKSPoint> points = PixelCentres(request, heights.Width(), row, row + 1);
+  RETURN_IF_FAILED(Project(points, request.grid.reference, m_source));
+  const std::span values(heights.Pixels<double>(0) + std::int64_t{row} * heights.Width(), points.size());
+  const double toSourceUnit = m_unit > 0 ? m_unit / SizeOfHeightUnit(m_source) : 1;
+  const double fromTargetUnit = m_unit > 0 ? SizeOfHeightUnit(m_target) / m_unit : 1;
+  for (double& value : values) value = (value * m_scale + m_offset) * toSourceUnit;
+  RETURN_IF_FAILED(TransformHeights(m_source, m_target, points, values));
+  for (double& value : values) value = (value * fromTargetUnit - m_offset) / m_scale;
   return S_OK;
 }
 

@@ -311,7 +311,7 @@ HRESULT MergeObject::get_SelectedIdentifiers(IIdentifierSet** out) {
     while ((result = m_recordSets->NextFunction(nullptr, &source)) == S_OK) {
       ComPtr<IIdentifierSet> own;
       const auto features = source.Query<IVectorizationFunction2>();
-      if (!features) continue;  // such an item has no features, as in a query
+      if (!features) continue;  // items without features are skipped, as by NextRow
       if (result = features->get_SelectedIdentifiers(&own); Failed(result)) break;
       if (const auto identifiers = own.Query<IdentifierSet>())
         all->values.insert(identifiers->values.begin(), identifiers->values.end());

@@ -26,10 +26,10 @@ void Lock(IMosaicFunction& mosaic, std::int32_t row) {
   mosaic.put_MosaicMethod(row > 0 ? toviMosaicLockRaster : toviMosaicAttribute);
 }
 
-HRESULT RefuseRaster(const Binding& binding, HRESULT result, std::size_t place) {
+HRESULT RefuseRaster(const Binding& binding, HRESULT result, std::size_t index) {
   return binding.Refuse(
       Args::Rasters, result,
-      FormatString(u"Raster %lld of the list cannot be displayed.", static_cast<std::int64_t>(place) + 1));
+      FormatString(u"Raster %lld of the list cannot be displayed.", static_cast<std::int64_t>(index) + 1));
 }
 
 class MosaicRastersFunction final : public RasterFunction {
@@ -194,18 +194,18 @@ void MosaicRastersFunction::KeepClasses(Binding& binding, const RasterListCatalo
 
 // Whether each multidimensional raster overlaps the previous ones. Otherwise, they are not one series.
 bool ShareOneArea(std::span<const ComPtr<Raster>> cubes) {
-  constexpr double leastOfCell = 0.5;
+  constexpr double leastOverlap = 0.5;  // cells
   const Grid& first = cubes.front()->view.grid;
-  WKSEnvelope place = first.extent;
+  WKSEnvelope covered = first.extent;
   for (const ComPtr<Raster>& cube : cubes.subspan(1)) {
-    const ComPtr<Raster> own = cube->Copy();
-    if (Failed(ShareGround(std::vector{cubes.front()->Copy(), own}))) return false;
-    WKSEnvelope extent = own->view.grid.extent;
-    if (Failed(Project(extent, own->view.grid.reference, first.reference))) return false;
-    const WKSEnvelope shared = Intersection(place, extent);
-    if (!(shared.Width() > leastOfCell * first.CellWidth() && shared.Height() > leastOfCell * first.CellHeight()))
+    const ComPtr<Raster> raster = cube->Copy();
+    if (Failed(ShareGround(std::vector{cubes.front()->Copy(), raster}))) return false;
+    WKSEnvelope extent = raster->view.grid.extent;
+    if (Failed(Project(extent, raster->view.grid.reference, first.reference))) return false;
+    const WKSEnvelope shared = Intersection(covered, extent);
+    if (!(shared.Width() > leastOverlap * first.CellWidth() && shared.Height() > leastOverlap * first.CellHeight()))
       return false;
-    place = Union(place, extent);
+    covered = Union(covered, extent);
   }
   return true;
 }
@@ -227,7 +227,7 @@ const CubeDimension* FindMissingDimension(std::span<const CubeInfo* const> cubes
 // Replaces a single multidimensional raster, or several that form one series, by their slices. Each variable gets its
 // own mosaic.
 HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr<MultidimensionalInfo>& variables,
-                   std::vector<Input>& whole) {
+                   std::vector<Input>& replaced) {
   std::vector<ComPtr<Raster>> cubes;
   std::vector<ComPtr<MultidimensionalInfo>> described;
   for (std::size_t i = 0; i < rasters.size(); ++i) {
@@ -250,7 +250,7 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
         Args::Rasters, E_INVALIDARG,
         FormatString(u"Only some rasters have %s. Select one first: Identity with --slice %s=%s.", missing->name,
                      missing->name, NumberToText(PositionOf(missing->values.front()))));
-  CubeInfo all, joined;
+  CubeInfo all, withoutDimensions;
   for (const CubeInfo* info : infos) all.Add(*info);
   WarnOfJoinedDimensions(binding, all);
   rasters.clear();
@@ -258,16 +258,16 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
   // next. One file may have several scenes of the same day.
   std::map<std::tuple<String, double, double>, std::size_t> known;
   for (std::size_t i = 0; i < cubes.size(); ++i) {
-    whole.emplace_back().raster = cubes[i];
+    replaced.emplace_back().raster = cubes[i];
     const WKSEnvelope& extent = cubes[i]->view.grid.extent;
     for (const ComPtr<Raster>& slice : cubes[i]->EachSlice())
       if (known.try_emplace({ToText(slice->view.slices), extent.xmin, extent.ymax}, i).first->second == i)
         rasters.emplace_back(static_cast<IRaster*>(slice));
     for (const CubeVariable& variable : described[i]->cube.variables)
-      if (!joined.Find(variable.name)) joined.variables.push_back({.name = variable.name});
+      if (!withoutDimensions.Find(variable.name)) withoutDimensions.variables.push_back({.name = variable.name});
   }
   if (rasters.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
-  if (joined.variables.size() > 1) variables = Make<MultidimensionalInfo>(std::move(joined));
+  if (withoutDimensions.variables.size() > 1) variables = Make<MultidimensionalInfo>(std::move(withoutDimensions));
   return S_OK;
 }
 
@@ -370,6 +370,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
     binding.ForgetClasses();
   }
   binding.KeepCommonFacts(cubes);
+  // If all rasters have the same unit, KeepUnit reads it from the first one.
   if (joined.empty() && m_operator == rstMosaicSum && catalog.facts.ShareUnits())
     if (const HRESULT result = OpenRaster(rasters.front(), joined.emplace_back().raster); Failed(result))
       return RefuseRaster(binding, result, 0);

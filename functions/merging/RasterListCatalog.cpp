@@ -63,18 +63,18 @@ static HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* referenc
   WKSEnvelope extent = grid.extent;
   RETURN_IF_FAILED(ProjectVisible(extent, grid.reference, reference));
   if (extent.IsEmpty()) return S_FALSE;
-  ComPtr<Raster> shown = raster;
+  ComPtr<Raster> item = raster;
   const auto dataset = ComPtr<BasicRasterDataset>(raster->ShowsWholeDataset() ? raster->view.Dataset() : nullptr);
   if (!dataset.Query<IFunctionRasterDataset>())
-    RETURN_IF_FAILED(ApplyFunction({u"IdentityFunction", {{u"Raster", raster}}}, shown));
+    RETURN_IF_FAILED(ApplyFunction({u"IdentityFunction", {{u"Raster", raster}}}, item));
 
   ComPtr<IGeometry> outline;
-  RETURN_IF_FAILED(OutlineOf(*shown, reference, outline));
+  RETURN_IF_FAILED(OutlineOf(*item, reference, outline));
   RETURN_IF_FAILED(FitCells(grid, reference, cell));
   const BString name = Ask(raster->view.Dataset(), &BasicRasterDataset::get_Name);
   out = {Variant(),
          Variant(outline),
-         Variant(MakeRasterFieldValue(static_cast<IRasterDataset*>(shown->view.Dataset()))),
+         Variant(MakeRasterFieldValue(static_cast<IRasterDataset*>(item->view.Dataset()))),
          Variant(name.Text()),
          Variant((extent.xmin + extent.xmax) / 2),
          Variant((extent.ymin + extent.ymax) / 2),
@@ -86,8 +86,8 @@ static HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* referenc
 // zone.
 constexpr double sizeOnOtherMaps = 0.99;
 
-static bool AreFiner(const PointPair& cells, const PointPair& others) {
-  return cells.x * cells.y < others.x * others.y * sizeOnOtherMaps * sizeOnOtherMaps;
+static bool AreFiner(const PointPair& cells, const PointPair& than) {
+  return cells.x * cells.y < than.x * than.y * sizeOnOtherMaps * sizeOnOtherMaps;
 }
 
 constexpr std::string_view signature = "catalog of a list of rasters, 3\n";
@@ -128,9 +128,9 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     RowValues row;
     RETURN_IF_FAILED(ShareGround(std::vector{opened.front()->Copy(), raster}));
     if (type != raster->view.pixelType) type = CommonPixelType(type, raster->view.pixelType);
-    const ComPtr<Raster> shown = WithoutOpacity(*raster);
-    RETURN_IF_FAILED(ConvertToPackingOf(*pattern, *shown));  // the mosaic reads the raster with the same packing
-    joined.Add(*shown);
+    const ComPtr<Raster> withoutOpacity = WithoutOpacity(*raster);
+    RETURN_IF_FAILED(ConvertToPackingOf(*pattern, *withoutOpacity));  // as the mosaic reads it
+    joined.Add(*withoutOpacity);
     classes.Add(*raster);
     if (raster->BandCount() > 1 || !ColormapOf(*raster->view.Dataset()))
       pictureType = CommonPixelType(pictureType, raster->view.pixelType);

@@ -51,9 +51,9 @@ void CopyArguments(const BasicFunctionArguments& arguments, MosaicSettings& sett
 
 void UpdateArguments(BasicFunctionArguments& arguments, const MosaicSettings& settings) {
   ForEachSetting([&](const auto& argument, auto setting) {
-    const Variant own = AsArgument(settings.*setting);
-    if (argument.IsGiven(arguments) && !IsEqual(AsArgument(argument(arguments)), own))
-      arguments.PutValue(argument, own);
+    const Variant value = AsArgument(settings.*setting);
+    if (argument.IsGiven(arguments) && !IsEqual(AsArgument(argument(arguments)), value))
+      arguments.PutValue(argument, value);
   });
 }
 
@@ -213,9 +213,9 @@ HRESULT MosaicFunction::Read(const Request& request, PixelBlock& out) const try 
   const SharedSettings::Values settings = m_settings->Current();
   const Raster* const reader = request.output;
   if (!reader || reader->view.slices.entries.empty()) return MosaicReader(m_source, *settings, request, out).Fill();
-  MosaicSettings own = *settings;
-  RETURN_IF_FAILED(SelectSlices(reader->view.slices, own));
-  return MosaicReader(m_source, own, request, out).Fill();
+  MosaicSettings ofSlices = *settings;
+  RETURN_IF_FAILED(SelectSlices(reader->view.slices, ofSlices));
+  return MosaicReader(m_source, ofSlices, request, out).Fill();
 } catch (const ResultError& error) {
   RasterLogMessage("MosaicFunction: caught error = " + std::to_string(error.Code()));
   throw;

@@ -45,9 +45,9 @@ static WKSEnvelope PartInFootprint(Row& row, const Grid& raster) {
   ComPtr<IGeometry> footprint;
   ComPtr<IEnvelope> box;
   if (Failed(row.get_Shape(&footprint)) || !footprint || Failed(footprint->get_Envelope(&box))) return raster.extent;
-  WKSEnvelope place = CoordsOf(box);
-  const bool isPlaced = Succeeded(Project(place, ReferenceOf(footprint), raster.reference));
-  return isPlaced ? Intersection(raster.extent, place) : raster.extent;
+  WKSEnvelope bounds = CoordsOf(box);
+  const bool isProjected = Succeeded(Project(bounds, ReferenceOf(footprint), raster.reference));
+  return isProjected ? Intersection(raster.extent, bounds) : raster.extent;
 }
 
 ComPtr<Raster> ChooseBands(const Raster& raster, std::span<const std::int32_t> selected) {
@@ -166,11 +166,11 @@ void MosaicItems::ReportDifferences(Row& row, const ComPtr<Raster>& item) const 
   {
     const std::lock_guard lock(m_mutex);
     ComparedItems& known = m_comparedItems[To<String>(variable)];
-    known.places.Add(*item);
+    known.georeferences.Add(*item);
     earlier = known;
     known.joined.Add(*item);
   }
-  ReportFirst(u"heights", earlier.places.DifferingHeights());
+  ReportFirst(u"heights", earlier.georeferences.DifferingHeights());
   for (const auto& [subject, sentence] : earlier.joined.FindNewDifferences(*item)) ReportFirst(subject, sentence);
 }
 
@@ -222,14 +222,14 @@ HRESULT MosaicItems::OpenUncached(Row& row, const Variant& found, const MosaicSe
 ComPtr<Raster> MosaicItems::MatchBands(const ComPtr<Raster>& raster) const {
   if (m_bandCount == 0) return raster;
   const std::int32_t opacity = Opacity().band;
-  const std::int32_t own = !m_opacity ? noBand : FindOpacity(*raster);
-  const std::int32_t count = raster->BandCount() - (own == noBand ? 0 : 1);
-  const bool isGrey = ShowsColours() && count == 1;
-  if (count > BandsWithoutOpacity()) m_bandsOfLargerItem = count;
+  const std::int32_t itemOpacity = !m_opacity ? noBand : FindOpacity(*raster);
+  const std::int32_t itemBands = raster->BandCount() - (itemOpacity == noBand ? 0 : 1);
+  const bool isGrey = ShowsColours() && itemBands == 1;
+  if (itemBands > BandsWithoutOpacity()) m_bandsOfLargerItem = itemBands;
   std::vector<std::int32_t> sources;  // noBand for missing ones
   for (std::int32_t band = 0; band < m_bandCount; ++band) {
-    const std::int32_t source = band == opacity ? own : isGrey ? 0 : band;
-    const bool exists = source < raster->BandCount() && (source != own || band == opacity);
+    const std::int32_t source = band == opacity ? itemOpacity : isGrey ? 0 : band;
+    const bool exists = source < raster->BandCount() && (source != itemOpacity || band == opacity);
     sources.push_back(exists ? source : noBand);
   }
   if (std::ranges::find(sources, noBand) == sources.end()) return raster->WithBands(sources);
@@ -335,9 +335,9 @@ void MosaicItems::Balance(std::int32_t identifier, const MosaicSettings& setting
   }
   const auto dodging = CreateNamed<IRasterFunction>(u"DodgingFunction");
   const ComPtr<IRasterFunctionArguments> arguments = NewArgumentsOf(u"DodgingFunction");
-  const auto taker = dodging.Query<IDodgingFunction>();
-  if (Failed(made) || !taker || !arguments) return;
-  taker->put_DodgingEngine(balancer->engine);
+  const auto dodgingFunction = dodging.Query<IDodgingFunction>();
+  if (Failed(made) || !dodgingFunction || !arguments) return;
+  dodgingFunction->put_DodgingEngine(balancer->engine);
   arguments->PutValue(u"Raster", Variant(static_cast<IRaster*>(raster)));
   arguments->PutValue(u"RasterOID", Variant(identifier));
   if (ComPtr<Raster> balanced; Succeeded(OpenFunction({dodging, arguments, {}}, balanced))) raster = balanced;
@@ -430,9 +430,9 @@ HRESULT MosaicItems::Prepare(Row& row, const MosaicSettings& settings, const Ite
   out = {.raster = ChooseBands(*own, request.bands)};
   out.extent = PartInFootprint(row, own->view.grid);
   if (!(request.catalogCellSize > 0)) return S_OK;
-  const HRESULT cut = ClipItem(row, settings, request, out);
-  if (Failed(cut)) ReportFailure(row.identifier);
-  return cut;
+  const HRESULT clipped = ClipItem(row, settings, request, out);
+  if (Failed(clipped)) ReportFailure(row.identifier);
+  return clipped;
 }
 
 }  // namespace tovi

@@ -98,7 +98,7 @@ class MosaicItems {
     bool isCompared = false;  // whether the item was compared with earlier ones
   };
   struct ComparedItems {  // the items with which a new one is compared
-    GeoreferenceCheck places;
+    GeoreferenceCheck georeferences;
     JoinedRasters joined;
   };
   struct Balancer {
@@ -138,7 +138,7 @@ class MosaicItems {
   ComPtr<Raster> m_model;
   mutable std::atomic<std::int32_t> m_bandsOfLargerItem{0};
   bool m_keepsClasses = false;
-  const bool m_ownerKeepsClasses = ClassesInMosaics::AreKept();
+  const bool m_ownerKeepsClasses = ClassesInMosaics::AreKept();  // as requested when the mosaic was bound
   bool m_isBound = false;
   mutable std::vector<String> m_warnings;                               // collected until Bind ends
   mutable std::set<String, StringLess> m_reportedSubjects;              // subjects of earlier reports

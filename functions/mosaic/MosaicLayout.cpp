@@ -209,14 +209,14 @@ HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* ali
 PointPair OverhangOf(const Grid& item, ISpatialReference* ofCatalog) {
   const WKSEnvelope& own = item.extent;
   WKSPoint corners[] = {{own.xmin, own.ymin}, {own.xmin, own.ymax}, {own.xmax, own.ymin}, {own.xmax, own.ymax}};
-  WKSEnvelope whole = own, ofCorners;
-  if (!NeedProjecting(item.reference, ofCatalog) || Failed(Project(whole, item.reference, ofCatalog)) ||
+  WKSEnvelope projected = own, ofCorners;
+  if (!NeedProjecting(item.reference, ofCatalog) || Failed(Project(projected, item.reference, ofCatalog)) ||
       Failed(Project(corners, item.reference, ofCatalog)))
     return {};
   for (const WKSPoint& corner : corners) ofCorners = Union(ofCorners, {corner.x, corner.y, corner.x, corner.y});
   if (ofCorners.IsEmpty()) return {};
-  return {std::max(ofCorners.xmin - whole.xmin, whole.xmax - ofCorners.xmax),
-          std::max(ofCorners.ymin - whole.ymin, whole.ymax - ofCorners.ymax)};
+  return {std::max(ofCorners.xmin - projected.xmin, projected.xmax - ofCorners.xmax),
+          std::max(ofCorners.ymin - projected.ymin, projected.ymax - ofCorners.ymax)};
 }
 
 HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettings& settings, MosaicLayout& out,
@@ -339,8 +339,8 @@ HRESULT PutBoundary(const VARIANT& geometryOrTable, const MosaicSettings& settin
     RETURN_IF_FAILED(CloneAs(given.Get(), &area));
     RETURN_IF_FAILED(area->putref_SpatialReference(grid.reference));
   }
-  const double own = AreaOf(area), whole = grid.extent.Width() * grid.extent.Height();
-  if (!(own > 0) || !(whole > 0) || !(std::fabs(own / whole - 1) > 1e-11)) return S_OK;
+  const double clipped = AreaOf(area), full = grid.extent.Width() * grid.extent.Height();
+  if (!(clipped > 0) || !(full > 0) || !(std::fabs(clipped / full - 1) > 1e-11)) return S_OK;
   layout.boundary = area;
   if (!settings.clipsToBoundary) return S_OK;
 

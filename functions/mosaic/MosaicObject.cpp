@@ -68,15 +68,15 @@ HRESULT MosaicObject::get_MaxCellSize(IPnt** out) {
   return Guard([&] { return HandOut(Make<Pnt>(size.x, size.y), out); });
 }
 HRESULT MosaicObject::put_MaxCellSize(IPnt* size) {
-  return Put([&](MosaicSettings& own) {
+  return Put([&](MosaicSettings& changed) {
     const PointPair most = CoordsOf(size);
-    own.maxCellSizeX = most.x;
-    own.maxCellSizeY = most.y;
+    changed.maxCellSizeX = most.x;
+    changed.maxCellSizeY = most.y;
   });
 }
 
 HRESULT MosaicObject::putref_FootprintSymbol(IUnknown* symbol) {
-  return Put([&](MosaicSettings& own) { own.footprintSymbol = Query<IFillStyle>(symbol); });
+  return Put([&](MosaicSettings& changed) { changed.footprintSymbol = Query<IFillStyle>(symbol); });
 }
 
 HRESULT MosaicObject::put_MosaicMethod(toviMosaicMethod method) {
@@ -85,38 +85,38 @@ HRESULT MosaicObject::put_MosaicMethod(toviMosaicMethod method) {
   const auto bound = Bound();
   if (method == toviMosaicSeamline || current == toviMosaicSeamline)
     if (!bound || bound->Catalog()->TableFields()->IndexOf(u"SOrder") < 0) return S_FALSE;
-  return Put([&](MosaicSettings& own) { own.method = method; });
+  return Put([&](MosaicSettings& changed) { changed.method = method; });
 }
 
 HRESULT MosaicObject::put_OrderBaseValue(const VARIANT& value) {
-  return Put([&](MosaicSettings& own) { own.orderBaseValue = Variant(value); });
+  return Put([&](MosaicSettings& changed) { changed.orderBaseValue = Variant(value); });
 }
 HRESULT MosaicObject::put_LockRasterIDs(const char16_t* text) {
-  return Put([&](MosaicSettings& own) { own.PutLockRasterIds(View(text)); });
+  return Put([&](MosaicSettings& changed) { changed.PutLockRasterIds(View(text)); });
 }
 
 HRESULT MosaicObject::put_MosaicOperator(rstMosaicOperatorType type) {
   if (type == Current().operatorType) return S_OK;
-  return Put([&](MosaicSettings& own) {
-    own.customOperator = MakeMosaicOperator(type);
-    own.operatorType = type;
+  return Put([&](MosaicSettings& changed) {
+    changed.customOperator = MakeMosaicOperator(type);
+    changed.operatorType = type;
   });
 }
 HRESULT MosaicObject::putref_CustomMosaicOperator(IMosaicOperator* object) {
-  return Put([&](MosaicSettings& own) {
-    own.customOperator = object;
-    own.operatorType = rstMosaicCustom;
+  return Put([&](MosaicSettings& changed) {
+    changed.customOperator = object;
+    changed.operatorType = rstMosaicCustom;
   });
 }
 
 HRESULT MosaicObject::put_MaxPSLimit(double cellSize) {
-  return Put([&](MosaicSettings& own) { own.maxPSLimit = cellSize; });
+  return Put([&](MosaicSettings& changed) { changed.maxPSLimit = cellSize; });
 }
 
 HRESULT MosaicObject::putref_FallbackRaster(IRaster* raster) {
   const auto fallback = Query<Raster>(raster);
   if (raster && !fallback) return E_INVALIDARG;
-  return Put([&](MosaicSettings& own) { own.fallbackRaster = fallback; });
+  return Put([&](MosaicSettings& changed) { changed.fallbackRaster = fallback; });
 }
 
 // ---- the catalog
@@ -167,8 +167,8 @@ HRESULT MosaicObject::Search(IQueryFilter* filter, IMapPoint* cellSize, ICursor*
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
     const SharedSettings::Values now = settings->Current();
     ComPtr<IEnvelope> area;
-    if (const ComPtr<IGeometry> place = TermsOf(filter).geometry) {
-      RETURN_IF_FAILED(place->get_Envelope(&area));
+    if (const ComPtr<IGeometry> shape = TermsOf(filter).geometry) {
+      RETURN_IF_FAILED(shape->get_Envelope(&area));
       RETURN_IF_FAILED(area->Project(bound.CatalogReference()));
     }
     return bound.SearchFor(*now).Run(
@@ -256,11 +256,11 @@ HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixel
     const Grid& grid = bound.Source().layout.grid;
     const PointPair at = CoordsOf(origin);
     const auto column = static_cast<std::int64_t>(at.x), row = static_cast<std::int64_t>(at.y);
-    const WKSEnvelope place = Request{column, row, nullptr, grid}.Extent(*pixels);
+    const WKSEnvelope extent = Request{column, row, nullptr, grid}.Extent(*pixels);
     std::uint32_t colour = 0;
     RETURN_IF_FAILED(style->get_Color(&colour));
     const auto filter = MakeQueryFilter({.whereClause = Current().whereClause,
-                                         .geometry = MakeEnvelope(place, grid.reference),
+                                         .geometry = MakeEnvelope(extent, grid.reference),
                                          .outputReference = grid.reference});
     pixels->Clear();
     return ForEachRow(*bound.Catalog(), filter, [&](IRow& next) -> HRESULT {
@@ -286,21 +286,22 @@ HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixel
 
 HRESULT MosaicObject::GetSettingsDigest(BSTR* out) {
   return GuardOut(out, [&]() -> HRESULT {
-    const MosaicSettings own = *settings->Current();
-    const bool dependsOnPlace = own.method == toviMosaicCenter || own.method == toviMosaicNadir ||
-                                own.method == toviMosaicViewpoint || own.method == toviMosaicLockRaster;
-    if (own.itemFunction || own.filterDefinition || own.viewpoint || !own.lockRasterIds.empty() || dependsOnPlace)
+    const MosaicSettings current = *settings->Current();
+    const bool dependsOnPlace = current.method == toviMosaicCenter || current.method == toviMosaicNadir ||
+                                current.method == toviMosaicViewpoint || current.method == toviMosaicLockRaster;
+    if (current.itemFunction || current.filterDefinition || current.viewpoint || !current.lockRasterIds.empty() ||
+        dependsOnPlace)
       return S_FALSE;
     const ComPtr<IStream> stream = CreateMemoryStream();
-    RETURN_IF_FAILED(Write(stream, ToVariantBool(own.isAscending)));
-    RETURN_IF_FAILED(Write(stream, TextView(own.whereClause)));
-    RETURN_IF_FAILED(Write(stream, own.method));
-    RETURN_IF_FAILED(WriteVariant(stream, own.orderBaseValue));
-    RETURN_IF_FAILED(Write(stream, TextView(own.orderFieldName)));
-    RETURN_IF_FAILED(Write(stream, own.operatorType));
-    RETURN_IF_FAILED(Write(stream, ToVariantBool(own.clipsToFootprint)));
-    RETURN_IF_FAILED(Write(stream, own.maxRastersPerMosaic));
-    RETURN_IF_FAILED(Write(stream, ToVariantBool(own.isDodgingEnabled)));
+    RETURN_IF_FAILED(Write(stream, ToVariantBool(current.isAscending)));
+    RETURN_IF_FAILED(Write(stream, TextView(current.whereClause)));
+    RETURN_IF_FAILED(Write(stream, current.method));
+    RETURN_IF_FAILED(WriteVariant(stream, current.orderBaseValue));
+    RETURN_IF_FAILED(Write(stream, TextView(current.orderFieldName)));
+    RETURN_IF_FAILED(Write(stream, current.operatorType));
+    RETURN_IF_FAILED(Write(stream, ToVariantBool(current.clipsToFootprint)));
+    RETURN_IF_FAILED(Write(stream, current.maxRastersPerMosaic));
+    RETURN_IF_FAILED(Write(stream, ToVariantBool(current.isDodgingEnabled)));
     return HandOut(GetDigest(stream), out);
   });
 }

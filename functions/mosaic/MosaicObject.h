@@ -63,22 +63,22 @@ class MosaicObject final
 #define MOSAIC_VALUE(Type, Name, member)                                                              \
   HRESULT get_##Name(Type* out) override { return Answer(static_cast<Type>(Current().member), out); } \
   HRESULT put_##Name(Type value) override {                                                           \
-    return Put([&](MosaicSettings& own) { own.member = value; });                                     \
+    return Put([&](MosaicSettings& changed) { changed.member = value; });                             \
   }
 #define MOSAIC_FLAG(Name, member)                                                                         \
   HRESULT get_##Name(VARIANT_BOOL* out) override { return Answer(ToVariantBool(Current().member), out); } \
   HRESULT put_##Name(VARIANT_BOOL value) override {                                                       \
-    return Put([&](MosaicSettings& own) { own.member = value != VARIANT_FALSE; });                        \
+    return Put([&](MosaicSettings& changed) { changed.member = value != VARIANT_FALSE; });                \
   }
 #define MOSAIC_TEXT(Name, member)                                                         \
   HRESULT get_##Name(BSTR* out) override { return tovi::HandOut(Current().member, out); } \
   HRESULT put_##Name(const char16_t* text) override {                                     \
-    return Put([&](MosaicSettings& own) { own.member = View(text); });                    \
+    return Put([&](MosaicSettings& changed) { changed.member = View(text); });            \
   }
 #define MOSAIC_OBJECT(Type, Name, member)                                                  \
   HRESULT get_##Name(Type** out) override { return tovi::HandOut(Current().member, out); } \
   HRESULT putref_##Name(Type* object) override {                                           \
-    return Put([&](MosaicSettings& own) { own.member = object; });                         \
+    return Put([&](MosaicSettings& changed) { changed.member = object; });                 \
   }
   MOSAIC_TEXT(WhereClause, whereClause)
   MOSAIC_OBJECT(IGeometry, ClipGeometry, clipGeometry)
@@ -154,7 +154,7 @@ class MosaicObject final
   HRESULT GetRasterDataset(const char16_t* whereClause, IRasterDataset** out) override;
   HRESULT GetSettingsDigest(BSTR* out) override;
 
-  // A host calls these after it has changed rows in another way.
+  // A host calls these after it has changed rows of the catalog.
   HRESULT OnCreate(IRow*) override { return S_OK; }
   HRESULT OnChange(IRow*) override { return ForgetItems(); }
   HRESULT OnDelete(IRow*) override { return ForgetItems(); }

@@ -72,7 +72,7 @@ HRESULT MosaicReader::Fill() {
   const NestedRead nested;
   if (nested.IsTooDeep()) return ChainError(E_FAIL, u"MosaicFunction", {}, u"The catalog contains the mosaic itself.");
   if (!IsReal(m_block.Type())) return E_FAIL;
-  if (const auto image = m_request.grid.reference.Query<IImageSystem>()) return ShowImage(*image);
+  if (const auto image = m_request.grid.reference.Query<IImageSystem>()) return ReadItemImage(*image);
   const RasterProfile reading = BeginRead(m_request, m_block);
   bool hasPixels = false;
   RETURN_IF_FAILED(FindWindow(hasPixels));
@@ -102,9 +102,9 @@ HRESULT MosaicReader::FindWindow(bool& hasPixels) {
   m_outline = extent;
   hasPixels = PlaceItem(PartOf(m_request.Extent(m_block), m_request.grid.reference, extent), m_request.Extent(m_block),
                         m_cell.x, m_cell.y, m_window);
-  m_place = m_window.extent;
-  RETURN_IF_FAILED(ProjectVisible(m_place, grid.reference, m_catalogReference));
-  hasPixels = hasPixels && !m_place.IsEmpty();
+  m_catalogExtent = m_window.extent;
+  RETURN_IF_FAILED(ProjectVisible(m_catalogExtent, grid.reference, m_catalogReference));
+  hasPixels = hasPixels && !m_catalogExtent.IsEmpty();
   m_unfinished = m_window;
   m_unfinished.column = m_unfinished.row = 0;
   for (std::int32_t band = 0; band < m_block.Bands(); ++band) m_bands.push_back(m_request.Band(band));
@@ -129,12 +129,13 @@ HRESULT MosaicReader::Search(ICursor** out) const {
   const RasterProfile step = BeginSearch(m_catalogCell);
   // Items are ordered for the reader's whole extent, and selected by the bounding boxes of their footprints. So a pixel
   // has the same items in every block.
-  WKSEnvelope place = m_place, whole = Intersection(m_request.grid.extent, m_outline);
+  WKSEnvelope searched = m_catalogExtent, whole = Intersection(m_request.grid.extent, m_outline);
   RETURN_IF_FAILED(ProjectVisible(whole, m_request.grid.reference, m_catalogReference));
   const PointPair& overhang = m_source.overhang;
-  place = {place.xmin - overhang.x, place.ymin - overhang.y, place.xmax + overhang.x, place.ymax + overhang.y};
+  searched = {searched.xmin - overhang.x, searched.ymin - overhang.y, searched.xmax + overhang.x,
+              searched.ymax + overhang.y};
   const ComPtr<QueryFilter> filter = MakeQueryFilter({.whereClause = String(OwnClause()),
-                                                      .geometry = MakeEnvelope(place, m_catalogReference),
+                                                      .geometry = MakeEnvelope(searched, m_catalogReference),
                                                       .relation = toviEnvelopesIntersect});
   const ItemSearch search(m_source.items->Catalog(), m_settings, m_source.ownCellSize, m_source.corner);
   const HRESULT result = search.Run({.filter = filter,
@@ -230,8 +231,8 @@ bool MosaicReader::LeavesNothing(const PreparedItem& item) {
 }
 
 std::int32_t MosaicReader::MostRasters() const {
-  const bool wantsAll = m_request.output && m_request.output->view.showsAllItems && !m_settings.limitsAllReaders;
-  return wantsAll ? -1 : m_settings.maxRastersPerMosaic;
+  const bool isUnlimited = m_request.output && m_request.output->view.showsAllItems && !m_settings.limitsAllReaders;
+  return isUnlimited ? -1 : m_settings.maxRastersPerMosaic;
 }
 
 bool MosaicReader::IsLimitReached() const {
@@ -315,48 +316,49 @@ ComPtr<Raster> MosaicReader::ViewOnGrid(const Raster& raster) const {
   return Make<Raster>(std::move(view));
 }
 
-HRESULT MosaicReader::PutSeam(const PreparedItem& item, const ItemWindow& place, const RasterView& raster) const {
+HRESULT MosaicReader::PutSeam(const PreparedItem& item, const ItemWindow& target, const RasterView& raster) const {
   const auto seam = m_operatorObject.Query<IMosaicBlend>();
   seam->PutBands(raster);
   if (item.area) RETURN_IF_FAILED(seam->put_Width(item.seamWidth));
   RETURN_IF_FAILED(seam->put_Type(item.seamType));
   RETURN_IF_FAILED(seam->put_Outline(MakeEnvelope(m_outline)));
-  return seam->SetItem(place.width, place.height, MakeEnvelope(place.extent), item.area);
+  return seam->SetItem(target.width, target.height, MakeEnvelope(target.extent), item.area);
 }
 
 // Pixels without data are not opaque, so that the next item is visible there.
 void MosaicReader::LimitOpacity(PixelBlock& item) const {
-  const std::int32_t own = m_source.items->Opacity().band;
-  if (own == noBand || own >= item.Bands()) return;
-  OwnMask shown(item.Width(), item.Height());
+  const std::int32_t opacity = m_source.items->Opacity().band;
+  if (opacity == noBand || opacity >= item.Bands()) return;
+  OwnMask validPixels(item.Width(), item.Height());
   for (std::int32_t band = 0; band < item.Bands(); ++band)
-    if (band != own) shown.Union(item.Mask(band));
-  item.Mask(own).Intersect(shown);
+    if (band != opacity) validPixels.Union(item.Mask(band));
+  item.Mask(opacity).Intersect(validPixels);
 }
 
 HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type) {
-  ItemWindow place;
-  const HRESULT placed = FindTargetWindow(raster, item, type, place);
+  ItemWindow target;
+  const HRESULT placed = FindTargetWindow(raster, item, type, target);
   if (placed != S_OK) return Failed(placed) ? placed : S_OK;
   // The first raster is read directly into the part if it fills it.
   const bool isAlone = m_composed == 0 && (type == rstMosaicLast || !m_operatorObject) &&
-                       place.width == m_part->Width() && place.height == m_part->Height();
-  const auto pixels = isAlone ? m_part : PixelBlock::Create(place.width, place.height, m_part->Bands(), m_part->Type());
-  RETURN_IF_FAILED(ViewOnGrid(raster)->Read(m_request.column + m_window.column + place.column,
-                                            m_request.row + m_window.row + place.row, *pixels, true));
+                       target.width == m_part->Width() && target.height == m_part->Height();
+  const auto pixels =
+      isAlone ? m_part : PixelBlock::Create(target.width, target.height, m_part->Bands(), m_part->Type());
+  RETURN_IF_FAILED(ViewOnGrid(raster)->Read(m_request.column + m_window.column + target.column,
+                                            m_request.row + m_window.row + target.row, *pixels, true));
   LimitOpacity(*pixels);
-  if (type == rstMosaicBlend && item) RETURN_IF_FAILED(PutSeam(*item, place, raster.view));
-  const RasterProfile step = BeginJoining(place);
+  if (type == rstMosaicBlend && item) RETURN_IF_FAILED(PutSeam(*item, target, raster.view));
+  const RasterProfile step = BeginJoining(target);
   if (!isAlone)
     RETURN_IF_FAILED(
-        ComposeBlock(*pixels, place.column, place.row, *m_part, type, m_operatorObject, m_source.items->Opacity()));
+        ComposeBlock(*pixels, target.column, target.row, *m_part, type, m_operatorObject, m_source.items->Opacity()));
   ++m_composed;
   return S_OK;
 }
 
 // ---- an item in its own pixels
 
-HRESULT MosaicReader::ShowImage(IImageSystem& image) {
+HRESULT MosaicReader::ReadItemImage(IImageSystem& image) {
   const auto identifiers = Make<IdentifierSet>();
   std::int32_t identifier = -1;
   image.get_ItemID(&identifier);
@@ -379,10 +381,11 @@ HRESULT MosaicReader::ShowImage(IImageSystem& image) {
 
 HRESULT MosaicReader::ClipToAreas() {
   const RasterProfile step = BeginCutting();
-  const PixelFilter::Place place{m_request.grid, m_request.column, m_request.row};
-  if (m_source.boundary && m_settings.clipsToBoundary) RETURN_IF_FAILED(m_source.boundary->Transform(m_block, place));
+  const PixelFilter::Place blockPlace{m_request.grid, m_request.column, m_request.row};
+  if (m_source.boundary && m_settings.clipsToBoundary)
+    RETURN_IF_FAILED(m_source.boundary->Transform(m_block, blockPlace));
   if (!m_settings.clipGeometry) return S_OK;
-  return GeometryClipFilter(m_settings.clipGeometry, toviClippingOutside).Transform(m_block, place);
+  return GeometryClipFilter(m_settings.clipGeometry, toviClippingOutside).Transform(m_block, blockPlace);
 }
 
 }  // namespace tovi

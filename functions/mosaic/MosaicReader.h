@@ -71,7 +71,8 @@ class MosaicReader {
   void LimitOpacity(PixelBlock& item) const;
   // `item` is null if the raster is not a single item.
   HRESULT ComposeRaster(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type);
-  HRESULT ShowImage(IImageSystem& image);
+  // Reads one item in its own pixels, for a request whose grid is that of the item's image.
+  HRESULT ReadItemImage(IImageSystem& image);
 
   HRESULT Prepare(Row& row, const ItemRequest& request, PreparedItem& out) const;
   std::int32_t MostRasters() const;  // negative if there is no limit
@@ -84,7 +85,7 @@ class MosaicReader {
   HRESULT FindTargetWindow(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type,
                            ItemWindow& out) const;
   ComPtr<Raster> ViewOnGrid(const Raster& raster) const;
-  HRESULT PutSeam(const PreparedItem& item, const ItemWindow& place, const RasterView& raster) const;
+  HRESULT PutSeam(const PreparedItem& item, const ItemWindow& target, const RasterView& raster) const;
   HRESULT ClipToAreas();
 
   const MosaicSource& m_source;
@@ -97,7 +98,7 @@ class MosaicReader {
   PointPair m_cell, m_catalogCell;  // cell size of the reader, and the same in the catalog's units
   ItemWindow m_window;              // the part of the block inside the mosaic
   ComPtr<ISpatialReference> m_catalogReference;
-  WKSEnvelope m_place;  // extent of the window in the catalog's coordinates; empty if it is outside the globe
+  WKSEnvelope m_catalogExtent;  // extent of the window in the catalog's coordinates; empty if it is outside the globe
   std::vector<std::int32_t> m_bands;
   ComPtr<PixelBlock> m_part;  // the pixels of the window
   SliceDefinition m_slices;   // for multidimensional items
