@@ -29,9 +29,9 @@ struct ICreateColorCompositeFunctionArguments : ArgumentsInterface {
 using Args = FunctionArguments<ICreateColorCompositeFunctionArguments>;
 
 // Whether this position is within a word or a number.
-bool IsInside(TextView text, std::size_t place) {
+bool IsInside(TextView text, std::size_t index) {
   const auto isOfWord = [](char16_t c) { return IsDigit(c) || LowerCase(c) != UpperCase(c) || c == u'_'; };
-  return place > 0 && place < text.size() && isOfWord(text[place - 1]) && isOfWord(text[place]);
+  return index > 0 && index < text.size() && isOfWord(text[index - 1]) && isOfWord(text[index]);
 }
 
 // Replaces the names of bands in the expression by B001, B002 and so on, which are never names themselves. Longer names

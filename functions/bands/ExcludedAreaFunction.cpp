@@ -65,9 +65,9 @@ struct ColourLimits {
   // T is the precision of sums and differences. For integers, the mean of two values is truncated.
   template <class T, bool isInteger>
   bool Allow(T r, T g, T b) const {
-    const auto difference = [](T one, T second, T third) -> double {
+    const auto difference = [](T colour, T second, T third) -> double {
       const T half = (second + third) * T{0.5};
-      return one - (isInteger ? std::trunc(half) : half);
+      return colour - (isInteger ? std::trunc(half) : half);
     };
     const double redness = difference(r, g, b), greenness = difference(g, r, b), blueness = difference(b, r, g);
     const T brightness = static_cast<T>((b + (r + g)) / 3.0);

@@ -33,9 +33,10 @@ class IdentityFunction final : public RasterFunction {
     RasterView& view = m_input.raster->view;
     if (extent && !IsValidSpatialReference(view.grid.reference) && !IsRealTransform(view.transform)) {
       const ComPtr<ISpatialReference> reference = ReferenceOf(extent);
-      const WKSEnvelope place = FitCells(CoordsOf(extent), view.grid.columns, view.grid.rows, IsGeographic(reference));
-      view.transform = MakeRectangleTransform(view.grid.extent, place, reference);
-      view.grid = {place, view.grid.columns, view.grid.rows, reference};
+      const WKSEnvelope mapExtent =
+          FitCells(CoordsOf(extent), view.grid.columns, view.grid.rows, IsGeographic(reference));
+      view.transform = MakeRectangleTransform(view.grid.extent, mapExtent, reference);
+      view.grid = {mapExtent, view.grid.columns, view.grid.rows, reference};
     } else {
       binding.WarnIfGiven(Args::Extent, u"the image has its own georeferencing.");
     }

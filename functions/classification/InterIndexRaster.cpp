@@ -119,8 +119,8 @@ bool NumbersToIndexes(std::span<const std::int32_t> sorted, PixelBlock& numbers)
   for (std::int32_t& number : std::span(numbers.Pixels<std::int32_t>(0), static_cast<std::size_t>(numbers.Count()))) {
     if (number != last) {
       last = number;
-      const auto place = std::ranges::lower_bound(sorted, number);
-      index = place != sorted.end() && *place == number ? static_cast<std::int32_t>(place - sorted.begin()) + 1 : 0;
+      const auto match = std::ranges::lower_bound(sorted, number);
+      index = match != sorted.end() && *match == number ? static_cast<std::int32_t>(match - sorted.begin()) + 1 : 0;
     }
     number = index;
     found = found || index > 0;

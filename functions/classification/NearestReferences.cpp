@@ -50,8 +50,8 @@ void NearestReferences::SortIntoGroups(const std::vector<std::vector<double>>& r
   double width = -1;
   for (std::size_t feature = 0; feature < static_cast<std::size_t>(m_features); ++feature) {
     double low = infinitelyFar, high = -infinitelyFar;
-    for (const std::int32_t place : indices) {
-      const double value = references[static_cast<std::size_t>(place)][feature];
+    for (const std::int32_t position : indices) {
+      const double value = references[static_cast<std::size_t>(position)][feature];
       low = std::min(low, value);
       high = std::max(high, value);
     }
@@ -60,8 +60,9 @@ void NearestReferences::SortIntoGroups(const std::vector<std::vector<double>>& r
     widest = feature;
   }
   const std::size_t left = std::bit_floor((indices.size() - 1) / membersOfGroup) * membersOfGroup;
-  std::ranges::nth_element(indices, indices.begin() + static_cast<std::ptrdiff_t>(left), {},
-                           [&](std::int32_t place) { return references[static_cast<std::size_t>(place)][widest]; });
+  std::ranges::nth_element(
+      indices, indices.begin() + static_cast<std::ptrdiff_t>(left), {},
+      [&](std::int32_t position) { return references[static_cast<std::size_t>(position)][widest]; });
   SortIntoGroups(references, indices.first(left));
   SortIntoGroups(references, indices.subspan(left));
 }
@@ -144,10 +145,10 @@ FOR_WIDE_VECTORS void NearestReferences::Find(const double* values, std::int64_t
     const auto isNearer = [&](const Neighbour& other) {
       return distance < other.distance || (distance == other.distance && reference < other.reference);
     };
-    std::int64_t place = neighbours;
-    for (; place > 0 && isNearer(out[place - 1]); --place)
-      if (place < neighbours) out[place] = out[place - 1];
-    if (place < neighbours) out[place] = {distance, reference};
+    std::int64_t position = neighbours;
+    for (; position > 0 && isNearer(out[position - 1]); --position)
+      if (position < neighbours) out[position] = out[position - 1];
+    if (position < neighbours) out[position] = {distance, reference};
   };
 
   PendingGroup groups[mostLevels * membersOfGroup];  // the nearest group of the lowest level is last
@@ -172,9 +173,10 @@ FOR_WIDE_VECTORS void NearestReferences::Find(const double* values, std::int64_t
       for (std::int32_t member = 0; member < membersOfGroup; ++member) {
         const double distance = distances.Of(member);
         if (!canBeNeighbour(distance)) continue;
-        std::int32_t place = pending++;
-        for (; place > earlier && groups[place - 1].distance < distance; --place) groups[place] = groups[place - 1];
-        groups[place] = {distance, pendingGroup.level - 1, firstMember + member};
+        std::int32_t position = pending++;
+        for (; position > earlier && groups[position - 1].distance < distance; --position)
+          groups[position] = groups[position - 1];
+        groups[position] = {distance, pendingGroup.level - 1, firstMember + member};
       }
     }
   }

@@ -96,8 +96,8 @@ FOR_WIDE_VECTORS void Cosines(const Directions& spectra, const Directions& refer
   std::fill_n(out, count, 0.0);
   for (std::int32_t band = 0; band < bands; ++band) {
     const double* const values = spectra.values[band];
-    const double other = *reference.values[band];
-    for (std::int64_t i = 0; i < count; ++i) out[i] += values[i] * other;
+    const double ofReference = *reference.values[band];
+    for (std::int64_t i = 0; i < count; ++i) out[i] += values[i] * ofReference;
   }
   const double *const squares = spectra.squares.data(), ofReference = reference.squares[0];
   for (std::int64_t i = 0; i < count; ++i) {
@@ -122,8 +122,8 @@ FOR_WIDE_VECTORS void MeanSquaredDifferences(const Directions& spectra, const Di
   std::fill_n(out, count, 0.0);
   for (std::int32_t band = 0; band < bands; ++band) {
     const double* const values = spectra.values[band];
-    const double other = *reference.values[band];
-    for (std::int64_t i = 0; i < count; ++i) out[i] += (values[i] - other) * (values[i] - other);
+    const double ofReference = *reference.values[band];
+    for (std::int64_t i = 0; i < count; ++i) out[i] += (values[i] - ofReference) * (values[i] - ofReference);
   }
   for (std::int64_t i = 0; i < count; ++i) out[i] /= bands;
 }

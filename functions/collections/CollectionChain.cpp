@@ -109,11 +109,11 @@ HRESULT SliceChain::OpenItems(const StackedImages::Identifiers& items, ComPtr<Ra
 // Applies the item template to some images of a slice, with the slice's values on all dimensions.
 HRESULT SliceChain::OpenImages(const StackedImages::Identifiers& images, const SliceDefinition& slice,
                                ComPtr<Raster>& out) const {
-  const auto place = tovi::Make<MultidimensionalInfo>(Subset(m_plan.sources->cube, slice));
+  const auto ofSlice = tovi::Make<MultidimensionalInfo>(Subset(m_plan.sources->cube, slice));
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(OpenItems(images, raster));
   RETURN_IF_FAILED(ApplyFunction(
-      {u"IdentityFunction", {{u"Raster", ValueOf(raster)}, {u"MultidimensionalInfo", Variant(place->Identity())}}},
+      {u"IdentityFunction", {{u"Raster", ValueOf(raster)}, {u"MultidimensionalInfo", Variant(ofSlice->Identity())}}},
       out));
   if (m_plan.templates.item) RETURN_IF_FAILED(ApplyToItems(out, &slice, out));
   out = out->Copy();

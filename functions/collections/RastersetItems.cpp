@@ -110,17 +110,17 @@ HRESULT RastersetIterator::OpenPath(Row& row, const String& path, Item& item) {
     m_attachments = nullptr;
     return Failed(result) ? result : S_OK;
   }
-  String place;
+  String location;
   if (m_source.properties) {
     String prefix, suffix;
     GetPropertyText(m_source.properties, u"imagePathPrefix", prefix);
     GetPropertyText(m_source.properties, u"imagePathSuffix", suffix);
-    place = prefix + path + suffix;
+    location = prefix + path + suffix;
   } else {
-    place = To<String>(ItemSource(*m_source.catalog, row, m_source.rasterField));
+    location = To<String>(ItemSource(*m_source.catalog, row, m_source.rasterField));
   }
-  if (EqualNoCase(TextView(place).substr(0, 4), u"http")) place.insert(0, u"/vsicurl/");
-  return OpenRasterDataset(place, item.dataset);
+  if (EqualNoCase(TextView(location).substr(0, 4), u"http")) location.insert(0, u"/vsicurl/");
+  return OpenRasterDataset(location, item.dataset);
 }
 
 // ---- attachments
@@ -144,16 +144,16 @@ HRESULT RastersetIterator::OpenAttachment(IAttachment& attachment, Item& item) c
   attachment.get_Identifier(&item.attachmentId);
   attachment.get_Name(&name);
   attachment.get_ContentType(&contentType);
-  const ComPtr<IPropertySet> place = MakePropertySet();
-  place->SetProperty(u"Catalog", Variant(m_source.catalog->Identity()));
-  place->SetProperty(u"OID", Variant(m_identifier));
-  place->SetProperty(u"AttachmentID", Variant(item.attachmentId));
-  place->SetProperty(u"Name", Variant(name.Text()));
-  place->SetProperty(u"Contenttype", Variant(contentType.Text()));
+  const ComPtr<IPropertySet> attachment = MakePropertySet();
+  attachment->SetProperty(u"Catalog", Variant(m_source.catalog->Identity()));
+  attachment->SetProperty(u"OID", Variant(m_identifier));
+  attachment->SetProperty(u"AttachmentID", Variant(item.attachmentId));
+  attachment->SetProperty(u"Name", Variant(name.Text()));
+  attachment->SetProperty(u"Contenttype", Variant(contentType.Text()));
   const ComPtr<IEnvelope> extent = Ask(m_shape, &IGeometry::get_Envelope);
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(
-      ApplyFunction({u"IdentityFunction", {{u"Raster", Variant(place)}, {u"Extent", Variant(extent)}}}, raster));
+      ApplyFunction({u"IdentityFunction", {{u"Raster", Variant(attachment)}, {u"Extent", Variant(extent)}}}, raster));
   item.attachment = name.Text();
   item.dataset = raster->view.Dataset();
   return S_OK;

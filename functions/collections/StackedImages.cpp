@@ -47,11 +47,11 @@ HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const 
   RETURN_IF_FAILED(catalog.GetItemIDs(filter, &identifiers));
   const Identifiers items = ElementsOf(identifiers);
   const bool hasVariables = table->IndexOf(c_name_Variable) >= 0;
-  std::vector<Place> places(items.size(), {hasVariables ? String() : slices.variables.front().name, {}});
+  std::vector<SliceKey> keys(items.size(), {hasVariables ? String() : slices.variables.front().name, {}});
   std::vector<Variant> values, ends;
   if (hasVariables) {
     RETURN_IF_FAILED(ReadField(catalog, filter, c_name_Variable, items.size(), values));
-    for (std::size_t i = 0; i < items.size(); ++i) places[i].first = To<String>(values[i]);
+    for (std::size_t i = 0; i < items.size(); ++i) keys[i].first = To<String>(values[i]);
   }
   for (const CubeDimension& dimension : slices.variables.front().dimensions) {
     const String alias = dimension.properties.Text(c_name_MdInfo_Dimension_Alias);
@@ -64,24 +64,24 @@ HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const 
     for (std::size_t i = 0; i < items.size(); ++i) {
       DimensionValue value{std::nan(""), std::nan("")};
       if (ReadPlace(values[i], value.start) && !(hasRanges && ReadPlace(ends[i], value.end))) value.end = value.start;
-      places[i].second.push_back(PositionOf(value));
+      keys[i].second.push_back(PositionOf(value));
     }
   }
 
-  std::map<Place, std::vector<std::size_t>> images;
+  std::map<SliceKey, std::vector<std::size_t>> images;
   for (std::size_t i = 0; i < items.size(); ++i)
-    if (std::ranges::none_of(places[i].second, [](double place) { return std::isnan(place); }))
-      images[places[i]].push_back(i);
+    if (std::ranges::none_of(keys[i].second, [](double position) { return std::isnan(position); }))
+      images[keys[i]].push_back(i);
   std::erase_if(images, [](const auto& slice) { return slice.second.size() < 2; });
   if (images.empty()) return S_OK;
   std::vector<WKSEnvelope> bounds;
   RETURN_IF_FAILED(ReadField(catalog, filter, (*table)[shape].name, items.size(), values));
   for (const Variant& value : values) bounds.push_back(BoundsOf(value));
-  for (const auto& [place, ofSlice] : images) {
+  for (const auto& [key, ofSlice] : images) {
     const std::vector<std::vector<std::size_t>> sets = SplitIntoSets(ofSlice, bounds);
     if (sets.size() < 2) continue;
     for (const std::vector<std::size_t>& set : sets) {
-      Identifiers& newSet = m_sets[place].emplace_back();
+      Identifiers& newSet = m_sets[key].emplace_back();
       for (const std::size_t image : set) newSet.push_back(items[image]);
     }
   }
@@ -90,7 +90,7 @@ HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const 
 
 std::int64_t StackedImages::CountHidden() const {
   std::int64_t count = 0;
-  for (const auto& [place, sets] : m_sets)
+  for (const auto& [key, sets] : m_sets)
     for (std::size_t set = 1; set < sets.size(); ++set) count += std::ssize(sets[set]);
   return count;
 }
@@ -100,9 +100,9 @@ std::vector<StackedImages::Identifiers> StackedImages::SetsIn(const CubeInfo& cu
   const CubeVariable& variable = cube.variables[slice.variable];
   for (std::size_t i = 0; i < slice.values.size(); ++i)
     if (variable.dimensions[i].values[slice.values[i]].twin != 0) return {};  // each image has its own slice
-  Place place{variable.name, {}};
-  for (const String& field : m_fields) place.second.push_back(cube.PositionOf(slice, field));
-  const auto found = m_sets.find(place);
+  SliceKey key{variable.name, {}};
+  for (const String& field : m_fields) key.second.push_back(cube.PositionOf(slice, field));
+  const auto found = m_sets.find(key);
   return found == m_sets.end() ? std::vector<Identifiers>() : found->second;
 }
 

@@ -19,10 +19,10 @@ class StackedImages {
   std::int64_t CountHidden() const;
 
  private:
-  using Place = std::pair<String, std::vector<double>>;  // the variable, and a value on each dimension
+  using SliceKey = std::pair<String, std::vector<double>>;  // the variable, and a value on each dimension
 
   std::vector<String> m_fields;  // the catalog's field for each dimension
-  std::map<Place, std::vector<Identifiers>> m_sets;
+  std::map<SliceKey, std::vector<Identifiers>> m_sets;
 };
 
 }  // namespace tovi

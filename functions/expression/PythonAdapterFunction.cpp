@@ -136,7 +136,7 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   RETURN_IF_FAILED(m_inputs.Describe(m_configuration, inputs));
   Input* const first = m_inputs.First();
   if (first) RETURN_IF_FAILED(binding.Describe(*first, output));
-  // If several inputs share one variable, the class has computed it from them.
+  // The description of the first input would not fit a variable that the class computes from several inputs.
   if (first && m_inputs.Count() > 1 && binding.Variables().size() == 1)
     binding.Variables()[0].properties.Put(u"description", Variant(m_className));
   if (m_byReference) binding.info->put_MaximumPyramidLevel(0);

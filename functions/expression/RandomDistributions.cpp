@@ -42,10 +42,10 @@ RandomValues Constant(double value) {
 RandomValues Normal(double mean, double deviation) {
   return [=](const RandomGenerator& generator, std::uint64_t number, std::span<double> out) {
     for (double& value : out) {
-      const std::uint64_t place = number++ % 2, pair = number - 1 - place;
+      const std::uint64_t indexInPair = number++ % 2, pair = number - 1 - indexInPair;
       const double radius = std::sqrt(-2 * std::log(generator.Uniform01(pair)));
       const double angle = 2 * std::numbers::pi * generator.Uniform01(pair + 1);
-      value = mean + deviation * (radius * (place == 0 ? std::cos(angle) : std::sin(angle)));
+      value = mean + deviation * (radius * (indexInPair == 0 ? std::cos(angle) : std::sin(angle)));
     }
   };
 }

@@ -92,10 +92,10 @@ HRESULT RasterCacheFunction::Read(const Request& request, PixelBlock& out) const
   const bool canBeCached = out.Bands() == m_input.BandCount() && out.SeriesLength() == 1 &&
                            reader.resampling == m_input.raster->view.resampling;
   ComPtr<TileCache> cache;
-  TilePlace place{};
+  TilePlace tile{};
   if (canBeCached) RETURN_IF_FAILED(SelectCache(NameInUse(), request.grid.reference, cache));
-  if (cache && cache->Locate(request.grid, reader.slices, request.column, request.row, out, place))
-    return cache->Read(place, out);
+  if (cache && cache->Locate(request.grid, reader.slices, request.column, request.row, out, tile))
+    return cache->Read(tile, out);
   return m_input.Read(request, out);
 }
 

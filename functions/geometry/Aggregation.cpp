@@ -193,12 +193,12 @@ HRESULT AggregateCells(Aggregate method, const Input& input, const Grid& cells, 
   const double top = (cells.extent.ymax - grid.extent.ymax) / cells.CellHeight();
   const PointPair pixel{grid.CellWidth() / cells.CellWidth(), grid.CellHeight() / cells.CellHeight()};
   const auto columnsOf = [&](std::int32_t i) {
-    const auto place = static_cast<double>(request.column + i);
-    return ClampSpan(SpanOf(left + place * pixel.x, left + (place + 1) * pixel.x), covered.columns);
+    const auto column = static_cast<double>(request.column + i);
+    return ClampSpan(SpanOf(left + column * pixel.x, left + (column + 1) * pixel.x), covered.columns);
   };
   const auto rowsOf = [&](std::int32_t i) {
-    const auto place = static_cast<double>(request.row + i);
-    return ClampSpan(SpanOf(top + place * pixel.y, top + (place + 1) * pixel.y), covered.rows);
+    const auto row = static_cast<double>(request.row + i);
+    return ClampSpan(SpanOf(top + row * pixel.y, top + (row + 1) * pixel.y), covered.rows);
   };
   const Span allColumns{columnsOf(0).first, columnsOf(out.Width() - 1).end};
   if (allColumns.first >= allColumns.end) {

@@ -102,8 +102,8 @@ HRESULT ResampleFunction::ReadAggregates(const Request& request, PixelBlock& out
   const bool isDivided = divideEvenly(reader.CellWidth(), cell.x) && divideEvenly(reader.CellHeight(), cell.y);
   const bool isSameMap = IsSameSpatialReference(m_inputGrid.reference, reader.reference);
   const WKSEnvelope from = isDivided ? reader.extent : isSameMap ? m_inputGrid.extent : WKSEnvelope{0, 0, 0, 0};
-  const auto snapDown = [](double place, double first, double size) {
-    return first + std::floor((place - first) / size) * size;
+  const auto snapDown = [](double coordinate, double first, double size) {
+    return first + std::floor((coordinate - first) / size) * size;
   };
   const WKSEnvelope covered{snapDown(reader.extent.xmin, from.xmin, cell.x), reader.extent.ymin, reader.extent.xmax,
                             -snapDown(-reader.extent.ymax, -from.ymax, cell.y)};

@@ -82,26 +82,26 @@ HRESULT ClipFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
   return Guard([&]() -> HRESULT {
     const Variant value = Raster.Value(*this);
     if (IsEmpty(value)) return S_FALSE;
-    const auto isPlaced = [](IGeometry* geometry) { return IsValidSpatialReference(ReferenceOf(geometry)); };
+    const auto hasReference = [](IGeometry* geometry) { return IsValidSpatialReference(ReferenceOf(geometry)); };
     ComPtr<IEnvelope> extent;
     ComPtr<IGeometry> area;
     RETURN_IF_FAILED(get_ClippingGeometry(&area));
     RETURN_IF_FAILED(get_Extent(&extent));
-    if (ClippingRaster.IsGiven(*this) || (isPlaced(extent) && isPlaced(area))) return S_OK;
+    if (ClippingRaster.IsGiven(*this) || (hasReference(extent) && hasReference(area))) return S_OK;
 
     ComPtr<tovi::Raster> raster;
     RETURN_IF_FAILED(OpenRaster(value, raster));
     const Grid& grid = raster->view.grid;
     if (!extent) extent = MakeEnvelope(grid.extent, grid.reference);
     if (!area) area = extent;
-    const auto place = [&]<class T>(ComPtr<T>& geometry) {
+    const auto addReference = [&]<class T>(ComPtr<T>& geometry) {
       const ComPtr<T> given = geometry;
-      if (isPlaced(given)) return S_OK;
+      if (hasReference(given)) return S_OK;
       RETURN_IF_FAILED(CloneAs<T>(given.Get(), &geometry));
       return geometry->putref_SpatialReference(grid.reference);
     };
-    RETURN_IF_FAILED(place(extent));
-    RETURN_IF_FAILED(place(area));
+    RETURN_IF_FAILED(addReference(extent));
+    RETURN_IF_FAILED(addReference(area));
     RETURN_IF_FAILED(put_Extent(extent));
     return put_ClippingGeometry(area);
   });

@@ -137,10 +137,10 @@ class UnitConversionFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override;
   HRESULT Read(const Request& request, PixelBlock& out) const override;
   bool KeepsVariable(const String& variable) const override {
-    const auto place =
+    const auto index =
         std::ranges::find(m_slices.variables, variable, &CubeVariable::name) - m_slices.variables.begin();
-    return place < std::ssize(m_variables) &&
-           std::ranges::none_of(m_variables[static_cast<std::size_t>(place)], &Conversion::ChangesValues);
+    return index < std::ssize(m_variables) &&
+           std::ranges::none_of(m_variables[static_cast<std::size_t>(index)], &Conversion::ChangesValues);
   }
 
  private:
