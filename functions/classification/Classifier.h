@@ -56,13 +56,13 @@ HRESULT MakeSpectralClassifier(const Binding& binding, const ClassifierDefinitio
 // text.
 template <class Labels>
 String RefusalOfLabels(const ClassifierDefinition& definition, const Labels& labels) {
-  const auto places = static_cast<double>(definition.classes.size());
+  const auto classCount = static_cast<double>(definition.classes.size());
   for (const auto label : labels)
-    if (!(label >= 0 && label < places))
+    if (!(label >= 0 && label < classCount))
       return FormatString(
           u"The model returns %s. Train it with the index of each class in the list Classes, from 0 to %d, instead of "
           u"its value.",
-          To<String>(Variant(static_cast<double>(label))), static_cast<std::int32_t>(places) - 1);
+          To<String>(Variant(static_cast<double>(label))), static_cast<std::int32_t>(classCount) - 1);
   return {};
 }
 

@@ -32,7 +32,7 @@ class NearestReferences {
     std::vector<double> lows, highs;  // eight numbers for each feature of a group; no highs for references
   };
 
-  void SortIntoGroups(const std::vector<std::vector<double>>& references, std::span<std::int32_t> places) const;
+  void SortIntoGroups(const std::vector<std::vector<double>>& references, std::span<std::int32_t> indices) const;
   Level MakeLevel(std::size_t members) const;
   // Returns the index of a member's number in the lists of its level.
   std::size_t IndexIn(std::size_t member, std::int64_t feature) const;

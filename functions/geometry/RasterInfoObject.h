@@ -59,7 +59,7 @@ class RasterInfoObject final
   ComPtr<IStringArray> m_files;
   ComPtr<IPropertySet> m_properties;  // the properties of the bands are a list of sets, named "BandProperties"
   String m_missing;
-  bool m_wantsSnapshot = false;  // during a Bind
+  bool m_wantsSnapshot = false;  // set by Remember: this Bind then stores the input's key properties
 };
 
 }  // namespace tovi
