@@ -144,16 +144,16 @@ HRESULT RastersetIterator::OpenAttachment(IAttachment& attachment, Item& item) c
   attachment.get_Identifier(&item.attachmentId);
   attachment.get_Name(&name);
   attachment.get_ContentType(&contentType);
-  const ComPtr<IPropertySet> attachment = MakePropertySet();
-  attachment->SetProperty(u"Catalog", Variant(m_source.catalog->Identity()));
-  attachment->SetProperty(u"OID", Variant(m_identifier));
-  attachment->SetProperty(u"AttachmentID", Variant(item.attachmentId));
-  attachment->SetProperty(u"Name", Variant(name.Text()));
-  attachment->SetProperty(u"Contenttype", Variant(contentType.Text()));
+  const ComPtr<IPropertySet> location = MakePropertySet();
+  location->SetProperty(u"Catalog", Variant(m_source.catalog->Identity()));
+  location->SetProperty(u"OID", Variant(m_identifier));
+  location->SetProperty(u"AttachmentID", Variant(item.attachmentId));
+  location->SetProperty(u"Name", Variant(name.Text()));
+  location->SetProperty(u"Contenttype", Variant(contentType.Text()));
   const ComPtr<IEnvelope> extent = Ask(m_shape, &IGeometry::get_Envelope);
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(
-      ApplyFunction({u"IdentityFunction", {{u"Raster", Variant(attachment)}, {u"Extent", Variant(extent)}}}, raster));
+      ApplyFunction({u"IdentityFunction", {{u"Raster", Variant(location)}, {u"Extent", Variant(extent)}}}, raster));
   item.attachment = name.Text();
   item.dataset = raster->view.Dataset();
   return S_OK;
