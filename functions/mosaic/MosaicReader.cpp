@@ -255,8 +255,8 @@ bool MosaicReader::AddsNothing(Row& row, const PreparedItem& item) const {
 
 bool MosaicReader::IsFull() {
   const OpacityBand opacity = m_source.items->Opacity();
-  const ComPtr<PixelBlock> opaque = opacity.band == noBand ? m_part : WithoutTranslucent(*m_part, opacity);
-  if (m_holes->Compute(opaque, m_part->Width(), m_part->Height()) != S_OK) return true;
+  const ComPtr<PixelBlock> opaquePixels = opacity.band == noBand ? m_part : WithoutTranslucent(*m_part, opacity);
+  if (m_holes->Compute(opaquePixels, m_part->Width(), m_part->Height()) != S_OK) return true;
   const BoundingBoxAroundHoles::Box& holes = m_holes->Holes();
   m_unfinished.column = holes.firstColumn;
   m_unfinished.row = holes.firstRow;
