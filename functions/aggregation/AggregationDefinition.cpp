@@ -64,8 +64,8 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2, ID
   }
   void ReadJSON(Archive& archive);
   enum class Side { First, Last };
-  bool ReadPlace(const Variant& written, Side side, double& out);
-  ComPtr<IDoubleArray> ReadPlaces(IJSONObject* json, const char16_t* name, Side side);
+  bool ReadBound(const Variant& written, Side side, double& out);
+  ComPtr<IDoubleArray> ReadBounds(IJSONObject* json, const char16_t* name, Side side);
 
   String m_dimension, m_fault;
   toviTimeUnits m_units = toviTimeUnknown;
@@ -96,7 +96,7 @@ void AggregationDefinition::Persist(Archive& archive) {
 }
 
 // Dates may be texts, or whole numbers like 2020 and 20200131. The last interval includes its whole end date.
-bool AggregationDefinition::ReadPlace(const Variant& written, Side side, double& out) {
+bool AggregationDefinition::ReadBound(const Variant& written, Side side, double& out) {
   String text = written.vt == VT_BSTR ? String(View(written.bstrVal)) : String();
   if (written.vt != VT_BSTR) {
     if (!JSONTo(written, out)) return false;
@@ -112,13 +112,13 @@ bool AggregationDefinition::ReadPlace(const Variant& written, Side side, double&
   return false;
 }
 
-ComPtr<IDoubleArray> AggregationDefinition::ReadPlaces(IJSONObject* json, const char16_t* name, Side side) {
+ComPtr<IDoubleArray> AggregationDefinition::ReadBounds(IJSONObject* json, const char16_t* name, Side side) {
   ComPtr<IJSONArray> list;
   if (!TryGet(json, name, list)) return nullptr;
-  std::vector<double> places;
+  std::vector<double> bounds;
   for (const Variant& element : ElementsOf(list.Get()))
-    if (!ReadPlace(element, side, places.emplace_back())) return nullptr;
-  return MakeDoubleArray(places);
+    if (!ReadBound(element, side, bounds.emplace_back())) return nullptr;
+  return MakeDoubleArray(bounds);
 }
 
 // Hand-written documents give the unit by name. Without lists the definition has no explicit intervals, even if it had
@@ -136,13 +136,13 @@ void AggregationDefinition::ReadJSON(Archive& archive) {
   const auto bound = [&](const char16_t* name, Side side, double& member) {
     Variant written;
     archive(name, written);
-    if (!IsEmpty(written)) ReadPlace(written, side, member);
+    if (!IsEmpty(written)) ReadBound(written, side, member);
   };
   bound(u"Minimum", Side::First, m_minimum);
   bound(u"Maximum", Side::Last, m_maximum);
   archive(u"Duration", m_duration);
-  m_starts = ReadPlaces(archive.json, u"minValues", Side::First);
-  m_ends = ReadPlaces(archive.json, u"maxValues", Side::Last);
+  m_starts = ReadBounds(archive.json, u"minValues", Side::First);
+  m_ends = ReadBounds(archive.json, u"maxValues", Side::Last);
 }
 
 const ObjectMapEntry entry({CLSID_AggregationDefinition, u"AggregationDefinition",

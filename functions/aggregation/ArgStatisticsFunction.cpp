@@ -13,28 +13,28 @@ namespace {
 
 using Args = ArgStatisticsFunctionArguments;
 
-// An input whose bands have the positions from `position` on.
+// The bands of this input have the positions `position`, `position` + 1, …
 struct PlacedInput {
   Input input;
   std::int32_t position;
 };
 
-// The coordinate of a single slice, as in the lists that a collection joins: on the named dimension, or on the first
-// one if there is no name.
-struct OwnPlace {
+// The coordinate of a raster that is fixed to one slice, like those in the lists of a collection: on the named
+// dimension, or on the first one if there is no name.
+struct SliceCoordinate {
   const CubeDimension* dimension = nullptr;  // null for other rasters
   double value = noNumber;
 };
-OwnPlace PlaceOf(const Raster& raster, TextView name) {
+SliceCoordinate CoordinateOf(const Raster& raster, TextView name) {
   const BasicRasterDataset* const dataset = raster.view.Dataset();
   if (!raster.view.slicesAreFixed || !dataset || !dataset->About().slices) return {};
   const CubeInfo& cube = dataset->About().slices->cube;
-  const std::vector<Slice> shown = MatchSlices(cube, raster.view.slices).Slices(1);
-  if (shown.empty()) return {};
-  const std::vector<CubeDimension>& dimensions = cube.variables[shown[0].variable].dimensions;
+  const std::vector<Slice> selected = MatchSlices(cube, raster.view.slices).Slices(1);
+  if (selected.empty()) return {};
+  const std::vector<CubeDimension>& dimensions = cube.variables[selected[0].variable].dimensions;
   for (std::size_t i = 0; i < dimensions.size(); ++i)
     if (name.empty() || dimensions[i].IsCalled(name))
-      return {&dimensions[i], StartsOf(dimensions[i])(dimensions[i].values[shown[0].values[i]])};
+      return {&dimensions[i], StartsOf(dimensions[i])(dimensions[i].values[selected[0].values[i]])};
   return {};
 }
 
@@ -52,7 +52,7 @@ HRESULT ReadLayers(const StackStatistic& statistic, const std::vector<PlacedInpu
     bytesOfPixel += layer.input.BandCount() * static_cast<std::int64_t>(PixelSize(layer.input.PixelType()));
   std::vector<ComPtr<PixelBlock>> blocks(inputs.size());  // reused, since most parts have the same size
   return ReadInParts(request, out, PartWithin(mostBytes, bytesOfPixel), [&](const Request& part, PixelBlock& block) {
-    const UncachedRead passing(bytesOfPixel * block.Count());
+    const UncachedRead uncached(bytesOfPixel * block.Count());
     std::vector<StackLayer> layers;
     for (std::size_t i = 0; i < inputs.size(); ++i) {
       const auto& [input, position] = inputs[i];
@@ -81,7 +81,7 @@ class ArgStatisticsFunction final : public RasterFunction {
     return m_keepsSlices ? nullptr : input.raster->Slices();
   }
   HRESULT ChooseSlices(Binding& binding, ComPtr<MultidimensionalInfo>& output);
-  void GiveValuesOf(const CubeDimension& dimension);
+  void ReturnValuesOf(const CubeDimension& dimension);
   void DescribeValues(Binding& binding) const;
   bool GivesUndefinedClass() const;
   bool HasMeans() const;
@@ -98,8 +98,8 @@ class ArgStatisticsFunction final : public RasterFunction {
   std::int32_t m_sliceCount = 0;
   String m_dimension;
   bool m_keepsSlices = false, m_givesDimensionValues = false, m_isAlongTime = false, m_givesDates = false;
-  CubeDimension m_along;  // the dimension whose values are returned
-  String m_unit;          // of the dimension's values, if they are returned
+  CubeDimension m_returnedDimension;  // the dimension whose values are returned
+  String m_unit;                      // of the dimension's values, if they are returned
 };
 
 HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
@@ -120,7 +120,7 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-void ArgStatisticsFunction::GiveValuesOf(const CubeDimension& dimension) {
+void ArgStatisticsFunction::ReturnValuesOf(const CubeDimension& dimension) {
   const bool isRecurring = To<bool>(dimension.properties.Get(c_name_MdInfo_Dimension_Recurring));
   m_givesDimensionValues = true;
   m_isAlongTime = dimension.IsTime();
@@ -128,7 +128,7 @@ void ArgStatisticsFunction::GiveValuesOf(const CubeDimension& dimension) {
   m_unit = m_givesDates    ? String(unitOfStdTime)
            : m_isAlongTime ? String()
                            : dimension.properties.Text(c_name_MdInfo_Dimension_Unit);
-  m_along = dimension;
+  m_returnedDimension = dimension;
 }
 
 // Warns if the code for ties is also a position, like 100 in a series of 120 days.
@@ -180,14 +180,14 @@ void ArgStatisticsFunction::DescribeValues(Binding& binding) const {
 }
 
 HRESULT ArgStatisticsFunction::ReadArguments(const Binding& binding) {
-  const StackStatistic byDefault;
+  const StackStatistic defaults;
   binding.Typed<IArgStatisticsFunctionArguments>()->get_ArgStatisticsType(&m_statistic.type);
   if (m_statistic.type < toviArgMax || m_statistic.type > toviOccurrenceValue)
     return binding.Refuse(Args::ArgStatisticsType, E_NOTIMPL);
-  m_statistic.low = Args::MinValue.IfGiven(binding).value_or(byDefault.low);
-  m_statistic.high = Args::MaxValue.IfGiven(binding).value_or(byDefault.high);
+  m_statistic.low = Args::MinValue.IfGiven(binding).value_or(defaults.low);
+  m_statistic.high = Args::MaxValue.IfGiven(binding).value_or(defaults.high);
   if (UsesRange() && m_statistic.low > m_statistic.high) return binding.Refuse(Args::MinValue, E_INVALIDARG);
-  m_statistic.value = Args::WantedValue.IfGiven(binding).value_or(byDefault.value);
+  m_statistic.value = Args::WantedValue.IfGiven(binding).value_or(defaults.value);
   m_statistic.comparison = Args::ComparisonType(binding);
   m_statistic.undefinedClass = Args::UndefinedClass(binding);
   m_statistic.usesLastOccurrence = Args::UseLastOccurrence(binding);
@@ -215,14 +215,14 @@ HRESULT ArgStatisticsFunction::ChooseInputType(const Binding& binding) {
 // The output keeps the other dimensions of the first raster that has slices.
 HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<MultidimensionalInfo>& output) {
   const toviArgStatisticsType type = m_statistic.type;
-  const bool wantsValues = type == toviOccurrenceValue || (type >= toviArgMaxValue && type <= toviArgMedianValue);
+  const bool returnsValues = type == toviOccurrenceValue || (type >= toviArgMaxValue && type <= toviArgMedianValue);
   const auto first = std::ranges::find_if(m_inputs, [](const Input& input) { return input.raster->Slices(); });
   if (first == m_inputs.end()) {
-    if (!wantsValues) return S_OK;
-    const OwnPlace place = PlaceOf(*m_inputs.front().raster, Args::Dimension(binding));
-    if (place.dimension) {
-      m_dimension = place.dimension->name;
-      GiveValuesOf(*place.dimension);
+    if (!returnsValues) return S_OK;
+    const SliceCoordinate coordinate = CoordinateOf(*m_inputs.front().raster, Args::Dimension(binding));
+    if (coordinate.dimension) {
+      m_dimension = coordinate.dimension->name;
+      ReturnValuesOf(*coordinate.dimension);
     }
     return S_OK;
   }
@@ -232,9 +232,9 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
     return binding.Refuse(Args::Rasters, E_INVALIDARG, u"It has several bands. Select one with ExtractBand.");
   m_dimension = Args::Dimension(binding);
   for (const CubeVariable& variable : cube.variables)
-    if (m_dimension.empty() && wantsValues && !variable.dimensions.empty())
+    if (m_dimension.empty() && returnsValues && !variable.dimensions.empty())
       m_dimension = variable.dimensions.front().name;
-  m_givesDimensionValues = wantsValues && !m_dimension.empty();
+  m_givesDimensionValues = returnsValues && !m_dimension.empty();
   if (m_dimension.empty()) {
     WarnOfJoinedDimensions(binding, cube);
     for (CubeVariable& variable : cube.variables) variable.dimensions.clear();
@@ -242,15 +242,15 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
     return S_OK;
   }
 
-  bool isThere = false;
+  bool isFound = false;
   for (CubeVariable& variable : cube.variables) {
     const CubeDimension* const dimension = variable.Find(m_dimension);
     if (!dimension) continue;
-    if (!isThere && m_givesDimensionValues) GiveValuesOf(*dimension);
-    isThere = true;
+    if (!isFound && m_givesDimensionValues) ReturnValuesOf(*dimension);
+    isFound = true;
     variable.dimensions.erase(variable.dimensions.begin() + (dimension - variable.dimensions.data()));
   }
-  if (!isThere) return binding.Refuse(Args::Dimension, E_INVALIDARG, NoSuchDimension(cube, m_dimension));
+  if (!isFound) return binding.Refuse(Args::Dimension, E_INVALIDARG, NoSuchDimension(cube, m_dimension));
   // Variables without another dimension are single layers now. Readers can still choose between them.
   if (cube.SliceCount() > 0 || cube.variables.size() > 1) output = Make<MultidimensionalInfo>(std::move(cube));
   return S_OK;
@@ -297,7 +297,7 @@ HRESULT ArgStatisticsFunction::Read(const Request& request, PixelBlock& out) con
   }
   const SeriesAxis axis = AxisIn(m_inputs.front(), request);
   if (m_givesDimensionValues)
-    std::ranges::transform(axis.values, std::back_inserter(statistic.valuesOfPositions), StartsOf(m_along));
+    std::ranges::transform(axis.values, std::back_inserter(statistic.valuesOfPositions), StartsOf(m_returnedDimension));
   return MapSeriesRuns(m_inputs.front(), axis, request, out, RuleOf(statistic),
                        [&](const SeriesRun& run) { ComputeSeriesStatistic(statistic, run); });
 }
@@ -314,13 +314,16 @@ std::vector<PlacedInput> ArgStatisticsFunction::Layers(const Request& request, s
     }
     layers.push_back({input, position});
   };
-  const auto startOf = StartsOf(m_along);
+  const auto startOf = StartsOf(m_returnedDimension);
   std::int32_t bands = 0;
   for (const Input& input : m_inputs) {
     const ComPtr<MultidimensionalInfo> slices = StackedSlices(input);
     if (!slices) {
-      const OwnPlace place = PlaceOf(*input.raster, m_dimension);
-      add(input, bands, place.dimension ? place.value : m_isAlongTime ? AcquisitionDateOf(*input.raster) : noNumber);
+      const SliceCoordinate coordinate = CoordinateOf(*input.raster, m_dimension);
+      add(input, bands,
+          coordinate.dimension ? coordinate.value
+          : m_isAlongTime      ? AcquisitionDateOf(*input.raster)
+                               : noNumber);
       bands += input.BandCount();
       continue;
     }

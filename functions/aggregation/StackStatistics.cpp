@@ -9,8 +9,8 @@ namespace {
 // Special results instead of a position.
 constexpr std::int32_t tied = -1, nothingFound = -2;
 
-// The type for comparisons: double for integers, because the other number may be outside their range; else the values'
-// own type.
+// The type for comparisons: double for integers, because the other number may be outside their range, otherwise the
+// type of the values.
 template <class T>
 using Comparable = std::conditional_t<std::is_integral_v<T>, double, T>;
 
@@ -35,8 +35,8 @@ Outcome OutcomeOf(const StackStatistic& statistic, std::int32_t position) {
   return {value, value == value};
 }
 
-// Each statistic has these methods for one pixel: Start resets it, Take adds a valid value, and End returns the
-// outcome.
+// Each statistic has these methods: Start begins with another pixel, Add receives each of its valid values, and End
+// returns its outcome.
 
 class Position {
  public:
@@ -44,7 +44,7 @@ class Position {
   void Start() { m_found = nothingFound; }
 
  protected:
-  void TakeAgain(std::int32_t position) {
+  void AddTie(std::int32_t position) {
     if (m_statistic.allowsTies) m_found = tied;
     else if (m_statistic.usesLastOccurrence) m_found = position;
   }
@@ -58,32 +58,32 @@ template <class T, class Better>
 class Extremum : public Position {
  public:
   using Position::Position;
-  void Take(T value, std::int32_t position) {
+  void Add(T value, std::int32_t position) {
     if (m_found == nothingFound || Better()(value, m_best)) {
       m_best = value;
       m_found = position;
     } else if (value == m_best) {
-      TakeAgain(position);
+      AddTie(position);
     }
   }
-  // Takes all values of a pixel, using SIMD. Returns false and takes none if there are few or one is NaN.
-  bool TakeAll(std::span<const T> values) {
+  // Adds all values of a pixel, using SIMD. Returns false and adds none if there are few or one is NaN.
+  bool AddAll(std::span<const T> values) {
     using Lanes [[gnu::vector_size(16)]] = T;
-    using Answers = decltype(Lanes() == Lanes());
+    using Flags = decltype(Lanes() == Lanes());
     constexpr std::size_t rows = 4, step = rows * sizeof(Lanes) / sizeof(T);
     if (values.size() < step) return false;
     // The last step overlaps the previous one if the count is not a multiple of `step`.
     const auto load = [&](std::size_t first, Lanes* out) {
       std::memcpy(out, values.data() + std::min(first, values.size() - step), rows * sizeof(Lanes));
     };
-    const auto holdsAny = [](Answers answers) {
+    const auto holdsAny = [](Flags flags) {
       std::uint64_t bits[2];
-      std::memcpy(bits, &answers, sizeof bits);
+      std::memcpy(bits, &flags, sizeof bits);
       return (bits[0] | bits[1]) != 0;
     };
 
     Lanes next[rows], best[rows];
-    Answers gaps = {};
+    Flags gaps = {};
     load(0, best);
     for (std::size_t i = 0; i < values.size(); i += step) {
       load(i, next);
@@ -93,12 +93,12 @@ class Extremum : public Position {
       }
     }
     if (holdsAny(gaps)) return false;
-    T each[step];
-    std::memcpy(each, best, sizeof each);
-    m_best = *std::ranges::min_element(each, Better());
+    T bestOfLanes[step];
+    std::memcpy(bestOfLanes, best, sizeof bestOfLanes);
+    m_best = *std::ranges::min_element(bestOfLanes, Better());
 
     std::size_t before = 0;  // the number of values before the first best one
-    for (Answers found = {}; before < values.size(); before += step) {
+    for (Flags found = {}; before < values.size(); before += step) {
       load(before, next);
       for (const Lanes& lanes : next) found |= lanes == m_best;
       if (holdsAny(found)) break;
@@ -108,7 +108,7 @@ class Extremum : public Position {
     m_found = static_cast<std::int32_t>(first - values.begin());
     if (!m_statistic.allowsTies && !m_statistic.usesLastOccurrence) return true;
     for (auto other = first + 1; other != values.end(); ++other)
-      if (*other == m_best) this->TakeAgain(static_cast<std::int32_t>(other - values.begin()));
+      if (*other == m_best) this->AddTie(static_cast<std::int32_t>(other - values.begin()));
     return true;
   }
   Outcome End() const { return OutcomeOf(m_statistic, m_found); }
@@ -121,24 +121,24 @@ template <class T>
 class Occurrence : public Position {
  public:
   explicit Occurrence(const StackStatistic& statistic)
-      : Position(statistic), m_wanted(static_cast<Comparable<T>>(statistic.precision(statistic.value))) {}
-  void Take(T value, std::int32_t position) {
+      : Position(statistic), m_searched(static_cast<Comparable<T>>(statistic.precision(statistic.value))) {}
+  void Add(T value, std::int32_t position) {
     if (!Matches(AsCompared(value, m_statistic.precision))) return;
     if (m_found == nothingFound) m_found = position;
-    else TakeAgain(position);
+    else AddTie(position);
   }
   Outcome End() const { return m_found == nothingFound ? Outcome{0, false} : OutcomeOf(m_statistic, m_found); }
 
  private:
   bool Matches(Comparable<T> value) const {
     switch (m_statistic.comparison) {
-      case toviEqualTo: return value == m_wanted;
-      case toviLessThan: return value < m_wanted;
-      case toviGreaterThan: return value > m_wanted;
+      case toviEqualTo: return value == m_searched;
+      case toviLessThan: return value < m_searched;
+      case toviGreaterThan: return value > m_searched;
       default: return false;
     }
   }
-  const Comparable<T> m_wanted;
+  const Comparable<T> m_searched;
 };
 
 // The median; for an even number of values, the upper of the two in the middle. Equal values keep their order, NaN
@@ -148,7 +148,7 @@ class Median {
  public:
   explicit Median(const StackStatistic& statistic) : m_statistic(statistic) {}
   void Start() { m_values.clear(); }
-  void Take(T value, std::int32_t position) { m_values.push_back({value, std::ssize(m_values), position}); }
+  void Add(T value, std::int32_t position) { m_values.push_back({value, std::ssize(m_values), position}); }
   Outcome End() {
     if (m_values.empty()) return {0, false};
     const auto middle = m_values.begin() + std::ssize(m_values) / 2;
@@ -157,12 +157,12 @@ class Median {
   }
 
  private:
-  struct Taken {
+  struct Entry {
     T value;
     std::ptrdiff_t order;
     std::int32_t position;
 
-    bool operator<(const Taken& other) const {
+    bool operator<(const Entry& other) const {
       if (value < other.value) return true;
       if (other.value < value) return false;
       const bool isNumber = value == value, isOtherNumber = other.value == other.value;
@@ -170,7 +170,7 @@ class Median {
     }
   };
   const StackStatistic& m_statistic;
-  std::vector<Taken> m_values;
+  std::vector<Entry> m_values;
 };
 
 template <class T>
@@ -197,7 +197,7 @@ class Duration : public InRange<T> {
  public:
   using InRange<T>::InRange;
   void Start() { m_longest = m_run = 0; }
-  void Take(T value, std::int32_t) {
+  void Add(T value, std::int32_t) {
     m_run = this->Holds(value) ? m_run + 1 : 0;
     m_longest = std::max(m_longest, m_run);
   }
@@ -212,7 +212,7 @@ class RangeCount : public InRange<T> {
  public:
   using InRange<T>::InRange;
   void Start() { m_count = 0; }
-  void Take(T value, std::int32_t) { m_count += this->Holds(value); }
+  void Add(T value, std::int32_t) { m_count += this->Holds(value); }
   Outcome End() const { return {static_cast<double>(m_count)}; }
 
  private:
@@ -238,7 +238,7 @@ HRESULT VisitStatistic(const StackStatistic& statistic, const Use& use) {
 }
 
 // Marks the pixels that can have a result as valid.
-void SettleMask(bool ignoresNoData, std::span<const StackLayer> layers, BitMask mask) {
+void InitializeMask(bool ignoresNoData, std::span<const StackLayer> layers, BitMask mask) {
   if (ignoresNoData) mask.SetAllInvalid();
   else mask.SetAllValid();
   for (const StackLayer& layer : layers)
@@ -257,9 +257,9 @@ template <class T>
 HRESULT FillFrom(const std::vector<Plane<T>>& planes, const StackStatistic& statistic, PixelBlock& out) {
   constexpr std::int64_t fewestPixels = 4096;  // fewer are not worth another thread
   const Store rule = RuleOf(statistic);
-  return VisitStatistic<T>(statistic, [&](const auto& like) {
+  return VisitStatistic<T>(statistic, [&](const auto& prototype) {
     return ParallelParts(out.Count(), runLength, fewestPixels, [&](std::int64_t first, std::int64_t end) -> HRESULT {
-      auto own = like;
+      auto statisticOfThread = prototype;
       BitMask mask = out.Mask(0);
       double results[runLength] = {};
       for (; first < end; first += runLength) {
@@ -267,10 +267,10 @@ HRESULT FillFrom(const std::vector<Plane<T>>& planes, const StackStatistic& stat
         const std::int64_t count = std::min(runLength, end - first);
         for (std::int64_t i = 0; i < count; ++i) {
           if (!mask.IsValid(first + i)) continue;
-          own.Start();
+          statisticOfThread.Start();
           for (const Plane<T>& plane : planes)
-            if (plane.mask.IsValid(first + i)) own.Take(plane.values[first + i], plane.position);
-          const Outcome outcome = own.End();
+            if (plane.mask.IsValid(first + i)) statisticOfThread.Add(plane.values[first + i], plane.position);
+          const Outcome outcome = statisticOfThread.End();
           results[i] = outcome.value;
           if (!outcome.isValid) mask.SetInvalid(first + i);
         }
@@ -283,26 +283,26 @@ HRESULT FillFrom(const std::vector<Plane<T>>& planes, const StackStatistic& stat
 
 // NaN means that the slice has no valid pixel. Returns false if a value is missing and gaps are not ignored.
 template <class T, class Statistic>
-bool TakeSeries(const T* values, std::size_t length, bool ignoresGaps, Statistic& statistic) {
-  if constexpr (requires { statistic.TakeAll(std::span(values, length)); })
-    if (statistic.TakeAll(std::span(values, length))) return true;
+bool AddSeries(const T* values, std::size_t length, bool ignoresGaps, Statistic& statistic) {
+  if constexpr (requires { statistic.AddAll(std::span(values, length)); })
+    if (statistic.AddAll(std::span(values, length))) return true;
   for (std::size_t i = 0; i < length; ++i)
-    if (values[i] == values[i]) statistic.Take(values[i], static_cast<std::int32_t>(i));
+    if (values[i] == values[i]) statistic.Add(values[i], static_cast<std::int32_t>(i));
     else if (!ignoresGaps) return false;
   return true;
 }
 
 template <class T>
 void ComputeRun(const StackStatistic& statistic, const SeriesRun& run) {
-  VisitStatistic<T>(statistic, [&](auto own) {
+  VisitStatistic<T>(statistic, [&](auto computation) {
     BitMask mask = run.mask;
     const PixelSeries& series = run.series.front();
     const T* values = static_cast<const T*>(series.values);
     for (std::int64_t i = 0; i < run.count; ++i, values += series.length) {
       if (!mask.IsValid(run.first + i)) continue;
-      own.Start();
-      const bool isComplete = TakeSeries(values, series.length, statistic.ignoresNoData, own);
-      const Outcome outcome = own.End();
+      computation.Start();
+      const bool isComplete = AddSeries(values, series.length, statistic.ignoresNoData, computation);
+      const Outcome outcome = computation.End();
       run.results[i] = outcome.value;
       if (!isComplete || !outcome.isValid) mask.SetInvalid(run.first + i);
     }
@@ -321,7 +321,7 @@ HRESULT ComputeStackStatistic(const StackStatistic& statistic, std::span<const S
   if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
   out.Clear();
   if (out.Bands() == 0 || out.Count() == 0) return S_OK;
-  SettleMask(statistic.ignoresNoData, layers, out.Mask(0));
+  InitializeMask(statistic.ignoresNoData, layers, out.Mask(0));
   HRESULT result = E_NOTIMPL;
   VisitPixelType(layers.empty() ? rstU8 : layers.front().block.Type(), [&]<class T>(T) {
     std::vector<Plane<T>> planes;

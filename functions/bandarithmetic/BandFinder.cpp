@@ -5,12 +5,12 @@
 
 namespace tovi {
 
-std::int32_t BandFinder::Called(TextView word) const {
+std::int32_t BandFinder::FindByName(TextView word) const {
   WarnOfOtherNumber(m_binding, m_raster, word);
   return BandOfWord(m_raster, word);
 }
 
-String BandFinder::NoSuch(TextView word) const {
+String BandFinder::MissingBandMessage(TextView word) const {
   const TextView number = NumberOfBand(word);
   return FormatString(u"There is no band %s, only %s", number.empty() ? word : number, Listed(LabelsOfBands(m_raster)));
 }
@@ -19,15 +19,15 @@ const std::vector<BandFinder::Band>& BandFinder::Bands() {
   if (m_bands) return *m_bands;
   m_bands.emplace();
   std::int32_t index = 0;
-  for (const BandSpectrum& light : SpectraOfBands(m_raster)) {
-    if (light.Middle() && !IsBadBand(m_raster, index)) m_bands->push_back({index, light});
+  for (const BandSpectrum& spectrum : SpectraOfBands(m_raster)) {
+    if (spectrum.Middle() && !IsBadBand(m_raster, index)) m_bands->push_back({index, spectrum});
     ++index;
   }
   return *m_bands;
 }
 
-std::int32_t BandFinder::Find(double nanometres) {
-  const std::int32_t band = FindNearest(nanometres);
+std::int32_t BandFinder::FindByWavelength(double nanometres) {
+  const std::int32_t band = FindBand(nanometres);
   if (band < 0) return band;
   m_wavelengths.push_back(nanometres);
   m_found.push_back(band);
@@ -42,19 +42,19 @@ HRESULT BandFinder::CheckFound(const char16_t* argument) const {
 // Returns the band with exactly this centre, else one whose range contains the wavelength, else the nearest one. If
 // several ranges contain it, returns the first one if the bands are in ascending order, otherwise the one with the
 // nearest centre.
-std::int32_t BandFinder::FindNearest(double nanometres) {
+std::int32_t BandFinder::FindBand(double nanometres) {
   const std::vector<Band>& bands = Bands();
   if (!(nanometres > 0) || bands.empty()) return -1;
   for (const Band& band : bands)
-    if (band.light.centre == nanometres) return band.index;
+    if (band.spectrum.centre == nanometres) return band.index;
 
   const auto distance = [=](const Band& band) { return std::fabs(band.Middle() - nanometres); };
-  std::vector<Band> holding;
-  std::ranges::copy_if(bands, std::back_inserter(holding),
-                       [=](const Band& band) { return band.light.Holds(nanometres); });
-  if (!holding.empty()) {
+  std::vector<Band> matching;
+  std::ranges::copy_if(bands, std::back_inserter(matching),
+                       [=](const Band& band) { return band.spectrum.Holds(nanometres); });
+  if (!matching.empty()) {
     const bool ascends = std::ranges::is_sorted(bands, {}, &Band::Middle);
-    return (ascends ? holding.front() : *std::ranges::min_element(holding, {}, distance)).index;
+    return (ascends ? matching.front() : *std::ranges::min_element(matching, {}, distance)).index;
   }
   // With a single centre, the spacing of the bands is unknown.
   return bands.size() > 1 ? std::ranges::min_element(bands, {}, distance)->index : -1;

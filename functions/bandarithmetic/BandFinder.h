@@ -1,4 +1,4 @@
-// Finds the bands that a formula or a list refers to.
+// Finds the bands that a user names in a formula or a list.
 #pragma once
 
 #include "platform/pelmora/binding/Binding.h"
@@ -11,25 +11,25 @@ class BandFinder {
  public:
   BandFinder(const Binding& binding, const Raster& raster) : m_binding(binding), m_raster(raster) {}
 
-  // Returns the band according to BandOfWord. Warns if another band has this number in its name.
-  std::int32_t Called(TextView word) const;
-  String NoSuch(TextView word) const;  // like "There is no band NIR, only 1 (Red) and 2 (Green)"
+  // Returns the band with this number or name, as BandOfWord does. Warns if another band has this number in its name.
+  std::int32_t FindByName(TextView word) const;
+  String MissingBandMessage(TextView word) const;  // like "There is no band NIR, only 1 (Red) and 2 (Green)"
 
   // Whether wavelengths are known for some of the bands that are not bad.
   bool HasWavelengths() { return !Bands().empty(); }
   // Returns the index of the band that matches the wavelength best; -1 if there is none. Bad bands are never returned.
-  std::int32_t Find(double nanometres);
-  // Calls CheckFoundBands for all bands that were searched.
+  std::int32_t FindByWavelength(double nanometres);
+  // Calls CheckFoundBands for all bands that FindByWavelength has found.
   HRESULT CheckFound(const char16_t* argument) const;
 
  private:
   struct Band {
     std::int32_t index;
-    BandSpectrum light;
-    double Middle() const { return light.Middle().value_or(0); }
+    BandSpectrum spectrum;
+    double Middle() const { return spectrum.Middle().value_or(0); }
   };
   const std::vector<Band>& Bands();
-  std::int32_t FindNearest(double nanometres);
+  std::int32_t FindBand(double nanometres);
 
   const Binding& m_binding;
   const Raster& m_raster;

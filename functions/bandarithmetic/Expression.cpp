@@ -23,37 +23,37 @@ class Expression::Parser {
   Parser(TextView text, BandFinder& finder, Expression& out) : m_text(text), m_finder(finder), m_out(out) {}
 
   void Parse() {
-    bool wantsOperand = true;
-    for (SkipBlanks(); m_at < m_text.size(); SkipBlanks()) {
-      const char16_t c = m_text[m_at];
-      if (wantsOperand) {
+    bool expectsOperand = true;
+    for (SkipBlanks(); m_position < m_text.size(); SkipBlanks()) {
+      const char16_t c = m_text[m_position];
+      if (expectsOperand) {
         if (c == u'(') Push(Opening);
         else if (c == u'-') Push(Step::Negate);
-        else if (c == u'+') ++m_at;
+        else if (c == u'+') ++m_position;
         else {
           ReadOperand();
-          wantsOperand = false;
+          expectsOperand = false;
         }
       } else if (c == u')') {
         CloseParenthesis();
       } else {
         ReadOperator();
-        wantsOperand = true;
+        expectsOperand = true;
       }
     }
-    if (wantsOperand) Fail(m_at, u"A band or a number is missing");
-    for (; !m_waiting.empty(); Complete())
-      if (m_waiting.back().kind == Opening) Fail(m_waiting.back().at, u"This parenthesis is not closed");
+    if (expectsOperand) Fail(m_position, u"A band or a number is missing");
+    for (; !m_pending.empty(); PopOperator())
+      if (m_pending.back().kind == Opening) Fail(m_pending.back().at, u"This parenthesis is not closed");
   }
 
  private:
   static constexpr int Opening = -1;
-  struct Waiting {
-    int kind;  // of the resulting step, or Opening
-    std::size_t at;
+  struct PendingOperator {
+    int kind;        // of the resulting step, or Opening
+    std::size_t at;  // its position in the text
   };
 
-  static int Rank(int kind) {
+  static int Precedence(int kind) {
     switch (kind) {
       case Opening: return 0;
       case Step::Add:
@@ -68,13 +68,13 @@ class Expression::Parser {
   [[noreturn]] void Fail(std::size_t at, TextView what) const { throw SyntaxError{PointAt(m_text, at, what)}; }
 
   void SkipBlanks() {
-    while (m_at < m_text.size() && (m_text[m_at] == u' ' || m_text[m_at] == u'\t')) ++m_at;
+    while (m_position < m_text.size() && (m_text[m_position] == u' ' || m_text[m_position] == u'\t')) ++m_position;
   }
-  void Push(int kind) { m_waiting.push_back({kind, m_at++}); }
-  // Call it when the last operator has all its operands.
-  void Complete() {
-    Add({.kind = static_cast<Step::Kind>(m_waiting.back().kind)});
-    m_waiting.pop_back();
+  void Push(int kind) { m_pending.push_back({kind, m_position++}); }
+  // Adds the step of the last pending operator. Call it when all operands of this operator have been read.
+  void PopOperator() {
+    Add({.kind = static_cast<Step::Kind>(m_pending.back().kind)});
+    m_pending.pop_back();
   }
   void Add(const Step& step) {
     if (step.kind <= Step::Band) m_out.m_depth = std::max(m_out.m_depth, ++m_operands);
@@ -83,52 +83,52 @@ class Expression::Parser {
   }
 
   void ReadOperator() {
-    const std::size_t sign = signs.find(m_text[m_at]);
+    const std::size_t sign = signs.find(m_text[m_position]);
     if (sign == TextView::npos) {
-      const bool isOperand = !Word().empty() || m_text[m_at] == u'(';
-      Fail(m_at, isOperand ? u"An operator is missing" : onlySigns);
+      const bool isOperand = !Word().empty() || m_text[m_position] == u'(';
+      Fail(m_position, isOperand ? u"An operator is missing" : onlySigns);
     }
     const int kind = Step::Add + static_cast<int>(sign);
-    const int rank = Rank(kind) + (kind == Step::Power);  // powers are evaluated from right to left
-    while (!m_waiting.empty() && Rank(m_waiting.back().kind) >= rank) Complete();
+    const int precedence = Precedence(kind) + (kind == Step::Power);  // powers are evaluated from right to left
+    while (!m_pending.empty() && Precedence(m_pending.back().kind) >= precedence) PopOperator();
     Push(kind);
   }
 
   void CloseParenthesis() {
-    while (!m_waiting.empty() && m_waiting.back().kind != Opening) Complete();
-    if (m_waiting.empty()) Fail(m_at, u"This parenthesis was not opened");
-    m_waiting.pop_back();
-    ++m_at;
+    while (!m_pending.empty() && m_pending.back().kind != Opening) PopOperator();
+    if (m_pending.empty()) Fail(m_position, u"This parenthesis was not opened");
+    m_pending.pop_back();
+    ++m_position;
   }
 
   // Returns the letters, digits and "_" that begin here.
   TextView Word() const {
-    const TextView rest = m_text.substr(m_at);
+    const TextView rest = m_text.substr(m_position);
     const auto isOfWord = [](char16_t c) { return IsDigit(c) || LowerCase(c) != UpperCase(c) || c == u'_'; };
     return rest.substr(0, static_cast<std::size_t>(std::ranges::find_if_not(rest, isOfWord) - rest.begin()));
   }
 
   void ReadOperand() {
-    const std::size_t start = m_at;
+    const std::size_t start = m_position;
     double number = 0;
-    if (IsDigit(m_text[m_at]) || m_text[m_at] == u'.') {
+    if (IsDigit(m_text[m_position]) || m_text[m_position] == u'.') {
       if (!ReadNumber(true, number)) Fail(start, u"This is not a number");
       return Add({.kind = Step::Number, .number = static_cast<float>(number)});
     }
     const TextView word = Word();
-    if (const std::int32_t band = m_finder.Called(word); band != noBand) {
-      m_at += word.size();
+    if (const std::int32_t band = m_finder.FindByName(word); band != noBand) {
+      m_position += word.size();
       return AddBand(band);
     }
-    if (Trim(m_text.substr(m_at + word.size())).starts_with(u'(') && word.size() > 1) Fail(start, onlySigns);
-    const char16_t letter = LowerCase(m_text[m_at]);
+    if (Trim(m_text.substr(m_position + word.size())).starts_with(u'(') && word.size() > 1) Fail(start, onlySigns);
+    const char16_t letter = LowerCase(m_text[m_position]);
     if ((letter != u'n' && letter != u'u') || (word.size() > 1 && !IsDigit(word[1])))
-      Fail(start, word.empty() ? u"A band or a number is missing" : m_finder.NoSuch(word));
-    ++m_at;
+      Fail(start, word.empty() ? u"A band or a number is missing" : m_finder.MissingBandMessage(word));
+    ++m_position;
     SkipBlanks();
     if (!ReadNumber(false, number)) Fail(start, u"A wavelength is missing");
     if (!m_finder.HasWavelengths()) Fail(start, u"The raster does not state the wavelengths of its bands");
-    const std::int32_t band = m_finder.Find(letter == u'n' ? number : number * 1000);
+    const std::int32_t band = m_finder.FindByWavelength(letter == u'n' ? number : number * 1000);
     if (band < 0) Fail(start, u"The raster has no such band");
     AddBand(band);
   }
@@ -143,31 +143,31 @@ class Expression::Parser {
   // Reads digits with a decimal point and, in a plain number, an exponent.
   bool ReadNumber(bool mayHaveExponent, double& number) {
     const auto isDigit = [&](std::size_t i) { return i < m_text.size() && m_text[i] >= u'0' && m_text[i] <= u'9'; };
-    const std::size_t start = m_at;
-    while (isDigit(m_at) || (m_at < m_text.size() && m_text[m_at] == u'.')) ++m_at;
-    if (mayHaveExponent && m_at > start && m_at < m_text.size() && LowerCase(m_text[m_at]) == u'e') {
-      std::size_t exponent = m_at + 1;
+    const std::size_t start = m_position;
+    while (isDigit(m_position) || (m_position < m_text.size() && m_text[m_position] == u'.')) ++m_position;
+    if (mayHaveExponent && m_position > start && m_position < m_text.size() && LowerCase(m_text[m_position]) == u'e') {
+      std::size_t exponent = m_position + 1;
       if (exponent < m_text.size() && (m_text[exponent] == u'-' || m_text[exponent] == u'+')) ++exponent;
       if (isDigit(exponent))
-        for (m_at = exponent; isDigit(m_at);) ++m_at;
+        for (m_position = exponent; isDigit(m_position);) ++m_position;
     }
-    return ParseNumber(m_text.substr(start, m_at - start), number);
+    return ParseNumber(m_text.substr(start, m_position - start), number);
   }
 
   TextView m_text;
   BandFinder& m_finder;
   Expression& m_out;
-  std::size_t m_at = 0, m_operands = 0;
-  std::vector<Waiting> m_waiting;
+  std::size_t m_position = 0, m_operands = 0;
+  std::vector<PendingOperator> m_pending;
 };
 
-HRESULT Expression::Parse(TextView text, BandFinder& finder, Expression& out, String& wrong) {
+HRESULT Expression::Parse(TextView text, BandFinder& finder, Expression& out, String& message) {
   out = {};
   try {
     Parser(text, finder, out).Parse();
     return S_OK;
   } catch (const SyntaxError& error) {
-    wrong = error.message;
+    message = error.message;
     return E_INVALIDARG;
   }
 }

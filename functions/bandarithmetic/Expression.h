@@ -9,8 +9,8 @@ namespace tovi {
 class Expression {
  public:
   // Bands are given as in BandOfWord, or by wavelength: N650 in nanometres, U0.65 in micrometres. ^ has a higher
-  // precedence than unary minus, which precedes * and /. On failure, `wrong` explains what is wrong, and where.
-  static HRESULT Parse(TextView text, BandFinder& finder, Expression& out, String& wrong);
+  // precedence than unary minus, which precedes * and /. On failure, `message` explains what is wrong, and where.
+  static HRESULT Parse(TextView text, BandFinder& finder, Expression& out, String& message);
 
   // Returns the bands that the expression reads, as indices of the raster, without duplicates.
   const std::vector<std::int32_t>& Bands() const { return m_bands; }

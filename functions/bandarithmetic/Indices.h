@@ -16,17 +16,17 @@ using Constants = const IndexConstants&;
 struct IndexFormula {
   std::int32_t bands = 0;               // number of bands that it reads
   std::int32_t parameters = 0;          // number of constants that must follow them in the list
-  bool takesShare = false;              // whether the first constant must be between 0 and 1
+  bool takesFraction = false;           // whether the first constant must be between 0 and 1
   Formula numbers = Formula::OfValues;  // the kind of values that it needs
   // Computes a block of the output from bands 0, 1, … of the input.
   HRESULT (*compute)(const Input& input, const Request& request, PixelBlock& out, Constants constants) = nullptr;
 };
-inline constexpr bool takesShare = true;
+inline constexpr bool takesFraction = true;
 
 // Creates the read function of a formula: compute(constants, a, b, …).
-template <std::int32_t bands, std::int32_t parameters = 0, bool hasShare = false, class Compute>
-constexpr IndexFormula Over(Compute, Formula numbers = Formula::OfValues) {
-  return {bands, parameters, hasShare, numbers,
+template <std::int32_t bands, std::int32_t parameters = 0, bool hasFraction = false, class Compute>
+constexpr IndexFormula FormulaOf(Compute, Formula numbers = Formula::OfValues) {
+  return {bands, parameters, hasFraction, numbers,
           [](const Input& input, const Request& request, PixelBlock& out, Constants constants) {
             return MapBands<bands>(input, request, out, Store::RoundWrap,
                                    [constants](auto... values) { return Compute()(constants, values...); });
@@ -34,7 +34,7 @@ constexpr IndexFormula Over(Compute, Formula numbers = Formula::OfValues) {
 }
 template <std::int32_t bands, std::int32_t parameters = 0, class Compute>
 constexpr IndexFormula OfReflectances(Compute compute) {
-  return Over<bands, parameters>(compute, Formula::OfReflectances);
+  return FormulaOf<bands, parameters>(compute, Formula::OfReflectances);
 }
 
 // The division comes before the test so that the loop can be vectorised. NaN is not zero, and is returned.
@@ -47,14 +47,14 @@ inline double Quotient(double dividend, double divisor) {
 // integer output rounds a half.
 
 inline constexpr IndexFormula normalizedDifference =
-    Over<2>([](Constants, double a, double b) { return Quotient(a - b, a + b); });
+    FormulaOf<2>([](Constants, double a, double b) { return Quotient(a - b, a + b); });
 
 inline constexpr IndexFormula reversedDifference =
-    Over<2>([](Constants, double a, double b) { return Quotient(b - a, b + a); });
+    FormulaOf<2>([](Constants, double a, double b) { return Quotient(b - a, b + a); });
 
-inline constexpr IndexFormula ratio = Over<2>([](Constants, double a, double b) { return Quotient(a, b); });
+inline constexpr IndexFormula ratio = FormulaOf<2>([](Constants, double a, double b) { return Quotient(a, b); });
 
-inline constexpr IndexFormula ratioLessOne = Over<2>([](Constants, double a, double b) {
+inline constexpr IndexFormula ratioLessOne = FormulaOf<2>([](Constants, double a, double b) {
   const double difference = a / b - 1;
   return b == 0 ? 0 : difference;
 });
@@ -89,7 +89,7 @@ inline constexpr IndexFormula perpendicular = OfReflectances<2, 2>([](Constants 
 });
 
 inline constexpr IndexFormula greenness =
-    Over<6>([](Constants, double a, double b, double c, double d, double e, double f) {
+    FormulaOf<6>([](Constants, double a, double b, double c, double d, double e, double f) {
       return a * -0.2848 - b * 0.2435 - c * 0.5436 + d * 0.7243 + e * 0.084 - f * 0.18;
     });
 
@@ -97,14 +97,15 @@ inline constexpr IndexFormula greenness =
 inline double Hundredfold(Constants c, double value) {
   return c.single ? static_cast<double>(static_cast<float>(100 * value)) : 100 * value;
 }
-inline double OneForZero(double value) { return value == 0 ? 1 : value; }
-inline constexpr IndexFormula rockRatios = Over<5>([](Constants k, double a, double b, double c, double d, double e) {
-  return std::array{Hundredfold(k, d) / OneForZero(e), Hundredfold(k, d) / OneForZero(a),
-                    b / OneForZero(c) * 100 * (d / OneForZero(c))};
-});
+inline double OneIfZero(double value) { return value == 0 ? 1 : value; }
+inline constexpr IndexFormula rockRatios =
+    FormulaOf<5>([](Constants k, double a, double b, double c, double d, double e) {
+      return std::array{Hundredfold(k, d) / OneIfZero(e), Hundredfold(k, d) / OneIfZero(a),
+                        b / OneIfZero(c) * 100 * (d / OneIfZero(c))};
+    });
 
 inline constexpr IndexFormula atmosphericallyResistant =
-    Over<3>([](Constants, double a, double b, double c) { return Quotient(b - a, b + a - c); });
+    FormulaOf<3>([](Constants, double a, double b, double c) { return Quotient(b - a, b + a - c); });
 
 inline constexpr IndexFormula modifiedTriangular = OfReflectances<3>([](Constants, double a, double b, double c) {
   const double t = a + a + 1;
@@ -113,14 +114,14 @@ inline constexpr IndexFormula modifiedTriangular = OfReflectances<3>([](Constant
 });
 
 inline constexpr IndexFormula triangularCore =
-    Over<3>([](Constants, double a, double b, double c) { return (a - b) * 100 - (a - c) * 10; });
+    FormulaOf<3>([](Constants, double a, double b, double c) { return (a - b) * 100 - (a - c) * 10; });
 
 inline constexpr IndexFormula enhanced = OfReflectances<3>(
     [](Constants, double a, double b, double c) { return Quotient(a - b, b * 6 + a - c * 7.5 + 1) * 2.5; });
 
 // Compares band a with a weighted mean of b and c. p[0] is the weight of b; the default is 0.5.
 inline constexpr IndexFormula weightedDifference =
-    Over<3, 0, takesShare>([](Constants k, double a, double b, double c) {
+    FormulaOf<3, 0, takesFraction>([](Constants k, double a, double b, double c) {
       const double weight = k.p[0] == 0 ? 0.5 : k.p[0], rest = 1 - weight;
       return Quotient(a - weight * b - rest * c, weight * b + a + rest * c);
     });
@@ -138,19 +139,19 @@ struct BandIndex : Choice {  // the help text lists the bands in the formula's o
   // The bands that are used if there is no list and no band has a known wavelength, starting at 1. If all are 0, a list
   // is required.
   std::array<std::int8_t, 6> defaultBands = {};
-  bool makesLongs = false;                // whether 32-bit integers are possible, too
+  bool supports32Bits = false;            // whether the output may have 32-bit integers
   rstPixelType defaultType = rstUnknown;  // of the output for the default bands; unknown: as the input
   std::int32_t outputBands = 1;
 
   constexpr TextView Bands() const { return TextView(help).substr(0, TextView(help).find(u';')); }
   bool Computes(rstPixelType from, rstPixelType to) const {
-    const auto isServed = [](rstPixelType type) { return IsReal(type) && type != rstS8; };
-    return isServed(from) && isServed(to) && (makesLongs || (to != rstU32 && to != rstS32));
+    const auto isSupported = [](rstPixelType type) { return IsReal(type) && type != rstS8; };
+    return isSupported(from) && isSupported(to) && (supports32Bits || (to != rstU32 && to != rstS32));
   }
 };
 
 inline constexpr std::int32_t userDefined = 0, ndvi = 1;
-inline constexpr bool alsoLongs = true;
+inline constexpr bool with32Bits = true;
 inline constexpr std::array<std::int8_t, 6> firstTwo = {1, 2}, lastToFirst = {3, 2, 1};
 
 // Documents contain these numbers, so never change them.
@@ -164,27 +165,27 @@ inline constexpr BandIndex table[] = {
     {{u"PVI", 6, u"NIR, red; slope and intercept of the soil line"}, perpendicular},
     {{u"GVI", 7, u"blue, green, red, NIR, SWIR 1, SWIR 2"}, greenness, {1, 2, 3, 4, 5, 7}, false, rstF64},
     {{u"Sultan", 8, u"blue, red, NIR, SWIR 1, SWIR 2"}, rockRatios, {1, 3, 4, 5, 6}, false, rstU8, 3},
-    {{u"VARI", 9, u"red, green, blue"}, atmosphericallyResistant, lastToFirst, alsoLongs},
+    {{u"VARI", 9, u"red, green, blue"}, atmosphericallyResistant, lastToFirst, with32Bits},
     {{u"GNDVI", 10, u"NIR, green"}, normalizedDifference, firstTwo},
     {{u"SR", 11, u"NIR, red"}, ratio, firstTwo},
     {{u"NDVIre", 12, u"NIR, red edge"}, normalizedDifference, firstTwo},
     {{u"SRre", 13, u"NIR, red edge"}, ratio, firstTwo},
-    {{u"MTVI2", 14, u"NIR, red, green"}, modifiedTriangular, lastToFirst, alsoLongs},
-    {{u"RTVICore", 15, u"NIR, red edge, green"}, triangularCore, lastToFirst, alsoLongs},
+    {{u"MTVI2", 14, u"NIR, red, green"}, modifiedTriangular, lastToFirst, with32Bits},
+    {{u"RTVICore", 15, u"NIR, red edge, green"}, triangularCore, lastToFirst, with32Bits},
     {{u"CIre", 16, u"NIR, red edge"}, ratioLessOne, firstTwo},
     {{u"CIg", 17, u"NIR, green"}, ratioLessOne, firstTwo},
-    {{u"NDWI", 18, u"NIR, green"}, reversedDifference, firstTwo, alsoLongs},
-    {{u"EVI", 19, u"NIR, red, blue"}, enhanced, lastToFirst, alsoLongs},
-    {{u"IronOxide", 20, u"red, blue"}, ratio, firstTwo, alsoLongs},
-    {{u"FerrousMinerals", 21, u"SWIR 1, NIR"}, ratio, firstTwo, alsoLongs},
-    {{u"ClayMinerals", 22, u"SWIR 1, SWIR 2"}, ratio, firstTwo, alsoLongs},
-    {{u"WNDWI", 23, u"green, NIR, SWIR 1; weight of NIR"}, weightedDifference, lastToFirst, alsoLongs},
-    {{u"BAI", 24, u"red, NIR"}, burnedArea, firstTwo, alsoLongs},
-    {{u"NBR", 25, u"NIR, SWIR 2"}, normalizedDifference, firstTwo, alsoLongs},
-    {{u"NDBI", 26, u"SWIR 1, NIR"}, normalizedDifference, firstTwo, alsoLongs},
-    {{u"NDMI", 27, u"NIR, SWIR 1"}, normalizedDifference, firstTwo, alsoLongs},
-    {{u"NDSI", 28, u"green, SWIR 1"}, normalizedDifference, firstTwo, alsoLongs},
-    {{u"MNDWI", 29, u"green, SWIR 1"}, normalizedDifference, firstTwo, alsoLongs},
+    {{u"NDWI", 18, u"NIR, green"}, reversedDifference, firstTwo, with32Bits},
+    {{u"EVI", 19, u"NIR, red, blue"}, enhanced, lastToFirst, with32Bits},
+    {{u"IronOxide", 20, u"red, blue"}, ratio, firstTwo, with32Bits},
+    {{u"FerrousMinerals", 21, u"SWIR 1, NIR"}, ratio, firstTwo, with32Bits},
+    {{u"ClayMinerals", 22, u"SWIR 1, SWIR 2"}, ratio, firstTwo, with32Bits},
+    {{u"WNDWI", 23, u"green, NIR, SWIR 1; weight of NIR"}, weightedDifference, lastToFirst, with32Bits},
+    {{u"BAI", 24, u"red, NIR"}, burnedArea, firstTwo, with32Bits},
+    {{u"NBR", 25, u"NIR, SWIR 2"}, normalizedDifference, firstTwo, with32Bits},
+    {{u"NDBI", 26, u"SWIR 1, NIR"}, normalizedDifference, firstTwo, with32Bits},
+    {{u"NDMI", 27, u"NIR, SWIR 1"}, normalizedDifference, firstTwo, with32Bits},
+    {{u"NDSI", 28, u"green, SWIR 1"}, normalizedDifference, firstTwo, with32Bits},
+    {{u"MNDWI", 29, u"green, SWIR 1"}, normalizedDifference, firstTwo, with32Bits},
 };
 
 // Checks that each number is unique, and that the number of listed bands matches the formula.

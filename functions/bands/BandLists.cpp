@@ -10,13 +10,12 @@ static String WithPlainRanges(TextView written) {
   };
   String plain;
   for (std::size_t i = 0; i < text.size(); ++i) {
-    const std::size_t before = plain.find_last_not_of(u' '), behind = text.find_first_not_of(u' ', i + 1);
-    const bool isSign = text[i] == u'-' && plain.ends_with(u' ') && behind == i + 1;
-    if (!isSign && TextView(u"-:–").find(text[i]) != TextView::npos && isDigit(plain, before) &&
-        isDigit(text, behind)) {
+    const std::size_t before = plain.find_last_not_of(u' '), after = text.find_first_not_of(u' ', i + 1);
+    const bool isSign = text[i] == u'-' && plain.ends_with(u' ') && after == i + 1;
+    if (!isSign && TextView(u"-:–").find(text[i]) != TextView::npos && isDigit(plain, before) && isDigit(text, after)) {
       plain.resize(before + 1);
       plain += u'-';
-      i = behind - 1;
+      i = after - 1;
     } else {
       plain += text[i];
     }

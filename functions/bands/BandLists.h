@@ -17,11 +17,11 @@ struct BandItem {
   double Low() const { return std::min(first, last); }
   double High() const { return std::max(first, last); }
 };
-// Rejects anything else with E_INVALIDARG. The caller has to interpret a leading "-" before.
+// Rejects anything else with E_INVALIDARG. The caller must handle a leading "-" first.
 HRESULT ParseBandItem(const Binding& binding, const Argument<String>& list, TextView text, BandItem& out);
 
 // A band of the input, and the wavelength by which a list refers to it.
-struct BandAt {
+struct BandWithWavelength {
   std::int32_t band;
   double wavelength;
 };

@@ -17,11 +17,11 @@ struct IContinuumRemovalFunctionArguments : ArgumentsInterface {
 using Args = FunctionArguments<IContinuumRemovalFunctionArguments>;
 
 // Returns the middles of the bands' wavelength ranges, or else their centre wavelengths.
-std::vector<double> PlacesOf(const BandWavelengths& light) {
-  if (light.minimums.empty()) return light.centres;
+std::vector<double> CentralWavelengths(const BandWavelengths& wavelengths) {
+  if (wavelengths.minimums.empty()) return wavelengths.centres;
   std::vector<double> middles;
-  for (std::size_t band = 0; band < light.minimums.size(); ++band)
-    middles.push_back((light.minimums[band] + light.maximums[band]) * 0.5);
+  for (std::size_t band = 0; band < wavelengths.minimums.size(); ++band)
+    middles.push_back((wavelengths.minimums[band] + wavelengths.maximums[band]) * 0.5);
   return middles;
 }
 
@@ -29,10 +29,10 @@ class ContinuumRemovalFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    BandWavelengths light;
-    if (const HRESULT result = QueryWavelengths(*m_input.raster, light); Failed(result))
+    BandWavelengths wavelengths;
+    if (const HRESULT result = QueryWavelengths(*m_input.raster, wavelengths); Failed(result))
       return binding.Refuse(Args::Raster, result, u"Every band needs a wavelength.");
-    m_wavelengths = PlacesOf(light);
+    m_wavelengths = CentralWavelengths(wavelengths);
     m_badBands = BadBandsOf(*m_input.raster);
     RETURN_IF_FAILED(Unpack(binding, Formula::OfQuotients, m_input.BandCount(), m_input));
     return binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .pixelType = rstF32});

@@ -29,14 +29,14 @@ struct ICreateColorCompositeFunctionArguments : ArgumentsInterface {
 using Args = FunctionArguments<ICreateColorCompositeFunctionArguments>;
 
 // Whether this position is within a word or a number.
-bool IsInside(TextView text, std::size_t place) {
+bool IsInside(TextView text, std::size_t index) {
   const auto isOfWord = [](char16_t c) { return IsDigit(c) || LowerCase(c) != UpperCase(c) || c == u'_'; };
-  return place > 0 && place < text.size() && isOfWord(text[place - 1]) && isOfWord(text[place]);
+  return index > 0 && index < text.size() && isOfWord(text[index - 1]) && isOfWord(text[index]);
 }
 
 // Replaces the names of bands in the expression by B001, B002 and so on, which are never names themselves. Longer names
 // are replaced first, and numbers are kept.
-String WithNumbers(const Raster& raster, TextView expression) {
+String WithBandNumbers(const Raster& raster, TextView expression) {
   const std::vector<String> names = NamesOfBands(raster);
   String written;
   for (std::size_t at = 0; at < expression.size();) {
@@ -66,12 +66,13 @@ class CreateColorCompositeFunction final : public RasterFunction {
     constexpr std::int32_t userDefined = 0;
     const bool haveNames = Args::Method(binding) == toviCompositeByName;
     std::vector<Input> channels;
-    bool arePlain = true;
+    bool areSingleBands = true;
     for (const Argument<String>& channel : {Args::BandIndexesR, Args::BandIndexesG, Args::BandIndexesB}) {
-      const String written = channel(binding), expression = haveNames ? WithNumbers(*input.raster, written) : written;
+      const String written = channel(binding),
+                   expression = haveNames ? WithBandNumbers(*input.raster, written) : written;
       // A band without arithmetic keeps its name, its unit and its statistics.
       const std::int32_t band = BandOfWord(*input.raster, Trim(expression));
-      arePlain = arePlain && band != noBand;
+      areSingleBands = areSingleBands && band != noBand;
       if (band != noBand) WarnOfOtherNumber(binding, *input.raster, Trim(expression));
       const FunctionCall extraction{
           u"ExtractBandFunction",
@@ -85,7 +86,7 @@ class CreateColorCompositeFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Describe(
         m_composite, {.numbers = ResultValues::AllFromInput, .pixelType = rstF32, .picksBands = true}));
     binding.MakeColours();
-    if (!arePlain) binding.ForgetKeyProperty(c_name_Unit);  // there is only one for all bands
+    if (!areSingleBands) binding.ForgetKeyProperty(c_name_Unit);  // because there is only one unit for all bands
     if (FindNoCase(To<String>(input.raster->Property(c_name_SensorName)), u"SENTINEL-1") >= 0)
       RadarUtil::SetRadarNoDataValue(binding.info);
     return S_OK;

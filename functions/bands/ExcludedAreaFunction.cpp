@@ -65,11 +65,11 @@ struct ColourLimits {
   // T is the precision of sums and differences. For integers, the mean of two values is truncated.
   template <class T, bool isInteger>
   bool Allow(T r, T g, T b) const {
-    const auto lead = [](T one, T second, T third) -> double {
+    const auto difference = [](T colour, T second, T third) -> double {
       const T half = (second + third) * T{0.5};
-      return one - (isInteger ? std::trunc(half) : half);
+      return colour - (isInteger ? std::trunc(half) : half);
     };
-    const double redness = lead(r, g, b), greenness = lead(g, r, b), blueness = lead(b, r, g);
+    const double redness = difference(r, g, b), greenness = difference(g, r, b), blueness = difference(b, r, g);
     const T brightness = static_cast<T>((b + (r + g)) / 3.0);
     const bool isGreyEnough = (redness <= red) & (greenness <= green) & (blueness <= blue) & (-redness <= cyan) &
                               (-greenness <= magenta) & (-blueness <= yellow);
@@ -79,37 +79,39 @@ struct ColourLimits {
 
 ColourLimits ColourLimitsOf(const BasicFunctionArguments& arguments, double maximum, PixelPrecision precision) {
   const double scale = maximum / 255, grey = (maximum + 1) / 2;
-  const auto lead = [&](const Argument<double>& threshold) { return precision(threshold(arguments) * scale - grey); };
+  const auto difference = [&](const Argument<double>& threshold) {
+    return precision(threshold(arguments) * scale - grey);
+  };
   return {.white = precision(Args::WhiteThreshold(arguments) * scale),
           .black = precision(Args::BlackThreshold(arguments) * scale),
-          .red = lead(Args::RedThreshold),
-          .green = lead(Args::GreenThreshold),
-          .blue = lead(Args::BlueThreshold),
-          .cyan = lead(Args::CyanThreshold),
-          .magenta = lead(Args::MagitaThreshold),
-          .yellow = lead(Args::YellowThreshold)};
+          .red = difference(Args::RedThreshold),
+          .green = difference(Args::GreenThreshold),
+          .blue = difference(Args::BlueThreshold),
+          .cyan = difference(Args::CyanThreshold),
+          .magenta = difference(Args::MagitaThreshold),
+          .yellow = difference(Args::YellowThreshold)};
 }
 
-// Returns the lower edge of the bin at which the counts, summed from one end, reach `wanted`.
-std::optional<double> EdgeWhereReached(const BandHistogram& histogram, double wanted, bool fromTop) {
+// Returns the lower edge of the bin at which the counts, summed from one end, reach `count`.
+std::optional<double> FindEdge(const BandHistogram& histogram, double count, bool fromTop) {
   const std::size_t bins = histogram.counts.size();
   for (std::size_t step = 0; step < bins; ++step) {
     const std::size_t bin = fromTop ? bins - 1 - step : step;
-    wanted -= histogram.counts[bin];
-    if (wanted <= 0)
+    count -= histogram.counts[bin];
+    if (count <= 0)
       return histogram.low + (histogram.high - histogram.low) * static_cast<double>(bin) / static_cast<double>(bins);
   }
   return std::nullopt;
 }
 
 // Returns the range between two percentiles.
-PixelRange CutOf(const BandHistogram& histogram, PixelRange percentiles, double maximum) {
-  PixelRange cut{0, maximum};
+PixelRange RangeBetweenPercentiles(const BandHistogram& histogram, PixelRange percentiles, double maximum) {
+  PixelRange range{0, maximum};
   const double total = std::accumulate(histogram.counts.begin(), histogram.counts.end(), 0.0);
-  if (percentiles.low > 0) cut.low = EdgeWhereReached(histogram, percentiles.low * total / 100, false).value_or(0);
+  if (percentiles.low > 0) range.low = FindEdge(histogram, percentiles.low * total / 100, false).value_or(0);
   if (percentiles.high < 100)
-    cut.high = EdgeWhereReached(histogram, (1 - percentiles.high / 100) * total, true).value_or(maximum);
-  return cut;
+    range.high = FindEdge(histogram, (1 - percentiles.high / 100) * total, true).value_or(maximum);
+  return range;
 }
 
 void KeepWithin(PixelBlock& pixels, std::int32_t band, PixelRange range) {
@@ -142,13 +144,13 @@ class ExcludedAreaFunction final : public RasterFunction {
       return S_OK;
     }
     return ReadMasked(m_input, request, out, [&](PixelBlock& pixels) {
-      return m_colours ? KeepColours(request, pixels) : KeepCuts(request, pixels);
+      return m_colours ? ApplyColourLimits(request, pixels) : ApplyPercentiles(request, pixels);
     });
   }
 
  private:
   // Finds the range of valid values for each band, from the stored histogram if there is one, else from a sample.
-  HRESULT FindCuts(const Input& slice, std::vector<PixelRange>& out) const {
+  HRESULT FindValidRanges(const Input& slice, std::vector<PixelRange>& out) const {
     const Tails tails{m_percentiles.low, 100 - m_percentiles.high};
     std::vector<BandSummary> sampled;
     for (std::int32_t band = 0; band < slice.BandCount(); ++band) {
@@ -157,43 +159,43 @@ class ExcludedAreaFunction final : public RasterFunction {
         if (sampled.empty()) RETURN_IF_FAILED(SummarizeSample(slice, tails, sampled));
         histogram = std::move(sampled[static_cast<std::size_t>(band)].histogram);
       }
-      out.push_back(CutOf(histogram, m_percentiles, m_maximum));
+      out.push_back(RangeBetweenPercentiles(histogram, m_percentiles, m_maximum));
     }
     return S_OK;
   }
 
-  HRESULT KeepCuts(const Request& request, PixelBlock& pixels) const {
+  HRESULT ApplyPercentiles(const Request& request, PixelBlock& pixels) const {
     const Input slice = m_input.SliceOf(request);
-    std::shared_ptr<const std::vector<PixelRange>> cuts;
-    RETURN_IF_FAILED(
-        m_cuts.Get({slice.raster}, cuts, [&](std::vector<PixelRange>& fresh) { return FindCuts(slice, fresh); }));
+    std::shared_ptr<const std::vector<PixelRange>> ranges;
+    RETURN_IF_FAILED(m_validRanges.Get(
+        {slice.raster}, ranges, [&](std::vector<PixelRange>& newRanges) { return FindValidRanges(slice, newRanges); }));
     for (std::int32_t band = 0; band < pixels.Bands(); ++band)
-      if (const auto ofInput = static_cast<std::size_t>(request.Band(band)); ofInput < cuts->size())
-        KeepWithin(pixels, band, (*cuts)[ofInput]);
+      if (const auto ofInput = static_cast<std::size_t>(request.Band(band)); ofInput < ranges->size())
+        KeepWithin(pixels, band, (*ranges)[ofInput]);
     return S_OK;
   }
 
-  HRESULT KeepColours(const Request& request, PixelBlock& pixels) const {
+  HRESULT ApplyColourLimits(const Request& request, PixelBlock& pixels) const {
     if (m_isGrey) {
       KeepWithin(pixels, 0, {m_colours->black, m_colours->white});
       if (pixels.Bands() > 1) pixels.Mask(1).Intersect(pixels.Mask(0));  // opacity
       return S_OK;
     }
-    const auto verdict = PixelBlock::Create(pixels.Width(), pixels.Height(), 1, rstU8);
-    if (IsInteger(pixels.Type())) RETURN_IF_FAILED((Judge<double, true>(request, pixels, *verdict)));
-    else if (pixels.Type() == rstF32) RETURN_IF_FAILED((Judge<float, false>(request, pixels, *verdict)));
-    else RETURN_IF_FAILED((Judge<double, false>(request, pixels, *verdict)));
-    for (std::int32_t band = 0; band < pixels.Bands(); ++band) pixels.Mask(band).Intersect(verdict->Mask(0));
+    const auto allowed = PixelBlock::Create(pixels.Width(), pixels.Height(), 1, rstU8);
+    if (IsInteger(pixels.Type())) RETURN_IF_FAILED((FindAllowedPixels<double, true>(request, pixels, *allowed)));
+    else if (pixels.Type() == rstF32) RETURN_IF_FAILED((FindAllowedPixels<float, false>(request, pixels, *allowed)));
+    else RETURN_IF_FAILED((FindAllowedPixels<double, false>(request, pixels, *allowed)));
+    for (std::int32_t band = 0; band < pixels.Bands(); ++band) pixels.Mask(band).Intersect(allowed->Mask(0));
     return S_OK;
   }
 
   // The result is valid if the first three bands are valid and their colour is allowed. If there are only two bands,
   // the second one is also used as blue.
   template <class T, bool isInteger>
-  HRESULT Judge(const Request& request, const PixelBlock& pixels, PixelBlock& verdict) const {
+  HRESULT FindAllowedPixels(const Request& request, const PixelBlock& pixels, PixelBlock& allowed) const {
     const auto colours = PixelBlock::Create(pixels.Width(), pixels.Height(), 3, pixels.Type());
     RETURN_IF_FAILED(Convert(pixels, *colours, std::array{0, 1, std::min(2, pixels.Bands() - 1)}));
-    return MapBands<3, T>(*colours, request, verdict, Store::TruncateWrap, [limits = *m_colours](T r, T g, T b) {
+    return MapBands<3, T>(*colours, request, allowed, Store::TruncateWrap, [limits = *m_colours](T r, T g, T b) {
       return ValidIf(limits.template Allow<T, isInteger>(r, g, b), T{0});
     });
   }
@@ -203,7 +205,7 @@ class ExcludedAreaFunction final : public RasterFunction {
   double m_maximum = 255;
   std::optional<ColourLimits> m_colours;
   PixelRange m_percentiles{};  // values outside are NoData, unless there are colour limits
-  LazyBySlice<std::vector<PixelRange>> m_cuts;
+  LazyBySlice<std::vector<PixelRange>> m_validRanges;
 };
 
 constexpr const char16_t* withheld[] = {c_name_CloudCover};

@@ -47,9 +47,9 @@ class ExtractBandFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     m_hasNames = IsListed(Args::BandNames.Value(binding));
     m_hasWavelengths = IsListed(Args::BandWavelengths.Value(binding));
-    std::optional<Indices> wanted;
-    RETURN_IF_FAILED(ChooseBands(binding, wanted));
-    RETURN_IF_FAILED(ReorderRasterBands(binding, wanted));
+    std::optional<Indices> selected;
+    RETURN_IF_FAILED(ChooseBands(binding, selected));
+    RETURN_IF_FAILED(ReorderRasterBands(binding, selected));
 
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true}));
     binding.ForgetKeyProperty(c_name_BandProperties);  // it is a list in the order of the input's bands
@@ -62,51 +62,51 @@ class ExtractBandFunction final : public RasterFunction {
   bool IsActive() const override { return m_hasNames || m_hasWavelengths; }
 
  private:
-  HRESULT ChooseBands(const Binding& binding, std::optional<Indices>& wanted) const;
-  HRESULT ReorderRasterBands(const Binding& binding, const std::optional<Indices>& wanted);
+  HRESULT ChooseBands(const Binding& binding, std::optional<Indices>& selected) const;
+  HRESULT ReorderRasterBands(const Binding& binding, const std::optional<Indices>& selected);
 
   Input m_input;
   bool m_hasNames = false, m_hasWavelengths = false;
 };
 
 // Returns the indices of the list that applies, even if the input lacks some of them; nothing if there is no list.
-HRESULT ExtractBandFunction::ChooseBands(const Binding& binding, std::optional<Indices>& wanted) const {
+HRESULT ExtractBandFunction::ChooseBands(const Binding& binding, std::optional<Indices>& selected) const {
   const toviExtractBandMethod method = Args::Method(binding);
-  const std::string ofMethod = "method = " + std::to_string(method);
+  const std::string methodText = "method = " + std::to_string(method);
   const bool prefersNames = method <= toviExtractByName;
   const bool byName = m_hasNames && prefersNames;
   const bool byWavelength = m_hasWavelengths && (method <= toviExtractAsGiven || method == toviExtractByWavelength);
 
-  if (prefersNames) Log(ofMethod);
+  if (prefersNames) Log(methodText);
   if (prefersNames && !byName) Log("read bandIDs");
-  if (!byName && (prefersNames || !byWavelength)) wanted = ReadBandIDs(binding);
-  if (!wanted && (byName || byWavelength)) {
+  if (!byName && (prefersNames || !byWavelength)) selected = ReadBandIDs(binding);
+  if (!selected && (byName || byWavelength)) {
     BandQuery query{.tolerance = Args::WavelengthMatchTolerance(binding), .action = Args::MissingBandAction(binding)};
     if (byName) query.names = NamesIn(*m_input.raster, Args::BandNames(binding));
     if (byWavelength) query.wavelengths = Args::BandWavelengths(binding);
     RETURN_IF_FAILED(binding.Check(byName ? Args::BandNames.name : Args::BandWavelengths.name,
-                                   ComputeBandIndexes(*m_input.raster, query, wanted.emplace())));
-    WarnOfNearestBands(binding, *m_input.raster, query, *wanted);
+                                   ComputeBandIndexes(*m_input.raster, query, selected.emplace())));
+    WarnOfNearestBands(binding, *m_input.raster, query, *selected);
   }
-  Log(ofMethod + (wanted ? ", band IDs after computeBandIndexes, count = " + std::to_string(wanted->size())
-                         : ", band IDs after computeBandIndexes is null"));
+  Log(methodText + (selected ? ", band IDs after computeBandIndexes, count = " + std::to_string(selected->size())
+                             : ", band IDs after computeBandIndexes is null"));
   return S_OK;
 }
 
 // Without any index, all bands are kept.
-HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const std::optional<Indices>& wanted) {
+HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const std::optional<Indices>& selected) {
   const toviMissingBandAction action = Args::MissingBandAction(binding);
-  if (!wanted && action == toviMissingBandFail) return binding.Refuse(Args::BandIDs, E_BAND_MISSING);
-  if (!wanted) Log("create bandIDs array");
+  if (!selected && action == toviMissingBandFail) return binding.Refuse(Args::BandIDs, E_BAND_MISSING);
+  if (!selected) Log("create bandIDs array");
   const std::int32_t count = m_input.BandCount();
   if (count == 0) return binding.Refuse(Args::Raster, E_BAND_INDEX);
 
-  Indices bands = wanted.value_or(Indices());
+  Indices bands = selected.value_or(Indices());
   if (bands.empty()) {
     bands.resize(static_cast<std::size_t>(count));
     std::iota(bands.begin(), bands.end(), 0);
   }
-  bool isTold = false;
+  bool hasWarned = false;
   const std::int32_t first = Args::BandIDs.Value(binding).vt == VT_BSTR ? 1 : 0;
   for (std::int32_t& band : bands) {
     if (band >= 0 && band < count) {
@@ -116,12 +116,12 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
     if (action != toviMissingBandBestMatch)
       return binding.Refuse(Args::Raster, E_BAND_INDEX, NoSuchBand(band + first, count, first));
     Log("missing band, add source index = " + std::to_string(std::min(band, count - 1)));
-    const std::int32_t taken = std::clamp(band, 0, count - 1);
-    const bool isOfName = band == noBand && IsActive();  // ChooseBands has already warned of these
-    if (!isOfName && !std::exchange(isTold, true))
+    const std::int32_t nearest = std::clamp(band, 0, count - 1);
+    const bool wasNamed = band == noBand && IsActive();  // ChooseBands has already warned of these
+    if (!wasNamed && !std::exchange(hasWarned, true))
       binding.Warn(FormatString(u"There is no band %d, so %d is taken. BandIDs%s count from %d to %d.", band + first,
-                                taken + first, first ? u" as a text" : u"", first, count - 1 + first));
-    band = taken;
+                                nearest + first, first ? u" as a text" : u"", first, count - 1 + first));
+    band = nearest;
   }
   m_input.raster = m_input.raster->WithBands(bands);
   Log("result band IDs count = " + std::to_string(bands.size()));

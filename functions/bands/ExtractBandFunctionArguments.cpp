@@ -28,7 +28,7 @@ HRESULT Args::get_BandIDs(ILongArray** out) {
 }
 
 // If the argument is a variable of a template, the variable is kept and gets the value.
-HRESULT Args::PutBehindVariable(const char16_t* name, const Variant& value) {
+HRESULT Args::PutKeepingVariable(const char16_t* name, const Variant& value) {
   ComPtr<IUnknown> stored;
   GetObject(name, &stored);
   if (const auto variable = stored.Query<IRasterFunctionVariable>()) return variable->put_Value(value);
@@ -38,11 +38,11 @@ HRESULT Args::PutBehindVariable(const char16_t* name, const Variant& value) {
 HRESULT Args::put_BandSelection(const char16_t* text) {
   if (View(text).empty()) return S_FALSE;
   return Guard([&]() -> HRESULT {
-    for (const char16_t* list : lists) RETURN_IF_FAILED(PutBehindVariable(list, {}));
+    for (const char16_t* list : lists) RETURN_IF_FAILED(PutKeepingVariable(list, {}));
     const TextView selection = Trim(text);
     const std::vector<String> items = Split(selection, bandDelimiters);
     if (items.empty()) return E_INVALIDARG;
-    if (IsLetter(selection[0])) return PutBehindVariable(BandNames, MakeStringArray(items));
+    if (IsLetter(selection[0])) return PutKeepingVariable(BandNames, MakeStringArray(items));
     if (!IsDigit(selection[0])) return E_INVALIDARG;
 
     std::vector<double> numbers;
@@ -50,8 +50,8 @@ HRESULT Args::put_BandSelection(const char16_t* text) {
       numbers.push_back(ToDouble(item));
       if (std::isnan(numbers.back())) return E_INVALIDARG;
     }
-    if (MeansWavelengths(selection, numbers)) return PutBehindVariable(BandWavelengths, MakeDoubleArray(numbers));
-    return PutBehindVariable(BandIDs, IndicesOfBandNumbers(numbers));
+    if (MeansWavelengths(selection, numbers)) return PutKeepingVariable(BandWavelengths, MakeDoubleArray(numbers));
+    return PutKeepingVariable(BandIDs, IndicesOfBandNumbers(numbers));
   });
 }
 

@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// Determines which of the three lists is used. If that list is missing, the indices are.
+// Determines which of the three lists is used. If that list is missing, the indices are used.
 enum toviExtractBandMethod : std::int32_t {
   toviExtractAsGiven = -1,  // the names, else the indices, else the wavelengths
   toviExtractByName = 0,
@@ -64,7 +64,7 @@ class ExtractBandFunctionArguments final : public FunctionArguments<IExtractBand
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 
  private:
-  HRESULT PutBehindVariable(const char16_t* name, const Variant& value);
+  HRESULT PutKeepingVariable(const char16_t* name, const Variant& value);
 };
 
 }  // namespace tovi

@@ -70,9 +70,9 @@ class GCS360Function final : public RasterFunction {
 
     m_world = grid.extent;
     const std::int32_t halfTurn = (grid.columns + 1) / 2;  // whole cells, so that no cell is moved
-    const double beyond = halfTurn * grid.CellWidth();
-    grid.extent.xmin -= beyond;
-    grid.extent.xmax += beyond;
+    const double margin = halfTurn * grid.CellWidth();
+    grid.extent.xmin -= margin;
+    grid.extent.xmax += margin;
     grid.columns += 2 * halfTurn;
     return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .grid = grid, .picksBands = true});
   }

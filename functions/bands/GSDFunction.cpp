@@ -23,9 +23,10 @@ class Args final : public FunctionArguments<IGSDFunctionArguments> {
 
 using Points = std::vector<WKSPoint>;
 
-// Positions at which lengths are measured, from the first pixel of a part of a row, 0, to the last. A polynomial is
-// interpolated through the nodes, which are distributed like Chebyshev extrema; the other positions test it.
-constexpr double measured[] = {0, 0.0955, 0.3455, 0.6545, 0.9045, 1, 0.5, 0.04};
+// Positions at which lengths are measured, within a part of a row: 0 is its first pixel, and 1 the last one. A
+// polynomial is interpolated through the nodes, which are distributed like Chebyshev extrema; the other positions test
+// it.
+constexpr double positions[] = {0, 0.0955, 0.3455, 0.6545, 0.9045, 1, 0.5, 0.04};
 constexpr std::size_t nodes = 6;
 
 // Replaces the measured lengths by those of all pixels from `first` to `end`, with Newton's divided differences. False
@@ -35,14 +36,14 @@ bool Interpolate(std::vector<double>& lengths, std::int64_t width, std::int64_t 
   std::array<double, nodes> c;
   std::copy_n(lengths.begin(), nodes, c.begin());
   for (std::size_t order = 1; order < nodes; ++order)
-    for (std::size_t i = nodes - 1; i >= order; --i) c[i] = (c[i] - c[i - 1]) / (measured[i] - measured[i - order]);
-  const auto lengthAt = [&c](double place) {
+    for (std::size_t i = nodes - 1; i >= order; --i) c[i] = (c[i] - c[i - 1]) / (positions[i] - positions[i - order]);
+  const auto lengthAt = [&c](double position) {
     double length = c.back();
-    for (std::size_t i = nodes - 1; i-- > 0;) length = length * (place - measured[i]) + c[i];
+    for (std::size_t i = nodes - 1; i-- > 0;) length = length * (position - positions[i]) + c[i];
     return length;
   };
-  for (std::size_t i = nodes; i < std::size(measured); ++i)
-    if (!(std::fabs(lengthAt(measured[i]) - lengths[i]) <= mostError * lengths[i])) return false;
+  for (std::size_t i = nodes; i < std::size(positions); ++i)
+    if (!(std::fabs(lengthAt(positions[i]) - lengths[i]) <= mostError * lengths[i])) return false;
   lengths.clear();
   for (; first < end; ++first) lengths.push_back(lengthAt(static_cast<double>(first) / static_cast<double>(width - 1)));
   return true;
@@ -101,12 +102,14 @@ class GSDFunction final : public RasterFunction {
     out.SetAllValid();
     const Request own = OnOwnGrid(request);
     // A row is processed in parts of this many pixels, which start at the grid's first column.
-    constexpr std::int64_t part = 4096;
-    const std::int64_t start = static_cast<std::int64_t>(std::floor(static_cast<double>(own.column) / part)) * part;
-    return ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
-      for (std::int32_t row = first; row < end; ++row) {
+    constexpr std::int64_t partWidth = 4096;
+    const std::int64_t start =
+        static_cast<std::int64_t>(std::floor(static_cast<double>(own.column) / partWidth)) * partWidth;
+    return ParallelRows(out, [&](std::int32_t firstRow, std::int32_t endRow) {
+      for (std::int32_t row = firstRow; row < endRow; ++row) {
         if (IsCancelled()) return E_CANCELLED;
-        for (std::int64_t at = start; at < own.column + out.Width(); at += part) ReadRow(own, row, at, part, out);
+        for (std::int64_t first = start; first < own.column + out.Width(); first += partWidth)
+          ReadRow(own, row, first, partWidth, out);
       }
       return S_OK;
     });
@@ -114,14 +117,14 @@ class GSDFunction final : public RasterFunction {
 
   bool ResemblesImage() const { return m_resemblesImage; }
 
-  // Computes the two lengths for each place, which is in `reference`; NaN if they are undefined.
-  HRESULT ComputeGSD(Points places, ISpatialReference* reference, bool isGeodetic, std::span<double> dx,
+  // Computes the two lengths of the pixel around each point; NaN if they are undefined. The points are in `reference`.
+  HRESULT ComputeGSD(Points centres, ISpatialReference* reference, bool isGeodetic, std::span<double> dx,
                      std::span<double> dy) const {
-    RETURN_IF_FAILED(Project(places, reference, m_reference));
-    RETURN_IF_FAILED(Transform(toviMapToNative, places));
+    RETURN_IF_FAILED(Project(centres, reference, m_reference));
+    RETURN_IF_FAILED(Transform(toviMapToNative, centres));
     // The pixel's lower left corner, and the next corners along its row and its column.
     Points corner, alongRow, alongColumn;
-    for (const auto& [x, y] : places) {
+    for (const auto& [x, y] : centres) {
       corner.push_back({x - m_halfCell.x, y - m_halfCell.y});
       alongRow.push_back({x + m_halfCell.x, y - m_halfCell.y});
       alongColumn.push_back({x - m_halfCell.x, y + m_halfCell.y});
@@ -165,27 +168,28 @@ class GSDFunction final : public RasterFunction {
   // Computes the lengths for all pixels of the block's row that belong to one part of the grid's row. Pixels that
   // cannot be measured are NoData. On a map, lengths change smoothly. So only a few are measured, at positions that are
   // the same for every block.
-  void ReadRow(const Request& request, std::int32_t row, std::int64_t part, std::int64_t width, PixelBlock& out) const {
-    const std::int64_t start = std::max<std::int64_t>(request.column - part, 0),
-                       end = std::min(request.column + out.Width() - part, width);
+  void ReadRow(const Request& request, std::int32_t row, std::int64_t firstOfPart, std::int64_t width,
+               PixelBlock& out) const {
+    const std::int64_t start = std::max<std::int64_t>(request.column - firstOfPart, 0),
+                       end = std::min(request.column + out.Width() - firstOfPart, width);
     if (start >= end) return;
-    constexpr std::int64_t fewest = 4 * std::int64_t{std::size(measured)};
+    constexpr std::int64_t fewest = 4 * std::int64_t{std::size(positions)};
     const bool measuresAll = !m_isSmooth || width < fewest;
     const Request wholeRow{0, request.row, request.output, request.grid};
     Points centres;
-    const auto add = [&](double place) {
-      centres.push_back({wholeRow.X(static_cast<double>(part) + place + 0.5), wholeRow.Y(row + 0.5)});
+    const auto add = [&](double position) {
+      centres.push_back({wholeRow.X(static_cast<double>(firstOfPart) + position + 0.5), wholeRow.Y(row + 0.5)});
     };
     for (std::int64_t i = start; measuresAll && i < end; ++i) add(static_cast<double>(i));
-    for (const double place : measured)
-      if (!measuresAll) add(place * static_cast<double>(width - 1));
+    for (const double position : positions)
+      if (!measuresAll) add(position * static_cast<double>(width - 1));
     std::vector<double> dx(centres.size()), dy(centres.size());
     const bool isMeasured = Succeeded(ComputeGSD(std::move(centres), request.grid.reference, m_isGeodetic, dx, dy));
     if (!measuresAll && !(isMeasured && Interpolate(dx, width, start, end) && Interpolate(dy, width, start, end))) {
-      ReadRow(request, row, part, width / 2, out);
-      return ReadRow(request, row, part + width / 2, width - width / 2, out);
+      ReadRow(request, row, firstOfPart, width / 2, out);
+      return ReadRow(request, row, firstOfPart + width / 2, width - width / 2, out);
     }
-    const std::int64_t first = std::int64_t{row} * out.Width() + part + start - request.column;
+    const std::int64_t first = std::int64_t{row} * out.Width() + firstOfPart + start - request.column;
     for (std::size_t i = 0; i < dx.size(); ++i) {
       if (isMeasured && !std::isnan(dx[i]) && !std::isnan(dy[i])) continue;
       for (const std::int32_t band : {0, 1}) out.Mask(band).SetInvalid(first + static_cast<std::int64_t>(i));
@@ -220,20 +224,20 @@ class GSDObject final : public FunctionObject<GSDFunction, IGSDFunction, ILeafRa
     if (!point || !out) return E_INVALIDARG;
     *out = {};
     return WhenBound([&](const GSDFunction& bound) {
-      WKSPoint place;
-      point->get_X(&place.x);
-      point->get_Y(&place.y);
-      return bound.ComputeGSD({place}, ReferenceOf(point), geodetic != VARIANT_FALSE, {&out->x, 1}, {&out->y, 1});
+      WKSPoint position;
+      point->get_X(&position.x);
+      point->get_Y(&position.y);
+      return bound.ComputeGSD({position}, ReferenceOf(point), geodetic != VARIANT_FALSE, {&out->x, 1}, {&out->y, 1});
     });
   }
 
  protected:
   // If the output resembled the image, a dataset would read and write the image's raw blocks instead. So this interface
   // is hidden in that case.
-  void* Find(const GUID& wanted) noexcept override {
-    if (wanted != ILeafRasterFunction::iid) return FunctionObject::Find(wanted);
+  void* Find(const GUID& requested) noexcept override {
+    if (requested != ILeafRasterFunction::iid) return FunctionObject::Find(requested);
     const auto bound = Bound();
-    return bound && bound->ResemblesImage() ? nullptr : FunctionObject::Find(wanted);
+    return bound && bound->ResemblesImage() ? nullptr : FunctionObject::Find(requested);
   }
 };
 

@@ -17,7 +17,7 @@ struct Args : ArgumentsInterface {
 WKSEnvelope FitCells(WKSEnvelope box, std::int32_t columns, std::int32_t rows, bool geographic) {
   double cell = std::min((box.ymax - box.ymin) / rows, (box.xmax - box.xmin) / columns);
   if (cell == 0) {
-    cell = geographic ? 8.983152841195215e-9 : 0.001;
+    cell = geographic ? 8.983152841195215e-9 : 0.001;  // a millimetre, in degrees or metres
     box.xmin -= columns / 2 * cell;
     box.ymax += rows / 2 * cell;
   }
@@ -33,9 +33,10 @@ class IdentityFunction final : public RasterFunction {
     RasterView& view = m_input.raster->view;
     if (extent && !IsValidSpatialReference(view.grid.reference) && !IsRealTransform(view.transform)) {
       const ComPtr<ISpatialReference> reference = ReferenceOf(extent);
-      const WKSEnvelope place = FitCells(CoordsOf(extent), view.grid.columns, view.grid.rows, IsGeographic(reference));
-      view.transform = MakeRectangleTransform(view.grid.extent, place, reference);
-      view.grid = {place, view.grid.columns, view.grid.rows, reference};
+      const WKSEnvelope mapExtent =
+          FitCells(CoordsOf(extent), view.grid.columns, view.grid.rows, IsGeographic(reference));
+      view.transform = MakeRectangleTransform(view.grid.extent, mapExtent, reference);
+      view.grid = {mapExtent, view.grid.columns, view.grid.rows, reference};
     } else {
       binding.WarnIfGiven(Args::Extent, u"the image has its own georeferencing.");
     }

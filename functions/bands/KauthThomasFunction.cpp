@@ -132,15 +132,15 @@ constexpr std::int32_t fewestBands = 4, mostBands = 8;
 
 // The first four products are summed separately from the others, because rounding depends on the order.
 void Transform(const TasseledCap& cap, const Run<double>& run) {
-  double others[runLength];
+  double furtherSums[runLength];
   std::int32_t output = 0;
   for (const auto& [allWeights, constant] : cap.components) {
     const std::span<const double> weights(allWeights, static_cast<std::size_t>(cap.bands));
     double* const sums = run.Out(output++);
     WeightedSum(run, 0, weights.first(fewestBands), sums);
-    WeightedSum(run, fewestBands, weights.subspan(fewestBands), others);
+    WeightedSum(run, fewestBands, weights.subspan(fewestBands), furtherSums);
     const double shift = constant;  // copying it before the loop allows vectorisation
-    for (std::int64_t i = 0; i < run.count; ++i) sums[i] += others[i] + shift;
+    for (std::int64_t i = 0; i < run.count; ++i) sums[i] += furtherSums[i] + shift;
   }
 }
 
@@ -189,12 +189,12 @@ class KauthThomasFunction final : public RasterFunction {
   std::int32_t Components() const { return static_cast<std::int32_t>(m_cap->components.size()); }
 
   // Selects six bands of Landsat images. Newer ones have more, and older ones have a thermal band in between.
-  HRESULT KeepReflectiveBands(const Binding& binding, bool mustKnow) {
+  HRESULT KeepReflectiveBands(const Binding& binding, bool isRequired) {
     const BandQuery query{.names = {std::begin(reflectiveBands), std::end(reflectiveBands)},
                           .action = toviMissingBandFail};
     std::vector<std::int32_t> bands;
     if (const HRESULT result = ComputeBandIndexes(*m_input.raster, query, bands); Failed(result)) {
-      if (!mustKnow) return S_OK;
+      if (!isRequired) return S_OK;
       const String& missing = query.names[static_cast<std::size_t>(std::ranges::find(bands, noBand) - bands.begin())];
       return binding.Refuse(Args::Raster, result, FormatString(u"No band is named %s.", missing));
     }

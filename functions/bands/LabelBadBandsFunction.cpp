@@ -39,15 +39,15 @@ HRESULT FindByIndex(const Binding& binding, const std::vector<String>& items, st
 
 HRESULT FindByWavelength(const Binding& binding, const std::vector<String>& items, const Raster& raster, BandSet& out) {
   constexpr double tolerance = 1e-6, unknown = -1;
-  std::vector<BandAt> bands;
+  std::vector<BandWithWavelength> bands;
   std::int32_t index = 0;
-  for (const BandSpectrum& light : SpectraOfBands(raster)) {
-    if (const double wavelength = light.Middle().value_or(unknown); wavelength != unknown)
+  for (const BandSpectrum& spectrum : SpectraOfBands(raster)) {
+    if (const double wavelength = spectrum.Middle().value_or(unknown); wavelength != unknown)
       bands.push_back({index, wavelength});
     ++index;
   }
   if (bands.empty()) return binding.Refuse(Args::Bands, E_BANDS_NO_WAVELENGTHS);
-  const auto [shortest, longest] = std::ranges::minmax(bands, {}, &BandAt::wavelength);
+  const auto [shortest, longest] = std::ranges::minmax(bands, {}, &BandWithWavelength::wavelength);
 
   for (const String& text : items) {
     if (text.starts_with(u'-')) return binding.Refuse(Args::Bands, E_BANDS_MINUS);

@@ -9,7 +9,7 @@ namespace tovi {
 namespace {
 
 enum toviNoDataInterpretation : std::int32_t {
-  toviNoDataMatchAny = 0,  // a pixel is NoData if it is in any band; also for any other value
+  toviNoDataMatchAny = 0,  // a pixel is NoData if any of its bands is; other numbers mean the same
   toviNoDataMatchAll = 1,
 };
 constexpr Choice noDataInterpretations[] = {{u"MatchAny", toviNoDataMatchAny}, {u"MatchAll", toviNoDataMatchAll}};
@@ -45,22 +45,23 @@ struct BandTest {
   PixelPrecision precision;        // of the band
 
   // Returns the valid pixels that fulfil the conditions. Without conditions, all pixels.
-  OwnMask Verdict(const PixelBlock& pixels, std::int32_t band) const {
+  OwnMask ValidPixels(const PixelBlock& pixels, std::int32_t band) const {
     OwnMask kept(pixels.Mask(band));
     if (ranges.empty() && values.empty()) kept.SetAllValid();
     // NaN is not outside any range.
     if (ranges.size() == 1)
-      KeepWhere({pixels, band}, kept, [as = precision, range = ranges[0]](double value) {
-        const double own = as(value);
-        return !((range.low > own) | (own > range.high));
+      KeepWhere({pixels, band}, kept, [round = precision, range = ranges[0]](double value) {
+        const double rounded = round(value);
+        return !((range.low > rounded) | (rounded > range.high));
       });
     else if (!ranges.empty())
       KeepWhere({pixels, band}, kept, [this](double value) {
-        const double own = precision(value);
-        return std::ranges::any_of(ranges, [&](PixelRange range) { return !(range.low > own || own > range.high); });
+        const double rounded = precision(value);
+        return std::ranges::any_of(ranges,
+                                   [&](PixelRange range) { return !(range.low > rounded || rounded > range.high); });
       });
     for (const double dropped : values)
-      KeepWhere({pixels, band}, kept, [as = precision, dropped](double value) { return as(value) != dropped; });
+      KeepWhere({pixels, band}, kept, [round = precision, dropped](double value) { return round(value) != dropped; });
     return kept;
   }
 };
@@ -138,19 +139,19 @@ class MaskFunction final : public RasterFunction {
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (m_tests.empty() || !IsReal(m_input.PixelType())) return m_input.Read(request, out);
-    RETURN_IF_FAILED(ReadMasked(m_input, request, out, [this](PixelBlock& pixels) { return Narrow(pixels); }));
+    RETURN_IF_FAILED(ReadMasked(m_input, request, out, [this](PixelBlock& pixels) { return MarkNoData(pixels); }));
     FillInvalid(out, 0);
     return S_OK;
   }
 
  private:
-  HRESULT Narrow(PixelBlock& pixels) const {
+  HRESULT MarkNoData(PixelBlock& pixels) const {
     const auto bands = std::min(pixels.Bands(), m_input.BandCount());
-    OwnMask kept = m_tests[0].Verdict(pixels, 0);
+    OwnMask kept = m_tests[0].ValidPixels(pixels, 0);
     for (std::int32_t band = 1; band < bands; ++band) {
-      OwnMask verdict = m_tests[static_cast<std::size_t>(band)].Verdict(pixels, band);
-      if (m_needsAllBands) kept.Union(verdict);
-      else kept.Intersect(verdict);
+      OwnMask ofBand = m_tests[static_cast<std::size_t>(band)].ValidPixels(pixels, band);
+      if (m_needsAllBands) kept.Union(ofBand);
+      else kept.Intersect(ofBand);
     }
     if (m_inverts) kept.Invert();
     for (std::int32_t band = 0; band < bands; ++band) pixels.Mask(band).Intersect(kept);
@@ -159,7 +160,7 @@ class MaskFunction final : public RasterFunction {
 
   Input m_input;
   std::vector<BandTest> m_tests;  // one for each band; empty if the input is not changed
-  bool m_needsAllBands = false;   // whether a pixel is only NoData if it is in all bands
+  bool m_needsAllBands = false;   // whether a pixel is only NoData if all of its bands are
   bool m_inverts = false;
 };
 

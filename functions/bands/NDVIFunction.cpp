@@ -15,10 +15,10 @@ using Args = FunctionArguments<INDVIFunctionArguments3>;
 
 using BandPair = std::array<std::int32_t, 2>;  // red and near infrared
 
-bool LacksOne(const BandPair& bands) { return std::ranges::find(bands, noBand) != bands.end(); }
+bool IsIncomplete(const BandPair& bands) { return std::ranges::find(bands, noBand) != bands.end(); }
 
 // Returns the usual bands of sensors with this number of bands.
-std::vector<std::int32_t> UsualPlaces(std::int32_t count) {
+std::vector<std::int32_t> UsualIndices(std::int32_t count) {
   if (count == 4) return {2, 3};
   return count >= 7 ? std::vector{3, 4} : std::vector{0, 1};
 }
@@ -36,7 +36,7 @@ BandPair GivenBands(const Binding& binding, const Raster& raster) {
 }
 
 // Returns the names or wavelengths that take precedence over the given indices.
-BandQuery AskedBands(const BasicFunctionArguments& arguments) {
+BandQuery RequestedBands(const BasicFunctionArguments& arguments) {
   BandQuery query{.tolerance = Args::WavelengthMatchTolerance(arguments), .action = Args::MissingBandAction(arguments)};
   const String visibleName = Args::VisibleBandName(arguments), infraredName = Args::InfraredBandName(arguments);
   if (!visibleName.empty() && !infraredName.empty()) query.names = {visibleName, infraredName};
@@ -46,12 +46,12 @@ BandQuery AskedBands(const BasicFunctionArguments& arguments) {
   return query;
 }
 
-HRESULT FindAskedBands(const Binding& binding, const Raster& raster, const BandQuery& query, BandPair& out) {
+HRESULT FindRequestedBands(const Binding& binding, const Raster& raster, const BandQuery& query, BandPair& out) {
   std::vector<std::int32_t> found;
   const HRESULT result = ComputeBandIndexes(raster, query, found);
   out = {found[0], found[1]};
   if (Succeeded(result))
-    return LacksOne(out) ? S_OK : CheckFoundBands(binding, Args::InfraredBandWavelength, raster, query, found);
+    return IsIncomplete(out) ? S_OK : CheckFoundBands(binding, Args::InfraredBandWavelength, raster, query, found);
   const bool lacksRed = out[0] == noBand;
   if (query.names.empty())
     return binding.Refuse(lacksRed ? Args::VisibleBandWavelength : Args::InfraredBandWavelength, result);
@@ -59,15 +59,15 @@ HRESULT FindAskedBands(const Binding& binding, const Raster& raster, const BandQ
 }
 
 // Finds the bands by their wavelengths, or the nearest ones. If the image has no wavelengths, returns the usual bands.
-HRESULT FindUngivenBands(const Binding& binding, const Input& image, BandPair& out) {
+HRESULT FindDefaultBands(const Binding& binding, const Input& image, BandPair& out) {
   std::vector<std::int32_t> found, usual;
-  const BandQuery light{.wavelengths = {c_WavelengthMid_Red, c_WavelengthMid_Infrared}};
-  RETURN_IF_FAILED(ComputeBandIndexes(*image.raster, light, usual));
-  const bool areTwo = usual[0] != usual[1];
-  if (!areTwo) usual = UsualPlaces(image.BandCount());
+  const BandQuery byWavelength{.wavelengths = {c_WavelengthMid_Red, c_WavelengthMid_Infrared}};
+  RETURN_IF_FAILED(ComputeBandIndexes(*image.raster, byWavelength, usual));
+  const bool areDifferent = usual[0] != usual[1];
+  if (!areDifferent) usual = UsualIndices(image.BandCount());
   constexpr const char16_t* remedy = u"Set others with VisibleBandID and InfraredBandID, which count from 0.";
-  RETURN_IF_FAILED(
-      FindSpectralBands(binding, image, {{c_band_Red, c_band_NearInfrared}, std::move(usual), remedy, !areTwo}, found));
+  RETURN_IF_FAILED(FindSpectralBands(
+      binding, image, {{c_band_Red, c_band_NearInfrared}, std::move(usual), remedy, !areDifferent}, found));
   out = {found[0], found[1]};
   return S_OK;
 }
@@ -82,21 +82,21 @@ HRESULT SelectBands(const Binding& binding, const Input& image, BandPair& out) {
   BandPair given{noBand, noBand};
   if (binding.Typed<INDVIFunctionArguments3>()) {  // a raster alone has no arguments
     given = GivenBands(binding, raster);
-    if (const BandQuery query = AskedBands(binding); !query.names.empty() || !query.wavelengths.empty()) {
-      RETURN_IF_FAILED(FindAskedBands(binding, raster, query, out));
-      if (!LacksOne(out)) return S_OK;
+    if (const BandQuery query = RequestedBands(binding); !query.names.empty() || !query.wavelengths.empty()) {
+      RETURN_IF_FAILED(FindRequestedBands(binding, raster, query, out));
+      if (!IsIncomplete(out)) return S_OK;
     }
   }
   out = given;
   const auto exists = [&](std::int32_t band) { return band >= 0 && band < count; };
-  const bool areTwo = exists(out[0]) && exists(out[1]) && out[0] != out[1];
-  const bool isToldByLight = raster.FactsOf(0).wavelengthMin.has_value();
-  if (!areTwo && (LacksOne(out) || isToldByLight) && Args::MissingBandAction(binding) != toviMissingBandFail)
-    RETURN_IF_FAILED(FindUngivenBands(binding, image, out));
-  const std::array asked{std::pair(Args::VisibleBandID, out[0]), std::pair(Args::InfraredBandID, out[1])};
-  for (const auto& [argument, band] : asked)
+  const bool areDifferent = exists(out[0]) && exists(out[1]) && out[0] != out[1];
+  const bool hasWavelengths = raster.FactsOf(0).wavelengthMin.has_value();
+  if (!areDifferent && (IsIncomplete(out) || hasWavelengths) && Args::MissingBandAction(binding) != toviMissingBandFail)
+    RETURN_IF_FAILED(FindDefaultBands(binding, image, out));
+  const std::array selected{std::pair(Args::VisibleBandID, out[0]), std::pair(Args::InfraredBandID, out[1])};
+  for (const auto& [argument, band] : selected)
     if (band != noBand && !exists(band)) return binding.Refuse(argument, E_BAND_INDEX, NoSuchBand(band, count, 0));
-  for (const auto& [argument, band] : asked)
+  for (const auto& [argument, band] : selected)
     if (band == noBand) return binding.Refuse(argument, E_BAND_MISSING);
   return S_OK;
 }

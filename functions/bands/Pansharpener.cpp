@@ -22,11 +22,11 @@ static bool Normalise(std::vector<double>& weights) {
   return true;
 }
 
-// Returns how many cells of `in` a cell of `under` covers, along the side with fewer.
-static double CountCells(const Grid& in, const Grid& under) {
+// Returns how many cells of `counted` one cell of `covering` covers, along the side with fewer.
+static double CountCells(const Grid& counted, const Grid& covering) {
   RasterView view;
-  view.grid = under;
-  return Placement(view, in).Coarseness();
+  view.grid = covering;
+  return Placement(view, counted).Coarseness();
 }
 
 // Returns a part of a grid, with each cell divided into `ratio` cells along both sides.
@@ -49,8 +49,8 @@ static std::vector<ComPtr<Raster>> ChooseParts(const ComPtr<Raster>& raster, boo
   const std::int32_t width = std::min(tileSide, grid.columns), height = std::min(tileSide, grid.rows);
   for (std::int32_t i = 0; i < mostTiles; ++i)
     for (std::int32_t j = 0; j < mostTiles; ++j) {
-      const auto first = [](std::int32_t tile, std::int32_t buffer) {
-        return static_cast<std::int32_t>(std::int64_t{buffer} * tile / (mostTiles - 1));
+      const auto first = [](std::int32_t tile, std::int32_t lastStart) {
+        return static_cast<std::int32_t>(std::int64_t{lastStart} * tile / (mostTiles - 1));
       };
       parts.push_back(raster->Copy());
       parts.back()->view.grid =
@@ -62,7 +62,7 @@ static std::vector<ComPtr<Raster>> ChooseParts(const ComPtr<Raster>& raster, boo
 // Interpolated values keep their fractions.
 static rstPixelType TypeWithFractions(rstPixelType type) { return Holds(rstF32, type) ? rstF32 : rstF64; }
 
-static HRESULT ReadOn(const Grid& grid, const Raster& raster, PixelBlock& out) {
+static HRESULT ReadOnGrid(const Grid& grid, const Raster& raster, PixelBlock& out) {
   const ComPtr<Raster> reader = raster.Copy();
   reader->view.grid = grid;
   reader->view.resampling = rstBilinear;
@@ -80,16 +80,16 @@ static std::vector<double> EstimateWeights(const Distribution& images) {
   return weights;
 }
 
-HRESULT Pansharpener::Bind(Binding& binding, toviPansharpeningType type, HRESULT forTooFewBands) {
+HRESULT Pansharpener::Bind(Binding& binding, toviPansharpeningType type, HRESULT codeForTooFewBands) {
   m_type = type;
-  m_learnsFromAll = PansharpeningSwitches::EnforceGlobal(binding);
-  RETURN_IF_FAILED(m_inputs.Open(binding, forTooFewBands));
+  m_usesAllPixels = PansharpeningSwitches::EnforceGlobal(binding);
+  RETURN_IF_FAILED(m_inputs.Open(binding, codeForTooFewBands));
   for (const Input* input : {&m_inputs.colour, &m_inputs.infrared, &m_inputs.pan})
     if (input->raster && !IsReal(input->PixelType())) return binding.Refuse(input->argument, E_PIXEL_TYPE);
   RETURN_IF_FAILED(m_inputs.Describe(binding));
   m_darkness = FindDarkValue(*m_inputs.colour.raster);
-  RETURN_IF_FAILED(TakeWeights(binding));
-  LimitCells(binding);
+  RETURN_IF_FAILED(ReadWeights(binding));
+  ChooseLargestCell(binding);
 
   // Most scenes use 0 as NoData, so integer results must not be 0.
   const rstPixelType pixelType = m_inputs.colour.PixelType();
@@ -103,7 +103,7 @@ HRESULT Pansharpener::Bind(Binding& binding, toviPansharpeningType type, HRESULT
   return S_OK;
 }
 
-HRESULT Pansharpener::TakeWeights(const Binding& binding) {
+HRESULT Pansharpener::ReadWeights(const Binding& binding) {
   if (m_type == toviPansharpeningAdditive || m_type == toviPansharpeningRatio) return S_OK;
   constexpr const char16_t* name = u"Weights";
   m_weights = NumbersOf(binding.arguments.Value(name));
@@ -127,7 +127,7 @@ HRESULT Pansharpener::TakeWeights(const Binding& binding) {
 
 // Readers with larger cells get the original colours. But if both images have the same cell size, they are always
 // combined, since the purpose is then colour and not detail.
-void Pansharpener::LimitCells(const Binding& binding) {
+void Pansharpener::ChooseLargestCell(const Binding& binding) {
   const Grid &pan = m_inputs.pan.raster->view.grid, &colour = m_inputs.colour.raster->view.grid;
   if (m_type == toviPansharpeningWeightedRatio || std::abs(1 - CountCells(colour, pan)) < 0.01) return;
   const double cell = std::min(colour.CellWidth(), colour.CellHeight());
@@ -139,7 +139,7 @@ HRESULT Pansharpener::Sample(const Request& request, Distribution& out) const {
               infrared = m_inputs.infrared.SliceOf(request);
   const double panCells = CountCells(pan.raster->view.grid, colour.raster->view.grid);
   const auto ratio = static_cast<std::int32_t>(std::clamp<double>(std::round(panCells), 1, largestRatio));
-  const std::vector<ComPtr<Raster>> parts = ChooseParts(colour.raster, m_learnsFromAll);
+  const std::vector<ComPtr<Raster>> parts = ChooseParts(colour.raster, m_usesAllPixels);
   const std::int32_t bands = m_inputs.WeightedBands() + 1;
   const auto add = [&](std::size_t part, std::int32_t column, std::int32_t row, const PixelBlock& colours,
                        Moments& sums) -> HRESULT {
@@ -151,13 +151,13 @@ HRESULT Pansharpener::Sample(const Request& request, Distribution& out) const {
     RETURN_IF_FAILED(Convert(colours, *images, map));
     if (infrared.raster) {
       const auto pixels = PixelBlock::Create(width, height, 1, rstF64);
-      RETURN_IF_FAILED(ReadOn(CutGrid(grid, column, row, width, height), *infrared.raster, *pixels));
+      RETURN_IF_FAILED(ReadOnGrid(CutGrid(grid, column, row, width, height), *infrared.raster, *pixels));
       map.assign(map.size(), -1);
       map[map.size() - 2] = 0;
       RETURN_IF_FAILED(Convert(*pixels, *images, map));
     }
     const auto fine = PixelBlock::Create(width * ratio, height * ratio, 1, TypeWithFractions(pan.PixelType()));
-    RETURN_IF_FAILED(ReadOn(CutGrid(grid, column, row, width, height, ratio), *pan.raster, *fine));
+    RETURN_IF_FAILED(ReadOnGrid(CutGrid(grid, column, row, width, height, ratio), *pan.raster, *fine));
     PanSharpenGramSchmidt::AccumulatePanMSCovar(*fine, *images, sums);
     return S_OK;
   };
@@ -180,7 +180,7 @@ std::vector<ComPtr<Raster>> Pansharpener::InputsNeedingStatistics() const {
   return {m_inputs.colour.raster, m_inputs.pan.raster};
 }
 
-HRESULT Pansharpener::Learn(const Request& request, PanSharpenGramSchmidt& model) const {
+HRESULT Pansharpener::ComputeModel(const Request& request, PanSharpenGramSchmidt& model) const {
   model = PanSharpenGramSchmidt(m_weights);
   if (!m_weights.empty() && m_type != toviPansharpeningGramSchmidt) return S_OK;
   Distribution images;
@@ -196,17 +196,17 @@ HRESULT Pansharpener::Learn(const Request& request, PanSharpenGramSchmidt& model
   return S_OK;
 }
 
-HRESULT Pansharpener::Read(const Request& asked, PixelBlock& out) const {
-  const Request request = m_inputs.WithReader(asked);
-  constexpr double slack = 1 + 1e-6;  // for cells that only differ by rounding
-  if (m_largestCell > 0 && CountCells(m_inputs.colour.raster->view.grid, request.grid) > m_largestCell * slack)
+HRESULT Pansharpener::Read(const Request& hostRequest, PixelBlock& out) const {
+  const Request request = m_inputs.WithReader(hostRequest);
+  constexpr double tolerance = 1 + 1e-6;  // for cells that only differ by rounding
+  if (m_largestCell > 0 && CountCells(m_inputs.colour.raster->view.grid, request.grid) > m_largestCell * tolerance)
     return m_inputs.colour.Read(request, out);
 
   const Input colour = m_inputs.colour.SliceOf(request), pan = m_inputs.pan.SliceOf(request),
               infrared = m_inputs.infrared.SliceOf(request);
   std::shared_ptr<const PanSharpenGramSchmidt> model;
   RETURN_IF_FAILED(m_models.Get({colour.raster, pan.raster, infrared.raster ? infrared.raster : pan.raster}, model,
-                                [&](PanSharpenGramSchmidt& fresh) { return Learn(request, fresh); }));
+                                [&](PanSharpenGramSchmidt& newModel) { return ComputeModel(request, newModel); }));
 
   // With nearest neighbour, large colour cells would be visible as blocks.
   const ComPtr<Raster> reader = request.output->Copy();

@@ -1,5 +1,5 @@
 // Sharpens colour bands with a panchromatic image, pixel by pixel on the reader's grid: only the colours are
-// interpolated. The relation between the two images is learnt once, from a sample of the whole image or slice.
+// interpolated. The relation between the two images is computed once, from a sample of the whole image or slice.
 //
 // Let I be the weighted sum of the colours, and P the panchromatic value, adjusted to the mean and the standard
 // deviation of I. Then a band M becomes M + P - I or M * P / I. With the Gram-Schmidt transform it becomes
@@ -15,10 +15,10 @@ namespace tovi {
 
 class Pansharpener {
  public:
-  // Reads the images, "Weights", "EnforceGlobal" and "MaximumPansharpeningCellsize". Returns `forTooFewBands` if there
-  // are too few bands.
-  HRESULT Bind(Binding& binding, toviPansharpeningType type, HRESULT forTooFewBands);
-  HRESULT Read(const Request& asked, PixelBlock& out) const;
+  // Reads the images, "Weights", "EnforceGlobal" and "MaximumPansharpeningCellsize". Returns `codeForTooFewBands` if
+  // there are too few bands.
+  HRESULT Bind(Binding& binding, toviPansharpeningType type, HRESULT codeForTooFewBands);
+  HRESULT Read(const Request& hostRequest, PixelBlock& out) const;
   // Returns both images for the Gram-Schmidt transform, otherwise none.
   std::vector<ComPtr<Raster>> InputsNeedingStatistics() const;
 
@@ -27,12 +27,12 @@ class Pansharpener {
   std::function<void(const std::vector<double>&)> onWeights;
 
  private:
-  HRESULT TakeWeights(const Binding& binding);
-  void LimitCells(const Binding& binding);
+  HRESULT ReadWeights(const Binding& binding);
+  void ChooseLargestCell(const Binding& binding);
   // Computes the distribution of the colours, the infrared band and, last, the panchromatic band, averaged over the
   // cells of the colours.
   HRESULT Sample(const Request& request, Distribution& out) const;
-  HRESULT Learn(const Request& request, PanSharpenGramSchmidt& model) const;
+  HRESULT ComputeModel(const Request& request, PanSharpenGramSchmidt& model) const;
   void Sharpen(const Run<double>& run, const PanSharpenGramSchmidt& model) const;
 
   PansharpeningInputs m_inputs;
@@ -40,8 +40,8 @@ class Pansharpener {
   std::vector<Operand> m_operands;  // the weighted bands and, last, the panchromatic one; the first bands are sharpened
   std::vector<double> m_weights;    // empty if they have to be estimated
   PixelRange m_range{};             // range of the results
-  double m_darkness = 0;            // the stored value for a reflectance of 0, which ratios refer to
-  bool m_learnsFromAll = false;
+  double m_darkness = 0;  // the stored value for a reflectance of 0; ratios are computed from the differences from it
+  bool m_usesAllPixels = false;
   double m_largestCell = 0;  // the largest cell size that is sharpened, in cells of the colours; 0 if there is no limit
   LazyBySlice<PanSharpenGramSchmidt> m_models;
 };

@@ -52,7 +52,7 @@ struct IPansharpeningFunctionArguments2 : Interface<IPansharpeningFunctionArgume
 class PansharpeningFunctionArguments final : public PansharpeningArguments<IPansharpeningFunctionArguments2> {
  public:
   explicit PansharpeningFunctionArguments(const ArgumentsClass& about) : PansharpeningArguments(about) {
-    PutUsualType();
+    PutDefaultType();
   }
 
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
@@ -68,13 +68,13 @@ class PansharpeningFunctionArguments final : public PansharpeningArguments<IPans
       return PansharpeningArguments::Save(stream, clearDirty);
     return Guard([&] {
       const ComPtr<BasicFunctionArguments> older = Copy();
-      static_cast<PansharpeningFunctionArguments&>(*older).PutUsualType();
+      static_cast<PansharpeningFunctionArguments&>(*older).PutDefaultType();
       return older->Save(stream, clearDirty);
     });
   }
 
  private:
-  void PutUsualType() { PutValue(PansharpeningType, Variant(std::int32_t{toviPansharpeningWeightedAdditive})); }
+  void PutDefaultType() { PutValue(PansharpeningType, Variant(std::int32_t{toviPansharpeningWeightedAdditive})); }
 };
 
 }  // namespace tovi

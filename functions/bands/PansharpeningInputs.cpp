@@ -6,20 +6,20 @@
 
 namespace tovi {
 
-// Returns the description of the dataset if the raster shows all of it as it is stored; else null. Only such an image
-// can be moved.
+// Returns the description of the dataset if the raster contains its whole extent, and the dataset has its own cells.
+// Null otherwise, because StretchOverPan cannot move other rasters.
 static const BasicRasterDataset::Description* WholeImage(const Raster& raster) {
   const BasicRasterDataset* dataset = raster.view.Dataset();
   if (!dataset || dataset->About().cells == Cells::OfReaderOnAnyMap) return nullptr;
-  const WKSEnvelope &shown = raster.view.grid.extent, &whole = dataset->About().extent;
+  const WKSEnvelope &viewed = raster.view.grid.extent, &whole = dataset->About().extent;
   const bool isWhole =
-      shown.xmin == whole.xmin && shown.xmax == whole.xmax && shown.ymin == whole.ymin && shown.ymax == whole.ymax;
+      viewed.xmin == whole.xmin && viewed.xmax == whole.xmax && viewed.ymin == whole.ymin && viewed.ymax == whole.ymax;
   return isWhole ? &dataset->About() : nullptr;
 }
 
-// Whether two images with sensor models, or two without georeferencing, are the same picture with different cell sizes.
+// Whether two images with sensor models, or two without georeferencing, show the same area with different cell sizes.
 // North-up rasters on a map need no such check.
-static bool AreOnePicture(const Raster& pan, const Raster& colour) {
+static bool HaveSameFootprint(const Raster& pan, const Raster& colour) {
   const auto *fine = WholeImage(pan), *coarse = WholeImage(colour);
   if (!fine || !coarse) return false;
   const double across = static_cast<double>(fine->native.columns) / coarse->native.columns;
@@ -49,7 +49,7 @@ static bool AreOnePicture(const Raster& pan, const Raster& colour) {
 }
 
 // Stretches the image over the native extent of the panchromatic one.
-static void LayOver(const Grid& panNative, Raster& raster) {
+static void StretchOverPan(const Grid& panNative, Raster& raster) {
   const Grid& native = raster.view.Dataset()->About().native;
   raster.view.transform = MakeRectangleTransform(native.extent, panNative.extent, panNative.reference);
   raster.view.grid = {panNative.extent, native.columns, native.rows, panNative.reference};
@@ -63,16 +63,16 @@ static void SuggestPyramidLevels(IRasterInfo3& info, const Grid& grid) {
   if (levels > 0) info.put_MaximumPyramidLevel(levels);
 }
 
-HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
+HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT codeForTooFewBands) {
   RETURN_IF_FAILED(binding.Open(u"PanImage", pan, {.onlyFirstBand = true}));
   RETURN_IF_FAILED(binding.Open(u"MSImage", colour));
-  std::vector<std::int32_t> seeing;  // the bands except opacity, which is already in the masks
+  std::vector<std::int32_t> withoutOpacity;  // because opacity is already in the masks
   for (std::int32_t band = 0; band < colour.BandCount(); ++band)
-    if (!IsOpacity(*colour.raster, band)) seeing.push_back(band);
-  if (std::ssize(seeing) < colour.BandCount()) colour.raster = colour.raster->WithBands(seeing);
+    if (!IsOpacity(*colour.raster, band)) withoutOpacity.push_back(band);
+  if (std::ssize(withoutOpacity) < colour.BandCount()) colour.raster = colour.raster->WithBands(withoutOpacity);
   constexpr std::int32_t fewestBands = 3;
   if (colour.BandCount() < fewestBands)
-    return binding.Refuse(colour.argument, forTooFewBands, u"The image needs at least three bands.");
+    return binding.Refuse(colour.argument, codeForTooFewBands, u"The image needs at least three bands.");
   constexpr std::int32_t mostBands = 4;
   if (colour.BandCount() > mostBands) {
     std::vector<std::int32_t> bands;
@@ -95,26 +95,26 @@ HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
 }
 
 HRESULT PansharpeningInputs::Describe(Binding& binding) {
-  const bool meetOnMap = PansharpeningSwitches::Resampling(binding) || binding.RequestedResampling().value_or(false) ||
-                         !AreOnePicture(*pan.raster, *colour.raster) ||
-                         (infrared.raster && !AreOnePicture(*pan.raster, *infrared.raster));
-  if (meetOnMap && !PansharpeningSwitches::AllowQuickOpen(binding)) {
+  const bool alignOnMap = PansharpeningSwitches::Resampling(binding) || binding.RequestedResampling().value_or(false) ||
+                          !HaveSameFootprint(*pan.raster, *colour.raster) ||
+                          (infrared.raster && !HaveSameFootprint(*pan.raster, *infrared.raster));
+  if (alignOnMap && !PansharpeningSwitches::AllowQuickOpen(binding)) {
     std::vector images{pan.raster, colour.raster};
     if (infrared.raster) images.push_back(infrared.raster);
     RETURN_IF_FAILED(binding.Check(colour.argument, ShareGround(images, true)));
   }
   RETURN_IF_FAILED(binding.ShareSlices({&pan, &colour, &infrared}));
   RETURN_IF_FAILED(binding.Describe(pan, {.numbers = ResultValues::NewQuantity,
-                                          .cells = meetOnMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
+                                          .cells = alignOnMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                           .pixelType = colour.PixelType(),
                                           .bands = colour.BandCount()}));
   binding.PassBandProperties(colour);
   KeepPacking(binding, colour);
   SuggestPyramidLevels(*binding.info, pan.raster->view.grid);
 
-  if (meetOnMap) return S_OK;
+  if (alignOnMap) return S_OK;
   for (Input* input : {&colour, &infrared})
-    if (input->raster) LayOver(pan.raster->view.grid, *input->raster);
+    if (input->raster) StretchOverPan(pan.raster->view.grid, *input->raster);
   return S_OK;
 }
 

@@ -39,8 +39,8 @@ class PansharpeningInputs {
   Input pan, colour, infrared;  // the last is optional
 
   // Opens "PanImage", "MSImage" and, for three bands, "InfraredImage". If there are more than four bands, uses red,
-  // green, blue and near infrared, or else the first four. Returns `forTooFewBands` if there are too few.
-  HRESULT Open(Binding& binding, HRESULT forTooFewBands);
+  // green, blue and near infrared, or else the first four. Returns `codeForTooFewBands` if there are too few.
+  HRESULT Open(Binding& binding, HRESULT codeForTooFewBands);
   HRESULT Describe(Binding& binding);
 
   std::int32_t WeightedBands() const { return colour.BandCount() + infrared.BandCount(); }

@@ -43,7 +43,7 @@ using Args = BandListArguments<ISubsetBandsFunctionArguments2>;
 double Rounded(double wavelength) { return std::round(wavelength * 1e3) / 1e3; }
 
 // Returns the mean distance between neighbouring bands.
-double SpacingOf(const std::vector<BandAt>& bands) {
+double SpacingOf(const std::vector<BandWithWavelength>& bands) {
   constexpr double ofSingleBand = 10000;
   double sum = 0;
   for (std::size_t i = 1; i < bands.size(); ++i) sum += std::fabs(bands[i - 1].wavelength - bands[i].wavelength);
@@ -74,15 +74,15 @@ class Selection {
     m_binding.Warn(FormatString(u"There is no band %s. There are %d, counted from 0.", item, m_raster.BandCount()));
     return S_OK;
   }
-  void AddNearest(std::int32_t band, double wanted) {
+  void AddNearest(std::int32_t band, double requested) {
     bands.insert(band);
     m_nearest.push_back(band);
-    m_wavelengths.push_back(wanted);
+    m_wavelengths.push_back(requested);
   }
-  HRESULT AddCentre(const std::vector<BandAt>& centres, double wanted);
-  HRESULT AddCentres(const std::vector<BandAt>& centres, double low, double high);
-  HRESULT AddMiddle(const std::vector<BandAt>& middles, double wanted);
-  void AddMiddles(const std::vector<BandAt>& middles, double low, double high);
+  HRESULT AddByCentre(const std::vector<BandWithWavelength>& centres, double requested);
+  HRESULT AddByCentreRange(const std::vector<BandWithWavelength>& centres, double low, double high);
+  HRESULT AddByMiddle(const std::vector<BandWithWavelength>& middles, double requested);
+  void AddByMiddleRange(const std::vector<BandWithWavelength>& middles, double low, double high);
 
   const Binding& m_binding;
   const Raster& m_raster;
@@ -109,14 +109,14 @@ HRESULT Selection::AddByIndex(const std::vector<String>& items) {
 
 // Searches the bands with a centre wavelength. Only if there are none, searches those with a range, by its middle.
 HRESULT Selection::AddByWavelength(const std::vector<String>& items) {
-  std::vector<BandAt> centres, middles;
+  std::vector<BandWithWavelength> centres, middles;
   std::int32_t band = 0;
-  for (const BandSpectrum& light : SpectraOfBands(m_raster)) {
-    if (const std::optional<double> wavelength = light.Middle())
-      (light.centre ? centres : middles).push_back({band, Rounded(*wavelength)});
+  for (const BandSpectrum& spectrum : SpectraOfBands(m_raster)) {
+    if (const std::optional<double> wavelength = spectrum.Middle())
+      (spectrum.centre ? centres : middles).push_back({band, Rounded(*wavelength)});
     ++band;
   }
-  std::ranges::stable_sort(centres, {}, &BandAt::wavelength);
+  std::ranges::stable_sort(centres, {}, &BandWithWavelength::wavelength);
   for (const String& text : items) {
     if (text.starts_with(u'-')) return Refuse(E_BANDS_MINUS);
     BandItem item;
@@ -124,37 +124,38 @@ HRESULT Selection::AddByWavelength(const std::vector<String>& items) {
     item.first = Rounded(InNanometres(item.first));
     item.last = Rounded(InNanometres(item.last));
     if (!centres.empty())
-      RETURN_IF_FAILED(item.isRange ? AddCentres(centres, item.Low(), item.High()) : AddCentre(centres, item.first));
-    else if (item.isRange) AddMiddles(middles, item.first, item.last);
-    else if (!middles.empty()) RETURN_IF_FAILED(AddMiddle(middles, item.first));
+      RETURN_IF_FAILED(item.isRange ? AddByCentreRange(centres, item.Low(), item.High())
+                                    : AddByCentre(centres, item.first));
+    else if (item.isRange) AddByMiddleRange(middles, item.first, item.last);
+    else if (!middles.empty()) RETURN_IF_FAILED(AddByMiddle(middles, item.first));
   }
   if (!m_nearest.empty()) WarnOfNearestBands(m_binding, m_raster, {.wavelengths = m_wavelengths}, m_nearest);
   return S_OK;
 }
 
 // `centres` must be ascending. Outside their range, a band is found if it is not farther away than their spacing.
-HRESULT Selection::AddCentre(const std::vector<BandAt>& centres, double wanted) {
-  const auto add = [&](const BandAt& found) {
-    if (m_mustMatch && found.wavelength != wanted) return Refuse(E_NO_BANDS_SELECTED);
-    AddNearest(found.band, wanted);
+HRESULT Selection::AddByCentre(const std::vector<BandWithWavelength>& centres, double requested) {
+  const auto add = [&](const BandWithWavelength& found) {
+    if (m_mustMatch && found.wavelength != requested) return Refuse(E_NO_BANDS_SELECTED);
+    AddNearest(found.band, requested);
     return S_OK;
   };
-  const BandAt &first = centres.front(), &last = centres.back();
-  if (wanted < first.wavelength || wanted > last.wavelength || centres.size() == 1) {
-    const BandAt& end = wanted < first.wavelength ? first : last;
-    return std::fabs(end.wavelength - wanted) > SpacingOf(centres) ? Refuse(E_NO_BANDS_SELECTED) : add(end);
+  const BandWithWavelength &first = centres.front(), &last = centres.back();
+  if (requested < first.wavelength || requested > last.wavelength || centres.size() == 1) {
+    const BandWithWavelength& end = requested < first.wavelength ? first : last;
+    return std::fabs(end.wavelength - requested) > SpacingOf(centres) ? Refuse(E_NO_BANDS_SELECTED) : add(end);
   }
   for (std::size_t i = 1; i < centres.size(); ++i) {
-    const BandAt &below = centres[i - 1], &above = centres[i];
-    if (below.wavelength == wanted) return add(below);
-    if (above.wavelength == wanted) return add(above);
-    if (below.wavelength < wanted && wanted < above.wavelength)
-      return add(above.wavelength - wanted > wanted - below.wavelength ? below : above);
+    const BandWithWavelength &below = centres[i - 1], &above = centres[i];
+    if (below.wavelength == requested) return add(below);
+    if (above.wavelength == requested) return add(above);
+    if (below.wavelength < requested && requested < above.wavelength)
+      return add(above.wavelength - requested > requested - below.wavelength ? below : above);
   }
   return S_OK;
 }
 
-HRESULT Selection::AddCentres(const std::vector<BandAt>& centres, double low, double high) {
+HRESULT Selection::AddByCentreRange(const std::vector<BandWithWavelength>& centres, double low, double high) {
   if (m_mustMatch && (centres.front().wavelength > high || low > centres.back().wavelength))
     return Refuse(E_BANDS_WAVELENGTH);
   for (const auto& [band, wavelength] : centres) {
@@ -164,18 +165,19 @@ HRESULT Selection::AddCentres(const std::vector<BandAt>& centres, double low, do
   return S_OK;
 }
 
-HRESULT Selection::AddMiddle(const std::vector<BandAt>& middles, double wanted) {
-  const BandAt* nearest = nullptr;
-  for (const BandAt& middle : middles) {
+HRESULT Selection::AddByMiddle(const std::vector<BandWithWavelength>& middles, double requested) {
+  const BandWithWavelength* nearest = nullptr;
+  for (const BandWithWavelength& middle : middles) {
     if (middle.wavelength < 0) continue;
-    if (!nearest || std::fabs(middle.wavelength - wanted) < std::fabs(nearest->wavelength - wanted)) nearest = &middle;
+    if (!nearest || std::fabs(middle.wavelength - requested) < std::fabs(nearest->wavelength - requested))
+      nearest = &middle;
   }
-  if (m_mustMatch && (!nearest || nearest->wavelength != wanted)) return Refuse(E_WAVELENGTH_NOT_FOUND);
-  if (nearest) AddNearest(nearest->band, wanted);
+  if (m_mustMatch && (!nearest || nearest->wavelength != requested)) return Refuse(E_WAVELENGTH_NOT_FOUND);
+  if (nearest) AddNearest(nearest->band, requested);
   return S_OK;
 }
 
-void Selection::AddMiddles(const std::vector<BandAt>& middles, double low, double high) {
+void Selection::AddByMiddleRange(const std::vector<BandWithWavelength>& middles, double low, double high) {
   for (const auto& [band, wavelength] : middles)
     if (low <= wavelength && wavelength <= high) bands.insert(band);
 }

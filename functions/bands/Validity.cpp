@@ -16,22 +16,22 @@ void KeepFlagged(std::span<const std::uint8_t> flags, std::int64_t first, BitMas
 }
 
 HRESULT ReadMasked(const Input& input, const Request& request, PixelBlock& out,
-                   FunctionRef<HRESULT(PixelBlock&)> narrow) {
+                   FunctionRef<HRESULT(PixelBlock&)> markInvalid) {
   if (out.SeriesLength() != 1) return E_NOTIMPL;
   if (out.Type() == input.PixelType()) {
     RETURN_IF_FAILED(input.Read(request, out));
-    return narrow(out);
+    return markInvalid(out);
   }
   if (input.TypeFor(request, out) == input.PixelType()) {
     ComPtr<PixelBlock> pixels;
     RETURN_IF_FAILED(input.Read(request, out, out.Bands(), pixels));
-    RETURN_IF_FAILED(narrow(*pixels));
+    RETURN_IF_FAILED(markInvalid(*pixels));
     return Convert(*pixels, out);
   }
   RETURN_IF_FAILED(input.Read(request, out));
   const auto rounded = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), input.PixelType());
   RETURN_IF_FAILED(Convert(out, *rounded));
-  RETURN_IF_FAILED(narrow(*rounded));
+  RETURN_IF_FAILED(markInvalid(*rounded));
   for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).Intersect(rounded->Mask(band));
   return S_OK;
 }

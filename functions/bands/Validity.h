@@ -1,4 +1,4 @@
-// For functions that change which pixels are valid, but not their values.
+// Helpers for functions that change which pixels are valid, but not their values.
 #pragma once
 
 #include "platform/host/pixels/PixelRows.h"
@@ -24,10 +24,10 @@ void KeepWhere(const BandOfBlock& source, BitMask mask, const Keeps keeps) {
   }
 }
 
-// Reads the input into the block, and lets `narrow` mark pixels as NoData. It gets the pixels in the input's own type,
-// so that the result does not depend on the type that a reader requests.
+// Reads the input into the block, and lets `markInvalid` mark pixels as NoData. This function gets the pixels in the
+// input's own type, so that the result does not depend on the type that a reader requests.
 HRESULT ReadMasked(const Input& input, const Request& request, PixelBlock& out,
-                   FunctionRef<HRESULT(PixelBlock&)> narrow);
+                   FunctionRef<HRESULT(PixelBlock&)> markInvalid);
 
 // Sets all NoData pixels of a real type to a value, for hosts that ignore masks. Integers keep its low bits.
 void FillInvalid(PixelBlock& block, double value);

@@ -23,7 +23,7 @@ class CCDCFunction final : public RasterFunction {
 
  private:
   HRESULT ReadSettings(const Binding& binding);
-  void Describe(const Request& request, const SeriesTable& values, SeriesTable& models) const;
+  void FitModels(const Request& request, const SeriesTable& values, SeriesTable& models) const;
 
   ImageSeries m_series;
   std::vector<double> m_dates;
@@ -72,12 +72,12 @@ HRESULT CCDCFunction::Read(const Request& request, PixelBlock& out) const {
     return ChainError(E_INVALIDARG, u"CCDCFunction", {}, u"Invalid pixel block");
   return MapSeriesOfAllBands(
       m_series.input, AxisOf(m_series.input, m_series.Time().name, request), request, out, Store::RoundSaturate,
-      [&](const SeriesTable& values, SeriesTable& models) { Describe(request, values, models); });
+      [&](const SeriesTable& values, SeriesTable& models) { FitModels(request, values, models); });
 }
 
 // A model applies from its first observation until the first one of the next model. The first and the last model extend
 // to the ends of the series.
-void CCDCFunction::Describe(const Request& request, const SeriesTable& values, SeriesTable& models) const {
+void CCDCFunction::FitModels(const Request& request, const SeriesTable& values, SeriesTable& models) const {
   std::vector<std::size_t> slices;
   for (std::size_t i = 0; i < values.length; ++i)
     if (m_series.IsComplete(values, i)) slices.push_back(i);

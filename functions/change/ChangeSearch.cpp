@@ -123,7 +123,7 @@ bool HasDirection(const Segment& segment, toviChangeDirection direction) {
   throw ResultError(E_UNEXPECTED);
 }
 
-bool IsWanted(const ChangeSearch& search, const Segment& segment) {
+bool PassesFilters(const ChangeSearch& search, const Segment& segment) {
   return HasDirection(segment, search.direction) && Passes(search.times, segment.start) &&
          Passes(search.times, segment.end) && Passes(search.durations, segment.Duration()) &&
          Passes(search.magnitudes, std::fabs(segment.magnitude)) && Passes(search.startValues, segment.startValue) &&
@@ -132,14 +132,14 @@ bool IsWanted(const ChangeSearch& search, const Segment& segment) {
 
 // All slices of a segment have its magnitude. A segment ends at the start of the next one; the last slice only ends a
 // segment.
-std::vector<Segment> WantedSegments(const ChangeSearch& search, std::span<const double> times,
-                                    std::span<const double> magnitudes, std::span<const double> fitted,
-                                    std::span<const std::size_t> slices) {
+std::vector<Segment> FindSegments(const ChangeSearch& search, std::span<const double> times,
+                                  std::span<const double> magnitudes, std::span<const double> fitted,
+                                  std::span<const std::size_t> slices) {
   std::vector<Segment> segments;
   std::size_t start = slices.front();
   const auto endAt = [&](std::size_t end) {
     const Segment segment{times[start], times[end], magnitudes[start], fitted[start], fitted[end]};
-    if (IsWanted(search, segment)) segments.push_back(segment);
+    if (PassesFilters(search, segment)) segments.push_back(segment);
     start = end;
   };
   StepDetector detector(magnitudes[start], search.tolerance);
@@ -191,7 +191,7 @@ void FindSegmentChanges(const ChangeSearch& search, std::span<const double> time
                         std::span<double> results) {
   const std::vector<std::size_t> slices = CompleteSlices(bands);
   if (slices.size() < 2) return;
-  const std::vector<Segment> segments = WantedSegments(search, times, bands[0], bands[1], slices);
+  const std::vector<Segment> segments = FindSegments(search, times, bands[0], bands[1], slices);
   if (search.type == toviNumberOfChanges) return PutNumber(segments.size(), results);
   std::vector<Change> changes;
   for (std::size_t i = 0; i < segments.size(); ++i)

@@ -9,9 +9,9 @@ namespace tovi {
 struct Interval {
   double low, high;
 
-  bool Admits(double value) const { return !(value < low) && !(value > high); }
+  bool Contains(double value) const { return !(value < low) && !(value > high); }
 };
-inline bool Passes(const std::optional<Interval>& filter, double value) { return !filter || filter->Admits(value); }
+inline bool Passes(const std::optional<Interval>& filter, double value) { return !filter || filter->Contains(value); }
 
 struct ChangeSearch {
   toviChangeType type = toviLatestChange;
@@ -30,9 +30,9 @@ std::vector<std::int32_t> BandsForSegmentChanges();
 // The values of one pixel: for each of those bands, one value per slice.
 using Histories = std::span<const std::span<const double>>;
 
-// Writes the days of the changes found, in the order that the search's type defines, to the first results, or the
-// number of changes to all results. The other results are unchanged. Slices with a missing value in one of the bands
-// are skipped; with too few slices there is no result.
+// The next two functions write the days of the changes, in the order that the search's type defines, to the first
+// results. For toviNumberOfChanges, they write the number of changes to all results. The other results are unchanged.
+// Slices with a missing value in one of the bands are skipped; with too few slices there is no result.
 
 // Finds changes between the models of CCDC, which apply until the next one begins.
 void FindModelChanges(const ChangeSearch& search, std::span<const double> times, Histories bands,

@@ -76,64 +76,64 @@ HRESULT ReadRows(ITable& table, const Columns& columns, const ColourColumns& col
 
 // Classes without colours in their table get those in which the raster is displayed, else random ones, which are the
 // same in every Bind.
-HRESULT MakeRecord(const TableRow& row, const Columns& columns, const ColourTable* shown, std::mt19937& random,
+HRESULT MakeRecord(const TableRow& row, const Columns& columns, const ColourTable* displayed, std::mt19937& random,
                    ClassRecord& out) {
   out.value = row.classValue;
   if (columns.name < 0) out.name = To<String>(Variant(row.classValue));
   else if (row.name.vt == VT_BSTR || IsNumeric(row.name)) out.name = To<String>(row.name);  // a number like a year
   else return E_FAIL;
   out.fromName = out.toName = out.name;
-  const ColourEntry colour = shown ? shown->At(row.pixelValue) : noColour;
+  const ColourEntry colour = displayed ? displayed->At(row.pixelValue) : noColour;
   for (std::size_t i = 0; i < 3; ++i) {
-    const auto byChance = static_cast<std::int32_t>(random() % 256);
-    const std::int32_t seen = colour == noColour ? byChance : static_cast<std::int32_t>(colour >> 8 * i & 255);
-    out.colour[i] = static_cast<std::int16_t>(row.colour ? (*row.colour)[i] : seen);
+    const auto randomPart = static_cast<std::int32_t>(random() % 256);
+    const std::int32_t part = colour == noColour ? randomPart : static_cast<std::int32_t>(colour >> 8 * i & 255);
+    out.colour[i] = static_cast<std::int16_t>(row.colour ? (*row.colour)[i] : part);
   }
   return S_OK;
 }
 
 }  // namespace
 
-void ClassLookup::Add(std::int32_t pixel, std::int32_t place) {
+void ClassLookup::Add(std::int32_t pixel, std::int32_t classIndex) {
   if (pixel >= longestList) {
-    m_large.emplace(pixel, place);
+    m_large.emplace(pixel, classIndex);
     return;
   }
   const auto index = static_cast<std::size_t>(pixel);
   if (index >= m_small.size()) m_small.resize(index + 1, -1);
-  if (m_small[index] < 0) m_small[index] = place;
+  if (m_small[index] < 0) m_small[index] = classIndex;
 }
 
-HRESULT ReadClassTable(ITable& table, const ColourTable* shown, std::span<const std::int32_t> selected,
+HRESULT ReadClassTable(ITable& table, const ColourTable* displayed, std::span<const std::int32_t> selected,
                        const String& nameField, ClassTable& out) {
   Columns columns;
   std::vector<TableRow> rows;
   RETURN_IF_FAILED(FindColumns(table, nameField, columns));
   RETURN_IF_FAILED(ReadRows(table, columns, ColourColumns(table), rows));
 
-  const std::set<std::int32_t> wanted(selected.begin(), selected.end());
+  const std::set<std::int32_t> selectedValues(selected.begin(), selected.end());
   std::set<std::int32_t> present;
-  std::map<std::int32_t, const TableRow*> chosen;  // the first row of each class
+  std::map<std::int32_t, const TableRow*> firstRows;  // the first row of each class
   for (const TableRow& row : rows) {
     if (row.classValue < 0) continue;
     present.insert(row.classValue);
     if (!row.hasPixels) continue;
     out.largestValue = std::max(out.largestValue, row.classValue);
-    if (wanted.empty() || wanted.contains(row.classValue)) chosen.emplace(row.classValue, &row);
-    else out.leavesOut = true;
+    if (selectedValues.empty() || selectedValues.contains(row.classValue)) firstRows.emplace(row.classValue, &row);
+    else out.hasUnselected = true;
   }
-  for (const std::int32_t value : wanted)
+  for (const std::int32_t value : selectedValues)
     if (value >= 0 && value <= out.largestValue && !present.contains(value)) return E_CLASS_VALUE;
 
   std::mt19937 random;
-  std::map<std::int32_t, std::int32_t> places;
-  for (const auto& [value, row] : chosen) {
-    places.emplace(value, static_cast<std::int32_t>(out.classes.size()));
-    RETURN_IF_FAILED(MakeRecord(*row, columns, shown, random, out.classes.emplace_back()));
+  std::map<std::int32_t, std::int32_t> indices;
+  for (const auto& [value, row] : firstRows) {
+    indices.emplace(value, static_cast<std::int32_t>(out.classes.size()));
+    RETURN_IF_FAILED(MakeRecord(*row, columns, displayed, random, out.classes.emplace_back()));
   }
   for (const TableRow& row : rows)
-    if (const auto found = places.find(row.classValue); found != places.end() && row.hasPixels && row.pixelValue >= 0)
-      out.placeOfPixel.Add(row.pixelValue, found->second);
+    if (const auto found = indices.find(row.classValue); found != indices.end() && row.hasPixels && row.pixelValue >= 0)
+      out.indexOfPixel.Add(row.pixelValue, found->second);
   return S_OK;
 }
 
@@ -151,12 +151,19 @@ ComPtr<ITable> MakeClassTable(std::span<const ClassRecord> classes) {
                                   number(u"Blue"),
                                   number(u"Alpha")});
   RowMap rows;
-  for (std::int32_t place = 0; const ClassRecord& one : classes) {
+  for (std::int32_t classIndex = 0; const ClassRecord& record : classes) {
     const auto wide = [](std::int16_t part) { return Variant(std::int32_t{part}); };
-    RowValues values{
-        Variant(),           Variant(place),      Variant(one.value),  Variant(one.name),   Variant(one.fromName),
-        Variant(one.toName), wide(one.colour[0]), wide(one.colour[1]), wide(one.colour[2]), wide(one.alpha)};
-    rows.emplace(++place, std::make_shared<const RowValues>(std::move(values)));
+    RowValues values{Variant(),
+                     Variant(classIndex),
+                     Variant(record.value),
+                     Variant(record.name),
+                     Variant(record.fromName),
+                     Variant(record.toName),
+                     wide(record.colour[0]),
+                     wide(record.colour[1]),
+                     wide(record.colour[2]),
+                     wide(record.alpha)};
+    rows.emplace(++classIndex, std::make_shared<const RowValues>(std::move(values)));
   }
   return MakeMemoryTable(fields, u"ClassTable", std::move(rows)).Query<ITable>();
 }

@@ -19,7 +19,7 @@ struct ClassRecord {
 // looked up in an array.
 class ClassLookup {
  public:
-  void Add(std::int32_t pixel, std::int32_t place);  // for duplicate pixel values, the first call counts
+  void Add(std::int32_t pixel, std::int32_t classIndex);  // for duplicate pixel values, the first call counts
 
   // Returns the index of the class, or -1. Fractions of pixel values are truncated.
   std::int32_t operator()(double pixel) const {
@@ -39,14 +39,14 @@ class ClassLookup {
 
 struct ClassTable {
   std::vector<ClassRecord> classes;  // sorted by value
-  ClassLookup placeOfPixel;          // index in `classes`
+  ClassLookup indexOfPixel;          // index in `classes`
   std::int32_t largestValue = -1;    // of the whole table, including classes that are not selected
-  bool leavesOut = false;            // the table has classes that are not selected
+  bool hasUnselected = false;        // the table has classes that are not selected
 };
 
 // Reads the selected classes, or all if `selected` is empty. Rows with a pixel count of 0 are skipped. E_CLASS_VALUE if
-// a selected class has no row. `shown`, the colours in which the raster is displayed, may be null.
-HRESULT ReadClassTable(ITable& table, const ColourTable* shown, std::span<const std::int32_t> selected,
+// a selected class has no row. `displayed`, the colours in which the raster is displayed, may be null.
+HRESULT ReadClassTable(ITable& table, const ColourTable* displayed, std::span<const std::int32_t> selected,
                        const String& nameField, ClassTable& out);
 
 // Creates a table that ReadClassTable can read. The pixel value of each class is its index.

@@ -3,24 +3,24 @@
 namespace tovi {
 
 // Returns the index of the class with the same value, or -1.
-static std::int32_t FindSame(const ClassRecord& wanted, const std::vector<ClassRecord>& classes) {
-  const auto found = std::ranges::find(classes, wanted.value, &ClassRecord::value);
+static std::int32_t FindSame(const ClassRecord& record, const std::vector<ClassRecord>& classes) {
+  const auto found = std::ranges::find(classes, record.value, &ClassRecord::value);
   return found == classes.end() ? -1 : static_cast<std::int32_t>(found - classes.begin());
 }
 
 // The same class may have different values in the two years. If one table contains all names of the other, classes are
 // matched by name, and the later classes get the values of the earlier ones.
-static void FollowNames(const ClassTable& from, ClassTable& to) {
+static void MatchByName(const ClassTable& from, ClassTable& to) {
   std::map<String, std::int32_t> values;
-  for (const ClassRecord& one : from.classes)
-    if (!values.emplace(one.name, one.value).second) return;
+  for (const ClassRecord& record : from.classes)
+    if (!values.emplace(record.name, record.value).second) return;
   std::vector<ClassRecord> renumbered = to.classes;
   std::size_t shared = 0;
   std::int32_t largest = std::max(from.largestValue, to.largestValue);
-  for (ClassRecord& one : renumbered) {
-    const auto known = values.extract(one.name);
-    if (known) one.value = known.mapped();
-    else if (FindSame(one, from.classes) >= 0) one.value = ++largest;
+  for (ClassRecord& record : renumbered) {
+    const auto known = values.extract(record.name);
+    if (known) record.value = known.mapped();
+    else if (FindSame(record, from.classes) >= 0) record.value = ++largest;
     shared += !known.empty();
   }
   if (shared < std::min(from.classes.size(), renumbered.size())) return;
@@ -70,35 +70,35 @@ HRESULT ClassTransitions::AppendPairs(const ClassTable& from, const ClassTable& 
 
 HRESULT ClassTransitions::Build(ClassTable from, ClassTable to, KeptTransitions kept, TransitionColour colour) {
   if (from.classes.empty() || to.classes.empty()) return E_INVALIDARG;
-  FollowNames(from, to);
-  const bool leavesOut = from.leavesOut || to.leavesOut;
+  MatchByName(from, to);
+  const bool hasUnselected = from.hasUnselected || to.hasUnselected;
   const auto pairs = static_cast<std::int64_t>(from.classes.size()) * static_cast<std::int64_t>(to.classes.size());
   const std::int64_t same =
-      std::ranges::count_if(from.classes, [&](const ClassRecord& one) { return FindSame(one, to.classes) >= 0; });
-  const bool foldsUnchanged = kept == KeptTransitions::Changed, foldsChanged = kept == KeptTransitions::Unchanged;
-  const std::int64_t folded = foldsUnchanged ? same : foldsChanged ? pairs - same : 0;
-  const std::int64_t count = pairs - folded + (folded > 0) + leavesOut;
+      std::ranges::count_if(from.classes, [&](const ClassRecord& record) { return FindSame(record, to.classes) >= 0; });
+  const bool sharesUnchanged = kept == KeptTransitions::Changed, sharesChanged = kept == KeptTransitions::Unchanged;
+  const std::int64_t sharedPairs = sharesUnchanged ? same : sharesChanged ? pairs - same : 0;
+  const std::int64_t count = pairs - sharedPairs + (sharedPairs > 0) + hasUnselected;
   const std::int32_t largest = std::max(from.largestValue, to.largestValue);
   if (count > noData || largest >= std::numeric_limits<std::int32_t>::max() - count) return E_INVALIDARG;
   m_newValue = largest + 1;
   m_columns = to.classes.size();
 
-  if (foldsChanged) {
-    for (const ClassRecord& one : from.classes) {
-      const std::int32_t column = FindSame(one, to.classes);
+  if (sharesChanged) {
+    for (const ClassRecord& record : from.classes) {
+      const std::int32_t column = FindSame(record, to.classes);
       if (column < 0) m_unchanged.emplace_back();
       else
         m_unchanged.push_back(
-            {column, Append(colour == TransitionColour::To ? to.classes[static_cast<std::size_t>(column)] : one)});
+            {column, Append(colour == TransitionColour::To ? to.classes[static_cast<std::size_t>(column)] : record)});
     }
   } else {
-    RETURN_IF_FAILED(AppendPairs(from, to, !foldsUnchanged, colour));
+    RETURN_IF_FAILED(AppendPairs(from, to, !sharesUnchanged, colour));
   }
-  if (leavesOut) m_other = AppendShared(u"Other", u"Other");
-  if (folded > 0 && foldsChanged) m_changed = AppendShared(u"Changed", u"Any");
-  if (folded > 0 && foldsUnchanged) std::ranges::replace(m_pairs, -1, AppendShared(u"No Change", u"Same"));
-  m_from = std::move(from.placeOfPixel);
-  m_to = std::move(to.placeOfPixel);
+  if (hasUnselected) m_other = AppendShared(u"Other", u"Other");
+  if (sharedPairs > 0 && sharesChanged) m_changed = AppendShared(u"Changed", u"Any");
+  if (sharedPairs > 0 && sharesUnchanged) std::ranges::replace(m_pairs, -1, AppendShared(u"No Change", u"Same"));
+  m_from = std::move(from.indexOfPixel);
+  m_to = std::move(to.indexOfPixel);
   return S_OK;
 }
 

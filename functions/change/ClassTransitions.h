@@ -18,7 +18,7 @@ class ClassTransitions {
   // A pixel's code is the index of its class in this list. Unchanged classes keep their values.
   const std::vector<ClassRecord>& Classes() const { return m_classes; }
 
-  bool Starts(double from) const { return m_from(from) >= 0; }  // whether the value is in the earlier table
+  bool HasEarlierClass(double from) const { return m_from(from) >= 0; }  // whether the value is in the earlier table
 
   // Returns the code for a pixel's values in both rasters; -1 if it has no class.
   std::int32_t CodeOf(double from, double to) const {

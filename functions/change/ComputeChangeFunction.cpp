@@ -73,7 +73,7 @@ FOR_WIDE_VECTORS void FindLargestChanges(const Run<double>& run, const std::int3
   }
 }
 
-// ----
+// ---- the function
 
 bool ComparesAllBands(Method method) { return method >= Method::EuclideanDistance; }
 
@@ -89,13 +89,13 @@ class ComputeChangeFunction final : public RasterFunction {
                       const Argument<String>& nameField, const char16_t* selection, ClassTable& out) const;
   HRESULT BuildTransitions(Binding& binding);
   HRESULT MapTransitions(const Operand (&operands)[2], const Request& request, PixelBlock& out) const;
-  void TellOfUnknown(double before, double after) const;
+  void LogUnknownValue(double before, double after) const;
 
   Input m_before, m_after;
   Method m_method = Method::Difference;
   std::vector<std::int32_t> m_numbers;  // the compared bands' numbers in the earlier raster
   ClassTransitions m_transitions;
-  mutable std::atomic<bool> m_hasTold{false};  // whether it has warned of values without a class
+  mutable std::atomic<bool> m_hasLogged{false};  // whether a value without a class was logged
 };
 
 // Ignores the bands that are marked as bad in one of the rasters when spectra are compared.
@@ -136,10 +136,10 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(SharePacking(binding, {&m_before, &m_after}));
 
   const bool givesCodes = findsClasses || m_method == Method::BandOfLargestChange;
-  // The two rasters may contain classes, and no class lies between two others.
-  const ResultValues others = ComparesAllBands(m_method) ? ResultValues::NewQuantity : ResultValues::FromFormula;
+  // FromFormula, because differences of classes are codes, too, and must not be averaged.
+  const ResultValues otherwise = ComparesAllBands(m_method) ? ResultValues::NewQuantity : ResultValues::FromFormula;
   RETURN_IF_FAILED(
-      binding.Describe(m_before, {.numbers = givesCodes ? ResultValues::Codes : others,
+      binding.Describe(m_before, {.numbers = givesCodes ? ResultValues::Codes : otherwise,
                                   .pixelType = Forced(givesCodes ? rstU16 : rstF32),
                                   .bands = 1,
                                   .pixelDecision = isQuotient ? PixelDecision::Results : PixelDecision::Nothing}));
@@ -161,8 +161,8 @@ HRESULT ComputeChangeFunction::ReadClasses(const Binding& binding, const Input& 
   if (!name.empty() && (Failed(table->FindField(name.c_str(), &field)) || field < 0))
     return binding.Refuse(nameField, E_INVALIDARG, NoSuchField(*table, name));
   const ComPtr<IRasterColormap> colormap = ColormapOf(*dataset);
-  const auto shown = colormap ? std::optional<ColourTable>(*colormap) : std::nullopt;
-  const HRESULT result = ReadClassTable(*table, shown ? &*shown : nullptr, selected, name, out);
+  const auto colours = colormap ? std::optional<ColourTable>(*colormap) : std::nullopt;
+  const HRESULT result = ReadClassTable(*table, colours ? &*colours : nullptr, selected, name, out);
   if (Failed(result)) return binding.Refuse(result == E_CLASS_VALUE ? selection : input.argument, result);
   if (!out.classes.empty()) return S_OK;
   return binding.Refuse(input.argument, E_INVALIDARG,
@@ -203,14 +203,14 @@ HRESULT ComputeChangeFunction::MapTransitions(const Operand (&operands)[2], cons
       run.Out()[i] = code;
       if (code >= 0 || !mask.IsValid(run.first + i)) continue;
       mask.SetInvalid(run.first + i);
-      if (!m_hasTold.exchange(true)) TellOfUnknown(before, after);
+      if (!m_hasLogged.exchange(true)) LogUnknownValue(before, after);
     }
   });
 }
 
-void ComputeChangeFunction::TellOfUnknown(double before, double after) const {
+void ComputeChangeFunction::LogUnknownValue(double before, double after) const {
   constexpr std::int32_t logCode = 80020;
-  const bool isLater = m_transitions.Starts(before);
+  const bool isLater = m_transitions.HasEarlierClass(before);
   ServerLogger::LogMessage(
       ServerLogger::levelError, u"Compute Change Function", logCode,
       FormatString(u"Values like %s have no row in the table of %s, and become NoData.",

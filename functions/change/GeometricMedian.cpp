@@ -6,14 +6,18 @@
 namespace tovi {
 
 GeometricMedian::GeometricMedian(std::vector<double> units, int steps, double epsilon)
-    : m_dimensions(units.size()), m_units(std::move(units)), m_steps(steps), m_epsilon(epsilon), m_pull(m_dimensions) {
+    : m_dimensions(units.size()),
+      m_units(std::move(units)),
+      m_steps(steps),
+      m_epsilon(epsilon),
+      m_weightedSum(m_dimensions) {
   for (std::size_t k = 0; k < m_dimensions; ++k)
-    if (m_units[k] != 0) m_counting.push_back(k);
+    if (m_units[k] != 0) m_usedDimensions.push_back(k);
 }
 
 double GeometricMedian::SquareOfLength(const auto& component) const {
   double square = 0;
-  for (const std::size_t k : m_counting) {
+  for (const std::size_t k : m_usedDimensions) {
     const double own = m_units[k] * component(k);
     square += own * own;
   }
@@ -35,30 +39,31 @@ bool GeometricMedian::Compute(double* median) {
 // If the estimate coincides with a point, the step is modified as in Vardi and Zhang (2000). Returns false if the
 // estimate is final.
 bool GeometricMedian::Step(double* median) {
-  std::fill(m_pull.begin(), m_pull.end(), 0.0);
-  double weights = 0, pointsHere = 0;
+  std::fill(m_weightedSum.begin(), m_weightedSum.end(), 0.0);
+  double weights = 0, coincidingPoints = 0;
   for (const double *point = m_points.data(), *const end = point + m_points.size(); point < end;
        point += m_dimensions) {
     const double square = SquareOfLength([=](std::size_t k) { return point[k] - median[k]; });
     if (square == 0) {
-      ++pointsHere;
+      ++coincidingPoints;
       continue;
     }
     const double distance = std::sqrt(square);
     weights += 1 / distance;
-    for (std::size_t k = 0; k < m_dimensions; ++k) m_pull[k] += point[k] / distance;
+    for (std::size_t k = 0; k < m_dimensions; ++k) m_weightedSum[k] += point[k] / distance;
   }
   if (weights == 0) return false;  // all points coincide with the estimate
 
   double share = 1;  // the fraction of the step that is taken
-  if (pointsHere > 0) {
-    const double strength = std::sqrt(SquareOfLength([&](std::size_t k) { return m_pull[k] - weights * median[k]; }));
-    if (strength <= pointsHere) return false;
-    share = 1 - pointsHere / strength;
+  if (coincidingPoints > 0) {
+    const double strength =
+        std::sqrt(SquareOfLength([&](std::size_t k) { return m_weightedSum[k] - weights * median[k]; }));
+    if (strength <= coincidingPoints) return false;
+    share = 1 - coincidingPoints / strength;
   }
-  std::vector<double>& next = m_pull;
+  std::vector<double>& next = m_weightedSum;
   for (std::size_t k = 0; k < m_dimensions; ++k) {
-    const double target = m_pull[k] / weights;
+    const double target = m_weightedSum[k] / weights;
     next[k] = share == 1 ? target : median[k] + share * (target - median[k]);
   }
   const double moved = SquareOfLength([&](std::size_t k) { return next[k] - median[k]; });
@@ -66,7 +71,7 @@ bool GeometricMedian::Step(double* median) {
   std::ranges::copy(next, median);
   // Stops at rounding noise; otherwise the estimate could oscillate forever.
   constexpr double roundingNoise = 1e-14;
-  const double root = std::sqrt(static_cast<double>(m_counting.size()));
+  const double root = std::sqrt(static_cast<double>(m_usedDimensions.size()));
   return moved > roundingNoise * roundingNoise * size &&
          !(m_epsilon * std::min(1.0, std::sqrt(size) / root) > std::sqrt(moved) / root);
 }

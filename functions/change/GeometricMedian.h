@@ -10,10 +10,11 @@ class GeometricMedian {
  public:
   // Stops after `steps` steps, or if a step moves the estimate by less than epsilon (root mean square of the
   // components). For estimates below 1, like reflectances, epsilon is relative to the estimate.
-  // Components are multiplied by `units` before distances and epsilon are measured. A component with 0 does not count.
+  // Components are multiplied by `units` before distances and epsilon are measured. Components with the unit 0 are
+  // ignored.
   GeometricMedian(std::vector<double> units, int steps, double epsilon);
 
-  void Start() { m_points.clear(); }
+  void RemovePoints() { m_points.clear(); }
   void Add(const double* point) { m_points.insert(m_points.end(), point, point + m_dimensions); }
   // Returns false if there are no points.
   bool Compute(double* median);
@@ -25,10 +26,10 @@ class GeometricMedian {
 
   std::size_t m_dimensions;
   std::vector<double> m_units;
-  std::vector<std::size_t> m_counting;  // the dimensions that are used for distances
+  std::vector<std::size_t> m_usedDimensions;  // the dimensions that are used for distances
   int m_steps;
   double m_epsilon;
-  std::vector<double> m_points, m_pull;
+  std::vector<double> m_points, m_weightedSum;
 };
 
 }  // namespace tovi

@@ -180,37 +180,37 @@ HRESULT GradientFunction::Read(const Request& request, PixelBlock& out) const {
 // It is 0 if the neighbour is NoData or outside the raster.
 HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out) const {
   const bool isPerCell = EqualNoCase(m_unit, gradientUnits::cellSize), isSingle = m_input.PixelType() == rstF32;
-  const Grid &own = m_input.raster->view.grid, &asked = request.grid;
-  const double width = (isPerCell ? m_cellWidth : 1) * (asked.CellWidth() / own.CellWidth()),
-               height = (isPerCell ? m_cellHeight : 1) * (asked.CellHeight() / own.CellHeight());
+  const Grid &own = m_input.raster->view.grid, &requested = request.grid;
+  const double width = (isPerCell ? m_cellWidth : 1) * (requested.CellWidth() / own.CellWidth()),
+               height = (isPerCell ? m_cellHeight : 1) * (requested.CellHeight() / own.CellHeight());
   // Corrects for the latitude: degrees of longitude shrink towards the poles, and world maps stretch.
-  std::vector<PointPair> shrinks(static_cast<std::size_t>(out.Height()), {1, 1});
+  std::vector<PointPair> latitudeFactors(static_cast<std::size_t>(out.Height()), {1, 1});
   if (isPerCell) {
     const MapStretch stretch(own.reference);
     const bool isInDegrees = IsGeographic(own.reference);
-    for (std::size_t row = 0; row < shrinks.size(); ++row) {
+    for (std::size_t row = 0; row < latitudeFactors.size(); ++row) {
       const double y = request.Y(static_cast<double>(row) + 0.5);
-      if (isInDegrees) shrinks[row].x = std::cos(y * std::numbers::pi / 180);
-      else shrinks[row] = {1 / stretch.At(y).x, 1 / stretch.At(y).y};
+      if (isInDegrees) latitudeFactors[row].x = std::cos(y * std::numbers::pi / 180);
+      else latitudeFactors[row] = {1 / stretch.At(y).x, 1 / stretch.At(y).y};
     }
   }
   const Direction direction = m_direction;
   const Border border(direction == Direction::Y ? 0 : 1, direction == Direction::X ? 0 : 1);
   return MapWindows(FirstBandOf(m_input), request, out, border, Store::TruncateWrap,
-                    [=, rows = shrinks.data()](CellsAround<double> cells, At at) {
+                    [=, rows = latitudeFactors.data()](CellsAround<double> cells, At at) {
                       const bool isDown = direction == Direction::Y || at.band == 1;
                       const double next = isDown ? cells(0, 1) : cells(1, 0);
                       const double difference = next == next ? next - cells(0, 0) : 0;
-                      const PointPair& shrink = rows[at.row];
+                      const PointPair& factor = rows[at.row];
                       return (isSingle ? static_cast<float>(difference) : difference) /
-                             (isDown ? height * shrink.y : width * shrink.x);
+                             (isDown ? height * factor.y : width * factor.x);
                     });
 }
 
 // A block shows the first slice that the reader requests.
 HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) const {
-  const SliceDefinition asked = request.output ? request.output->view.slices : SliceDefinition();
-  const std::vector<Slice> first = MatchSlices(m_output, asked).Slices(1);
+  const SliceDefinition requested = request.output ? request.output->view.slices : SliceDefinition();
+  const std::vector<Slice> first = MatchSlices(m_output, requested).Slices(1);
   if (first.empty()) {
     out.Clear();
     return S_OK;
@@ -227,10 +227,10 @@ HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) co
 
   ComPtr<PixelBlock> blocks[2];
   for (ComPtr<PixelBlock>& block : blocks) {
-    Input shown = m_input;
-    shown.raster = shown.raster->Copy();
-    shown.raster->view.slices = m_slices.DefinitionOf(slice);
-    RETURN_IF_FAILED(shown.Read(request, out, 1, m_input.PixelType(), block));
+    Input input = m_input;
+    input.raster = input.raster->Copy();
+    input.raster->view.slices = m_slices.DefinitionOf(slice);
+    RETURN_IF_FAILED(input.Read(request, out, 1, m_input.PixelType(), block));
     ++slice.values[along];
   }
   const bool isPerInterval = EqualNoCase(m_unit, gradientUnits::dimensionInterval);

@@ -21,7 +21,7 @@ class LandTrendrFunction final : public RasterFunction {
  private:
   HRESULT ReadSettings(const Binding& binding);
   HRESULT ChooseYears(const Binding& binding, std::vector<DimensionValue>& dates);
-  void Describe(const Request& request, const SeriesTable& values, SeriesTable& models) const;
+  void FitSegments(const Request& request, const SeriesTable& values, SeriesTable& models) const;
 
   ImageSeries m_series;
   std::vector<double> m_times, m_years;  // times of the images and of the output's slices
@@ -85,11 +85,11 @@ HRESULT LandTrendrFunction::Read(const Request& request, PixelBlock& out) const 
     return ChainError(E_INVALIDARG, u"LandTrendrFunction", {}, u"Invalid pixel block");
   return MapSeriesOfAllBands(
       m_series.input, AxisOf(m_series.input, m_series.Time().name, request), request, out, Store::RoundSaturate,
-      [&](const SeriesTable& values, SeriesTable& models) { Describe(request, values, models); });
+      [&](const SeriesTable& values, SeriesTable& models) { FitSegments(request, values, models); });
 }
 
 // If a year ends one segment and begins the next, the slice gets the later one.
-void LandTrendrFunction::Describe(const Request& request, const SeriesTable& values, SeriesTable& models) const {
+void LandTrendrFunction::FitSegments(const Request& request, const SeriesTable& values, SeriesTable& models) const {
   std::vector<LandTrendrObservation> observations;
   for (std::size_t i = 0; i < values.length; ++i) {
     if (!m_series.IsComplete(values, i)) continue;

@@ -51,18 +51,18 @@ HRESULT MakeNearestNeighbours(const Binding& binding, const ClassifierDefinition
 HRESULT MakeSpectralClassifier(const Binding& binding, const ClassifierDefinition& definition,
                                std::unique_ptr<Classifier>& out);
 
-// Models answer with positions of classes. A model that was trained with the values of the classes, which often begin
-// with 1, would give each pixel the next class. Returns the message for this error if a label is not a position, and
-// otherwise an empty text.
+// A model must return the position of a class in the definition, and not its value. Values often begin with 1, so each
+// pixel would get the next class. Returns an error message if a label is not a position. Otherwise, returns an empty
+// text.
 template <class Labels>
 String RefusalOfLabels(const ClassifierDefinition& definition, const Labels& labels) {
-  const auto places = static_cast<double>(definition.classes.size());
+  const auto classCount = static_cast<double>(definition.classes.size());
   for (const auto label : labels)
-    if (!(label >= 0 && label < places))
+    if (!(label >= 0 && label < classCount))
       return FormatString(
           u"The model returns %s. Train it with the index of each class in the list Classes, from 0 to %d, instead of "
           u"its value.",
-          To<String>(Variant(static_cast<double>(label))), static_cast<std::int32_t>(places) - 1);
+          To<String>(Variant(static_cast<double>(label))), static_cast<std::int32_t>(classCount) - 1);
   return {};
 }
 
@@ -78,14 +78,14 @@ class Classification {
  public:
   virtual ~Classification() = default;
   virtual HRESULT Read(const Request& request, PixelBlock& out) const = 0;
-  // The size of the blocks that must be read, or 0 if any size will do.
+  // The size of the blocks that must be read, or 0 if any size is possible.
   virtual PointPair TileSize() const { return {}; }
 };
 
 // The rasters that a function classifies.
 struct ClassifiedRasters {
-  Input first;   // the segmented raster, if one of the two is
-  Input second;  // has no raster if there is none
+  Input first;   // the segmented raster, if one of the two is segmented
+  Input second;  // without a raster if there is only one
 
   std::int32_t BandCount() const { return first.BandCount() + second.BandCount(); }
 };

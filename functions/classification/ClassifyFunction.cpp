@@ -30,10 +30,10 @@ ComPtr<ITable> MakeClassTable(std::span<const ClassDefinition> classes) {
                                   number(u"Green"),
                                   number(u"Blue")});
   RowMap rows;
-  for (std::int32_t place = 0; const ClassDefinition& one : classes) {
-    RowValues values{Variant(), Variant(place), Variant(one.classValue), Variant(one.name)};
-    for (const std::int16_t part : one.colour) values.emplace_back(std::int32_t{part});
-    rows.emplace(++place, std::make_shared<const RowValues>(std::move(values)));
+  for (std::int32_t index = 0; const ClassDefinition& definition : classes) {
+    RowValues values{Variant(), Variant(index), Variant(definition.classValue), Variant(definition.name)};
+    for (const std::int16_t part : definition.colour) values.emplace_back(std::int32_t{part});
+    rows.emplace(++index, std::make_shared<const RowValues>(std::move(values)));
   }
   return MakeMemoryTable(fields, u"ClassTable", std::move(rows)).Query<ITable>();
 }
@@ -101,13 +101,13 @@ bool ClassifyFunction::HasBandsOfDefinition() const {
 }
 
 HRESULT ClassifyFunction::ChooseSpectralBands(const Binding& binding) {
-  std::vector<bool>& counts = m_definition.countsInSpectra;
+  std::vector<bool>& isUsed = m_definition.countsInSpectra;
   for (const Input* input : {&m_rasters.first, &m_rasters.second}) {
     if (!input->raster) continue;
-    const std::vector<bool> stays = LeaveOutBadBands(*input->raster);
-    counts.insert(counts.end(), stays.begin(), stays.end());
+    const std::vector<bool> areUsed = LeaveOutBadBands(*input->raster);
+    isUsed.insert(isUsed.end(), areUsed.begin(), areUsed.end());
   }
-  for (std::vector<double>* const list : {&m_definition.mins, &m_definition.maxs}) LeaveOutBadBands(counts, *list);
+  for (std::vector<double>* const list : {&m_definition.mins, &m_definition.maxs}) LeaveOutBadBands(isUsed, *list);
   return m_rasters.BandCount() > 0 ? S_OK : binding.Refuse(m_rasters.first.argument, E_INVALIDARG, allBandsAreBad);
 }
 
@@ -123,8 +123,8 @@ HRESULT ClassifyFunction::DescribeClasses(Binding& binding) {
 
 HRESULT ClassifyFunction::DescribeScores(Binding& binding) {
   std::vector<String> names;
-  for (const std::int32_t place : ScoredClasses(m_definition))
-    names.push_back(m_definition.classes[static_cast<std::size_t>(place)].name);
+  for (const std::int32_t index : ScoredClasses(m_definition))
+    names.push_back(m_definition.classes[static_cast<std::size_t>(index)].name);
   if (names.empty()) return binding.Refuse(Args::Holder(binding), E_DEFINITION);
   m_noData = -9999;
   RETURN_IF_FAILED(binding.Describe(
@@ -163,7 +163,7 @@ HRESULT ClassifyFunction::Bind(Binding& binding) {
                               : FormatString(u"The classifier needs %d bands, but there are %d.",
                                              m_definition.bandCount, m_rasters.BandCount()));
   if (!m_definition.rasterIsSegmented)
-    RETURN_IF_FAILED(TakeLearntPacking(binding, m_definition.packing, {&m_rasters.first, &m_rasters.second}));
+    RETURN_IF_FAILED(ConvertToLearntPacking(binding, m_definition.packing, {&m_rasters.first, &m_rasters.second}));
   if (ComparesSpectra(m_definition.kind)) RETURN_IF_FAILED(ChooseSpectralBands(binding));
   if (IsSpectral(m_definition.kind) && Args::ComputeScores(binding) == 1) {
     RETURN_IF_FAILED(DescribeScores(binding));

@@ -17,7 +17,7 @@ static String PathOfNumbers(const String& segments) {
   return path.insert(dot == String::npos || dot < name ? path.size() : dot, u"_index");
 }
 
-static bool AreAlike(double a, double b) { return std::min(a, b) / std::max(a, b) >= 0.99999; }
+static bool AreNearlyEqual(double a, double b) { return std::min(a, b) / std::max(a, b) >= 0.99999; }
 
 HRESULT InterIndexRaster::Open(const Binding& binding, const Input& segments) {
   const OpenOptions options{.onlyFirstBand = true, .resampling = rstNearest};
@@ -27,12 +27,12 @@ HRESULT InterIndexRaster::Open(const Binding& binding, const Input& segments) {
   } else {
     const BasicRasterDataset* const dataset = segments.raster->view.Dataset();
     const String path = dataset ? PathOfNumbers(dataset->About().path) : String();
-    ComPtr<Raster> beside;
+    ComPtr<Raster> companion;
     if (!dataset || dataset->About().path.empty() || !FileExists(path)) return S_OK;
-    if (Failed(OpenRaster(Variant(path), beside)) ||
-        Failed(binding.Open(Args::InterIndexRaster, Variant(static_cast<IRaster*>(beside)), m_input, options)) ||
+    if (Failed(OpenRaster(Variant(path), companion)) ||
+        Failed(binding.Open(Args::InterIndexRaster, Variant(static_cast<IRaster*>(companion)), m_input, options)) ||
         Failed(ReadInfo())) {
-      SetErrorInfo(nullptr);  // no error, because the user has not asked for this raster
+      SetErrorInfo(nullptr);  // no error, because the user has not set this raster
       m_input = {};
     }
   }
@@ -50,8 +50,9 @@ HRESULT InterIndexRaster::ReadInfo() {
 
 bool InterIndexRaster::HasCellsOf(const Grid& segments) const {
   const Grid& own = m_input.raster->view.grid;
-  return IsSameSpatialReference(own.reference, segments.reference) && AreAlike(own.CellWidth(), segments.CellWidth()) &&
-         AreAlike(own.CellHeight(), segments.CellHeight());
+  return IsSameSpatialReference(own.reference, segments.reference) &&
+         AreNearlyEqual(own.CellWidth(), segments.CellWidth()) &&
+         AreNearlyEqual(own.CellHeight(), segments.CellHeight());
 }
 
 HRESULT InterIndexRaster::Read(const Request& request, PixelBlock& numbers) const {
@@ -77,12 +78,12 @@ HRESULT InterIndexRaster::FindSegments(const Request& request, const PixelBlock&
   // The first and the last tile under the block, counted from the upper left corner of the raster.
   std::int64_t west = tileOf(request.column - left), east = tileOf(request.column + block.Width() - 1 - left);
   std::int64_t north = tileOf(request.row - top), south = tileOf(request.row + block.Height() - 1 - top);
-  bool goesOn = true;
-  for (int more = 0; goesOn; ++more) {
+  bool doContinue = true;
+  for (int more = 0; doContinue; ++more) {
     out = {std::max(left + west * m_tileSize, all.left), std::max(top + north * m_tileSize, all.top),
            std::min(left + (east + 1) * m_tileSize, all.right), std::min(top + (south + 1) * m_tileSize, all.bottom)};
     if (more == 2) break;
-    RETURN_IF_FAILED(GoesOn(request, out, all, sorted, goesOn));
+    RETURN_IF_FAILED(DoSegmentsContinue(request, out, all, sorted, doContinue));
     --west;
     --north;
     ++east;
@@ -92,8 +93,8 @@ HRESULT InterIndexRaster::FindSegments(const Request& request, const PixelBlock&
 }
 
 // Reads only the pixels along the sides, because a connected segment leaves the box through them.
-HRESULT InterIndexRaster::GoesOn(const Request& request, const PixelBox& box, const PixelBox& all,
-                                 std::span<const std::int32_t> sorted, bool& out) const {
+HRESULT InterIndexRaster::DoSegmentsContinue(const Request& request, const PixelBox& box, const PixelBox& all,
+                                             std::span<const std::int32_t> sorted, bool& out) const {
   const PixelBox left{box.left, box.top, box.left + 1, box.bottom};
   const PixelBox right{box.right - 1, box.top, box.right, box.bottom};
   const PixelBox top{box.left, box.top, box.right, box.top + 1};
@@ -118,8 +119,8 @@ bool NumbersToIndexes(std::span<const std::int32_t> sorted, PixelBlock& numbers)
   for (std::int32_t& number : std::span(numbers.Pixels<std::int32_t>(0), static_cast<std::size_t>(numbers.Count()))) {
     if (number != last) {
       last = number;
-      const auto place = std::ranges::lower_bound(sorted, number);
-      index = place != sorted.end() && *place == number ? static_cast<std::int32_t>(place - sorted.begin()) + 1 : 0;
+      const auto match = std::ranges::lower_bound(sorted, number);
+      index = match != sorted.end() && *match == number ? static_cast<std::int32_t>(match - sorted.begin()) + 1 : 0;
     }
     number = index;
     found = found || index > 0;

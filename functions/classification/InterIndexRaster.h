@@ -28,8 +28,8 @@ class InterIndexRaster {
  private:
   HRESULT ReadInfo();
   bool HasCellsOf(const Grid& segments) const;
-  HRESULT GoesOn(const Request& request, const PixelBox& box, const PixelBox& all, std::span<const std::int32_t> sorted,
-                 bool& out) const;
+  HRESULT DoSegmentsContinue(const Request& request, const PixelBox& box, const PixelBox& all,
+                             std::span<const std::int32_t> sorted, bool& out) const;
 
   Input m_input;
   std::int32_t m_tileSize = 0, m_segmentCount = 0;

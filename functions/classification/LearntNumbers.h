@@ -10,6 +10,6 @@ namespace tovi {
 // Converts the values of all inputs, whose bands together feed the model, to the scale and offset of its training data.
 // If a band states no scale, integers are assumed to be packed already, and floating-point numbers to be unpacked.
 // Warns about such integers, and about packed inputs of a model that states no scale.
-HRESULT TakeLearntPacking(const Binding& binding, const LearntPacking& learnt, const InputList<Input>& inputs);
+HRESULT ConvertToLearntPacking(const Binding& binding, const LearntPacking& learnt, const InputList<Input>& inputs);
 
 }  // namespace tovi

@@ -13,48 +13,48 @@ class MaximumLikelihood final : public Classifier {
 
   void Classify(const Samples& samples, double* classes) const override {
     std::vector<double> differences(static_cast<std::size_t>(samples.features * samplesAtOnce));
-    samples.ForeachPart(samplesAtOnce, [&](const Samples& some, std::int64_t first) {
-      ClassifySome(some, differences.data(), classes + first);
+    samples.ForeachPart(samplesAtOnce, [&](const Samples& part, std::int64_t first) {
+      ClassifyPart(part, differences.data(), classes + first);
     });
   }
 
  private:
-  void ClassifySome(const Samples& samples, double* differences, double* classes) const {
+  void ClassifyPart(const Samples& samples, double* differences, double* classes) const {
     double scores[samplesAtOnce], best[samplesAtOnce];
     std::fill_n(classes, samples.count, 0.0);
-    for (std::size_t place = 0; place < m_definition.classes.size(); ++place) {
-      double* const own = place == 0 ? best : scores;
-      Score(m_definition.classes[place], samples, differences, own);
-      for (std::int64_t i = 0; place > 0 && i < samples.count; ++i) {
+    for (std::size_t index = 0; index < m_definition.classes.size(); ++index) {
+      double* const output = index == 0 ? best : scores;
+      Score(m_definition.classes[index], samples, differences, output);
+      for (std::int64_t i = 0; index > 0 && i < samples.count; ++i) {
         const bool isBetter = scores[i] > best[i];
         best[i] = isBetter ? scores[i] : best[i];
-        classes[i] = isBetter ? static_cast<double>(place) : classes[i];
+        classes[i] = isBetter ? static_cast<double>(index) : classes[i];
       }
     }
   }
 
-  FOR_WIDE_VECTORS static void Score(const ClassDefinition& one, const Samples& samples, double* differences,
+  FOR_WIDE_VECTORS static void Score(const ClassDefinition& definition, const Samples& samples, double* differences,
                                      double* scores) {
     const std::int32_t features = samples.features;
     for (std::int32_t feature = 0; feature < features; ++feature) {
-      const double mean = one.means[static_cast<std::size_t>(feature)];
+      const double mean = definition.means[static_cast<std::size_t>(feature)];
       const double* const values = samples.Feature(feature);
-      double* const own = differences + feature * samplesAtOnce;
-      for (std::int64_t i = 0; i < samples.count; ++i) own[i] = values[i] - mean;
+      double* const output = differences + feature * samplesAtOnce;
+      for (std::int64_t i = 0; i < samples.count; ++i) output[i] = values[i] - mean;
     }
     double distances[samplesAtOnce], products[samplesAtOnce];  // distances are squared
     std::fill_n(distances, samples.count, 0.0);
-    const double* weight = one.inverseCovariance.data();
+    const double* weight = definition.inverseCovariance.data();
     for (std::int32_t row = 0; row < features; ++row) {
       std::fill_n(products, samples.count, 0.0);
       for (std::int32_t column = 0; column < features; ++column, ++weight) {
-        const double* const of = differences + column * samplesAtOnce;
-        for (std::int64_t i = 0; i < samples.count; ++i) products[i] += *weight * of[i];
+        const double* const difference = differences + column * samplesAtOnce;
+        for (std::int64_t i = 0; i < samples.count; ++i) products[i] += *weight * difference[i];
       }
-      const double* const of = differences + row * samplesAtOnce;
-      for (std::int64_t i = 0; i < samples.count; ++i) distances[i] += of[i] * products[i];
+      const double* const difference = differences + row * samplesAtOnce;
+      for (std::int64_t i = 0; i < samples.count; ++i) distances[i] += difference[i] * products[i];
     }
-    for (std::int64_t i = 0; i < samples.count; ++i) scores[i] = -one.lnDet - distances[i];
+    for (std::int64_t i = 0; i < samples.count; ++i) scores[i] = -definition.lnDet - distances[i];
   }
 
   const ClassifierDefinition& m_definition;

@@ -19,9 +19,9 @@ class NearestNeighbours final : public Classifier {
   void Classify(const Samples& samples, double* classes) const override {
     std::vector<Neighbour> neighbours(static_cast<std::size_t>(m_count * samplesOfNeighbours));
     std::vector<double> votes(m_classCount);
-    samples.ForeachPart(samplesOfNeighbours, [&](const Samples& some, std::int64_t first) {
-      m_references.Find(some.values, some.stride, some.count, m_count, neighbours.data());
-      for (std::int64_t i = 0; i < some.count; ++i)
+    samples.ForeachPart(samplesOfNeighbours, [&](const Samples& part, std::int64_t first) {
+      m_references.Find(part.values, part.stride, part.count, m_count, neighbours.data());
+      for (std::int64_t i = 0; i < part.count; ++i)
         classes[first + i] = Vote({neighbours.data() + i * m_count, static_cast<std::size_t>(m_count)}, votes);
     });
   }
@@ -34,11 +34,13 @@ class NearestNeighbours final : public Classifier {
     if (nearest.reference < 0) return undecided;
     if (neighbours.size() == 1 || nearest.distance == 0) return ClassOf(nearest);
     std::ranges::fill(votes, 0.0);
-    for (const Neighbour& one : neighbours)
-      if (one.reference >= 0) votes[static_cast<std::size_t>(ClassOf(one))] += 1 / one.distance;
+    for (const Neighbour& neighbour : neighbours)
+      if (neighbour.reference >= 0) votes[static_cast<std::size_t>(ClassOf(neighbour))] += 1 / neighbour.distance;
     return static_cast<double>(std::ranges::max_element(votes) - votes.begin());
   }
-  std::int32_t ClassOf(const Neighbour& one) const { return m_classes[static_cast<std::size_t>(one.reference)]; }
+  std::int32_t ClassOf(const Neighbour& neighbour) const {
+    return m_classes[static_cast<std::size_t>(neighbour.reference)];
+  }
 
   const std::int64_t m_count;
   const std::size_t m_classCount;

@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::int32_t membersOfGroup = 8;
 constexpr std::int32_t mostLevels = 12;  // more than the references can fill
-constexpr double nowhere = std::numeric_limits<double>::infinity();
+constexpr double infinitelyFar = std::numeric_limits<double>::infinity();
 
 // The distances of a group are computed in two halves, which fit into the vector registers of most processors.
 constexpr std::int32_t membersOfHalf = membersOfGroup / 2;
@@ -22,7 +22,7 @@ struct GroupDistances {
 };
 
 // A group that is still to be searched.
-struct OpenGroup {
+struct PendingGroup {
   double distance;
   std::int32_t level, group;
 };
@@ -31,27 +31,27 @@ struct OpenGroup {
 
 NearestReferences::NearestReferences(const std::vector<std::vector<double>>& references, std::int32_t features)
     : m_features(features) {
-  for (std::int32_t i = 0; const std::vector<double>& one : references) {
-    const std::span<const double> counting(one.data(), static_cast<std::size_t>(features));
-    if (std::ranges::all_of(counting, [](double value) { return std::isfinite(value); })) m_references.push_back(i);
+  for (std::int32_t i = 0; const std::vector<double>& reference : references) {
+    const std::span<const double> used(reference.data(), static_cast<std::size_t>(features));
+    if (std::ranges::all_of(used, [](double value) { return std::isfinite(value); })) m_references.push_back(i);
     ++i;
   }
   if (m_references.empty()) return;
-  Arrange(references, m_references);
+  SortIntoGroups(references, m_references);
   AddReferences(references);
   while (m_levels.back().groups > 1) AddBoxes();
 }
 
 // Splits the references at the feature with the widest range. All groups of a level are full, except the last.
-void NearestReferences::Arrange(const std::vector<std::vector<double>>& references,
-                                std::span<std::int32_t> places) const {
-  if (places.size() <= membersOfGroup) return;
+void NearestReferences::SortIntoGroups(const std::vector<std::vector<double>>& references,
+                                       std::span<std::int32_t> indices) const {
+  if (indices.size() <= membersOfGroup) return;
   std::size_t widest = 0;
   double width = -1;
   for (std::size_t feature = 0; feature < static_cast<std::size_t>(m_features); ++feature) {
-    double low = nowhere, high = -nowhere;
-    for (const std::int32_t place : places) {
-      const double value = references[static_cast<std::size_t>(place)][feature];
+    double low = infinitelyFar, high = -infinitelyFar;
+    for (const std::int32_t position : indices) {
+      const double value = references[static_cast<std::size_t>(position)][feature];
       low = std::min(low, value);
       high = std::max(high, value);
     }
@@ -59,20 +59,22 @@ void NearestReferences::Arrange(const std::vector<std::vector<double>>& referenc
     width = high - low;
     widest = feature;
   }
-  const std::size_t left = std::bit_floor((places.size() - 1) / membersOfGroup) * membersOfGroup;
-  std::ranges::nth_element(places, places.begin() + static_cast<std::ptrdiff_t>(left), {},
-                           [&](std::int32_t place) { return references[static_cast<std::size_t>(place)][widest]; });
-  Arrange(references, places.first(left));
-  Arrange(references, places.subspan(left));
+  const std::size_t left = std::bit_floor((indices.size() - 1) / membersOfGroup) * membersOfGroup;
+  std::ranges::nth_element(
+      indices, indices.begin() + static_cast<std::ptrdiff_t>(left), {},
+      [&](std::int32_t position) { return references[static_cast<std::size_t>(position)][widest]; });
+  SortIntoGroups(references, indices.first(left));
+  SortIntoGroups(references, indices.subspan(left));
 }
 
 // Unused members of the last group are infinitely far away.
 NearestReferences::Level NearestReferences::MakeLevel(std::size_t members) const {
   const std::size_t groups = (members + membersOfGroup - 1) / membersOfGroup;
-  return {static_cast<std::int32_t>(groups), std::vector<double>(PlaceIn(groups * membersOfGroup, 0), nowhere), {}};
+  return {
+      static_cast<std::int32_t>(groups), std::vector<double>(IndexIn(groups * membersOfGroup, 0), infinitelyFar), {}};
 }
 
-std::size_t NearestReferences::PlaceIn(std::size_t member, std::int64_t feature) const {
+std::size_t NearestReferences::IndexIn(std::size_t member, std::int64_t feature) const {
   const std::size_t group = member / membersOfGroup;
   return (group * static_cast<std::size_t>(m_features) + static_cast<std::size_t>(feature)) * membersOfGroup +
          member % membersOfGroup;
@@ -82,7 +84,7 @@ void NearestReferences::AddReferences(const std::vector<std::vector<double>>& re
   Level level = MakeLevel(m_references.size());
   for (std::size_t i = 0; i < m_references.size(); ++i)
     for (std::int64_t feature = 0; feature < m_features; ++feature)
-      level.lows[PlaceIn(i, feature)] =
+      level.lows[IndexIn(i, feature)] =
           references[static_cast<std::size_t>(m_references[i])][static_cast<std::size_t>(feature)];
   m_levels.push_back(std::move(level));
 }
@@ -95,14 +97,14 @@ void NearestReferences::AddBoxes() {
   level.highs = level.lows;
   for (std::size_t group = 0; group < groups; ++group)
     for (std::int64_t feature = 0; feature < m_features; ++feature) {
-      double low = nowhere, high = -nowhere;
-      const std::size_t first = PlaceIn(group * membersOfGroup, feature);
+      double low = infinitelyFar, high = -infinitelyFar;
+      const std::size_t first = IndexIn(group * membersOfGroup, feature);
       for (std::size_t i = first; i < first + membersOfGroup; ++i) {
         low = std::min(low, below.lows[i]);
-        if (highs[i] != nowhere) high = std::max(high, highs[i]);
+        if (highs[i] != infinitelyFar) high = std::max(high, highs[i]);
       }
-      level.lows[PlaceIn(group, feature)] = low;
-      level.highs[PlaceIn(group, feature)] = high;
+      level.lows[IndexIn(group, feature)] = low;
+      level.highs[IndexIn(group, feature)] = high;
     }
   m_levels.push_back(std::move(level));
 }
@@ -118,8 +120,8 @@ FOR_WIDE_VECTORS void NearestReferences::Find(const double* values, std::int64_t
     GroupDistances distances;
     for (std::int64_t feature = 0; feature < m_features; ++feature, members += membersOfGroup)
       for (std::int32_t half = 0; half < 2; ++half) {
-        const HalfGroup apart = sample[feature * stride] - reinterpret_cast<const StoredHalf*>(members)[half];
-        distances.halves[half] += apart * apart;
+        const HalfGroup difference = sample[feature * stride] - reinterpret_cast<const StoredHalf*>(members)[half];
+        distances.halves[half] += difference * difference;
       }
     return distances;
   };
@@ -130,48 +132,51 @@ FOR_WIDE_VECTORS void NearestReferences::Find(const double* values, std::int64_t
       for (std::int32_t half = 0; half < 2; ++half) {
         const HalfGroup below = reinterpret_cast<const StoredHalf*>(lows)[half] - sample[feature * stride];
         const HalfGroup above = sample[feature * stride] - reinterpret_cast<const StoredHalf*>(highs)[half];
-        const HalfGroup apart = below > above ? below : above;
-        const HalfGroup outside = apart > 0 ? apart : HalfGroup{};
+        const HalfGroup difference = below > above ? below : above;
+        const HalfGroup outside = difference > 0 ? difference : HalfGroup{};
         distances.halves[half] += outside * outside;
       }
     return distances;
   };
-  const auto mayCount = [&](double distance) { return distance <= farthest->distance && distance < nowhere; };
-  const auto take = [&](double distance, std::int32_t reference) {
+  const auto canBeNeighbour = [&](double distance) {
+    return distance <= farthest->distance && distance < infinitelyFar;
+  };
+  const auto insert = [&](double distance, std::int32_t reference) {
     const auto isNearer = [&](const Neighbour& other) {
       return distance < other.distance || (distance == other.distance && reference < other.reference);
     };
-    std::int64_t place = neighbours;
-    for (; place > 0 && isNearer(out[place - 1]); --place)
-      if (place < neighbours) out[place] = out[place - 1];
-    if (place < neighbours) out[place] = {distance, reference};
+    std::int64_t position = neighbours;
+    for (; position > 0 && isNearer(out[position - 1]); --position)
+      if (position < neighbours) out[position] = out[position - 1];
+    if (position < neighbours) out[position] = {distance, reference};
   };
 
-  OpenGroup groups[mostLevels * membersOfGroup];  // the nearest group of the lowest level is last
+  PendingGroup groups[mostLevels * membersOfGroup];  // the nearest group of the lowest level is last
   for (std::int64_t i = 0; i < count; ++i, ++sample, out += neighbours) {
     farthest = out + neighbours - 1;
     groups[0] = {0, static_cast<std::int32_t>(m_levels.size()) - 1, 0};
-    for (std::int32_t open = 1; open > 0;) {
-      const OpenGroup one = groups[--open];
-      if (!mayCount(one.distance)) continue;
-      const Level& level = m_levels[static_cast<std::size_t>(one.level)];
-      const std::int64_t first = one.group * m_features * membersOfGroup;
-      const std::int32_t firstMember = one.group * membersOfGroup;
-      if (one.level == 0) {
+    for (std::int32_t pending = 1; pending > 0;) {
+      const PendingGroup pendingGroup = groups[--pending];
+      if (!canBeNeighbour(pendingGroup.distance)) continue;
+      const Level& level = m_levels[static_cast<std::size_t>(pendingGroup.level)];
+      const std::int64_t first = pendingGroup.group * m_features * membersOfGroup;
+      const std::int32_t firstMember = pendingGroup.group * membersOfGroup;
+      if (pendingGroup.level == 0) {
         const GroupDistances distances = measureReferences(level.lows.data() + first);
         for (std::int32_t member = 0; member < membersOfGroup; ++member)
-          if (mayCount(distances.Of(member)))
-            take(distances.Of(member), m_references[static_cast<std::size_t>(firstMember + member)]);
+          if (canBeNeighbour(distances.Of(member)))
+            insert(distances.Of(member), m_references[static_cast<std::size_t>(firstMember + member)]);
         continue;
       }
       const GroupDistances distances = measureBoxes(level.lows.data() + first, level.highs.data() + first);
-      const std::int32_t others = open;
+      const std::int32_t earlier = pending;
       for (std::int32_t member = 0; member < membersOfGroup; ++member) {
         const double distance = distances.Of(member);
-        if (!mayCount(distance)) continue;
-        std::int32_t place = open++;
-        for (; place > others && groups[place - 1].distance < distance; --place) groups[place] = groups[place - 1];
-        groups[place] = {distance, one.level - 1, firstMember + member};
+        if (!canBeNeighbour(distance)) continue;
+        std::int32_t position = pending++;
+        for (; position > earlier && groups[position - 1].distance < distance; --position)
+          groups[position] = groups[position - 1];
+        groups[position] = {distance, pendingGroup.level - 1, firstMember + member};
       }
     }
   }

@@ -29,12 +29,13 @@ class NearestReferences {
  private:
   struct Level {
     std::int32_t groups = 0;
-    std::vector<double> lows, highs;  // eight numbers for each feature of a group; references have no highs
+    std::vector<double> lows, highs;  // eight numbers for each feature of a group; no highs for references
   };
 
-  void Arrange(const std::vector<std::vector<double>>& references, std::span<std::int32_t> places) const;
+  void SortIntoGroups(const std::vector<std::vector<double>>& references, std::span<std::int32_t> indices) const;
   Level MakeLevel(std::size_t members) const;
-  std::size_t PlaceIn(std::size_t member, std::int64_t feature) const;
+  // Returns the index of a member's number in the lists of its level.
+  std::size_t IndexIn(std::size_t member, std::int64_t feature) const;
   void AddReferences(const std::vector<std::vector<double>>& references);
   void AddBoxes();
 

@@ -12,7 +12,7 @@ class PixelClassification final : public Classification {
       : m_inputs{rasters.first},
         m_classCount(static_cast<double>(definition.classes.size())),
         m_source(definition.source),
-        m_needsNumbers(!IsSpectral(definition.kind)),
+        m_needsFiniteValues(!IsSpectral(definition.kind)),
         m_classifier(std::move(classifier)) {
     if (rasters.second.raster) m_inputs.push_back(rasters.second);
   }
@@ -22,7 +22,7 @@ class PixelClassification final : public Classification {
     std::atomic<bool> allHaveClasses = true;
     RETURN_IF_FAILED(MapRunsAcross(m_inputs, request, out, 1, Store::TruncateWrap.With(Store::NaN::Invalid),
                                    [&](const Run<double>& run) {
-                                     if (m_needsNumbers) DropPixelsWithoutNumbers(run);
+                                     if (m_needsFiniteValues) MaskInfiniteValues(run);
                                      if (!ClassifyValid(run)) allHaveClasses = false;
                                    }));
     if (allHaveClasses) return S_OK;
@@ -31,7 +31,7 @@ class PixelClassification final : public Classification {
 
  private:
   // Makes pixels with NaN or infinity NoData. Spectral classifiers have their own rules for such numbers.
-  static void DropPixelsWithoutNumbers(const Run<double>& run) {
+  static void MaskInfiniteValues(const Run<double>& run) {
     double isNumber[runLength];  // x - x is NaN if x is NaN or infinite
     std::fill_n(isNumber, run.count, 0.0);
     for (std::int32_t band = 0; band < run.inputs; ++band) {
@@ -48,29 +48,29 @@ class PixelClassification final : public Classification {
       m_classifier->Classify({run.In(0), run.stride, run.count, run.inputs}, classes);
       return AreClasses(classes, run.count);
     }
-    std::vector<std::int32_t> places;
+    std::vector<std::int32_t> indices;
     for (std::int64_t i = 0; i < run.count; ++i)
-      if (run.mask.IsValid(run.first + i)) places.push_back(static_cast<std::int32_t>(i));
-    const auto count = std::ssize(places);
-    std::vector<double> valid(places.size() * static_cast<std::size_t>(run.inputs + 1));
+      if (run.mask.IsValid(run.first + i)) indices.push_back(static_cast<std::int32_t>(i));
+    const auto count = std::ssize(indices);
+    std::vector<double> valid(indices.size() * static_cast<std::size_t>(run.inputs + 1));
     double* next = valid.data();
     for (std::int32_t band = 0; band < run.inputs; ++band)
-      for (const std::int32_t place : places) *next++ = run.In(band)[place];
+      for (const std::int32_t index : indices) *next++ = run.In(band)[index];
     m_classifier->Classify({valid.data(), count, count, run.inputs}, next);
-    for (std::int64_t i = 0; i < count; ++i) classes[places[static_cast<std::size_t>(i)]] = next[i];
+    for (std::int64_t i = 0; i < count; ++i) classes[indices[static_cast<std::size_t>(i)]] = next[i];
     return AreClasses(next, count);
   }
 
   bool AreClasses(const double* classes, std::int64_t count) const {
-    std::int64_t others = 0;
-    for (std::int64_t i = 0; i < count; ++i) others += classes[i] < 0 || classes[i] >= m_classCount;
-    return others == 0;
+    std::int64_t invalidCount = 0;
+    for (std::int64_t i = 0; i < count; ++i) invalidCount += classes[i] < 0 || classes[i] >= m_classCount;
+    return invalidCount == 0;
   }
 
   std::vector<Input> m_inputs;
   const double m_classCount;
   const String m_source;
-  const bool m_needsNumbers;
+  const bool m_needsFiniteValues;
   const std::unique_ptr<Classifier> m_classifier;
 };
 

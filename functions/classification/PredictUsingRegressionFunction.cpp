@@ -41,10 +41,10 @@ class PredictUsingRegressionFunctionArguments final
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
     if (!json) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
-      Variant list, one;
+      Variant list, single;
       const bool hasList = TryGet(json, Rasters.name, list) || TryGet(json, Rasters.alias, list);
       if (hasList) RETURN_IF_FAILED(UpdateFromJSON(Rasters.name, json, mapper));
-      if (!hasList || TryGet(json, Raster.name, one)) RETURN_IF_FAILED(UpdateFromJSON(Raster.name, json, mapper));
+      if (!hasList || TryGet(json, Raster.name, single)) RETURN_IF_FAILED(UpdateFromJSON(Raster.name, json, mapper));
       RETURN_IF_FAILED(UpdateFromJSON(RegressionDefinition.name, json, mapper));
       RETURN_IF_FAILED(UpdateFromJSON(RegressionDefinitionFile.name, json, mapper));
       return ReadCachedDefinition(json);
@@ -114,8 +114,8 @@ constexpr const char16_t* outputVariable = u"Prediction";
 constexpr double noData = -9999;
 
 // Keeps only the values of the dimension that all variables have. The first variable sets them.
-void KeepCommon(const CubeInfo& cube, const RegressionDefinition& definition, const std::vector<String>& variables,
-                bool isFirst, std::vector<DimensionValue>& common) {
+void KeepCommonValues(const CubeInfo& cube, const RegressionDefinition& definition,
+                      const std::vector<String>& variables, bool isFirst, std::vector<DimensionValue>& common) {
   for (const String& name : variables) {
     const CubeDimension* const dimension = cube.Find(name)->Find(definition.dimension);
     const std::vector<DimensionValue> own = dimension ? dimension->values : std::vector<DimensionValue>();
@@ -125,8 +125,8 @@ void KeepCommon(const CubeInfo& cube, const RegressionDefinition& definition, co
   }
 }
 
-// Extends the grid of the first input to the extent of all inputs. In the west and the north, it gets up to one column
-// or row less than needed, which only has missing pixels, because the first input does not reach there.
+// Extends the grid of the first input to the extent of all inputs. In the west and the north, up to one column or row
+// of the other inputs is cut off. Its pixels would be NoData anyway, because the first input does not cover them.
 HRESULT JoinExtents(const std::vector<Input>& inputs, Grid& grid) {
   WKSEnvelope all = grid.extent;
   for (const Input& input : inputs) {
@@ -155,13 +155,13 @@ class PredictUsingRegressionFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  HRESULT MatchInputs(const Binding& binding, std::size_t& likeOutput);
+  HRESULT MatchInputs(const Binding& binding, std::size_t& describingInput);
   HRESULT MatchSlicesOf(const Binding& binding, const CubeInfo& cube, const std::vector<String>& variables);
   HRESULT ChooseLayers(const Request& request, std::vector<Input>& layers) const;
 
   std::vector<Input> m_inputs;  // one for each variable or ordinary raster that feeds the model
   RegressionDefinition m_definition;
-  std::vector<DimensionValue> m_values;  // on the dimension; empty if all inputs are ordinary rasters
+  std::vector<DimensionValue> m_values;  // of the dimension; empty if all inputs are ordinary rasters
   Lazy<std::unique_ptr<const RandomTrees>> m_trees;
 };
 
@@ -174,25 +174,25 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
   if (Failed(ParseRegressionDefinition(json, m_definition, fault)))
     return binding.Refuse(Args::Holder(binding), E_DEFINITION, fault);
   m_definition.source = Args::HolderAndPath(binding);
-  std::size_t likeOutput = 0;
-  RETURN_IF_FAILED(MatchInputs(binding, likeOutput));
-  RETURN_IF_FAILED(TakeLearntPacking(binding, m_definition.packing, m_inputs));
+  std::size_t describingInput = 0;
+  RETURN_IF_FAILED(MatchInputs(binding, describingInput));
+  RETURN_IF_FAILED(ConvertToLearntPacking(binding, m_definition.packing, m_inputs));
 
   Output output{.numbers = ResultValues::NewQuantity, .pixelType = rstF32, .bands = 1};
-  output.grid = m_inputs[likeOutput].raster->view.grid;
+  output.grid = m_inputs[describingInput].raster->view.grid;
   RETURN_IF_FAILED(binding.Check(Args::Rasters, JoinExtents(m_inputs, *output.grid)));
   if (!m_values.empty()) {
     CubeDimension dimension{m_definition.dimension};
     dimension.PutValues(m_values);
     output.slices = Make<MultidimensionalInfo>(CubeInfo{.variables = {{outputVariable, {std::move(dimension)}}}});
   }
-  RETURN_IF_FAILED(binding.Describe(m_inputs[likeOutput], output));
+  RETURN_IF_FAILED(binding.Describe(m_inputs[describingInput], output));
   return binding.info->put_NoData(Variant(noData));
 }
 
-// Checks that the inputs match the training data. `likeOutput` becomes the first multidimensional input, whose
+// Checks that the inputs match the training data. `describingInput` becomes the first multidimensional input, whose
 // properties the output gets.
-HRESULT PredictUsingRegressionFunction::MatchInputs(const Binding& binding, std::size_t& likeOutput) {
+HRESULT PredictUsingRegressionFunction::MatchInputs(const Binding& binding, std::size_t& describingInput) {
   std::vector<std::vector<String>>& variables = m_definition.variables;
   const auto refuse = [&](const String& fault) {
     return binding.Refuse(Args::Rasters, E_INVALIDARG,
@@ -213,7 +213,7 @@ HRESULT PredictUsingRegressionFunction::MatchInputs(const Binding& binding, std:
       if (!slices || !slices->cube.Find(name))
         return refuse(FormatString(u"MultiDimensional Variable %s not found in input raster(s).", name));
     if (slices && slices->cube.SliceCount() > 0) {
-      if (m_values.empty()) likeOutput = layers.size();
+      if (m_values.empty()) describingInput = layers.size();
       RETURN_IF_FAILED(MatchSlicesOf(binding, slices->cube, variables[i]));
     }
     for (std::size_t layer = 0; layer < std::max<std::size_t>(variables[i].size(), 1); ++layer) {
@@ -237,7 +237,7 @@ HRESULT PredictUsingRegressionFunction::MatchSlicesOf(const Binding& binding, co
         m_definition.dimension.empty()
             ? u"The definition lacks DimensionNameUsed and VariableSignature, which name the dimension and variables."
             : u"The model does not accept a multidimensional raster here.");
-  KeepCommon(cube, m_definition, variables, m_values.empty(), m_values);
+  KeepCommonValues(cube, m_definition, variables, m_values.empty(), m_values);
   return m_values.empty() ? binding.Refuse(Args::Rasters, E_FAIL, u"The rasters have no slices in common.") : S_OK;
 }
 
@@ -245,10 +245,10 @@ HRESULT PredictUsingRegressionFunction::MatchSlicesOf(const Binding& binding, co
 HRESULT PredictUsingRegressionFunction::ChooseLayers(const Request& request, std::vector<Input>& layers) const {
   CubeDimension dimension{m_definition.dimension, m_values};
   const CubeInfo output{.variables = {{outputVariable, {std::move(dimension)}}}};
-  const std::vector<Slice> asked =
+  const std::vector<Slice> requestedSlices =
       MatchSlices(output, request.output ? request.output->view.slices : SliceDefinition()).Slices(1);
-  if (asked.empty()) return E_FAIL;
-  const DimensionValue value = m_values[asked[0].values[0]];
+  if (requestedSlices.empty()) return E_FAIL;
+  const DimensionValue value = m_values[requestedSlices[0].values[0]];
   layers = m_inputs;
   auto layer = layers.begin();
   for (const std::vector<String>& variables : m_definition.variables) {
@@ -265,8 +265,8 @@ HRESULT PredictUsingRegressionFunction::ChooseLayers(const Request& request, std
 
 HRESULT PredictUsingRegressionFunction::Read(const Request& request, PixelBlock& out) const {
   const std::unique_ptr<const RandomTrees>* trees = nullptr;
-  RETURN_IF_FAILED(m_trees.Get(trees, [&](std::unique_ptr<const RandomTrees>& fresh) {
-    return LoadTrees(m_definition.model, m_definition.bands, m_definition.source, fresh);
+  RETURN_IF_FAILED(m_trees.Get(trees, [&](std::unique_ptr<const RandomTrees>& newTrees) {
+    return LoadTrees(m_definition.model, m_definition.bands, m_definition.source, newTrees);
   }));
   std::vector<Input> layers;
   if (!m_values.empty()) RETURN_IF_FAILED(ChooseLayers(request, layers));

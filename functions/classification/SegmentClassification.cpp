@@ -14,7 +14,7 @@ constexpr std::int32_t largestBlock = 6144;
 constexpr std::int32_t partSize = 1024;  // size of the parts in which these surroundings are read
 
 // Sets the index of pixels without a segment to 0. Returns false if a pixel of a segment has no index.
-bool LeaveSegments(const PixelBlock& segments, PixelBlock& indexes) {
+bool ClearOutsideSegments(const PixelBlock& segments, PixelBlock& indexes) {
   std::vector<BandOfBlock> bands;
   for (std::int32_t band = 0; band < segments.Bands(); ++band) bands.push_back({segments, band});
   IntersectMasks(bands, indexes, 0);
@@ -22,9 +22,9 @@ bool LeaveSegments(const PixelBlock& segments, PixelBlock& indexes) {
   std::int32_t* const all = indexes.Pixels<std::int32_t>(0);
   bool isComplete = true;
   for (std::int64_t i = 0; i < indexes.Count(); ++i) {
-    const bool isPart = mask.IsValid(i);
-    isComplete = isComplete && (all[i] > 0 || !isPart);
-    all[i] = isPart ? all[i] : 0;
+    const bool isInSegment = mask.IsValid(i);
+    isComplete = isComplete && (all[i] > 0 || !isInSegment);
+    all[i] = isInSegment ? all[i] : 0;
   }
   return isComplete;
 }
@@ -47,22 +47,23 @@ class SegmentClassification final : public Classification {
     if (std::max(out.Width(), out.Height()) > largestBlock) return E_FAIL;
     RETURN_IF_FAILED(m_classifier->Prepare());
     bool isDone = false;
-    if (m_numbers.IsOpen()) RETURN_IF_FAILED(ClassifyNumbered(request, out, isDone));
-    return isDone ? S_OK : ClassifyFramed(request, out);
+    if (m_numbers.IsOpen()) RETURN_IF_FAILED(ClassifyByNumbers(request, out, isDone));
+    return isDone ? S_OK : ClassifyWithinFrame(request, out);
   }
 
  private:
-  HRESULT ClassifyNumbered(const Request& request, PixelBlock& out, bool& isDone) const;
-  HRESULT ClassifyFramed(const Request& request, PixelBlock& out) const;
-  HRESULT Describe(const Request& request, const PixelBox& box, std::span<const std::int32_t> numbers,
-                   SegmentAttributes& out) const;
-  HRESULT ReadSegments(const Request& request, const PixelBlock& like, ComPtr<PixelBlock>& out,
+  HRESULT ClassifyByNumbers(const Request& request, PixelBlock& out, bool& isDone) const;
+  HRESULT ClassifyWithinFrame(const Request& request, PixelBlock& out) const;
+  HRESULT ComputeAttributes(const Request& request, const PixelBox& box, std::span<const std::int32_t> numbers,
+                            SegmentAttributes& out) const;
+  HRESULT ReadSegments(const Request& request, const PixelBlock& output, ComPtr<PixelBlock>& out,
                        Border border = 0) const {
-    return m_rasters.first.Read(request, like, m_rasters.first.BandCount(), m_rasters.first.PixelType(), out, border);
+    return m_rasters.first.Read(request, output, m_rasters.first.BandCount(), m_rasters.first.PixelType(), out, border);
   }
-  HRESULT ReadImage(const Request& request, const PixelBlock& like, ComPtr<PixelBlock>& out, Border border = 0) const {
+  HRESULT ReadImage(const Request& request, const PixelBlock& output, ComPtr<PixelBlock>& out,
+                    Border border = 0) const {
     if (!m_definition.usedAttributes.NeedImage()) return S_OK;
-    return m_rasters.second.Read(request, like, m_rasters.second.BandCount(), m_rasters.second.PixelType(), out,
+    return m_rasters.second.Read(request, output, m_rasters.second.BandCount(), m_rasters.second.PixelType(), out,
                                  border);
   }
   HRESULT Classify(const SegmentAttributes& attributes, std::int32_t count, const PixelBlock& indexes,
@@ -76,7 +77,7 @@ class SegmentClassification final : public Classification {
 };
 
 // Without segment numbers, a segment is a connected area of equal pixels inside the frame around the block.
-HRESULT SegmentClassification::ClassifyFramed(const Request& request, PixelBlock& out) const {
+HRESULT SegmentClassification::ClassifyWithinFrame(const Request& request, PixelBlock& out) const {
   const Border frame = request.FrameOf(out, m_frame);
   ComPtr<PixelBlock> segments, image;
   RETURN_IF_FAILED(ReadSegments(request, out, segments, frame));
@@ -93,12 +94,12 @@ HRESULT SegmentClassification::ClassifyFramed(const Request& request, PixelBlock
 }
 
 // A segment is all pixels with the same number. `isDone` becomes false if a segment has no number.
-HRESULT SegmentClassification::ClassifyNumbered(const Request& request, PixelBlock& out, bool& isDone) const {
+HRESULT SegmentClassification::ClassifyByNumbers(const Request& request, PixelBlock& out, bool& isDone) const {
   ComPtr<PixelBlock> segments;
   RETURN_IF_FAILED(ReadSegments(request, out, segments));
   const auto indexes = PixelBlock::Create(out.Width(), out.Height(), 1, rstS32);
   RETURN_IF_FAILED(m_numbers.Read(request, *indexes));
-  isDone = LeaveSegments(*segments, *indexes);
+  isDone = ClearOutsideSegments(*segments, *indexes);
   if (!isDone) return S_OK;
 
   const std::int32_t* const all = indexes->Pixels<std::int32_t>(0);
@@ -113,13 +114,13 @@ HRESULT SegmentClassification::ClassifyNumbered(const Request& request, PixelBlo
   RETURN_IF_FAILED(m_numbers.FindSegments(request, out, numbers, box));
   const auto count = static_cast<std::int32_t>(numbers.size()) + 1;
   SegmentAttributes attributes(m_definition.usedAttributes, count);
-  RETURN_IF_FAILED(Describe(request, box, numbers, attributes));
+  RETURN_IF_FAILED(ComputeAttributes(request, box, numbers, attributes));
   NumbersToIndexes(numbers, *indexes);
   return Classify(attributes, count, *indexes, request, out);
 }
 
-HRESULT SegmentClassification::Describe(const Request& request, const PixelBox& box,
-                                        std::span<const std::int32_t> numbers, SegmentAttributes& out) const {
+HRESULT SegmentClassification::ComputeAttributes(const Request& request, const PixelBox& box,
+                                                 std::span<const std::int32_t> numbers, SegmentAttributes& out) const {
   constexpr std::int32_t border = 1;  // one more pixel, to find the edges of segments
   for (std::int64_t top = box.top; top < box.bottom; top += partSize)
     for (std::int64_t left = box.left; left < box.right; left += partSize) {
@@ -129,11 +130,11 @@ HRESULT SegmentClassification::Describe(const Request& request, const PixelBox& 
       const auto indexes = PixelBlock::Create(width + 2 * border, height + 2 * border, 1, rstS32);
       RETURN_IF_FAILED(m_numbers.Read(part, *indexes));
       if (!NumbersToIndexes(numbers, *indexes)) continue;
-      ComPtr<PixelBlock> around, image;
-      RETURN_IF_FAILED(ReadSegments(part, *indexes, around));
-      LeaveSegments(*around, *indexes);
-      const auto segments = PixelBlock::Create(width, height, around->Bands(), around->Type());
-      CopyWindow(*around, border, border, *segments, 0, 0, width, height);
+      ComPtr<PixelBlock> withBorder, image;
+      RETURN_IF_FAILED(ReadSegments(part, *indexes, withBorder));
+      ClearOutsideSegments(*withBorder, *indexes);
+      const auto segments = PixelBlock::Create(width, height, withBorder->Bands(), withBorder->Type());
+      CopyWindow(*withBorder, border, border, *segments, 0, 0, width, height);
       RETURN_IF_FAILED(ReadImage({left, top, request.output, request.grid}, *segments, image));
       RETURN_IF_FAILED(out.Add(*indexes, *segments, image, border));
     }

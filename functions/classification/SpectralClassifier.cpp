@@ -13,8 +13,9 @@ using Args = ClassifyFunctionArguments;
 
 // Returns the class for pixels that are similar to no other class, or -1 if there is none.
 std::int32_t FindUnclassified(const ClassifierDefinition& definition) {
-  const auto isUnclassified = [](const ClassDefinition& one) {
-    return EqualNoCase(one.name, u"Undefined") || EqualNoCase(one.name, u"Other") || EqualNoCase(one.name, u"Missed");
+  const auto isUnclassified = [](const ClassDefinition& entry) {
+    return EqualNoCase(entry.name, u"Undefined") || EqualNoCase(entry.name, u"Other") ||
+           EqualNoCase(entry.name, u"Missed");
   };
   const auto found = std::ranges::find_if(definition.classes, isUnclassified);
   return found == definition.classes.end() ? -1 : static_cast<std::int32_t>(found - definition.classes.begin());
@@ -67,7 +68,7 @@ HRESULT ReadReferences(const Binding& binding, const ClassifierDefinition& defin
   std::vector<TargetClassStatistics> ofClasses, ofReferences;
   RETURN_IF_FAILED(ReadTargets(binding, definition, ofClasses));
   if (ofClasses.size() < out.classes.size()) return S_OK;
-  for (const std::int32_t place : out.classes) ofReferences.push_back(ofClasses[static_cast<std::size_t>(place)]);
+  for (const std::int32_t index : out.classes) ofReferences.push_back(ofClasses[static_cast<std::size_t>(index)]);
   out.measure = MakeTargetDetection(definition.kind, std::move(ofReferences));
   return S_OK;
 }
@@ -81,24 +82,25 @@ class SpectralClassifier final : public Classifier {
  public:
   SpectralClassifier(const ClassifierDefinition& definition, References references)
       : m_isDetector(IsDetector(definition.kind)), m_references(std::move(references)) {
-    if (const std::int32_t unclassified = FindUnclassified(definition); unclassified >= 0) m_otherwise = unclassified;
-    for (const std::int32_t place : m_references.classes) m_farthest.push_back(FarthestOf(definition, place));
+    if (const std::int32_t unclassified = FindUnclassified(definition); unclassified >= 0)
+      m_unclassified = unclassified;
+    for (const std::int32_t index : m_references.classes) m_farthest.push_back(LargestDistance(definition, index));
   }
 
   HRESULT Prepare() const override { return m_references.measure ? S_OK : RefuseDetectors(); }
 
   void Classify(const Samples& samples, double* classes) const override {
     std::vector<double> nearest(static_cast<std::size_t>(samples.count), std::numeric_limits<double>::infinity());
-    std::fill_n(classes, samples.count, m_otherwise);
+    std::fill_n(classes, samples.count, m_unclassified);
     m_references.measure->Measure(
         samples, [&](std::size_t reference, std::int64_t first, std::span<const double> values) {
-          const double place = m_references.classes[reference], farthest = m_farthest[reference];
+          const double index = m_references.classes[reference], farthest = m_farthest[reference];
           double *const best = nearest.data() + first, *const own = classes + first;
           for (std::size_t i = 0; i < values.size(); ++i) {
             const double distance = m_isDetector ? 1 - values[i] : values[i];
             const bool isNearest = distance <= farthest && distance < best[i];
             best[i] = isNearest ? distance : best[i];
-            own[i] = isNearest ? place : own[i];
+            own[i] = isNearest ? index : own[i];
           }
         });
   }
@@ -106,17 +108,17 @@ class SpectralClassifier final : public Classifier {
  private:
   // Returns the largest distance between a pixel and a reference of the class. -1 means that no pixel belongs to the
   // class.
-  static double FarthestOf(const ClassifierDefinition& definition, std::int32_t place) {
+  static double LargestDistance(const ClassifierDefinition& definition, std::int32_t index) {
     const std::vector<double>& thresholds = definition.thresholds;
     if (thresholds.empty()) return std::numeric_limits<double>::max();
     if (thresholds.size() == 1) return thresholds[0];
-    return place < std::ssize(thresholds) ? thresholds[static_cast<std::size_t>(place)] : -1;
+    return index < std::ssize(thresholds) ? thresholds[static_cast<std::size_t>(index)] : -1;
   }
 
   const bool m_isDetector;
   const References m_references;
-  double m_otherwise = undecided;  // the class of pixels that are near no reference
-  std::vector<double> m_farthest;  // for each reference
+  double m_unclassified = undecided;  // the class of pixels that are near no reference
+  std::vector<double> m_farthest;     // for each reference
 };
 
 class SpectralScores final : public Classification {
@@ -126,8 +128,8 @@ class SpectralScores final : public Classification {
     if (rasters.second.raster) m_inputs.push_back(rasters.second);
     const std::vector<std::int32_t> scored = ScoredClasses(definition);
     m_bandCount = static_cast<std::int32_t>(scored.size());
-    for (const std::int32_t place : m_references.classes) {
-      const auto band = std::ranges::find(scored, place);
+    for (const std::int32_t index : m_references.classes) {
+      const auto band = std::ranges::find(scored, index);
       m_bands.push_back(band == scored.end() ? -1 : static_cast<std::int32_t>(band - scored.begin()));
     }
   }
@@ -141,7 +143,7 @@ class SpectralScores final : public Classification {
                                       if (m_bands[reference] < 0) return;
                                       double* const scores = run.Out(m_bands[reference]) + first;
                                       for (std::size_t i = 0; i < values.size(); ++i) {
-                                        const double score = LikenessOf(values[i]);
+                                        const double score = SimilarityOf(values[i]);
                                         scores[i] = score > scores[i] ? score : scores[i];
                                       }
                                     });
@@ -149,7 +151,7 @@ class SpectralScores final : public Classification {
   }
 
  private:
-  double LikenessOf(double value) const {
+  double SimilarityOf(double value) const {
     if (IsDetector(m_kind)) return value;
     if (m_kind == ClassifierKind::SAM) return value < noAngle ? (std::cos(value) + 1) / 2 : 0;
     return 1 / (1 + value);
@@ -184,11 +186,11 @@ HRESULT ScorePixels(const Binding& binding, const ClassifiedRasters& rasters, co
 }
 
 std::vector<std::int32_t> ScoredClasses(const ClassifierDefinition& definition) {
-  std::vector<std::int32_t> places;
+  std::vector<std::int32_t> indices;
   const std::int32_t unclassified = FindUnclassified(definition);
-  for (std::int32_t place = 0; place < std::ssize(definition.classes); ++place)
-    if (place != unclassified) places.push_back(place);
-  return places;
+  for (std::int32_t index = 0; index < std::ssize(definition.classes); ++index)
+    if (index != unclassified) indices.push_back(index);
+  return indices;
 }
 
 }  // namespace tovi

@@ -31,7 +31,7 @@ struct Directions {
   Directions(std::int32_t bands, std::int64_t spectra)
       : values(bands, spectra), squares(static_cast<std::size_t>(spectra)) {}
 
-  FOR_WIDE_VECTORS void Take(const Samples& samples) {
+  FOR_WIDE_VECTORS void Load(const Samples& samples) {
     std::ranges::fill(squares, 0.0);
     for (std::int32_t band = 0; band < samples.features; ++band) {
       const double* const from = samples.Feature(band);
@@ -55,7 +55,7 @@ struct Profiles {
         lows(static_cast<std::size_t>(spectra)),
         ranges(static_cast<std::size_t>(spectra)) {}
 
-  void Take(const Samples& samples) {
+  void Load(const Samples& samples) {
     Stretch(samples);
     for (std::int32_t band = 0; band < samples.features; ++band)
       for (std::int64_t i = 0; i < samples.count; ++i) logarithms[band][i] = std::log(parts[band][i]);
@@ -96,8 +96,8 @@ FOR_WIDE_VECTORS void Cosines(const Directions& spectra, const Directions& refer
   std::fill_n(out, count, 0.0);
   for (std::int32_t band = 0; band < bands; ++band) {
     const double* const values = spectra.values[band];
-    const double other = *reference.values[band];
-    for (std::int64_t i = 0; i < count; ++i) out[i] += values[i] * other;
+    const double ofReference = *reference.values[band];
+    for (std::int64_t i = 0; i < count; ++i) out[i] += values[i] * ofReference;
   }
   const double *const squares = spectra.squares.data(), ofReference = reference.squares[0];
   for (std::int64_t i = 0; i < count; ++i) {
@@ -122,8 +122,8 @@ FOR_WIDE_VECTORS void MeanSquaredDifferences(const Directions& spectra, const Di
   std::fill_n(out, count, 0.0);
   for (std::int32_t band = 0; band < bands; ++band) {
     const double* const values = spectra.values[band];
-    const double other = *reference.values[band];
-    for (std::int64_t i = 0; i < count; ++i) out[i] += (values[i] - other) * (values[i] - other);
+    const double ofReference = *reference.values[band];
+    for (std::int64_t i = 0; i < count; ++i) out[i] += (values[i] - ofReference) * (values[i] - ofReference);
   }
   for (std::int64_t i = 0; i < count; ++i) out[i] /= bands;
 }
@@ -133,18 +133,18 @@ class SpectralComparison final : public SpectralMeasure {
   SpectralComparison(ClassifierKind kind, std::span<const std::vector<double>> references) : m_kind(kind) {
     for (const std::vector<double>& reference : references) {
       const auto bands = static_cast<std::int32_t>(reference.size());
-      m_references.emplace_back(*this, bands, 1).Take(*this, {reference.data(), 1, 1, bands});
+      m_references.emplace_back(*this, bands, 1).Load(*this, {reference.data(), 1, 1, bands});
     }
   }
 
-  void Measure(const Samples& samples, Take take) const override {
+  void Measure(const Samples& samples, ResultHandler use) const override {
     Spectra spectra(*this, samples.features, samplesAtOnce);
-    samples.ForeachPart(samplesAtOnce, [&](const Samples& some, std::int64_t first) {
+    samples.ForeachPart(samplesAtOnce, [&](const Samples& part, std::int64_t first) {
       double values[samplesAtOnce];
-      spectra.Take(*this, some);
+      spectra.Load(*this, part);
       for (std::size_t i = 0; i < m_references.size(); ++i) {
-        Compare(spectra, m_references[i], some.features, some.count, values);
-        take(i, first, {values, static_cast<std::size_t>(some.count)});
+        Compare(spectra, m_references[i], part.features, part.count, values);
+        use(i, first, {values, static_cast<std::size_t>(part.count)});
       }
     });
   }
@@ -158,9 +158,9 @@ class SpectralComparison final : public SpectralMeasure {
         : directions(measure.NeedsDirections() ? bands : 0, count),
           profiles(measure.NeedsProfiles() ? bands : 0, count) {}
 
-    void Take(const SpectralComparison& measure, const Samples& samples) {
-      if (measure.NeedsDirections()) directions.Take(samples);
-      if (measure.NeedsProfiles()) profiles.Take(samples);
+    void Load(const SpectralComparison& measure, const Samples& samples) {
+      if (measure.NeedsDirections()) directions.Load(samples);
+      if (measure.NeedsProfiles()) profiles.Load(samples);
     }
 
     Directions directions;

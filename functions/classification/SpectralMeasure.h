@@ -8,13 +8,13 @@ namespace tovi {
 
 class SpectralMeasure {
  public:
-  // Measures as many samples at once as fit into the nearest cache, reference by reference. `take` gets the values of
+  // Measures as many samples at once as fit into the nearest cache, reference by reference. `use` gets the values of
   // the samples from `first` on.
-  using Take = FunctionRef<void(std::size_t reference, std::int64_t first, std::span<const double> values)>;
+  using ResultHandler = FunctionRef<void(std::size_t reference, std::int64_t first, std::span<const double> values)>;
   static constexpr std::int64_t samplesAtOnce = 64;
 
   virtual ~SpectralMeasure() = default;
-  virtual void Measure(const Samples& samples, Take take) const = 0;
+  virtual void Measure(const Samples& samples, ResultHandler use) const = 0;
 };
 
 // SAM returns the angle to the reference in radians, or 6 if a spectrum has no value above 0. SID, SIDSAM and NS3

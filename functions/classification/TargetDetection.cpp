@@ -48,8 +48,8 @@ static bool Scale(ClassifierKind kind, double tolerance, TargetClassStatistics& 
   double variance = weights.dot(Eigen::Map<const Matrix>(background.covariance.data(), count, count) * weights);
   if (kind == ClassifierKind::ACE) {
     if (!std::isfinite(variance) || variance <= tolerance) return false;
-    constexpr double nearly = 1e-6;
-    if (std::fabs(variance - 1) > nearly)
+    constexpr double closeToOne = 1e-6;
+    if (std::fabs(variance - 1) > closeToOne)
       for (double& weight : target.weights) weight /= std::sqrt(variance);
     return true;
   }
@@ -68,19 +68,19 @@ std::vector<TargetClassStatistics> PrepareTargets(ClassifierKind kind, std::size
 
   std::vector<TargetClassStatistics> targets(classes);
   std::shared_ptr<const Background> background;
-  for (std::size_t place = 0; place < classes; ++place) {
+  for (std::size_t index = 0; index < classes; ++index) {
     TargetClassStatistics target;
     std::vector<std::int32_t> bands;
     for (std::size_t band = 0; band < bandCount; ++band) {
-      if (arrays.isValid[place * bandCount + band] <= 0) continue;
-      const double weight = arrays.weights[place * bandCount + band];
+      if (arrays.isValid[index * bandCount + band] <= 0) continue;
+      const double weight = arrays.weights[index * bandCount + band];
       bands.push_back(static_cast<std::int32_t>(band));
       target.weights.push_back(std::isfinite(weight) ? weight : 0);
     }
     if (bands.empty()) continue;
     if (!background || background->bands != bands) background = MakeBackground(kind, std::move(bands), arrays);
     target.background = background;
-    if (Scale(kind, tolerance, target)) targets[place] = std::move(target);
+    if (Scale(kind, tolerance, target)) targets[index] = std::move(target);
   }
   return targets;
 }
@@ -92,31 +92,31 @@ class TargetDetection final : public SpectralMeasure {
   TargetDetection(ClassifierKind kind, std::vector<TargetClassStatistics> targets)
       : m_kind(kind), m_targets(std::move(targets)) {}
 
-  void Measure(const Samples& samples, Take take) const override {
+  void Measure(const Samples& samples, ResultHandler use) const override {
     std::vector<double> differences(static_cast<std::size_t>(samples.features * samplesAtOnce));
-    samples.ForeachPart(samplesAtOnce, [&](const Samples& some, std::int64_t first) {
+    samples.ForeachPart(samplesAtOnce, [&](const Samples& part, std::int64_t first) {
       const Background* background = nullptr;  // the background for which `differences` were computed
       double values[samplesAtOnce], distances[samplesAtOnce];
-      for (std::size_t place = 0; place < m_targets.size(); ++place) {
-        const TargetClassStatistics& target = m_targets[place];
-        std::fill_n(values, some.count, 0.0);
+      for (std::size_t index = 0; index < m_targets.size(); ++index) {
+        const TargetClassStatistics& target = m_targets[index];
+        std::fill_n(values, part.count, 0.0);
         if (target.background) {
           if (background != target.background.get()) {
             background = target.background.get();
-            TakeDifferences(some, *background, differences.data());
-            if (m_kind == ClassifierKind::ACE) Distances(*background, differences.data(), some.count, distances);
+            ComputeDifferences(part, *background, differences.data());
+            if (m_kind == ClassifierKind::ACE) Distances(*background, differences.data(), part.count, distances);
           }
           SumWeighted(target.weights, differences.data(), values);
-          for (std::int64_t i = 0; i < some.count; ++i) values[i] = Likeness(target, values[i], distances[i]);
+          for (std::int64_t i = 0; i < part.count; ++i) values[i] = SimilarityTo(target, values[i], distances[i]);
         }
-        take(place, first, {values, static_cast<std::size_t>(some.count)});
+        use(index, first, {values, static_cast<std::size_t>(part.count)});
       }
     });
   }
 
  private:
   // NaN and infinity count as 0.
-  FOR_WIDE_VECTORS static void TakeDifferences(const Samples& samples, const Background& background, double* out) {
+  FOR_WIDE_VECTORS static void ComputeDifferences(const Samples& samples, const Background& background, double* out) {
     for (std::size_t band = 0; band < background.bands.size(); ++band, out += samplesAtOnce) {
       const double *const values = samples.Feature(background.bands[band]), mean = background.mean[band];
       constexpr double largest = std::numeric_limits<double>::max();
@@ -149,7 +149,7 @@ class TargetDetection final : public SpectralMeasure {
     }
   }
 
-  double Likeness(const TargetClassStatistics& target, double sum, double distance) const {
+  double SimilarityTo(const TargetClassStatistics& target, double sum, double distance) const {
     if (m_kind == ClassifierKind::ACE) {
       constexpr double leastDistance = 1e-12;
       const double coherence = sum * sum / distance;

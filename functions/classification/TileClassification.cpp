@@ -32,10 +32,10 @@ struct Result {
 // The library that runs networks. Its file is next to that of this library, and it stays loaded until the process ends.
 class NetworkRunner {
  public:
-  static NetworkRunner* OfProcess() {
+  static NetworkRunner* Shared() {
     // Never deleted, because the library's own static data may be destroyed first.
     static NetworkRunner* const runner = new NetworkRunner;
-    return runner->IsWhole() ? runner : nullptr;
+    return runner->HasAllFunctions() ? runner : nullptr;
   }
 
   // A network with its own context. Calls run one after another.
@@ -56,7 +56,7 @@ class NetworkRunner {
       const std::int32_t result = m_runner.getDimensions(m_context, &inputWidth, &inputHeight, &bands, &outputWidth,
                                                          &outputHeight, &classes, &x, &y);
       if (result != 0) return Fail(u"The network has no dimensions.");
-      if (classes == 1) TryOut();
+      if (classes == 1) DetectFractions();
       return S_OK;
     }
 
@@ -69,7 +69,8 @@ class NetworkRunner {
     }
 
    private:
-    void TryOut() {
+    // Classifies noise to find out whether the network returns scores instead of classes.
+    void DetectFractions() {
       Tile noise{dimensions.inputWidth, dimensions.inputHeight, dimensions.bands, {}};
       noise.values.resize(static_cast<std::size_t>(noise.width) * static_cast<std::size_t>(noise.height) *
                           static_cast<std::size_t>(noise.bands));
@@ -99,7 +100,7 @@ class NetworkRunner {
     out = m_loaded[digest].lock();
     if (!out) {
       m_last = nullptr;  // frees its memory for the new network
-      std::erase_if(m_loaded, [](const auto& each) { return each.second.expired(); });
+      std::erase_if(m_loaded, [](const auto& entry) { return entry.second.expired(); });
       setThreadCount(m_threads);
       const auto network = std::make_shared<Network>(*this);
       RETURN_IF_FAILED(network->Load(model));
@@ -111,7 +112,7 @@ class NetworkRunner {
 
  private:
   NetworkRunner() = default;
-  bool IsWhole() const {
+  bool HasAllFunctions() const {
     return findDevice && createContext && deleteContext && loadModel && getDimensions && classifyTile && getReason &&
            setThreadCount;
   }
@@ -196,15 +197,15 @@ class TileClassification final : public Classification {
   // A multiple of the network's output, so that its windows are at the same places for all readers and none is computed
   // twice.
   PointPair TileSize() const override {
-    constexpr std::int32_t usual = 512;
-    const auto side = [](std::int32_t output) { return std::max(usual / output, 1) * output; };
+    constexpr std::int32_t preferredSide = 512;
+    const auto side = [](std::int32_t output) { return std::max(preferredSide / output, 1) * output; };
     return {static_cast<double>(side(m_dimensions.outputWidth)), static_cast<double>(side(m_dimensions.outputHeight))};
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     const auto [inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, x, y] = m_dimensions;
-    const auto whole = [](std::int32_t side, std::int32_t output) { return (side + output - 1) / output * output; };
-    Result result{whole(out.Width(), outputWidth), whole(out.Height(), outputHeight)};
+    const auto roundUp = [](std::int32_t side, std::int32_t output) { return (side + output - 1) / output * output; };
+    Result result{roundUp(out.Width(), outputWidth), roundUp(out.Height(), outputHeight)};
     Tile tile{result.width + 2 * x, result.height + 2 * y, 0, {}};
     const auto validity = PixelBlock::Create(tile.width, tile.height, 1, rstU8);
     BitMask valid = validity->Mask(0);
@@ -257,7 +258,7 @@ HRESULT ClassifyTiles(const Binding& binding, const ClassifiedRasters& rasters, 
   PixelRange range;
   for (const Input* input : {&rasters.first, &rasters.second})
     if (input->raster && !GetRange(input->PixelType(), range)) return binding.Refuse(input->argument, E_NOTIMPL);
-  NetworkRunner* const runner = NetworkRunner::OfProcess();
+  NetworkRunner* const runner = NetworkRunner::Shared();
   if (!runner) return binding.Refuse(nullptr, E_DEEP_LEARNING_LIBRARY);
   auto classification = std::make_unique<TileClassification>(rasters, definition);
   RETURN_IF_FAILED(classification->Bind(*runner, definition.modelBytes));

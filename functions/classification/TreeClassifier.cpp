@@ -13,9 +13,9 @@ class TreeClassifier final : public Classifier {
 
   HRESULT Prepare() const override {
     const Trees* trees = nullptr;
-    return m_trees.Get(trees, [this](Trees& fresh) -> HRESULT {
-      RETURN_IF_FAILED(LoadTrees(m_definition.modelBytes, m_definition.bandCount, m_definition.source, fresh));
-      const String fault = RefusalOfLabels(m_definition, fresh->Labels());
+    return m_trees.Get(trees, [this](Trees& newTrees) -> HRESULT {
+      RETURN_IF_FAILED(LoadTrees(m_definition.modelBytes, m_definition.bandCount, m_definition.source, newTrees));
+      const String fault = RefusalOfLabels(m_definition, newTrees->Labels());
       return fault.empty() ? S_OK : ChainError(E_FAIL, {}, m_definition.source, fault);
     });
   }

@@ -28,16 +28,16 @@ class SliceChain {
   HRESULT Make(ComPtr<Raster>& out, std::int32_t& rasterCount) const;
   // The item template may refer to slices by their distance from the current one. Without a slice of its own, the chain
   // resolves these references for all slices at once. If only some images of a slice are shown, "@0" means these.
-  HRESULT ApplyToItems(const ComPtr<Raster>& shown, const SliceDefinition* ofImages, ComPtr<Raster>& out) const;
+  HRESULT ApplyToItems(const ComPtr<Raster>& raster, const SliceDefinition* sliceOfImages, ComPtr<Raster>& out) const;
   const std::optional<std::int64_t>& Reach() const { return m_reach; }
 
  private:
   HRESULT Apply(IRasterFunction* function, const char16_t* argument, const Variant& value, ComPtr<Raster>& out,
                 const SliceReferences& references = {}) const;
-  ComPtr<Raster> Show() const;
-  HRESULT ShowItems(const StackedImages::Identifiers& items, ComPtr<Raster>& out) const;
-  HRESULT ShowImages(const StackedImages::Identifiers& images, const SliceDefinition& slice, ComPtr<Raster>& out) const;
-  HRESULT ListRasters(const Raster& shown, ComPtr<IArray>& out) const;
+  ComPtr<Raster> OpenSlice() const;
+  HRESULT OpenItems(const StackedImages::Identifiers& items, ComPtr<Raster>& out) const;
+  HRESULT OpenImages(const StackedImages::Identifiers& images, const SliceDefinition& slice, ComPtr<Raster>& out) const;
+  HRESULT ListRasters(const Raster& raster, ComPtr<IArray>& out) const;
 
   const CollectionPlan& m_plan;
   const std::int32_t m_slice;
@@ -45,34 +45,34 @@ class SliceChain {
   mutable std::optional<std::int64_t> m_reach;  // the largest distance in a slice reference so far
 };
 
-ComPtr<Raster> SliceChain::Show() const {
-  const ComPtr<Raster> shown = (m_plan.mapped ? m_plan.mapped : m_plan.collection)->Copy();
+ComPtr<Raster> SliceChain::OpenSlice() const {
+  const ComPtr<Raster> raster = (m_plan.mapped ? m_plan.mapped : m_plan.collection)->Copy();
   if (m_slice != noSlice && m_plan.groups.empty())
-    shown->view.slices = {.entries =
-                              m_plan.output->DefinitionOf(m_plan.slices[static_cast<std::size_t>(m_slice)]).entries};
-  return shown;
+    raster->view.slices = {.entries =
+                               m_plan.output->DefinitionOf(m_plan.slices[static_cast<std::size_t>(m_slice)]).entries};
+  return raster;
 }
 
-HRESULT SliceChain::ApplyToItems(const ComPtr<Raster>& shown, const SliceDefinition* ofImages,
+HRESULT SliceChain::ApplyToItems(const ComPtr<Raster>& raster, const SliceDefinition* sliceOfImages,
                                  ComPtr<Raster>& out) const {
-  const auto resolve = [&, shown](Variant& text) -> HRESULT {
+  const auto resolve = [&, raster](Variant& text) -> HRESULT {
     const std::optional<std::int32_t> offset = ParseSliceReference(View(text.bstrVal));
     if (!offset) return S_FALSE;
     if (!m_plan.sources) return E_UNEXPECTED;
     m_reach = std::max(m_reach.value_or(0), std::abs(std::int64_t{*offset}));
-    ComPtr<Raster> named = shown;
+    ComPtr<Raster> referenced = raster;
     if (m_slice == noSlice) {
-      RETURN_IF_FAILED(StepAlongSeries(m_plan.collection, *offset, named));
-    } else if (!ofImages || *offset != 0) {
+      RETURN_IF_FAILED(StepAlongSeries(m_plan.collection, *offset, referenced));
+    } else if (!sliceOfImages || *offset != 0) {
       const CubeInfo& cube = m_plan.sources->cube;
-      const Slice current =
-          ofImages ? MatchSlices(cube, *ofImages).Slices(1).at(0) : m_plan.slices[static_cast<std::size_t>(m_slice)];
-      named = FixSlice(*m_plan.collection, StepFrom(cube, current, *offset));
+      const Slice current = sliceOfImages ? MatchSlices(cube, *sliceOfImages).Slices(1).at(0)
+                                          : m_plan.slices[static_cast<std::size_t>(m_slice)];
+      referenced = FixSlice(*m_plan.collection, StepFrom(cube, current, *offset));
     }
-    text = ValueOf(named);
+    text = ValueOf(referenced);
     return S_OK;
   };
-  return Apply(m_plan.templates.item, u"Raster", ValueOf(shown), out, resolve);
+  return Apply(m_plan.templates.item, u"Raster", ValueOf(raster), out, resolve);
 }
 
 HRESULT SliceChain::Apply(IRasterFunction* function, const char16_t* argument, const Variant& value,
@@ -92,7 +92,7 @@ HRESULT SliceChain::Apply(IRasterFunction* function, const char16_t* argument, c
 }
 
 // Returns the mosaic of these items of the catalog.
-HRESULT SliceChain::ShowItems(const StackedImages::Identifiers& items, ComPtr<Raster>& out) const {
+HRESULT SliceChain::OpenItems(const StackedImages::Identifiers& items, ComPtr<Raster>& out) const {
   ComPtr<IFields> fields;
   RETURN_IF_FAILED(m_plan.catalog->get_Fields(&fields));
   const auto table = fields.Query<Fields>();
@@ -107,13 +107,13 @@ HRESULT SliceChain::ShowItems(const StackedImages::Identifiers& items, ComPtr<Ra
 }
 
 // Applies the item template to some images of a slice, with the slice's values on all dimensions.
-HRESULT SliceChain::ShowImages(const StackedImages::Identifiers& images, const SliceDefinition& slice,
+HRESULT SliceChain::OpenImages(const StackedImages::Identifiers& images, const SliceDefinition& slice,
                                ComPtr<Raster>& out) const {
-  const auto place = tovi::Make<MultidimensionalInfo>(Subset(m_plan.sources->cube, slice));
-  ComPtr<Raster> shown;
-  RETURN_IF_FAILED(ShowItems(images, shown));
+  const auto ofSlice = tovi::Make<MultidimensionalInfo>(Subset(m_plan.sources->cube, slice));
+  ComPtr<Raster> raster;
+  RETURN_IF_FAILED(OpenItems(images, raster));
   RETURN_IF_FAILED(ApplyFunction(
-      {u"IdentityFunction", {{u"Raster", ValueOf(shown)}, {u"MultidimensionalInfo", Variant(place->Identity())}}},
+      {u"IdentityFunction", {{u"Raster", ValueOf(raster)}, {u"MultidimensionalInfo", Variant(ofSlice->Identity())}}},
       out));
   if (m_plan.templates.item) RETURN_IF_FAILED(ApplyToItems(out, &slice, out));
   out = out->Copy();
@@ -124,29 +124,29 @@ HRESULT SliceChain::ShowImages(const StackedImages::Identifiers& images, const S
 
 // Lists the rasters that the slice joins: one for each source slice, or several if its images overlap. For a group,
 // each item is one raster, and the item template is applied to each.
-HRESULT SliceChain::ListRasters(const Raster& shown, ComPtr<IArray>& out) const {
+HRESULT SliceChain::ListRasters(const Raster& raster, ComPtr<IArray>& out) const {
   out = MakeObjectArray();
   if (m_plan.groups.empty()) {
-    const ComPtr<MultidimensionalInfo> info = shown.Slices();
+    const ComPtr<MultidimensionalInfo> info = raster.Slices();
     if (!info) return E_INVALIDARG;
-    for (const Slice& each : MatchSlices(info->cube, {}).Slices()) {
-      const ComPtr<Raster> whole = FixSlice(shown, {.entries = info->cube.DefinitionOf(each).entries});
-      const std::vector<StackedImages::Identifiers> sets = m_plan.stacks.Of(info->cube, each);
+    for (const Slice& source : MatchSlices(info->cube, {}).Slices()) {
+      const ComPtr<Raster> whole = FixSlice(raster, {.entries = info->cube.DefinitionOf(source).entries});
+      const std::vector<StackedImages::Identifiers> sets = m_plan.stacks.SetsIn(info->cube, source);
       if (sets.empty()) RETURN_IF_FAILED(out->Add(whole->Identity()));
       for (const StackedImages::Identifiers& images : sets) {
         ComPtr<Raster> part;
-        RETURN_IF_FAILED(ShowImages(images, whole->view.slices, part));
+        RETURN_IF_FAILED(OpenImages(images, whole->view.slices, part));
         RETURN_IF_FAILED(out->Add(part->Identity()));
       }
     }
     return S_OK;
   }
   for (const std::int32_t item : m_plan.groups[static_cast<std::size_t>(m_slice)].identifiers) {
-    ComPtr<Raster> raster;
-    RETURN_IF_FAILED(ShowItems({item}, raster));
+    ComPtr<Raster> itemRaster;
+    RETURN_IF_FAILED(OpenItems({item}, itemRaster));
     const SliceDefinition any;  // the function refers to no other slices
-    if (m_plan.templates.item) RETURN_IF_FAILED(ApplyToItems(raster, &any, raster));
-    RETURN_IF_FAILED(out->Add(raster->Identity()));
+    if (m_plan.templates.item) RETURN_IF_FAILED(ApplyToItems(itemRaster, &any, itemRaster));
+    RETURN_IF_FAILED(out->Add(itemRaster->Identity()));
   }
   return S_OK;
 }
@@ -160,7 +160,7 @@ HRESULT SliceChain::Make(ComPtr<Raster>& out, std::int32_t& rasterCount) const {
       RasterLogMessage(std::string("RCF::Bind - has ") + function + " - " + when + " applying the function");
   };
   rasterCount = 0;
-  out = Show();
+  out = OpenSlice();
   if (m_plan.templates.item && !m_plan.mapped && m_plan.groups.empty()) {
     if (!m_arguments) RasterLogMessage("RCF::Read - apply item function...");
     RETURN_IF_FAILED(chain(ApplyToItems(out, nullptr, out), Args::ItemFunction));
@@ -202,13 +202,14 @@ std::int32_t FullestSlice(const CollectionPlan& plan) {
   for (const ItemGroup& group : plan.groups)
     count(static_cast<std::size_t>(&group - plan.groups.data()), group.identifiers.size());
   // Counting searches the whole series each time, so long series are sampled.
-  const std::size_t step = 1 + plan.slices.size() / 200;
+  constexpr std::size_t mostSamples = 200;
+  const std::size_t step = 1 + plan.slices.size() / mostSamples;
   for (std::size_t slice = 0; sources && plan.groups.empty() && slice < plan.slices.size(); slice += step) {
     const SliceSelection joined = MatchSlices(sources->cube, plan.output->DefinitionOf(plan.slices[slice]));
     auto rasters = static_cast<std::size_t>(joined.RasterCount());
     if (plan.stacks.CountHidden() > 0)
-      for (const Slice& each : joined.Slices())
-        rasters += std::max<std::size_t>(plan.stacks.Of(sources->cube, each).size(), 1) - 1;
+      for (const Slice& source : joined.Slices())
+        rasters += std::max<std::size_t>(plan.stacks.SetsIn(sources->cube, source).size(), 1) - 1;
     count(slice, rasters);
   }
   return static_cast<std::int32_t>(fullest);

@@ -23,7 +23,7 @@ struct CollectionPlan {
   std::vector<Slice> slices;               // of the output
   rstPixelType pixelType = rstUnknown;     // requested by the host
 
-  StackedImages stacks;           // among the items of the slices
+  StackedImages stacks;           // images that overlap within one slice
   std::vector<ItemGroup> groups;  // one per slice, if the items of a catalog are grouped
   ComPtr<IImageCatalog> catalog;
   ComPtr<BasicRasterDataset> items;  // the mosaic of the selected items

@@ -86,17 +86,18 @@ HRESULT FindGrouping(const Binding& binding, IRasterFunction* aggregation, Colle
     }
   }
   if (!out.definition) return S_OK;
-  const Aggregation how = ValuesOf(out.definition);
-  RasterLogMessage("RasterCollectionFunction::Bind - has aggregation def, dimensionName = " + ToUtf8(how.dimension));
-  return how.fault.empty() ? S_OK : binding.Refuse(Args::AggregationDefinition, E_INVALIDARG, how.fault);
+  const Aggregation settings = ValuesOf(out.definition);
+  RasterLogMessage("RasterCollectionFunction::Bind - has aggregation def, dimensionName = " +
+                   ToUtf8(settings.dimension));
+  return settings.fault.empty() ? S_OK : binding.Refuse(Args::AggregationDefinition, E_INVALIDARG, settings.fault);
 }
 
-String AggregatedDimension(const CubeInfo& cube, const Aggregation& how, IPropertySet* newNames) {
+String AggregatedDimension(const CubeInfo& cube, const Aggregation& settings, IPropertySet* newNames) {
   const std::vector<CubeDimension>& dimensions = cube.variables.front().dimensions;
-  if (how.dimension.empty()) return dimensions.empty() ? String() : dimensions.front().name;
+  if (settings.dimension.empty()) return dimensions.empty() ? String() : dimensions.front().name;
   for (const auto& [old, name] : ValuesOf(newNames))
-    if (EqualNoCase(old, how.dimension)) return To<String>(name);
-  return how.dimension;
+    if (EqualNoCase(old, settings.dimension)) return To<String>(name);
+  return settings.dimension;
 }
 
 HRESULT PutSlices(const Binding& binding, IUnknown* information, CollectionSource& source) {
@@ -110,7 +111,7 @@ HRESULT PutSlices(const Binding& binding, IUnknown* information, CollectionSourc
   return S_OK;
 }
 
-constexpr const char16_t* noPlaces = u": The selected items have no numbers or dates there.";
+constexpr const char16_t* noDimensionValues = u": The selected items have no numbers or dates there.";
 
 HRESULT MakeMultidimensional(const Binding& binding, const CollectionGrouping& grouping, CollectionSource& source) {
   if (source.variable.empty() && !source.serviceName.empty()) {
@@ -127,15 +128,15 @@ HRESULT MakeMultidimensional(const Binding& binding, const CollectionGrouping& g
   RasterLogMessage("RasterCollectionFunction::Bind - done (compute multidimensional info)");
   const CubeInfo* const found = CubeOf(computed);
   if (!found && Args::Dimensions.IsGiven(binding))
-    return binding.Refuse(Args::Dimensions, E_INVALIDARG, source.dimensions + noPlaces);
+    return binding.Refuse(Args::Dimensions, E_INVALIDARG, source.dimensions + noDimensionValues);
   if (!found) return S_OK;
   for (const String& name : Split(source.dimensions, u","))
     if (!NoSuchDimension(*found, name).empty() && Args::Dimensions.IsGiven(binding))
-      return binding.Refuse(Args::Dimensions, E_INVALIDARG, name + noPlaces);
+      return binding.Refuse(Args::Dimensions, E_INVALIDARG, name + noDimensionValues);
   RasterLogMessage("RasterCollectionFunction::Bind - got mdim info object");
-  CubeInfo shown = *found;
-  RETURN_IF_FAILED(PutSlices(binding, Make<MultidimensionalInfo>(shown)->Identity(), source));
-  return RenameDimensions(binding, shown, source);
+  CubeInfo cube = *found;
+  RETURN_IF_FAILED(PutSlices(binding, Make<MultidimensionalInfo>(cube)->Identity(), source));
+  return RenameDimensions(binding, cube, source);
 }
 
 }  // namespace tovi

@@ -25,7 +25,7 @@ struct CollectionGrouping {
 HRESULT FindGrouping(const Binding& binding, IRasterFunction* aggregation, CollectionGrouping& out);
 
 // Returns the dimension along which the definition aggregates these slices.
-String AggregatedDimension(const CubeInfo& cube, const Aggregation& how, IPropertySet* newNames);
+String AggregatedDimension(const CubeInfo& cube, const Aggregation& settings, IPropertySet* newNames);
 
 // Gives the dataset the slices of a multidimensional information object.
 HRESULT PutSlices(const Binding& binding, IUnknown* information, CollectionSource& source);

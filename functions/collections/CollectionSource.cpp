@@ -114,14 +114,14 @@ bool IsArea(IGeometry* geometry) {
   return TypeOf(geometry) == toviGeometryPolygon || TypeOf(geometry) == toviGeometryEnvelope;
 }
 
-HRESULT PutTouchedItems(IMosaicFunction& mosaic, const CollectionSource& source) {
+HRESULT RestrictToItems(IMosaicFunction& mosaic, const CollectionSource& source) {
   ComPtr<IIdentifierSet> given;
-  ComPtr<ILongArray> touched;
+  ComPtr<ILongArray> selected;
   RETURN_IF_FAILED(mosaic.get_ExtraFilterDefinition(&given));
-  RETURN_IF_FAILED(source.catalog->GetItemIDs(source.filter, &touched));
+  RETURN_IF_FAILED(source.catalog->GetItemIDs(source.filter, &selected));
   const auto earlier = given.Query<IdentifierSet>();
   const auto items = Make<IdentifierSet>();
-  for (const std::int32_t item : ElementsOf(touched))
+  for (const std::int32_t item : ElementsOf(selected))
     if (!earlier || earlier->values.contains(item)) items->values.insert(item);
   return mosaic.putref_ExtraFilterDefinition(items);
 }
@@ -135,7 +135,7 @@ HRESULT PutSelection(IMosaicFunction& mosaic, IRasterFunctionArguments* argument
         mosaic.put_ExtraWhereClause(CombineQueryExpression(clause, source.filter->terms.whereClause).c_str()));
   }
   if (IsArea(source.queryGeometry)) RETURN_IF_FAILED(mosaic.putref_ClipGeometry(source.queryGeometry));
-  else if (source.queryGeometry) RETURN_IF_FAILED(PutTouchedItems(mosaic, source));
+  else if (source.queryGeometry) RETURN_IF_FAILED(RestrictToItems(mosaic, source));
   const auto object = ObjectOf<IMosaicOperator>(operation);
   if (operation.vt != VT_I4 && !object) return S_OK;
   if (arguments) arguments->Remove(u"MosaicOperator");  // it would take precedence
@@ -167,10 +167,9 @@ HRESULT CopySelected(BasicRasterDataset& dataset, const CollectionSource& source
     }
   }
   RETURN_IF_FAILED(MakeFunctionDataset(copy, values ? values->Identity() : arguments.Get(), out));
-  ComPtr<IUnknown> ofSlices;  // a mosaic that the function has created itself
-  if (const auto variables = copy.Query<IMultidimensionalRasterFunctionImpl>())
-    variables->get_MosaicFunction(&ofSlices);
-  const auto mosaic = ofSlices.Query<IMosaicFunction>();
+  ComPtr<IUnknown> inner;  // a mosaic that the function has created itself
+  if (const auto variables = copy.Query<IMultidimensionalRasterFunctionImpl>()) variables->get_MosaicFunction(&inner);
+  const auto mosaic = inner.Query<IMosaicFunction>();
   return mosaic ? PutSelection(*mosaic, nullptr, source, operation) : S_OK;
 }
 
@@ -191,15 +190,15 @@ struct ImageServiceAddress {
 static std::optional<ImageServiceAddress> ParseImageServiceURL(TextView url) {
   const std::size_t scheme = url.find(u"://");
   if (scheme == TextView::npos) return std::nullopt;
-  TextView place = url.substr(scheme + 3);
-  place = place.substr(0, place.find_first_of(u"?#"));
-  if (const std::size_t user = place.substr(0, place.find(u'/')).rfind(u'@'); user != TextView::npos)
-    place.remove_prefix(user + 1);
-  while (place.ends_with(u'/')) place.remove_suffix(1);
-  const std::size_t slash = place.rfind(u'/');
+  TextView address = url.substr(scheme + 3);
+  address = address.substr(0, address.find_first_of(u"?#"));
+  if (const std::size_t user = address.substr(0, address.find(u'/')).rfind(u'@'); user != TextView::npos)
+    address.remove_prefix(user + 1);
+  while (address.ends_with(u'/')) address.remove_suffix(1);
+  const std::size_t slash = address.rfind(u'/');
   if (slash == TextView::npos) return std::nullopt;
-  return ImageServiceAddress{String(url.substr(0, scheme + 3)).append(place.substr(0, slash)),
-                             String(place.substr(slash + 1))};
+  return ImageServiceAddress{String(url.substr(0, scheme + 3)).append(address.substr(0, slash)),
+                             String(address.substr(slash + 1))};
 }
 
 HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
@@ -292,11 +291,12 @@ HRESULT QueryCollection(const Binding& binding, const String& definition, Collec
   if (!IsArea(source.queryGeometry)) return S_OK;
   ComPtr<IEnvelope> box;
   RETURN_IF_FAILED(source.queryGeometry->get_Envelope(&box));
-  WKSEnvelope asked = CoordsOf(box);
-  RETURN_IF_FAILED(Project(asked, ReferenceOf(source.queryGeometry), reference));
-  source.cutOut = Intersection(source.extent, asked);
-  return source.cutOut.IsEmpty() ? binding.Refuse(Args::QueryGeometry, E_FAIL, u"It does not overlap any raster.")
-                                 : S_OK;
+  WKSEnvelope queried = CoordsOf(box);
+  RETURN_IF_FAILED(Project(queried, ReferenceOf(source.queryGeometry), reference));
+  source.queriedExtent = Intersection(source.extent, queried);
+  return source.queriedExtent.IsEmpty()
+             ? binding.Refuse(Args::QueryGeometry, E_FAIL, u"It does not overlap any raster.")
+             : S_OK;
 }
 
 }  // namespace tovi

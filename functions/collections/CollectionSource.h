@@ -17,9 +17,9 @@ struct CollectionSource {
   // The selection from the catalog; a null filter selects all items. The dataset shows only these.
   ComPtr<QueryFilter> filter;
   ComPtr<IGeometry> queryGeometry;
-  bool isClipped = false;  // whether pixels outside the query geometry are NoData
-  WKSEnvelope extent;      // of the selected items, in the dataset's reference; empty without a filter
-  WKSEnvelope cutOut;      // the part of it around the query's area; empty without one
+  bool isClipped = false;     // whether pixels outside the query geometry are NoData
+  WKSEnvelope extent;         // of the selected items, in the dataset's reference; empty without a filter
+  WKSEnvelope queriedExtent;  // the part of `extent` that the query geometry covers; empty without a geometry
 
   String variable, dimensions;          // of the catalog's slices
   ComPtr<IPropertySet> dimensionNames;  // maps old names to new ones, if the catalog renames its dimensions
@@ -31,8 +31,8 @@ struct CollectionSource {
 HRESULT OpenCollection(const Variant& value, CollectionSource& out);
 // Combines the where clauses of the function or its arguments with the catalog's. `definition` is the function's.
 HRESULT QueryCollection(const Binding& binding, const String& definition, CollectionSource& source);
-// Selects items in a copy of the mosaic, because others use the catalog too. `operation` is the code of a mosaic
-// operator, the operator object, or empty.
+// Selects items in a copy of the mosaic, because other functions use the catalog, too. `operation` is the code of a
+// mosaic operator, the operator object, or empty.
 HRESULT SelectItems(const Variant& operation, CollectionSource& source);
 
 }  // namespace tovi

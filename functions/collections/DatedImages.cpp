@@ -14,7 +14,7 @@ namespace tovi {
 namespace {
 
 // A pattern, and the positions of year, month, day, hour, minute and second in it, or 0.
-struct DateForm {
+struct DateFormat {
   std::regex pattern;
   std::array<std::size_t, 6> groups;
 };
@@ -24,23 +24,23 @@ std::optional<double> DateInName(const std::string& name) {
   const std::string year = R"(((?:19|20)\d\d))", month = R"((0[1-9]|1[0-2]))", day = R"((0[1-9]|[12]\d|3[01]))";
   const std::string clock = R"((?:[-T]?([01]\d|2[0-3])([0-5]\d)([0-5]\d)?)?)", start = R"((?:^|\D))", end = R"((?!\d))";
   // A2021156; 2021-06-05 and 20210605T0050; 2021-06, but not 2021_10m with a cell size; 06_2018; 2021
-  static const DateForm forms[] = {
+  static const DateFormat formats[] = {
       {std::regex("[A-Za-z]" + year + R"(([0-3]\d\d)(?:\d{6})?)" + end), {1}},
       {std::regex(start + year + "([-_.]?)" + month + R"(\2)" + day + clock + end), {1, 3, 4, 5, 6, 7}},
       {std::regex(start + year + "[-_.]?" + month + "(?![0-9a-z])"), {1, 2}},
       {std::regex(R"((?:^|[A-Za-z]\d*[-_.]))" + month + "[-_.]" + year + end), {2, 1}},
       {std::regex(start + year + end), {1}},
   };
-  for (const DateForm& form : forms) {
+  for (const DateFormat& format : formats) {
     std::smatch found;
-    if (!std::regex_search(name, found, form.pattern)) continue;
+    if (!std::regex_search(name, found, format.pattern)) continue;
     const auto field = [&](std::size_t i, const char* missing) {
-      const std::size_t group = form.groups[i];
+      const std::size_t group = format.groups[i];
       return group > 0 && found[group].matched ? found.str(group) : missing;
     };
     const std::string text = field(0, "") + "-" + field(1, "01") + "-" + field(2, "01") + "T" + field(3, "00") + ":" +
                              field(4, "00") + ":" + field(5, "00");
-    const bool hasDayOfYear = &form == std::begin(forms);
+    const bool hasDayOfYear = &format == std::begin(formats);
     double time = 0;
     if (Failed(StringToTime(FromUtf8(text), time))) continue;  // like 30 February
     if (hasDayOfYear) time += std::stoi(found.str(2)) - 1;

@@ -14,12 +14,13 @@ namespace {
 
 using Args = RasterCollectionFunctionArguments;
 
-// Returns the part of the items' extent around `cutOut`, aligned to their cells so that pixels are not resampled. Sides
-// up to a tenth of a cell before a cell border are moved to it, because coordinates in texts are rounded.
-WKSEnvelope StartAtCell(const WKSEnvelope& items, const WKSEnvelope& cutOut, PointPair cell) {
-  const double left = std::floor((cutOut.xmin - items.xmin) / cell.x + 0.1);
-  const double top = std::floor((items.ymax - cutOut.ymax) / cell.y + 0.1);
-  return {items.xmin + left * cell.x, cutOut.ymin, cutOut.xmax, items.ymax - top * cell.y};
+// Returns the part of the items' extent around `queriedExtent`, aligned to their cells so that pixels are not
+// resampled. Sides up to a tenth of a cell before a cell border are moved to it, because coordinates in texts are
+// rounded.
+WKSEnvelope AlignToCells(const WKSEnvelope& items, const WKSEnvelope& queriedExtent, PointPair cell) {
+  const double left = std::floor((queriedExtent.xmin - items.xmin) / cell.x + 0.1);
+  const double top = std::floor((items.ymax - queriedExtent.ymax) / cell.y + 0.1);
+  return {items.xmin + left * cell.x, queriedExtent.ymin, queriedExtent.xmax, items.ymax - top * cell.y};
 }
 
 // Returns the statistic by which slices are joined, in the terms of the CF conventions; empty if it is unknown.
@@ -62,7 +63,7 @@ void StateCellMethods(const CubeInfo& collection, TextView statistic, std::span<
 
 // Templates in the arguments take precedence. Missing ones are copied into the arguments, so that hosts can read them
 // there.
-HRESULT RasterCollectionFunction::TakeTemplates(const Binding& binding) {
+HRESULT RasterCollectionFunction::ReadTemplates(const Binding& binding) {
   const auto typed = binding.Typed<IRasterCollectionFunctionArguments>();
   const CollectionTemplates& own = binding.Owner<CollectionMemory>().templates;
   const auto check = [&](const Argument<Variant>& argument, HRESULT result, const ComPtr<IRasterFunction>& function) {
@@ -112,7 +113,7 @@ void RasterCollectionFunction::DescribeByTemplates(Binding& binding) const {
 }
 
 HRESULT RasterCollectionFunction::Bind(Binding& binding) {
-  RETURN_IF_FAILED(TakeTemplates(binding));
+  RETURN_IF_FAILED(ReadTemplates(binding));
   if (Args::AggregationDefinition.IsGiven(binding) && !m_plan.templates.aggregation)
     return binding.Refuse(Args::AggregationFunction, E_INVALIDARG);
   const Variant given = Args::IsMultidimensional.Value(binding);
@@ -190,12 +191,12 @@ HRESULT RasterCollectionFunction::SelectVariable(const Binding& binding) {
         Args::Variable, E_INVALIDARG,
         FormatString(u"There is no variable %s, but %s.", name, Join(cube.variables, u", ", &CubeVariable::name)));
   const String filter = FormatString(uR"([{"variable": "%s"}])", name);
-  ComPtr<Raster> shown;
+  ComPtr<Raster> selected;
   RETURN_IF_FAILED(binding.Check(
       Args::Variable, ApplyFunction({u"MultidimensionalFilterFunction",
                                      {{u"Raster", m_source.dataset->FullRaster()}, {u"Filter", Variant(filter)}}},
-                                    shown)));
-  m_source.dataset = shown->view.Dataset();
+                                    selected)));
+  m_source.dataset = selected->view.Dataset();
   return S_OK;
 }
 
@@ -218,41 +219,42 @@ HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
   constexpr std::int32_t mostRasters = 10000, fewestChains = 16;  // limits for all cached chains together
   m_chains = Chains(static_cast<std::size_t>(std::max(mostRasters / std::max(m_rasterCount, 1), fewestChains)));
   m_chains.Put(slice, fullest);
-  Input shown;
-  RETURN_IF_FAILED(binding.Open(Args::RasterCollection, Variant(static_cast<IRaster*>(fullest)), shown));
+  Input input;
+  RETURN_IF_FAILED(binding.Open(Args::RasterCollection, Variant(static_cast<IRaster*>(fullest)), input));
   RETURN_IF_FAILED(binding.Describe(
-      shown, {.numbers = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
+      input, {.numbers = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   const auto slices = m_plan.output ? Make<MultidimensionalInfo>(*m_plan.output) : nullptr;
   if (slices && m_plan.sources && m_plan.templates.aggregation)
     StateCellMethods(m_plan.sources->cube, StatisticOf(m_plan.templates.Last()), slices->cube.variables);
   RETURN_IF_FAILED(binding.info->put_MdInfo(slices ? slices->Identity() : nullptr));
-  binding.CopyVariableAttributes(shown);
+  binding.CopyVariableAttributes(input);
   for (std::size_t i = 0; i < binding.Variables().size(); ++i) {
     OwnProperties& properties = binding.Variables()[i].properties;
     if (!properties.Text(c_name_MdInfo_Variable_Unit).empty()) continue;
     // The templates may have changed the variable's unit, which is read from one of its slices.
-    const auto own = std::ranges::find(m_plan.slices, i, &Slice::variable);
-    const bool isShown = own == m_plan.slices.end() || m_plan.slices[static_cast<std::size_t>(slice)].variable == i;
-    ComPtr<Raster> made = fullest;
+    const auto firstSlice = std::ranges::find(m_plan.slices, i, &Slice::variable);
+    const bool isInFullest =
+        firstSlice == m_plan.slices.end() || m_plan.slices[static_cast<std::size_t>(slice)].variable == i;
+    ComPtr<Raster> raster = fullest;
     std::int32_t count = 0;
-    if (!isShown && Failed(MakeSlice(m_plan, static_cast<std::int32_t>(own - m_plan.slices.begin()),
-                                     binding.Typed<IRasterFunctionArguments>(), made, count)))
+    if (!isInFullest && Failed(MakeSlice(m_plan, static_cast<std::int32_t>(firstSlice - m_plan.slices.begin()),
+                                         binding.Typed<IRasterFunctionArguments>(), raster, count)))
       ClearErrors();
-    else if (const String unit = made->FactsOf(0).unit; !unit.empty())
+    else if (const String unit = raster->FactsOf(0).unit; !unit.empty())
       properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));
   }
   if (!Args::CopyAttributeTable(binding)) RETURN_IF_FAILED(binding.info->put_AttributeTable(nullptr));
-  return PlaceOutput(binding);
+  return PutExtentOfItems(binding);
 }
 
 // The output keeps the result's cell size, but has the extent of the selected items.
-HRESULT RasterCollectionFunction::PlaceOutput(Binding& binding) const {
+HRESULT RasterCollectionFunction::PutExtentOfItems(Binding& binding) const {
   WKSEnvelope extent = m_source.extent;
   if (extent.IsEmpty()) return S_OK;
   ComPtr<IPnt> size;
   RETURN_IF_FAILED(binding.info->get_CellSize(&size));
   const PointPair cell = CoordsOf(size);
-  if (!m_source.cutOut.IsEmpty()) extent = StartAtCell(extent, m_source.cutOut, cell);
+  if (!m_source.queriedExtent.IsEmpty()) extent = AlignToCells(extent, m_source.queriedExtent, cell);
   const double columns = std::trunc(extent.Width() / cell.x + 0.8), rows = std::trunc(extent.Height() / cell.y + 0.8);
   if (!(columns >= 2 && rows >= 2))
     return binding.Refuse(Args::RasterCollection, E_FAIL, u"The selected items cover less than two cells.");
@@ -297,8 +299,8 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
   if (reach.value_or(0) > 0 && m_source.catalog && !grouping.field.empty())
     return binding.Refuse(Args::ItemFunction, E_INVALIDARG,
                           u"Items that are grouped by a field have none before or after them. \"@0\" is the item.");
-  const auto isAlone = [](const CubeVariable& variable) { return variable.SliceCount() < 2; };
-  if (reach.value_or(0) > 0 && own && std::ranges::all_of(own->cube.variables, isAlone))
+  const auto hasOneSlice = [](const CubeVariable& variable) { return variable.SliceCount() < 2; };
+  if (reach.value_or(0) > 0 && own && std::ranges::all_of(own->cube.variables, hasOneSlice))
     binding.Warn(u"No variable has several slices, so \"@-1\" and \"@1\" are the slice itself.");
   if (info && own && grouping.field.empty() && m_plan.items && !m_plan.items->About().slices)
     RETURN_IF_FAILED(m_plan.stacks.Find(*m_source.catalog, m_source.filter, own->cube));
@@ -308,24 +310,24 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
   } else if (!info) {
     return S_OK;
   } else if (grouping.definition) {
-    Aggregation how = ValuesOf(grouping.definition);
-    how.dimension = AggregatedDimension(info->cube, how, m_source.dimensionNames);
-    how.isSum = StatisticOf(m_plan.templates.aggregation) == u"sum";
+    Aggregation settings = ValuesOf(grouping.definition);
+    settings.dimension = AggregatedDimension(info->cube, settings, m_source.dimensionNames);
+    settings.isSum = StatisticOf(m_plan.templates.aggregation) == u"sum";
     CubeInfo aggregated;
-    String doubt;
-    if (const HRESULT result = Aggregate(info->cube, how, aggregated, &doubt); Failed(result)) {
-      String reason = NoSuchDimension(info->cube, how.dimension);
-      if (reason.empty() && MakesSeasons(how))
+    String warning;
+    if (const HRESULT result = Aggregate(info->cube, settings, aggregated, &warning); Failed(result)) {
+      String reason = NoSuchDimension(info->cube, settings.dimension);
+      if (reason.empty() && MakesSeasons(settings))
         reason =
             u"\"maximum\": 0 without a minimum combines recurring times: hours of the day, days or months of the year. "
             u"For values up to 0, set \"minimum\", too.";
       return binding.Refuse(Args::AggregationDefinition, result, reason);
     }
-    if (how.interval > 0 && how.minimum > how.maximum)
+    if (settings.interval > 0 && settings.minimum > settings.maximum)
       return binding.Refuse(Args::AggregationDefinition, E_INVALIDARG,
                             u"The maximum lies before the minimum. \"maximum\": 0 combines recurring times, like "
                             u"months of all years, and allows no minimum.");
-    binding.Warn(doubt);
+    binding.Warn(warning);
     m_plan.output = std::make_shared<const CubeInfo>(std::move(aggregated));
   } else {
     m_plan.output = std::make_shared<const CubeInfo>(info->cube);
@@ -342,8 +344,8 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
 // ---- Read
 
 // Returns the first slice that the reader requests; noSlice if there is none.
-std::int32_t RasterCollectionFunction::FindSlice(const SliceDefinition& asked) const {
-  const std::vector<Slice> selected = MatchSlices(*m_plan.output, asked).Slices(1);
+std::int32_t RasterCollectionFunction::FindSlice(const SliceDefinition& requested) const {
+  const std::vector<Slice> selected = MatchSlices(*m_plan.output, requested).Slices(1);
   if (selected.empty()) return noSlice;
   const auto isSame = [&](const Slice& slice) {
     return slice.variable == selected[0].variable && slice.index == selected[0].index;
@@ -351,7 +353,7 @@ std::int32_t RasterCollectionFunction::FindSlice(const SliceDefinition& asked) c
   return static_cast<std::int32_t>(std::ranges::find_if(m_plan.slices, isSame) - m_plan.slices.begin());
 }
 
-HRESULT RasterCollectionFunction::SliceAt(std::int32_t slice, ComPtr<Raster>& out) const {
+HRESULT RasterCollectionFunction::GetChain(std::int32_t slice, ComPtr<Raster>& out) const {
   const std::lock_guard lock(m_mutex);
   if (const ComPtr<Raster>* const known = m_chains.Find(slice)) {
     out = *known;
@@ -373,19 +375,20 @@ HRESULT RasterCollectionFunction::Read(const Request& request, PixelBlock& out) 
     }
   }
   Input input;
-  RETURN_IF_FAILED(SliceAt(slice, input.raster));
+  RETURN_IF_FAILED(GetChain(slice, input.raster));
   input.argument = Args::RasterCollection;
   input.UseOwnSettings({.options = usualReadOptions | ReadPixelType, .picksBands = true});
-  return m_rasterCount > 200 ? ReadTiles(input, request, out) : input.Read(request, out);
+  constexpr std::int32_t manyRasters = 200;
+  return m_rasterCount > manyRasters ? ReadTiles(input, request, out) : input.Read(request, out);
 }
 
 // Functions of many rasters read all of them for a block, so large blocks are split.
 HRESULT RasterCollectionFunction::ReadTiles(const Input& input, const Request& request, PixelBlock& out) const {
   constexpr std::int64_t most = std::numeric_limits<std::int32_t>::max();
-  const std::int64_t demand = std::int64_t{out.Bands()} * out.BytesPerPixel() * m_rasterCount / 2;
-  if (out.Count() < 1 || demand <= most / out.Width() / out.Height()) return input.Read(request, out);
+  const std::int64_t costPerPixel = std::int64_t{out.Bands()} * out.BytesPerPixel() * m_rasterCount / 2;
+  if (out.Count() < 1 || costPerPixel <= most / out.Width() / out.Height()) return input.Read(request, out);
   std::int32_t width = std::min(out.Width(), 512), height = std::min(out.Height(), 512);
-  for (int i = 0; i < 4 && most / width / height < demand && width > 1 && height > 1; ++i) {
+  for (int i = 0; i < 4 && most / width / height < costPerPixel && width > 1 && height > 1; ++i) {
     width /= 2;
     height /= 2;
   }

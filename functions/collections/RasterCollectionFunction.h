@@ -27,7 +27,7 @@ class RasterCollectionFunction final : public RasterFunction {
  private:
   using Chains = LastUsed<std::int32_t, ComPtr<Raster>>;
 
-  HRESULT TakeTemplates(const Binding& binding);
+  HRESULT ReadTemplates(const Binding& binding);
   void DescribeByTemplates(Binding& binding) const;
   HRESULT SelectFromCatalog(const Binding& binding);
   HRESULT SelectVariable(const Binding& binding);
@@ -35,15 +35,15 @@ class RasterCollectionFunction final : public RasterFunction {
   HRESULT FindSlices(const Binding& binding, const CollectionGrouping& grouping);
   HRESULT MakeGroups(const Binding& binding, const String& field, const CubeInfo* ofItems);
   HRESULT DescribeFullestSlice(Binding& binding);
-  HRESULT PlaceOutput(Binding& binding) const;
+  HRESULT PutExtentOfItems(Binding& binding) const;
 
-  std::int32_t FindSlice(const SliceDefinition& asked) const;
-  HRESULT SliceAt(std::int32_t slice, ComPtr<Raster>& out) const;
+  std::int32_t FindSlice(const SliceDefinition& requested) const;
+  HRESULT GetChain(std::int32_t slice, ComPtr<Raster>& out) const;
   HRESULT ReadTiles(const Input& input, const Request& request, PixelBlock& out) const;
 
   CollectionSource m_source;
   CollectionPlan m_plan;
-  std::int32_t m_rasterCount = 0;  // the maximum that a slice joins
+  std::int32_t m_rasterCount = 0;  // the largest number of rasters that a slice joins
 
   // Caches the chains of slices: a reader requests many blocks of one slice, or all slices for each block.
   mutable std::mutex m_mutex;

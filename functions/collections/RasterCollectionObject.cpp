@@ -94,21 +94,22 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
   // In JSON, a template may also be given by name.
   static void PersistTemplate(Archive& archive, const char16_t* name, ComPtr<IRasterFunction>& function) {
     Variant value;
-    VARIANT_BOOL isThere = VARIANT_FALSE;
+    VARIANT_BOOL isFound = VARIANT_FALSE;
     if (archive.reads && archive.json) {
-      archive.json->TryGetValue(name, &value, &isThere);
+      archive.json->TryGetValue(name, &value, &isFound);
       function = nullptr;
     }
     if (value.vt == VT_BSTR) archive.Note(LoadTemplate(View(value.bstrVal), function));
-    else if (!isThere || value.vt == VT_UNKNOWN) archive(name, function);
+    else if (!isFound || value.vt == VT_UNKNOWN) archive(name, function);
     else archive.Note(E_INVALIDARG);
   }
 
   // Returns the assigned template, or else that of the last Bind, which may come from the arguments.
-  HRESULT GetTemplate(ComPtr<IRasterFunction> CollectionTemplates::*which, IRasterFunction** out) const {
+  HRESULT GetTemplate(ComPtr<IRasterFunction> CollectionTemplates::*member, IRasterFunction** out) const {
     if (!out) return E_POINTER;
     const auto bound = Bound();
-    const ComPtr<IRasterFunction> function = templates.*which || !bound ? templates.*which : bound->Templates().*which;
+    const ComPtr<IRasterFunction> function =
+        templates.*member || !bound ? templates.*member : bound->Templates().*member;
     HandOut(function, out);
     return function ? S_OK : S_FALSE;
   }

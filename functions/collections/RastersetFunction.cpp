@@ -16,14 +16,15 @@ namespace {
 
 using Args = RastersetFunctionArguments;
 
-// The host controls the iteration.
+// Kept in the function object, because the host controls the iteration.
 struct RastersetMemory {
   virtual ~RastersetMemory() = default;
-  std::unique_ptr<RastersetWalk> walk;
+  std::unique_ptr<RastersetIterator> iterator;
   ComPtr<IFields> vectorFields;
 };
 
-double GsdIn(ISpatialReference* reference) {
+// Returns 0.1 metres in the units of the spatial reference; 1 if it has none.
+double TenCentimetresIn(ISpatialReference* reference) {
   double metresPerUnit = 1;
   if (IsProjected(reference))
     return reference->get_MetersPerUnit(&metresPerUnit) == S_OK && metresPerUnit > 0 ? 0.1 / metresPerUnit : 0.1;
@@ -39,7 +40,7 @@ HRESULT CountAttachments(const RastersetSource& source, std::int64_t& out) {
   RETURN_IF_FAILED(result);
   ComPtr<IEnumAttachment> attachments;
   RETURN_IF_FAILED(source.attachments->GetAttachments(rows, VARIANT_TRUE, &attachments));
-  for (ComPtr<IAttachment> each; attachments->Next(&each) == S_OK;) ++out;
+  for (ComPtr<IAttachment> attachment; attachments->Next(&attachment) == S_OK;) ++out;
   return S_OK;
 }
 
@@ -53,24 +54,26 @@ class RastersetFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RastersetSource source;
-    RETURN_IF_FAILED(TakeArguments(binding, source));
+    RETURN_IF_FAILED(ReadArguments(binding, source));
     ComPtr<BasicRasterDataset> first;
     RETURN_IF_FAILED(binding.Check(Args::Rasterset, OpenSet(Args::Rasterset.Value(binding), source, first)));
     if (source.catalog) DescribeCatalog(source);
 
-    auto walk = std::make_unique<RastersetWalk>(std::move(source));
-    RETURN_IF_FAILED(binding.Check(Args::QueryFilter, walk->Reset()));
-    if (walk->Source().catalog) RETURN_IF_FAILED(binding.Check(Args::Rasterset, walk->Next(false, nullptr, first)));
+    auto iterator = std::make_unique<RastersetIterator>(std::move(source));
+    RETURN_IF_FAILED(binding.Check(Args::QueryFilter, iterator->Reset()));
+    if (iterator->Source().catalog)
+      RETURN_IF_FAILED(binding.Check(Args::Rasterset, iterator->Next(false, nullptr, first)));
     if (!first)
-      return binding.Refuse(Args::Rasterset, E_INVALIDARG,
-                            walk->Source().catalog && !walk->Source().attachments && walk->Source().rasterField < 0
-                                ? noRasterField
-                                : u"The set has no raster.");
-    RETURN_IF_FAILED(Process(binding, *walk, first));
+      return binding.Refuse(
+          Args::Rasterset, E_INVALIDARG,
+          iterator->Source().catalog && !iterator->Source().attachments && iterator->Source().rasterField < 0
+              ? noRasterField
+              : u"The set has no raster.");
+    RETURN_IF_FAILED(ProcessFirst(binding, *iterator, first));
     RETURN_IF_FAILED(binding.Open(Args::Rasterset, Variant(first->Identity()), m_first));
     RETURN_IF_FAILED(binding.Describe(m_first, {.numbers = ResultValues::AllFromInput}));
     auto& memory = binding.Owner<RastersetMemory>();
-    memory.walk = std::move(walk);
+    memory.iterator = std::move(iterator);
     memory.vectorFields = nullptr;
     return S_OK;
   }
@@ -81,7 +84,7 @@ class RastersetFunction final : public RasterFunction {
   const ComPtr<ISpatialReference>& Reference() const { return m_reference; }
 
  private:
-  static HRESULT TakeArguments(const Binding& binding, RastersetSource& source) {
+  static HRESULT ReadArguments(const Binding& binding, RastersetSource& source) {
     const auto typed = binding.Typed<IRastersetFunctionArguments>();
     RETURN_IF_FAILED(binding.Check(Args::ProcessingFunction, typed->get_ProcessingFunction(&source.processing)));
     RETURN_IF_FAILED(binding.Check(Args::QueryFilter, typed->get_QueryFilter(&source.filter)));
@@ -110,7 +113,7 @@ class RastersetFunction final : public RasterFunction {
     return paths;
   }
 
-  // A text opens the first raster, but adds no items.
+  // If the set is a text, the first raster is opened, but the host's iteration finds no items.
   static HRESULT OpenSet(const Variant& value, RastersetSource& source, ComPtr<BasicRasterDataset>& first) {
     if (std::vector<String> paths = PathsIn(value); !paths.empty()) {
       source.paths = std::move(paths);
@@ -166,11 +169,11 @@ class RastersetFunction final : public RasterFunction {
       attached->get_AttachmentManager(&source.attachments);
   }
 
-  HRESULT Process(const Binding& binding, RastersetWalk& walk, ComPtr<BasicRasterDataset>& first) {
-    RastersetSource source = walk.Source();
+  HRESULT ProcessFirst(const Binding& binding, RastersetIterator& iterator, ComPtr<BasicRasterDataset>& first) {
+    RastersetSource source = iterator.Source();
     const std::int32_t shape = source.catalog ? source.catalog->TableFields()->IndexOf(toviFieldGeometry) : -1;
     m_reference = shape >= 0 ? (*source.catalog->TableFields())[shape].reference : first->About().reference;
-    walk.PutGsd(GsdIn(m_reference));
+    iterator.PutGsd(TenCentimetresIn(m_reference));
     if (!source.processing) return S_OK;
     ComPtr<BasicRasterDataset> processed;
     RETURN_IF_FAILED(binding.Check(Args::ProcessingFunction, ApplyProcessingFunction(source, *first, processed)));
@@ -193,7 +196,7 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
   using FunctionObject::FunctionObject;
 
   HRESULT Bind(IUnknown* arguments) override {
-    walk = nullptr;
+    iterator = nullptr;
     return FunctionObject::Bind(arguments);
   }
 
@@ -201,23 +204,23 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
     if (!out) return E_POINTER;
     *out = 0;
     return Guard([&]() -> HRESULT {
-      if (!walk) return S_OK;
+      if (!iterator) return S_OK;
       std::int64_t count = 0;
-      RETURN_IF_FAILED(CountRasters(walk->Source(), count));
+      RETURN_IF_FAILED(CountRasters(iterator->Source(), count));
       return std::in_range<std::int32_t>(count) ? Answer(static_cast<std::int32_t>(count), out) : E_VALUE_32BIT;
     });
   }
   HRESULT get_ImageSpace(std::int16_t* out) override {
-    return Answer(walk ? walk->Source().imageSpace : std::int16_t{0}, out);
+    return Answer(iterator ? iterator->Source().imageSpace : std::int16_t{0}, out);
   }
   HRESULT Reset() override {
-    return walk ? Guard([&] { return walk->Reset(); }) : S_OK;
+    return iterator ? Guard([&] { return iterator->Reset(); }) : S_OK;
   }
   HRESULT Next(IPropertySet** properties, IRasterDataset** out) override {
     return GuardOut(out, [&]() -> HRESULT {
-      if (!walk) return E_PENDING;
+      if (!iterator) return E_PENDING;
       ComPtr<BasicRasterDataset> item;
-      const HRESULT result = walk->Next(true, properties, item);
+      const HRESULT result = iterator->Next(true, properties, item);
       return result == S_OK ? HandOut(item, out) : result;
     });
   }
@@ -245,7 +248,7 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
     return bound ? bound->VectorSource() : nullptr;
   }
 
-  // Creates the fields of the features, and those that tell from which item a feature comes.
+  // Creates the fields of the features, and further fields that identify the item of each feature.
   HRESULT MakeVectorFields(IVectorizationFunction& source) {
     ComPtr<IFields> given, copy;
     const auto bound = Bound();
@@ -257,7 +260,7 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
     if (const std::int32_t shape = fields->IndexOf(toviFieldGeometry); shape >= 0)
       fields->DefineShape((*fields)[shape].geometryType, bound->Reference(), (*fields)[shape].hasZ);
     fields->Add({.name = u"ImageURI", .type = toviFieldText, .length = 2048});
-    const RastersetSource& set = walk->Source();
+    const RastersetSource& set = iterator->Source();
     if (set.attributeField >= 0) fields->Add((*set.catalog->TableFields())[set.attributeField]);
     if (set.imageSpace != 0) fields->Add({.name = u"IShape", .type = toviFieldBlob});
     vectorFields = fields;

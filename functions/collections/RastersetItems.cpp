@@ -10,8 +10,8 @@ namespace tovi {
 static String TextOf(Row& row, TextView field) {
   Variant value;
   const std::int32_t position = row.TableFields()->IndexOf(field);
-  const bool isThere = position >= 0 && row.get_Value(position, &value) == S_OK;
-  return isThere && (value.vt == VT_BSTR || IsNumeric(value)) ? To<String>(value) : String();
+  const bool isFound = position >= 0 && row.get_Value(position, &value) == S_OK;
+  return isFound && (value.vt == VT_BSTR || IsNumeric(value)) ? To<String>(value) : String();
 }
 
 static ComPtr<IMapPoint> CenterOf(IGeometry* shape) {
@@ -33,7 +33,7 @@ HRESULT ApplyProcessingFunction(const RastersetSource& source, BasicRasterDatase
                        out);
 }
 
-HRESULT RastersetWalk::Reset() {
+HRESULT RastersetIterator::Reset() {
   m_rows = nullptr;
   m_attachments = nullptr;
   m_next = 0;
@@ -43,7 +43,7 @@ HRESULT RastersetWalk::Reset() {
   return m_source.catalog ? m_source.catalog->Search(m_source.filter, VARIANT_FALSE, &m_rows) : S_OK;
 }
 
-HRESULT RastersetWalk::Next(bool isProcessed, IPropertySet** properties, ComPtr<BasicRasterDataset>& out) {
+HRESULT RastersetIterator::Next(bool isProcessed, IPropertySet** properties, ComPtr<BasicRasterDataset>& out) {
   if (properties) *properties = nullptr;
   out = nullptr;
   Item item;
@@ -66,7 +66,7 @@ HRESULT RastersetWalk::Next(bool isProcessed, IPropertySet** properties, ComPtr<
 // ---- rows
 
 // All attachments of a row come before the next row.
-HRESULT RastersetWalk::NextOfCatalog(Item& item) {
+HRESULT RastersetIterator::NextOfCatalog(Item& item) {
   if (m_attachments) RETURN_IF_FAILED(NextAttachment(item));
   while (m_rows && !item.dataset) {
     ComPtr<IRow> next;
@@ -90,7 +90,7 @@ HRESULT RastersetWalk::NextOfCatalog(Item& item) {
   return S_OK;
 }
 
-HRESULT RastersetWalk::OpenRow(Row& row, Item& item) {
+HRESULT RastersetIterator::OpenRow(Row& row, Item& item) {
   if (m_source.rasterField < 0) return S_OK;
   Variant value;
   row.get_Value(m_source.rasterField, &value);
@@ -103,29 +103,29 @@ HRESULT RastersetWalk::OpenRow(Row& row, Item& item) {
   return item.dataset ? S_OK : E_FAIL;
 }
 
-HRESULT RastersetWalk::OpenPath(Row& row, const String& path, Item& item) {
+HRESULT RastersetIterator::OpenPath(Row& row, const String& path, Item& item) {
   m_address = path;
   if (EqualNoCase(path, u"FA")) {  // the image is the row's first attachment; other attachments are ignored
     const HRESULT result = NextAttachment(item);
     m_attachments = nullptr;
     return Failed(result) ? result : S_OK;
   }
-  String place;
+  String location;
   if (m_source.properties) {
     String prefix, suffix;
     GetPropertyText(m_source.properties, u"imagePathPrefix", prefix);
     GetPropertyText(m_source.properties, u"imagePathSuffix", suffix);
-    place = prefix + path + suffix;
+    location = prefix + path + suffix;
   } else {
-    place = To<String>(ItemSource(*m_source.catalog, row, m_source.rasterField));
+    location = To<String>(ItemSource(*m_source.catalog, row, m_source.rasterField));
   }
-  if (EqualNoCase(TextView(place).substr(0, 4), u"http")) place.insert(0, u"/vsicurl/");
-  return OpenRasterDataset(place, item.dataset);
+  if (EqualNoCase(TextView(location).substr(0, 4), u"http")) location.insert(0, u"/vsicurl/");
+  return OpenRasterDataset(location, item.dataset);
 }
 
 // ---- attachments
 
-HRESULT RastersetWalk::NextAttachment(Item& item) {
+HRESULT RastersetIterator::NextAttachment(Item& item) {
   if (!m_attachments && m_source.attachments) {
     const auto row = Make<IdentifierSet>();
     row->values.insert(m_identifier);
@@ -139,21 +139,21 @@ HRESULT RastersetWalk::NextAttachment(Item& item) {
 }
 
 // A photo without georeferencing gets the location of its row.
-HRESULT RastersetWalk::OpenAttachment(IAttachment& attachment, Item& item) const {
+HRESULT RastersetIterator::OpenAttachment(IAttachment& attachment, Item& item) const {
   BString name, contentType;
   attachment.get_Identifier(&item.attachmentId);
   attachment.get_Name(&name);
   attachment.get_ContentType(&contentType);
-  const ComPtr<IPropertySet> place = MakePropertySet();
-  place->SetProperty(u"Catalog", Variant(m_source.catalog->Identity()));
-  place->SetProperty(u"OID", Variant(m_identifier));
-  place->SetProperty(u"AttachmentID", Variant(item.attachmentId));
-  place->SetProperty(u"Name", Variant(name.Text()));
-  place->SetProperty(u"Contenttype", Variant(contentType.Text()));
+  const ComPtr<IPropertySet> location = MakePropertySet();
+  location->SetProperty(u"Catalog", Variant(m_source.catalog->Identity()));
+  location->SetProperty(u"OID", Variant(m_identifier));
+  location->SetProperty(u"AttachmentID", Variant(item.attachmentId));
+  location->SetProperty(u"Name", Variant(name.Text()));
+  location->SetProperty(u"Contenttype", Variant(contentType.Text()));
   const ComPtr<IEnvelope> extent = Ask(m_shape, &IGeometry::get_Envelope);
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(
-      ApplyFunction({u"IdentityFunction", {{u"Raster", Variant(place)}, {u"Extent", Variant(extent)}}}, raster));
+      ApplyFunction({u"IdentityFunction", {{u"Raster", Variant(location)}, {u"Extent", Variant(extent)}}}, raster));
   item.attachment = name.Text();
   item.dataset = raster->view.Dataset();
   return S_OK;
@@ -162,7 +162,7 @@ HRESULT RastersetWalk::OpenAttachment(IAttachment& attachment, Item& item) const
 // ---- properties of an item
 
 // Returns the row's own path, or an address below that of the catalog, without tokens.
-String RastersetWalk::AddressOf(const Item& item) const {
+String RastersetIterator::AddressOf(const Item& item) const {
   const std::ptrdiff_t token = FindNoCase(m_address, u"?token=");
   String address = token < 0 ? m_address : m_address.substr(0, static_cast<std::size_t>(token));
   if (m_identifier < 1) {
@@ -181,7 +181,7 @@ String RastersetWalk::AddressOf(const Item& item) const {
   return address;
 }
 
-ComPtr<IPropertySet> RastersetWalk::Describe(const Item& item) const {
+ComPtr<IPropertySet> RastersetIterator::Describe(const Item& item) const {
   const ComPtr<IPropertySet> properties = MakePropertySet();
   if (m_source.attributeField >= 0) properties->SetProperty(m_source.attributeName.c_str(), m_attribute);
   properties->SetProperty(u"ImageURI", Variant(AddressOf(item)));

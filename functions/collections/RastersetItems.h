@@ -31,9 +31,9 @@ struct RastersetSource {
 HRESULT ApplyProcessingFunction(const RastersetSource& source, BasicRasterDataset& item,
                                 ComPtr<BasicRasterDataset>& out);
 
-class RastersetWalk {
+class RastersetIterator {
  public:
-  explicit RastersetWalk(RastersetSource source) : m_source(std::move(source)), m_address(m_source.imageAddress) {}
+  explicit RastersetIterator(RastersetSource source) : m_source(std::move(source)), m_address(m_source.imageAddress) {}
 
   HRESULT Reset();
   // S_FALSE after the last item. `properties` may be null. After a failure, the next call returns the next item.

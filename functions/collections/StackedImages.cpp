@@ -21,14 +21,14 @@ static WKSEnvelope BoundsOf(const Variant& shape) {
 }
 
 // Adds each image to the first set in which it overlaps no other.
-static std::vector<std::vector<std::size_t>> Spread(const std::vector<std::size_t>& images,
-                                                    const std::vector<WKSEnvelope>& bounds) {
+static std::vector<std::vector<std::size_t>> SplitIntoSets(const std::vector<std::size_t>& images,
+                                                           const std::vector<WKSEnvelope>& bounds) {
   std::vector<std::vector<std::size_t>> sets;
   for (const std::size_t image : images) {
-    const auto isFree = [&](const std::vector<std::size_t>& set) {
+    const auto hasRoom = [&](const std::vector<std::size_t>& set) {
       return std::ranges::none_of(set, [&](std::size_t other) { return ShowSamePlace(bounds[other], bounds[image]); });
     };
-    const auto set = std::ranges::find_if(sets, isFree);
+    const auto set = std::ranges::find_if(sets, hasRoom);
     if (set == sets.end()) sets.push_back({image});
     else set->push_back(image);
   }
@@ -47,11 +47,11 @@ HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const 
   RETURN_IF_FAILED(catalog.GetItemIDs(filter, &identifiers));
   const Identifiers items = ElementsOf(identifiers);
   const bool hasVariables = table->IndexOf(c_name_Variable) >= 0;
-  std::vector<Place> places(items.size(), {hasVariables ? String() : slices.variables.front().name, {}});
+  std::vector<SliceKey> keys(items.size(), {hasVariables ? String() : slices.variables.front().name, {}});
   std::vector<Variant> values, ends;
   if (hasVariables) {
     RETURN_IF_FAILED(ReadField(catalog, filter, c_name_Variable, items.size(), values));
-    for (std::size_t i = 0; i < items.size(); ++i) places[i].first = To<String>(values[i]);
+    for (std::size_t i = 0; i < items.size(); ++i) keys[i].first = To<String>(values[i]);
   }
   for (const CubeDimension& dimension : slices.variables.front().dimensions) {
     const String alias = dimension.properties.Text(c_name_MdInfo_Dimension_Alias);
@@ -64,25 +64,25 @@ HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const 
     for (std::size_t i = 0; i < items.size(); ++i) {
       DimensionValue value{std::nan(""), std::nan("")};
       if (ReadPlace(values[i], value.start) && !(hasRanges && ReadPlace(ends[i], value.end))) value.end = value.start;
-      places[i].second.push_back(PositionOf(value));
+      keys[i].second.push_back(PositionOf(value));
     }
   }
 
-  std::map<Place, std::vector<std::size_t>> images;
+  std::map<SliceKey, std::vector<std::size_t>> images;
   for (std::size_t i = 0; i < items.size(); ++i)
-    if (std::ranges::none_of(places[i].second, [](double place) { return std::isnan(place); }))
-      images[places[i]].push_back(i);
+    if (std::ranges::none_of(keys[i].second, [](double position) { return std::isnan(position); }))
+      images[keys[i]].push_back(i);
   std::erase_if(images, [](const auto& slice) { return slice.second.size() < 2; });
   if (images.empty()) return S_OK;
   std::vector<WKSEnvelope> bounds;
   RETURN_IF_FAILED(ReadField(catalog, filter, (*table)[shape].name, items.size(), values));
   for (const Variant& value : values) bounds.push_back(BoundsOf(value));
-  for (const auto& [place, ofSlice] : images) {
-    const std::vector<std::vector<std::size_t>> sets = Spread(ofSlice, bounds);
+  for (const auto& [key, ofSlice] : images) {
+    const std::vector<std::vector<std::size_t>> sets = SplitIntoSets(ofSlice, bounds);
     if (sets.size() < 2) continue;
     for (const std::vector<std::size_t>& set : sets) {
-      Identifiers& shown = m_sets[place].emplace_back();
-      for (const std::size_t image : set) shown.push_back(items[image]);
+      Identifiers& newSet = m_sets[key].emplace_back();
+      for (const std::size_t image : set) newSet.push_back(items[image]);
     }
   }
   return S_OK;
@@ -90,19 +90,19 @@ HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const 
 
 std::int64_t StackedImages::CountHidden() const {
   std::int64_t count = 0;
-  for (const auto& [place, sets] : m_sets)
+  for (const auto& [key, sets] : m_sets)
     for (std::size_t set = 1; set < sets.size(); ++set) count += std::ssize(sets[set]);
   return count;
 }
 
-std::vector<StackedImages::Identifiers> StackedImages::Of(const CubeInfo& cube, const Slice& slice) const {
+std::vector<StackedImages::Identifiers> StackedImages::SetsIn(const CubeInfo& cube, const Slice& slice) const {
   if (m_sets.empty()) return {};
   const CubeVariable& variable = cube.variables[slice.variable];
   for (std::size_t i = 0; i < slice.values.size(); ++i)
     if (variable.dimensions[i].values[slice.values[i]].twin != 0) return {};  // each image has its own slice
-  Place place{variable.name, {}};
-  for (const String& field : m_fields) place.second.push_back(cube.PositionOf(slice, field));
-  const auto found = m_sets.find(place);
+  SliceKey key{variable.name, {}};
+  for (const String& field : m_fields) key.second.push_back(cube.PositionOf(slice, field));
+  const auto found = m_sets.find(key);
   return found == m_sets.end() ? std::vector<Identifiers>() : found->second;
 }
 

@@ -14,15 +14,15 @@ class StackedImages {
   // Searches the items that the filter selects, which are those of the slices.
   HRESULT Find(IImageCatalog& catalog, IQueryFilter* filter, const CubeInfo& slices);
   // Returns sets of images that do not overlap within a set, like tiles. Empty if none of the slice's images overlap.
-  std::vector<Identifiers> Of(const CubeInfo& cube, const Slice& slice) const;
+  std::vector<Identifiers> SetsIn(const CubeInfo& cube, const Slice& slice) const;
   // Returns the number of images that the mosaic hides.
   std::int64_t CountHidden() const;
 
  private:
-  using Place = std::pair<String, std::vector<double>>;  // the variable, and a value on each dimension
+  using SliceKey = std::pair<String, std::vector<double>>;  // the variable, and a value on each dimension
 
   std::vector<String> m_fields;  // the catalog's field for each dimension
-  std::map<Place, std::vector<Identifiers>> m_sets;
+  std::map<SliceKey, std::vector<Identifiers>> m_sets;
 };
 
 }  // namespace tovi

@@ -28,10 +28,10 @@ class ColormapFunction final : public RasterFunction {
     ComPtr<IRasterColormap> colormap;
     RETURN_IF_FAILED(binding.Typed<IColormapFunctionArguments>()->get_Colormap(&colormap));
     if (!colormap) return binding.Refuse(Args::Colormap, E_INVALIDARG);
-    const BasicRasterDataset* const values = m_input.raster->view.Dataset();
+    const BasicRasterDataset* const original = m_input.raster->view.Dataset();
     RETURN_IF_FAILED(SpreadMeasurements(binding, ColourTable(*colormap)));
 
-    const bool isSpread = m_input.raster->view.Dataset() != values;
+    const bool isSpread = m_input.raster->view.Dataset() != original;
     if (!isSpread) RETURN_IF_FAILED(binding.TakeWholeNumbers(Args::Raster, *m_input.raster, rstS32));
     const bool hasFractions = m_input.PixelType() >= rstF32 || binding.PixelType() >= rstF32;
     RETURN_IF_FAILED(
@@ -44,6 +44,7 @@ class ColormapFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
 
  private:
+  // Converts measurements to indices of the colours, unless the colours belong to certain values.
   HRESULT SpreadMeasurements(const Binding& binding, const ColourTable& table) {
     const BasicRasterDataset& dataset = *m_input.raster->view.bands.front().dataset;
     // Other codes, like numbers of days or of pixels, have no fixed set of values.
@@ -53,9 +54,9 @@ class ColormapFunction final : public RasterFunction {
     if (!IsReal(type) || (IsInteger(type) && areClasses) || !arguments) return S_OK;
     const Variant source = arguments->SourceOf(table);
     if (IsEmpty(source)) return S_OK;
-    const PixelRange ofBytes = QueryMinMax(rstU8);
+    const PixelRange byteRange = QueryMinMax(rstU8);
     const bool areCodes = m_input.raster->FactsOf(0).AreOfCodes();
-    if (type <= rstU8 && (areCodes || StatedScale(*m_input.raster, 0).value_or(ofBytes) == ofBytes)) return S_OK;
+    if (type <= rstU8 && (areCodes || StatedScale(*m_input.raster, 0).value_or(byteRange) == byteRange)) return S_OK;
     if (source.vt != VT_BSTR || !IsForIndices(View(source.bstrVal)))
       return SpreadOverColours(binding, m_input, table.colours.size(), m_input);
     ComPtr<IRasterStatistics> range;

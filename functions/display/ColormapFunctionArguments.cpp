@@ -32,7 +32,7 @@ HRESULT ColormapFunctionArguments::get_ColormapName(BSTR* out) {
   });
 }
 
-// Uses the first form that gives colours. A ramp in "Colormap" replaces "ColorRamp".
+// Uses the first argument that gives colours. A ramp in "Colormap" replaces "ColorRamp".
 ComPtr<IRasterColormap> ColormapFunctionArguments::BuildColormap() const {
   const Variant given = Colormap.Value(*this);
   const bool holdsRamp = ObjectOf<IUnknown>(given) && !ObjectOf<IJSONArray>(given);
@@ -70,7 +70,7 @@ HRESULT ColormapFunctionArguments::get_Colormap(IRasterColormap** out) {
                            HoldsVariable(ColorRamp);
     if (!colormap || mayChange) return HandOut(colormap, out);
     RETURN_IF_FAILED(put_Colormap(colormap));
-    // Keeps the replaced value in the argument for its form.
+    // Stores the replaced value in the argument for names or for ramps.
     if (source.vt == VT_BSTR) RETURN_IF_FAILED(PutValue(ColormapName, source));
     else if (!ObjectOf<IJSONArray>(source) && !IsEmpty(source)) RETURN_IF_FAILED(PutValue(ColorRamp, source));
     return HandOut(colormap, out);
@@ -99,7 +99,7 @@ HRESULT ColormapFunctionArguments::put_ColorRamp(IUnknown* ramp) {
   return PutValue(ColorRamp, held);
 }
 
-// An item whose file cannot be read keeps the colours of the arguments.
+// If the colormap file of an item cannot be read, the colours of the arguments are kept.
 HRESULT ColormapFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
   RETURN_IF_FAILED(FunctionArguments::Resolve(row, properties));
   return Guard([&] {

@@ -29,8 +29,8 @@ class ColormapFunctionArguments final : public FunctionArguments<IColormapFuncti
   using FunctionArguments::FunctionArguments;
 
   HRESULT get_ColormapName(BSTR* out) override;  // returns "Gray" if there is none, but Bind does not use that
-  // Returns the colours, in whichever form they were given; null and S_OK if there are none. Colours that had to be
-  // created are stored as "Colormap", so that random colours do not change and are saved.
+  // Returns the colours, also if they were given as a name, a ramp or a file; null and S_OK if there are none. Colours
+  // that had to be created are stored as "Colormap", so that random colours do not change and are saved.
   HRESULT get_Colormap(IRasterColormap** out) override;
   HRESULT get_ColorRamp(IColorRamp** out) override { return GetColorRamp(*this, out); }
   // Returns the name or the ramp from which these colours were created; empty if the colours belong to certain values.

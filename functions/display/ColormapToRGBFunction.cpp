@@ -37,7 +37,7 @@ class ColormapToRGBFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (out.Bands() != 3) return S_FALSE;
     if (!IsInteger(m_input.PixelType())) return RefusePixels(m_input.argument, m_input.PixelType());
-    if (!m_table) return Triple(request, out);
+    if (!m_table) return CopyToThreeBands(request, out);
     const ColourTable& table = *m_table;
     if (!m_repeats) return Colour(request, out, [&](std::int32_t value) { return table.At(value); });
     const bool isUnsigned = m_input.PixelType() == rstU32;
@@ -50,7 +50,7 @@ class ColormapToRGBFunction final : public RasterFunction {
 
  private:
   // Narrower integer types keep the low bits.
-  HRESULT Triple(const Request& request, PixelBlock& out) const {
+  HRESULT CopyToThreeBands(const Request& request, PixelBlock& out) const {
     return MapBands<1>(m_input, request, out, Store::TruncateWrap, [wraps = IsInteger(out.Type())](double value) {
       const double grey = wraps ? SignedBits(value) : value;
       return std::array{grey, grey, grey};

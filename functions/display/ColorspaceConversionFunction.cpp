@@ -26,21 +26,23 @@ struct IColorspaceConversionFunctionArguments : ArgumentsInterface {
 using Args = FunctionArguments<IColorspaceConversionFunctionArguments>;
 using Triple = std::array<double, 3>;
 
-constexpr double unitsOfSextant = 40, sextantsOfUnit = 0.025;
+constexpr double unitsOfSextant = 40, sextantsOfUnit = 1 / unitsOfSextant;  // a sextant is a sixth of the circle
 constexpr double fullSaturation = 255;
 
 // `Difference` is the type in which pixel values are subtracted. The hue is 0 for grey, and 240 for pure red.
 template <class Difference>
 Triple ConvertRGBToHSV(double red, double green, double blue, double valueFactor) {
-  const double lower = red < green ? red : green, least = lower < blue ? lower : blue;
-  const double higher = red > green ? red : green, most = higher > blue ? higher : blue;
-  const double range = static_cast<Difference>(most - least);
+  const double lower = red < green ? red : green, minimum = lower < blue ? lower : blue;
+  const double higher = red > green ? red : green, maximum = higher > blue ? higher : blue;
+  const double range = static_cast<Difference>(maximum - minimum);
   // The hue is measured from the colour opposite to the weakest primary: cyan, magenta or yellow.
-  const double opposite = red == least ? 3 : green == least ? 5 : 1;
-  const double lean = static_cast<Difference>(red == least ? green - blue : green == least ? blue - red : red - green);
-  const double hue = (opposite - lean / range) * unitsOfSextant, saturation = range * fullSaturation / most;
-  const bool isGrey = !(most > least);
-  return {isGrey ? 0 : hue, isGrey ? 0 : saturation, most * valueFactor + 0.0};
+  const double opposite = red == minimum ? 3 : green == minimum ? 5 : 1;
+  const double difference = static_cast<Difference>(red == minimum     ? green - blue
+                                                    : green == minimum ? blue - red
+                                                                       : red - green);
+  const double hue = (opposite - difference / range) * unitsOfSextant, saturation = range * fullSaturation / maximum;
+  const bool isGrey = !(maximum > minimum);
+  return {isGrey ? 0 : hue, isGrey ? 0 : saturation, maximum * valueFactor + 0.0};
 }
 
 // Hues may exceed the full circle by one sextant, so that every byte is valid.
@@ -51,13 +53,13 @@ bool IsHue(double hue) {
 
 Triple ConvertHSVToRGB(double hue, double saturation, double value) {
   const double x = IsHue(hue) ? hue * sextantsOfUnit : 0, sextant = std::floor(x);
-  const auto isIn = [sextant](double a, double b) { return (sextant == a) | (sextant == b); };
-  const bool isOdd = isIn(1, 3) | (sextant == 5);
+  const auto isEither = [sextant](double a, double b) { return (sextant == a) | (sextant == b); };
+  const bool isOdd = isEither(1, 3) | (sextant == 5);
   const double fraction = isOdd ? x - sextant : (sextant + 1) - x, share = saturation * (1 / fullSaturation);
-  const double least = (1 - share) * value, middle = (1 - share * fraction) * value;
-  const double red = isIn(2, 3) ? least : isIn(1, 4) ? middle : value;
-  const double green = isIn(4, 5) ? least : isIn(1, 2) ? value : middle;
-  const double blue = isIn(3, 4) ? value : isIn(2, 5) ? middle : least;
+  const double minimum = (1 - share) * value, middle = (1 - share * fraction) * value;
+  const double red = isEither(2, 3) ? minimum : isEither(1, 4) ? middle : value;
+  const double green = isEither(4, 5) ? minimum : isEither(1, 2) ? value : middle;
+  const double blue = isEither(3, 4) ? value : isEither(2, 5) ? middle : minimum;
   return {red + 0.0, green + 0.0, blue + 0.0};  // adding 0 turns -0 into 0
 }
 
@@ -90,13 +92,13 @@ class ColorspaceConversionFunction final : public RasterFunction {
     if (m_conversion != toviRGBToHSV && m_conversion != toviHSVToRGB)
       return binding.Refuse(Args::ConversionType, E_INVALIDARG);
     // If a host sets "Resampling", an image with a geodata transform is resampled before the conversion.
-    const bool resamplesFirst =
+    const bool isResampledFirst =
         binding.arguments.Get<std::int32_t>(u"Resampling") != 0 && IsRealTransform(m_input.raster->view.transform);
     // Hues are circular: the mean of the reds 1 and 239 would be cyan. Red, green and blue can be averaged.
     const bool makesRGB = m_conversion == toviHSVToRGB;
     if (makesRGB) binding.MakeColours();
     return binding.Describe(m_input, {.numbers = makesRGB ? ResultValues::NewQuantity : ResultValues::Codes,
-                                      .cells = resamplesFirst ? Cells::OfReaderOnAnyMap : Cells::OfReader,
+                                      .cells = isResampledFirst ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                       .pixelType = rstU8});
   }
 

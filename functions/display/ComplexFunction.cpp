@@ -32,12 +32,12 @@ ValueType ValueTypeNamed(TextView name) {
 }
 
 // Returns the output's pixel type; rstUnknown if the input is not supported.
-rstPixelType OutputTypeFor(rstPixelType input, bool joins) {
+rstPixelType OutputTypeFor(rstPixelType input, bool makesComplex) {
   switch (input) {
-    case rstS16: return joins ? rstComplexS16 : rstF32;
-    case rstS32: return joins ? rstComplexS32 : rstF64;
-    case rstF32: return joins ? rstComplexF32 : rstF32;
-    case rstF64: return joins ? rstComplexF64 : rstF64;
+    case rstS16: return makesComplex ? rstComplexS16 : rstF32;
+    case rstS32: return makesComplex ? rstComplexS32 : rstF64;
+    case rstF32: return makesComplex ? rstComplexF32 : rstF32;
+    case rstF64: return makesComplex ? rstComplexF64 : rstF64;
     case rstComplexS16:
     case rstComplexF32: return rstF32;
     case rstComplexS32:

@@ -28,9 +28,9 @@ std::int32_t CellsizeRule(const Binding& binding) {
   return Args::CellsizeType.IfGiven(binding).value_or(toviCellsizeLargest);
 }
 
-// Extends the grid to cover all of `covered`. Its cells start at the upper left corner of the first one, whose pixels
-// so need no resampling.
-HRESULT Cover(std::span<const Grid> covered, Grid& grid) {
+// Extends the grid to cover all of `covered`. Its cells start at the upper left corner of the first of them, so that
+// the pixels of this raster need no resampling.
+HRESULT ExtendGrid(std::span<const Grid> covered, Grid& grid) {
   WKSEnvelope extent;
   for (const Grid& part : covered) {
     WKSEnvelope projected = part.extent;
@@ -43,12 +43,12 @@ HRESULT Cover(std::span<const Grid> covered, Grid& grid) {
     extent.xmin = grid.extent.xmin;
     extent.xmax = grid.extent.xmax;
   }
-  constexpr double slack = 1e-3;  // in cells
+  constexpr double tolerance = 1e-3;  // in cells
   const double width = grid.CellWidth(), height = grid.CellHeight();
   const WKSEnvelope& first = covered.front().extent;
-  extent.xmin = first.xmin - std::ceil((first.xmin - extent.xmin) / width - slack) * width;
-  extent.ymax = first.ymax + std::ceil((extent.ymax - first.ymax) / height - slack) * height;
-  grid = SnapGrid(extent, width, height, grid.reference, 1 - slack);
+  extent.xmin = first.xmin - std::ceil((first.xmin - extent.xmin) / width - tolerance) * width;
+  extent.ymax = first.ymax + std::ceil((extent.ymax - first.ymax) / height - tolerance) * height;
+  grid = SnapGrid(extent, width, height, grid.reference, 1 - tolerance);
   return S_OK;
 }
 
@@ -68,7 +68,7 @@ class CompositeBandFunction final : public RasterFunction {
     std::size_t input;
     std::int32_t band;
   };
-  Input Stacked() const;
+  Input ViewOfAllBands() const;
   void StateUnits(Binding& binding) const;
 
   std::vector<Input> m_inputs;
@@ -82,7 +82,7 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
   const auto ownGrids = ListOf(m_inputs, [](const Input& input) { return input.raster->view.grid; });
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.extentType = toviExtentUnion, .cellsizeType = CellsizeRule(binding)}));
   Grid grid = m_inputs.front().raster->view.grid;
-  RETURN_IF_FAILED(Cover(ownGrids, grid));
+  RETURN_IF_FAILED(ExtendGrid(ownGrids, grid));
 
   for (std::size_t i = 0; i < m_inputs.size(); ++i) {
     Input& input = m_inputs[i];
@@ -95,7 +95,7 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
   for (const Input& input : m_inputs)  // calibration belongs to a band, but the sun elevation to the whole output
     if (!HaveSameSunElevation(*m_inputs.front().raster, *input.raster)) binding.ForgetKeyProperty(c_name_SunElevation);
   const bool haveOneGrid = std::ranges::all_of(ownGrids, [&](const Grid& own) { return own.HasCellsOf(grid); });
-  Input stacked = Stacked();
+  Input stacked = ViewOfAllBands();
   RETURN_IF_FAILED(binding.Describe(
       stacked,
       {.numbers = haveOneGrid ? ResultValues::AllFromInput : ResultValues::SomeFromInput, .picksBands = true}));
@@ -105,17 +105,17 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
 
 // In formats like netCDF, units belong to variables, and the output has only the variables of the first raster.
 void CompositeBandFunction::StateUnits(Binding& binding) const {
-  for (std::size_t place = 0; place < m_sources.size(); ++place) {
-    const Raster& raster = *m_inputs[m_sources[place].input].raster;
+  for (std::size_t outputBand = 0; outputBand < m_sources.size(); ++outputBand) {
+    const Raster& raster = *m_inputs[m_sources[outputBand].input].raster;
     const ComPtr<MultidimensionalInfo> slices = raster.Slices();
     const String unit =
-        slices && slices->cube.variables.size() > 1 ? String() : raster.FactsOf(m_sources[place].band).unit;
-    if (!unit.empty()) binding.State(static_cast<std::int32_t>(place), &BandFacts::unit, unit);
+        slices && slices->cube.variables.size() > 1 ? String() : raster.FactsOf(m_sources[outputBand].band).unit;
+    if (!unit.empty()) binding.State(static_cast<std::int32_t>(outputBand), &BandFacts::unit, unit);
   }
 }
 
 // Returns all bands in one view. It only describes the output: each input is read through its own transform and filter.
-Input CompositeBandFunction::Stacked() const {
+Input CompositeBandFunction::ViewOfAllBands() const {
   Input stacked = m_inputs.front();
   stacked.raster = stacked.raster->Copy();
   RasterView& view = stacked.raster->view;
@@ -133,31 +133,31 @@ Input CompositeBandFunction::Stacked() const {
 
 HRESULT CompositeBandFunction::Read(const Request& request, PixelBlock& out) const {
   // For each input: its requested bands, and for each band of the block its index among these, or -1.
-  struct Share {
-    std::vector<std::int32_t> bands, places;
+  struct RequestedBands {
+    std::vector<std::int32_t> bands, indices;
   };
-  std::vector<Share> shares(m_inputs.size());
+  std::vector<RequestedBands> requested(m_inputs.size());
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     if (request.Band(band) >= std::ssize(m_sources)) {
       out.Mask(band).SetAllInvalid();
       continue;
     }
     const Source& source = m_sources[static_cast<std::size_t>(request.Band(band))];
-    Share& share = shares[source.input];
-    share.places.resize(static_cast<std::size_t>(out.Bands()), -1);
-    share.places[static_cast<std::size_t>(band)] = static_cast<std::int32_t>(share.bands.size());
-    share.bands.push_back(source.band);
+    RequestedBands& ofInput = requested[source.input];
+    ofInput.indices.resize(static_cast<std::size_t>(out.Bands()), -1);
+    ofInput.indices[static_cast<std::size_t>(band)] = static_cast<std::int32_t>(ofInput.bands.size());
+    ofInput.bands.push_back(source.band);
   }
 
-  for (std::size_t i = 0; i < shares.size(); ++i) {
-    const auto count = static_cast<std::int32_t>(shares[i].bands.size());
+  for (std::size_t i = 0; i < requested.size(); ++i) {
+    const auto count = static_cast<std::int32_t>(requested[i].bands.size());
     if (count == 0) continue;
     Input input = m_inputs[i];
-    input.raster = input.raster->WithBands(shares[i].bands);
+    input.raster = input.raster->WithBands(requested[i].bands);
     if (count == out.Bands()) return input.Read(request, out);
     const auto part = PixelBlock::Create(out.Width(), out.Height(), count, out.Type(), out.SeriesLength());
     RETURN_IF_FAILED(input.Read(request, *part));
-    RETURN_IF_FAILED(Convert(*part, out, shares[i].places));
+    RETURN_IF_FAILED(Convert(*part, out, requested[i].indices));
   }
   return S_OK;
 }

@@ -13,12 +13,12 @@ namespace {
 
 using Args = ConstantFunctionArguments;
 
-constexpr std::int64_t squareSide = 32;
+constexpr std::int64_t squareSide = 32;  // of the checkerboard, in pixels
 
 // One value for each band.
 class BandValues {
  public:
-  HRESULT Take(const Binding& binding, const char16_t* name, const VARIANT& given) {
+  HRESULT ReadArgument(const Binding& binding, const char16_t* name, const VARIANT& given) {
     const Variant value = Dereference(given);
     m_values = NumbersOf(value);
     const bool isArray = value.vt & VT_ARRAY;
@@ -32,9 +32,9 @@ class BandValues {
   double operator[](std::int32_t band) const {
     return m_values[std::min(static_cast<std::size_t>(band), m_values.size() - 1)];
   }
-  rstPixelType Type() const { return m_type; }  // that of the given numbers
+  rstPixelType Type() const { return m_type; }  // the type of the given numbers
 
-  bool Fit(rstPixelType type) const {
+  bool CanBeStoredAs(rstPixelType type) const {
     if (!IsInteger(type)) return true;
     const PixelRange range = QueryMinMax(type);
     return std::ranges::all_of(m_values, [&](double value) {
@@ -58,7 +58,7 @@ class BandValues {
 };
 
 // Adds a transform if the info has none, and the spatial reference of the extent if that is missing.
-HRESULT CompletePlacement(IRasterInfo3& info) {
+HRESULT CompleteGeoreferencing(IRasterInfo3& info) {
   ComPtr<IGeodataXform> given, transform;
   const ComPtr<IEnvelope> extent = Ask(&info, &IRasterInfo::get_Extent);
   const ComPtr<IPnt> cellSize = Ask(&info, &IRasterInfo::get_CellSize);
@@ -92,28 +92,28 @@ class ConstantFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  HRESULT TakeValues(const Binding& binding);
-  void MakeRoom(const Binding& binding, IRasterInfo3& info) const;
-  void CompleteStorage(IRasterInfo3& info, rstPixelType asked) const;
+  HRESULT ReadValues(const Binding& binding);
+  void WidenPixelType(const Binding& binding, IRasterInfo3& info) const;
+  void CompleteStorage(IRasterInfo3& info, rstPixelType requestedType) const;
   void DescribeConstants(IRasterInfo3* info) const;
   template <class T>
-  void Paint(PixelBlock& out, std::int32_t band, std::int32_t ofOutput) const;
+  void FillBand(PixelBlock& out, std::int32_t band, std::int32_t outputBand) const;
 
   toviConstantMethod m_method = toviConstantFill;
   BandValues m_even, m_odd;  // values of the even and of the odd squares; equal for a constant
-  std::optional<GeometryClipFilter> m_edge;
+  std::optional<GeometryClipFilter> m_extentFilter;
 };
 
 HRESULT ConstantFunction::Bind(Binding& binding) {
-  RETURN_IF_FAILED(TakeValues(binding));
+  RETURN_IF_FAILED(ReadValues(binding));
   ComPtr<IRasterInfo3> info;
   HRESULT result = CopyOfRasterInfo(Args::RasterInfo(binding), info);
-  if (Succeeded(result)) result = CompletePlacement(*info);
+  if (Succeeded(result)) result = CompleteGeoreferencing(*info);
   if (Failed(result)) return binding.Refuse(Args::RasterInfo, result);
-  if (binding.PixelType() == rstUnknown) MakeRoom(binding, *info);
+  if (binding.PixelType() == rstUnknown) WidenPixelType(binding, *info);
   CompleteStorage(*info, binding.PixelType());
   if (m_method == toviConstantFill) DescribeConstants(info);
-  m_edge.emplace(ComputedExtent(*info), toviClippingOutside);
+  m_extentFilter.emplace(ComputedExtent(*info), toviClippingOutside);
 
   RETURN_IF_FAILED(binding.Describe(info, nullptr));
   binding.info = info;  // because Describe leaves out the transform and the statistics
@@ -125,41 +125,42 @@ HRESULT ConstantFunction::Bind(Binding& binding) {
   return binding.Typed<IConstantFunctionArguments>()->put_RasterInfo(info);
 }
 
-HRESULT ConstantFunction::TakeValues(const Binding& binding) {
+HRESULT ConstantFunction::ReadValues(const Binding& binding) {
   m_method = Args::Method(binding);
   if (m_method == toviConstantCheckerboard) {
-    RETURN_IF_FAILED(m_odd.Take(binding, Args::MinColor, Args::MinColor(binding)));
-    return m_even.Take(binding, Args::MaxColor, Args::MaxColor(binding));
+    RETURN_IF_FAILED(m_odd.ReadArgument(binding, Args::MinColor, Args::MinColor(binding)));
+    return m_even.ReadArgument(binding, Args::MaxColor, Args::MaxColor(binding));
   }
   Variant constant;
   RETURN_IF_FAILED(binding.Typed<IConstantFunctionArguments>()->get_Constant(&constant));
-  RETURN_IF_FAILED(m_even.Take(binding, Args::Constant, constant));
+  RETURN_IF_FAILED(m_even.ReadArgument(binding, Args::Constant, constant));
   m_odd = m_even;
   return S_OK;
 }
 
 // If a raster defines the cells, its pixel type is used, too, provided that it can hold the values. A pixel type that
 // is given explicitly is always used.
-void ConstantFunction::MakeRoom(const Binding& binding, IRasterInfo3& info) const {
+void ConstantFunction::WidenPixelType(const Binding& binding, IRasterInfo3& info) const {
   rstPixelType type = rstUnknown;
   info.get_PixelType(&type);
-  if ((m_even.Fit(type) && m_odd.Fit(type)) || DescribesInfo(Args::RasterInfo.Value(binding))) return;
+  if ((m_even.CanBeStoredAs(type) && m_odd.CanBeStoredAs(type)) || DescribesInfo(Args::RasterInfo.Value(binding)))
+    return;
   info.put_PixelType(CommonPixelType(m_even.Type(), m_odd.Type()));
   info.put_NoData(Variant());
 }
 
 // Pixels with the NoData value are masked, so the default is only used if no pixel has it. A dataset that converts to
 // the requested type uses that type's default.
-void ConstantFunction::CompleteStorage(IRasterInfo3& info, rstPixelType asked) const {
+void ConstantFunction::CompleteStorage(IRasterInfo3& info, rstPixelType requestedType) const {
   rstPixelType type = rstUnknown;
   info.get_PixelType(&type);
   const Variant noData = Ask(&info, &IRasterInfo::get_NoData);
   const std::int32_t bands = Ask(&info, &IRasterInfo::get_BandCount);
   if (type == rstUnknown) type = m_even.Type();
-  const rstPixelType shown = asked == rstUnknown ? type : asked;
-  if (IsEmpty(noData) || shown != type) {
-    const bool isTaken = m_even.HasDefaultNoData(shown) || m_odd.HasDefaultNoData(shown);
-    info.put_NoData(isTaken ? Variant() : GetNoDataValue(type));
+  const rstPixelType outputType = requestedType == rstUnknown ? type : requestedType;
+  if (IsEmpty(noData) || outputType != type) {
+    const bool isUsed = m_even.HasDefaultNoData(outputType) || m_odd.HasDefaultNoData(outputType);
+    info.put_NoData(isUsed ? Variant() : GetNoDataValue(type));
   }
   info.put_PixelType(type);
   info.put_BandCount(std::max(bands, 1));
@@ -178,9 +179,9 @@ void ConstantFunction::DescribeConstants(IRasterInfo3* info) const {
 
 // The pattern starts again in every block.
 template <class T>
-void ConstantFunction::Paint(PixelBlock& out, std::int32_t band, std::int32_t ofOutput) const {
-  const T even = StoreValue<T>(m_even[ofOutput], Store::TruncateWrap);
-  const T odd = StoreValue<T>(m_odd[ofOutput], Store::TruncateWrap);
+void ConstantFunction::FillBand(PixelBlock& out, std::int32_t band, std::int32_t outputBand) const {
+  const T even = StoreValue<T>(m_even[outputBand], Store::TruncateWrap);
+  const T odd = StoreValue<T>(m_odd[outputBand], Store::TruncateWrap);
   const std::int64_t series = out.SeriesLength();
   T* next = out.Pixels<T>(band);
   if (m_method == toviConstantFill) {
@@ -198,10 +199,10 @@ HRESULT ConstantFunction::Read(const Request& request, PixelBlock& out) const {
   if (m_method != toviConstantFill && m_method != toviConstantCheckerboard) return E_INVALIDARG;
   if (!IsReal(out.Type())) return E_NOTIMPL;
   for (std::int32_t band = 0; band < out.Bands(); ++band)
-    VisitPixelType(out.Type(), [&]<class T>(T) { Paint<T>(out, band, request.Band(band)); });
+    VisitPixelType(out.Type(), [&]<class T>(T) { FillBand<T>(out, band, request.Band(band)); });
   out.SetAllValid();
   // A reader's grid may be larger, like the union with another raster. Pixels outside this raster are NoData.
-  return m_edge->Transform(out, {request.grid, request.column, request.row});
+  return m_extentFilter->Transform(out, {request.grid, request.column, request.row});
 }
 
 class ConstantObject final : public FunctionObject<ConstantFunction, IRasterizingRasterFunction> {

@@ -25,7 +25,7 @@ bool IsAdjusted(rstPixelType type) { return type == rstU8 || type == rstS8; }
 
 // The middle of the input, 127.5, becomes 128. So each value rises by 1 after rounding, even if contrast and brightness
 // are 0.
-double Transfer(double grey, double contrast, double brightness) {
+double AdjustGrey(double grey, double contrast, double brightness) {
   const double t = 2 * white * brightness + 200 * grey;
   if (contrast >= 100) return t < 100 * white ? 0 : white;
   if (contrast >= 0) return ((white + 1) * (100 - contrast) + t - 100 * white) / (2 * (100 - contrast));
@@ -41,7 +41,7 @@ class ContrastBrightnessFunction final : public RasterFunction {
     const double brightness = Args::BrightnessOffset(binding);
     for (std::size_t grey = 0; grey < m_greys.size(); ++grey)
       m_greys[grey] =
-          StoreValue<std::uint8_t>(Transfer(static_cast<double>(grey), contrast, brightness), Store::RoundClamp);
+          StoreValue<std::uint8_t>(AdjustGrey(static_cast<double>(grey), contrast, brightness), Store::RoundClamp);
     for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
       m_isOpacity.push_back(IsOpacity(*m_input.raster, band));
     binding.KeepColours(m_input);

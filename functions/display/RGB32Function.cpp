@@ -14,7 +14,7 @@ struct Args : ArgumentsInterface {
 };
 
 // For pixels of at most 16 bits.
-std::int32_t Whole(double value) { return static_cast<std::int32_t>(value); }
+std::int32_t ToInteger(double value) { return static_cast<std::int32_t>(value); }
 
 class RGB32Function final : public RasterFunction {
  public:
@@ -37,13 +37,14 @@ class RGB32Function final : public RasterFunction {
     if (type == rstS8 || type > rstS16) return RefusePixels(m_input.argument, type);
     if (m_input.BandCount() == 3)
       return MapBands<3>(m_input, request, out, Store::TruncateWrap, [](double red, double green, double blue) {
-        return PackColour(MakeEntry(Whole(red), Whole(green), Whole(blue)));
+        return PackColour(MakeEntry(ToInteger(red), ToInteger(green), ToInteger(blue)));
       });
     if (!m_table)
-      return MapBands<1>(m_input, request, out, Store::TruncateWrap,
-                         [](double grey) { return PackColour(MakeEntry(Whole(grey), Whole(grey), Whole(grey))); });
+      return MapBands<1>(m_input, request, out, Store::TruncateWrap, [](double grey) {
+        return PackColour(MakeEntry(ToInteger(grey), ToInteger(grey), ToInteger(grey)));
+      });
     return MapBands<1>(m_input, request, out, Store::TruncateWrap, [&table = *m_table](double value) {
-      const std::int64_t offset = std::int64_t{Whole(value)} - table.first;
+      const std::int64_t offset = std::int64_t{ToInteger(value)} - table.first;
       return ValidIf(offset >= 0 && !table.colours.empty(), PackColour(table.Repeated(offset)));
     });
   }

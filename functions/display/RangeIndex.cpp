@@ -15,15 +15,16 @@ RangeIndex::RangeIndex(std::span<const Range> ranges) {
   FillBuckets();
 }
 
-// Labels each piece once: `onwards` of a labelled piece refers to a later one, so that further ranges skip it.
+// Labels each piece once. `next` contains for each unlabelled piece its own index, and for each labelled piece the
+// index of a later one, so that further ranges skip it.
 void RangeIndex::LabelPieces(std::span<const Range> ranges) {
   m_labels.assign(m_edges.size() + 1, none);
-  std::vector<std::size_t> onwards(m_labels.size() + 1);
-  std::iota(onwards.begin(), onwards.end(), 0);
+  std::vector<std::size_t> next(m_labels.size() + 1);
+  std::iota(next.begin(), next.end(), 0);
   const auto nextFree = [&](std::size_t piece) {
-    while (onwards[piece] != piece) {
-      onwards[piece] = onwards[onwards[piece]];
-      piece = onwards[piece];
+    while (next[piece] != piece) {
+      next[piece] = next[next[piece]];
+      piece = next[piece];
     }
     return piece;
   };
@@ -34,7 +35,7 @@ void RangeIndex::LabelPieces(std::span<const Range> ranges) {
     const std::size_t end = pieceOf(range.high);
     for (std::size_t piece = nextFree(pieceOf(range.low)); piece < end; piece = nextFree(piece)) {
       m_labels[piece] = range.label;
-      onwards[piece] = piece + 1;
+      next[piece] = piece + 1;
     }
   }
 }

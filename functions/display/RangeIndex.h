@@ -38,9 +38,9 @@ class RangeIndex {
 
   // Never decreases if the value increases, which is all that the search requires.
   std::size_t BucketOf(double value) const {
-    double place = (value - m_start) * m_bucketsPerUnit;
-    place = place > 0 ? place : 0;  // also for NaN
-    return static_cast<std::uint32_t>(place < m_lastBucket ? place : m_lastBucket);
+    double bucket = (value - m_start) * m_bucketsPerUnit;
+    bucket = bucket > 0 ? bucket : 0;  // also for NaN
+    return static_cast<std::uint32_t>(bucket < m_lastBucket ? bucket : m_lastBucket);
   }
 
   // The edges divide all numbers into pieces: piece i ends before edge i.

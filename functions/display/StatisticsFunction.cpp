@@ -22,19 +22,19 @@ class StatisticsFunction final : public RasterFunction {
 
     const bool isMean = statistic == toviFocalMean, isDeviation = statistic == toviFocalStandardDeviation;
     // The median of an even number of values is the mean of the two in the middle.
-    const bool isBetween = statistic == toviFocalMedian && m_filter.columns % 2 * (m_filter.rows % 2) == 0;
+    const bool isMeanOfTwo = statistic == toviFocalMedian && m_filter.columns % 2 * (m_filter.rows % 2) == 0;
     const ResultValues numbers = isDeviation ? ResultValues::NewQuantity
                                  : isMean    ? ResultValues::SameQuantity
                                              : ResultValues::SomeFromInput;  // one of the window's values
     RETURN_IF_FAILED(
         binding.Describe(m_input, {.numbers = numbers,
                                    .cells = Cells::OfDistantReader,
-                                   .givesFractions = (isMean || isDeviation || isBetween) && !m_filter.fillsOnly,
-                                   .roundsSilently = isBetween,
+                                   .givesFractions = (isMean || isDeviation || isMeanOfTwo) && !m_filter.fillsOnly,
+                                   .roundsSilently = isMeanOfTwo,
                                    .picksBands = true}));
     if (isDeviation) KeepUnit(binding, UnitOf::Sums, {&m_input});
     const Grid& grid = m_input.raster->view.grid;
-    if (m_filter.fillsOnly) m_edge.emplace(MakeEnvelope(grid.extent, grid.reference), toviClippingOutside);
+    if (m_filter.fillsOnly) m_extentFilter.emplace(MakeEnvelope(grid.extent, grid.reference), toviClippingOutside);
     return S_OK;
   }
 
@@ -44,13 +44,13 @@ class StatisticsFunction final : public RasterFunction {
     ComPtr<PixelBlock> in;
     RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), in, border));
     RETURN_IF_FAILED(m_filter.Compute(*in, windows.column, windows.row, out));
-    return m_edge ? m_edge->Transform(out, {request.grid, request.column, request.row}) : S_OK;
+    return m_extentFilter ? m_extentFilter->Transform(out, {request.grid, request.column, request.row}) : S_OK;
   }
 
  private:
   Input m_input;
   FocalFilter m_filter;
-  std::optional<GeometryClipFilter> m_edge;  // pixels outside the raster are not gaps to be filled
+  std::optional<GeometryClipFilter> m_extentFilter;  // pixels outside the raster are not gaps to be filled
 };
 
 constexpr FunctionClass about{

@@ -38,7 +38,7 @@ rstPixelType TypeHolding(PixelRange range, rstPixelType input) {
 
 // Returns one record per band; none if the argument lists nothing.
 template <class List, class Record>
-HRESULT TakeGiven(const Binding& binding, const char16_t* name, std::int32_t bands, std::vector<Record>& out) {
+HRESULT ReadRecords(const Binding& binding, const char16_t* name, std::int32_t bands, std::vector<Record>& out) {
   const auto given = ListedObjects<List>(binding.arguments.Value(name));
   if (!given) return binding.Refuse(name, E_INVALIDARG);
   for (const auto& object : *given) out.push_back(RecordOf(object.Get()));
@@ -57,12 +57,12 @@ class StretchFunction final : public RasterFunction {
   HRESULT GetEstimate(const Summaries*& out) const;
 
  private:
-  void TakeSettings(const Binding& binding);
+  void ReadSettings(const Binding& binding);
   HRESULT GatherSummaries(Binding& binding);
-  void TakeStatedScales();
-  HRESULT TakeLoadedEstimate(const Binding& binding);
+  void UseStatedScales();
+  HRESULT UseSavedEstimate(const Binding& binding);
   Summaries StoredSummaries(const Raster& slice) const;
-  Summaries WithGiven(Summaries pixels) const;
+  Summaries ReplaceByGiven(Summaries pixels) const;
   bool NeedsSample(const Summaries& stored) const;
   HRESULT Sample(const Input& slice, Summaries& out) const { return SummarizeSample(slice, WantedTails(), out); }
   HRESULT PrepareOutput(Binding& binding);
@@ -71,8 +71,10 @@ class StretchFunction final : public RasterFunction {
   bool ChangesPixels() const;
   // The sigmoid is applied directly to bytes. Wider types are clipped first, because their values would cover only a
   // small part of the curve.
-  bool BendsBytes() const { return m_type == toviStretchSigmoid && m_input.PixelType() <= rstS8; }
-  bool Clips() const { return m_type == toviStretchPercentClip || (m_type == toviStretchSigmoid && !BendsBytes()); }
+  bool AppliesSigmoidToBytes() const { return m_type == toviStretchSigmoid && m_input.PixelType() <= rstS8; }
+  bool Clips() const {
+    return m_type == toviStretchPercentClip || (m_type == toviStretchSigmoid && !AppliesSigmoidToBytes());
+  }
   std::optional<Tails> WantedTails() const {
     return Clips() ? std::optional(Tails{m_lowPercent, m_highPercent}) : std::nullopt;
   }
@@ -80,8 +82,8 @@ class StretchFunction final : public RasterFunction {
   std::vector<PixelRange> RangesOf(const Summaries& pixels) const;
   std::vector<double> GammasOf(const Summaries& pixels, const std::vector<PixelRange>& ranges) const;
   Curves MakeCurves(const Summaries& pixels, std::int64_t count) const;
-  HRESULT LearnCurves(const Input& slice, Curves& out) const;
-  Input WhatIsAskedFor(const Request& request) const;
+  HRESULT ComputeCurves(const Input& slice, Curves& out) const;
+  Input RequestedSlice(const Request& request) const;
   void PrepareCurves(Curves& curves, std::int64_t count) const;
 
   Input m_input;
@@ -134,7 +136,7 @@ class StretchObject final : public RememberingObject<StretchFunction, Holders> {
 
 HRESULT StretchFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-  TakeSettings(binding);
+  ReadSettings(binding);
   const ResultValues numbers = ChangesPixels() ? ResultValues::NewQuantity : ResultValues::AllFromInput;
   constexpr double shades = 100;  // an output with fewer values, like 0 to 1, is not a picture
   const bool isPicture = m_output.high - m_output.low >= shades;
@@ -161,7 +163,7 @@ HRESULT StretchFunction::PrepareOutput(Binding& binding) {
   return S_OK;
 }
 
-void StretchFunction::TakeSettings(const Binding& binding) {
+void StretchFunction::ReadSettings(const Binding& binding) {
   m_type = Args::StretchType(binding);
   if (m_type == toviStretchHistogram) m_type = toviStretchPercentClip;
   m_output = {Args::Min(binding), Args::Max(binding)};
@@ -194,7 +196,7 @@ Summaries StretchFunction::StoredSummaries(const Raster& slice) const {
 }
 
 // Replaces the summaries of the pixels by those in the arguments, which apply to all slices.
-Summaries StretchFunction::WithGiven(Summaries pixels) const {
+Summaries StretchFunction::ReplaceByGiven(Summaries pixels) const {
   for (std::size_t band = 0; band < pixels.size(); ++band) {
     if (!m_givenStatistics.empty()) pixels[band].statistics = m_givenStatistics[band];
     if (!m_givenHistograms.empty()) pixels[band].histogram = m_givenHistograms[band];
@@ -203,7 +205,7 @@ Summaries StretchFunction::WithGiven(Summaries pixels) const {
 }
 
 // Uses the values for black and white, which files store separately from the statistics of their pixels.
-void StretchFunction::TakeStatedScales() {
+void StretchFunction::UseStatedScales() {
   for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
     const std::optional<PixelRange> scale = StatedScale(*m_input.raster, band);
     if (!scale || *scale == QueryMinMax(rstU8)) return m_givenStatistics.clear();
@@ -213,13 +215,13 @@ void StretchFunction::TakeStatedScales() {
 
 HRESULT StretchFunction::GatherSummaries(Binding& binding) {
   const std::int32_t bands = m_input.BandCount();
-  RETURN_IF_FAILED(TakeGiven<IRasterStatisticsArray>(binding, Args::Statistics, bands, m_givenStatistics));
-  RETURN_IF_FAILED(TakeGiven<IRasterHistogramArray>(binding, Args::Histograms, bands, m_givenHistograms));
-  if (m_givenStatistics.empty() && m_type == toviStretchMinimumMaximum && !m_adaptsToBlocks) TakeStatedScales();
+  RETURN_IF_FAILED(ReadRecords<IRasterStatisticsArray>(binding, Args::Statistics, bands, m_givenStatistics));
+  RETURN_IF_FAILED(ReadRecords<IRasterHistogramArray>(binding, Args::Histograms, bands, m_givenHistograms));
+  if (m_givenStatistics.empty() && m_type == toviStretchMinimumMaximum && !m_adaptsToBlocks) UseStatedScales();
   m_hasSlices = m_input.raster->Slices() != nullptr;
   if (m_hasSlices) return S_OK;
   m_stored = StoredSummaries(*m_input.raster);
-  if (NeedsSample(m_stored)) RETURN_IF_FAILED(TakeLoadedEstimate(binding));
+  if (NeedsSample(m_stored)) RETURN_IF_FAILED(UseSavedEstimate(binding));
   if (!m_computesGamma || m_adaptsToBlocks || !std::ranges::any_of(m_stored, HasMean)) return S_OK;
   // Computed gammas are stored in the arguments, and so in documents.
   m_gammas = GammasOf(m_stored, RangesOf(m_stored));
@@ -229,17 +231,17 @@ HRESULT StretchFunction::GatherSummaries(Binding& binding) {
 // Whether a sample of pixels is needed. Without statistics, the range of the pixel type would apply, and the image
 // would have few greys or not change at all. A clip needs histograms, which only given statistics can replace.
 bool StretchFunction::NeedsSample(const Summaries& stored) const {
-  if (m_adaptsToBlocks || m_type == toviStretchNone || BendsBytes()) return false;
+  if (m_adaptsToBlocks || m_type == toviStretchNone || AppliesSigmoidToBytes()) return false;
   if (m_usesGamma && m_computesGamma && !std::ranges::all_of(stored, HasMean)) return true;
   const bool isRangeGiven = std::ranges::any_of(m_givenStatistics, &BandStatistics::isValid);
-  if (Clips()) return !std::ranges::any_of(WithGiven(stored), HasHistogram) && (m_mayEstimate || !isRangeGiven);
+  if (Clips()) return !std::ranges::any_of(ReplaceByGiven(stored), HasHistogram) && (m_mayEstimate || !isRangeGiven);
   const auto isKnown = m_type == toviStretchStandardDeviation ? HasMoments : HasRange;
   return !isRangeGiven && !std::ranges::all_of(stored, isKnown);
 }
 
 // Uses the saved estimate. It is kept apart from the stored statistics, so the output's description is the same before
 // and after saving.
-HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding) {
+HRESULT StretchFunction::UseSavedEstimate(const Binding& binding) {
   const auto& holders = binding.Memory<StretchObject>();
   if (holders.size() != m_stored.size()) return S_OK;  // it belongs to another raster
   const Summaries* estimate = nullptr;
@@ -257,15 +259,15 @@ HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding) {
 
 // Describes the output's pixel type and statistics: its range, and more if the input's histograms are known.
 void StretchFunction::DescribeValues(Binding& binding) const {
-  const rstPixelType input = m_input.PixelType(), asked = binding.PixelType();
+  const rstPixelType input = m_input.PixelType(), requested = binding.PixelType();
   if (m_type != toviStretchNone) binding.info->put_PixelType(TypeHolding(m_output, input));
   binding.info->put_NoData(m_input.raster->view.noData);
   binding.DefineShades(m_output);
-  const Summaries known = WithGiven(m_stored);
+  const Summaries known = ReplaceByGiven(m_stored);
   if (m_adaptsToBlocks || m_hasSlices || NeedsSample(m_stored) || !std::ranges::all_of(known, HasHistogram))
     return PutMinimumMaximum(binding.info, m_output.low, m_output.high);
 
-  const bool mayExceedByte = input >= rstU16 || (asked > input && asked >= rstU8);
+  const bool mayExceedByte = input >= rstU16 || (requested > input && requested >= rstU8);
   const std::size_t bins = mayExceedByte ? 2048 : 256;
   const Curves curves = MakeCurves(m_stored, 0);
   for (std::size_t band = 0; band < curves.size(); ++band) {
@@ -311,9 +313,9 @@ PixelRange StretchFunction::RangeOf(const BandSummary& band, PixelRange otherwis
 std::vector<PixelRange> StretchFunction::RangesOf(const Summaries& pixels) const {
   const PixelRange ofType = QueryMinMax(m_input.PixelType());
   if (m_type == toviStretchNone) return std::vector(pixels.size(), ofType);
-  if (BendsBytes()) return std::vector(pixels.size(), m_output);
+  if (AppliesSigmoidToBytes()) return std::vector(pixels.size(), m_output);
   std::vector<PixelRange> ranges;
-  for (const BandSummary& band : WithGiven(pixels))
+  for (const BandSummary& band : ReplaceByGiven(pixels))
     ranges.push_back(RangeOf(band, ranges.empty() ? ofType : ranges.back()));
   return ranges;
 }
@@ -347,10 +349,10 @@ void StretchFunction::PrepareCurves(Curves& curves, std::int64_t count) const {
 HRESULT StretchFunction::GetEstimate(const Summaries*& out) const {
   out = nullptr;
   if (m_hasSlices || !NeedsSample(m_stored)) return S_OK;
-  return m_estimate.Get(out, [&](Summaries& fresh) { return Sample(m_input, fresh); });
+  return m_estimate.Get(out, [&](Summaries& estimate) { return Sample(m_input, estimate); });
 }
 
-HRESULT StretchFunction::LearnCurves(const Input& slice, Curves& out) const {
+HRESULT StretchFunction::ComputeCurves(const Input& slice, Curves& out) const {
   const std::int64_t count = m_hasSlices ? 0 : wholeRaster;
   if (!m_hasSlices && !m_adaptsToBlocks) {
     const Summaries* estimate = nullptr;
@@ -369,16 +371,16 @@ HRESULT StretchFunction::LearnCurves(const Input& slice, Curves& out) const {
 
 // Returns the slice to read. If the stretch adapts to the requested area, it is limited to the whole area that a writer
 // reads block by block.
-Input StretchFunction::WhatIsAskedFor(const Request& request) const {
-  Input asked = m_input.SliceOf(request);
-  if (!m_adaptsToBlocks) return asked;
+Input StretchFunction::RequestedSlice(const Request& request) const {
+  Input requested = m_input.SliceOf(request);
+  if (!m_adaptsToBlocks) return requested;
   const Grid& grid = request.grid;
-  const WKSEnvelope part = Intersection(*request.output->view.request, asked.raster->view.grid.extent);
-  asked.raster = asked.raster->Copy();
-  asked.raster->view.request = part;
+  const WKSEnvelope part = Intersection(*request.output->view.request, requested.raster->view.grid.extent);
+  requested.raster = requested.raster->Copy();
+  requested.raster->view.request = part;
   if (!part.IsEmpty())
-    asked.raster->view.grid = SnapGrid(part, grid.CellWidth(), grid.CellHeight(), grid.reference, 0.5);
-  return asked;
+    requested.raster->view.grid = SnapGrid(part, grid.CellWidth(), grid.CellHeight(), grid.reference, 0.5);
+  return requested;
 }
 
 HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
@@ -387,23 +389,24 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
   RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), in));
 
   Curves ofBlock;
-  std::shared_ptr<const Curves> learnt;
+  std::shared_ptr<const Curves> sharedCurves;
   if (m_adaptsToBlocks && !(request.output && request.output->view.request)) {
     const Summaries read = SummarizeBlock(*in, WantedTails());
     Summaries byBand(static_cast<std::size_t>(m_input.BandCount()));
     for (std::int32_t band = 0; band < out.Bands(); ++band)
-      if (const auto place = static_cast<std::size_t>(request.Band(band)); place < byBand.size())
-        byBand[place] = read[static_cast<std::size_t>(band)];
+      if (const auto inputBand = static_cast<std::size_t>(request.Band(band)); inputBand < byBand.size())
+        byBand[inputBand] = read[static_cast<std::size_t>(band)];
     ofBlock = MakeCurves(byBand, in->Count());
   } else {
-    const Input slice = WhatIsAskedFor(request);
-    RETURN_IF_FAILED(m_curves.Get({slice.raster}, learnt, [&](Curves& fresh) { return LearnCurves(slice, fresh); }));
+    const Input slice = RequestedSlice(request);
+    RETURN_IF_FAILED(
+        m_curves.Get({slice.raster}, sharedCurves, [&](Curves& curves) { return ComputeCurves(slice, curves); }));
     if (m_hasSlices) {  // there are too many slices to keep a table for each
-      ofBlock = *learnt;
+      ofBlock = *sharedCurves;
       PrepareCurves(ofBlock, in->Count());
     }
   }
-  const Curves& curves = ofBlock.empty() ? *learnt : ofBlock;
+  const Curves& curves = ofBlock.empty() ? *sharedCurves : ofBlock;
 
   // A range for 16 bits is scaled to a block of 8 bits.
   const bool shrinks = m_input.PixelType() == rstU16 && out.Type() == rstU8 && 2 * m_output.high > 65535;

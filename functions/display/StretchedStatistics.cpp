@@ -19,8 +19,8 @@ static BandHistogram Rebin(std::span<const double> values, std::span<const doubl
   BandHistogram histogram{low - width / 2, high + width / 2, std::vector<double>(bins)};
   const Store intoBins = Store::TruncateClamp.Within({0, static_cast<double>(bins - 1)});
   for (std::size_t i = 0; i < values.size(); ++i) {
-    const double place = width > 0 ? (values[i] - histogram.low) / width : 0;  // a constant is counted in the first bin
-    histogram.counts[StoreValue<std::uint32_t>(place, intoBins)] += counts[i];
+    const double bin = width > 0 ? (values[i] - histogram.low) / width : 0;  // a constant is counted in the first bin
+    histogram.counts[StoreValue<std::uint32_t>(bin, intoBins)] += counts[i];
   }
   return histogram;
 }

@@ -55,7 +55,7 @@ class ThresholdFunction final : public RasterFunction {
   std::shared_ptr<const Thresholds> DerivedThresholds() const { return m_derived.WithoutSlices(); }
 
  private:
-  HRESULT TakeHistograms(const Binding& binding);
+  HRESULT ReadHistograms(const Binding& binding);
   HRESULT FindHistograms(const Input& slice, std::vector<BandHistogram>& out) const;
   HRESULT Derive(const Input& slice, Thresholds& out) const;
 
@@ -102,17 +102,17 @@ HRESULT ThresholdFunction::Bind(Binding& binding) {
   binding.DefineShades({0, 1});
   m_type = Args::ThresholdType(binding);
 
-  Thresholds& remembered = binding.Memory<ThresholdObject>();
-  if (Thresholds given = Args::Thresholds(binding); !given.empty()) remembered = std::move(given);
+  Thresholds& current = binding.Memory<ThresholdObject>();
+  if (Thresholds given = Args::Thresholds(binding); !given.empty()) current = std::move(given);
   m_precision = PixelPrecision(*m_input.raster);
-  m_constants = m_precision(remembered);
+  m_constants = m_precision(current);
   if (!m_constants.empty()) return RefuseSurplus(binding, Args::Thresholds, m_input.BandCount(), m_constants);
   if (m_type == toviThresholdConstant) return binding.Refuse(Args::Thresholds, E_INVALIDARG);
   if (m_type != toviThresholdOtsu) return binding.Refuse(Args::ThresholdType, E_INVALIDARG);
-  return TakeHistograms(binding);
+  return ReadHistograms(binding);
 }
 
-HRESULT ThresholdFunction::TakeHistograms(const Binding& binding) {
+HRESULT ThresholdFunction::ReadHistograms(const Binding& binding) {
   const auto given = ListedObjects<IRasterHistogramArray>(Args::Histograms.Value(binding));
   if (!given) return binding.Refuse(Args::Histograms, E_INVALIDARG);
   for (const auto& histogram : *given) {
@@ -154,7 +154,8 @@ HRESULT ThresholdFunction::Read(const Request& request, PixelBlock& out) const {
   std::shared_ptr<const Thresholds> derived;
   if (m_constants.empty()) {
     const Input slice = m_input.SliceOf(request);
-    RETURN_IF_FAILED(m_derived.Get({slice.raster}, derived, [&](Thresholds& fresh) { return Derive(slice, fresh); }));
+    RETURN_IF_FAILED(m_derived.Get({slice.raster}, derived,
+                                   [&](Thresholds& newThresholds) { return Derive(slice, newThresholds); }));
   }
   const Thresholds& thresholds = derived ? *derived : m_constants;
 
@@ -162,8 +163,8 @@ HRESULT ThresholdFunction::Read(const Request& request, PixelBlock& out) const {
   for (std::int32_t band = 0; band < out.Bands(); ++band)
     ofBlock.push_back(thresholds[std::min(static_cast<std::size_t>(request.Band(band)), thresholds.size() - 1)]);
   return MapValues(m_input, request, out, Store::TruncateWrap,
-                   [as = m_precision, limits = ofBlock.data()](double value, At at) {
-                     return as(value) >= limits[at.band] ? 1.0 : 0.0;
+                   [round = m_precision, limits = ofBlock.data()](double value, At at) {
+                     return round(value) >= limits[at.band] ? 1.0 : 0.0;
                    });
 }
 

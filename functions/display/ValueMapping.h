@@ -31,7 +31,8 @@ class ValueMapping {
     rstPixelType input, block;
     PixelPrecision precision = {};    // of the input
     std::optional<double> unmatched;  // the output for values outside all rows; without it, they are kept
-    bool firstRowWins;                // always; otherwise the last one wins if the rows are a table of values
+    bool firstRowWins;  // if rows overlap; otherwise, the last row wins if the rows are treated as a table
+                        // (IsTableOfValues)
   };
   ValueMapping(std::span<const RemapRow> rows, const Rules& rules);
 

@@ -22,7 +22,7 @@ enum class Associativity { Left, Right };
 struct OperatorToken {
   TextView text;
   std::int32_t arity;
-  std::int32_t code;              // the operation of the local operation function, or one of those below
+  std::int32_t code;              // the operation of the local operation function, or one of the codes below
   NodeBuilder builder = nullptr;  // for functions without an operation code
   bool isOperator = false;        // written between its operands or before one; a named function otherwise
   std::int32_t precedence = -1;   // higher values bind more tightly

@@ -67,13 +67,13 @@ String WhyUnreadable(const String& token, std::span<const String> names) {
 }
 
 // Converts infix to postfix notation with Dijkstra's shunting-yard algorithm.
-class Ordering {
+class PostfixConverter {
  public:
-  Ordering(TextView expression, std::span<const String> inputNames, std::vector<Token>& out, String& wrong)
+  PostfixConverter(TextView expression, std::span<const String> inputNames, std::vector<Token>& out, String& wrong)
       : m_expression(expression), m_names(inputNames), m_out(out), m_wrong(wrong) {}
 
   HRESULT Add(const Piece& piece) {
-    const HRESULT result = Take(piece);
+    const HRESULT result = HandlePiece(piece);
     const bool isValue = piece.text != u"(" && piece.text != u"," && !FindOperator(piece.text);
     m_followsValue = isValue || (m_followsValue && piece.text == u"(");  // also in "A (B"
     return result;
@@ -85,17 +85,17 @@ class Ordering {
   }
 
  private:
-  struct Waiting {
+  struct StackEntry {
     const OperatorToken* operation;  // null for "("
     std::size_t place;
     std::int32_t commas = 0;
   };
 
-  HRESULT Take(const Piece& piece) {
+  HRESULT HandlePiece(const Piece& piece) {
     if (const OperatorToken* operation = FindOperator(piece.text)) PushOperator(*operation, piece.place);
     else if (piece.text == u"(") m_stack.push_back({nullptr, piece.place});
     else if (piece.text == u")") return Close();
-    else if (piece.text == u",") Separate();
+    else if (piece.text == u",") HandleComma();
     else return AddOperand(piece);
     return S_OK;
   }
@@ -124,7 +124,7 @@ class Ordering {
     m_stack.push_back({.operation = &next, .place = place});
   }
 
-  void Separate() {
+  void HandleComma() {
     PopToParenthesis();
     if (!m_stack.empty()) ++m_stack.back().commas;
   }
@@ -161,7 +161,7 @@ class Ordering {
   const std::span<const String> m_names;
   std::vector<Token>& m_out;
   String& m_wrong;
-  std::vector<Waiting> m_stack;
+  std::vector<StackEntry> m_stack;
   bool m_followsValue = false;  // whether the next piece directly follows a value
 };
 
@@ -187,9 +187,9 @@ HRESULT ToPostfix(String& expression, std::span<const String> inputNames, std::v
   std::vector<Piece> pieces = SplitPieces(WithPlainSigns(expression));
   MarkUnaryMinus(pieces);
   const String written = std::exchange(expression, Join(pieces, u" ", &Piece::text));
-  Ordering ordering(written, inputNames, out, wrong);
-  for (const Piece& piece : pieces) RETURN_IF_FAILED(ordering.Add(piece));
-  return ordering.Finish();
+  PostfixConverter converter(written, inputNames, out, wrong);
+  for (const Piece& piece : pieces) RETURN_IF_FAILED(converter.Add(piece));
+  return converter.Finish();
 }
 
 }  // namespace tovi::RasterCalculator

@@ -199,10 +199,10 @@ HRESULT MakeConstant(const Evaluation& evaluation, IScalar& number, ComPtr<IUnkn
 
 }  // namespace
 
-Call MakeCacheNode(const Variant& behind) {
+Call MakeCacheNode(const Variant& source) {
   Call cache;
   const HRESULT result =
-      MakeCall(u"BufferedRasterFunction", {{u"Raster", behind}, {u"KeepsBlocks", Variant(false)}}, cache);
+      MakeCall(u"BufferedRasterFunction", {{u"Raster", source}, {u"KeepsBlocks", Variant(false)}}, cache);
   if (Failed(result)) throw ResultError(result);
   cache.function->put_Name(u"_Cache");
   return cache;

@@ -10,7 +10,7 @@ namespace tovi::RasterCalculator {
 // The input with this name defines the grid for operations between numbers.
 inline constexpr const char16_t* defaultRasterInfoName = u"__defaultrasterinfo__";
 
-// A name in the expression: either a variable, which gets its value when the template is bound, or that value.
+// A name in the expression. `value` is its value, or a variable that gets the value when the template is bound.
 struct NamedInput {
   String name;
   ComPtr<IUnknown> value;
@@ -24,8 +24,9 @@ HRESULT ExpressionAsTemplate(TextView expression, const std::vector<NamedInput>&
 // Returns the names of inputs that the template reads more than once, according to its description.
 std::vector<String> RepeatedInputs(IRasterFunctionTemplate& algebra);
 
-// Creates a buffer before a raster or a node that is read several times. It is emptied after each block.
-Call MakeCacheNode(const Variant& behind);
+// Creates a node that caches the pixels of `source`: a raster or a node that is read several times. The cache is
+// emptied after each block.
+Call MakeCacheNode(const Variant& source);
 
 ComPtr<IRasterInfo> MakeDefaultRasterInfo(const Grid& grid);
 ComPtr<IRasterFunctionVariable> MakeVariable(const char16_t* name);

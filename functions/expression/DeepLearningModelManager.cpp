@@ -54,7 +54,7 @@ enum class Source { Definition, LocalPackage, StorePackage, PortalItem, None };
 struct Model {
   explicit Model(TextView reference);
 
-  String path;  // where a data store keeps it, else the reference itself
+  String path;  // of a model in a data store, its resolved path; otherwise the reference itself
   String name;  // the last part of the path, without a query
   Source source = Source::None;
   bool isInRasterStore, isInUnknownStore = false;
@@ -156,7 +156,7 @@ class DeepLearningModelManager final : public Object<IDeepLearningModelManager> 
   HRESULT Unpack(const Model& model, String& definition);
 
   String m_root;
-  bool m_hasNoRoot = false;  // it could not be created, which is not tried again
+  bool m_hasNoRoot = false;  // the folder could not be created; this is not tried again
 };
 
 HRESULT DeepLearningModelManager::EnsureCacheRoot() {

@@ -8,8 +8,8 @@ namespace tovi {
 
 struct IDeepLearningModelManager : Interface<> {
   static constexpr GUID iid = "21C7DD06-9A5F-4B04-846E-2B361EA7C885"_guid;
-  // Returns the path of the definition for a path, or for an item's identifier or URL. S_FALSE if it is the reference
-  // itself: the path of a definition, or its text.
+  // Returns the path of the definition for a path, or for an item's identifier or URL. S_FALSE if the reference already
+  // is the path or the text of a definition, which is then returned.
   virtual HRESULT ResolveModel(const char16_t* reference, BSTR* out) = 0;
   // Returns the portal's information about each unpacked item.
   virtual HRESULT GetModelItemInfos(IJSONArray** out) = 0;

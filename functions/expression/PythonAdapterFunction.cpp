@@ -46,7 +46,7 @@ HRESULT PythonAdapterFunction::Bind(Binding& binding) {
   m_processesFullImage = Args::ProcessFullImage(binding);
 
   Variant module;
-  ClearErrors();  // errors from here on tell why there is no class
+  ClearErrors();  // because the errors from here on explain why the class could not be loaded
   if (Succeeded(binding.Typed<IRasterFunctionArguments>()->GetValue(pyModule, &module)))
     m_module = ObjectOf<IPyModule>(module);
   String path = binding.arguments.Get<String>(Args::PythonModule);
@@ -100,9 +100,9 @@ HRESULT PythonAdapterFunction::CheckScalars(const Binding& binding, IArray* reco
     GetPropertyText(record, c_name_PAF_Parameter_Name, name);
     GetPropertyText(record, c_name_PAF_Parameter_DataType, dataType);
     GetBoolProperty(record, c_name_PAF_Parameter_Required, isRequired);
-    const auto isOf = [&](const char16_t* type) { return EqualNoCase(dataType, type); };
-    const bool isScalar =
-        isOf(u"String") || isOf(c_value_PAF_Parameter_DataType_Numeric) || isOf(c_value_PAF_Parameter_DataType_Boolean);
+    const auto isOfType = [&](const char16_t* type) { return EqualNoCase(dataType, type); };
+    const bool isScalar = isOfType(u"String") || isOfType(c_value_PAF_Parameter_DataType_Numeric) ||
+                          isOfType(c_value_PAF_Parameter_DataType_Boolean);
     if (name.empty() || !isScalar || !isRequired || binding.arguments.Has(name)) continue;
     if (!IsEmpty(PropertyOf(record, c_name_PAF_Parameter_Value))) continue;
     binding.Refuse(name.c_str(), E_PARAMETER_REQUIRED);
@@ -114,12 +114,12 @@ HRESULT PythonAdapterFunction::CheckScalars(const Binding& binding, IArray* reco
 // The output starts with the description of the first raster, which the class then changes.
 HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* arguments) {
   // Pixels computed by Python are new values, unless the class declares which properties become invalid.
-  const bool saysWhatIsUntrue = m_configuration.Has(c_name_PAF_InvalidateProperties);
-  if (saysWhatIsUntrue)
+  const bool declaresInvalidProperties = m_configuration.Has(c_name_PAF_InvalidateProperties);
+  if (declaresInvalidProperties)
     binding.Owner<PythonAdapterObject>().put_InvalidDatasetProperties(
         m_configuration.Get(c_name_PAF_InvalidateProperties, std::int32_t{0}));
   const bool takesAnyMap = m_configuration.Get(c_name_PAF_Resampling, !m_isInImageSpace);
-  Output output{.numbers = !m_updatesPixels || saysWhatIsUntrue             ? ResultValues::SomeFromInput
+  Output output{.numbers = !m_updatesPixels || declaresInvalidProperties    ? ResultValues::SomeFromInput
                            : m_configuration.Has(c_name_PAF_ResamplingType) ? ResultValues::NewQuantity
                                                                             : ResultValues::FromFormula,
                 .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
@@ -136,18 +136,18 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   RETURN_IF_FAILED(m_inputs.Describe(m_configuration, inputs));
   Input* const first = m_inputs.First();
   if (first) RETURN_IF_FAILED(binding.Describe(*first, output));
-  // If several inputs share one variable, the class has computed it from them.
+  // The description of the first input would not fit a variable that the class computes from several inputs.
   if (first && m_inputs.Count() > 1 && binding.Variables().size() == 1)
     binding.Variables()[0].properties.Put(u"description", Variant(m_className));
   if (m_byReference) binding.info->put_MaximumPyramidLevel(0);
   if (binding.PixelType() != rstUnknown) binding.info->put_PixelType(binding.PixelType());
 
-  ComPtr<IRasterInfo3> before;
-  RETURN_IF_FAILED(CloneAs<IRasterInfo3>(binding.info.Get(), &before));
+  ComPtr<IRasterInfo3> original;
+  RETURN_IF_FAILED(CloneAs<IRasterInfo3>(binding.info.Get(), &original));
   const HRESULT result = m_module->UpdateRasterInfo(arguments, inputs.names, inputs.infos, inputs.keyMetadata,
                                                     inputs.blocks, binding.info);
   if (Failed(result)) return Chain(result, E_PYTHON_RASTER_INFO);
-  if (first && HasSameCells(before, binding.info)) return S_OK;
+  if (first && HasSameCells(original, binding.info)) return S_OK;
 
   rstPixelType type = rstUnknown;
   binding.info->get_PixelType(&type);
@@ -156,7 +156,7 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   RETURN_IF_FAILED(binding.Describe(described, nullptr, output));
   ComPtr<IEnvelope> extent;
   binding.info->get_Extent(&extent);
-  if (!first) m_edge.emplace(extent, toviClippingOutside);
+  if (!first) m_extentFilter.emplace(extent, toviClippingOutside);
   return S_OK;
 }
 
@@ -205,8 +205,8 @@ HRESULT PythonAdapterFunction::BindPlaceholder(Binding& binding, const String& p
 
 // ---- reading
 
-HRESULT PythonAdapterFunction::Chain(HRESULT code, HRESULT meaning) const {
-  return ChainError(code == E_PYTHON ? code : meaning, m_name, {});
+HRESULT PythonAdapterFunction::Chain(HRESULT code, HRESULT otherwise) const {
+  return ChainError(code == E_PYTHON ? code : otherwise, m_name, {});
 }
 
 // Without pixels from Python, returns those of an input. Writers get an error instead of the placeholder, because a
@@ -222,12 +222,12 @@ HRESULT PythonAdapterFunction::ReadInput(const Request& request, PixelBlock& out
 
 HRESULT PythonAdapterFunction::ReadInputBlock(const Input& input, const Request& request, std::int32_t width,
                                               std::int32_t height, ComPtr<PixelBlock>& out) const {
-  constexpr double sameFactor = 1.1920928955078125e-07;
+  constexpr double tolerance = std::numeric_limits<float>::epsilon();
   const std::int32_t bands = m_picksBands && request.output ? request.output->BandCount() : input.BandCount();
   const auto create = [&] {
     out = PixelBlock::Create(width + 2 * m_padding, height + 2 * m_padding, bands, input.PixelType());
   };
-  if (std::fabs(m_samplingFactor - 1) < sameFactor) {
+  if (std::fabs(m_samplingFactor - 1) < tolerance) {
     create();
     return input.Read(request.WithBorder(m_padding, m_padding), *out);
   }
@@ -306,7 +306,7 @@ HRESULT PythonAdapterFunction::Read(const Request& request, PixelBlock& out) con
       if (result == S_FALSE) return ReadInput(request, out);
       if (!isInPlace) CopyWindow(*block, 0, 0, out, column, row, width, height);
     }
-  return m_edge ? m_edge->Transform(out, {request.grid, request.column, request.row}) : S_OK;
+  return m_extentFilter ? m_extentFilter->Transform(out, {request.grid, request.column, request.row}) : S_OK;
 }
 
 HRESULT PythonAdapterFunction::UpdateTile(const Request& whole, const Request& tile, IPropertySet* selection,

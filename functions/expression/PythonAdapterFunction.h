@@ -15,7 +15,7 @@ class PythonAdapterFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
   IPyModule* Module() const { return m_module; }       // null if a placeholder replaces the class
-  const String& Missing() const { return m_missing; }  // why it is replaced; else empty
+  const String& Missing() const { return m_missing; }  // why a placeholder replaces the class; otherwise empty
   bool IsInImageSpace() const { return m_isInImageSpace; }
   HRESULT GetVectorizationProperties(IPropertySet** out) const;
   HRESULT Vectorize(const PixelRectangle& window, const Raster& reader, IFields* fields, IRecordSet** out) const;
@@ -37,7 +37,8 @@ class PythonAdapterFunction final : public RasterFunction {
   HRESULT CheckScalars(const Binding& binding, IArray* records) const;
   HRESULT DescribeOutput(Binding& binding, IPropertySet* arguments);
 
-  HRESULT Chain(HRESULT code, HRESULT meaning) const;
+  // Adds an error to the chain: E_PYTHON for an exception in the class, `otherwise` for all other failures.
+  HRESULT Chain(HRESULT code, HRESULT otherwise) const;
   HRESULT ReadInput(const Request& request, PixelBlock& out) const;
   HRESULT ReadInputBlock(const Input& input, const Request& request, std::int32_t width, std::int32_t height,
                          ComPtr<PixelBlock>& out) const;
@@ -53,9 +54,9 @@ class PythonAdapterFunction final : public RasterFunction {
   PythonInputs m_inputs;
   Input m_placeholder;
   String m_missing;
-  std::optional<GeometryClipFilter> m_edge;  // for an output whose extent is not that of an input
-  std::int32_t m_padding = 0;                // pixels on each side of an input's block
-  double m_samplingFactor = 1;               // cells of the inputs per cell of the output
+  std::optional<GeometryClipFilter> m_extentFilter;  // for an output whose extent is not that of an input
+  std::int32_t m_padding = 0;                        // pixels on each side of an input's block
+  double m_samplingFactor = 1;                       // cells of the inputs per cell of the output
   bool m_byReference = false, m_updatesPixels = true, m_picksBands = false;
   bool m_isInImageSpace = false, m_processesFullImage = false;
 };

@@ -93,20 +93,20 @@ HRESULT PythonAdapterFunctionArguments::GetPythonModule(ComPtr<IPyModule>& out) 
   return S_OK;
 }
 
-// ---- what the class declares
+// ---- declarations of the class
 
-// Asks the class once and caches the answer.
+// Returns the cached object. At the first call, gets it from the class.
 template <class I>
-HRESULT PythonAdapterFunctionArguments::GetDeclared(ComPtr<I>& kept, HRESULT (IPyModule::*ask)(I**), I** out) {
+HRESULT PythonAdapterFunctionArguments::GetDeclared(ComPtr<I>& cached, HRESULT (IPyModule::*getter)(I**), I** out) {
   return GuardOut(out, [&]() -> HRESULT {
     ClearErrors();
     const HeldLock lock(m_mutex);
-    if (!kept) {
+    if (!cached) {
       ComPtr<IPyModule> module;
       RETURN_IF_FAILED(GetPythonModule(module));
-      RETURN_IF_FAILED((module.Get()->*ask)(&kept));
+      RETURN_IF_FAILED((module.Get()->*getter)(&cached));
     }
-    return HandOut(kept, out);
+    return HandOut(cached, out);
   });
 }
 HRESULT PythonAdapterFunctionArguments::get_ParameterInfo(IArray** out) {

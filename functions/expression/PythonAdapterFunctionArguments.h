@@ -74,8 +74,9 @@ class PythonAdapterFunctionArguments final : public Extended<FunctionArguments<I
   // All access to Python code goes through this method.
   HRESULT GetPythonModule(ComPtr<IPyModule>& out);
   template <class I>
-  HRESULT GetDeclared(ComPtr<I>& kept, HRESULT (IPyModule::*ask)(I**), I** out);
+  HRESULT GetDeclared(ComPtr<I>& cached, HRESULT (IPyModule::*getter)(I**), I** out);
   void VisitSources(const std::function<void(const String& name, const String& path, IUnknown* object)>& visit);
+  // Called after the arguments were loaded: moves stored values to their members, and makes the module's path absolute.
   HRESULT Restored(HRESULT loaded);
   void DropModule();
 

@@ -43,8 +43,8 @@ HRESULT PythonAdapterFunctionArguments::GetPathsEx(IItemPathOptions* options, IS
     });
     for (const String& path : paths) {
       if (onlyMissing && FileExists(ContainerOf(path))) continue;
-      const String shown = folders ? String(FolderOf(path)) : path;
-      if (std::ranges::find(listed, shown) == listed.end()) listed.push_back(shown);
+      const String listedPath = folders ? String(FolderOf(path)) : path;
+      if (std::ranges::find(listed, listedPath) == listed.end()) listed.push_back(listedPath);
     }
     return HandOut(MakeStringArray(listed), out);
   });

@@ -8,17 +8,17 @@
 
 namespace tovi {
 
-static Variant Plain(const ComPtr<Raster>& raster) { return Variant(static_cast<IRaster*>(raster)); }
+static Variant RasterVariant(const ComPtr<Raster>& raster) { return Variant(static_cast<IRaster*>(raster)); }
 
 // Returns where the data of a raster, or of each raster in a list, are stored; empty if unknown.
 static Variant ReferenceTo(const Variant& value) {
   if (value.vt == VT_BSTR) return value;
   if (const auto list = ObjectOf<IArray>(value)) {
-    std::vector<String> places;
+    std::vector<String> paths;
     for (const ComPtr<IUnknown>& element : ElementsOf(list.Get()))
-      if (const Variant place = ReferenceTo(Variant(element)); place.vt == VT_BSTR)
-        places.emplace_back(View(place.bstrVal));
-    return MakeStringArray(places);
+      if (const Variant path = ReferenceTo(Variant(element)); path.vt == VT_BSTR)
+        paths.emplace_back(View(path.bstrVal));
+    return MakeStringArray(paths);
   }
   ComPtr<Raster> raster;
   if (IsEmpty(value) || Failed(OpenRaster(value, raster)) || !raster->view.Dataset()) return {};
@@ -28,9 +28,9 @@ static Variant ReferenceTo(const Variant& value) {
 // Band identifiers start at 0. If some names are unknown, the first bands are used, because classes rely on that for
 // images with unnamed bands.
 static std::vector<std::int32_t> BandsNamed(const Binding& binding, TextView label, const Raster& raster,
-                                            const Variant& wanted) {
-  if (ObjectOf<ILongArray>(wanted) || ObjectOf<IDoubleArray>(wanted)) return WholeNumbersOf(wanted);
-  const std::vector<String> names = TextsOf(wanted);
+                                            const Variant& selection) {
+  if (ObjectOf<ILongArray>(selection) || ObjectOf<IDoubleArray>(selection)) return WholeNumbersOf(selection);
+  const std::vector<String> names = TextsOf(selection);
   std::vector<std::int32_t> bands;
   if (names.empty() || ComputeBandIndexes(raster, {.names = names, .action = toviMissingBandFail}, bands) == S_OK)
     return bands;
@@ -41,8 +41,8 @@ static std::vector<std::int32_t> BandsNamed(const Binding& binding, TextView lab
   return bands;
 }
 
-static HRESULT ExtractBands(const Binding& binding, TextView label, const Variant& wanted, Input& input) {
-  const std::vector<std::int32_t> bands = BandsNamed(binding, label, *input.raster, wanted);
+static HRESULT ExtractBands(const Binding& binding, TextView label, const Variant& selection, Input& input) {
+  const std::vector<std::int32_t> bands = BandsNamed(binding, label, *input.raster, selection);
   if (bands.empty()) return S_FALSE;
   for (std::size_t i = 0; i < bands.size(); ++i)
     if (bands[i] < 0 || bands[i] >= input.BandCount())
@@ -123,8 +123,8 @@ HRESULT PythonInputs::Open(Binding& binding, IArray* records, const PythonConfig
       continue;
     }
     if (byReference) {
-      if (const Variant place = ReferenceTo(value); !IsEmpty(place))
-        m_inputs.push_back({.name = request.name, .rasters = {}, .isList = isList, .reference = place});
+      if (const Variant path = ReferenceTo(value); !IsEmpty(path))
+        m_inputs.push_back({.name = request.name, .rasters = {}, .isList = isList, .reference = path});
       continue;
     }
     request.bands = configuration.Value((request.name + u"_" + c_name_PAF_ExtractBands).c_str());
@@ -155,10 +155,10 @@ HRESULT PythonInputs::Prepare(Binding& binding, const Request& request, const St
     const auto values = Create<IRasterFunctionArguments>(CLSID_RasterFunctionTemplateArguments);
     ComPtr<IRasterFunction> function;
     ComPtr<BasicRasterDataset> processed;
-    values->PutValue(u"Raster", Plain(input.raster));
+    values->PutValue(u"Raster", RasterVariant(input.raster));
     result = CopyFunction(request.processing, function);
     if (Succeeded(result)) result = MakeFunctionDataset(function, values, processed);
-    if (Succeeded(result)) result = binding.Open(input.argument, Plain(processed->FullRaster()), input);
+    if (Succeeded(result)) result = binding.Open(input.argument, RasterVariant(processed->FullRaster()), input);
   }
   if (Failed(result)) return binding.Refuse(label.c_str(), E_PYTHON_RASTER);
   if (request.resampling) input.raster->view.ChooseMethod(*request.resampling);
@@ -226,11 +226,11 @@ HRESULT PythonInputs::Describe(const PythonConfiguration& configuration, Descrip
   for (const PythonInput& input : m_inputs) {
     if (!input.HasPixels()) continue;
     const ComPtr<IArray> infos = MakeObjectArray(), metadata = MakeObjectArray();
-    for (const Input& each : input.rasters) {
+    for (const Input& element : input.rasters) {
       ComPtr<IRasterInfo3> info;
-      RETURN_IF_FAILED(CopyOfRasterInfo(Plain(each.raster), info));
+      RETURN_IF_FAILED(CopyOfRasterInfo(RasterVariant(element.raster), info));
       infos->Add(info);
-      metadata->Add(KeyMetadataOf(*each.raster, metadataNames));
+      metadata->Add(KeyMetadataOf(*element.raster, metadataNames));
     }
     ComPtr<PixelBlock> pixels;
     if (std::ranges::find(m_preloaded, input.name) != m_preloaded.end()) {

@@ -41,7 +41,7 @@ class PythonInputs {
   HRESULT Open(Binding& binding, IArray* records, const PythonConfiguration& configuration);
 
   const std::vector<PythonInput>& All() const { return m_inputs; }
-  std::size_t Count() const;  // of opened rasters
+  std::size_t Count() const;  // the number of opened rasters
   Input* First();             // determines the output's description; null if no raster was opened
 
   // Parallel lists that update_raster_info receives in addition to the arguments.

@@ -21,7 +21,7 @@ double Truncated(double value) { return std::trunc(std::clamp(value, lowestInteg
 
 // The quantile of a discrete distribution is the smallest integer whose cumulative probability reaches the given one.
 namespace policies = boost::math::policies;
-using Rules =
+using QuantilePolicy =
     policies::policy<policies::discrete_quantile<policies::integer_round_up>, policies::promote_double<false>,
                      policies::domain_error<policies::ignore_error>, policies::overflow_error<policies::ignore_error>,
                      policies::evaluation_error<policies::ignore_error>>;
@@ -34,7 +34,7 @@ RandomValues FromUniform(Formula formula) {
   };
 }
 
-RandomValues Always(double value) {
+RandomValues Constant(double value) {
   return FromUniform([=](double) { return value; });
 }
 
@@ -42,26 +42,26 @@ RandomValues Always(double value) {
 RandomValues Normal(double mean, double deviation) {
   return [=](const RandomGenerator& generator, std::uint64_t number, std::span<double> out) {
     for (double& value : out) {
-      const std::uint64_t place = number++ % 2, pair = number - 1 - place;
+      const std::uint64_t indexInPair = number++ % 2, pair = number - 1 - indexInPair;
       const double radius = std::sqrt(-2 * std::log(generator.Uniform01(pair)));
       const double angle = 2 * std::numbers::pi * generator.Uniform01(pair + 1);
-      value = mean + deviation * (radius * (place == 0 ? std::cos(angle) : std::sin(angle)));
+      value = mean + deviation * (radius * (indexInPair == 0 ? std::cos(angle) : std::sin(angle)));
     }
   };
 }
 
 // Computing the quantiles of discrete distributions is slow, so the likely ones are looked up.
-template <class Law>
-RandomValues WholeNumbers(const Law& law) {
+template <class Distribution>
+RandomValues WholeNumbers(const Distribution& distribution) {
   constexpr double rare = 1e-7, most = 1 << 14;
-  const double first = quantile(law, rare), last = quantile(law, 1 - rare);
+  const double first = quantile(distribution, rare), last = quantile(distribution, 1 - rare);
   std::vector<double> reached;  // the cumulative probability, from the first number on
   if (last - first < most)
-    for (double value = first; value <= last; ++value) reached.push_back(cdf(law, value));
+    for (double value = first; value <= last; ++value) reached.push_back(cdf(distribution, value));
   return FromUniform([=](double u) {
     const bool isKnown = u > rare && !reached.empty() && u <= reached.back();
     const double value = isKnown ? first + static_cast<double>(std::ranges::lower_bound(reached, u) - reached.begin())
-                                 : quantile(law, u);
+                                 : quantile(distribution, u);
     return std::min(highestInteger, value);
   });
 }
@@ -69,22 +69,23 @@ RandomValues WholeNumbers(const Law& law) {
 // Computing exact quantiles is slow, too. A spline through the logarithms of some has ten correct digits.
 RandomValues Gamma(double alpha, double scale) {
   constexpr double end = 16, step = 1.0 / 256;
-  const boost::math::gamma_distribution<double, Rules> law(alpha);
+  const boost::math::gamma_distribution<double, QuantilePolicy> distribution(alpha);
   std::vector<double> known;
   for (double odds = -end; odds <= end; odds += step)  // the logarithm of the odds
-    known.push_back(std::log(std::max(quantile(law, 1 / (1 + std::exp(-odds))), std::numeric_limits<double>::min())));
+    known.push_back(
+        std::log(std::max(quantile(distribution, 1 / (1 + std::exp(-odds))), std::numeric_limits<double>::min())));
   const boost::math::interpolators::cardinal_cubic_b_spline<double> spline(known.begin(), known.end(), -end, step);
   return FromUniform([=](double u) {
     const double odds = std::log(u / (1 - u));
-    return scale * (std::fabs(odds) < end ? std::exp(spline(odds)) : quantile(law, u));
+    return scale * (std::fabs(odds) < end ? std::exp(spline(odds)) : quantile(distribution, u));
   });
 }
 
 }  // namespace
 
-RandomValues ValuesOfLaw(toviRandomDistribution law, double first, double second) {
+RandomValues MakeRandomValues(toviRandomDistribution distribution, double first, double second) {
   using namespace boost::math;
-  switch (law) {
+  switch (distribution) {
     case toviRandomUniform: return FromUniform([=](double u) { return first + u * (second - first); });
     case toviRandomUniformInteger:
       return FromUniform([low = Truncated(first), high = Truncated(second)](double u) {
@@ -93,16 +94,17 @@ RandomValues ValuesOfLaw(toviRandomDistribution law, double first, double second
     case toviRandomNormal: return Normal(first, second);
     case toviRandomExponential: return FromUniform([=](double u) { return -first * std::log(u); });
     case toviRandomPoisson:
-      if (first == 0) return Always(0);
-      return WholeNumbers(poisson_distribution<double, Rules>(first));
+      if (first == 0) return Constant(0);
+      return WholeNumbers(poisson_distribution<double, QuantilePolicy>(first));
     case toviRandomGamma: return Gamma(first, second);
     case toviRandomBinomial:
-      if (second == 1) return Always(Truncated(first));
-      return WholeNumbers(binomial_distribution<double, Rules>(Truncated(first), second));
+      if (second == 1) return Constant(Truncated(first));
+      return WholeNumbers(binomial_distribution<double, QuantilePolicy>(Truncated(first), second));
     case toviRandomGeometric:  // failures before the first success
       return FromUniform(
           [=](double u) { return std::min(std::floor(std::log(u) / std::log1p(-first)), highestInteger); });
-    case toviRandomNegativeBinomial: return WholeNumbers(negative_binomial_distribution<double, Rules>(first, second));
+    case toviRandomNegativeBinomial:
+      return WholeNumbers(negative_binomial_distribution<double, QuantilePolicy>(first, second));
     default: break;
   }
   return FromUniform([](double u) { return u; });

@@ -47,11 +47,12 @@ enum toviRandomDistribution : std::int32_t {
   toviRandomNegativeBinomial = 9,
 };
 
-// Returns the values of a sequence, beginning with this number. They only depend on the generator and their number.
+// Writes consecutive values of a random sequence. `number` is the index of the first one. Each value only depends on
+// the generator and on its index.
 using RandomValues = std::function<void(const RandomGenerator&, std::uint64_t number, std::span<double> out)>;
 
 // The parameters are those of the distribution, in its order and within its range; unused ones are ignored. An unknown
 // distribution is treated as Uniform01.
-RandomValues ValuesOfLaw(toviRandomDistribution law, double first, double second);
+RandomValues MakeRandomValues(toviRandomDistribution distribution, double first, double second);
 
 }  // namespace tovi

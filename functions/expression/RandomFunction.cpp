@@ -21,14 +21,14 @@ struct Parameter {
 };
 
 // The properties of a distribution. Its pixel type is used if none was requested for the output.
-struct Law {
+struct DistributionInfo {
   Parameter first = {}, second = {};
   rstPixelType pixelType = rstUnknown;
-  bool isBetween = false;            // the parameters are the minimum and the maximum
+  bool isRange = false;              // the parameters are the minimum and the maximum
   const char16_t* spread = nullptr;  // if this parameter is 0, all values are equal
 };
 
-Law LawOf(toviRandomDistribution distribution) {
+DistributionInfo InfoOf(toviRandomDistribution distribution) {
   switch (distribution) {
     case toviRandomUniform01: return {.pixelType = rstF32};
     case toviRandomUniform: return {{Args::MinimumUniform}, {Args::MaximumUniform}, rstF32, true};
@@ -47,12 +47,12 @@ Law LawOf(toviRandomDistribution distribution) {
 
 // Returns the smallest type that can hold integers up to `high`. The limits themselves already get the next type: 255
 // takes 16 bits.
-rstPixelType TypeForUpTo(double high) {
+rstPixelType TypeForMaximum(double high) {
   if (high >= 4294967295) return rstF32;
   if (high >= 65535) return rstU32;
   return high >= 255 ? rstU16 : rstU8;
 }
-rstPixelType TypeForBetween(double low, double high) {
+rstPixelType TypeForRange(double low, double high) {
   if (high > 2147483647 || low < -2147483648 || (high == 2147483647 && low == -2147483648)) return rstF32;
   if (high > 32767 || low < -32767) return rstS32;
   return high > 127 || low < -128 ? rstS16 : rstS8;
@@ -64,7 +64,7 @@ class RandomFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  HRESULT TakeDistribution(const Binding& binding, rstPixelType& type);
+  HRESULT ReadDistribution(const Binding& binding, rstPixelType& type);
   std::uint64_t ValueNumber(std::int32_t band, std::int64_t column, std::int64_t row) const;
 
   RandomValues m_values;
@@ -80,7 +80,7 @@ HRESULT RandomFunction::Bind(Binding& binding) {
   if (Failed(result) || m_columns < 1 || m_rows < 1) return binding.Refuse(Args::RasterInfo, E_INVALIDARG);
 
   rstPixelType type = binding.PixelType();
-  RETURN_IF_FAILED(TakeDistribution(binding, type));
+  RETURN_IF_FAILED(ReadDistribution(binding, type));
   m_generator = RandomGenerator(static_cast<std::uint32_t>(Args::Seed(binding)),
                                 static_cast<std::uint32_t>(Args::GeneratorType(binding)));
 
@@ -102,12 +102,12 @@ HRESULT RandomFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-HRESULT RandomFunction::TakeDistribution(const Binding& binding, rstPixelType& type) {
+HRESULT RandomFunction::ReadDistribution(const Binding& binding, rstPixelType& type) {
   const toviRandomDistribution distribution = Args::Distribution(binding);
-  const Law law = LawOf(distribution);
+  const DistributionInfo info = InfoOf(distribution);
   double values[2] = {};
   std::int32_t index = 0;
-  for (const Parameter& parameter : {law.first, law.second}) {
+  for (const Parameter& parameter : {info.first, info.second}) {
     if (!parameter.name) break;
     double& value = values[index];
     const auto arguments = binding.Typed<IRandomFunctionArguments2>();
@@ -115,22 +115,22 @@ HRESULT RandomFunction::TakeDistribution(const Binding& binding, rstPixelType& t
         binding.Check(parameter.name, arguments->GetDistributionParameter(index++, parameter.name, &value)));
     // The distribution is undefined for values outside the parameter's range.
     if (!(value >= parameter.low && value <= parameter.high)) return binding.Refuse(parameter.name, E_INVALIDARG);
-    if (parameter.name == law.spread && value == 0)
-      binding.Warn(FormatString(u"All pixels are %g. Set %s=10 for others.", index > 1 ? values[0] : 0, law.spread));
+    if (parameter.name == info.spread && value == 0)
+      binding.Warn(FormatString(u"All pixels are %g. Set %s=10 for others.", index > 1 ? values[0] : 0, info.spread));
   }
-  if (law.isBetween && values[0] > values[1]) return binding.Refuse(law.second.name, E_INVALIDARG);
-  if (law.isBetween && values[0] == values[1])
+  if (info.isRange && values[0] > values[1]) return binding.Refuse(info.second.name, E_INVALIDARG);
+  if (info.isRange && values[0] == values[1])
     binding.Warn(
-        FormatString(u"All pixels are %g. Set %s=%g for others.", values[0], law.second.name, values[0] + 100));
-  m_values = ValuesOfLaw(distribution, values[0], values[1]);
+        FormatString(u"All pixels are %g. Set %s=%g for others.", values[0], info.second.name, values[0] + 100));
+  m_values = MakeRandomValues(distribution, values[0], values[1]);
 
-  if (type == rstUnknown) type = law.pixelType;
-  const bool isSigned = distribution == toviRandomNormal || (law.isBetween && values[0] < 0);
+  if (type == rstUnknown) type = info.pixelType;
+  const bool isSigned = distribution == toviRandomNormal || (info.isRange && values[0] < 0);
   type = std::max(type, isSigned ? rstS8 : rstU8);
-  if (distribution == toviRandomUniformInteger && isSigned) type = std::max(type, TypeForBetween(values[0], values[1]));
-  else if (distribution == toviRandomUniformInteger) type = std::max(type, TypeForUpTo(values[1]));
-  else if (distribution == toviRandomBinomial) type = std::max(type, TypeForUpTo(values[0]));
-  else if (law.pixelType == rstU32) type = std::max(type, rstU32);  // its values have no maximum
+  if (distribution == toviRandomUniformInteger && isSigned) type = std::max(type, TypeForRange(values[0], values[1]));
+  else if (distribution == toviRandomUniformInteger) type = std::max(type, TypeForMaximum(values[1]));
+  else if (distribution == toviRandomBinomial) type = std::max(type, TypeForMaximum(values[0]));
+  else if (info.pixelType == rstU32) type = std::max(type, rstU32);  // its values have no maximum
   return S_OK;
 }
 

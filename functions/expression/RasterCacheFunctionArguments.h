@@ -17,7 +17,7 @@ struct IRasterCacheFunctionArguments : ArgumentsInterface {
 
 struct IRasterCacheFunction : Interface<> {
   static constexpr GUID iid = "57E7018D-FEAF-46B4-B3D3-DB0A5166F0D4"_guid;
-  // The one in the source's spatial reference; null if there is none.
+  // Returns the cache in the source's spatial reference. Null if there is none.
   virtual HRESULT get_Cache(IRasterDataset3** out) = 0;
   virtual HRESULT get_CacheInfo(IPropertySet** out) = 0;
   virtual HRESULT get_TileContentProperties(IPropertySet** out) = 0;

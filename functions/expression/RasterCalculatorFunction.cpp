@@ -57,6 +57,7 @@ String WhyMisread(String expression, std::span<const String> names, const NamedR
     if ((operation == u"^" || operation == u"&" || operation == u"|") && IsNumber(postfix[i - 1].text))
       return FormatString(u"%s is logical. A ** 2 is the square of A, and TransposeBits selects bits.", operation);
     if (operation != u"==" && operation != u"!=") continue;
+    // The operands are at i - 2 and i - 1, so the one beside `input` is at 2 * i - 3 - input.
     for (const std::size_t input : {i - 2, i - 1}) {
       const auto named = rasters.find(postfix[input].text);
       double number = 0;
@@ -130,9 +131,9 @@ ComPtr<IRasterFunctionTemplate> UnpackTemplate(const Variant& packed, TextView e
     ClearErrors();
     return nullptr;
   }
-  const bool fits = entry && PropertyOf(entry, expressionHashName) == Variant(HashExpression(expression)) &&
-                    PropertyOf(entry, namesHashName) == Variant(HashVariableNames(inputNames));
-  return fits ? ObjectOf<IRasterFunctionTemplate>(PropertyOf(entry, templateName)) : nullptr;
+  const bool isCurrent = entry && PropertyOf(entry, expressionHashName) == Variant(HashExpression(expression)) &&
+                         PropertyOf(entry, namesHashName) == Variant(HashVariableNames(inputNames));
+  return isCurrent ? ObjectOf<IRasterFunctionTemplate>(PropertyOf(entry, templateName)) : nullptr;
 }
 
 class RasterCalculatorFunction final : public RasterFunction {
@@ -203,12 +204,12 @@ HRESULT RasterCalculatorFunction::SpreadSlices(Binding& binding) {
   if (!rules.unionDimension && !CombinesDifferentTimes(all)) return S_OK;  // all rasters have these in common
   for (std::size_t i = 0; i < m_rasters.size(); ++i) {
     if (!described[i]) continue;
-    CubeInfo shown = all;
-    for (CubeVariable& variable : shown.variables) {
+    CubeInfo common = all;
+    for (CubeVariable& variable : common.variables) {
       variable.name = m_rasters[i].OwnNameOf(variable.name);
       if (const CubeVariable* const own = described[i]->cube.Find(variable.name)) variable.properties = own->properties;
     }
-    const auto info = Make<MultidimensionalInfo>(std::move(shown));
+    const auto info = Make<MultidimensionalInfo>(std::move(common));
     RETURN_IF_FAILED(binding.OpenResult(
         Args::Rasters,
         {CLSID_IdentityFunction, {{u"Raster", m_rasters[i]}, {u"MultidimensionalInfo", Variant(info->Identity())}}},
@@ -323,10 +324,10 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   // The chain names its variables after the first raster in the expression, but the output after the first one in the
   // list.
   if (m_rasters.size() > 1) {
-    std::vector<Input> sharing = m_rasters;
-    sharing.push_back(m_result);
-    RETURN_IF_FAILED(binding.ShareSlices(sharing));
-    m_result = sharing.back();
+    std::vector<Input> withResult = m_rasters;
+    withResult.push_back(m_result);
+    RETURN_IF_FAILED(binding.ShareSlices(withResult));
+    m_result = withResult.back();
   }
   return binding.Describe(m_result, {.numbers = ResultValues::AllFromInput, .picksBands = true});
 }

@@ -21,7 +21,7 @@ Span SpanOf(double from, double to) {
   return {middle, middle + 1};
 }
 
-Span Within(Span span, Span limits) {
+Span ClampSpan(Span span, Span limits) {
   return {std::clamp(span.first, limits.first, limits.end), std::clamp(span.end, limits.first, limits.end)};
 }
 
@@ -48,17 +48,17 @@ Coverage CoverageOf(const Grid& input, const Grid& cells) {
 class CellRows {
  public:
   CellRows(const Input& input, const Request& request, const Grid& cells, Span columns, std::int64_t endRow,
-           const PixelBlock& like)
-      : m_input(input), m_reader(request.output->Copy()), m_columns(columns), m_endRow(endRow), m_like(like) {
+           const PixelBlock& output)
+      : m_input(input), m_reader(request.output->Copy()), m_columns(columns), m_endRow(endRow), m_output(output) {
     m_reader->view.grid = cells;
-    m_reader->view.pixelType = like.Type();
-    m_values.resize(static_cast<std::size_t>(Width() * like.Bands()));
+    m_reader->view.pixelType = output.Type();
+    m_values.resize(static_cast<std::size_t>(Width() * output.Bands()));
   }
 
   HRESULT MoveTo(std::int64_t row) {
     if (!m_strip || row < m_stripRow || row >= m_stripRow + m_strip->Height()) RETURN_IF_FAILED(ReadStrip(row));
     m_first = (row - m_stripRow) * Width();
-    for (std::int32_t band = 0; band < m_like.Bands(); ++band)
+    for (std::int32_t band = 0; band < m_output.Bands(); ++band)
       LoadPixels(*m_strip, band, m_first, Width(), m_values.data() + band * Width());
     return S_OK;
   }
@@ -76,8 +76,8 @@ class CellRows {
     if (!std::in_range<std::int32_t>(Width())) return E_OUTOFMEMORY;
     const std::int64_t rows = std::clamp<std::int64_t>(valuesOfStrip / std::ssize(m_values), 1, m_endRow - row);
     m_stripRow = row;
-    m_strip = PixelBlock::Create(static_cast<std::int32_t>(Width()), static_cast<std::int32_t>(rows), m_like.Bands(),
-                                 m_like.Type());
+    m_strip = PixelBlock::Create(static_cast<std::int32_t>(Width()), static_cast<std::int32_t>(rows), m_output.Bands(),
+                                 m_output.Type());
     return m_input.Read({m_columns.first, row, m_reader, m_reader->view.grid}, *m_strip);
   }
 
@@ -85,7 +85,7 @@ class CellRows {
   const ComPtr<Raster> m_reader;
   const Span m_columns;
   const std::int64_t m_endRow;
-  const PixelBlock& m_like;
+  const PixelBlock& m_output;
   ComPtr<PixelBlock> m_strip;
   std::int64_t m_stripRow = 0, m_first = 0;
   std::vector<double> m_values;  // of the current row, band after band
@@ -193,12 +193,12 @@ HRESULT AggregateCells(Aggregate method, const Input& input, const Grid& cells, 
   const double top = (cells.extent.ymax - grid.extent.ymax) / cells.CellHeight();
   const PointPair pixel{grid.CellWidth() / cells.CellWidth(), grid.CellHeight() / cells.CellHeight()};
   const auto columnsOf = [&](std::int32_t i) {
-    const auto place = static_cast<double>(request.column + i);
-    return Within(SpanOf(left + place * pixel.x, left + (place + 1) * pixel.x), covered.columns);
+    const auto column = static_cast<double>(request.column + i);
+    return ClampSpan(SpanOf(left + column * pixel.x, left + (column + 1) * pixel.x), covered.columns);
   };
   const auto rowsOf = [&](std::int32_t i) {
-    const auto place = static_cast<double>(request.row + i);
-    return Within(SpanOf(top + place * pixel.y, top + (place + 1) * pixel.y), covered.rows);
+    const auto row = static_cast<double>(request.row + i);
+    return ClampSpan(SpanOf(top + row * pixel.y, top + (row + 1) * pixel.y), covered.rows);
   };
   const Span allColumns{columnsOf(0).first, columnsOf(out.Width() - 1).end};
   if (allColumns.first >= allColumns.end) {

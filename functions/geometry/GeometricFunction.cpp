@@ -48,15 +48,15 @@ ComPtr<IGeodataXform> OrbitModelOf(BasicRasterDataset* dataset, IGeodataXform* f
 }
 
 // Returns where the transform places the image if no heights are known, clipped to the requested extent.
-Grid PlaceOf(const Grid& native, IGeodataXform& transform, IEnvelope* asked) {
-  Grid place;
-  place.extent = native.extent;
-  if (Failed(TransformExtent(transform, toviNativeToMap, place.extent))) return place;
-  place.reference = MapReferenceOf(&transform);
-  WKSEnvelope window = CoordsOf(asked);
-  if (!asked || Failed(Project(window, ReferenceOf(asked), place.reference))) return place;
-  if (window = PartOf(place.extent, place.reference, window); !window.IsEmpty()) place.extent = window;
-  return place;
+Grid AreaOnMap(const Grid& native, IGeodataXform& transform, IEnvelope* requestedExtent) {
+  Grid area;
+  area.extent = native.extent;
+  if (Failed(TransformExtent(transform, toviNativeToMap, area.extent))) return area;
+  area.reference = MapReferenceOf(&transform);
+  WKSEnvelope window = CoordsOf(requestedExtent);
+  if (!requestedExtent || Failed(Project(window, ReferenceOf(requestedExtent), area.reference))) return area;
+  if (window = PartOf(area.extent, area.reference, window); !window.IsEmpty()) area.extent = window;
+  return area;
 }
 
 HRESULT PutDem(const Binding& binding, const Grid& image, IElevationSettings& settings) {
@@ -156,9 +156,9 @@ HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
     binding.WarnIfGiven(Args::ZFactor, whyNoHeightsChange);
     binding.WarnIfGiven(Args::ZOffset, whyNoHeightsChange);
   }
-  const Grid place = PlaceOf(NativeGrid(), *m_transform, ComPtr<IEnvelope>(Args::Extent(binding)));
+  const Grid area = AreaOnMap(NativeGrid(), *m_transform, ComPtr<IEnvelope>(Args::Extent(binding)));
   if (const auto typed = binding.Typed<IGeometricFunctionArguments3>())
-    RETURN_IF_FAILED(PutElevation(binding, place, *typed, *settings));
+    RETURN_IF_FAILED(PutElevation(binding, area, *typed, *settings));
   const auto product = settings.Query<IProductModelTransform>();
   const Variant model = product ? m_input.raster->Property(u"_DPM") : Variant();
   return IsEmpty(model) ? S_OK : product->put_ProductModel(model);
@@ -182,9 +182,9 @@ HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const 
   const WKSEnvelope whole = grid.extent;
   if (!hasCells) cell = {grid.CellWidth(), grid.CellHeight()};
   if (hasExtent) {
-    const ComPtr<IEnvelope> asked = Args::Extent(binding);
-    grid.extent = CoordsOf(asked);
-    if (Failed(Project(grid.extent, ReferenceOf(asked), grid.reference)) ||
+    const ComPtr<IEnvelope> requestedExtent = Args::Extent(binding);
+    grid.extent = CoordsOf(requestedExtent);
+    if (Failed(Project(grid.extent, ReferenceOf(requestedExtent), grid.reference)) ||
         !(grid.extent.Width() > 0 && grid.extent.Height() > 0))
       return binding.Refuse(Args::Extent, E_INVALIDARG);
     if (!hasCells && PartOf(whole, grid.reference, grid.extent).IsEmpty())
@@ -213,7 +213,8 @@ HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const 
 
 void GeometricFunction::AllowTolerance(double tolerance) {
   if (!(tolerance > 0) || !IsRealTransform(m_transform)) return;
-  if (const auto precision = Unwrapped(m_transform).Query<ITransformPrecision>()) precision->put_CellSize(0);
+  if (const auto precision = Unwrapped(m_transform).Query<ITransformPrecision>())
+    precision->put_CellSize(0);  // exact, so that errors stay below the tolerance
   m_transform = MakeToleranceTransform(m_transform, tolerance);
 }
 
@@ -252,9 +253,9 @@ HRESULT GeometricFunction::ReadCoordinates(const Request& request, PixelBlock& o
   const ComPtr<ISpatialReference> reference = MapReferenceOf(m_transform);
   if (const auto area = Unwrapped(m_transform).Query<ITransformArea>()) {
     constexpr double margin = 1.1;
-    const ComPtr<IEnvelope> around = MakeEnvelope(request.Extent(out), request.grid.reference);
-    around->Expand(margin, margin, VARIANT_TRUE);
-    area->Prepare(toviNativeToMap, request.grid.CellWidth(), request.grid.CellHeight(), around);
+    const ComPtr<IEnvelope> surroundings = MakeEnvelope(request.Extent(out), request.grid.reference);
+    surroundings->Expand(margin, margin, VARIANT_TRUE);
+    area->Prepare(toviNativeToMap, request.grid.CellWidth(), request.grid.CellHeight(), surroundings);
   }
   out.SetAllValid();
   return ParallelRows(out, [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
@@ -306,10 +307,10 @@ class GeometricObject final : public FunctionObject<GeometricFunction, IGeometri
   }
 
  protected:
-  void* Find(const GUID& wanted) noexcept override {
-    if (wanted != ILeafRasterFunction::iid) return FunctionObject::Find(wanted);
+  void* Find(const GUID& requested) noexcept override {
+    if (requested != ILeafRasterFunction::iid) return FunctionObject::Find(requested);
     const auto bound = Bound();
-    return bound && bound->KeepsSensorPixels() ? FunctionObject::Find(wanted) : nullptr;
+    return bound && bound->KeepsSensorPixels() ? FunctionObject::Find(requested) : nullptr;
   }
 };
 

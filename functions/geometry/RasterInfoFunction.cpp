@@ -67,20 +67,21 @@ class Source {
   NamedValues m_options;
 };
 
-// Returns whether the view's grid is about the default grid of a dataset with the view's transform.
-bool HasUsualCells(const RasterView& view) {
+// Returns whether the view's grid is nearly the default grid of a dataset with the view's transform.
+bool HasDefaultCells(const RasterView& view) {
   BasicRasterDataset::Description about = view.bands.front().dataset->About();
   about.transform = view.transform;
   about.extent = about.native.extent;
-  const bool moves = IsRealTransform(view.transform);
-  if (moves && Failed(TransformExtent(*view.transform, toviNativeToMap, about.extent))) return false;
-  const Grid usual = AxisAlignedGrid(about), &grid = view.grid;
-  const double tolerance = moves ? grid.CellWidth() : 0;
+  const bool isTransformed = IsRealTransform(view.transform);
+  if (isTransformed && Failed(TransformExtent(*view.transform, toviNativeToMap, about.extent))) return false;
+  const Grid defaultGrid = AxisAlignedGrid(about), &grid = view.grid;
+  const double tolerance = isTransformed ? grid.CellWidth() : 0;
   const auto isNear = [&](double a, double b) { return std::fabs(a - b) <= tolerance; };
-  return IsSameSpatialReference(grid.reference, moves ? MapReferenceOf(view.transform) : about.native.reference) &&
-         grid.columns == usual.columns && grid.rows == usual.rows && isNear(grid.extent.xmin, usual.extent.xmin) &&
-         isNear(grid.extent.ymin, usual.extent.ymin) && isNear(grid.extent.xmax, usual.extent.xmax) &&
-         isNear(grid.extent.ymax, usual.extent.ymax);
+  return IsSameSpatialReference(grid.reference,
+                                isTransformed ? MapReferenceOf(view.transform) : about.native.reference) &&
+         grid.columns == defaultGrid.columns && grid.rows == defaultGrid.rows &&
+         isNear(grid.extent.xmin, defaultGrid.extent.xmin) && isNear(grid.extent.ymin, defaultGrid.extent.ymin) &&
+         isNear(grid.extent.xmax, defaultGrid.extent.xmax) && isNear(grid.extent.ymax, defaultGrid.extent.ymax);
 }
 
 // Returns whether this describes an image whose native pixels and transform are used by the functions above, for
@@ -91,7 +92,7 @@ bool DescribesImage(IRasterInfo3* info) {
   return IsRealTransform(transform) && !transform.Query<IUprightTransform>();
 }
 
-void CopyStorage(IRasterInfo3& from, IRasterInfo3& to) {
+void CopyPyramidAndStatistics(IRasterInfo3& from, IRasterInfo3& to) {
   std::int32_t number = 0;
   if (Succeeded(from.get_FirstPyramidLevel(&number))) to.put_FirstPyramidLevel(number);
   if (Succeeded(from.get_MaximumPyramidLevel(&number))) to.put_MaximumPyramidLevel(number);
@@ -125,7 +126,7 @@ class RasterInfoFunction final : public RasterFunction {
  private:
   HRESULT BindInput(Binding& binding, const ComPtr<Raster>& raster);
   HRESULT BindPlaceholder(Binding& binding, IRasterInfo3* given);
-  void OfferConverter() const;
+  void SetPixelConverter() const;
   void OverrideDescription(IRasterInfo3& info) const;
   HRESULT OpenOnDemand(Input& out) const;
 
@@ -154,7 +155,7 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
   owner.put_InvalidDatasetProperties(owner.IsNewTransform(m_stated->transform) ? InvalidTransform : 0);
   // An image keeps its native pixels and passes its transform on. Pixels on the map are necessary if other cells are
   // stated, or if the transform only shifts and scales.
-  const bool keepsPixels = HasUsualCells(view) && !view.transform.Query<IUprightTransform>();
+  const bool keepsPixels = HasDefaultCells(view) && !view.transform.Query<IUprightTransform>();
   if (keepsPixels) return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true});
   return binding.Describe(m_input, {.numbers = ResultValues::SomeFromInput,
                                     .cells = m_input.ComputesOnAnyGrid() ? Cells::OfReaderOnAnyMap : Cells::OfReader,
@@ -173,7 +174,7 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
   StatedProperties properties(*info);
   if (given && cached) properties.FillGaps(StatedProperties(*cached));
   PutOnMap(properties, *info);
-  if (given && cached) CopyStorage(*cached, *info);
+  if (given && cached) CopyPyramidAndStatistics(*cached, *info);
   if (m_overwrites && !cached) owner.PutCachedInfo(info);
 
   const auto [dark, light] = CheckerboardValues(properties.pixelType);
@@ -191,12 +192,12 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
                                               .cells = onAnyGrid ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                               .grid = m_input.raster->view.grid,
                                               .picksBands = true}));
-  CopyStorage(*info, *binding.info);
+  CopyPyramidAndStatistics(*info, *binding.info);
   if (!m_opensLate) binding.Refuse(Args::Raster, E_MISSING_RASTER, m_source.ReportMissing());
   return S_OK;
 }
 
-void RasterInfoFunction::OfferConverter() const {
+void RasterInfoFunction::SetPixelConverter() const {
   if (const auto conversion = Query<IPixelConversion>(m_input.raster->view.Dataset()))
     conversion->putref_PixelConverter(Create<IPixelConverter>(CLSID_PixelConverter));
 }
@@ -233,7 +234,7 @@ HRESULT RasterInfoFunction::Bind(Binding& binding) {
   if (opened == S_OK || (m_opensLate && Failed(opened))) ClearErrors();  // after a quick open, the reads report errors
   if (raster) m_opensLate = false;
   RETURN_IF_FAILED(raster ? BindInput(binding, raster) : BindPlaceholder(binding, given));
-  if (IsInteger(binding.arguments.Value(u"Overview"))) OfferConverter();
+  if (IsInteger(binding.arguments.Value(u"Overview"))) SetPixelConverter();  // this is how hosts request one
   if (m_stated) {
     OverrideDescription(*binding.info);
     RETURN_IF_FAILED(owner.RememberTransform(m_stated->transform));
@@ -262,7 +263,7 @@ HRESULT RasterInfoFunction::OpenOnDemand(Input& out) const {
 
 HRESULT RasterInfoFunction::Read(const Request& request, PixelBlock& out) const {
   const Input* input = &m_input;
-  if (m_opensLate) RETURN_IF_FAILED(m_lateInput.Get(input, [this](Input& fresh) { return OpenOnDemand(fresh); }));
+  if (m_opensLate) RETURN_IF_FAILED(m_lateInput.Get(input, [this](Input& newInput) { return OpenOnDemand(newInput); }));
   // A placeholder is only for display, and must not be written into a file.
   const bool isPlaceholder = m_hasPlaceholder && input->raster == m_input.raster;
   if (isPlaceholder && request.output && request.output->view.request)

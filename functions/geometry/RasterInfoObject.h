@@ -16,8 +16,8 @@ class RasterInfoObject final
   IRasterInfo3* PreviousInfo() const { return m_previousInfo; }
   void PutCachedInfo(IRasterInfo3* info) { m_cachedInfo = info; }
   void PutMissing(const String& text) { m_missing = text; }  // empty if the input is not missing
-  // Keeps the description, the files and, when the Bind succeeds, the key properties of an input that is not cached
-  // yet.
+  // Stores the description and the files of the input, and after a successful Bind its key properties. Does nothing if
+  // a description is stored already.
   HRESULT Remember(const ComPtr<Raster>& input);
   // Returns whether the transform differs from that of the last Bind. Then the dataset's stored properties are
   // outdated.
@@ -57,9 +57,9 @@ class RasterInfoObject final
   ComPtr<IRasterInfo3> m_cachedInfo, m_previousInfo;
   ComPtr<IGeodataXform> m_lastTransform;
   ComPtr<IStringArray> m_files;
-  ComPtr<IPropertySet> m_properties;  // those of the bands are a list of sets under "BandProperties"
+  ComPtr<IPropertySet> m_properties;  // the properties of the bands are a list of sets, named "BandProperties"
   String m_missing;
-  bool m_wantsSnapshot = false;  // during a Bind
+  bool m_wantsSnapshot = false;  // set by Remember: this Bind then stores the input's key properties
 };
 
 }  // namespace tovi

@@ -56,8 +56,8 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   HRESULT OpenFeatures(const Binding& binding);
   HRESULT FindClassField(const Binding& binding);
   HRESULT FindFractions();
-  HRESULT TakeQueryFilter(const Binding& binding);
-  HRESULT DescribeByInfo(Binding& binding, const char16_t* argument, IRasterInfo3& like) const;
+  HRESULT ReadQueryFilter(const Binding& binding);
+  HRESULT DescribeByInfo(Binding& binding, const char16_t* argument, IRasterInfo3& pattern) const;
   HRESULT DescribeByRaster(Binding& binding) const;
 
   HRESULT Search(const Request& request, const PixelBlock& block, IFeatureCursor** out) const;
@@ -129,7 +129,7 @@ HRESULT RasterizeFeatureClassFunction::FindFractions() {
   return result;
 }
 
-HRESULT RasterizeFeatureClassFunction::TakeQueryFilter(const Binding& binding) {
+HRESULT RasterizeFeatureClassFunction::ReadQueryFilter(const Binding& binding) {
   const QueryFilter::Terms given = TermsOf(Args::QueryFilter(binding));
   m_terms.whereClause = given.whereClause;
   RETURN_IF_FAILED(CloneAs(given.identifiers.Get(), &m_terms.identifiers));
@@ -139,21 +139,21 @@ HRESULT RasterizeFeatureClassFunction::TakeQueryFilter(const Binding& binding) {
 }
 
 HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const char16_t* argument,
-                                                      IRasterInfo3& like) const {
+                                                      IRasterInfo3& pattern) const {
   rstPixelType type = m_classField < 0 ? rstS32 : PixelTypeOfKind(KindOfField(m_classType));
   if (type == rstUnknown) type = rstS32;
   ComPtr<IEnvelope> extent, bounds;
-  like.get_Extent(&extent);
+  pattern.get_Extent(&extent);
   if (CoordsOf(extent).IsEmpty()) RETURN_IF_FAILED(FindBounds(*m_features, m_reference, bounds));
 
-  const Variant noData = Ask(&like, &IRasterInfo::get_NoData);
+  const Variant noData = Ask(&pattern, &IRasterInfo::get_NoData);
   double number = 0;
   const PixelRange range = QueryMinMax(type);
   const bool keepsNoData = NoDataOfBand(noData, 0, number) && number >= range.low && number <= range.high;
   RETURN_IF_FAILED(binding.Check(
       argument,
       binding.Describe(
-          &like, bounds,
+          &pattern, bounds,
           {.numbers = ResultValues::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(type), .bands = 1})));
   return keepsNoData ? binding.info->put_NoData(noData) : S_OK;
 }
@@ -179,11 +179,12 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenFeatures(binding));
   RETURN_IF_FAILED(FindClassField(binding));
   const bool hasRaster = Args::Raster.IsGiven(binding);
-  const char16_t* const cells = hasRaster ? Args::Raster.name : Args::RasterInfo.name;
-  const auto like =
+  const char16_t* const patternArgument = hasRaster ? Args::Raster.name : Args::RasterInfo.name;
+  const auto pattern =
       hasRaster ? ObjectOf<IRasterInfo3>(Args::Raster.Value(binding)) : Args::RasterInfo(binding).Query<IRasterInfo3>();
-  if (!like && !hasRaster && Args::RasterInfo.IsGiven(binding)) return binding.Refuse(Args::RasterInfo, E_INVALIDARG);
-  RETURN_IF_FAILED(like ? DescribeByInfo(binding, cells, *like) : DescribeByRaster(binding));
+  if (!pattern && !hasRaster && Args::RasterInfo.IsGiven(binding))
+    return binding.Refuse(Args::RasterInfo, E_INVALIDARG);
+  RETURN_IF_FAILED(pattern ? DescribeByInfo(binding, patternArgument, *pattern) : DescribeByRaster(binding));
   RasterShape shape;
   ComPtr<IEnvelope> bounds;
   const bool hasCells = ShapeOf(Variant(binding.info), shape);
@@ -195,7 +196,7 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   const toviGeometryType shapes = Ask(m_features, &IFeatureClass::get_ShapeType);
   if (shapes == toviGeometryPolygon && m_overlapMethod != toviOverlapLast)
     binding.WarnIfGiven(Args::ResolveOverlapMethod, u"the last polygon stays.");
-  return TakeQueryFilter(binding);
+  return ReadQueryFilter(binding);
 }
 
 // ---- reading
@@ -205,12 +206,12 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
 HRESULT RasterizeFeatureClassFunction::Search(const Request& request, const PixelBlock& block,
                                               IFeatureCursor** out) const {
   const Grid& grid = request.grid;
-  const WKSEnvelope place = request.Extent(block);
+  const WKSEnvelope extent = request.Extent(block);
   // Adds a margin, because the last pixel of a line may be in a block that the line itself does not reach.
   const double margin = std::max(grid.CellWidth(), grid.CellHeight());
   if (NeedProjecting(grid.reference, m_reference) && !ThreadTransformation(grid.reference, m_reference)) return E_FAIL;
   QueryFilter::Terms terms = m_terms;
-  terms.geometry = SearchArea({place.xmin - margin, place.ymin - margin, place.xmax + margin, place.ymax + margin},
+  terms.geometry = SearchArea({extent.xmin - margin, extent.ymin - margin, extent.xmax + margin, extent.ymax + margin},
                               grid.reference, m_reference);
   if (!terms.geometry) return S_FALSE;
   terms.relation = toviEnvelopesIntersect;
@@ -242,10 +243,10 @@ HRESULT RasterizeFeatureClassFunction::Burn(IFeatureRow& feature, rstPixelType t
                    "RasterizeFeatureClassFunction");
     return S_OK;
   };
-  ComPtr<IGeometry> own, shape;
-  RETURN_IF_FAILED(feature.get_Shape(&own));
-  if (!own) return S_OK;
-  RETURN_IF_FAILED(placer.Place(own, shape));
+  ComPtr<IGeometry> original, shape;
+  RETURN_IF_FAILED(feature.get_Shape(&original));
+  if (!original) return S_OK;
+  RETURN_IF_FAILED(placer.Place(original, shape));
   double value = 0;
   if (const HRESULT result = ValueOf(feature, type, value); result != S_OK) return result;
   const HRESULT burned = burner.RasterizeGeometry(shape, value);
@@ -255,7 +256,7 @@ HRESULT RasterizeFeatureClassFunction::Burn(IFeatureRow& feature, rstPixelType t
 }
 
 HRESULT RasterizeFeatureClassFunction::Read(const Request& request, PixelBlock& out) const {
-  constexpr std::int64_t featuresBetweenQuestions = 8;
+  constexpr std::int64_t featuresBetweenCancelChecks = 8;
   if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
   out.Clear();
   ComPtr<IFeatureCursor> cursor;
@@ -270,7 +271,7 @@ HRESULT RasterizeFeatureClassFunction::Read(const Request& request, PixelBlock& 
     const HRESULT result = cursor->Next(&feature);
     if (Failed(result)) return ChainError(result, {}, Args::FeatureClass);
     if (result != S_OK) return count > 0 ? S_OK : S_FALSE;
-    if (count % featuresBetweenQuestions == 0 && IsCancelled()) return E_CANCELLED;
+    if (count % featuresBetweenCancelChecks == 0 && IsCancelled()) return E_CANCELLED;
     RETURN_IF_FAILED(Burn(*feature, out.Type(), placer, burner));
   }
 }

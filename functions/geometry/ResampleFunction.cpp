@@ -62,7 +62,8 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
   // value.
   const bool readsNearest = hasGivenSize || m_method == aggregateVectorAverage;
   if (IsAggregate(m_method)) view.ChooseMethod(readsNearest ? rstNearest : static_cast<rstResamplingTypes>(m_method));
-  else m_input.raster->put_ResampleMethod(static_cast<rstResamplingTypes>(m_method));  // an unknown one changes nothing
+  else
+    m_input.raster->put_ResampleMethod(static_cast<rstResamplingTypes>(m_method));  // an unknown method changes nothing
   view.overviewStep = OverviewStep(binding);
 
   // If the output's cells are coarser, they are computed first, and then resampled for readers with other grids.
@@ -92,22 +93,22 @@ HRESULT ResampleFunction::ReadAggregates(const Request& request, PixelBlock& out
   const Grid& reader = request.grid;
   PointPair cell = m_inputCell;
   RETURN_IF_FAILED(ProjectCellSize(m_inputGrid.extent, m_inputGrid.reference, reader.reference, cell));
-  const auto fit = [](double pixel, double& size) {
+  const auto divideEvenly = [](double pixel, double& size) {
     const double count = std::round(pixel / size);
     const bool fits = count >= 1 && std::fabs(pixel / size - count) < 1 - rounding;
     if (fits) size = pixel / count;
     return fits;
   };
-  const bool isCut = fit(reader.CellWidth(), cell.x) && fit(reader.CellHeight(), cell.y);
+  const bool isDivided = divideEvenly(reader.CellWidth(), cell.x) && divideEvenly(reader.CellHeight(), cell.y);
   const bool isSameMap = IsSameSpatialReference(m_inputGrid.reference, reader.reference);
-  const WKSEnvelope from = isCut ? reader.extent : isSameMap ? m_inputGrid.extent : WKSEnvelope{0, 0, 0, 0};
-  const auto before = [](double place, double first, double size) {
-    return first + std::floor((place - first) / size) * size;
+  const WKSEnvelope from = isDivided ? reader.extent : isSameMap ? m_inputGrid.extent : WKSEnvelope{0, 0, 0, 0};
+  const auto snapDown = [](double coordinate, double first, double size) {
+    return first + std::floor((coordinate - first) / size) * size;
   };
-  const WKSEnvelope around{before(reader.extent.xmin, from.xmin, cell.x), reader.extent.ymin, reader.extent.xmax,
-                           -before(-reader.extent.ymax, -from.ymax, cell.y)};
+  const WKSEnvelope covered{snapDown(reader.extent.xmin, from.xmin, cell.x), reader.extent.ymin, reader.extent.xmax,
+                            -snapDown(-reader.extent.ymax, -from.ymax, cell.y)};
   Grid cells;
-  if (Failed(CutIntoCells(around, cell, reader.reference, 1, cells)))
+  if (Failed(CutIntoCells(covered, cell, reader.reference, 1, cells)))
     return ChainError(E_CELL_SIZE, {}, Args::InputCellsize, tooManyCells);
   return AggregateCells(static_cast<Aggregate>(m_method), m_input, cells, request, out);
 }

@@ -43,7 +43,7 @@ void StatedProperties::FillGaps(const StatedProperties& known) {
   if (bands < 1) bands = known.bands;
 }
 
-HRESULT StatedProperties::LayOntoNativeExtent(const RasterView& view) {
+HRESULT StatedProperties::MapNativeExtent(const RasterView& view) {
   const WKSEnvelope& own = NativeGridOf(view).extent;
   if (nativeExtent.IsEmpty() || AreEqual(nativeExtent, own)) return S_OK;
   if (IsRealTransform(transform))
@@ -62,7 +62,7 @@ HRESULT StatedProperties::LayOntoNativeExtent(const RasterView& view) {
 
 // If there is a transform, the stated reference only declares its map coordinates. Otherwise the raster is reprojected
 // to the stated reference, or assigned to it if it has none.
-HRESULT StatedProperties::Place(RasterView& view, bool overwrites) const {
+HRESULT StatedProperties::PlaceOnMap(RasterView& view, bool overwrites) const {
   if (transform) {
     ComPtr<IGeodataXform> own;
     RETURN_IF_FAILED(CopyTransform(transform, own));
@@ -80,8 +80,8 @@ HRESULT StatedProperties::Place(RasterView& view, bool overwrites) const {
 }
 
 HRESULT StatedProperties::ApplyTo(RasterView& view, bool overwrites) {
-  if (overwrites) RETURN_IF_FAILED(LayOntoNativeExtent(view));
-  RETURN_IF_FAILED(Place(view, overwrites));
+  if (overwrites) RETURN_IF_FAILED(MapNativeExtent(view));
+  RETURN_IF_FAILED(PlaceOnMap(view, overwrites));
   if (!extent.IsEmpty()) view.grid.extent = extent;
   constexpr double rounding = 0.6;
   if (HasCell()) RETURN_IF_FAILED(CutIntoCells(view.grid.extent, cell, view.grid.reference, rounding, view.grid));

@@ -26,8 +26,8 @@ struct StatedProperties {
   Variant noData;
 
  private:
-  HRESULT LayOntoNativeExtent(const RasterView& view);
-  HRESULT Place(RasterView& view, bool overwrites) const;
+  HRESULT MapNativeExtent(const RasterView& view);
+  HRESULT PlaceOnMap(RasterView& view, bool overwrites) const;
 };
 
 }  // namespace tovi

@@ -31,16 +31,16 @@ using Args = InterpolateIrregularDataFunctionArguments;
 constexpr const char16_t* surfaceProperty = u"_TIN";
 
 // The triangulated surface, and the area to which it is clipped.
-struct CutSurface {
+struct ClippedSurface {
   std::shared_ptr<Surface> surface;
-  std::optional<GeometryClipFilter> edge;
+  std::optional<GeometryClipFilter> clipFilter;
   double middle = 0;  // mean of its smallest and largest longitude
 };
 
 constexpr double fullTurn = 360;
 
-// Points that leave half of the globe free belong to one region, which the edge of a world map may divide. Keeps only
-// one complete copy of this region, because a surface through several copies would fill the gaps between them.
+// On a world map, the points are repeated beyond its edges. If they leave at least half of the longitudes free, this
+// keeps only one complete copy of them, because a surface through several copies would fill the gaps between them.
 void KeepOneRegion(std::vector<ScatteredPoint>& points) {
   std::vector<double> longitudes = ListOf(points, &ScatteredPoint::x);
   std::ranges::sort(longitudes);
@@ -57,24 +57,25 @@ double MiddleOf(const std::vector<ScatteredPoint>& points) {
   return (west.x + east.x) / 2;
 }
 
-// Identifies the data that a surface is made from, without its place. Fails if they are unknown.
+// Identifies the data from which a surface is made. The arguments that do not affect the surface, such as the path
+// where it is stored, are left out. Fails if the data are unknown.
 HRESULT IdentifySource(const BasicFunctionArguments& arguments, String& out) {
   const ComPtr<BasicFunctionArguments> source = arguments.Copy();
-  for (const char16_t* other : {Args::TempPath.name, Args::RasterInfo.name, Args::InterpolationMethod.name,
-                                Args::MultidimensionalInfo.name, Args::Radius.name, c_name_Memoization})
-    source->Remove(other);
+  for (const char16_t* name : {Args::TempPath.name, Args::RasterInfo.name, Args::InterpolationMethod.name,
+                               Args::MultidimensionalInfo.name, Args::Radius.name, c_name_Memoization})
+    source->Remove(name);
   return IdentifyPixels(source->Identity(), out);
 }
 
 // Returns the path of the stored surface. A surface with a radius is not stored, because a stored one contains all
 // points.
-String StoreOf(const BasicFunctionArguments& arguments) {
+String SurfacePathOf(const BasicFunctionArguments& arguments) {
   return Args::Radius(arguments) > 0 ? String() : Args::TempPath(arguments);
 }
 
-struct ReachedPoints {
+struct IndexedPoints {
   PointIndex index;
-  double radius = 0;  // around a pixel, in which points are used
+  double radius = 0;  // the search radius around a pixel
 };
 
 // The data of one slice if the points have times; else there is only one.
@@ -82,15 +83,15 @@ struct SlicePoints {
   explicit SlicePoints(String clause) : whereClause(std::move(clause)) {}
 
   const String whereClause;
-  Lazy<CutSurface> surface;
-  Lazy<ReachedPoints> points;
+  Lazy<ClippedSurface> surface;
+  Lazy<IndexedPoints> points;
 
   std::size_t Bytes() const {
     constexpr std::size_t ofNode = 90, ofPoint = 40;  // a node has two triangles
-    const ReachedPoints* const reached = points.IfBuilt();
-    const CutSurface* const cut = surface.IfBuilt();
-    return (reached ? reached->index.Points().size() * ofPoint : 0) +
-           (cut ? cut->surface->triangles.Nodes().size() * ofNode : 0);
+    const IndexedPoints* const indexed = points.IfBuilt();
+    const ClippedSurface* const clipped = surface.IfBuilt();
+    return (indexed ? indexed->index.Points().size() * ofPoint : 0) +
+           (clipped ? clipped->surface->triangles.Nodes().size() * ofNode : 0);
   }
 };
 
@@ -103,20 +104,20 @@ struct DatedPoints {
 
   // Returns the points whose date matches the query, in the table's order.
   std::vector<ScatteredPoint> Select(const SqlQuery& query) const {
-    std::vector<std::size_t> places;
+    std::vector<std::size_t> indices;
     for (std::size_t first = 0, end = 0; first < byDate.size(); first = end) {
       const double date = dates[byDate[first]];
       while (end < byDate.size() && dates[byDate[end]] == date) ++end;
       const Variant value = Variant::Date(date);
       const VARIANT* const only = &value;
       if (query.Evaluate({&only, 1}))
-        places.insert(places.end(), byDate.begin() + static_cast<std::ptrdiff_t>(first),
-                      byDate.begin() + static_cast<std::ptrdiff_t>(end));
+        indices.insert(indices.end(), byDate.begin() + static_cast<std::ptrdiff_t>(first),
+                       byDate.begin() + static_cast<std::ptrdiff_t>(end));
     }
-    std::ranges::sort(places);
+    std::ranges::sort(indices);
     std::vector<ScatteredPoint> selected;
-    selected.reserve(places.size());
-    for (const std::size_t place : places) selected.push_back(points[place]);
+    selected.reserve(indices.size());
+    for (const std::size_t i : indices) selected.push_back(points[i]);
     return selected;
   }
 };
@@ -143,20 +144,20 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
   ComPtr<ITable> SourceTable() const { return m_source.features.Query<ITable>(); }
-  HRESULT GetSurface(const SlicePoints& slice, const CutSurface*& out) const;
-  // A null reader gets all points.
-  std::shared_ptr<const SlicePoints> SliceOf(const Raster* reader) const;
+  HRESULT GetSurface(const SlicePoints& slice, const ClippedSurface*& out) const;
+  // If the raster is null, returns all points. Otherwise, returns those of the slice that the raster contains.
+  std::shared_ptr<const SlicePoints> SliceOf(const Raster* raster) const;
 
  private:
   HRESULT Describe(Binding& binding);
   HRESULT OpenMask(const Binding& binding);
   HRESULT ReadSource(const SlicePoints& slice, std::vector<ScatteredPoint>& out) const;
-  HRESULT ReadDated(DatedPoints& out) const;
-  bool SharesPoints(const SqlQuery& query) const;
-  HRESULT IndexPoints(const SlicePoints& slice, ReachedPoints& out) const;
+  HRESULT ReadDatedPoints(DatedPoints& out) const;
+  bool ReadsAllSlicesTogether(const SqlQuery& query) const;
+  HRESULT IndexPoints(const SlicePoints& slice, IndexedPoints& out) const;
   HRESULT BuildSurface(const SlicePoints& slice, Surface& out) const;
-  HRESULT ShareSurface(const SlicePoints& slice, Surface& out) const;
-  double ReachOfMethod() const;
+  HRESULT LoadOrBuildSurface(const SlicePoints& slice, Surface& out) const;
+  double SearchDistance() const;
   double RadiusFor(const std::vector<ScatteredPoint>& points) const;
 
   PointSource m_source;
@@ -164,10 +165,10 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
   toviInterpolationMethod m_method = toviInterpolateLinear;
   double m_radius = 0, m_minimum = 0, m_maximum = 0;
   PointPair m_cell;
-  bool m_isAroundPoints = false;  // the extent is that of the points, because none was given
-  ComPtr<IGeometry> m_area;       // the area to which surfaces are clipped
-  String m_store;                 // path of the stored surface; empty if it is not stored
-  String m_identity;              // identifies the data that the surface is made from
+  bool m_hasExtentOfPoints = false;  // the extent is that of the points, because none was given
+  ComPtr<IGeometry> m_area;          // the area to which surfaces are clipped
+  String m_surfacePath;              // path of the stored surface; empty if it is not stored
+  String m_identity;                 // identifies the data that the surface is made from
 
   mutable std::atomic<bool> m_hasReadSlice{false};
   mutable Lazy<DatedPoints> m_dated;
@@ -179,17 +180,17 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
 
 HRESULT InterpolateIrregularDataFunction::Describe(Binding& binding) {
   const Variant given = Args::RasterInfo.Value(binding);
-  ComPtr<IRasterInfo3> like;
+  ComPtr<IRasterInfo3> pattern;
   ComPtr<IEnvelope> extent, bounds;
   ComPtr<IPnt> cell;
-  if (!IsEmpty(given)) RETURN_IF_FAILED(binding.Check(Args::RasterInfo, CopyOfRasterInfo(given, like)));
-  if (like) like->get_Extent(&extent);
-  m_isAroundPoints = CoordsOf(extent).IsEmpty();
-  if (m_isAroundPoints) RETURN_IF_FAILED(m_source.FindBounds(bounds));
+  if (!IsEmpty(given)) RETURN_IF_FAILED(binding.Check(Args::RasterInfo, CopyOfRasterInfo(given, pattern)));
+  if (pattern) pattern->get_Extent(&extent);
+  m_hasExtentOfPoints = CoordsOf(extent).IsEmpty();
+  if (m_hasExtentOfPoints) RETURN_IF_FAILED(m_source.FindBounds(bounds));
   if (!bounds) bounds = MakeEnvelope({}, m_source.reference);
   RETURN_IF_FAILED(binding.Check(
       Args::RasterInfo,
-      binding.Describe(like, bounds, {.numbers = ResultValues::NewQuantity, .pixelType = rstF64, .bands = 1})));
+      binding.Describe(pattern, bounds, {.numbers = ResultValues::NewQuantity, .pixelType = rstF64, .bands = 1})));
 
   const auto slices = ObjectOf<IUnknown>(Args::MultidimensionalInfo(binding));
   if (slices) binding.info->put_MdInfo(slices);
@@ -238,16 +239,16 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   ComPtr<IEnvelope> bounds;
   std::int64_t points = mostPoints + 1;
   if (m_source.features) m_source.features->FeatureCount(nullptr, &points);
-  if (!m_isAroundPoints && !IsValidSpatialReference(m_source.reference) && points <= mostPoints &&
+  if (!m_hasExtentOfPoints && !IsValidSpatialReference(m_source.reference) && points <= mostPoints &&
       Succeeded(m_source.FindBounds(bounds)))
     WarnOfUnplacedShapes(binding, Args::PointFeatureClass.Value(binding), bounds,
                          {m_query.extent, 1, 1, m_query.reference});
   RETURN_IF_FAILED(OpenMask(binding));
 
   m_radius = Args::Radius(binding);
-  m_query.reach = ReachOfMethod();
-  m_store = StoreOf(binding);
-  if (!m_store.empty() && Failed(IdentifySource(binding, m_identity))) m_store.clear();
+  m_query.reach = SearchDistance();
+  m_surfacePath = SurfacePathOf(binding);
+  if (!m_surfacePath.empty() && Failed(IdentifySource(binding, m_identity))) m_surfacePath.clear();
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::SelectionFilter, m_query.selection));
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::Where, MakeQueryFilter({.whereClause = m_query.whereClause})));
   if (m_radius > 0) binding.DefineKeyProperty(c_name_Memoization, Variant(std::int32_t{0}));
@@ -258,7 +259,7 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
 
 // Returns how far outside the raster points still affect its pixels. Surfaces, and radii that are derived from the
 // points, depend on all of them; if there are very many, only the near ones are read.
-double InterpolateIrregularDataFunction::ReachOfMethod() const {
+double InterpolateIrregularDataFunction::SearchDistance() const {
   constexpr std::int64_t manyPoints = 200'000;
   constexpr double spacings = 20, all = std::numeric_limits<double>::infinity();
   if (m_method == toviInterpolateCellMean || m_method == toviInterpolateCellMedian) return 0;
@@ -275,7 +276,7 @@ double InterpolateIrregularDataFunction::ReachOfMethod() const {
 
 // ---- reading
 
-HRESULT InterpolateIrregularDataFunction::ReadDated(DatedPoints& out) const {
+HRESULT InterpolateIrregularDataFunction::ReadDatedPoints(DatedPoints& out) const {
   PointQuery query = m_query;
   query.furtherFields = {m_source.timeField};
   TablePoints found;
@@ -285,20 +286,20 @@ HRESULT InterpolateIrregularDataFunction::ReadDated(DatedPoints& out) const {
   out.dates = std::move(found.further[0]);
   out.byDate.resize(out.points.size());
   std::iota(out.byDate.begin(), out.byDate.end(), std::size_t{0});
-  std::erase_if(out.byDate, [&](std::size_t place) {
-    const double value = out.points[place].z;
-    return std::isnan(out.dates[place]) || !(value >= m_minimum && value <= m_maximum);
+  std::erase_if(out.byDate, [&](std::size_t i) {
+    const double value = out.points[i].z;
+    return std::isnan(out.dates[i]) || !(value >= m_minimum && value <= m_maximum);
   });
-  std::ranges::sort(out.byDate, {}, [&](std::size_t place) { return std::pair(out.dates[place], place); });
+  std::ranges::sort(out.byDate, {}, [&](std::size_t i) { return std::pair(out.dates[i], i); });
   return S_OK;
 }
 
-// If a second slice is read, others will follow. So the points of all slices are read together, unless there are too
-// many.
-bool InterpolateIrregularDataFunction::SharesPoints(const SqlQuery& query) const {
+// Whether the points of all slices are read together: from the second slice on, because more are likely to follow,
+// unless there are too many points.
+bool InterpolateIrregularDataFunction::ReadsAllSlicesTogether(const SqlQuery& query) const {
   constexpr std::int64_t mostPoints = std::int64_t{4} << 20;
-  const bool isOfTime = query.IsValid() && query.Columns().size() == 1;
-  if (!isOfTime || !m_hasReadSlice.exchange(true)) return false;
+  const bool selectsByDate = query.IsValid() && query.Columns().size() == 1;
+  if (!selectsByDate || !m_hasReadSlice.exchange(true)) return false;
   std::int64_t count = 0;
   return m_dated.IfBuilt() || (Succeeded(m_source.features->FeatureCount(nullptr, &count)) && count <= mostPoints);
 }
@@ -306,9 +307,9 @@ bool InterpolateIrregularDataFunction::SharesPoints(const SqlQuery& query) const
 HRESULT InterpolateIrregularDataFunction::ReadSource(const SlicePoints& slice, std::vector<ScatteredPoint>& out) const {
   SqlQuery ofSlice(slice.whereClause);
   if (ofSlice.Columns() == std::vector{m_source.timeName}) ofSlice.SetColumnTypes(std::array{toviFieldDate});
-  if (SharesPoints(ofSlice)) {
+  if (ReadsAllSlicesTogether(ofSlice)) {
     const DatedPoints* all = nullptr;
-    RETURN_IF_FAILED(m_dated.Get(all, [&](DatedPoints& fresh) { return ReadDated(fresh); }));
+    RETURN_IF_FAILED(m_dated.Get(all, [&](DatedPoints& newPoints) { return ReadDatedPoints(newPoints); }));
     out = all->Select(ofSlice);
     return S_OK;
   }
@@ -322,7 +323,7 @@ HRESULT InterpolateIrregularDataFunction::ReadSource(const SlicePoints& slice, s
   return S_OK;
 }
 
-HRESULT InterpolateIrregularDataFunction::IndexPoints(const SlicePoints& slice, ReachedPoints& out) const {
+HRESULT InterpolateIrregularDataFunction::IndexPoints(const SlicePoints& slice, IndexedPoints& out) const {
   std::vector<ScatteredPoint> points;
   RETURN_IF_FAILED(ReadSource(slice, points));
   out.radius = m_radius;
@@ -331,7 +332,7 @@ HRESULT InterpolateIrregularDataFunction::IndexPoints(const SlicePoints& slice, 
   // Cells do not include their right and lower edges. But if the raster's extent is that of the points, those on the
   // outermost edges are included, too.
   constexpr double inside = 1e-6;
-  if (m_isAroundPoints && (m_method == toviInterpolateCellMean || m_method == toviInterpolateCellMedian))
+  if (m_hasExtentOfPoints && (m_method == toviInterpolateCellMean || m_method == toviInterpolateCellMedian))
     for (ScatteredPoint& point : points) {
       point.x = std::min(point.x, m_query.extent.xmax - inside * m_cell.x);
       point.y = std::max(point.y, m_query.extent.ymin + inside * m_cell.y);
@@ -353,21 +354,22 @@ HRESULT InterpolateIrregularDataFunction::BuildSurface(const SlicePoints& slice,
 }
 
 // The first process builds the surface and stores it, while the others wait.
-HRESULT InterpolateIrregularDataFunction::ShareSurface(const SlicePoints& slice, Surface& out) const {
+HRESULT InterpolateIrregularDataFunction::LoadOrBuildSurface(const SlicePoints& slice, Surface& out) const {
   using namespace std::chrono_literals;
-  constexpr auto pause = 400ms, patience = std::chrono::duration_cast<std::chrono::milliseconds>(1h);
+  constexpr auto pause = 400ms, longestWait = std::chrono::duration_cast<std::chrono::milliseconds>(1h);
   FileLock lock;
-  if (const HRESULT result = MakeFolder(FolderOf(FullPath(m_store))); Failed(result))
+  if (const HRESULT result = MakeFolder(FolderOf(FullPath(m_surfacePath))); Failed(result))
     return ChainError(result, {}, Args::TempPath);
   for (auto waited = 0ms;; waited += pause) {
-    const HRESULT result = lock.TryAcquire(m_store + u".lock");
+    const HRESULT result = lock.TryAcquire(m_surfacePath + u".lock");
     if (Failed(result)) return ChainError(result, {}, Args::TempPath);
     if (result == S_OK) break;
     if (IsCancelled()) return E_CANCELLED;
-    if (waited >= patience) return ChainError(E_FAIL, {}, Args::TempPath, u"Another process is building the surface.");
+    if (waited >= longestWait)
+      return ChainError(E_FAIL, {}, Args::TempPath, u"Another process is building the surface.");
     std::this_thread::sleep_for(pause);
   }
-  if (Succeeded(LoadSurface(m_store, out)) && out.source == m_identity) {
+  if (Succeeded(LoadSurface(m_surfacePath, out)) && out.source == m_identity) {
     // A stored surface for another part of the map is neither used nor replaced: it contains points around that part,
     // which do not belong here, and other processes still use it.
     if (out.extent == m_query.extent && !NeedProjecting(out.reference, m_query.reference)) return S_OK;
@@ -377,17 +379,18 @@ HRESULT InterpolateIrregularDataFunction::ShareSurface(const SlicePoints& slice,
   out = {};
   RETURN_IF_FAILED(BuildSurface(slice, out));
   if (out.triangles.Nodes().empty()) return S_OK;
-  const HRESULT result = SaveSurface(out, m_store, true);
+  const HRESULT result = SaveSurface(out, m_surfacePath, true);
   return Failed(result) ? ChainError(result, {}, Args::TempPath) : S_OK;
 }
 
-HRESULT InterpolateIrregularDataFunction::GetSurface(const SlicePoints& slice, const CutSurface*& out) const {
-  return slice.surface.Get(out, [&](CutSurface& fresh) -> HRESULT {
-    fresh.surface = std::make_shared<Surface>();
-    const bool isStored = !m_store.empty() && slice.whereClause.empty();
-    RETURN_IF_FAILED(isStored ? ShareSurface(slice, *fresh.surface) : BuildSurface(slice, *fresh.surface));
-    fresh.middle = MiddleOf(fresh.surface->triangles.Nodes());
-    if (fresh.surface->area) fresh.edge.emplace(fresh.surface->area, toviClippingOutside);
+HRESULT InterpolateIrregularDataFunction::GetSurface(const SlicePoints& slice, const ClippedSurface*& out) const {
+  return slice.surface.Get(out, [&](ClippedSurface& newSurface) -> HRESULT {
+    newSurface.surface = std::make_shared<Surface>();
+    const bool isStored = !m_surfacePath.empty() && slice.whereClause.empty();
+    RETURN_IF_FAILED(isStored ? LoadOrBuildSurface(slice, *newSurface.surface)
+                              : BuildSurface(slice, *newSurface.surface));
+    newSurface.middle = MiddleOf(newSurface.surface->triangles.Nodes());
+    if (newSurface.surface->area) newSurface.clipFilter.emplace(newSurface.surface->area, toviClippingOutside);
     return S_OK;
   });
 }
@@ -414,12 +417,12 @@ double InterpolateIrregularDataFunction::RadiusFor(const std::vector<ScatteredPo
          std::max(std::sqrt(area.Width() * area.Height() / count), std::max(area.Width(), area.Height()) / count);
 }
 
-std::shared_ptr<const SlicePoints> InterpolateIrregularDataFunction::SliceOf(const Raster* reader) const {
+std::shared_ptr<const SlicePoints> InterpolateIrregularDataFunction::SliceOf(const Raster* raster) const {
   const std::size_t mostBytes = MemoryUpTo(std::size_t{512} << 20);
   constexpr std::size_t mostKept = 4096;  // functions that write multidimensional rasters read all slices for each part
   String clause;
-  if (reader && m_source.timeField >= 0)
-    clause = ConstructQueryExpression(reader->view.slices, nullptr, nullptr,
+  if (raster && m_source.timeField >= 0)
+    clause = ConstructQueryExpression(raster->view.slices, nullptr, nullptr,
                                       {.hasVariableField = false, .timeField = m_source.timeName});
   const std::lock_guard lock(m_mutex);
   for (const auto& slice : m_slices)
@@ -438,18 +441,19 @@ HRESULT InterpolateIrregularDataFunction::Read(const Request& request, PixelBloc
   const BlockPlace place{request.grid, request.column, request.row};
   const std::shared_ptr<const SlicePoints> slice = SliceOf(request.output);
   if (UsesSurface(m_method)) {
-    const CutSurface* cut = nullptr;
-    RETURN_IF_FAILED(GetSurface(*slice, cut));
+    const ClippedSurface* clipped = nullptr;
+    RETURN_IF_FAILED(GetSurface(*slice, clipped));
     ToPlane toPlane;  // converts positions to the copy of the world that contains the surface
     if (CoversGlobe(m_query.extent, m_query.reference))
-      toPlane = [middle = cut->middle](const WKSPoint& onMap) {
+      toPlane = [middle = clipped->middle](const WKSPoint& onMap) {
         return WKSPoint{onMap.x - fullTurn * std::round((onMap.x - middle) / fullTurn), onMap.y};
       };
-    RETURN_IF_FAILED(GridSurface(cut->surface->triangles, m_method, place, out, toPlane));
-    return cut->edge ? cut->edge->Transform(out, {request.grid, request.column, request.row}) : S_OK;
+    RETURN_IF_FAILED(GridSurface(clipped->surface->triangles, m_method, place, out, toPlane));
+    return clipped->clipFilter ? clipped->clipFilter->Transform(out, {request.grid, request.column, request.row})
+                               : S_OK;
   }
-  const ReachedPoints* points = nullptr;
-  RETURN_IF_FAILED(slice->points.Get(points, [&](ReachedPoints& fresh) { return IndexPoints(*slice, fresh); }));
+  const IndexedPoints* points = nullptr;
+  RETURN_IF_FAILED(slice->points.Get(points, [&](IndexedPoints& newPoints) { return IndexPoints(*slice, newPoints); }));
   return GridPoints(points->index, m_method, points->radius, place, out);
 }
 
@@ -461,7 +465,7 @@ class InterpolatingObject final : public RasterizingObject<InterpolateIrregularD
   HRESULT ClearCache(IUnknown* arguments) override {
     return Guard([&]() -> HRESULT {
       const auto values = (arguments ? ComPtr(arguments) : Arguments()).Query<BasicFunctionArguments>();
-      if (const String store = values ? StoreOf(*values) : String(); !store.empty()) DeleteSurface(store);
+      if (const String path = values ? SurfacePathOf(*values) : String(); !path.empty()) DeleteSurface(path);
       return S_OK;
     });
   }
@@ -471,11 +475,11 @@ class InterpolatingObject final : public RasterizingObject<InterpolateIrregularD
     if (!EqualNoCase(View(name), surfaceProperty)) return FunctionObject::GetProperty(name, out);
     VariantClear(out);
     return WhenBound([&](const InterpolateIrregularDataFunction& bound) -> HRESULT {
-      const CutSurface* cut = nullptr;
+      const ClippedSurface* clipped = nullptr;
       const std::shared_ptr<const SlicePoints> all = bound.SliceOf(nullptr);
-      RETURN_IF_FAILED(bound.GetSurface(*all, cut));
-      if (cut->surface->triangles.Nodes().empty()) return E_FAIL;
-      *out = Variant(MakeSurfaceObject(cut->surface)).Detach();
+      RETURN_IF_FAILED(bound.GetSurface(*all, clipped));
+      if (clipped->surface->triangles.Nodes().empty()) return E_FAIL;
+      *out = Variant(MakeSurfaceObject(clipped->surface)).Detach();
       return S_OK;
     });
   }

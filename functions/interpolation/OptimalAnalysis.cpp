@@ -20,7 +20,7 @@ HRESULT OptimalAnalysis::Build(std::vector<ObservedCell> cells, const Grid& grid
   constexpr std::int64_t mostPairs = std::int64_t{1} << 25;
   m_columnsPerLength = length / grid.CellWidth();
   m_rowsPerLength = length / grid.CellHeight();
-  m_columnsOfTurn = goesAroundWorld ? grid.columns : 0;
+  m_columnsAroundWorld = goesAroundWorld ? grid.columns : 0;
   const double widest = goesAroundWorld ? (grid.columns - 1) / 2 : grid.columns;  // each cell counts only once
   m_columnReach = static_cast<std::int32_t>(std::min(std::ceil(reachInLengths * m_columnsPerLength), widest));
   m_rowReach = static_cast<std::int32_t>(std::min(std::ceil(reachInLengths * m_rowsPerLength), grid.rows + 0.0));
@@ -29,7 +29,7 @@ HRESULT OptimalAnalysis::Build(std::vector<ObservedCell> cells, const Grid& grid
   m_cells = std::move(cells);
   std::int32_t side = 1;
   do {
-    Join(side);
+    MergeCells(side);
     SortIntoStrips();
     side *= 2;
   } while (CountPairs() > mostPairs);
@@ -38,8 +38,8 @@ HRESULT OptimalAnalysis::Build(std::vector<ObservedCell> cells, const Grid& grid
 
 // Combines several observations in one cell, or in a square of cells, into one that is as precise as all of them
 // together.
-void OptimalAnalysis::Join(std::int32_t side) {
-  constexpr double exact = 1e-12;  // minimum noise, since an observation without any would have an infinite weight
+void OptimalAnalysis::MergeCells(std::int32_t side) {
+  constexpr double leastNoise = 1e-12;  // since an observation without any would have an infinite weight
   const auto squareOf = [side](const ObservedCell& cell) { return std::pair(cell.row / side, cell.column / side); };
   std::ranges::stable_sort(m_cells, {}, squareOf);
   std::vector<ObservedCell> joined;
@@ -48,16 +48,17 @@ void OptimalAnalysis::Join(std::int32_t side) {
     if (end - first == 1) {
       joined.push_back(*first);
     } else {
-      double precision = 0, lack = 0, column = 0, row = 0;
+      double precision = 0, difference = 0, column = 0, row = 0;
       for (auto cell = first; cell != end; ++cell) {
-        const double own = 1 / std::max(cell->noise, exact);
-        precision += own;
-        lack += own * cell->lack;
-        column += own * cell->column;
-        row += own * cell->row;
+        const double cellPrecision = 1 / std::max(cell->noise, leastNoise);
+        precision += cellPrecision;
+        difference += cellPrecision * cell->difference;
+        column += cellPrecision * cell->column;
+        row += cellPrecision * cell->row;
       }
       joined.push_back({static_cast<std::int32_t>(std::lround(column / precision)),
-                        static_cast<std::int32_t>(std::lround(row / precision)), lack / precision, 1 / precision});
+                        static_cast<std::int32_t>(std::lround(row / precision)), difference / precision,
+                        1 / precision});
     }
     first = end;
   }
@@ -85,7 +86,8 @@ void OptimalAnalysis::ForEachRun(double firstColumn, double lastColumn, double f
   };
   const std::int32_t firstStrip = std::max(stripOf(firstRow - m_rowReach), 0),
                      lastStrip = std::min(stripOf(lastRow + m_rowReach), strips - 1);
-  for (std::int32_t turn = -m_columnsOfTurn; turn <= m_columnsOfTurn; turn += std::max(m_columnsOfTurn, 1))
+  for (std::int32_t turn = -m_columnsAroundWorld; turn <= m_columnsAroundWorld;
+       turn += std::max(m_columnsAroundWorld, 1))
     for (std::int32_t strip = firstStrip; strip <= lastStrip; ++strip) {
       const auto begin = m_cells.begin() + static_cast<std::ptrdiff_t>(m_strips[static_cast<std::size_t>(strip)]);
       const auto end = m_cells.begin() + static_cast<std::ptrdiff_t>(m_strips[static_cast<std::size_t>(strip) + 1]);
@@ -130,49 +132,49 @@ HRESULT OptimalAnalysis::Multiply(const double* numbers, double* products) const
   });
 }
 
-// Solves (correlations + noise) weights = lacks with the conjugate gradient method (M. R. Hestenes and E. Stiefel,
-// 1952).
+// Solves (correlations + noise) weights = differences with the conjugate gradient method (M. R. Hestenes and E.
+// Stiefel, 1952).
 HRESULT OptimalAnalysis::FindWeights() {
   constexpr double tolerance = 1e-18;  // for the square of the residual
   constexpr int mostRounds = 300;      // exact observations close to each other may never converge
   const auto count = static_cast<Eigen::Index>(m_cells.size());
   m_weights.assign(m_cells.size(), 0);
   Eigen::Map<Eigen::VectorXd> weights(m_weights.data(), count);
-  Eigen::VectorXd rest(count), scale(count), products(count);
+  Eigen::VectorXd residual(count), scale(count), products(count);
   for (Eigen::Index i = 0; i < count; ++i) {
     const ObservedCell& cell = m_cells[static_cast<std::size_t>(i)];
-    rest[i] = cell.lack;
+    residual[i] = cell.difference;
     scale[i] = 1 / (1 + cell.noise);
   }
-  Eigen::VectorXd scaled = rest.cwiseProduct(scale), direction = scaled;
-  double size = rest.dot(scaled);
-  const double enough = size * tolerance;
-  for (int round = 0; round < mostRounds && size > enough; ++round) {
+  Eigen::VectorXd scaled = residual.cwiseProduct(scale), direction = scaled;
+  double size = residual.dot(scaled);
+  const double smallEnough = size * tolerance;
+  for (int round = 0; round < mostRounds && size > smallEnough; ++round) {
     RETURN_IF_FAILED(Multiply(direction.data(), products.data()));
     const double curvature = direction.dot(products);
     if (!(curvature > 0)) break;
     weights += size / curvature * direction;
-    rest -= size / curvature * products;
-    scaled = rest.cwiseProduct(scale);
-    const double next = rest.dot(scaled);
+    residual -= size / curvature * products;
+    scaled = residual.cwiseProduct(scale);
+    const double next = residual.dot(scaled);
     direction = scaled + next / size * direction;
     size = next;
   }
   return S_OK;
 }
 
-void OptimalAnalysis::FindLacks(std::span<const double> columns, std::span<const double> rows,
-                                std::vector<double>& out) const {
+void OptimalAnalysis::FindCorrections(std::span<const double> columns, std::span<const double> rows,
+                                      std::vector<double>& out) const {
   out.assign(columns.size() * rows.size(), 0);
   if (out.empty()) return;
   std::vector<double> along(columns.size());
   const auto add = [&](const ObservedCell& cell, double weight, double column) {
-    const auto near = [](std::span<const double> places, double place, double reach) {
+    const auto indicesWithin = [](std::span<const double> places, double place, double reach) {
       return std::pair(static_cast<std::size_t>(std::ranges::lower_bound(places, place - reach) - places.begin()),
                        static_cast<std::size_t>(std::ranges::upper_bound(places, place + reach) - places.begin()));
     };
-    const auto [firstColumn, endColumn] = near(columns, column, m_columnReach);
-    const auto [firstRow, endRow] = near(rows, cell.row, m_rowReach);
+    const auto [firstColumn, endColumn] = indicesWithin(columns, column, m_columnReach);
+    const auto [firstRow, endRow] = indicesWithin(rows, cell.row, m_rowReach);
     for (std::size_t x = firstColumn; x < endColumn; ++x)
       along[x] = Correlation((columns[x] - column) / m_columnsPerLength);
     for (std::size_t y = firstRow; y < endRow; ++y) {

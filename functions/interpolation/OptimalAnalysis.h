@@ -6,15 +6,17 @@
 
 namespace tovi {
 
-// An observation, related to the cell that contains it. Its numbers are in units of the background's error there.
+// An observation and the cell that contains it. Its numbers are relative to the error of the background (the raster
+// that is corrected) in this cell.
 struct ObservedCell {
   std::int32_t column, row;
-  double lack;   // observation minus background, in standard deviations of the background
-  double noise;  // variance of the observation's error, in variances of the background
+  double difference;  // observation minus background, in standard deviations of the background
+  double noise;       // variance of the observation's error, in variances of the background
 };
 
-// The background's errors at two places have the correlation exp(-distance² / 2 length²). The weights of all observed
-// cells are computed together, so the corrections have no seams, and do not depend on the blocks that are read.
+// Computes the corrections. The errors of the background at two places have the correlation exp(-distance² / 2
+// length²). The weights of all observed cells are computed together, so the corrections have no seams, and do not
+// depend on the blocks that are read.
 class OptimalAnalysis {
  public:
   // The length is in map units. Returns E_CANCELLED if the work was cancelled.
@@ -23,10 +25,10 @@ class OptimalAnalysis {
   // Returns the correction at each crossing of some columns and rows, in standard deviations of the background.
   // Positions are relative to the centre of the grid's first cell, and both lists are ascending. The result is in
   // row-major order.
-  void FindLacks(std::span<const double> columns, std::span<const double> rows, std::vector<double>& out) const;
+  void FindCorrections(std::span<const double> columns, std::span<const double> rows, std::vector<double>& out) const;
 
  private:
-  void Join(std::int32_t side);
+  void MergeCells(std::int32_t side);
   void SortIntoStrips();
   template <class Use>
   void ForEachRun(double firstColumn, double lastColumn, double firstRow, double lastRow, const Use& use) const;
@@ -36,7 +38,7 @@ class OptimalAnalysis {
 
   double m_columnsPerLength = 1, m_rowsPerLength = 1;
   std::int32_t m_columnReach = 0, m_rowReach = 0;   // errors of cells farther apart are uncorrelated
-  std::int32_t m_columnsOfTurn = 0;                 // columns around the world; 0 for a map that ends at its edges
+  std::int32_t m_columnsAroundWorld = 0;            // columns around the world; 0 for a map that ends at its edges
   std::vector<double> m_alongColumns, m_alongRows;  // the correlation of cells, by their distance
   std::vector<ObservedCell> m_cells;                // strip by strip, each from left to right
   std::vector<std::size_t> m_strips;  // first cell of each strip, and the end; strips have m_rowReach rows

@@ -19,13 +19,13 @@ namespace {
 
 using Args = OptimalInterpolateFunctionArguments;
 
-struct Observed {
+struct Observations {
   std::vector<ScatteredPoint> points;
   std::vector<double> variances;  // of each point, unless all have the same
   std::vector<double> times;      // of each point, if slices have their own observations
 };
 
-constexpr DimensionValue always{-std::numeric_limits<double>::infinity(), std::numeric_limits<double>::infinity()};
+constexpr DimensionValue allTimes{-std::numeric_limits<double>::infinity(), std::numeric_limits<double>::infinity()};
 
 // Returns the time range whose observations belong to a slice. For an instant, these are the times closer to it than to
 // other slices; the first and the last slice extend outwards as far as inwards.
@@ -33,14 +33,14 @@ DimensionValue ObservedTimeOf(DimensionValue slice, std::vector<DimensionValue> 
   if (slice.start != slice.end || RECURRING(slice.start)) return slice;
   SortValues(slices);
   const auto own = std::ranges::find(slices, slice);
-  if (slices.size() < 2 || own == slices.end()) return always;
+  if (slices.size() < 2 || own == slices.end()) return allTimes;
   const double after = own + 1 == slices.end() ? 0 : (own + 1)->start - own->start,
                before = own == slices.begin() ? after : own->start - (own - 1)->start;
   return {slice.start - before / 2, slice.start + (after > 0 ? after : before) / 2};
 }
 
-bool LiesIn(double time, DimensionValue span) {
-  if (span == always) return true;
+bool IsInRange(double time, DimensionValue span) {
+  if (span == allTimes) return true;
   if (RECURRING(span.start)) return SeasonOf({time, time}, span.start) == static_cast<std::int32_t>(span.end);
   return time >= span.start && time < span.end;
 }
@@ -57,10 +57,11 @@ class OptimalInterpolateFunction final : public RasterFunction {
   HRESULT FindVarianceField(const Binding& binding);
   void WarnOfUnusedPoints(const Binding& binding, const Grid& grid) const;
   DimensionValue ObservedTime(const Request& request) const;
-  HRESULT ReadObservations(Observed& out) const;
+  HRESULT ReadObservations(Observations& out) const;
   HRESULT ReadBackground(const Input& background, const Input& variances, const Request& request, PixelBlock& values,
                          PixelBlock& errors) const;
-  HRESULT Analyse(const Input& background, const Input& variances, DimensionValue time, OptimalAnalysis& out) const;
+  HRESULT ComputeAnalysis(const Input& background, const Input& variances, DimensionValue time,
+                          OptimalAnalysis& out) const;
 
   Input m_background, m_variances;
   PointSource m_source;
@@ -69,7 +70,7 @@ class OptimalInterpolateFunction final : public RasterFunction {
   double m_correlationLength = 0;  // in map units
   // Whether slices and observations have times, whose field is then the last one of furtherFields.
   bool m_hasTimes = false;
-  Lazy<Observed> m_observed;
+  Lazy<Observations> m_observed;
   LazyBySlice<OptimalAnalysis> m_analyses;
 };
 
@@ -136,18 +137,19 @@ HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
 // ---- reading
 
 DimensionValue OptimalInterpolateFunction::ObservedTime(const Request& request) const {
-  if (!m_hasTimes || !request.output) return always;
+  if (!m_hasTimes || !request.output) return allTimes;
   const CubeInfo cube = m_background.raster->Slices()->cube;
-  const std::vector<Slice> asked = MatchSlices(cube, request.output->view.slices).Slices(1);
-  if (asked.empty()) return always;
-  const std::vector<CubeDimension>& dimensions = cube.variables[asked[0].variable].dimensions;
-  for (std::size_t i = 0; i < asked[0].values.size(); ++i)
-    if (dimensions[i].IsTime()) return ObservedTimeOf(dimensions[i].values[asked[0].values[i]], dimensions[i].values);
-  return always;
+  const std::vector<Slice> requested = MatchSlices(cube, request.output->view.slices).Slices(1);
+  if (requested.empty()) return allTimes;
+  const std::vector<CubeDimension>& dimensions = cube.variables[requested[0].variable].dimensions;
+  for (std::size_t i = 0; i < requested[0].values.size(); ++i)
+    if (dimensions[i].IsTime())
+      return ObservedTimeOf(dimensions[i].values[requested[0].values[i]], dimensions[i].values);
+  return allTimes;
 }
 
 // Multipoints and lines are not observations.
-HRESULT OptimalInterpolateFunction::ReadObservations(Observed& out) const {
+HRESULT OptimalInterpolateFunction::ReadObservations(Observations& out) const {
   TablePoints found;
   if (m_source.shapes == toviGeometryPoint)
     if (const HRESULT result = m_source.Read(m_query, found); Failed(result))
@@ -162,7 +164,7 @@ HRESULT OptimalInterpolateFunction::ReadObservations(Observed& out) const {
   return S_OK;
 }
 
-// Also reads the standard deviations of the background's errors.
+// Reads the background into `values`, and the standard deviations of its errors into `errors`.
 HRESULT OptimalInterpolateFunction::ReadBackground(const Input& background, const Input& variances,
                                                    const Request& request, PixelBlock& values,
                                                    PixelBlock& errors) const {
@@ -179,15 +181,15 @@ HRESULT OptimalInterpolateFunction::ReadBackground(const Input& background, cons
 }
 
 // Reads the background only around the observations, whichever block is requested.
-HRESULT OptimalInterpolateFunction::Analyse(const Input& background, const Input& variances, DimensionValue time,
-                                            OptimalAnalysis& out) const {
+HRESULT OptimalInterpolateFunction::ComputeAnalysis(const Input& background, const Input& variances,
+                                                    DimensionValue time, OptimalAnalysis& out) const {
   constexpr std::int32_t tileSide = 256;
-  const Observed* observed = nullptr;
-  RETURN_IF_FAILED(m_observed.Get(observed, [&](Observed& fresh) { return ReadObservations(fresh); }));
+  const Observations* observed = nullptr;
+  RETURN_IF_FAILED(m_observed.Get(observed, [&](Observations& newData) { return ReadObservations(newData); }));
   const Grid& grid = background.raster->view.grid;
   std::vector<ObservedCell> cells;  // temporarily with the observed value and its variance
   for (std::size_t i = 0; i < observed->points.size(); ++i) {
-    if (!observed->times.empty() && !LiesIn(observed->times[i], time)) continue;
+    if (!observed->times.empty() && !IsInRange(observed->times[i], time)) continue;
     const BlockPlace::Cell place = BlockPlace{grid, 0, 0}.CellOf(observed->points[i]);
     if (place.IsIn(grid.columns, grid.rows))
       cells.push_back({static_cast<std::int32_t>(place.column), static_cast<std::int32_t>(place.row),
@@ -210,11 +212,12 @@ HRESULT OptimalInterpolateFunction::Analyse(const Input& background, const Input
     for (; first != end; ++first) {
       const std::int64_t pixel = std::int64_t{first->row - top.row} * width + first->column - left.column;
       const double error = errors->Pixels<double>(0)[pixel];
-      first->lack = values->Mask(0).IsValid(pixel) ? (first->lack - values->Pixels<double>(0)[pixel]) / error : NAN;
+      first->difference =
+          values->Mask(0).IsValid(pixel) ? (first->difference - values->Pixels<double>(0)[pixel]) / error : NAN;
       first->noise /= error * error;
     }
   }
-  std::erase_if(cells, [](const ObservedCell& cell) { return !std::isfinite(cell.lack) || !(cell.noise >= 0); });
+  std::erase_if(cells, [](const ObservedCell& cell) { return !std::isfinite(cell.difference) || !(cell.noise >= 0); });
   return out.Build(std::move(cells), grid, m_correlationLength, CoversGlobe(grid.extent, grid.reference));
 }
 
@@ -223,9 +226,10 @@ HRESULT OptimalInterpolateFunction::Read(const Request& request, PixelBlock& out
   out.Clear();
   const Input slice = m_background.SliceOf(request), variances = m_variances.SliceOf(request);
   std::shared_ptr<const OptimalAnalysis> analysis;
-  RETURN_IF_FAILED(
-      m_analyses.Get({slice.raster, (variances.raster ? variances : slice).raster}, analysis,
-                     [&](OptimalAnalysis& fresh) { return Analyse(slice, variances, ObservedTime(request), fresh); }));
+  RETURN_IF_FAILED(m_analyses.Get({slice.raster, (variances.raster ? variances : slice).raster}, analysis,
+                                  [&](OptimalAnalysis& newAnalysis) {
+                                    return ComputeAnalysis(slice, variances, ObservedTime(request), newAnalysis);
+                                  }));
   const auto background = PixelBlock::ForReading(out.Width(), out.Height(), 1, rstF64),
              errors = PixelBlock::ForReading(out.Width(), out.Height(), 1, rstF64);
   RETURN_IF_FAILED(ReadBackground(m_background, m_variances, request, *background, *errors));
@@ -243,18 +247,18 @@ HRESULT OptimalInterpolateFunction::Read(const Request& request, PixelBlock& out
     if (IsCancelled()) return E_CANCELLED;
     const std::int64_t first = std::int64_t{firstRow} * out.Width(), count = std::int64_t{endRow} * out.Width() - first;
     std::vector<double> values;
-    analysis->FindLacks(
+    analysis->FindCorrections(
         columns,
         std::span(rows).subspan(static_cast<std::size_t>(firstRow), static_cast<std::size_t>(endRow - firstRow)),
         values);
-    const BitMask isKnown = background->Mask(0);
+    const BitMask validPixels = background->Mask(0);
     BitMask mask = out.Mask(0);
     for (std::int64_t i = 0; i < count; ++i) {
       double& value = values[static_cast<std::size_t>(i)];
-      const double before = background->Pixels<double>(0)[first + i];
+      const double uncorrected = background->Pixels<double>(0)[first + i];
       const double increment = value * errors->Pixels<double>(0)[first + i];
-      value = isWhole ? std::trunc(before) + std::trunc(increment) : before + increment;
-      if (isKnown.IsValid(first + i) && !std::isnan(increment)) mask.SetValid(first + i);
+      value = isWhole ? std::trunc(uncorrected) + std::trunc(increment) : uncorrected + increment;
+      if (validPixels.IsValid(first + i) && !std::isnan(increment)) mask.SetValid(first + i);
     }
     StorePixels(values.data(), out, 0, first, count, Store::TruncateClamp);
     return S_OK;

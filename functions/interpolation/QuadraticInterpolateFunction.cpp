@@ -31,7 +31,7 @@ class QuadraticInterpolateFunction final : public RasterFunction {
 
  private:
   HRESULT Describe(Binding& binding);
-  HRESULT TakePeriods(const Binding& binding);
+  HRESULT ReadPeriods(const Binding& binding);
   HRESULT ReadObservations(TimedPoints& out) const;
 
   PointSource m_source;
@@ -44,13 +44,13 @@ class QuadraticInterpolateFunction final : public RasterFunction {
 
 HRESULT QuadraticInterpolateFunction::Describe(Binding& binding) {
   const Variant given = Args::RasterInfo.Value(binding);
-  ComPtr<IRasterInfo3> like;
+  ComPtr<IRasterInfo3> pattern;
   ComPtr<IEnvelope> extent, bounds;
-  if (!IsEmpty(given)) RETURN_IF_FAILED(binding.Check(Args::RasterInfo, CopyOfRasterInfo(given, like)));
-  if (like) like->get_Extent(&extent);
+  if (!IsEmpty(given)) RETURN_IF_FAILED(binding.Check(Args::RasterInfo, CopyOfRasterInfo(given, pattern)));
+  if (pattern) pattern->get_Extent(&extent);
   if (CoordsOf(extent).IsEmpty()) RETURN_IF_FAILED(m_source.FindBounds(bounds));
-  RETURN_IF_FAILED(
-      binding.Check(Args::RasterInfo, binding.Describe(like, bounds, {.pixelType = rstF64, .bands = quadraticBands})));
+  RETURN_IF_FAILED(binding.Check(Args::RasterInfo,
+                                 binding.Describe(pattern, bounds, {.pixelType = rstF64, .bands = quadraticBands})));
 
   Variant noData;
   binding.info->get_NoData(&noData);
@@ -63,7 +63,7 @@ HRESULT QuadraticInterpolateFunction::Describe(Binding& binding) {
 }
 
 // The periods are the values of the first variable's dimension.
-HRESULT QuadraticInterpolateFunction::TakePeriods(const Binding& binding) {
+HRESULT QuadraticInterpolateFunction::ReadPeriods(const Binding& binding) {
   ComPtr<IUnknown> described = ObjectOf<IUnknown>(Args::MultidimensionalInfo(binding));
   if (!described) binding.info->get_MdInfo(&described);
   const CubeInfo* const cube = CubeOf(described);
@@ -87,7 +87,7 @@ HRESULT QuadraticInterpolateFunction::Bind(Binding& binding) {
   if (m_source.features && m_source.timeField < 0)
     return binding.Refuse(Args::PointFeatureClass, E_INVALIDARG, u"It has no date field. Write dates like 2020-01-31.");
   RETURN_IF_FAILED(Describe(binding));
-  RETURN_IF_FAILED(TakePeriods(binding));
+  RETURN_IF_FAILED(ReadPeriods(binding));
   m_query.furtherFields = {m_source.timeField};
   m_query.selection = Args::SelectionFilter(binding);
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::SelectionFilter, m_query.selection));
@@ -121,19 +121,20 @@ HRESULT QuadraticInterpolateFunction::Read(const Request& request, PixelBlock& o
   if (!IsReal(out.Type()) || out.SeriesLength() != periods) return E_NOTIMPL;
   out.Clear();
   const TimedPoints* observed = nullptr;
-  RETURN_IF_FAILED(m_observations.Get(observed, [&](TimedPoints& fresh) { return ReadObservations(fresh); }));
+  RETURN_IF_FAILED(m_observations.Get(observed, [&](TimedPoints& newPoints) { return ReadObservations(newPoints); }));
   if (!request.output) return E_INVALIDARG;
   const double noData = GapValue(request.output->view, out.Type(), 0);
 
   return ParallelRows(out, [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
-    std::vector<std::uint32_t> near;
+    std::vector<std::uint32_t> nearby;
     std::vector<double> numbers;
     for (std::int32_t row = firstRow; row < endRow; ++row) {
       if (IsCancelled()) return E_CANCELLED;
       std::vector<std::vector<CellSample>> cells(static_cast<std::size_t>(out.Width()));
       const BlockPlace place{request.grid, request.column, request.row + row};
-      observed->points.Find({request.X(-1), request.Y(row + 2), request.X(out.Width() + 1), request.Y(row - 1)}, near);
-      for (const std::uint32_t position : near) {
+      observed->points.Find({request.X(-1), request.Y(row + 2), request.X(out.Width() + 1), request.Y(row - 1)},
+                            nearby);
+      for (const std::uint32_t position : nearby) {
         const ScatteredPoint& point = observed->points.Points()[position];
         const BlockPlace::Cell cell = place.CellOf(point);
         if (cell.IsIn(out.Width(), 1))

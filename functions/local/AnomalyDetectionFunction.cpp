@@ -64,17 +64,17 @@ struct Tile {
 // Sums of two bands over the pixels that are valid in both. Products are those of deviations from the means, and are
 // combined as in Chan, Golub and LeVeque (1979). So small differences between large values stay exact, and equal values
 // have none.
-struct Together {
+struct PairSums {
   double count, meanA, meanB, products;
 
-  static Together Of(float a, float b) {
-    const bool areThere = a == a && b == b;
-    return {areThere ? 1.0 : 0, areThere ? a : 0.0, areThere ? b : 0.0, 0};
+  static PairSums Of(float a, float b) {
+    const bool areValid = a == a && b == b;
+    return {areValid ? 1.0 : 0, areValid ? a : 0.0, areValid ? b : 0.0, 0};
   }
-  Together operator+(const Together& other) const {
-    const double both = count + other.count, share = other.count / std::max(both, 1.0);
+  PairSums operator+(const PairSums& other) const {
+    const double combined = count + other.count, share = other.count / std::max(combined, 1.0);
     const double stepA = other.meanA - meanA, stepB = other.meanB - meanB;
-    return {both, meanA + stepA * share, meanB + stepB * share,
+    return {combined, meanA + stepA * share, meanB + stepB * share,
             products + other.products + stepA * (stepB * (count * share))};
   }
 };
@@ -95,20 +95,20 @@ class Neighbourhoods {
         m_height(tile.rows + reach.Rows()) {}
 
   // Calls take(pixel of the tile, its neighbourhood) for two bands of the block.
-  template <class Take>
-  void ForEach(const float* a, const float* b, const Take& take) {
+  template <class Use>
+  void ForEach(const float* a, const float* b, const Use& use) {
     m_sets.resize(static_cast<std::size_t>(m_width * m_height));
     for (std::int64_t row = 0; row < m_height; ++row)
       for (std::int64_t column = 0; column < m_width; ++column) {
         const std::int64_t i = m_first + row * m_blockWidth + column;
-        m_sets[static_cast<std::size_t>(row * m_width + column)] = Together::Of(a[i], b[i]);
+        m_sets[static_cast<std::size_t>(row * m_width + column)] = PairSums::Of(a[i], b[i]);
       }
     JoinAlong(m_across, 1);
     JoinAlong(m_down, m_width);
     std::size_t pixel = 0;
     for (std::int64_t row = 0; row < m_tile.rows; ++row)
       for (std::int64_t column = 0; column < m_tile.columns; ++column)
-        take(pixel++, m_sets[static_cast<std::size_t>(row * m_width + column)]);
+        use(pixel++, m_sets[static_cast<std::size_t>(row * m_width + column)]);
   }
 
  private:
@@ -116,7 +116,7 @@ class Neighbourhoods {
   FOR_WIDE_VECTORS void JoinAlong(std::int64_t length, std::int64_t step) {
     const std::int64_t count = std::ssize(m_sets);
     m_joined.assign(m_sets.size(), {});
-    Together *const sets = m_sets.data(), *const joined = m_joined.data();
+    PairSums *const sets = m_sets.data(), *const joined = m_joined.data();
     for (std::int64_t span = 1, done = 0; done < length; span *= 2) {  // each of `sets` combines this many
       if (length & span) {
         for (std::int64_t i = 0; i < count - done * step; ++i) joined[i] = joined[i] + sets[i + done * step];
@@ -130,13 +130,13 @@ class Neighbourhoods {
 
   const Tile m_tile;
   const std::int64_t m_first, m_blockWidth, m_across, m_down, m_width, m_height;
-  std::vector<Together> m_sets, m_joined;
+  std::vector<PairSums> m_sets, m_joined;
 };
 
 // Scores the pixels of a tile. Missing neighbours count as the mean of the others.
 class Scorer {
  public:
-  Scorer(const Settings& settings, const Matrix& samples, std::size_t pixels, Neighbourhoods around)
+  Scorer(const Settings& settings, const Matrix& samples, std::size_t pixels, Neighbourhoods surroundings)
       : m_settings(settings),
         m_samples(samples),
         m_bands(static_cast<int>(samples.rows())),
@@ -148,20 +148,21 @@ class Scorer {
         m_scatter(m_bands, m_bands),
         m_inverse(m_bands, m_bands) {
     for (int a = 0; a < m_bands; ++a)
-      around.ForEach(samples.row(a).data(), samples.row(a).data(), [&](std::size_t i, const Together& own) {
+      surroundings.ForEach(samples.row(a).data(), samples.row(a).data(), [&](std::size_t i, const PairSums& own) {
         Mean(a, i) = own.count > 0 ? own.meanA : nan;
         Scatter(a, a, i) = own.products;
       });
     for (int a = 0; a < m_bands; ++a)
       for (int b = 0; b < a; ++b)  // if pixels are missing in one band only, the means of the common pixels differ
-        around.ForEach(samples.row(a).data(), samples.row(b).data(), [&](std::size_t i, const Together& both) {
-          const double between = (both.meanA - Mean(a, i)) * (both.meanB - Mean(b, i));
-          Scatter(a, b, i) = both.products + (both.count > 0 ? both.count * between : 0);
-        });
+        surroundings.ForEach(
+            samples.row(a).data(), samples.row(b).data(), [&](std::size_t i, const PairSums& combined) {
+              const double between = (combined.meanA - Mean(a, i)) * (combined.meanB - Mean(b, i));
+              Scatter(a, b, i) = combined.products + (combined.count > 0 ? combined.count * between : 0);
+            });
   }
 
   // Returns how many numbers it stores for each pixel of a tile.
-  static std::int64_t RoomFor(std::int64_t bands) { return bands * (bands + 3) / 2; }
+  static std::int64_t NumbersPerPixel(std::int64_t bands) { return bands * (bands + 3) / 2; }
 
   // Returns the score of pixel `i` of the tile, which is pixel `ofBlock` of the block. NaN for an implausible score.
   float Score(std::size_t i, std::int64_t ofBlock) {
@@ -214,7 +215,7 @@ class AnomalyDetectionFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     if (!IsReal(m_input.PixelType())) return binding.Refuse(m_input.argument, E_NOTIMPL);
-    const std::vector<bool> stays = LeaveOutBadBands(*m_input.raster);
+    const std::vector<bool> areUsed = LeaveOutBadBands(*m_input.raster);
     if (m_input.BandCount() == 0) return binding.Refuse(m_input.argument, E_INVALIDARG, allBandsAreBad);
     m_settings.method = Args::DetectionMethod(binding);
     m_settings.kernelSize = Args::KernelSize(binding);
@@ -223,9 +224,9 @@ class AnomalyDetectionFunction final : public RasterFunction {
     std::vector<double> numbers = Args::MeanVec(binding);
     if (!numbers.empty()) m_threshold = numbers.back();
     if (Args::ComputeGlobalMean(binding)) {
-      if (numbers.size() < stays.size()) return binding.Refuse(Args::MeanVec, E_INVALIDARG);
-      numbers.resize(stays.size());
-      LeaveOutBadBands(stays, numbers);
+      if (numbers.size() < areUsed.size()) return binding.Refuse(Args::MeanVec, E_INVALIDARG);
+      numbers.resize(areUsed.size());
+      LeaveOutBadBands(areUsed, numbers);
       m_settings.globalMean = Eigen::Map<const Eigen::VectorXd>(numbers.data(), m_input.BandCount()).cast<float>();
     }
     RETURN_IF_FAILED(OpenCv::Load(m_settings.openCv));
@@ -248,14 +249,14 @@ HRESULT AnomalyDetectionFunction::Read(const Request& request, PixelBlock& out) 
   const std::int32_t isOdd = m_settings.kernelSize % 2;  // an even size has one column and row less on the far side
   const Border reach{border.left, border.above, std::max(border.right - 1 + isOdd, 0),
                      std::max(border.below - 1 + isOdd, 0)};
-  ComPtr<PixelBlock> around;
-  RETURN_IF_FAILED(m_input.Read(request, out, m_input.BandCount(), m_input.PixelType(), around, border));
-  const Matrix samples = SamplesOf(*around);
-  const auto in = PixelBlock::Create(out.Width(), out.Height(), around->Bands(), around->Type());
-  CopyWindow(*around, border.left, border.above, *in, 0, 0, out.Width(), out.Height());
+  ComPtr<PixelBlock> surroundings;
+  RETURN_IF_FAILED(m_input.Read(request, out, m_input.BandCount(), m_input.PixelType(), surroundings, border));
+  const Matrix samples = SamplesOf(*surroundings);
+  const auto in = PixelBlock::Create(out.Width(), out.Height(), surroundings->Bands(), surroundings->Type());
+  CopyWindow(*surroundings, border.left, border.above, *in, 0, 0, out.Width(), out.Height());
 
   constexpr double mostNumbers = 4 << 20;  // limit for the memory of a thread that processes a tile
-  const double buffer = mostNumbers / static_cast<double>(Scorer::RoomFor(around->Bands()));
+  const double buffer = mostNumbers / static_cast<double>(Scorer::NumbersPerPixel(surroundings->Bands()));
   const std::int32_t side = std::clamp(static_cast<std::int32_t>(std::sqrt(buffer)), 8, 128);
   const std::int32_t across = (out.Width() + side - 1) / side, down = (out.Height() + side - 1) / side;
   std::vector<float> scores(static_cast<std::size_t>(out.Count()));
@@ -266,11 +267,11 @@ HRESULT AnomalyDetectionFunction::Read(const Request& request, PixelBlock& out) 
       const auto row = static_cast<std::int32_t>(first / across) * side;
       const Tile tile{column, row, std::min(side, out.Width() - column), std::min(side, out.Height() - row)};
       Scorer scorer(m_settings, samples, static_cast<std::size_t>(tile.columns) * static_cast<std::size_t>(tile.rows),
-                    {tile, around->Width(), border, reach});
+                    {tile, surroundings->Width(), border, reach});
       for (std::int64_t y = 0, i = 0; y < tile.rows; ++y)
         for (std::int64_t x = 0; x < tile.columns; ++x, ++i)
           scores[static_cast<std::size_t>((row + y) * out.Width() + column + x)] = scorer.Score(
-              static_cast<std::size_t>(i), (row + y + border.above) * around->Width() + column + x + border.left);
+              static_cast<std::size_t>(i), (row + y + border.above) * surroundings->Width() + column + x + border.left);
     }
     return S_OK;
   }));

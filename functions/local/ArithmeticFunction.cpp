@@ -173,7 +173,8 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   for (const Input& input : {m_first, m_second})
     if (!isNumber(input)) rasters.push_back(input);
   const bool isQuotient = m_operation == toviArithmeticQuotient;
-  if (binding.Part() == ExpressionPart::None && !rasters.empty())  // else the function of the expression warns
+  // In an expression, the function that contains the expression warns.
+  if (binding.Part() == ExpressionPart::None && !rasters.empty())
     WarnOfOffsets(binding, isQuotient, ListOf(rasters, &Input::raster));
 
   const rstPixelType first = m_first.PixelType(), second = m_second.PixelType(), larger = std::max(first, second);

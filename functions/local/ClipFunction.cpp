@@ -47,8 +47,8 @@ class ClipFunctionArguments final : public FunctionArguments<IClipFunctionArgume
  public:
   using FunctionArguments::FunctionArguments;
 
-  // Returns the area, in whichever form it was given: a geometry, JSON, or a file, whose shapes become a geometry bag.
-  // S_FALSE if there is none.
+  // Returns the area, also if it was given as JSON, or as a file, whose shapes become a geometry bag. S_FALSE if there
+  // is none.
   HRESULT get_ClippingGeometry(IGeometry** out) override;
   HRESULT get_Extent(IEnvelope** out) override;  // of the output; S_FALSE if it is that of the input
   HRESULT Resolve(IRow* row, IPropertySet* properties) override;
@@ -76,32 +76,32 @@ HRESULT ClipFunctionArguments::get_Extent(IEnvelope** out) {
   return geometry ? geometry->get_Envelope(out) : S_FALSE;
 }
 
-// The raster provides what is missing: the extent, and the spatial reference of a geometry without one.
+// A missing extent, and the spatial reference of a geometry without one, are taken from the raster.
 HRESULT ClipFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
   RETURN_IF_FAILED(FunctionArguments::Resolve(row, properties));
   return Guard([&]() -> HRESULT {
     const Variant value = Raster.Value(*this);
     if (IsEmpty(value)) return S_FALSE;
-    const auto isPlaced = [](IGeometry* geometry) { return IsValidSpatialReference(ReferenceOf(geometry)); };
+    const auto hasReference = [](IGeometry* geometry) { return IsValidSpatialReference(ReferenceOf(geometry)); };
     ComPtr<IEnvelope> extent;
     ComPtr<IGeometry> area;
     RETURN_IF_FAILED(get_ClippingGeometry(&area));
     RETURN_IF_FAILED(get_Extent(&extent));
-    if (ClippingRaster.IsGiven(*this) || (isPlaced(extent) && isPlaced(area))) return S_OK;
+    if (ClippingRaster.IsGiven(*this) || (hasReference(extent) && hasReference(area))) return S_OK;
 
     ComPtr<tovi::Raster> raster;
     RETURN_IF_FAILED(OpenRaster(value, raster));
     const Grid& grid = raster->view.grid;
     if (!extent) extent = MakeEnvelope(grid.extent, grid.reference);
     if (!area) area = extent;
-    const auto place = [&]<class T>(ComPtr<T>& geometry) {
+    const auto addReference = [&]<class T>(ComPtr<T>& geometry) {
       const ComPtr<T> given = geometry;
-      if (isPlaced(given)) return S_OK;
+      if (hasReference(given)) return S_OK;
       RETURN_IF_FAILED(CloneAs<T>(given.Get(), &geometry));
       return geometry->putref_SpatialReference(grid.reference);
     };
-    RETURN_IF_FAILED(place(extent));
-    RETURN_IF_FAILED(place(area));
+    RETURN_IF_FAILED(addReference(extent));
+    RETURN_IF_FAILED(addReference(area));
     RETURN_IF_FAILED(put_Extent(extent));
     return put_ClippingGeometry(area);
   });
@@ -167,10 +167,10 @@ class ClipFunction final : public RasterFunction {
 
  private:
   HRESULT OpenClippingRaster(const Binding& binding);
-  HRESULT CropOutput(const Binding& binding, IEnvelope* asked, WKSEnvelope& cells) const;
+  HRESULT CropOutput(const Binding& binding, IEnvelope* requestedExtent, WKSEnvelope& cells) const;
   HRESULT MakeFilter(const ComPtr<IGeometry>& area);
-  HRESULT SelectByArea(const Request& request, BitMask& staying) const;
-  HRESULT SelectByRaster(const Request& request, BitMask& staying) const;
+  HRESULT SelectByArea(const Request& request, BitMask& kept) const;
+  HRESULT SelectByRaster(const Request& request, BitMask& kept) const;
 
   Input m_input;
   Input m_clipping;
@@ -184,22 +184,22 @@ HRESULT ClipFunction::OpenClippingRaster(const Binding& binding) {
   return m_clipping.raster && m_clipping.BandCount() == 0 ? binding.Refuse(m_clipping.argument, E_BAND_COUNT) : S_OK;
 }
 
-// Reduces the output to the cells that the extent touches. If it touches none, the output is not changed. Longitudes
-// repeat: the output lies where the extent does, at -88 even if the raster calls that 272.
-HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* asked, WKSEnvelope& cells) const {
+// Reduces the output to the cells that the extent touches. If it touches none, the output is not changed. The output
+// has the longitudes of the extent: for example -88, even if the raster has 272 there.
+HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* requestedExtent, WKSEnvelope& cells) const {
   Grid grid = m_input.raster->view.grid;
-  WKSEnvelope box = CoordsOf(asked);
-  RETURN_IF_FAILED(ProjectRaster(box, ReferenceOf(asked), grid.reference));
+  WKSEnvelope box = CoordsOf(requestedExtent);
+  RETURN_IF_FAILED(ProjectRaster(box, ReferenceOf(requestedExtent), grid.reference));
   WKSEnvelope common = PartOf(box, grid.reference, grid.extent);
-  if (common.Width() > grid.extent.Width() + grid.CellWidth() / 10)  // some cells would be there twice
+  if (common.Width() > grid.extent.Width() + grid.CellWidth() / 10)  // otherwise, some cells would appear twice
     common = PartOf(grid.extent, grid.reference, box);
   const auto onlyTouch = [](double shared, double side) { return shared == 0 && side > 0; };
   if (common.IsEmpty() || onlyTouch(common.Width(), box.Width()) || onlyTouch(common.Height(), box.Height()))
     return S_OK;
-  if (const double turn = WidthOfGlobe(grid.reference); turn > 0) {
-    const double way = turn * std::floor((std::midpoint(common.xmin, common.xmax) - grid.extent.xmin) / turn);
-    grid.extent.xmin += way;
-    grid.extent.xmax += way;
+  if (const double fullTurn = WidthOfGlobe(grid.reference); fullTurn > 0) {
+    const double shift = fullTurn * std::floor((std::midpoint(common.xmin, common.xmax) - grid.extent.xmin) / fullTurn);
+    grid.extent.xmin += shift;
+    grid.extent.xmax += shift;
   }
   cells = SnapToCells(common, grid);
   const ComPtr<IEnvelope> extent = MakeEnvelope(cells, grid.reference);
@@ -212,16 +212,16 @@ HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* asked, WKSEn
 HRESULT ClipFunction::MakeFilter(const ComPtr<IGeometry>& area) {
   const Grid& grid = m_input.raster->view.grid;
   if (!IsValidSpatialReference(ReferenceOf(area)))
-    area->putref_SpatialReference(grid.reference);  // it also tells whether x is a longitude
+    area->putref_SpatialReference(grid.reference);  // because it also determines whether x is a longitude
   const ComPtr<ISpatialReference> reference = ReferenceOf(area);
   WKSEnvelope box = grid.extent;
-  ComPtr<IGeometry> near = area;
+  ComPtr<IGeometry> nearbyPart = area;
   if (!IsReadInParts(area) && Succeeded(Project(box, grid.reference, reference))) {
-    const ComPtr<IEnvelope> around = MakeEnvelope(box);
-    around->Expand(1.5, 1.5, VARIANT_TRUE);
-    near = CutShape(area, around);
+    const ComPtr<IEnvelope> surroundings = MakeEnvelope(box);
+    surroundings->Expand(1.5, 1.5, VARIANT_TRUE);
+    nearbyPart = CutShape(area, surroundings);
   }
-  m_filter = std::make_unique<GeometryClipFilter>(near, m_type);
+  m_filter = std::make_unique<GeometryClipFilter>(nearbyPart, m_type);
   return NeedProjecting(reference, grid.reference) && !ThreadTransformation(reference, grid.reference) ? E_FAIL : S_OK;
 }
 
@@ -254,21 +254,21 @@ HRESULT ClipFunction::Bind(Binding& binding) {
                 .pixelDecision = PixelDecision::Results,
                 .picksBands = true}));
   const ComPtr<ISpatialReference> reference = m_input.raster->view.grid.reference;
-  ComPtr<IEnvelope> asked;
-  typed->get_Extent(&asked);
+  ComPtr<IEnvelope> requestedExtent;
+  typed->get_Extent(&requestedExtent);
   if (WKSEnvelope bounds;
-      asked && area && !Args::Extent.IsGiven(binding) && FindBounds(area, reference, bounds) == S_OK)
-    asked = MakeEnvelope(bounds, reference);
-  if (asked) {
+      requestedExtent && area && !Args::Extent.IsGiven(binding) && FindBounds(area, reference, bounds) == S_OK)
+    requestedExtent = MakeEnvelope(bounds, reference);
+  if (requestedExtent) {
     WKSEnvelope cells;
-    RETURN_IF_FAILED(binding.Check(Args::Extent, CropOutput(binding, asked, cells)));
+    RETURN_IF_FAILED(binding.Check(Args::Extent, CropOutput(binding, requestedExtent, cells)));
     if ((!given || IsExtentAlone(binding)) && !cells.IsEmpty()) area = MakePolygon(cells, reference);
   }
 
   m_type = Args::ClippingType(binding);
   if (m_clipping.raster) return S_OK;
   if (!area)
-    return asked && !given
+    return requestedExtent && !given
                ? binding.Refuse(Args::Extent, E_INVALIDARG,
                                 IsGeographic(reference)
                                     ? u"It does not overlap the raster."
@@ -278,34 +278,34 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   return binding.Check(Args::ClippingGeometry, MakeFilter(area));
 }
 
-// Cells without a spatial reference are in that of the raster, or else in that of the area.
-HRESULT ClipFunction::SelectByArea(const Request& request, BitMask& staying) const {
+// If the requested grid has no spatial reference, it is in that of the raster, or else in that of the area.
+HRESULT ClipFunction::SelectByArea(const Request& request, BitMask& kept) const {
   Grid grid = request.grid;
   if (!IsValidSpatialReference(grid.reference)) grid.reference = m_input.raster->view.grid.reference;
-  return m_filter->Select({grid, request.column, request.row}, staying);
+  return m_filter->Select({grid, request.column, request.row}, kept);
 }
 
 // The area consists of all cells that are valid and not 0.
-HRESULT ClipFunction::SelectByRaster(const Request& request, BitMask& staying) const {
-  const auto cells = PixelBlock::Create(staying.GetWidth(), staying.GetHeight(), 1, m_clipping.PixelType());
+HRESULT ClipFunction::SelectByRaster(const Request& request, BitMask& kept) const {
+  const auto cells = PixelBlock::Create(kept.GetWidth(), kept.GetHeight(), 1, m_clipping.PixelType());
   RETURN_IF_FAILED(m_clipping.Read(request, *cells));
   if (IsReal(cells->Type())) MaskValue(*cells, 0, 0, true, false);
-  staying.Copy(cells->Mask(0), 0, 0, 0, 0, staying.GetWidth(), staying.GetHeight());
+  kept.Copy(cells->Mask(0), 0, 0, 0, 0, kept.GetWidth(), kept.GetHeight());
   if (!IsReal(cells->Type())) return S_OK;
-  if (m_type == toviClippingInside) staying.Invert();
+  if (m_type == toviClippingInside) kept.Invert();
   return S_OK;
 }
 
 HRESULT ClipFunction::Read(const Request& request, PixelBlock& out) const {
-  OwnMask staying(out.Width(), out.Height());
-  RETURN_IF_FAILED(m_clipping.raster ? SelectByRaster(request, staying) : SelectByArea(request, staying));
-  if (!staying.AnyValid()) {
+  OwnMask kept(out.Width(), out.Height());
+  RETURN_IF_FAILED(m_clipping.raster ? SelectByRaster(request, kept) : SelectByArea(request, kept));
+  if (!kept.AnyValid()) {
     out.Clear();
     return S_OK;
   }
   RETURN_IF_FAILED(m_input.Read(request, out));
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    out.Mask(band).Intersect(staying);
+    out.Mask(band).Intersect(kept);
     ClearInvalidPixels(out, band);
   }
   return S_OK;

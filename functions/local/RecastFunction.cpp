@@ -48,7 +48,7 @@ class RecastFunctionArguments final : public FunctionArguments<IRecastFunctionAr
 using Args = RecastFunctionArguments;
 
 // If there is no property set, all other arguments are the new values.
-HRESULT TakeNewValues(const Binding& binding, ComPtr<IPropertySet>& out) {
+HRESULT ReadNewValues(const Binding& binding, ComPtr<IPropertySet>& out) {
   const auto typed = binding.Typed<IRecastFunctionArguments>();
   ComPtr<IUnknown> given;
   if (typed->get_Arguments(&given) == S_OK) {
@@ -76,9 +76,9 @@ ComPtr<IUnknown> ReadChain(const String& path) {
 }
 
 // Assigns new values to the variables with these names, and prevents later changes.
-class Recasting {
+class VariableUpdater {
  public:
-  explicit Recasting(ComPtr<IPropertySet> values) : m_values(std::move(values)) {}
+  explicit VariableUpdater(ComPtr<IPropertySet> values) : m_values(std::move(values)) {}
 
   // Returns the names for which there is no variable.
   std::vector<String> Unused() const {
@@ -96,7 +96,7 @@ class Recasting {
                          members.emplace_back(member);
                          return S_OK;
                        }});
-    for (const ComPtr<IUnknown>& member : members) found = PutFiles(member) || found;
+    for (const ComPtr<IUnknown>& member : members) found = PutIntoFiles(member) || found;
     const ComPtr<IArray> variables = MakeObjectArray();
     QueryVariables(chain, variables);
     for (const auto& element : ElementsOf(variables)) found = PutValue(element) || found;
@@ -118,7 +118,7 @@ class Recasting {
 
   // If the member refers to the file of a chain with such a variable, replaces the file name by the chain with the new
   // values.
-  bool PutFiles(const ComPtr<IUnknown>& member) {
+  bool PutIntoFiles(const ComPtr<IUnknown>& member) {
     bool found = false;
     const auto replace = [&](const Variant& value, const auto& put) {
       const String path = value.vt == VT_BSTR ? String(View(value.bstrVal)) : PathOfName(value);
@@ -162,12 +162,12 @@ class RecastFunction final : public RasterFunction {
 
 HRESULT RecastFunction::Bind(Binding& binding) {
   ComPtr<IPropertySet> values;
-  RETURN_IF_FAILED(TakeNewValues(binding, values));
-  Recasting recasting(values);
+  RETURN_IF_FAILED(ReadNewValues(binding, values));
+  VariableUpdater updater(values);
   const auto given = ObjectOf<IUnknown>(Args::Raster(binding));
   FunctionParts chain;
   // A chain that is not open yet may need the new values to open.
-  bool isRecast = GetFunctionParts(given, chain) && recasting.PutValues(given);
+  bool isRecast = GetFunctionParts(given, chain) && updater.PutValues(given);
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   BasicRasterDataset* dataset = m_input.raster->view.Dataset();
   auto functionDataset = Query<IFunctionRasterDataset>(dataset);
@@ -177,7 +177,7 @@ HRESULT RecastFunction::Bind(Binding& binding) {
     RETURN_IF_FAILED(binding.Check(Args::Raster, OpenRasterDataset(dataset->About().path, own)));
     dataset = own;
     functionDataset = own.Query<IFunctionRasterDataset>();
-    isRecast = GetFunctionParts(functionDataset, chain) && recasting.PutValues(functionDataset);
+    isRecast = GetFunctionParts(functionDataset, chain) && updater.PutValues(functionDataset);
   }
   if (functionDataset && isRecast) {
     // Pixel types that were chosen for the previous values may be too small for the new ones.
@@ -188,7 +188,7 @@ HRESULT RecastFunction::Bind(Binding& binding) {
     RETURN_IF_FAILED(binding.Check(Args::Raster, functionDataset->Init(chain.function, chain.arguments)));
     m_input.raster = dataset->FullRaster();
   }
-  for (const String& name : recasting.Unused())
+  for (const String& name : updater.Unused())
     binding.Warn(FormatString(u"%s changes nothing, because the chain has no variable \"$%s\".", name, name));
   return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true});
 }

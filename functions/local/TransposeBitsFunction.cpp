@@ -45,7 +45,7 @@ class TransposeBitsFunction final : public RasterFunction {
   HRESULT BindFill(Binding& binding);
   HRESULT BindMoves(const Binding& binding);
   void WarnOfLostBits(const Binding& binding) const;
-  FOR_WIDE_VECTORS void Transpose(const Run<double>& run, std::uint32_t kept) const;
+  FOR_WIDE_VECTORS void Transpose(const Run<double>& run, std::uint32_t outputBits) const;
 
   struct Move {
     std::int32_t from, to;
@@ -77,8 +77,10 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
         u"It needs whole numbers of up to 32 bits. For longer ones, RasterCalculator with F % 8 >= 4 tests bit 2.");
   }
   // Other integer types have more or fewer bits, and floating-point numbers have none.
-  const rstPixelType asked = binding.RequestedType();
-  const OutputType type = IsInteger(asked) ? Forced(asked) : asked == rstUnknown ? Remembered(own) : Only(own);
+  const rstPixelType requested = binding.RequestedType();
+  const OutputType type = IsInteger(requested)      ? Forced(requested)
+                          : requested == rstUnknown ? Remembered(own)
+                                                    : Only(own);
   m_input.UseOwnSettings({.picksBands = true, .means = InputMeans::None});  // the bits of a mean have no meaning
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::Codes,
                                               .pixelType = type,
@@ -141,13 +143,14 @@ HRESULT TransposeBitsFunction::Read(const Request& request, PixelBlock& out) con
     RETURN_IF_FAILED(m_fill.Read(request, out, out.Bands(), m_input.PixelType(), fill));
     operands.emplace_back(*fill);
   }
-  const std::uint32_t kept = ~0u >> (32 - 8 * PixelSize(out.Type()));  // bits of an output pixel
-  return MapRuns(operands, request, out, Store::TruncateWrap, [&](const Run<double>& run) { Transpose(run, kept); });
+  const std::uint32_t outputBits = ~0u >> (32 - 8 * PixelSize(out.Type()));  // bits of an output pixel
+  return MapRuns(operands, request, out, Store::TruncateWrap,
+                 [&](const Run<double>& run) { Transpose(run, outputBits); });
 }
 
 // Moves one bit for a whole run of pixels before the next one, because a loop over the moves of each pixel would not be
 // vectorised.
-FOR_WIDE_VECTORS void TransposeBitsFunction::Transpose(const Run<double>& run, std::uint32_t kept) const {
+FOR_WIDE_VECTORS void TransposeBitsFunction::Transpose(const Run<double>& run, std::uint32_t outputBits) const {
   std::uint32_t bits[runLength], results[runLength];
   std::transform(run.In(0), run.In(0) + run.count, bits, BitsOf);
   if (m_fill.raster) std::transform(run.In(1), run.In(1) + run.count, results, BitsOf);
@@ -156,7 +159,7 @@ FOR_WIDE_VECTORS void TransposeBitsFunction::Transpose(const Run<double>& run, s
     for (std::int64_t i = 0; i < run.count; ++i)
       results[i] = (results[i] & ~(1u << to)) | ((bits[i] >> from & 1) << to);
   if (m_inverts)
-    for (std::int64_t i = 0; i < run.count; ++i) results[i] = (results[i] & kept) == 0;
+    for (std::int64_t i = 0; i < run.count; ++i) results[i] = (results[i] & outputBits) == 0;
   for (std::int64_t i = 0; i < run.count; ++i) run.Out()[i] = static_cast<std::int32_t>(results[i]);
 }
 

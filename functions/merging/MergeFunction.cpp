@@ -25,7 +25,7 @@ class MergeFunction final : public RasterFunction {
   const ComPtr<IFields>& FeatureFields() const { return m_fields; }
 
  private:
-  HRESULT TakeFields(const Binding& binding, IMosaicFunction& mosaic);
+  HRESULT ReadFields(const Binding& binding, IMosaicFunction& mosaic);
 
   Input m_input;
   ComPtr<ITable> m_items;
@@ -53,7 +53,7 @@ class MergeObject final : public FunctionObject<MergeFunction, IMergeFunction, I
   HRESULT NextRow(IRowValues* row) override;
   HRESULT get_Count(std::int64_t* out) override;
   HRESULT get_SelectedIdentifiers(IIdentifierSet** out) override;
-  HRESULT EndQuery() override { return End(S_OK); }
+  HRESULT EndQuery() override { return CloseQuery(S_OK); }
 
  protected:
   void PersistOwnFields(Archive& archive) override {
@@ -62,16 +62,16 @@ class MergeObject final : public FunctionObject<MergeFunction, IMergeFunction, I
 
  private:
   HRESULT Merge(IEnumRecordSet* sets, IRecordSet** out) const;
-  HRESULT End(HRESULT result) {
-    m_walk = nullptr;
+  HRESULT CloseQuery(HRESULT result) {
+    m_recordSets = nullptr;
     m_source = nullptr;
     return result;
   }
 
   String m_text;
   ComPtr<IUnknown> m_object;
-  std::int64_t m_count = noCount;  // of all features, after the first request
-  ComPtr<IEnumRecordSet2> m_walk;  // null if no query is running
+  std::int64_t m_count = noCount;        // of all features, after the first request
+  ComPtr<IEnumRecordSet2> m_recordSets;  // null if no query is running
   ComPtr<IVectorizationFunction2> m_source;
   std::int64_t m_item = -1;  // the item whose features are being read
 };
@@ -94,7 +94,7 @@ HRESULT OpenMosaic(const Variant& catalog, ComPtr<BasicRasterDataset>& out) {
   return S_OK;
 }
 
-HRESULT MergeFunction::TakeFields(const Binding& binding, IMosaicFunction& mosaic) {
+HRESULT MergeFunction::ReadFields(const Binding& binding, IMosaicFunction& mosaic) {
   const Variant fields = Args::Fields.Value(binding);
   m_fields = ObjectOf<IFields>(fields);
   if (ComPtr<ITable> table; !m_fields && !IsEmpty(fields) && Succeeded(OpenTable(fields, table)))
@@ -122,7 +122,7 @@ HRESULT MergeFunction::Bind(Binding& binding) {
   const auto mosaic = function.Query<IMosaicFunction>();
   if (!mosaic) return binding.Refuse(Args::Catalog, E_INVALIDARG, u"This raster has no catalog.");
   RETURN_IF_FAILED(mosaic->get_Catalog(&m_items));
-  RETURN_IF_FAILED(TakeFields(binding, *mosaic));
+  RETURN_IF_FAILED(ReadFields(binding, *mosaic));
   RETURN_IF_FAILED(binding.Open(Args::Catalog, Variant(static_cast<IRasterDataset*>(dataset)), m_input));
   return binding.Describe(
       m_input, {.numbers = ResultValues::AllFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true});
@@ -256,18 +256,18 @@ HRESULT MergeObject::GetRecords(IQueryFilter* filter, IPropertySet* properties, 
 HRESULT MergeObject::BeginQuery(IQueryFilter* filter, IPropertySet* properties) {
   ComPtr<IEnumRecordSet> sets;
   RETURN_IF_FAILED(GetRecordSets(filter, properties, &sets));
-  End(S_OK);
-  m_walk = sets.Query<IEnumRecordSet2>();
+  CloseQuery(S_OK);
+  m_recordSets = sets.Query<IEnumRecordSet2>();
   return S_OK;
 }
 
 HRESULT MergeObject::NextRow(IRowValues* row) {
-  if (!m_walk) return E_PENDING;
+  if (!m_recordSets) return E_PENDING;
   return Guard([&]() -> HRESULT {
     while (true) {
       if (m_source) {
         const HRESULT result = m_source->NextRow(row);
-        if (Failed(result)) return End(result);
+        if (Failed(result)) return CloseQuery(result);
         if (result == S_OK) {
           ComPtr<IFields> fields;
           std::int32_t field = -1;
@@ -279,7 +279,7 @@ HRESULT MergeObject::NextRow(IRowValues* row) {
       ComPtr<IRow> item;
       ComPtr<IVectorizationFunction> source;
       m_source = nullptr;
-      if (const HRESULT result = m_walk->NextFunction(&item, &source); result != S_OK) return End(result);
+      if (const HRESULT result = m_recordSets->NextFunction(&item, &source); result != S_OK) return CloseQuery(result);
       item->get_OID(&m_item);
       m_source = source.Query<IVectorizationFunction2>();
     }
@@ -288,36 +288,36 @@ HRESULT MergeObject::NextRow(IRowValues* row) {
 
 HRESULT MergeObject::get_Count(std::int64_t* out) {
   if (!out) return E_POINTER;
-  if (!m_walk) return End(E_INVALIDARG);
-  const VARIANT_BOOL isFiltered = Ask(m_walk, &IEnumRecordSet2::get_IsFiltered);
+  if (!m_recordSets) return CloseQuery(E_INVALIDARG);
+  const VARIANT_BOOL isFiltered = Ask(m_recordSets, &IEnumRecordSet2::get_IsFiltered);
   *out = noCount;
   if (m_count >= 1 && !isFiltered) {
     *out = m_count;
-    return End(S_OK);
+    return CloseQuery(S_OK);
   }
   std::int64_t sum = 0;
-  const bool isKnown = m_walk->SumField(u"Count", &sum) == S_OK;
+  const bool isKnown = m_recordSets->SumField(u"Count", &sum) == S_OK;
   if (isKnown) *out = sum;
   if (!isFiltered) m_count = isKnown ? sum : 0;
-  return End(S_OK);
+  return CloseQuery(S_OK);
 }
 
 HRESULT MergeObject::get_SelectedIdentifiers(IIdentifierSet** out) {
   return GuardOut(out, [&]() -> HRESULT {
-    if (!m_walk) return E_INVALIDARG;
+    if (!m_recordSets) return E_INVALIDARG;
     const auto all = Make<IdentifierSet>();
     ComPtr<IVectorizationFunction> source;
     HRESULT result = S_OK;
-    while ((result = m_walk->NextFunction(nullptr, &source)) == S_OK) {
+    while ((result = m_recordSets->NextFunction(nullptr, &source)) == S_OK) {
       ComPtr<IIdentifierSet> own;
       const auto features = source.Query<IVectorizationFunction2>();
-      if (!features) continue;  // such an item has no features, as in a query
+      if (!features) continue;  // items without features are skipped, as by NextRow
       if (result = features->get_SelectedIdentifiers(&own); Failed(result)) break;
       if (const auto identifiers = own.Query<IdentifierSet>())
         all->values.insert(identifiers->values.begin(), identifiers->values.end());
     }
-    if (Failed(result)) return End(result);
-    End(S_OK);
+    if (Failed(result)) return CloseQuery(result);
+    CloseQuery(S_OK);
     return HandOut(all, out);
   });
 }

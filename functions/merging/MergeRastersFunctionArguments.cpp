@@ -21,7 +21,7 @@ static ComPtr<IArray> NamesOf(std::span<const String> paths) {
 }
 
 // Whether the value is only the placeholder variable that Unpack creates for an empty list.
-static bool IsOpenPlace(IUnknown* list, const ArgumentRow& row) {
+static bool IsPlaceholder(IUnknown* list, const ArgumentRow& row) {
   const auto variable = Query<IRasterFunctionVariable>(list);
   BString name;
   Variant value;
@@ -30,7 +30,7 @@ static bool IsOpenPlace(IUnknown* list, const ArgumentRow& row) {
 }
 
 static HRESULT Pack(IUnknown* given, const ArgumentRow& row, bool clearDirty, Variant& out) {
-  const Variant list(IsOpenPlace(given, row) ? nullptr : given);
+  const Variant list(IsPlaceholder(given, row) ? nullptr : given);
   Variant stored;
   RETURN_IF_FAILED(ConvertFunctionArgument(PlaceInDocument(list, PathsIn(&row, row.name), false), false, stored));
   const ComPtr<IStream> stream = CreateMemoryStream();
@@ -134,11 +134,11 @@ HRESULT MergeRastersFunctionArguments::Save(IStream* stream, bool clearDirty) {
     RETURN_IF_FAILED(get_Footprints(&footprints));
     RETURN_IF_FAILED(Pack(rasters, Rasters, clearDirty, packedRasters));
     RETURN_IF_FAILED(Pack(footprints, Footprints, clearDirty, packedFootprints));
-    const ComPtr<BasicFunctionArguments> others = Copy();
-    others->Remove(Rasters);
-    others->Remove(Footprints);
+    const ComPtr<BasicFunctionArguments> remaining = Copy();
+    remaining->Remove(Rasters);
+    remaining->Remove(Footprints);
     RETURN_IF_FAILED(Write(stream, version));
-    RETURN_IF_FAILED(others->BasicFunctionArguments::Save(stream, clearDirty));
+    RETURN_IF_FAILED(remaining->BasicFunctionArguments::Save(stream, clearDirty));
     RETURN_IF_FAILED(WriteVariant(stream, packedRasters));
     return WriteVariant(stream, packedFootprints);
   });
@@ -152,7 +152,7 @@ HRESULT MergeRastersFunctionArguments::Load(IStream* stream) {
     if (version > newestVersion) return E_FAIL;
     RETURN_IF_FAILED(FunctionArguments::Load(stream));
     Variant packed[2], lists[2];
-    for (Variant& each : packed) RETURN_IF_FAILED(ReadVariant(stream, each));
+    for (Variant& list : packed) RETURN_IF_FAILED(ReadVariant(stream, list));
     RETURN_IF_FAILED(Unpack(packed[0], Rasters, lists[0]));
     RETURN_IF_FAILED(Unpack(packed[1], Footprints, lists[1]));
     RETURN_IF_FAILED(PutValue(Rasters, lists[0]));

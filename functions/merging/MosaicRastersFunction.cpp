@@ -26,10 +26,10 @@ void Lock(IMosaicFunction& mosaic, std::int32_t row) {
   mosaic.put_MosaicMethod(row > 0 ? toviMosaicLockRaster : toviMosaicAttribute);
 }
 
-HRESULT RefuseRaster(const Binding& binding, HRESULT result, std::size_t place) {
+HRESULT RefuseRaster(const Binding& binding, HRESULT result, std::size_t index) {
   return binding.Refuse(
       Args::Rasters, result,
-      FormatString(u"Raster %lld of the list cannot be displayed.", static_cast<std::int64_t>(place) + 1));
+      FormatString(u"Raster %lld of the list cannot be displayed.", static_cast<std::int64_t>(index) + 1));
 }
 
 class MosaicRastersFunction final : public RasterFunction {
@@ -40,12 +40,12 @@ class MosaicRastersFunction final : public RasterFunction {
   const ComPtr<IMosaicFunction>& Mosaic() const { return m_function; }
   const std::vector<ComPtr<BasicRasterDataset>>& Chains() const { return m_chains; }
   // Adds the warnings of the internal mosaic function, which users do not see.
-  const std::vector<String>& WithThoseOfMosaic(const std::vector<String>& warnings) const {
+  const std::vector<String>& WithWarningsOfMosaic(const std::vector<String>& warnings) const {
     const std::vector<String>* all = &warnings;
-    m_warnings.Get(all, [&](std::vector<String>& fresh) {
-      fresh = warnings;
+    m_warnings.Get(all, [&](std::vector<String>& allWarnings) {
+      allWarnings = warnings;
       const std::vector<String>& more = m_function.Query<BasicFunction>()->Warnings();
-      fresh.insert(fresh.end(), more.begin(), more.end());
+      allWarnings.insert(allWarnings.end(), more.begin(), more.end());
       return S_OK;
     });
     return *all;
@@ -86,7 +86,7 @@ class MosaicRastersObject final
   HRESULT LockRaster(std::int32_t row, IRasterDataset** out) override;
   const std::vector<String>& Warnings() const override {
     const auto bound = Bound();
-    return bound ? bound->WithThoseOfMosaic(BasicFunction::Warnings()) : BasicFunction::Warnings();
+    return bound ? bound->WithWarningsOfMosaic(BasicFunction::Warnings()) : BasicFunction::Warnings();
   }
   std::vector<ComPtr<BasicRasterDataset>> ListedChains() const override {
     const auto bound = Bound();
@@ -122,10 +122,10 @@ HRESULT MosaicRastersFunction::OpenCatalog(Binding& binding, std::span<const Var
   if (const HRESULT result = MakeRasterListCatalog(rasters, hasVariables, out, failed); result == E_CANCELLED)
     return result;
   else if (Failed(result)) return RefuseRaster(binding, result, failed);
-  if (const String problem = out.places.Problem(); !problem.empty())
+  if (const String problem = out.georeferences.Problem(); !problem.empty())
     return binding.Refuse(Args::Rasters, E_NO_COMMON_EXTENT, problem);
-  out.places.AddWarnings(binding);
-  binding.WarnOfRotatedNorth(out.turn);
+  out.georeferences.AddWarnings(binding);
+  binding.WarnOfRotatedNorth(out.northRotation);
   file.Save(out);
   return S_OK;
 }
@@ -149,7 +149,7 @@ HRESULT MosaicRastersFunction::MakeMosaic(Binding& binding, std::int32_t count) 
 }
 
 // A given RasterInfo takes precedence, like the cells of another raster. Missing parts are derived from the rasters of
-// the list, as without it.
+// the list, as if there were no RasterInfo.
 HRESULT MosaicRastersFunction::CompleteInfo(const Binding& binding, ComPtr<IRasterInfo3>& info) const {
   const auto given = Args::RasterInfo(binding).Query<IRasterInfo3>();
   if (!given) return S_OK;
@@ -192,28 +192,27 @@ void MosaicRastersFunction::KeepClasses(Binding& binding, const RasterListCatalo
   }
 }
 
-// Whether each multidimensional raster overlaps the previous ones. If they neither overlap nor share times, they do not
-// form a map.
-bool ShowOnePlace(std::span<const ComPtr<Raster>> cubes) {
-  constexpr double leastOfCell = 0.5;
+// Whether each multidimensional raster overlaps the previous ones. Otherwise, they are not one series.
+bool ShareOneArea(std::span<const ComPtr<Raster>> cubes) {
+  constexpr double leastOverlap = 0.5;  // cells
   const Grid& first = cubes.front()->view.grid;
-  WKSEnvelope place = first.extent;
+  WKSEnvelope covered = first.extent;
   for (const ComPtr<Raster>& cube : cubes.subspan(1)) {
-    const ComPtr<Raster> own = cube->Copy();
-    if (Failed(ShareGround(std::vector{cubes.front()->Copy(), own}))) return false;
-    WKSEnvelope extent = own->view.grid.extent;
-    if (Failed(Project(extent, own->view.grid.reference, first.reference))) return false;
-    const WKSEnvelope shared = Intersection(place, extent);
-    if (!(shared.Width() > leastOfCell * first.CellWidth() && shared.Height() > leastOfCell * first.CellHeight()))
+    const ComPtr<Raster> raster = cube->Copy();
+    if (Failed(ShareGround(std::vector{cubes.front()->Copy(), raster}))) return false;
+    WKSEnvelope extent = raster->view.grid.extent;
+    if (Failed(Project(extent, raster->view.grid.reference, first.reference))) return false;
+    const WKSEnvelope shared = Intersection(covered, extent);
+    if (!(shared.Width() > leastOverlap * first.CellWidth() && shared.Height() > leastOverlap * first.CellHeight()))
       return false;
-    place = Union(place, extent);
+    covered = Union(covered, extent);
   }
   return true;
 }
 
 // Returns a dimension, like levels, of which one raster has several values while another lacks it; null if there is
 // none.
-const CubeDimension* FindLacked(std::span<const CubeInfo* const> cubes) {
+const CubeDimension* FindMissingDimension(std::span<const CubeInfo* const> cubes) {
   for (const CubeInfo* cube : cubes)
     for (const CubeVariable& variable : cube->variables)
       for (const CubeDimension& dimension : variable.dimensions)
@@ -228,7 +227,7 @@ const CubeDimension* FindLacked(std::span<const CubeInfo* const> cubes) {
 // Replaces a single multidimensional raster, or several that form one series, by their slices. Each variable gets its
 // own mosaic.
 HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr<MultidimensionalInfo>& variables,
-                   std::vector<Input>& whole) {
+                   std::vector<Input>& replaced) {
   std::vector<ComPtr<Raster>> cubes;
   std::vector<ComPtr<MultidimensionalInfo>> described;
   for (std::size_t i = 0; i < rasters.size(); ++i) {
@@ -243,14 +242,15 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
   std::vector<const CubeInfo*> infos;
   for (const ComPtr<MultidimensionalInfo>& info : described) infos.push_back(&info->cube);
   const MergeRules rules = binding.RulesOfSlices();
-  const bool isSeries = cubes.size() == 1 || (!rules.unionDimension && AreOneSeries(infos) && ShowOnePlace(cubes));
+  const bool isSeries = cubes.size() == 1 || (!rules.unionDimension && AreOneSeries(infos) && ShareOneArea(cubes));
   if (!isSeries && !MergeCubes(infos, rules).variables.empty()) return S_OK;
   if (!isSeries) return binding.Refuse(Args::Rasters, E_EMPTY_SELECTION, WhyNothingMatches(infos, rules));
-  if (const CubeDimension* const lacked = FindLacked(infos))
-    return binding.Refuse(Args::Rasters, E_INVALIDARG,
-                          FormatString(u"Only some rasters have %s. Select one first: Identity with --slice %s=%s.",
-                                       lacked->name, lacked->name, NumberToText(PositionOf(lacked->values.front()))));
-  CubeInfo all, joined;
+  if (const CubeDimension* const missing = FindMissingDimension(infos))
+    return binding.Refuse(
+        Args::Rasters, E_INVALIDARG,
+        FormatString(u"Only some rasters have %s. Select one first: Identity with --slice %s=%s.", missing->name,
+                     missing->name, NumberToText(PositionOf(missing->values.front()))));
+  CubeInfo all, withoutDimensions;
   for (const CubeInfo* info : infos) all.Add(*info);
   WarnOfJoinedDimensions(binding, all);
   rasters.clear();
@@ -258,16 +258,16 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
   // next. One file may have several scenes of the same day.
   std::map<std::tuple<String, double, double>, std::size_t> known;
   for (std::size_t i = 0; i < cubes.size(); ++i) {
-    whole.emplace_back().raster = cubes[i];
+    replaced.emplace_back().raster = cubes[i];
     const WKSEnvelope& extent = cubes[i]->view.grid.extent;
     for (const ComPtr<Raster>& slice : cubes[i]->EachSlice())
       if (known.try_emplace({ToText(slice->view.slices), extent.xmin, extent.ymax}, i).first->second == i)
         rasters.emplace_back(static_cast<IRaster*>(slice));
     for (const CubeVariable& variable : described[i]->cube.variables)
-      if (!joined.Find(variable.name)) joined.variables.push_back({.name = variable.name});
+      if (!withoutDimensions.Find(variable.name)) withoutDimensions.variables.push_back({.name = variable.name});
   }
   if (rasters.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
-  if (joined.variables.size() > 1) variables = Make<MultidimensionalInfo>(std::move(joined));
+  if (withoutDimensions.variables.size() > 1) variables = Make<MultidimensionalInfo>(std::move(withoutDimensions));
   return S_OK;
 }
 
@@ -313,8 +313,8 @@ HRESULT MosaicRastersFunction::OpenMosaic(Binding& binding, const RasterListCata
   // All cell sizes are treated alike, so that only the order of the list matters.
   RETURN_IF_FAILED(arguments->PutValue(u"CellSizeTolerance", Variant(0.0)));
   ComPtr<BasicRasterDataset> dataset;
-  const auto make = [&](const ComPtr<IRasterInfo3>& with) {
-    RETURN_IF_FAILED(arguments->PutValue(u"RasterInfo", Variant(with)));
+  const auto make = [&](const ComPtr<IRasterInfo3>& rasterInfo) {
+    RETURN_IF_FAILED(arguments->PutValue(u"RasterInfo", Variant(rasterInfo)));
     return binding.Check(Args::Rasters, MakeFunctionDataset(m_function.Query<IRasterFunction>(), arguments, dataset));
   };
   RETURN_IF_FAILED(make(info));
@@ -370,6 +370,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
     binding.ForgetClasses();
   }
   binding.KeepCommonFacts(cubes);
+  // If all rasters have the same unit, KeepUnit reads it from the first one.
   if (joined.empty() && m_operator == rstMosaicSum && catalog.facts.ShareUnits())
     if (const HRESULT result = OpenRaster(rasters.front(), joined.emplace_back().raster); Failed(result))
       return RefuseRaster(binding, result, 0);

@@ -10,10 +10,10 @@ namespace {
 using Args = FunctionArguments<IPyramidFunctionArguments, IPyramidFunctionArguments2>;
 
 // Returns one cell size per raster; fewer if the levels do not contain all.
-std::vector<PointPair> CellSizesOf(IRasterLODInfos& levels, std::size_t most) {
+std::vector<PointPair> CellSizesOf(IRasterLODInfos& levels, std::size_t rasterCount) {
   std::vector<PointPair> sizes;
   PointPair size;
-  while (sizes.size() < most &&
+  while (sizes.size() < rasterCount &&
          Succeeded(levels.GetCellSize(static_cast<std::int32_t>(sizes.size()), &size.x, &size.y)))
     sizes.push_back(size);
   return sizes;
@@ -62,10 +62,10 @@ HRESULT PyramidFunction::Bind(Binding& binding) {
 }
 
 HRESULT PyramidFunction::Read(const Request& request, PixelBlock& out) const {
-  const Grid &wanted = request.grid, &own = m_rasters[m_finest].raster->view.grid;
-  PointPair cell{wanted.CellWidth(), wanted.CellHeight()};
-  if (NeedProjecting(wanted.reference, own.reference))
-    RETURN_IF_FAILED(ProjectCellSize(wanted.extent, wanted.reference, own.reference, cell));
+  const Grid &requested = request.grid, &own = m_rasters[m_finest].raster->view.grid;
+  PointPair cell{requested.CellWidth(), requested.CellHeight()};
+  if (NeedProjecting(requested.reference, own.reference))
+    RETURN_IF_FAILED(ProjectCellSize(requested.extent, requested.reference, own.reference, cell));
   std::int32_t level = -1;
   const auto levels = m_levels.Query<IRasterLODInfos2>();
   RETURN_IF_FAILED(levels ? levels->GetLevelEx(cell.x, cell.x, 1, &level) : m_levels->GetLevel(cell.x, cell.x, &level));

@@ -63,18 +63,18 @@ static HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* referenc
   WKSEnvelope extent = grid.extent;
   RETURN_IF_FAILED(ProjectVisible(extent, grid.reference, reference));
   if (extent.IsEmpty()) return S_FALSE;
-  ComPtr<Raster> shown = raster;
+  ComPtr<Raster> item = raster;
   const auto dataset = ComPtr<BasicRasterDataset>(raster->ShowsWholeDataset() ? raster->view.Dataset() : nullptr);
   if (!dataset.Query<IFunctionRasterDataset>())
-    RETURN_IF_FAILED(ApplyFunction({u"IdentityFunction", {{u"Raster", raster}}}, shown));
+    RETURN_IF_FAILED(ApplyFunction({u"IdentityFunction", {{u"Raster", raster}}}, item));
 
   ComPtr<IGeometry> outline;
-  RETURN_IF_FAILED(OutlineOf(*shown, reference, outline));
+  RETURN_IF_FAILED(OutlineOf(*item, reference, outline));
   RETURN_IF_FAILED(FitCells(grid, reference, cell));
   const BString name = Ask(raster->view.Dataset(), &BasicRasterDataset::get_Name);
   out = {Variant(),
          Variant(outline),
-         Variant(MakeRasterFieldValue(static_cast<IRasterDataset*>(shown->view.Dataset()))),
+         Variant(MakeRasterFieldValue(static_cast<IRasterDataset*>(item->view.Dataset()))),
          Variant(name.Text()),
          Variant((extent.xmin + extent.xmax) / 2),
          Variant((extent.ymin + extent.ymax) / 2),
@@ -86,8 +86,8 @@ static HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* referenc
 // zone.
 constexpr double sizeOnOtherMaps = 0.99;
 
-static bool AreFiner(const PointPair& cells, const PointPair& others) {
-  return cells.x * cells.y < others.x * others.y * sizeOnOtherMaps * sizeOnOtherMaps;
+static bool AreFiner(const PointPair& cells, const PointPair& than) {
+  return cells.x * cells.y < than.x * than.y * sizeOnOtherMaps * sizeOnOtherMaps;
 }
 
 constexpr std::string_view signature = "catalog of a list of rasters, 3\n";
@@ -95,7 +95,7 @@ constexpr const char16_t *rastersName = u"_rs", *catalogName = u"_rcn", *infoNam
                          *sunName = u"_oneSun", *lightName = u"_oneLight", *pictureName = u"_pictureType";
 
 // Returns the path or the name with which the raster can be opened again; empty if there is none.
-static String PlaceOf(const Variant& listed) {
+static String LocationOf(const Variant& listed) {
   const Variant source = Dereference(listed);
   if (source.vt == VT_BSTR) return FullPath(View(source.bstrVal));
   const auto object = ObjectOf<IUnknown>(source);
@@ -115,8 +115,8 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
   }
   ComPtr<ISpatialReference> reference = ComputeSpatialReference(opened);
   if (!reference) reference = MakeUnknownReference();
-  const ComPtr<Raster> model = FindCommonPacking(opened), like = WithoutOpacity(*model);
-  rstPixelType type = like->view.pixelType, pictureType = rstU8;
+  const ComPtr<Raster> model = FindCommonPacking(opened), pattern = WithoutOpacity(*model);
+  rstPixelType type = pattern->view.pixelType, pictureType = rstU8;
   PointPair finest;
   JoinedRasters joined;
   SharedClasses classes;
@@ -128,14 +128,14 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     RowValues row;
     RETURN_IF_FAILED(ShareGround(std::vector{opened.front()->Copy(), raster}));
     if (type != raster->view.pixelType) type = CommonPixelType(type, raster->view.pixelType);
-    const ComPtr<Raster> shown = WithoutOpacity(*raster);
-    RETURN_IF_FAILED(ConvertToPackingOf(*like, *shown));  // the mosaic reads the raster with the same packing
-    joined.Add(*shown);
+    const ComPtr<Raster> withoutOpacity = WithoutOpacity(*raster);
+    RETURN_IF_FAILED(ConvertToPackingOf(*pattern, *withoutOpacity));  // as the mosaic reads it
+    joined.Add(*withoutOpacity);
     classes.Add(*raster);
     if (raster->BandCount() > 1 || !ColormapOf(*raster->view.Dataset()))
       pictureType = CommonPixelType(pictureType, raster->view.pixelType);
-    out.places.Add(*raster);
-    out.turn = std::max(out.turn, NorthRotationOn(reference, *raster));
+    out.georeferences.Add(*raster);
+    out.northRotation = std::max(out.northRotation, NorthRotationOn(reference, *raster));
     const HRESULT made = MakeRow(raster, reference, cell, row);
     RETURN_IF_FAILED(made);
     if (made == S_FALSE) continue;
@@ -163,11 +163,11 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
 
 CatalogFile::CatalogFile(const String& path, std::span<const Variant> rasters) : m_path(path) {
   for (const Variant& raster : rasters)
-    if (m_places.emplace_back(PlaceOf(raster)).empty()) m_path.clear();
-  if (!m_path.empty() && FileExists(m_path) && !IsOurs()) m_path.clear();
+    if (m_locations.emplace_back(LocationOf(raster)).empty()) m_path.clear();
+  if (!m_path.empty() && FileExists(m_path) && !IsCatalogFile()) m_path.clear();
 }
 
-bool CatalogFile::IsOurs() const {
+bool CatalogFile::IsCatalogFile() const {
   std::vector<char> bytes;
   return !IsFolder(m_path) && Succeeded(ReadFile(m_path, bytes)) && bytes.size() >= signature.size() &&
          std::equal(signature.begin(), signature.end(), bytes.begin());
@@ -183,13 +183,13 @@ RasterListCatalog CatalogFile::Load() const {
       Failed(WriteRaw(stream, bytes.data() + signature.size(), bytes.size() - signature.size())) ||
       Failed(Rewind(stream)) || Failed(LoadObject(stored, stream)) || !stored)
     return {};
-  std::vector<String> places;
+  std::vector<String> locations;
   for (const auto& name : ElementsOf(ObjectOf<IArray>(PropertyOf(stored, rastersName)).Get()))
-    places.push_back(PlaceOf(Variant(name)));
-  const auto isNewer = [&](const String& place) {
-    return Succeeded(GetTimeStamp(ContainerOf(place), changed)) && changed >= written;
+    locations.push_back(LocationOf(Variant(name)));
+  const auto isNewer = [&](const String& location) {
+    return Succeeded(GetTimeStamp(ContainerOf(location), changed)) && changed >= written;
   };
-  if (places != m_places || std::ranges::any_of(places, isNewer)) return {};
+  if (locations != m_locations || std::ranges::any_of(locations, isNewer)) return {};
   ComPtr<ITable> table;
   const Variant catalog = PropertyOf(stored, catalogName);
   const auto info = ObjectOf<IRasterInfo3>(PropertyOf(stored, infoName));
@@ -209,7 +209,8 @@ void CatalogFile::Save(const RasterListCatalog& catalog) const {
   const auto save = [&]() -> HRESULT {
     const auto list = Create<IArray>(CLSID_ArgumentArray);
     if (!list) return REGDB_E_CLASSNOTREG;
-    for (const String& place : m_places) RETURN_IF_FAILED(list->Add(MakeRasterDatasetName(place).Query<IUnknown>()));
+    for (const String& location : m_locations)
+      RETURN_IF_FAILED(list->Add(MakeRasterDatasetName(location).Query<IUnknown>()));
     Variant rows;
     RETURN_IF_FAILED(ConvertFunctionArgument(Variant(static_cast<ITable*>(catalog.table)), false, rows));
     const ComPtr<IPropertySet> stored = MakePropertySet();

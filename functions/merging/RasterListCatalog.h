@@ -17,12 +17,12 @@ struct RasterListCatalog {
   std::vector<ComPtr<BasicRasterDataset>> chains = {};
   JoinedFacts facts = {};
   rstPixelType pictureType = rstUnknown;  // of a mosaic in colours, if rasters use different colours for the same value
-  GeoreferenceCheck places = {};
-  double turn = 0;  // rotation of directions on that map, in degrees
+  GeoreferenceCheck georeferences = {};
+  double northRotation = 0;  // the largest difference between north on the catalog's map and in a raster, in degrees
 };
 
 // The catalog is in the spatial reference of the first raster that has one. If a raster cannot be opened, returns its
-// error, and its index in `failed`. If there are slices of several variables, a field tells them apart.
+// error, and its index in `failed`. If there are slices of several variables, a field contains their names.
 HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariables, RasterListCatalog& out,
                               std::size_t& failed);
 
@@ -40,10 +40,10 @@ class CatalogFile {
   void Save(const RasterListCatalog& catalog) const;
 
  private:
-  bool IsOurs() const;
+  bool IsCatalogFile() const;
 
   String m_path;  // empty if there is no cache
-  std::vector<String> m_places;
+  std::vector<String> m_locations;
 };
 
 }  // namespace tovi

@@ -60,7 +60,7 @@ HRESULT ItemCollections::MakeArguments(ComPtr<IRasterFunctionArguments>& out) co
 }
 
 // "@Field.Date[Pan]" is the date of the item with the tag Pan, and "@Field.Date[]" the list of all dates.
-void ItemCollections::TakeFieldValues(Row& row, IRasterFunctionArguments& arguments) const {
+void ItemCollections::PutFieldValues(Row& row, IRasterFunctionArguments& arguments) const {
   for (const FieldVariable& variable : m_variables) {
     Variant value, earlier;
     if (variable.field < 0 || (!variable.key.empty() && !EqualNoCase(TextIn(row, m_tagField), variable.key))) continue;
@@ -86,7 +86,7 @@ HRESULT ItemCollections::Add(Row& row) {
   if (const String tag = TextIn(row, m_tagField); !tag.empty()) collection.tags.push_back(tag);
   collection.rasters.emplace_back(static_cast<IRaster*>(item.raster));
   if (!collection.arguments) RETURN_IF_FAILED(MakeArguments(collection.arguments));
-  TakeFieldValues(row, *collection.arguments);
+  PutFieldValues(row, *collection.arguments);
   return S_OK;
 }
 
@@ -111,15 +111,15 @@ HRESULT ItemCollections::MakeRaster(Collection& collection, const std::vector<co
   return S_OK;
 }
 
-HRESULT ItemCollections::MakeRasters(ICursor& rows, std::int32_t most, std::vector<ComPtr<Raster>>& out) {
+HRESULT ItemCollections::MakeRasters(ICursor& rows, std::int32_t mostItems, std::vector<ComPtr<Raster>>& out) {
   if (GetGroupTemplate(m_settings.itemFunction, m_template) != S_OK) return S_FALSE;
   FindFields();
   const std::int32_t category = ItemFields(*m_items.Catalog()->TableFields(), m_settings).category;
   std::int32_t accepted = 0;
   HRESULT result = S_OK;
   for (ComPtr<IRow> next; (result = rows.Next(&next)) == S_OK;) {
-    if (most > 0 && accepted > most) {
-      LogTooManyRasters(most);
+    if (mostItems > 0 && accepted > mostItems) {
+      LogTooManyRasters(mostItems);
       break;
     }
     Row& row = *next.Query<Row>();

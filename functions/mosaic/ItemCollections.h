@@ -15,7 +15,7 @@ class ItemCollections {
 
   // Returns one raster for each value of the template's group field. Rows with the value "*" belong to every group.
   // S_FALSE if the item function is not a group template. Items that cannot be opened are reported and skipped.
-  HRESULT MakeRasters(ICursor& rows, std::int32_t most, std::vector<ComPtr<Raster>>& out);
+  HRESULT MakeRasters(ICursor& rows, std::int32_t mostItems, std::vector<ComPtr<Raster>>& out);
 
  private:
   struct Collection {
@@ -29,14 +29,14 @@ class ItemCollections {
   struct FieldVariable {
     String name, key;
     std::int32_t field;
-    bool collects;
+    bool collects;  // whether its value is a list of the values of all items
   };
 
   void FindFields();
   HRESULT Add(Row& row);
   Collection& FindOrAdd(const String& name, const ComPtr<IGeometry>& footprint);
   HRESULT MakeArguments(ComPtr<IRasterFunctionArguments>& out) const;
-  void TakeFieldValues(Row& row, IRasterFunctionArguments& arguments) const;
+  void PutFieldValues(Row& row, IRasterFunctionArguments& arguments) const;
   HRESULT MakeRaster(Collection& collection, const std::vector<const Collection*>& shared,
                      std::vector<ComPtr<Raster>>& out) const;
 

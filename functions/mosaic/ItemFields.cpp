@@ -4,7 +4,9 @@
 
 namespace tovi {
 ItemFields::ItemFields(const Fields& fields, const MosaicSettings& settings) {
-  const auto find = [&](TextView name, TextView usual) { return fields.IndexOf(name.empty() ? usual : name); };
+  const auto find = [&](TextView name, TextView defaultName) {
+    return fields.IndexOf(name.empty() ? defaultName : name);
+  };
   raster = FindRasterField(fields, settings.rasterFieldName);
   identifier = fields.IndexOf(toviFieldOID);
   shape = fields.IndexOf(toviFieldGeometry);

@@ -80,11 +80,11 @@ HRESULT ItemSearch::MakeClause(double cellSize, String& out) const {
     return S_OK;
   }
   if (cellSize < 0) return S_OK;
-  const double cap = m_settings.maxPSLimit >= 0 ? std::min(m_settings.maxPSLimit, cellSize) : cellSize;
+  const double limit = m_settings.maxPSLimit >= 0 ? std::min(m_settings.maxPSLimit, cellSize) : cellSize;
   double levelCellSize = 0, level = 0;
   if (m_fields.minPS >= 0 && m_fields.maxPS >= 0)
     own = NameOf(m_fields.minPS) + u" <= " + NumberInClause(cellSize) + u" AND " + NameOf(m_fields.maxPS) + u" > " +
-          NumberInClause(cap);
+          NumberInClause(limit);
   else if (m_fields.level >= 0 && m_settings.lodInfos &&
            m_settings.lodInfos->FindLevel(cellSize, 1, &levelCellSize, &level) == S_OK)
     own = NameOf(m_fields.level) + u" = " + NumberInClause(level);
@@ -131,23 +131,23 @@ String ItemSearch::SortFields(const WKSEnvelope& area) const {
   if (area.IsEmpty()) return {};
   String list = Join({name(m_fields.zOrder), name(m_fields.lowPS)}, u",");
   const bool hasCenter = m_fields.centerX >= 0;
-  TextView places;
+  TextView positionFields;
   switch (m_settings.method) {
     case toviMosaicCenter:
-    case toviMosaicNorthwest: places = hasCenter ? u"CenterX,CenterY" : u""; break;
+    case toviMosaicNorthwest: positionFields = hasCenter ? u"CenterX,CenterY" : u""; break;
     case toviMosaicNadir:
     case toviMosaicViewpoint:
-      if (m_fields.nadirX >= 0) places = u"NadirX,NadirY";
-      else if (hasCenter && m_fields.centerZ < 0) places = u"CenterX,CenterY";
+      if (m_fields.nadirX >= 0) positionFields = u"NadirX,NadirY";
+      else if (hasCenter && m_fields.centerZ < 0) positionFields = u"CenterX,CenterY";
       else if (hasCenter) {
         if (m_settings.viewerPoint) list = Join({list, name(m_fields.raster)}, u",");
-        places = u"CenterX,CenterY,CenterZ";
+        positionFields = u"CenterX,CenterY,CenterZ";
       }
       break;
-    case toviMosaicAttribute: places = name(m_fields.order); break;
+    case toviMosaicAttribute: positionFields = name(m_fields.order); break;
     default: break;
   }
-  return Join({list, places}, u",");
+  return Join({list, positionFields}, u",");
 }
 
 // A text may be a date, a year, or begin with a number. Without a value, items are compared with 0.

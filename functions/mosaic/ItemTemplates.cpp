@@ -18,9 +18,9 @@ static ComPtr<IRasterCollectionFunction> CollectionOf(IUnknown* itemFunction) {
 
 static HRESULT Resolve(IRasterFunctionTemplate& itemTemplate, IRow* row, std::set<ComPtr<IUnknown>>& seen) {
   if (!seen.insert(Query<IUnknown>(&itemTemplate)).second) return S_OK;  // a template may contain itself
-  ComPtr<IUnknown> held;
-  RETURN_IF_FAILED(itemTemplate.get_Arguments(&held));
-  const auto arguments = held.Query<IRasterFunctionArguments2>();
+  ComPtr<IUnknown> stored;
+  RETURN_IF_FAILED(itemTemplate.get_Arguments(&stored));
+  const auto arguments = stored.Query<IRasterFunctionArguments2>();
   if (!arguments) return S_OK;
   RETURN_IF_FAILED(arguments->Resolve(row, nullptr));
   ComPtr<IVariantArray> values;
@@ -28,8 +28,9 @@ static HRESULT Resolve(IRasterFunctionTemplate& itemTemplate, IRow* row, std::se
   for (const Variant& value : ElementsOf(values)) {
     auto nested = ObjectOf<IRasterFunctionTemplate>(value);
     const auto variable = ObjectOf<IRasterFunctionVariable>(value);
-    Variant behind;
-    if (!nested && variable && variable->get_Value(&behind) == S_OK) nested = ObjectOf<IRasterFunctionTemplate>(behind);
+    Variant valueOfVariable;
+    if (!nested && variable && variable->get_Value(&valueOfVariable) == S_OK)
+      nested = ObjectOf<IRasterFunctionTemplate>(valueOfVariable);
     if (nested) RETURN_IF_FAILED(Resolve(*nested, row, seen));
   }
   return S_OK;

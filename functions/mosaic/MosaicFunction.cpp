@@ -38,7 +38,7 @@ static Variant AsArgument(const T& setting) {
   else return Variant(setting);
 }
 
-void TakeArguments(const BasicFunctionArguments& arguments, MosaicSettings& settings) {
+void CopyArguments(const BasicFunctionArguments& arguments, MosaicSettings& settings) {
   settings.cellSizeTolerance = Args::CellSizeTolerance(arguments);
   settings.minimumPixelContribution = std::max(1, Args::MinimumPixelContribution(arguments));
   ForEachSetting([&](const auto& argument, auto setting) {
@@ -51,20 +51,20 @@ void TakeArguments(const BasicFunctionArguments& arguments, MosaicSettings& sett
 
 void UpdateArguments(BasicFunctionArguments& arguments, const MosaicSettings& settings) {
   ForEachSetting([&](const auto& argument, auto setting) {
-    const Variant own = AsArgument(settings.*setting);
-    if (argument.IsGiven(arguments) && !IsEqual(AsArgument(argument(arguments)), own))
-      arguments.PutValue(argument, own);
+    const Variant value = AsArgument(settings.*setting);
+    if (argument.IsGiven(arguments) && !IsEqual(AsArgument(argument(arguments)), value))
+      arguments.PutValue(argument, value);
   });
 }
 
-// A feature class may be given instead of the arguments.
-HRESULT MosaicFunction::OpenCatalog(const Binding& binding, bool anew, ComPtr<BasicTable>& out) const {
-  const bool isBare = !Args::Catalog.IsGiven(binding) && binding.arguments.Has(u"Raster");
-  const Variant value = isBare ? binding.arguments.Value(u"Raster") : Args::Catalog.Value(binding);
+// A host may pass a feature class instead of arguments.
+HRESULT MosaicFunction::OpenCatalog(const Binding& binding, bool reopens, ComPtr<BasicTable>& out) const {
+  const bool isTableOnly = !Args::Catalog.IsGiven(binding) && binding.arguments.Has(u"Raster");
+  const Variant value = isTableOnly ? binding.arguments.Value(u"Raster") : Args::Catalog.Value(binding);
   ComPtr<ITable> table;
   RETURN_IF_FAILED(binding.Check(Args::Catalog, OpenTable(value, table)));
   ComPtr<IName> name;  // a table in memory has no name, and is always up to date
-  if (anew && table.Query<IDataset>() && Succeeded(table.Query<IDataset>()->get_FullName(&name)))
+  if (reopens && table.Query<IDataset>() && Succeeded(table.Query<IDataset>()->get_FullName(&name)))
     RETURN_IF_FAILED(binding.Check(Args::Catalog, OpenTable(Variant(name), table)));
   out = table.Query<BasicTable>();
   return binding.Check(Args::Catalog, out ? AddOutlines(out) : E_INVALIDARG);
@@ -91,8 +91,8 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   MosaicMemory& memory = binding.Owner<MosaicMemory>();
   m_settings = memory.settings;
   const ComPtr<BasicFunctionArguments> arguments = binding.arguments.Copy();
-  m_settings->PutArguments([&](MosaicSettings& own) { TakeArguments(*arguments, own); });
-  const SharedSettings::Values settings = m_settings->Now();
+  m_settings->PutArguments([&](MosaicSettings& own) { CopyArguments(*arguments, own); });
+  const SharedSettings::Values settings = m_settings->Current();
 
   ComPtr<BasicTable> catalog;
   RETURN_IF_FAILED(OpenCatalog(binding, std::exchange(memory.reopensCatalog, false), catalog));
@@ -117,10 +117,10 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     return binding.Refuse(problem.isOfClause ? Args::WhereClause : Args::Catalog, result, problem.text);
   if (!layout.IsComplete())
     return binding.Refuse(Args::Catalog, E_ITEM_OPEN, u"None of the first items can be opened.");
-  const auto liesElsewhere = [&](const ComPtr<Raster>& item) {
+  const auto needsProjection = [&](const ComPtr<Raster>& item) {
     return NeedProjecting(item->view.grid.reference, layout.grid.reference);
   };
-  if (!IsValidSpatialReference(CatalogReference()) && std::ranges::any_of(layout.samples, liesElsewhere))
+  if (!IsValidSpatialReference(CatalogReference()) && std::ranges::any_of(layout.samples, needsProjection))
     binding.Warn(
         u"Its rasters have several spatial references, but its footprints none, so some may be missing. gdaltindex "
         u"-t_srs EPSG:4326 places all.");
@@ -135,7 +135,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   ProjectCellSize(layout.grid.reference, CatalogReference(), m_source.ownCellSize.x, m_source.ownCellSize.y);
   if (Succeeded(Project(extent, layout.grid.reference, CatalogReference())))
     m_source.corner = {extent.xmin, extent.ymax};
-  if (layout.sample) m_source.bulge = BulgeOf(layout.sample->view.grid, CatalogReference());
+  if (layout.sample) m_source.overhang = OverhangOf(layout.sample->view.grid, CatalogReference());
   ReportOrder(*m_source.items->Catalog(), *settings);
 
   Input sample;
@@ -193,8 +193,9 @@ HRESULT MosaicFunction::FindRanges(const SliceDefinition& slices, const CubeInfo
     return entry.dimension.empty() || fields.IndexOf(entry.dimension + u"_Max") >= 0;
   };
   if (names.empty() || !std::ranges::all_of(slices.entries, isRange)) return S_OK;
-  return m_ranges.Get(
-      out, [&](CubeInfo& fresh) { return ComputeMultidimensionalInfo(Catalog(), nullptr, u"Items", names, fresh); });
+  return m_ranges.Get(out, [&](CubeInfo& newRanges) {
+    return ComputeMultidimensionalInfo(Catalog(), nullptr, u"Items", names, newRanges);
+  });
 }
 
 // Selects the catalog's items that belong to the requested slices.
@@ -209,12 +210,12 @@ HRESULT MosaicFunction::SelectSlices(const SliceDefinition& slices, MosaicSettin
 }
 
 HRESULT MosaicFunction::Read(const Request& request, PixelBlock& out) const try {
-  const SharedSettings::Values settings = m_settings->Now();
+  const SharedSettings::Values settings = m_settings->Current();
   const Raster* const reader = request.output;
   if (!reader || reader->view.slices.entries.empty()) return MosaicReader(m_source, *settings, request, out).Fill();
-  MosaicSettings own = *settings;
-  RETURN_IF_FAILED(SelectSlices(reader->view.slices, own));
-  return MosaicReader(m_source, own, request, out).Fill();
+  MosaicSettings ofSlices = *settings;
+  RETURN_IF_FAILED(SelectSlices(reader->view.slices, ofSlices));
+  return MosaicReader(m_source, ofSlices, request, out).Fill();
 } catch (const ResultError& error) {
   RasterLogMessage("MosaicFunction: caught error = " + std::to_string(error.Code()));
   throw;

@@ -45,14 +45,14 @@ static WKSEnvelope PartInFootprint(Row& row, const Grid& raster) {
   ComPtr<IGeometry> footprint;
   ComPtr<IEnvelope> box;
   if (Failed(row.get_Shape(&footprint)) || !footprint || Failed(footprint->get_Envelope(&box))) return raster.extent;
-  WKSEnvelope place = CoordsOf(box);
-  const bool isPlaced = Succeeded(Project(place, ReferenceOf(footprint), raster.reference));
-  return isPlaced ? Intersection(raster.extent, place) : raster.extent;
+  WKSEnvelope bounds = CoordsOf(box);
+  const bool isProjected = Succeeded(Project(bounds, ReferenceOf(footprint), raster.reference));
+  return isProjected ? Intersection(raster.extent, bounds) : raster.extent;
 }
 
-ComPtr<Raster> ChooseBands(const Raster& raster, std::span<const std::int32_t> wanted) {
-  if (wanted.empty()) return raster.Copy();
-  std::vector<std::int32_t> bands(wanted.begin(), wanted.end());
+ComPtr<Raster> ChooseBands(const Raster& raster, std::span<const std::int32_t> selected) {
+  if (selected.empty()) return raster.Copy();
+  std::vector<std::int32_t> bands(selected.begin(), selected.end());
   for (std::int32_t& band : bands) band = std::clamp(band, 0, raster.BandCount() - 1);
   return raster.WithBands(bands);
 }
@@ -68,12 +68,12 @@ MosaicItems::MosaicItems(ComPtr<BasicTable> catalog, const ComPtr<BasicFunctionA
 HRESULT MosaicItems::OpenSeamlines() { return OpenTableArgument(m_seamlineSource, m_seamlines); }
 HRESULT MosaicItems::OpenDodgingTable() { return OpenTableArgument(m_dodgingSource, m_dodgingTable); }
 
-void MosaicItems::Forget() const {
+void MosaicItems::CloseAll() const {
   const std::lock_guard lock(m_mutex);
   m_entries.Clear();
 }
 
-void MosaicItems::ForgetFailures() const {
+void MosaicItems::RetryFailures() const {
   const std::lock_guard lock(m_mutex);
   m_entries.EraseIf([](const auto& entry) { return Failed(entry->result) && entry->result != E_PENDING; });
 }
@@ -107,19 +107,19 @@ HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool applies
   const std::shared_ptr<Entry> entry = EntryFor(std::move(key));
   const std::lock_guard lock(entry->mutex);
   const bool isNew = entry->result == E_PENDING;
-  const RasterProfile step = BeginRaster(row.identifier, isNew ? ItemStep::OpenAnew : ItemStep::TakeOpened);
+  const RasterProfile step = BeginRaster(row.identifier, isNew ? ItemStep::OpenUncached : ItemStep::UseCached);
   if (isNew) {
-    entry->result = OpenAnew(row, ItemSource(*m_catalog, row, field), settings, appliesFunction, entry->raster);
+    entry->result = OpenUncached(row, ItemSource(*m_catalog, row, field), settings, appliesFunction, entry->raster);
     if (Failed(entry->result)) ReportFailure(row.identifier);  // once, and not for every block
-    else if (!settings.itemFunction) ReportLostNumbers(row, entry->raster->view.pixelType);
-    if (entry->raster) ReportOtherPlace(row, *entry->raster);
+    else if (!settings.itemFunction) ReportConversion(row, entry->raster->view.pixelType);
+    if (entry->raster) ReportMisplacement(row, *entry->raster);
   }
   // Bind also opens items that such a selection excludes.
   const bool isSelection =
       !settings.extraWhereClause.empty() || settings.filterDefinition || settings.extraFilterDefinition;
   if (entry->raster && !entry->isCompared && !settings.itemFunction && (m_isBound || !isSelection)) {
     entry->isCompared = true;
-    ReportOtherMeaning(row, entry->raster);
+    ReportDifferences(row, entry->raster);
   }
   out = entry->raster;
   return entry->result;
@@ -132,7 +132,7 @@ void MosaicItems::Report(const String& sentence) const {
 
 void MosaicItems::ReportFirst(TextView subject, const String& sentence) const {
   const std::lock_guard lock(m_mutex);
-  if (!sentence.empty() && m_toldOnce.emplace(subject).second) Report(sentence);
+  if (!sentence.empty() && m_reportedSubjects.emplace(subject).second) Report(sentence);
 }
 
 std::vector<String> MosaicItems::TakeWarnings() {
@@ -141,14 +141,15 @@ std::vector<String> MosaicItems::TakeWarnings() {
   return std::exchange(m_warnings, {});
 }
 
-void MosaicItems::ReportLostNumbers(const Row& row, rstPixelType type) const {
+void MosaicItems::ReportConversion(const Row& row, rstPixelType type) const {
   if (m_pixelType != rstUnknown && !Holds(m_pixelType, type))
     ReportOnce(u"Raster %lld has %s pixels, which the mosaic converts to %s. Set another type with RasterInfo.",
                row.identifier, PixelTypeName(type), PixelTypeName(m_pixelType));
 }
 
-// An index of images in several UTM zones may contain the coordinates of each as if all were in the zone of the first.
-void MosaicItems::ReportOtherPlace(Row& row, const Raster& item) const {
+// Reports an item outside its footprint. An index of images in several UTM zones may contain their coordinates as if
+// all images were in the zone of the first one.
+void MosaicItems::ReportMisplacement(Row& row, const Raster& item) const {
   if (PartInFootprint(row, item.view.grid).IsEmpty())
     ReportOnce(
         u"Raster %lld lies outside its footprint, so it may be missing. Create the index with gdaltindex -t_srs "
@@ -157,19 +158,19 @@ void MosaicItems::ReportOtherPlace(Row& row, const Raster& item) const {
 }
 
 // Only compares rasters of the same variable, because rasters of different variables are never combined.
-void MosaicItems::ReportOtherMeaning(Row& row, const ComPtr<Raster>& item) const {
+void MosaicItems::ReportDifferences(Row& row, const ComPtr<Raster>& item) const {
   Variant variable;
   if (const std::int32_t field = m_catalog->TableFields()->IndexOf(c_name_Variable); field >= 0)
     row.get_Value(field, &variable);
-  Earlier earlier;
+  ComparedItems earlier;
   {
     const std::lock_guard lock(m_mutex);
-    Earlier& known = m_earlier[To<String>(variable)];
-    known.places.Add(*item);
+    ComparedItems& known = m_comparedItems[To<String>(variable)];
+    known.georeferences.Add(*item);
     earlier = known;
     known.joined.Add(*item);
   }
-  ReportFirst(u"heights", earlier.places.DifferingHeights());
+  ReportFirst(u"heights", earlier.georeferences.DifferingHeights());
   for (const auto& [subject, sentence] : earlier.joined.FindNewDifferences(*item)) ReportFirst(subject, sentence);
 }
 
@@ -191,8 +192,8 @@ HRESULT MosaicItems::OpenLikeModel(Variant& source, ComPtr<Raster>& out) const {
   return S_OK;
 }
 
-HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettings& settings, bool appliesFunction,
-                              ComPtr<Raster>& out) const {
+HRESULT MosaicItems::OpenUncached(Row& row, const Variant& found, const MosaicSettings& settings, bool appliesFunction,
+                                  ComPtr<Raster>& out) const {
   const ItemFields fields(*m_catalog->TableFields(), settings);
   const ClassesInMosaics classes(m_ownerKeepsClasses);  // an item may be a mosaic itself
   if (IsEmpty(found)) return E_ITEM_OPEN;
@@ -221,15 +222,15 @@ HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettin
 ComPtr<Raster> MosaicItems::MatchBands(const ComPtr<Raster>& raster) const {
   if (m_bandCount == 0) return raster;
   const std::int32_t opacity = Opacity().band;
-  const std::int32_t own = !m_opacity ? noBand : FindOpacity(*raster);
-  const std::int32_t count = raster->BandCount() - (own == noBand ? 0 : 1);
-  const bool isGrey = ShowsColours() && count == 1;
-  if (count > BandsWithoutOpacity()) m_bandsOfLargerItem = count;
+  const std::int32_t itemOpacity = !m_opacity ? noBand : FindOpacity(*raster);
+  const std::int32_t itemBands = raster->BandCount() - (itemOpacity == noBand ? 0 : 1);
+  const bool isGrey = ShowsColours() && itemBands == 1;
+  if (itemBands > BandsWithoutOpacity()) m_bandsOfLargerItem = itemBands;
   std::vector<std::int32_t> sources;  // noBand for missing ones
   for (std::int32_t band = 0; band < m_bandCount; ++band) {
-    const std::int32_t source = band == opacity ? own : isGrey ? 0 : band;
-    const bool isThere = source < raster->BandCount() && (source != own || band == opacity);
-    sources.push_back(isThere ? source : noBand);
+    const std::int32_t source = band == opacity ? itemOpacity : isGrey ? 0 : band;
+    const bool exists = source < raster->BandCount() && (source != itemOpacity || band == opacity);
+    sources.push_back(exists ? source : noBand);
   }
   if (std::ranges::find(sources, noBand) == sources.end()) return raster->WithBands(sources);
 
@@ -304,7 +305,7 @@ Variant MosaicItems::GroupOf(Row& row, const MosaicSettings& settings, IRasterFu
   String text;
   row.get_Value(position, &value);
   const SqlNode column = SqlColumn(fields[position].name);
-  const auto equals = [&](TextView wanted) { return SqlNode{Sql::Equal, {column, SqlLiteral(Variant(wanted))}}; };
+  const auto equals = [&](TextView group) { return SqlNode{Sql::Equal, {column, SqlLiteral(Variant(group))}}; };
   const String clause =
       !IsEmpty(value) && To(value, text) ? ToText(SqlNode{Sql::Or, {equals(text), equals(u"*")}}) : String();
   ComPtr<ICursor> cursor;
@@ -320,12 +321,12 @@ Variant MosaicItems::GroupOf(Row& row, const MosaicSettings& settings, IRasterFu
 // An item that cannot be balanced is not changed.
 void MosaicItems::Balance(std::int32_t identifier, const MosaicSettings& settings, ComPtr<Raster>& raster) const {
   const Balancer* balancer = nullptr;
-  const HRESULT made = !m_dodgingTable ? E_FAIL : m_balancer.Get(balancer, [&](Balancer& fresh) {
-    fresh.engine = Create<IDodgingEngine>(CLSID_DodgingEngine);
-    if (!fresh.engine) return E_FAIL;
-    RETURN_IF_FAILED(fresh.engine->put_Option(ToVariantBool(settings.dodgingEngineOption)));
-    RETURN_IF_FAILED(fresh.engine->Initialize(m_dodgingTable, raster->view.pixelType, raster->BandCount()));
-    return fresh.engine->put_SigmoidLevel(m_sigmoidLevel);
+  const HRESULT made = !m_dodgingTable ? E_FAIL : m_balancer.Get(balancer, [&](Balancer& newBalancer) {
+    newBalancer.engine = Create<IDodgingEngine>(CLSID_DodgingEngine);
+    if (!newBalancer.engine) return E_FAIL;
+    RETURN_IF_FAILED(newBalancer.engine->put_Option(ToVariantBool(settings.dodgingEngineOption)));
+    RETURN_IF_FAILED(newBalancer.engine->Initialize(m_dodgingTable, raster->view.pixelType, raster->BandCount()));
+    return newBalancer.engine->put_SigmoidLevel(m_sigmoidLevel);
   });
   if (Succeeded(made) && !settings.dodgingEngineOption &&
       balancer->engine->PrepareItem(nullptr, raster, identifier) == S_FALSE) {
@@ -334,9 +335,9 @@ void MosaicItems::Balance(std::int32_t identifier, const MosaicSettings& setting
   }
   const auto dodging = CreateNamed<IRasterFunction>(u"DodgingFunction");
   const ComPtr<IRasterFunctionArguments> arguments = NewArgumentsOf(u"DodgingFunction");
-  const auto taker = dodging.Query<IDodgingFunction>();
-  if (Failed(made) || !taker || !arguments) return;
-  taker->put_DodgingEngine(balancer->engine);
+  const auto dodgingFunction = dodging.Query<IDodgingFunction>();
+  if (Failed(made) || !dodgingFunction || !arguments) return;
+  dodgingFunction->put_DodgingEngine(balancer->engine);
   arguments->PutValue(u"Raster", Variant(static_cast<IRaster*>(raster)));
   arguments->PutValue(u"RasterOID", Variant(identifier));
   if (ComPtr<Raster> balanced; Succeeded(OpenFunction({dodging, arguments, {}}, balanced))) raster = balanced;
@@ -371,8 +372,8 @@ MosaicItems::Seam MosaicItems::SeamOf(Row& row, bool isSeamline, const MosaicSet
 }
 
 // Clips the item to its footprint, or to its seamline extended by the width of the seam.
-HRESULT MosaicItems::CutOut(Row& row, const MosaicSettings& settings, const ItemRequest& request,
-                            PreparedItem& out) const {
+HRESULT MosaicItems::ClipItem(Row& row, const MosaicSettings& settings, const ItemRequest& request,
+                              PreparedItem& out) const {
   const ItemFields fields(*m_catalog->TableFields(), settings);
   const std::int32_t category = WholeNumber(row, fields.category, toviItemPrimary);
   const bool blends = request.operatorType == rstMosaicBlend;
@@ -395,8 +396,10 @@ HRESULT MosaicItems::CutOut(Row& row, const MosaicSettings& settings, const Item
       ProjectShape(whole, request.reference ? request.reference : out.raster->view.grid.reference.Get(), area));
   if (blends) {
     const Seam seam = SeamOf(*border, isSeamline && border.Get() != &row, settings, request.catalogCellSize);
-    const double grown = seam.type == toviSeamInside ? 0 : seam.type == toviSeamCentred ? seam.width / 2 : seam.width;
-    if (grown > 0) area = GrowArea(area, grown * (request.cellSize.x + request.cellSize.y) / 2);
+    const double extension = seam.type == toviSeamInside    ? 0
+                             : seam.type == toviSeamCentred ? seam.width / 2
+                                                            : seam.width;
+    if (extension > 0) area = GrowArea(area, extension * (request.cellSize.x + request.cellSize.y) / 2);
     if (!area) return E_FAIL;
     if (border.Get() != &row) {  // an item is always clipped to its footprint, too
       ComPtr<IGeometry> footprint, placed;
@@ -427,9 +430,9 @@ HRESULT MosaicItems::Prepare(Row& row, const MosaicSettings& settings, const Ite
   out = {.raster = ChooseBands(*own, request.bands)};
   out.extent = PartInFootprint(row, own->view.grid);
   if (!(request.catalogCellSize > 0)) return S_OK;
-  const HRESULT cut = CutOut(row, settings, request, out);
-  if (Failed(cut)) ReportFailure(row.identifier);
-  return cut;
+  const HRESULT clipped = ClipItem(row, settings, request, out);
+  if (Failed(clipped)) ReportFailure(row.identifier);
+  return clipped;
 }
 
 }  // namespace tovi

@@ -39,7 +39,7 @@ class MosaicItems {
  public:
   MosaicItems(ComPtr<BasicTable> catalog, const ComPtr<BasicFunctionArguments>& arguments);
 
-  // These open the tables that two of the arguments name. They only fail if that is not possible.
+  // Open the tables in the arguments "Seamline" and "DodgingTable". S_OK if there is none.
   HRESULT OpenSeamlines();
   HRESULT OpenDodgingTable();
   // S_FALSE for an item that is smaller than a pixel. If a raster cannot be opened, reports it and returns E_ITEM_OPEN.
@@ -58,7 +58,7 @@ class MosaicItems {
   ComPtr<Raster> MatchBands(const ComPtr<Raster>& raster) const;
   // Sets the raster whose scale and offset all items get, and its NoData value if they have none.
   void PutModel(ComPtr<Raster> model) { m_model = std::move(model); }
-  // Sets the mosaic's pixel type. Items with values that it cannot hold are reported, except for rstUnknown.
+  // Sets the mosaic's pixel type. Items with values that it cannot hold are reported, unless it is rstUnknown.
   void PutPixelType(rstPixelType type) { m_pixelType = type; }
   // Returns the number of bands, without opacity, of an item that has more than the mosaic; 0 if there is none.
   std::int32_t BandsOfLargerItem() const { return m_bandsOfLargerItem; }
@@ -66,8 +66,8 @@ class MosaicItems {
   void ReportFirst(TextView subject, const String& sentence) const;
   // Returns the warnings about items that were opened during Bind. Further ones are logged.
   std::vector<String> TakeWarnings();
-  void Forget() const;
-  void ForgetFailures() const;
+  void CloseAll() const;       // so that all items are opened again
+  void RetryFailures() const;  // so that items that could not be opened are tried again
 
   HRESULT ReportFailure(std::int64_t identifier) const;
   const ComPtr<BasicTable>& Catalog() const { return m_catalog; }
@@ -97,8 +97,8 @@ class MosaicItems {
     ComPtr<Raster> raster;
     bool isCompared = false;  // whether the item was compared with earlier ones
   };
-  struct Earlier {  // items with which others are compared
-    GeoreferenceCheck places;
+  struct ComparedItems {  // the items with which a new one is compared
+    GeoreferenceCheck georeferences;
     JoinedRasters joined;
   };
   struct Balancer {
@@ -111,8 +111,8 @@ class MosaicItems {
 
   std::shared_ptr<Entry> EntryFor(Key key) const;
   HRESULT OpenLikeModel(Variant& source, ComPtr<Raster>& out) const;
-  HRESULT OpenAnew(Row& row, const Variant& source, const MosaicSettings& settings, bool appliesFunction,
-                   ComPtr<Raster>& out) const;
+  HRESULT OpenUncached(Row& row, const Variant& source, const MosaicSettings& settings, bool appliesFunction,
+                       ComPtr<Raster>& out) const;
   bool ShowsColours() const { return BandsWithoutOpacity() == 3; }
   HRESULT ApplyItemFunction(Row& row, const MosaicSettings& settings, const Variant& source, ComPtr<Raster>& out) const;
   Variant GroupOf(Row& row, const MosaicSettings& settings, IRasterFunctionTemplate& itemTemplate, String& name) const;
@@ -125,10 +125,10 @@ class MosaicItems {
   void ReportOnce(const char16_t* format, const Parts&... parts) const {
     ReportFirst(format, FormatString(format, parts...));
   }
-  void ReportOtherPlace(Row& row, const Raster& item) const;
-  void ReportOtherMeaning(Row& row, const ComPtr<Raster>& item) const;
-  void ReportLostNumbers(const Row& row, rstPixelType type) const;
-  HRESULT CutOut(Row& row, const MosaicSettings& settings, const ItemRequest& request, PreparedItem& out) const;
+  void ReportMisplacement(Row& row, const Raster& item) const;
+  void ReportDifferences(Row& row, const ComPtr<Raster>& item) const;
+  void ReportConversion(const Row& row, rstPixelType type) const;
+  HRESULT ClipItem(Row& row, const MosaicSettings& settings, const ItemRequest& request, PreparedItem& out) const;
 
   ComPtr<BasicTable> m_catalog, m_seamlines, m_dodgingTable;
   Variant m_seamlineSource, m_dodgingSource;
@@ -138,11 +138,11 @@ class MosaicItems {
   ComPtr<Raster> m_model;
   mutable std::atomic<std::int32_t> m_bandsOfLargerItem{0};
   bool m_keepsClasses = false;
-  const bool m_ownerKeepsClasses = ClassesInMosaics::AreKept();
+  const bool m_ownerKeepsClasses = ClassesInMosaics::AreKept();  // as requested when the mosaic was bound
   bool m_isBound = false;
-  mutable std::vector<String> m_warnings;                   // collected until then
-  mutable std::set<String, StringLess> m_toldOnce;          // subjects of earlier reports
-  mutable std::map<String, Earlier, StringLess> m_earlier;  // by variable
+  mutable std::vector<String> m_warnings;                               // collected until Bind ends
+  mutable std::set<String, StringLess> m_reportedSubjects;              // subjects of earlier reports
+  mutable std::map<String, ComparedItems, StringLess> m_comparedItems;  // by variable
   Lazy<Balancer> m_balancer;
   mutable std::mutex m_mutex;
   mutable LastUsed<Key, std::shared_ptr<Entry>, KeyHash> m_entries;

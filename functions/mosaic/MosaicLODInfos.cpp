@@ -63,17 +63,18 @@ class MosaicLODInfos final : public Persisted<IMosaicLODInfos> {
 
 HRESULT MosaicLODInfos::FindLevel(double cellSize, std::int32_t mode, double* levelCellSize, double* value) {
   if (mode < 0 || mode >= std::ssize(shares)) return E_INVALIDARG;
-  const double wanted = m_divisor > 0 && m_multiplier > 0 ? cellSize * (m_multiplier / m_divisor) : cellSize;
+  const double requested = m_divisor > 0 && m_multiplier > 0 ? cellSize * (m_multiplier / m_divisor) : cellSize;
   const Level *finer = nullptr, *coarser = nullptr;  // the nearest ones
   for (const Level& level : m_levels) {
-    if (level.cellSize == wanted) return HandOutLevel(level, levelCellSize, value);
-    if (level.cellSize > wanted && (!coarser || level.cellSize < coarser->cellSize)) coarser = &level;
-    if (level.cellSize < wanted && level.cellSize > 0 && (!finer || level.cellSize > finer->cellSize)) finer = &level;
+    if (level.cellSize == requested) return HandOutLevel(level, levelCellSize, value);
+    if (level.cellSize > requested && (!coarser || level.cellSize < coarser->cellSize)) coarser = &level;
+    if (level.cellSize < requested && level.cellSize > 0 && (!finer || level.cellSize > finer->cellSize))
+      finer = &level;
   }
   if (!finer && !coarser) return E_FAIL;
   if (!finer) return HandOutLevel(*coarser, levelCellSize, value);
   const double share = shares[static_cast<std::size_t>(mode)];
-  const bool takesCoarser = coarser && wanted - finer->cellSize > (coarser->cellSize - finer->cellSize) * share;
+  const bool takesCoarser = coarser && requested - finer->cellSize > (coarser->cellSize - finer->cellSize) * share;
   return HandOutLevel(takesCoarser ? *coarser : *finer, levelCellSize, value);
 }
 

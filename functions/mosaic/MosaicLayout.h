@@ -10,7 +10,7 @@ struct MosaicLayout {
   std::int32_t bandCount = 0;
   rstPixelType pixelType = rstUnknown;
   Variant noData;
-  ComPtr<IGeometry> boundary;    // to which the output is clipped; null if it is the extent
+  ComPtr<IGeometry> boundary;    // the area to which the output is clipped; null if it is the extent
   bool sharesReference = false;  // the items have the output's spatial reference
   // The first of the `samples`. All items are assumed to have its bands. Null if none can be opened.
   ComPtr<Raster> sample;
@@ -20,7 +20,7 @@ struct MosaicLayout {
   std::vector<NumberKind> kinds;  // for each band, from the samples
   SharedClasses classes;          // of the samples, unless they are converted to colours
   bool joinsFirst = false;        // samples are combined on the output's cells before readers interpolate
-  JoinedRasters joined;           // the samples
+  JoinedRasters joined;           // the properties that the samples share
   // The cell size of the finest sample, if the output uses the much larger cells of the first sample; else 0.
   PointPair finerCell;
   // For a catalog whose items are slices; null if a block shows all items of its area.
@@ -37,22 +37,22 @@ struct LayoutProblem {
   String text;
   bool isOfClause = false;  // the where clause is the cause
 };
-// Uses the info first, then the catalog, and opens a few items to find out the rest. E_INVALIDARG for a catalog that
-// does not tell where its rasters are.
+// Uses the info first, then the catalog, and opens a few items to find out the rest. E_INVALIDARG for a catalog without
+// the locations of its rasters.
 HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettings& settings, MosaicLayout& out,
                       LayoutProblem& problem);
 
 // Returns how far an item may extend beyond a footprint made of its four corners. The footprint's edges are straight in
 // the catalog's spatial reference, but not in the item's.
-PointPair BulgeOf(const Grid& item, ISpatialReference* ofCatalog);
+PointPair OverhangOf(const Grid& item, ISpatialReference* ofCatalog);
 
 // Clips the layout to an area. An area as large as the extent has no effect. An area without a spatial reference gets
 // the layout's.
 HRESULT PutBoundary(const VARIANT& geometryOrTable, const MosaicSettings& settings, MosaicLayout& layout);
 
-// Aligns the extent to whole cells, and to the cells of the other extent if there is one. E_FAIL if it is smaller than
-// one cell. If there are too many cells for 32 bits, they are enlarged. The part outside the valid area of `onMap`,
+// Aligns the extent to whole cells, and to the cells of `aligned` if it is not null. E_FAIL if it is smaller than one
+// cell. If there are too many cells for 32 bits, they are enlarged. The part outside the valid area of `reference`,
 // which may be null, is cut off.
-HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* reference, ISpatialReference* onMap);
+HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* aligned, ISpatialReference* reference);
 
 }  // namespace tovi

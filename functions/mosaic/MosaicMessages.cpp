@@ -41,10 +41,10 @@ RasterProfile BeginOutline(const WKSEnvelope& outline, const PointPair& catalogC
 }
 
 RasterProfile BeginWindow(const ItemWindow& window) {
-  const WKSEnvelope& shown = window.extent;
+  const WKSEnvelope& extent = window.extent;
   return MakeProfileScope(readScope, __LINE__,
-                          u"MosaicFunction::Read.3 (MinMax = [%f - %f, %f - %f], nx = %f, ny = %f)", shown.xmin,
-                          shown.xmax, shown.ymin, shown.ymax, window.width, window.height);
+                          u"MosaicFunction::Read.3 (MinMax = [%f - %f, %f - %f], nx = %f, ny = %f)", extent.xmin,
+                          extent.xmax, extent.ymin, extent.ymax, window.width, window.height);
 }
 
 RasterProfile BeginPart(const ItemWindow& window, const PixelBlock& block) {
@@ -71,15 +71,15 @@ RasterProfile BeginImage(std::int64_t identifier) {
 }
 
 RasterProfile BeginRaster(std::int64_t identifier, ItemStep step) {
-  const char16_t* const format = step == ItemStep::Prepare    ? u"MosaicFunction::GetRaster (%d)"
-                                 : step == ItemStep::OpenAnew ? u"MosaicFunction::GetRaster MISS (%d)"
-                                                              : u"MosaicFunction::GetRaster HIT (%d)";
+  const char16_t* const format = step == ItemStep::Prepare        ? u"MosaicFunction::GetRaster (%d)"
+                                 : step == ItemStep::OpenUncached ? u"MosaicFunction::GetRaster MISS (%d)"
+                                                                  : u"MosaicFunction::GetRaster HIT (%d)";
   return MakeProfileScope(u"MosaicFunction::GetRaster", __LINE__, format, static_cast<std::int32_t>(identifier));
 }
 
-RasterProfile BeginJoining(const ItemWindow& place) {
+RasterProfile BeginJoining(const ItemWindow& target) {
   return MakeProfileScope(u"MosaicFunction::Mosaic", __LINE__, u"MosaicFunction::Mosaic(iCol = %d, iRow = %d)",
-                          place.column, place.row);
+                          target.column, target.row);
 }
 
 RasterProfile BeginCutting() { return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read ClipGeometry()"); }

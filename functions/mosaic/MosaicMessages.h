@@ -14,9 +14,9 @@ RasterProfile BeginPart(const ItemWindow& window, const PixelBlock& block);
 RasterProfile BeginSearch(const PointPair& catalogCell);
 RasterProfile BeginItem(std::int32_t number);
 RasterProfile BeginImage(std::int64_t identifier);
-enum class ItemStep { Prepare, OpenAnew, TakeOpened };
+enum class ItemStep { Prepare, OpenUncached, UseCached };
 RasterProfile BeginRaster(std::int64_t identifier, ItemStep step);
-RasterProfile BeginJoining(const ItemWindow& place);
+RasterProfile BeginJoining(const ItemWindow& target);
 RasterProfile BeginCutting();
 
 void LogMosaicError(TextView message);  // for administrators of the host

@@ -18,7 +18,7 @@ HRESULT MosaicObject::Copy(ComPtr<BasicFunction>& out) {
   return Guard([&] {
     const auto copy = Make<MosaicObject>(About());
     const MosaicSettings own = settings->Own();
-    copy->settings->Change([&](MosaicSettings& theirs) { theirs = own; });
+    copy->settings->Change([&](MosaicSettings& ofCopy) { ofCopy = own; });
     copy->boundary = boundary;
     copy->m_name = m_name;
     copy->m_description = m_description;
@@ -47,76 +47,76 @@ void MosaicObject::PersistOwnFields(Archive& archive) {
   own.Persist(archive);
   if (!archive.reads) return;
   loadedInfo = info;
-  settings->Change([&](MosaicSettings& mine) { mine = own; });
+  settings->Change([&](MosaicSettings& current) { current = own; });
 }
 
 void MosaicObject::UpdateArguments() const {
   if (const auto arguments = Arguments().Query<BasicFunctionArguments>())
-    tovi::UpdateArguments(*arguments, *settings->Now());
+    tovi::UpdateArguments(*arguments, *settings->Current());
 }
 
 // ---- settings with side effects
 
 HRESULT MosaicObject::get_MaxCellSize(IPnt** out) {
-  constexpr double usualFactor = 4;  // the mosaic is shown up to this multiple of its own cell size
-  const SharedSettings::Values now = settings->Now();
+  constexpr double defaultFactor = 4;  // the mosaic is shown up to this multiple of its own cell size
+  const SharedSettings::Values now = settings->Current();
   PointPair size{now->maxCellSizeX, now->maxCellSizeY};
   if (const auto bound = Bound(); bound && (size.x < 0 || size.y < 0)) {
     const Grid& grid = bound->Source().layout.grid;
-    size = {usualFactor * grid.CellWidth(), usualFactor * grid.CellHeight()};
+    size = {defaultFactor * grid.CellWidth(), defaultFactor * grid.CellHeight()};
   }
   return Guard([&] { return HandOut(Make<Pnt>(size.x, size.y), out); });
 }
 HRESULT MosaicObject::put_MaxCellSize(IPnt* size) {
-  return Put([&](MosaicSettings& own) {
+  return Put([&](MosaicSettings& changed) {
     const PointPair most = CoordsOf(size);
-    own.maxCellSizeX = most.x;
-    own.maxCellSizeY = most.y;
+    changed.maxCellSizeX = most.x;
+    changed.maxCellSizeY = most.y;
   });
 }
 
 HRESULT MosaicObject::putref_FootprintSymbol(IUnknown* symbol) {
-  return Put([&](MosaicSettings& own) { own.footprintSymbol = Query<IFillStyle>(symbol); });
+  return Put([&](MosaicSettings& changed) { changed.footprintSymbol = Query<IFillStyle>(symbol); });
 }
 
 HRESULT MosaicObject::put_MosaicMethod(toviMosaicMethod method) {
-  const toviMosaicMethod current = Now().method;
+  const toviMosaicMethod current = Current().method;
   if (method == current) return S_OK;
   const auto bound = Bound();
   if (method == toviMosaicSeamline || current == toviMosaicSeamline)
     if (!bound || bound->Catalog()->TableFields()->IndexOf(u"SOrder") < 0) return S_FALSE;
-  return Put([&](MosaicSettings& own) { own.method = method; });
+  return Put([&](MosaicSettings& changed) { changed.method = method; });
 }
 
 HRESULT MosaicObject::put_OrderBaseValue(const VARIANT& value) {
-  return Put([&](MosaicSettings& own) { own.orderBaseValue = Variant(value); });
+  return Put([&](MosaicSettings& changed) { changed.orderBaseValue = Variant(value); });
 }
 HRESULT MosaicObject::put_LockRasterIDs(const char16_t* text) {
-  return Put([&](MosaicSettings& own) { own.PutLockRasterIds(View(text)); });
+  return Put([&](MosaicSettings& changed) { changed.PutLockRasterIds(View(text)); });
 }
 
 HRESULT MosaicObject::put_MosaicOperator(rstMosaicOperatorType type) {
-  if (type == Now().operatorType) return S_OK;
-  return Put([&](MosaicSettings& own) {
-    own.customOperator = MakeMosaicOperator(type);
-    own.operatorType = type;
+  if (type == Current().operatorType) return S_OK;
+  return Put([&](MosaicSettings& changed) {
+    changed.customOperator = MakeMosaicOperator(type);
+    changed.operatorType = type;
   });
 }
 HRESULT MosaicObject::putref_CustomMosaicOperator(IMosaicOperator* object) {
-  return Put([&](MosaicSettings& own) {
-    own.customOperator = object;
-    own.operatorType = rstMosaicCustom;
+  return Put([&](MosaicSettings& changed) {
+    changed.customOperator = object;
+    changed.operatorType = rstMosaicCustom;
   });
 }
 
 HRESULT MosaicObject::put_MaxPSLimit(double cellSize) {
-  return Put([&](MosaicSettings& own) { own.maxPSLimit = cellSize; });
+  return Put([&](MosaicSettings& changed) { changed.maxPSLimit = cellSize; });
 }
 
 HRESULT MosaicObject::putref_FallbackRaster(IRaster* raster) {
   const auto fallback = Query<Raster>(raster);
   if (raster && !fallback) return E_INVALIDARG;
-  return Put([&](MosaicSettings& own) { own.fallbackRaster = fallback; });
+  return Put([&](MosaicSettings& changed) { changed.fallbackRaster = fallback; });
 }
 
 // ---- the catalog
@@ -129,7 +129,7 @@ HRESULT MosaicObject::get_Catalog(ITable** out) {
 HRESULT MosaicObject::AnswerField(std::int32_t ItemFields::*field, std::int32_t* out) const {
   const auto bound = Bound();
   if (!bound) return Answer(-1, out, S_FALSE);
-  return Answer(ItemFields(*bound->Catalog()->TableFields(), *settings->Now()).*field, out);
+  return Answer(ItemFields(*bound->Catalog()->TableFields(), *settings->Current()).*field, out);
 }
 
 HRESULT MosaicObject::IsBeyondMaxCellSize(double x, double y, VARIANT_BOOL* out) {
@@ -153,7 +153,7 @@ PointPair MosaicObject::CellSizeIn(IMapPoint* cellSize) const {
 HRESULT MosaicObject::GetWhereClause(IMapPoint* cellSize, BSTR* out) {
   if (!out) return E_POINTER;
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
-    const SharedSettings::Values now = settings->Now();
+    const SharedSettings::Values now = settings->Current();
     const PointPair size = CellSizeIn(cellSize);
     String clause;
     RETURN_IF_FAILED(bound.SearchFor(*now).MakeClause((size.x + size.y) * 0.5, clause));
@@ -165,10 +165,10 @@ HRESULT MosaicObject::Search(IQueryFilter* filter, IMapPoint* cellSize, ICursor*
   RETURN_IF_FAILED(Answer(nullptr, out));
   if (!filter) return E_INVALIDARG;
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
-    const SharedSettings::Values now = settings->Now();
+    const SharedSettings::Values now = settings->Current();
     ComPtr<IEnvelope> area;
-    if (const ComPtr<IGeometry> place = TermsOf(filter).geometry) {
-      RETURN_IF_FAILED(place->get_Envelope(&area));
+    if (const ComPtr<IGeometry> shape = TermsOf(filter).geometry) {
+      RETURN_IF_FAILED(shape->get_Envelope(&area));
       RETURN_IF_FAILED(area->Project(bound.CatalogReference()));
     }
     return bound.SearchFor(*now).Run(
@@ -200,7 +200,7 @@ HRESULT MosaicObject::putref_Boundary(IUnknown* geometryOrTable) {
 HRESULT MosaicObject::CreateGeoTransformationHelper(IUnknown** out) {
   if (!out) return E_POINTER;
   const auto helper = Create<IDatumTransformHelper>(CLSID_DatumTransformHelper);
-  RETURN_IF_FAILED(helper->Init(Now().geoTransformation, nullptr));
+  RETURN_IF_FAILED(helper->Init(Current().geoTransformation, nullptr));
   return HandOut(helper, out);
 }
 
@@ -224,7 +224,7 @@ HRESULT MosaicObject::GetItemRaster(const char16_t* whereClause, IRaster** out) 
   RETURN_IF_FAILED(FindRow(whereClause, row));
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
     PreparedItem item;
-    RETURN_IF_FAILED(bound.Source().items->Prepare(*row, *settings->Now(), {}, item));
+    RETURN_IF_FAILED(bound.Source().items->Prepare(*row, *settings->Current(), {}, item));
     return HandOut(item.raster, out);
   });
 }
@@ -250,17 +250,17 @@ HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixel
   const auto pixels = Query<PixelBlock>(block);
   if (!origin || !pixels) return E_INVALIDARG;
   auto style = Query<IFillStyle>(symbol);
-  if (!style) style = Query<IFillStyle>(Now().footprintSymbol.Get());
+  if (!style) style = Query<IFillStyle>(Current().footprintSymbol.Get());
   if (pixels->Type() != rstU8 || !style) return S_FALSE;
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
     const Grid& grid = bound.Source().layout.grid;
     const PointPair at = CoordsOf(origin);
     const auto column = static_cast<std::int64_t>(at.x), row = static_cast<std::int64_t>(at.y);
-    const WKSEnvelope place = Request{column, row, nullptr, grid}.Extent(*pixels);
+    const WKSEnvelope extent = Request{column, row, nullptr, grid}.Extent(*pixels);
     std::uint32_t colour = 0;
     RETURN_IF_FAILED(style->get_Color(&colour));
-    const auto filter = MakeQueryFilter({.whereClause = Now().whereClause,
-                                         .geometry = MakeEnvelope(place, grid.reference),
+    const auto filter = MakeQueryFilter({.whereClause = Current().whereClause,
+                                         .geometry = MakeEnvelope(extent, grid.reference),
                                          .outputReference = grid.reference});
     pixels->Clear();
     return ForEachRow(*bound.Catalog(), filter, [&](IRow& next) -> HRESULT {
@@ -286,21 +286,22 @@ HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixel
 
 HRESULT MosaicObject::GetSettingsDigest(BSTR* out) {
   return GuardOut(out, [&]() -> HRESULT {
-    const MosaicSettings own = *settings->Now();
-    const bool dependsOnPlace = own.method == toviMosaicCenter || own.method == toviMosaicNadir ||
-                                own.method == toviMosaicViewpoint || own.method == toviMosaicLockRaster;
-    if (own.itemFunction || own.filterDefinition || own.viewpoint || !own.lockRasterIds.empty() || dependsOnPlace)
+    const MosaicSettings current = *settings->Current();
+    const bool dependsOnPlace = current.method == toviMosaicCenter || current.method == toviMosaicNadir ||
+                                current.method == toviMosaicViewpoint || current.method == toviMosaicLockRaster;
+    if (current.itemFunction || current.filterDefinition || current.viewpoint || !current.lockRasterIds.empty() ||
+        dependsOnPlace)
       return S_FALSE;
     const ComPtr<IStream> stream = CreateMemoryStream();
-    RETURN_IF_FAILED(Write(stream, ToVariantBool(own.isAscending)));
-    RETURN_IF_FAILED(Write(stream, TextView(own.whereClause)));
-    RETURN_IF_FAILED(Write(stream, own.method));
-    RETURN_IF_FAILED(WriteVariant(stream, own.orderBaseValue));
-    RETURN_IF_FAILED(Write(stream, TextView(own.orderFieldName)));
-    RETURN_IF_FAILED(Write(stream, own.operatorType));
-    RETURN_IF_FAILED(Write(stream, ToVariantBool(own.clipsToFootprint)));
-    RETURN_IF_FAILED(Write(stream, own.maxRastersPerMosaic));
-    RETURN_IF_FAILED(Write(stream, ToVariantBool(own.isDodgingEnabled)));
+    RETURN_IF_FAILED(Write(stream, ToVariantBool(current.isAscending)));
+    RETURN_IF_FAILED(Write(stream, TextView(current.whereClause)));
+    RETURN_IF_FAILED(Write(stream, current.method));
+    RETURN_IF_FAILED(WriteVariant(stream, current.orderBaseValue));
+    RETURN_IF_FAILED(Write(stream, TextView(current.orderFieldName)));
+    RETURN_IF_FAILED(Write(stream, current.operatorType));
+    RETURN_IF_FAILED(Write(stream, ToVariantBool(current.clipsToFootprint)));
+    RETURN_IF_FAILED(Write(stream, current.maxRastersPerMosaic));
+    RETURN_IF_FAILED(Write(stream, ToVariantBool(current.isDodgingEnabled)));
     return HandOut(GetDigest(stream), out);
   });
 }

@@ -9,7 +9,7 @@
 
 namespace tovi {
 
-// The result of Bind. Reads use the settings as they are at their beginning.
+// The bound function. Each read uses the settings that apply when it begins.
 class MosaicFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -23,7 +23,7 @@ class MosaicFunction final : public RasterFunction {
   }
 
  private:
-  HRESULT OpenCatalog(const Binding& binding, bool anew, ComPtr<BasicTable>& out) const;
+  HRESULT OpenCatalog(const Binding& binding, bool reopens, ComPtr<BasicTable>& out) const;
   HRESULT CheckSettings(const Binding& binding, const MosaicSettings& settings) const;
   HRESULT SelectSlices(const SliceDefinition& slices, MosaicSettings& settings) const;
   HRESULT FindRanges(const SliceDefinition& slices, const CubeInfo*& out) const;
@@ -33,12 +33,12 @@ class MosaicFunction final : public RasterFunction {
   Lazy<CubeInfo> m_ranges;  // ranges of the items along dimensions
 };
 
-// TakeArguments copies arguments into the settings. UpdateArguments updates given arguments to what a host has set
-// since, so that they do not undo it when the mosaic is bound or opened again.
-void TakeArguments(const BasicFunctionArguments& arguments, MosaicSettings& settings);
+// CopyArguments copies arguments into the settings. UpdateArguments copies settings that a host has changed since into
+// the given arguments, so that the next Bind does not restore the old values.
+void CopyArguments(const BasicFunctionArguments& arguments, MosaicSettings& settings);
 void UpdateArguments(BasicFunctionArguments& arguments, const MosaicSettings& settings);
 
-// Kept between calls of Bind.
+// The state of the function object that is kept between calls of Bind.
 struct MosaicMemory {
   virtual ~MosaicMemory() = default;
   std::shared_ptr<SharedSettings> settings = std::make_shared<SharedSettings>();
@@ -60,25 +60,25 @@ class MosaicObject final
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
 
 // One line for each getter and setter that only access a setting.
-#define MOSAIC_VALUE(Type, Name, member)                                                          \
-  HRESULT get_##Name(Type* out) override { return Answer(static_cast<Type>(Now().member), out); } \
-  HRESULT put_##Name(Type value) override {                                                       \
-    return Put([&](MosaicSettings& own) { own.member = value; });                                 \
+#define MOSAIC_VALUE(Type, Name, member)                                                              \
+  HRESULT get_##Name(Type* out) override { return Answer(static_cast<Type>(Current().member), out); } \
+  HRESULT put_##Name(Type value) override {                                                           \
+    return Put([&](MosaicSettings& changed) { changed.member = value; });                             \
   }
-#define MOSAIC_FLAG(Name, member)                                                                     \
-  HRESULT get_##Name(VARIANT_BOOL* out) override { return Answer(ToVariantBool(Now().member), out); } \
-  HRESULT put_##Name(VARIANT_BOOL value) override {                                                   \
-    return Put([&](MosaicSettings& own) { own.member = value != VARIANT_FALSE; });                    \
+#define MOSAIC_FLAG(Name, member)                                                                         \
+  HRESULT get_##Name(VARIANT_BOOL* out) override { return Answer(ToVariantBool(Current().member), out); } \
+  HRESULT put_##Name(VARIANT_BOOL value) override {                                                       \
+    return Put([&](MosaicSettings& changed) { changed.member = value != VARIANT_FALSE; });                \
   }
-#define MOSAIC_TEXT(Name, member)                                                     \
-  HRESULT get_##Name(BSTR* out) override { return tovi::HandOut(Now().member, out); } \
-  HRESULT put_##Name(const char16_t* text) override {                                 \
-    return Put([&](MosaicSettings& own) { own.member = View(text); });                \
+#define MOSAIC_TEXT(Name, member)                                                         \
+  HRESULT get_##Name(BSTR* out) override { return tovi::HandOut(Current().member, out); } \
+  HRESULT put_##Name(const char16_t* text) override {                                     \
+    return Put([&](MosaicSettings& changed) { changed.member = View(text); });            \
   }
-#define MOSAIC_OBJECT(Type, Name, member)                                              \
-  HRESULT get_##Name(Type** out) override { return tovi::HandOut(Now().member, out); } \
-  HRESULT putref_##Name(Type* object) override {                                       \
-    return Put([&](MosaicSettings& own) { own.member = object; });                     \
+#define MOSAIC_OBJECT(Type, Name, member)                                                  \
+  HRESULT get_##Name(Type** out) override { return tovi::HandOut(Current().member, out); } \
+  HRESULT putref_##Name(Type* object) override {                                           \
+    return Put([&](MosaicSettings& changed) { changed.member = object; });                 \
   }
   MOSAIC_TEXT(WhereClause, whereClause)
   MOSAIC_OBJECT(IGeometry, ClipGeometry, clipGeometry)
@@ -117,21 +117,21 @@ class MosaicObject final
 
   HRESULT get_MaxCellSize(IPnt** out) override;
   HRESULT put_MaxCellSize(IPnt* size) override;
-  HRESULT get_FootprintSymbol(IUnknown** out) override { return HandOut(Now().footprintSymbol, out); }
+  HRESULT get_FootprintSymbol(IUnknown** out) override { return HandOut(Current().footprintSymbol, out); }
   HRESULT putref_FootprintSymbol(IUnknown* symbol) override;
-  HRESULT get_MosaicMethod(toviMosaicMethod* out) override { return Answer(Now().method, out); }
+  HRESULT get_MosaicMethod(toviMosaicMethod* out) override { return Answer(Current().method, out); }
   HRESULT put_MosaicMethod(toviMosaicMethod method) override;
-  HRESULT get_OrderBaseValue(VARIANT* out) override { return VariantCopy(out, Now().orderBaseValue); }
+  HRESULT get_OrderBaseValue(VARIANT* out) override { return VariantCopy(out, Current().orderBaseValue); }
   HRESULT put_OrderBaseValue(const VARIANT& value) override;
-  HRESULT get_LockRasterIDs(BSTR* out) override { return HandOut(Now().lockRasterIds, out); }
+  HRESULT get_LockRasterIDs(BSTR* out) override { return HandOut(Current().lockRasterIds, out); }
   HRESULT put_LockRasterIDs(const char16_t* text) override;
-  HRESULT get_MosaicOperator(rstMosaicOperatorType* out) override { return Answer(Now().operatorType, out); }
+  HRESULT get_MosaicOperator(rstMosaicOperatorType* out) override { return Answer(Current().operatorType, out); }
   HRESULT put_MosaicOperator(rstMosaicOperatorType type) override;
-  HRESULT get_CustomMosaicOperator(IMosaicOperator** out) override { return HandOut(Now().customOperator, out); }
+  HRESULT get_CustomMosaicOperator(IMosaicOperator** out) override { return HandOut(Current().customOperator, out); }
   HRESULT putref_CustomMosaicOperator(IMosaicOperator* object) override;
   HRESULT put_MaxPSLimit(double cellSize) override;
   HRESULT ResetMaxPSLimit() override { return put_MaxPSLimit(-1); }
-  HRESULT get_FallbackRaster(IRaster** out) override { return HandOut(Now().fallbackRaster, out); }
+  HRESULT get_FallbackRaster(IRaster** out) override { return HandOut(Current().fallbackRaster, out); }
   HRESULT putref_FallbackRaster(IRaster* raster) override;
 
   HRESULT get_Catalog(ITable** out) override;
@@ -154,7 +154,7 @@ class MosaicObject final
   HRESULT GetRasterDataset(const char16_t* whereClause, IRasterDataset** out) override;
   HRESULT GetSettingsDigest(BSTR* out) override;
 
-  // A host calls these after it has changed rows in another way.
+  // A host calls these after it has changed rows of the catalog.
   HRESULT OnCreate(IRow*) override { return S_OK; }
   HRESULT OnChange(IRow*) override { return ForgetItems(); }
   HRESULT OnDelete(IRow*) override { return ForgetItems(); }
@@ -175,7 +175,7 @@ class MosaicObject final
   void PersistOwnFields(Archive& archive) override;
 
  private:
-  MosaicSettings Now() const { return *settings->Now(); }
+  MosaicSettings Current() const { return *settings->Current(); }
   template <class Edit>
   HRESULT Put(const Edit& edit) {
     return Guard([&] {
@@ -186,7 +186,7 @@ class MosaicObject final
   void UpdateArguments() const;
   HRESULT ForgetItems() {
     m_hasOtherItems = true;
-    if (const auto bound = Bound()) bound->Source().items->Forget();
+    if (const auto bound = Bound()) bound->Source().items->CloseAll();
     return S_OK;
   }
   HRESULT AnswerField(std::int32_t ItemFields::*field, std::int32_t* out) const;

@@ -43,7 +43,7 @@ std::int32_t LevelPreference(const Raster* reader) {
   return reader->view.overviewStep > 0.1 ? 1 : 3;
 }
 
-// Returns a copy with holes wherever the pixels below would be visible.
+// Returns a copy in which pixels that are not fully opaque are invalid, because items below them are visible there.
 ComPtr<PixelBlock> WithoutTranslucent(const PixelBlock& block, const OpacityBand& opacity) {
   auto copy = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), block.Type());
   CopyWindow(block, 0, 0, *copy, 0, 0, block.Width(), block.Height());
@@ -63,7 +63,7 @@ StepTime::~StepTime() {
   const auto seconds = [](std::int64_t milliseconds) {
     return ToUtf8(FormatString(u"%.3f", static_cast<double>(milliseconds) / 1000));
   };
-  RasterLogMessage(m_lead + seconds(m_milliseconds) + " seconds, average = " + seconds(m_milliseconds / m_count) +
+  RasterLogMessage(m_label + seconds(m_milliseconds) + " seconds, average = " + seconds(m_milliseconds / m_count) +
                    " seconds, count = " + std::to_string(m_count));
 }
 
@@ -72,7 +72,7 @@ HRESULT MosaicReader::Fill() {
   const NestedRead nested;
   if (nested.IsTooDeep()) return ChainError(E_FAIL, u"MosaicFunction", {}, u"The catalog contains the mosaic itself.");
   if (!IsReal(m_block.Type())) return E_FAIL;
-  if (const auto image = m_request.grid.reference.Query<IImageSystem>()) return ShowImage(*image);
+  if (const auto image = m_request.grid.reference.Query<IImageSystem>()) return ReadItemImage(*image);
   const RasterProfile reading = BeginRead(m_request, m_block);
   bool hasPixels = false;
   RETURN_IF_FAILED(FindWindow(hasPixels));
@@ -85,28 +85,28 @@ HRESULT MosaicReader::Fill() {
   RETURN_IF_FAILED(m_source.times->mosaic.Measure([&] { return Compose(*rows); }));
   if (m_part != &m_block)
     CopyWindow(*m_part, 0, 0, m_block, m_window.column, m_window.row, m_window.width, m_window.height);
-  return CutToAreas();
+  return ClipToAreas();
 }
 
-// ---- where
+// ---- the window
 
 HRESULT MosaicReader::FindWindow(bool& hasPixels) {
   const Grid &grid = m_request.grid, &own = m_source.layout.grid;
   m_cell = m_catalogCell = {grid.CellWidth(), grid.CellHeight()};
-  m_ofShapes = ReferenceOfShapes(*m_source.items->Catalog()->TableFields());
+  m_catalogReference = ReferenceOfShapes(*m_source.items->Catalog()->TableFields());
   // The extent may be outside the globe.
-  if (Failed(ProjectCellSize(grid.extent, grid.reference, m_ofShapes, m_catalogCell)))
-    ProjectCellSize(grid.reference, m_ofShapes, m_catalogCell.x, m_catalogCell.y);
+  if (Failed(ProjectCellSize(grid.extent, grid.reference, m_catalogReference, m_catalogCell)))
+    ProjectCellSize(grid.reference, m_catalogReference, m_catalogCell.x, m_catalogCell.y);
   WKSEnvelope extent = own.extent;
   RETURN_IF_FAILED(ProjectVisible(extent, own.reference, grid.reference));
   m_outline = extent;
   hasPixels = PlaceItem(PartOf(m_request.Extent(m_block), m_request.grid.reference, extent), m_request.Extent(m_block),
                         m_cell.x, m_cell.y, m_window);
-  m_place = m_window.extent;
-  RETURN_IF_FAILED(ProjectVisible(m_place, grid.reference, m_ofShapes));
-  hasPixels = hasPixels && !m_place.IsEmpty();
-  m_open = m_window;
-  m_open.column = m_open.row = 0;
+  m_catalogExtent = m_window.extent;
+  RETURN_IF_FAILED(ProjectVisible(m_catalogExtent, grid.reference, m_catalogReference));
+  hasPixels = hasPixels && !m_catalogExtent.IsEmpty();
+  m_unfinished = m_window;
+  m_unfinished.column = m_unfinished.row = 0;
   for (std::int32_t band = 0; band < m_block.Bands(); ++band) m_bands.push_back(m_request.Band(band));
   return S_OK;
 }
@@ -129,12 +129,13 @@ HRESULT MosaicReader::Search(ICursor** out) const {
   const RasterProfile step = BeginSearch(m_catalogCell);
   // Items are ordered for the reader's whole extent, and selected by the bounding boxes of their footprints. So a pixel
   // has the same items in every block.
-  WKSEnvelope place = m_place, whole = Intersection(m_request.grid.extent, m_outline);
-  RETURN_IF_FAILED(ProjectVisible(whole, m_request.grid.reference, m_ofShapes));
-  const PointPair& bulge = m_source.bulge;
-  place = {place.xmin - bulge.x, place.ymin - bulge.y, place.xmax + bulge.x, place.ymax + bulge.y};
+  WKSEnvelope searched = m_catalogExtent, whole = Intersection(m_request.grid.extent, m_outline);
+  RETURN_IF_FAILED(ProjectVisible(whole, m_request.grid.reference, m_catalogReference));
+  const PointPair& overhang = m_source.overhang;
+  searched = {searched.xmin - overhang.x, searched.ymin - overhang.y, searched.xmax + overhang.x,
+              searched.ymax + overhang.y};
   const ComPtr<QueryFilter> filter = MakeQueryFilter({.whereClause = String(OwnClause()),
-                                                      .geometry = MakeEnvelope(place, m_ofShapes),
+                                                      .geometry = MakeEnvelope(searched, m_catalogReference),
                                                       .relation = toviEnvelopesIntersect});
   const ItemSearch search(m_source.items->Catalog(), m_settings, m_source.ownCellSize, m_source.corner);
   const HRESULT result = search.Run({.filter = filter,
@@ -151,14 +152,14 @@ HRESULT MosaicReader::Search(ICursor** out) const {
 
 HRESULT MosaicReader::MakeOperator() {
   m_operator = m_settings.Operator();
-  m_object = MakeMosaicOperator(m_operator);
+  m_operatorObject = MakeMosaicOperator(m_operator);
   if (m_operator == rstMosaicCustom && m_settings.customOperator &&
-      Failed(CloneAs(m_settings.customOperator.Get(), &m_object))) {
+      Failed(CloneAs(m_settings.customOperator.Get(), &m_operatorObject))) {
     m_objectMutex = MutexOf(m_settings.customOperator);
     m_objectLock = std::unique_lock(*m_objectMutex);
-    m_object = m_settings.customOperator;
+    m_operatorObject = m_settings.customOperator;
   }
-  return m_object ? m_object->Init(m_part->Bands(), m_part->Width(), m_part->Height()) : S_OK;
+  return m_operatorObject ? m_operatorObject->Init(m_part->Bands(), m_part->Width(), m_part->Height()) : S_OK;
 }
 
 HRESULT MosaicReader::Compose(ICursor& rows) {
@@ -203,8 +204,8 @@ HRESULT MosaicReader::ComposeItems(ICursor& rows, const ItemRequest& request) {
     const HRESULT prepared = Prepare(*next.Query<Row>(), request, item);
     RETURN_IF_FAILED(prepared);
     if (prepared != S_OK) continue;
-    const bool isHard = m_operator == rstMosaicBlend && item.area && item.seamWidth < 1;
-    RETURN_IF_FAILED(ComposeRaster(*item.raster, &item, isHard ? rstMosaicLast : m_operator));
+    const bool hasHardEdge = m_operator == rstMosaicBlend && item.area && item.seamWidth < 1;
+    RETURN_IF_FAILED(ComposeRaster(*item.raster, &item, hasHardEdge ? rstMosaicLast : m_operator));
     if (m_operator == rstMosaicFirst) m_isDone = LeavesNothing(item);
   }
   return S_OK;
@@ -230,8 +231,8 @@ bool MosaicReader::LeavesNothing(const PreparedItem& item) {
 }
 
 std::int32_t MosaicReader::MostRasters() const {
-  const bool wantsAll = m_request.output && m_request.output->view.showsAllItems && !m_settings.limitsAllReaders;
-  return wantsAll ? -1 : m_settings.maxRastersPerMosaic;
+  const bool isUnlimited = m_request.output && m_request.output->view.showsAllItems && !m_settings.limitsAllReaders;
+  return isUnlimited ? -1 : m_settings.maxRastersPerMosaic;
 }
 
 bool MosaicReader::IsLimitReached() const {
@@ -254,13 +255,13 @@ bool MosaicReader::AddsNothing(Row& row, const PreparedItem& item) const {
 
 bool MosaicReader::IsFull() {
   const OpacityBand opacity = m_source.items->Opacity();
-  const ComPtr<PixelBlock> hiding = opacity.band == noBand ? m_part : WithoutTranslucent(*m_part, opacity);
-  if (m_holes->Compute(hiding, m_part->Width(), m_part->Height()) != S_OK) return true;
+  const ComPtr<PixelBlock> opaquePixels = opacity.band == noBand ? m_part : WithoutTranslucent(*m_part, opacity);
+  if (m_holes->Compute(opaquePixels, m_part->Width(), m_part->Height()) != S_OK) return true;
   const BoundingBoxAroundHoles::Box& holes = m_holes->Holes();
-  m_open.column = holes.firstColumn;
-  m_open.row = holes.firstRow;
-  m_open.width = holes.lastColumn + 1 - holes.firstColumn;
-  m_open.height = holes.lastRow + 1 - holes.firstRow;
+  m_unfinished.column = holes.firstColumn;
+  m_unfinished.row = holes.firstRow;
+  m_unfinished.width = holes.lastColumn + 1 - holes.firstColumn;
+  m_unfinished.height = holes.lastRow + 1 - holes.firstRow;
   return false;
 }
 
@@ -276,8 +277,8 @@ SliceDefinition MosaicReader::SlicesOfItems() const {
 }
 
 // Returns which pixels of the part the raster can change; S_FALSE if there are none.
-HRESULT MosaicReader::Place(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type,
-                            ItemWindow& out) const {
+HRESULT MosaicReader::FindTargetWindow(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type,
+                                       ItemWindow& out) const {
   WKSEnvelope extent = item ? item->extent : raster.view.grid.extent;
   RETURN_IF_FAILED(ProjectVisible(extent, raster.view.grid.reference, m_request.grid.reference));
   if (item && item->area) {
@@ -288,17 +289,17 @@ HRESULT MosaicReader::Place(const Raster& raster, const PreparedItem* item, rstM
   extent = PartOf(m_window.extent, m_request.grid.reference, extent);
   if (!PlaceItem(extent, m_window.extent, m_cell.x, m_cell.y, out)) return S_FALSE;
   if (type != rstMosaicFirst) return S_OK;
-  const std::int32_t right = std::min(out.column + out.width, m_open.column + m_open.width);
-  const std::int32_t bottom = std::min(out.row + out.height, m_open.row + m_open.height);
-  out.column = std::max(out.column, m_open.column);
-  out.row = std::max(out.row, m_open.row);
+  const std::int32_t right = std::min(out.column + out.width, m_unfinished.column + m_unfinished.width);
+  const std::int32_t bottom = std::min(out.row + out.height, m_unfinished.row + m_unfinished.height);
+  out.column = std::max(out.column, m_unfinished.column);
+  out.row = std::max(out.row, m_unfinished.row);
   out.width = right - out.column;
   out.height = bottom - out.row;
   return out.width > 0 && out.height > 0 ? S_OK : S_FALSE;
 }
 
 // Returns the raster on the reader's own grid, so that a pixel is the same in every block.
-ComPtr<Raster> MosaicReader::ShowOnGrid(const Raster& raster) const {
+ComPtr<Raster> MosaicReader::ViewOnGrid(const Raster& raster) const {
   RasterView view = raster.view;
   view.grid = m_request.grid;
   view.FillWithFractions(m_block);
@@ -315,48 +316,49 @@ ComPtr<Raster> MosaicReader::ShowOnGrid(const Raster& raster) const {
   return Make<Raster>(std::move(view));
 }
 
-HRESULT MosaicReader::PutSeam(const PreparedItem& item, const ItemWindow& place, const RasterView& raster) const {
-  const auto seam = m_object.Query<IMosaicBlend>();
+HRESULT MosaicReader::PutSeam(const PreparedItem& item, const ItemWindow& target, const RasterView& raster) const {
+  const auto seam = m_operatorObject.Query<IMosaicBlend>();
   seam->PutBands(raster);
   if (item.area) RETURN_IF_FAILED(seam->put_Width(item.seamWidth));
   RETURN_IF_FAILED(seam->put_Type(item.seamType));
   RETURN_IF_FAILED(seam->put_Outline(MakeEnvelope(m_outline)));
-  return seam->SetItem(place.width, place.height, MakeEnvelope(place.extent), item.area);
+  return seam->SetItem(target.width, target.height, MakeEnvelope(target.extent), item.area);
 }
 
 // Pixels without data are not opaque, so that the next item is visible there.
 void MosaicReader::LimitOpacity(PixelBlock& item) const {
-  const std::int32_t own = m_source.items->Opacity().band;
-  if (own == noBand || own >= item.Bands()) return;
-  OwnMask shown(item.Width(), item.Height());
+  const std::int32_t opacity = m_source.items->Opacity().band;
+  if (opacity == noBand || opacity >= item.Bands()) return;
+  OwnMask validPixels(item.Width(), item.Height());
   for (std::int32_t band = 0; band < item.Bands(); ++band)
-    if (band != own) shown.Union(item.Mask(band));
-  item.Mask(own).Intersect(shown);
+    if (band != opacity) validPixels.Union(item.Mask(band));
+  item.Mask(opacity).Intersect(validPixels);
 }
 
 HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type) {
-  ItemWindow place;
-  const HRESULT placed = Place(raster, item, type, place);
+  ItemWindow target;
+  const HRESULT placed = FindTargetWindow(raster, item, type, target);
   if (placed != S_OK) return Failed(placed) ? placed : S_OK;
   // The first raster is read directly into the part if it fills it.
-  const bool isAlone = m_composed == 0 && (type == rstMosaicLast || !m_object) && place.width == m_part->Width() &&
-                       place.height == m_part->Height();
-  const auto pixels = isAlone ? m_part : PixelBlock::Create(place.width, place.height, m_part->Bands(), m_part->Type());
-  RETURN_IF_FAILED(ShowOnGrid(raster)->Read(m_request.column + m_window.column + place.column,
-                                            m_request.row + m_window.row + place.row, *pixels, true));
+  const bool isAlone = m_composed == 0 && (type == rstMosaicLast || !m_operatorObject) &&
+                       target.width == m_part->Width() && target.height == m_part->Height();
+  const auto pixels =
+      isAlone ? m_part : PixelBlock::Create(target.width, target.height, m_part->Bands(), m_part->Type());
+  RETURN_IF_FAILED(ViewOnGrid(raster)->Read(m_request.column + m_window.column + target.column,
+                                            m_request.row + m_window.row + target.row, *pixels, true));
   LimitOpacity(*pixels);
-  if (type == rstMosaicBlend && item) RETURN_IF_FAILED(PutSeam(*item, place, raster.view));
-  const RasterProfile step = BeginJoining(place);
+  if (type == rstMosaicBlend && item) RETURN_IF_FAILED(PutSeam(*item, target, raster.view));
+  const RasterProfile step = BeginJoining(target);
   if (!isAlone)
     RETURN_IF_FAILED(
-        ComposeBlock(*pixels, place.column, place.row, *m_part, type, m_object, m_source.items->Opacity()));
+        ComposeBlock(*pixels, target.column, target.row, *m_part, type, m_operatorObject, m_source.items->Opacity()));
   ++m_composed;
   return S_OK;
 }
 
 // ---- an item in its own pixels
 
-HRESULT MosaicReader::ShowImage(IImageSystem& image) {
+HRESULT MosaicReader::ReadItemImage(IImageSystem& image) {
   const auto identifiers = Make<IdentifierSet>();
   std::int32_t identifier = -1;
   image.get_ItemID(&identifier);
@@ -377,12 +379,13 @@ HRESULT MosaicReader::ShowImage(IImageSystem& image) {
 
 // ---- clipping of the result
 
-HRESULT MosaicReader::CutToAreas() {
+HRESULT MosaicReader::ClipToAreas() {
   const RasterProfile step = BeginCutting();
-  const PixelFilter::Place place{m_request.grid, m_request.column, m_request.row};
-  if (m_source.boundary && m_settings.clipsToBoundary) RETURN_IF_FAILED(m_source.boundary->Transform(m_block, place));
+  const PixelFilter::Place blockPlace{m_request.grid, m_request.column, m_request.row};
+  if (m_source.boundary && m_settings.clipsToBoundary)
+    RETURN_IF_FAILED(m_source.boundary->Transform(m_block, blockPlace));
   if (!m_settings.clipGeometry) return S_OK;
-  return GeometryClipFilter(m_settings.clipGeometry, toviClippingOutside).Transform(m_block, place);
+  return GeometryClipFilter(m_settings.clipGeometry, toviClippingOutside).Transform(m_block, blockPlace);
 }
 
 }  // namespace tovi

@@ -13,7 +13,7 @@ struct IImageSystem;
 // Measures how long a step took in all reads, for the raster log.
 class StepTime : NotCopied {
  public:
-  explicit StepTime(const char* lead) : m_lead(lead) {}
+  explicit StepTime(const char* label) : m_label(label) {}
   ~StepTime();
 
   template <class Step>
@@ -27,7 +27,7 @@ class StepTime : NotCopied {
   }
 
  private:
-  const char* m_lead;
+  const char* m_label;
   std::atomic<std::int64_t> m_milliseconds{0}, m_count{0};
 };
 struct ReadTimes {
@@ -43,7 +43,7 @@ struct MosaicSource {
   std::shared_ptr<const GeometryClipFilter> boundary;  // null if there is none
   PointPair ownCellSize;                               // of the mosaic, in the catalog's units
   WKSPoint corner;                                     // the mosaic's upper left one, in the catalog's coordinates
-  PointPair bulge;                                     // see BulgeOf
+  PointPair overhang;                                  // see OverhangOf
   std::shared_ptr<ReadTimes> times = std::make_shared<ReadTimes>();
 };
 
@@ -71,7 +71,8 @@ class MosaicReader {
   void LimitOpacity(PixelBlock& item) const;
   // `item` is null if the raster is not a single item.
   HRESULT ComposeRaster(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type);
-  HRESULT ShowImage(IImageSystem& image);
+  // Reads one item in its own pixels, for a request whose grid is that of the item's image.
+  HRESULT ReadItemImage(IImageSystem& image);
 
   HRESULT Prepare(Row& row, const ItemRequest& request, PreparedItem& out) const;
   std::int32_t MostRasters() const;  // negative if there is no limit
@@ -81,10 +82,11 @@ class MosaicReader {
   bool IsFull();
 
   SliceDefinition SlicesOfItems() const;
-  HRESULT Place(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type, ItemWindow& out) const;
-  ComPtr<Raster> ShowOnGrid(const Raster& raster) const;
-  HRESULT PutSeam(const PreparedItem& item, const ItemWindow& place, const RasterView& raster) const;
-  HRESULT CutToAreas();
+  HRESULT FindTargetWindow(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type,
+                           ItemWindow& out) const;
+  ComPtr<Raster> ViewOnGrid(const Raster& raster) const;
+  HRESULT PutSeam(const PreparedItem& item, const ItemWindow& target, const RasterView& raster) const;
+  HRESULT ClipToAreas();
 
   const MosaicSource& m_source;
   const MosaicSettings& m_settings;
@@ -95,18 +97,18 @@ class MosaicReader {
   WKSEnvelope m_outline;            // of the mosaic, in the reader's reference
   PointPair m_cell, m_catalogCell;  // cell size of the reader, and the same in the catalog's units
   ItemWindow m_window;              // the part of the block inside the mosaic
-  ComPtr<ISpatialReference> m_ofShapes;
-  WKSEnvelope m_place;  // extent of the window in the catalog's coordinates; empty if it is outside the globe
+  ComPtr<ISpatialReference> m_catalogReference;
+  WKSEnvelope m_catalogExtent;  // extent of the window in the catalog's coordinates; empty if it is outside the globe
   std::vector<std::int32_t> m_bands;
   ComPtr<PixelBlock> m_part;  // the pixels of the window
   SliceDefinition m_slices;   // for multidimensional items
   rstMosaicOperatorType m_operator = rstMosaicFirst;
-  ComPtr<IMosaicOperator> m_object;
+  ComPtr<IMosaicOperator> m_operatorObject;
   std::shared_ptr<std::recursive_mutex> m_objectMutex;  // of an operator that all blocks have to share
   std::unique_lock<std::recursive_mutex> m_objectLock;
   std::optional<BoundingBoxAroundHoles> m_holes;
-  ItemWindow m_open;              // the part of the window that can still change
-  ComPtr<IGeometry> m_uncovered;  // not covered by any footprint so far
+  ItemWindow m_unfinished;        // the part of the window that can still change
+  ComPtr<IGeometry> m_uncovered;  // the area that no footprint has covered so far
   bool m_hasCovered = false;
   bool m_isDone = false;  // further items cannot change anything
   std::int32_t m_composed = 0;

@@ -8,7 +8,7 @@
 namespace tovi {
 
 struct MosaicSettings {
-  // ---- which items
+  // ---- selection of items
   String whereClause = {}, extraWhereClause = {};
   ComPtr<IIdentifierSet> filterDefinition = {}, extraFilterDefinition = {};
   String lockFieldName = {}, lockRasterIds = {};  // the identifiers, separated by commas
@@ -19,7 +19,7 @@ struct MosaicSettings {
   String rasterFieldName = {}, minPSFieldName = {}, maxPSFieldName = {}, levelFieldName = {}, lowPSFieldName = {};
   ComPtr<IMosaicLODInfos> lodInfos = {};
 
-  // ---- their order
+  // ---- order of the items
   toviMosaicMethod method = toviMosaicNone;
   String orderFieldName = {};
   Variant orderBaseValue = {};
@@ -27,7 +27,7 @@ struct MosaicSettings {
   bool isAscending = true;
   double cellSizeTolerance = 0.8;
 
-  // ---- how they are joined
+  // ---- merging
   rstMosaicOperatorType operatorType = rstMosaicFirst;
   ComPtr<IMosaicOperator> customOperator = {};
   std::int32_t maxRastersPerMosaic = 20;  // negative if there is no limit
@@ -37,11 +37,11 @@ struct MosaicSettings {
   bool checksHoles = true;
   ComPtr<Raster> fallbackRaster = {};
 
-  // ---- where they are clipped
+  // ---- clipping
   ComPtr<IGeometry> clipGeometry = {};
   bool clipsToFootprint = false, clipsCategories2To4 = false, clipsToBoundary = true;
 
-  // ---- how each is processed
+  // ---- processing of each item
   bool isDodgingEnabled = false, dodgingEngineOption = false;
   ComPtr<IUnknown> itemFunction = {};
   ComPtr<IRasterFunctionArguments> itemFunctionArguments = {};
@@ -50,7 +50,7 @@ struct MosaicSettings {
   double maxCellSizeX = -1, maxCellSizeY = -1;
   bool storedFlag = true;
   ComPtr<IUnknown> footprintSymbol = {}, geoTransformation = {};
-  bool sharesReference = false;  // as it was known when the mosaic was saved
+  bool sharesReference = false;  // whether the items had the mosaic's spatial reference when it was saved
 
   // Seamlines are always blended.
   rstMosaicOperatorType Operator() const { return method == toviMosaicSeamline ? rstMosaicBlend : operatorType; }
@@ -65,7 +65,7 @@ class SharedSettings {
  public:
   using Values = std::shared_ptr<const MosaicSettings>;
 
-  Values Now() const {
+  Values Current() const {
     const std::lock_guard lock(m_mutex);
     return m_effective;
   }

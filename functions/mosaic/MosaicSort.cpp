@@ -11,7 +11,7 @@ constexpr std::int64_t last = std::numeric_limits<std::int64_t>::max();
 constexpr double farthest = std::numeric_limits<double>::max();
 
 template <class T>
-static int Compared(T a, T b) {
+static int CompareNumbers(T a, T b) {
   return (a > b) - (a < b);
 }
 // Tables return 64-bit integers as doubles.
@@ -48,15 +48,15 @@ std::int64_t MosaicSort::RankOf(std::int64_t identifier) const {
 // separate items. The steps start at the requested size: if items were compared with each other, their order would
 // depend on the other items in a block.
 double MosaicSort::MisfitOf(double size) const {
-  const double step = std::log1p(tolerance), away = size > 0 ? std::log(size / cellSize) : 0;
-  constexpr double slack = 1e-9;
-  const double steps = std::ceil(std::fabs(away) / step - slack) - 1;  // 0 if practically equal
+  const double step = std::log1p(tolerance), logRatio = size > 0 ? std::log(size / cellSize) : 0;
+  constexpr double roundingError = 1e-9;
+  const double steps = std::ceil(std::fabs(logRatio) / step - roundingError) - 1;  // 0 if practically equal
   if (!(steps > 0)) return 0;
-  const double middle = cellSize * std::exp(std::copysign((steps + 0.5) * step, away));
+  const double middle = cellSize * std::exp(std::copysign((steps + 0.5) * step, logRatio));
   return middle > cellSize ? middle - cellSize : (cellSize - middle) * finerFactor;
 }
 
-double MosaicSort::SquareTo(double x, double y) const {
+double MosaicSort::SquaredDistanceTo(double x, double y) const {
   const double square = Square(x - refX) + Square(y - refY);
   return std::isnan(square) ? farthest : square;
 }
@@ -68,31 +68,31 @@ double MosaicSort::DistanceOf(const VARIANT& value) const {
   return std::isnan(number) || (sOrderField >= 0 && number <= 0) ? farthest : std::fabs(number - baseValue);
 }
 
-// Each rule compares values of the rows themselves. So their order is always the same, whichever rows a search finds.
+// Only compares values of the two rows. So their order does not depend on which other rows a search finds.
 int MosaicSort::CompareField(const VARIANT& a, const VARIANT& b, std::int32_t field) {
-  if (field == lockField) return Compared(RankOf(IntegerOf(a, last)), RankOf(IntegerOf(b, last)));
-  if (field == zOrderField) return Compared(IntegerOf(a, 0), IntegerOf(b, 0));
+  if (field == lockField) return CompareNumbers(RankOf(IntegerOf(a, last)), RankOf(IntegerOf(b, last)));
+  if (field == zOrderField) return CompareNumbers(IntegerOf(a, 0), IntegerOf(b, 0));
   if (field == sOrderField) {
     const auto order = [](const VARIANT& value) {
       const std::int64_t own = IntegerOf(value, 0);
       return own >= 1 ? own : last;
     };
-    return Compared(order(a), order(b));
+    return CompareNumbers(order(a), order(b));
   }
-  if (field == distanceField) return Compared(DistanceOf(a), DistanceOf(b));
+  if (field == distanceField) return CompareNumbers(DistanceOf(a), DistanceOf(b));
   const double x = NumberOf(a), y = NumberOf(b);
-  if (field == lowPSField && tolerance > 0) return Compared(MisfitOf(x), MisfitOf(y));
-  if (field == sortValueField) return Compared(x, y);
+  if (field == lowPSField && tolerance > 0) return CompareNumbers(MisfitOf(x), MisfitOf(y));
+  if (field == sortValueField) return CompareNumbers(x, y);
   if (field == xField) {
     m_x1 = x;
     m_x2 = y;
   } else if (field == yField) {
     m_y1 = x;
     m_y2 = y;
-    if (zField == -1) return Compared(SquareTo(m_x1, m_y1), SquareTo(m_x2, m_y2));
+    if (zField == -1) return CompareNumbers(SquaredDistanceTo(m_x1, m_y1), SquaredDistanceTo(m_x2, m_y2));
   } else if (field == zField) {
     const auto square = [&](double z) { return std::isnan(z) ? 0 : Square(z - refZ); };
-    return Compared(SquareTo(m_x1, m_y1) + square(x), SquareTo(m_x2, m_y2) + square(y));
+    return CompareNumbers(SquaredDistanceTo(m_x1, m_y1) + square(x), SquaredDistanceTo(m_x2, m_y2) + square(y));
   }
   return 0;
 }

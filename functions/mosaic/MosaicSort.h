@@ -10,15 +10,16 @@ double NumberOf(const VARIANT& value);
 // Returns the date in a value, like "2022-06" and 20220601. NaN for anything else, and for years, which are numbers.
 double DateOf(const VARIANT& value);
 
-// For a single sort. Fields with the index -1 are not compared. Coordinates are compared by the square of their
-// distance: X and Y of a pair of rows come one after the other, and the last of them decides.
+// Each sort needs a new object. Fields with the index -1 are not compared. Coordinates are compared by their squared
+// distance from a point: Compare gets X, Y and perhaps Z of the same two rows one after the other, and the last call
+// returns the result.
 class MosaicSort final : public Object<ITableSortCallBack, ITableSortValueCallBack> {
  public:
-  double baseValue = 0;  // with which values of the distance field are compared
-  // The same for dates; if it is NaN, they are compared as numbers.
+  double baseValue = 0;  // values of the distance field are compared with this one
+  // The same for dates. If it is NaN, dates are compared as numbers.
   double baseDate = std::numeric_limits<double>::quiet_NaN();
-  double cellSize = 0;     // the requested one
-  double finerFactor = 0;  // how much finer cells than that count against an item
+  double cellSize = 0;     // the requested cell size
+  double finerFactor = 0;  // how strongly cells that are finer than `cellSize` count against an item
   double tolerance = 0;    // relative difference up to which cell sizes are equivalent
   std::int32_t zOrderField = -1, sOrderField = -1, distanceField = -1, lowPSField = -1;
   std::int32_t xField = -1, yField = -1, zField = -1, lockField = -1, sortValueField = -1;
@@ -36,7 +37,7 @@ class MosaicSort final : public Object<ITableSortCallBack, ITableSortValueCallBa
   int CompareField(const VARIANT& a, const VARIANT& b, std::int32_t field);
   std::int64_t RankOf(std::int64_t identifier) const;
   double MisfitOf(double size) const;
-  double SquareTo(double x, double y) const;
+  double SquaredDistanceTo(double x, double y) const;
   double DistanceOf(const VARIANT& value) const;
 
   double m_x1 = 0, m_y1 = 0, m_x2 = 0, m_y2 = 0;
