@@ -35,7 +35,7 @@ class SAIFunction final : public RasterFunction {
     RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
     RETURN_IF_FAILED(
         binding.Describe(m_input, {.numbers = ResultValues::Codes,  // a mean of packed numbers has no meaning
-                                   .cells = CellsOfSlopes(binding, m_input),
+                                   .cells = ChooseSlopeCells(binding, m_input),
                                    .pixelType = rstU32}));
     m_zFactor = Args::ZFactor(binding);
     ComPtr<ISpatialReference> reference;
