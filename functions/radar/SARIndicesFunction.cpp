@@ -88,9 +88,9 @@ class SARIndicesFunction final : public RadarFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    const auto isServed = [](rstPixelType type) { return type != rstS8 && type <= rstF64; };
-    const bool isServedOutput = isServed(out.Type()) && out.Type() != rstU32 && out.Type() != rstS32;
-    if (!isServed(m_image.PixelType()) || !isServedOutput) return E_NOTIMPL;
+    const auto isSupported = [](rstPixelType type) { return type != rstS8 && type <= rstF64; };
+    const bool isSupportedOutput = isSupported(out.Type()) && out.Type() != rstU32 && out.Type() != rstS32;
+    if (!isSupported(m_image.PixelType()) || !isSupportedOutput) return E_NOTIMPL;
     switch (m_index) {
       case toviRadarVegetationIndex:
         if (m_image.BandCount() == 4)

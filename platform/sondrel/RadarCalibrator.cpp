@@ -110,7 +110,7 @@ HRESULT RadarCalibrator::ReadTables() {
   return S_OK;
 }
 
-double RadarCalibrator::MostNoise() const {
+double RadarCalibrator::MaximumNoise() const {
   double least = std::numeric_limits<double>::infinity();
   const String name = FormulaFor(m_settings).noise;
   for (const Tables& tables : m_bands) {
