@@ -33,7 +33,7 @@ class SARVectorList {
   // The vectors before and after a moment, and its position between them, from 0 to 1.
   struct Place {
     const Vector *before, *after;
-    double way;
+    double fraction;
   };
   Place Locate(const SARLineTimes::Moment& moment) const;
 
@@ -60,9 +60,10 @@ class SARVectorBlock {
  private:
   struct Line {
     const double *before, *after;
-    double way;
+    double fraction;
   };
-  std::map<const SARVectorList::Vector*, std::vector<double>> m_spread;  // interpolated at the columns of the block
+  std::map<const SARVectorList::Vector*, std::vector<double>>
+      m_interpolated;  // interpolated at the columns of the block
   std::vector<Line> m_lines;
 };
 
