@@ -5,7 +5,7 @@
 namespace tovi {
 namespace {
 
-constexpr std::size_t positionCount = PositionsInRow::most;
+constexpr std::size_t positionCount = PositionsInRow::count;
 
 // The CubicWeights of many positions.
 struct WeightsInRow {
