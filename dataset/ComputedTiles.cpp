@@ -86,9 +86,10 @@ Grid CellsOver(WKSEnvelope extent, ISpatialReference* reference, const Grid& rea
   const double right = std::ceil((extent.xmax - reader.extent.xmin) / width - tolerance);
   const double top = std::floor((reader.extent.ymax - extent.ymax) / height + tolerance);
   const double bottom = std::ceil((reader.extent.ymax - extent.ymin) / height - tolerance);
-  constexpr double most = std::numeric_limits<std::int32_t>::max(), farthest = 1e15;
-  const bool isCountable = right > left && bottom > top && right - left <= most && bottom - top <= most &&
-                           std::fabs(left) < farthest && std::fabs(top) < farthest;
+  constexpr double maximumCount = std::numeric_limits<std::int32_t>::max(), maximumOffset = 1e15;  // in cells
+  const bool isCountable = right > left && bottom > top && right - left <= maximumCount &&
+                           bottom - top <= maximumCount && std::fabs(left) < maximumOffset &&
+                           std::fabs(top) < maximumOffset;
   if (!isCountable) return reader;
   offset = {static_cast<std::int64_t>(-left), static_cast<std::int64_t>(-top)};
   const double xmin = reader.extent.xmin + left * width, ymax = reader.extent.ymax - top * height;

@@ -35,10 +35,10 @@ struct NewPaths {
 // Gives the copy its own caches. If two chains shared a cache, each could delete or overwrite it.
 HRESULT SeparateCaches(IUnknown* copy, const NewPaths& newPaths) {
   std::map<std::pair<String, String>, String> newFolders;
-  std::set<ComPtr<IUnknown>> seen;
+  std::set<ComPtr<IUnknown>> visited;
   const auto separate = [&](IUnknown* object) {
     const auto arguments = Query<IRasterCacheArguments>(object) ? Query<BasicFunctionArguments>(object) : nullptr;
-    if (!arguments || !seen.insert(Query<IUnknown>(object)).second) return S_OK;
+    if (!arguments || !visited.insert(Query<IUnknown>(object)).second) return S_OK;
     const std::pair cache(CacheFolder(*arguments), ICachedRasterFunctionArguments::CacheBaseName(*arguments));
     if (cache.first.empty()) return S_OK;
     if (!newFolders.contains(cache)) newFolders[cache] = newPaths.cacheFolder(cache.first, cache.second);
@@ -246,9 +246,9 @@ HRESULT DatasetTools::ReplacePaths(IStringArray* old, IStringArray* replacements
     RETURN_IF_FAILED(CopyWithPlaces(m_dataset.Chain().arguments, place, moved.arguments));
     if (changed.empty()) return S_FALSE;
     // The file of a nested dataset still has the old paths.
-    RETURN_IF_FAILED(RemoveFilePaths(moved.Whole(), [&](const FunctionRasterDatasetName& name) {
+    RETURN_IF_FAILED(RemoveFilePaths(moved.ToArray(), [&](const FunctionRasterDatasetName& name) {
       std::vector<String> read;
-      QueryDatasetPaths(name.Chain().Whole(), read);
+      QueryDatasetPaths(name.Chain().ToArray(), read);
       return !changed.contains(name.CompleteName()) &&
              std::any_of(read.begin(), read.end(), [&](const String& path) { return changed.contains(path); });
     }));

@@ -26,7 +26,7 @@ constexpr std::int16_t versions[] = {-1, -1, -1, -1, newest};  // one for each d
 // Whether the chain reads the file, directly or through files of other chains.
 bool ChainReadsFile(const String& path, const StoredChain& chain) {
   std::vector<String> inputs;
-  QueryDatasetPaths(chain.Whole(), inputs);
+  QueryDatasetPaths(chain.ToArray(), inputs);
   return std::ranges::any_of(FilesOfPaths(std::move(inputs), path), [&](const String& input) {
     std::error_code none;
     return FullPath(input) == path || std::filesystem::equivalent(ToNative(input), ToNative(path), none);
@@ -66,7 +66,7 @@ void FindMovedData(const StoredChain& chain, TextView sideFile) {
     const String moved = NormalizePath(JoinPath(FolderOf(sideFile), RelativePath(folder, FolderOf(catalog))));
     return !hasData(folder) && hasData(moved) ? workspace->put_PathName(moved.c_str()) : S_OK;
   };
-  ForeachDatasetName(chain.Whole(), {.operate = updateFolder});
+  ForeachDatasetName(chain.ToArray(), {.operate = updateFolder});
 }
 
 }  // namespace
@@ -123,9 +123,9 @@ HRESULT DatasetFile::LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOO
     m_dataset.PutChain(chain);
     if (read.function) RETURN_IF_FAILED(m_dataset.Init(read.function, read.arguments));
     if (version < 944) RETURN_IF_FAILED(LoadBandStatistics(stream));
-    if (String shown; version >= 943) {
-      RETURN_IF_FAILED(Read(stream, shown));
-      m_dataset.put_BrowseName(shown.c_str());
+    if (String browseName; version >= 943) {
+      RETURN_IF_FAILED(Read(stream, browseName));
+      m_dataset.put_BrowseName(browseName.c_str());
     }
     m_dataset.Place().UpdateNameObject();
     m_isTemporary = !isPermanent;

@@ -84,7 +84,7 @@ bool FunctionRasterDataset::ReadsItself() {
   const auto stopAtThis = [&](IUnknown* object) {
     return IsSameObject(object, Identity()) || (name && IsSameObject(object, name->Identity())) ? E_ABORT : S_OK;
   };
-  return ForeachDatasetName(m_chain.Whole(), {.beforeOperate = stopAtThis}) == E_ABORT;
+  return ForeachDatasetName(m_chain.ToArray(), {.beforeOperate = stopAtThis}) == E_ABORT;
 }
 
 // Passes the rules for combining multidimensional rasters on to the whole chain, because they are stated only once.
@@ -115,15 +115,15 @@ void FunctionRasterDataset::PrepareBind(PreparedBind::Before before, std::list<P
   if (!m_isInUse || IsReadingOrEditing()) return;
   const ReadLock hold;
   const BindingScope scope;
-  std::set<IUnknown*> seen;
+  std::set<IUnknown*> visited;
   const auto prepare = [&](IUnknown* object) {
-    if (const auto nested = Query<FunctionRasterDataset>(object); nested && seen.insert(object).second)
+    if (const auto nested = Query<FunctionRasterDataset>(object); nested && visited.insert(object).second)
       out.emplace_back(nested->m_chain.function, nested->m_chain.arguments, before);
     return S_OK;
   };
   Guard([&]() -> HRESULT {
     RETURN_IF_FAILED(PassOnSliceRules());
-    if (before == PreparedBind::Before::AllForget) ForeachDatasetName(m_chain.Whole(), {.operate = prepare});
+    if (before == PreparedBind::Before::AllForget) ForeachDatasetName(m_chain.ToArray(), {.operate = prepare});
     out.emplace_back(m_chain.function, m_chain.arguments, before);
     return S_OK;
   });
@@ -323,7 +323,7 @@ HRESULT FunctionRasterDataset::UpdateFromChain(bool writes) {
       else if (const auto function = Query<IRememberingFunction>(object)) function->Forget();
       return S_OK;
     };
-    RETURN_IF_FAILED(ForeachDatasetName(m_chain.Whole(), {.operate = update}));
+    RETURN_IF_FAILED(ForeachDatasetName(m_chain.ToArray(), {.operate = update}));
     return writes ? Refresh() : Rebind();
   });
 }

@@ -200,7 +200,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   bool ComputesInOtherType(rstPixelType type) const;
   HRESULT ReadInOwnType(const Raster& reader, PixelBlock& block, FunctionRef<HRESULT(PixelBlock& computed)> read) const;
   HRESULT ComputeInOwnType(IPnt* topLeft, Raster& reader, PixelBlock& block);
-  HRESULT CheckCodes(const Raster& reader, const PixelBlock& computed, rstPixelType wanted) const;
+  HRESULT CheckCodes(const Raster& reader, const PixelBlock& computed, rstPixelType requestedType) const;
   HRESULT Compute(IPnt* topLeft, Raster& reader, PixelBlock& block);
   HRESULT ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block);
   ComPtr<BasicFunctionArguments> OpenedArguments(const BasicFunctionArguments& arguments);

@@ -98,9 +98,10 @@ HRESULT FunctionRasterDataset::ComputeInOwnType(IPnt* topLeft, Raster& reader, P
 }
 
 // Clamping a code to the range of a type would turn it into another class.
-HRESULT FunctionRasterDataset::CheckCodes(const Raster& reader, const PixelBlock& computed, rstPixelType wanted) const {
-  if (!IsInteger(wanted) || !IsReal(computed.Type()) || Holds(wanted, computed.Type())) return S_OK;
-  const PixelRange range = QueryMinMax(wanted);
+HRESULT FunctionRasterDataset::CheckCodes(const Raster& reader, const PixelBlock& computed,
+                                          rstPixelType requestedType) const {
+  if (!IsInteger(requestedType) || !IsReal(computed.Type()) || Holds(requestedType, computed.Type())) return S_OK;
+  const PixelRange range = QueryMinMax(requestedType);
   double codes[runLength];
   for (std::int32_t band = 0; band < std::min(computed.Bands(), reader.BandCount()); ++band)
     for (std::int64_t first = 0; first < computed.Count(); first += runLength) {
@@ -111,7 +112,7 @@ HRESULT FunctionRasterDataset::CheckCodes(const Raster& reader, const PixelBlock
         if (const double code = std::round(codes[i]); code < range.low || code > range.high)
           return ChainError(E_PIXEL_TYPE, {}, {},
                             FormatString(u"A pixel has the value %.0f, which the pixel type %s cannot store.", code,
-                                         PixelTypeName(wanted)));
+                                         PixelTypeName(requestedType)));
     }
   return S_OK;
 }
@@ -155,10 +156,10 @@ HRESULT FunctionRasterDataset::ReadAllBands(IPnt* topLeft, Raster& reader, std::
   const ComPtr<PixelBlock> all = makeBlock(reader.BandCount());
   RETURN_IF_FAILED(ReadFunction(topLeft, reader, *all));
   if (converts) {
-    const ComPtr<PixelBlock> wanted = makeBlock(block.Bands());
-    wanted->Clear();
-    RETURN_IF_FAILED(Convert(*all, *wanted, map));
-    if (m_converter->Convert(wanted, &block) == S_OK) return S_OK;
+    const ComPtr<PixelBlock> converted = makeBlock(block.Bands());
+    converted->Clear();
+    RETURN_IF_FAILED(Convert(*all, *converted, map));
+    if (m_converter->Convert(converted, &block) == S_OK) return S_OK;
   }
   return Convert(*all, block, map);
 }
@@ -189,14 +190,14 @@ HRESULT FunctionRasterDataset::ReadSlices(std::int64_t column, std::int64_t row,
     return ReadInOwnType(*own, block, [&](PixelBlock& computed) { return ReadSlices(column, row, *own, computed); });
   }
   const CubeInfo& cube = m_about.slices->cube;
-  const auto wanted = static_cast<std::size_t>(block.SeriesLength());
-  const std::vector<Slice> slices = MatchSlices(cube, raster.view.slices).Slices(wanted);
+  const auto requestedLength = static_cast<std::size_t>(block.SeriesLength());
+  const std::vector<Slice> slices = MatchSlices(cube, raster.view.slices).Slices(requestedLength);
   if (slices.empty()) {
     block.Clear();
     return S_OK;
   }
   const CubeVariable& variable = cube.variables[slices[0].variable];
-  if (slices.size() != wanted || slices.back().variable != slices[0].variable) return E_INVALIDARG;
+  if (slices.size() != requestedLength || slices.back().variable != slices[0].variable) return E_INVALIDARG;
   const ComPtr<Raster> whole = raster.Copy();
   whole->view.slices = {.entries = {{.variable = variable.name}}};
   whole->view.showsAllItems = whole->view.showsAllItems || m_showsAllItems;

@@ -50,17 +50,17 @@ static HRESULT ChooseRasterToSample(FunctionRasterDataset& dataset, const Stored
   const HRESULT found = items->Next(&first);
   if (found == S_OK || Failed(found)) return found;
   double smallest = 0, largest = 0;
-  const double wanted = std::min(cell.x, cell.y);
+  const double cellSize = std::min(cell.x, cell.y);
   RETURN_IF_FAILED(dataset.GetCellSizeRange(&smallest, &largest));
   if (!(smallest > 0 && smallest <= largest)) smallest = largest = std::min(grid.CellWidth(), grid.CellHeight());
-  if (wanted >= smallest && wanted <= largest) return S_OK;
+  if (cellSize >= smallest && cellSize <= largest) return S_OK;
 
   ComPtr<BasicFunction> copy;
-  ComPtr<BasicRasterDataset> shown;
+  ComPtr<BasicRasterDataset> visible;
   RETURN_IF_FAILED(chain.function.Query<BasicFunction>()->Copy(copy));
-  RETURN_IF_FAILED(copy.Query<IMosaicFunction3>()->put_MaxPSLimit(std::clamp(wanted, smallest, largest)));
-  RETURN_IF_FAILED(MakeFunctionDataset(copy.Query<IRasterFunction>(), chain.arguments, shown));
-  out = shown->FullRaster();
+  RETURN_IF_FAILED(copy.Query<IMosaicFunction3>()->put_MaxPSLimit(std::clamp(cellSize, smallest, largest)));
+  RETURN_IF_FAILED(MakeFunctionDataset(copy.Query<IRasterFunction>(), chain.arguments, visible));
+  out = visible->FullRaster();
   return S_OK;
 }
 
@@ -181,7 +181,7 @@ void FunctionRasterDataset::PrepareStatistics(VARIANT_BOOL anew) {
     if (const auto function = Query<IRasterFunctionImpl>(object)) function->ComputeStatsHistogram(anew);
     return S_OK;
   };
-  ForeachDatasetName(Chain().Whole(), {.operate = prepare});
+  ForeachDatasetName(Chain().ToArray(), {.operate = prepare});
 }
 
 // If the dataset is an item of a product, applies the same operation to the rasters that the item reads.
@@ -203,10 +203,10 @@ HRESULT FunctionRasterDataset::ComputeStatistics(std::int32_t level) {
 }
 HRESULT FunctionRasterDataset::ComputeStatisticsForBands(const VARIANT& bands) {
   return Guard([&] {
-    std::vector<std::int32_t> wanted;
+    std::vector<std::int32_t> indices;
     for (const double band : NumbersOf(bands))
-      if (std::int32_t index = 0; To(Variant(band), index)) wanted.push_back(index);
-    return wanted.empty() ? E_INVALIDARG : AlterStatistics(wanted, {});
+      if (std::int32_t index = 0; To(Variant(band), index)) indices.push_back(index);
+    return indices.empty() ? E_INVALIDARG : AlterStatistics(indices, {});
   });
 }
 HRESULT FunctionRasterDataset::ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,

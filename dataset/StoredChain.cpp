@@ -19,7 +19,7 @@ static void SaveOrLoadProperties(const StoredChain& chain, HRESULT (IPersistProp
     if (keeper) (keeper.Get()->*operation)(chain.properties);
 }
 
-ComPtr<IArray> StoredChain::Whole() const {
+ComPtr<IArray> StoredChain::ToArray() const {
   const ComPtr<IArray> parts = MakeObjectArray();
   if (function) parts->Add(function);
   if (arguments) parts->Add(arguments);

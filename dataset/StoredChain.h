@@ -24,7 +24,7 @@ struct StoredChain {
 
   // Returns an array of the function and the arguments. Search both for datasets, because a template contains some,
   // too.
-  ComPtr<IArray> Whole() const;
+  ComPtr<IArray> ToArray() const;
 
   // Stores open datasets in the arguments as their names. The function adds what it wants to store to the properties.
   HRESULT Save(IStream* stream, bool clearDirty);

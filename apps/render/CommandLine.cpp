@@ -143,12 +143,12 @@ class Words {
     return Next();
   }
 
-  std::int32_t NumberFor(const std::string& option, std::int32_t least) {
+  std::int32_t NumberFor(const std::string& option, std::int32_t minimum) {
     const std::string text = TextFor(option);
     std::int32_t value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (error != std::errc() || end != text.data() + text.size() || value < least)
-      Complain(option + ": " + text + " is not a whole number of at least " + std::to_string(least) +
+    if (error != std::errc() || end != text.data() + text.size() || value < minimum)
+      Complain(option + ": " + text + " is not a whole number of at least " + std::to_string(minimum) +
                ". Write it as in " + ExampleOf(option) + ".");
     return value;
   }

@@ -97,17 +97,17 @@ void SelectFirstSlice(Raster& raster) {
     return &other != &variable && !IsQualityVariable(other);
   };
   if (variable.SliceCount() < 2 && std::ranges::none_of(cube.variables, isOtherVariable)) return;
-  std::string shown = ToUtf8(variable.name), other = "Variable=" + ToUtf8(cube.variables.back().name);
+  std::string slice = ToUtf8(variable.name), other = "Variable=" + ToUtf8(cube.variables.back().name);
   for (std::size_t i = variable.dimensions.size(); i-- > 0;) {
     const CubeDimension& dimension = variable.dimensions[i];
     const std::string name = ToUtf8(dimension.name) + "=";
-    shown.insert(ToUtf8(variable.name).size(),
+    slice.insert(ToUtf8(variable.name).size(),
                  ", " + name + ShownValue(dimension, dimension.values[first[0].values[i]]));
     if (dimension.values.size() < 2) continue;
     const DimensionValue& next = dimension.values[1];
     other = name + ShownValue(dimension, RECURRING(next.start) ? next : DimensionValue{next.start, next.start});
   }
-  Warn("This is " + shown + ", one of " + std::to_string(all.RasterCount()) + " slices. --slice " + other +
+  Warn("This is " + slice + ", one of " + std::to_string(all.RasterCount()) + " slices. --slice " + other +
        " selects another; a .nc file contains all.");
 }
 
@@ -167,11 +167,11 @@ bool WritesFeatures(const Settings& settings, BasicRasterDataset& dataset) {
 
 // Writes the features in the extent and the slices of the raster, which is a view of the dataset. Never replaces one of
 // `inputFiles`.
-void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset, const ComPtr<Raster>& shown,
+void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset, const ComPtr<Raster>& raster,
                    const std::vector<String>& inputFiles) {
-  const auto filter = MakeQueryFilter({.geometry = ExtentOfWindow(settings.window, shown->view.grid)});
+  const auto filter = MakeQueryFilter({.geometry = ExtentOfWindow(settings.window, raster->view.grid)});
   const ComPtr<IPropertySet> properties = MakePropertySet();
-  properties->SetProperty(slicesOfFeatures, Variant(static_cast<IRaster*>(shown)));
+  properties->SetProperty(slicesOfFeatures, Variant(static_cast<IRaster*>(raster)));
   const FunctionParts chain = ChainOf(dataset);
   const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
   ComPtr<ICursor> features;

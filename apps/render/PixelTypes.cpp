@@ -51,18 +51,19 @@ HRESULT RequestPixelType(const Raster& raster, rstPixelType type, ComPtr<BasicRa
 }  // namespace
 
 rstPixelType OutputTypeNamed(const std::string& name) {
-  const String wanted = FromUtf8(name);
-  std::vector<std::string> known;
+  const String requestedName = FromUtf8(name);
+  std::vector<std::string> descriptions;
   std::vector<String> names;
   for (const auto& [type, gdalName, numpyName] : outputTypes) {
     for (const char16_t* own : {PixelTypeName(type), gdalName, numpyName})
-      if (own && EqualNoCase(wanted, own)) return type;
+      if (own && EqualNoCase(requestedName, own)) return type;
     names.emplace_back(gdalName ? gdalName : PixelTypeName(type));
-    known.push_back(NameOf(type) + (gdalName ? " (" + ToUtf8(gdalName) + ")" : ""));
+    descriptions.push_back(NameOf(type) + (gdalName ? " (" + ToUtf8(gdalName) + ")" : ""));
   }
-  const String similar = MostSimilar(wanted, names);
+  const String similar = MostSimilar(requestedName, names);
   Complain("--type: There is no pixel type " + name + ". " +
-           (similar.empty() ? "" : "Did you mean " + ToUtf8(similar) + "? ") + "There are " + Listed(known) + ".");
+           (similar.empty() ? "" : "Did you mean " + ToUtf8(similar) + "? ") + "There are " + Listed(descriptions) +
+           ".");
 }
 
 void KeepFractions(Raster& raster, bool hasChosenType) {

@@ -72,14 +72,14 @@ static SliceDefinition DefinitionOf(const CubeVariable& variable, const std::vec
 
 HRESULT SliceStacks::Open(const Stack& stack, const StackPart& part, const PixelBlock& out, Input& source) const {
   const Input* whole = nullptr;
-  const HRESULT opened = stack.input.Get(whole, [&](Input& fresh) -> HRESULT {
-    RETURN_IF_FAILED(m_catalog->OpenStack(stack.file, stack.variable, fresh.raster));
-    if (fresh.raster->SliceCount() != stack.length) return E_FAIL;  // the file has changed since
+  const HRESULT opened = stack.input.Get(whole, [&](Input& input) -> HRESULT {
+    RETURN_IF_FAILED(m_catalog->OpenStack(stack.file, stack.variable, input.raster));
+    if (input.raster->SliceCount() != stack.length) return E_FAIL;  // the file has changed since
     const String firstFile = m_catalog->FilesOf(stack.variable).front();
     if (firstFile == stack.file) return S_OK;
     ComPtr<Raster> first;
     RETURN_IF_FAILED(m_catalog->OpenStack(firstFile, stack.variable, first));
-    return ConvertToPackingOf(*first, *fresh.raster);
+    return ConvertToPackingOf(*first, *input.raster);
   });
   if (Failed(opened)) {
     if (opened == E_CANCELLED) return opened;

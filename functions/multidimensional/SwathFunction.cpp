@@ -241,16 +241,16 @@ HRESULT SwathFunction::BuildSurface(const Slice& slice, SwathSurface& out) const
 HRESULT SwathFunction::FindSurface(const Slice& slice, std::shared_ptr<const SwathSurface>& out) const {
   if (!m_file) {
     const SwathSurface* surface = nullptr;
-    RETURN_IF_FAILED(m_surface.Get(surface, [&](SwathSurface& fresh) { return BuildSurface(slice, fresh); }));
+    RETURN_IF_FAILED(m_surface.Get(surface, [&](SwathSurface& newSurface) { return BuildSurface(slice, newSurface); }));
     out = {std::shared_ptr<const void>(), surface};
     return S_OK;
   }
   return m_surfaces.Get<SwathSurface>(
-      static_cast<std::size_t>(slice.index), out, [&](SwathSurface& fresh, std::size_t& bytes) {
+      static_cast<std::size_t>(slice.index), out, [&](SwathSurface& newSurface, std::size_t& bytes) {
         constexpr std::size_t bytesOfCell = 100;  // including its triangles
         bytes =
             bytesOfCell * static_cast<std::size_t>(m_places->Columns()) * static_cast<std::size_t>(m_places->Rows());
-        return BuildSurface(slice, fresh);
+        return BuildSurface(slice, newSurface);
       });
 }
 
@@ -269,12 +269,13 @@ HRESULT SwathFunction::LoadValues(const Slice& slice, std::span<SwathCells> cell
   for (SwathCells& part : cells) {
     if (IsCancelled()) return E_CANCELLED;
     const std::int32_t first = part.window.firstRow, rows = part.window.rows;
-    RETURN_IF_FAILED(m_values.Get<std::vector<double>>(firstOfSlice + static_cast<std::size_t>(first), part.values,
-                                                       [&](std::vector<double>& fresh, std::size_t& bytes) -> HRESULT {
-                                                         RETURN_IF_FAILED(ReadValues(slice, first, rows, fresh));
-                                                         bytes = fresh.size() * sizeof(double);
-                                                         return S_OK;
-                                                       }));
+    RETURN_IF_FAILED(
+        m_values.Get<std::vector<double>>(firstOfSlice + static_cast<std::size_t>(first), part.values,
+                                          [&](std::vector<double>& newValues, std::size_t& bytes) -> HRESULT {
+                                            RETURN_IF_FAILED(ReadValues(slice, first, rows, newValues));
+                                            bytes = newValues.size() * sizeof(double);
+                                            return S_OK;
+                                          }));
   }
   return S_OK;
 }
@@ -318,15 +319,16 @@ HRESULT SwathFunction::FindLookup(const BlockTask& task, const PixelBlock& out, 
   const BlockPlace& place = task.place;
   const toviSwathMethod method = task.isNearest ? toviSwathNearest : m_method;
   const SwathLookup::Block block{place.grid, place.column, place.row, out.Width(), out.Height()};
-  const auto build = [&](SwathLookup& fresh) -> HRESULT {
+  const auto build = [&](SwathLookup& newLookup) -> HRESULT {
     std::vector<SwathCells> cells;
     RETURN_IF_FAILED(LoadCoordinates(windows, cells));
     if (method != toviSwathBilinear)
-      RETURN_IF_FAILED(fresh.FindNearest(block, m_places->Columns(), [&](const BlockPlace& at, PixelBlock& numbers) {
-        return GridPixels(box, cells, {at, {}, 0, true}, numbers);
-      }));
+      RETURN_IF_FAILED(
+          newLookup.FindNearest(block, m_places->Columns(), [&](const BlockPlace& at, PixelBlock& numbers) {
+            return GridPixels(box, cells, {at, {}, 0, true}, numbers);
+          }));
     return method == toviSwathNearest ? S_OK
-                                      : fresh.FindBetween(block, m_places->Columns(), cells, m_places->Measures());
+                                      : newLookup.FindBetween(block, m_places->Columns(), cells, m_places->Measures());
   };
   auto number = static_cast<std::size_t>(method);
   const WKSEnvelope& extent = place.grid.extent;
@@ -335,11 +337,12 @@ HRESULT SwathFunction::FindLookup(const BlockTask& task, const PixelBlock& out, 
         static_cast<double>(place.row), static_cast<double>(out.Width()), static_cast<double>(out.Height()),
         place.grid.CellWidth(), place.grid.CellHeight(), m_extent.xmin, m_extent.xmax})
     number = number * 0x9E3779B97F4A7C15 + std::hash<double>()(part);
-  RETURN_IF_FAILED(m_places->Lookups().Get<SwathLookup>(number, lookup, [&](SwathLookup& fresh, std::size_t& bytes) {
-    const HRESULT result = build(fresh);
-    bytes = fresh.Bytes();
-    return result;
-  }));
+  RETURN_IF_FAILED(
+      m_places->Lookups().Get<SwathLookup>(number, lookup, [&](SwathLookup& newLookup, std::size_t& bytes) {
+        const HRESULT result = build(newLookup);
+        bytes = newLookup.Bytes();
+        return result;
+      }));
   if (lookup->ForBlock().IsSame(block)) return S_OK;
   const auto own = std::make_shared<SwathLookup>();
   lookup = own;

@@ -50,10 +50,10 @@ HRESULT SwathPlaces::Open(const String& file, const CubeArray& array, std::share
   const std::lock_guard lock(shared->mutex);
   out = shared->places.lock();
   if (out) return S_OK;
-  const auto fresh = std::make_shared<SwathPlaces>();
-  RETURN_IF_FAILED(fresh->m_reader.Open(file, array));
-  RETURN_IF_FAILED(fresh->MeasureCells());
-  shared->places = out = fresh;
+  const auto newPlaces = std::make_shared<SwathPlaces>();
+  RETURN_IF_FAILED(newPlaces->m_reader.Open(file, array));
+  RETURN_IF_FAILED(newPlaces->MeasureCells());
+  shared->places = out = newPlaces;
   return S_OK;
 }
 
@@ -140,9 +140,9 @@ std::vector<SwathWindow> SwathPlaces::FindCells(const WKSEnvelope& box) const {
 
 HRESULT SwathPlaces::Read(const SwathWindow& window, std::shared_ptr<const CellCoordinates>& out) const {
   return m_parts.Get<CellCoordinates>(static_cast<std::size_t>(window.firstRow), out,
-                                      [&](CellCoordinates& fresh, std::size_t& bytes) -> HRESULT {
-                                        RETURN_IF_FAILED(ReadRows(window.firstRow, window.rows, fresh));
-                                        bytes = (fresh.longitudes.size() + fresh.latitudes.size()) * sizeof(double);
+                                      [&](CellCoordinates& newPart, std::size_t& bytes) -> HRESULT {
+                                        RETURN_IF_FAILED(ReadRows(window.firstRow, window.rows, newPart));
+                                        bytes = (newPart.longitudes.size() + newPart.latitudes.size()) * sizeof(double);
                                         return S_OK;
                                       });
 }

@@ -51,10 +51,10 @@ struct Look {
     classes.clear();
   }
   void CountClass(double value) {
-    const std::int64_t wanted = std::abs(value) < 0x1p62 ? static_cast<std::int64_t>(value) : 0;
-    const auto found = std::ranges::lower_bound(classes, wanted, {}, [](const auto& entry) { return entry.first; });
-    if (found != classes.end() && found->first == wanted) ++found->second;
-    else classes.insert(found, {wanted, 1});
+    const std::int64_t code = std::abs(value) < 0x1p62 ? static_cast<std::int64_t>(value) : 0;
+    const auto found = std::ranges::lower_bound(classes, code, {}, [](const auto& entry) { return entry.first; });
+    if (found != classes.end() && found->first == code) ++found->second;
+    else classes.insert(found, {code, 1});
   }
   // Returns the lowest of equally frequent classes.
   double MostFrequentClass() const {

@@ -26,8 +26,9 @@ Colour<3> ColourOf(const std::array<double, 3>& rgb) {
   const double x = 0.4125 * r + 0.3576 * g + 0.1804 * b;
   const double y = 0.2125 * r + 0.7154 * g + 0.0721 * b;
   const double z = 0.0193 * r + 0.1192 * g + 0.9502 * b;
-  const double share = y / 255, sum = x + 15 * y + 3 * z;
-  const auto lightness = static_cast<float>(share > 0.008856 ? 116 * std::pow(share, 1.0 / 3) - 16 : 903.3 * share);
+  const double luminance = y / 255, sum = x + 15 * y + 3 * z;
+  const auto lightness =
+      static_cast<float>(luminance > 0.008856 ? 116 * std::pow(luminance, 1.0 / 3) - 16 : 903.3 * luminance);
   const float scale = 13 * lightness;
   return {lightness, static_cast<float>((4 * x / sum - whiteU) * scale),
           static_cast<float>((9 * y / sum - whiteV) * scale)};
@@ -199,7 +200,7 @@ class Filter {
     if (StateOf(point) == Undecided) SetState(point, ExpectedDone);
   }
   bool IsClose(std::int32_t point, const Position<bands>& position) const;
-  void MoveUntil(Path& path, State wanted) const;
+  void MoveUntil(Path& path, State requiredState) const;
   void ComputeInAdvance(Path& path, std::int32_t start);
   void FinishPath(Path& path);
 
@@ -220,7 +221,7 @@ bool Filter<bands>::IsClose(std::int32_t point, const Position<bands>& position)
 
 // Continues the path until it converges, or until it comes close to a point with at least this state.
 template <int bands>
-void Filter<bands>::MoveUntil(Path& path, State wanted) const {
+void Filter<bands>::MoveUntil(Path& path, State requiredState) const {
   constexpr double minimumMovement = 0.01;
   constexpr std::int32_t maximumSteps = 100;
   while (!path.hasConverged) {
@@ -230,7 +231,7 @@ void Filter<bands>::MoveUntil(Path& path, State wanted) const {
     const std::int32_t point = m_points.PointAt(path.position);
     if (point == path.start || !IsClose(point, path.position)) continue;
     path.closePoints.push_back(point);
-    if (StateOf(point) >= wanted) return;
+    if (StateOf(point) >= requiredState) return;
   }
 }
 

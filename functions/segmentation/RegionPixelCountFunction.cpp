@@ -47,7 +47,7 @@ class RegionPixelCountFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  bool Widen(const Regions& regions, const PixelBlock& block, Borders& borders) const;
+  bool WidenBorders(const Regions& regions, const PixelBlock& block, Borders& borders) const;
 
   Input m_input;
   std::int32_t m_maximumPixels = 0;  // of a region that is counted
@@ -75,10 +75,10 @@ HRESULT RegionPixelCountFunction::Bind(Binding& binding) {
   return binding.info->put_NoData(Variant(std::int32_t{0}));
 }
 
-// Widens the window on each side that is reached by a region of the block, if this region may still be small enough to
-// be counted. Returns false if there is no such region. A region that reaches a border of m_maximumPixels is always too
+// Widens the window on each side that a region of the block reaches, if this region may still be small enough to be
+// counted. Returns false if there is no such region. A region that crosses a border of m_maximumPixels is always too
 // large.
-bool RegionPixelCountFunction::Widen(const Regions& regions, const PixelBlock& block, Borders& borders) const {
+bool RegionPixelCountFunction::WidenBorders(const Regions& regions, const PixelBlock& block, Borders& borders) const {
   std::vector<bool> isOpen(regions.all.size());
   for (std::int64_t row = 0; row < block.Height(); ++row)
     for (std::int64_t column = 0; column < block.Width(); ++column) {
@@ -114,8 +114,8 @@ HRESULT RegionPixelCountFunction::Read(const Request& request, PixelBlock& out) 
     return ChainError(E_INVALIDARG, {}, Args::MaxRegionSize, u"Pixel type too small to hold maximum region size");
   if (!IsInteger(out.Type()) || out.SeriesLength() > 1) return E_NOTIMPL;
 
-  // The window is first as much larger than the block as most regions need that are small enough to be counted. If a
-  // region reaches its edge, a larger window is read and labelled.
+  // The window extends the block by a border, which is at first wide enough for most regions that are small enough to
+  // be counted. If such a region reaches the edge of the window, a larger window is read and labelled.
   const auto border = std::min(m_maximumPixels, static_cast<std::int32_t>(2 * std::sqrt(m_maximumPixels)));
   Borders borders{border, border, border, border};
   ComPtr<PixelBlock> pixels;
@@ -135,7 +135,7 @@ HRESULT RegionPixelCountFunction::Read(const Request& request, PixelBlock& out) 
     const Request window{request.column - borders.left, request.row - borders.top, request.output, request.grid};
     RETURN_IF_FAILED(m_input.Read(window, *pixels));
     regions = FindRegions(*pixels, m_neighbours);
-  } while (Widen(regions, out, borders));
+  } while (WidenBorders(regions, out, borders));
 
   out.Mask(0).Copy(pixels->Mask(0), 0, 0, static_cast<std::int32_t>(borders.left),
                    static_cast<std::int32_t>(borders.top), out.Width(), out.Height());

@@ -68,8 +68,8 @@ void KeepBoundaries(PixelBlock& segments) {
       const std::int64_t pixel = std::int64_t{row} * width + column;
       bool isBoundary = false;
       for (std::int32_t band = 0; band < bands; ++band) {
-        const std::uint8_t* const here = segments.Pixels(band) + pixel;
-        isBoundary = isBoundary || *here != here[-1] || *here != here[-width];
+        const std::uint8_t* const value = segments.Pixels(band) + pixel;
+        isBoundary = isBoundary || *value != value[-1] || *value != value[-width];
       }
       if (!isBoundary || !segments.Mask(0).IsValid(pixel)) continue;
       for (std::int32_t band = 0; band < bands; ++band) {

@@ -68,10 +68,10 @@ bool NarrowToRank(std::span<double>& values, std::size_t& rank, bool isEven) {
   const auto [below, between] = CountAround(values, low, high);
   // Gives up if many values are equal, or if the sample has missed the wanted one.
   if (rank < below + isEven || rank >= below + between || between > count / 2) return false;
-  std::size_t kept = 0;
+  std::size_t keptCount = 0;
   for (const double value : values) {
-    values[kept] = value;
-    kept += (value >= low) & (value <= high);
+    values[keptCount] = value;
+    keptCount += (value >= low) & (value <= high);
   }
   values = values.first(between);
   rank -= below;
@@ -149,23 +149,23 @@ std::int64_t MannKendallTest::SortForSlope(Order& order, double slope) {
   return SortForSlope(order, slope, [](std::span<const Point>, const Point&) {});
 }
 
-// Lists the slopes of a range, or about `wanted` of them, evenly spread.
-void MannKendallTest::ListSlopes(const Range& range, std::int64_t wanted) {
+// Lists the slopes of a range, or about `sampleSize` of them, evenly spread.
+void MannKendallTest::ListSlopes(const Range& range, std::int64_t sampleSize) {
   m_slopes.clear();
   m_sorted = m_points;
-  const double step = static_cast<double>(range.count) / static_cast<double>(wanted);
+  const double step = static_cast<double>(range.count) / static_cast<double>(sampleSize);
   std::uint64_t random = 1;  // regular steps could match a pattern in the slopes
   const auto choose = [&] {
     random = random * 6364136223846793005U + 1442695040888963407U;
     const double within = static_cast<double>(random >> 33) * 0x1p-31;
     return static_cast<std::int64_t>((static_cast<double>(m_slopes.size()) + within) * step);
   };
-  std::int64_t seen = 0, next = choose();
+  std::int64_t passedCount = 0, next = choose();
   SortForSlope(m_sorted, range.end, [&](std::span<const Point> passed, const Point& point) {
-    const std::int64_t end = seen + std::ssize(passed);
+    const std::int64_t end = passedCount + std::ssize(passed);
     for (; next < end; next = choose())
-      m_slopes.push_back(SlopeOf(passed[static_cast<std::size_t>(next - seen)], point));
-    seen = end;
+      m_slopes.push_back(SlopeOf(passed[static_cast<std::size_t>(next - passedCount)], point));
+    passedCount = end;
   });
 }
 

@@ -40,7 +40,7 @@ class MannKendallTest {
   template <class OnMove>
   std::int64_t SortForSlope(Order& order, double slope, const OnMove& onMove);
   std::int64_t SortForSlope(Order& order, double slope);
-  void ListSlopes(const Range& range, std::int64_t wanted);
+  void ListSlopes(const Range& range, std::int64_t sampleSize);
   bool Split(double slope, Range& range, double& median);
 
   MannKendallScore m_score;

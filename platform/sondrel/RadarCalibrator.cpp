@@ -163,7 +163,7 @@ HRESULT RadarCalibrator::ProcessBlock(const Request& request, const PixelBlock& 
     const std::size_t count = run.power.size();
     const auto load = [&](const std::optional<SARVectorBlock>& table, double* values) -> const double* {
       if (!table) return nullptr;
-      table->Row(run.row, run.column, {values, count});
+      table->InterpolateRow(run.row, run.column, {values, count});
       return values;
     };
     const TermsOfRun numbers{load(own.offset, buffer[0]), load(own.gain, buffer[1]), load(own.noise, buffer[2]),

@@ -216,19 +216,20 @@ HRESULT RadiometricTerrainFlatteningOperator::FindVertices(const Cells& cells, s
   const std::size_t count = heights.size();
   out.assign(count, {});
   std::vector<WKSPoint> places(count);
-  const std::vector<double> known = heights;
+  const std::vector<double> originalHeights = heights;
   for (std::int32_t r = 0, i = 0; r < cells.rows; ++r)
     for (std::int32_t c = 0; c < cells.columns; ++c, ++i) {
       const auto index = static_cast<std::size_t>(i);
       places[index] = {grid.extent.xmin + (static_cast<double>(cells.column + c) + 0.5) * grid.CellWidth(),
                        grid.extent.ymax - (static_cast<double>(cells.row + r) + 0.5) * grid.CellHeight()};
-      out[index].isKnown = !std::isnan(known[index]);
+      out[index].isKnown = !std::isnan(originalHeights[index]);
       if (out[index].isKnown) continue;
       double sum = 0;
       int neighbours = 0;
       for (std::int32_t y = std::max(r - 1, 0); y <= std::min(r + 1, cells.rows - 1); ++y)
         for (std::int32_t x = std::max(c - 1, 0); x <= std::min(c + 1, cells.columns - 1); ++x)
-          if (const double height = known[static_cast<std::size_t>(y * cells.columns + x)]; !std::isnan(height)) {
+          if (const double height = originalHeights[static_cast<std::size_t>(y * cells.columns + x)];
+              !std::isnan(height)) {
             sum += height;
             ++neighbours;
           }

@@ -147,8 +147,8 @@ SARVectorList::Place SARVectorList::Locate(const SARLineTimes::Moment& moment) c
   return {&before, &*next, (moment.time - timeOf(before)) / (timeOf(*next) - timeOf(before))};
 }
 
-void SARVectorList::Row(std::int32_t name, const SARLineTimes::Moment& moment, double column, double step,
-                        std::span<double> out) const {
+void SARVectorList::InterpolateRow(std::int32_t name, const SARLineTimes::Moment& moment, double column, double step,
+                                   std::span<double> out) const {
   std::ranges::fill(out, 0.0);
   const auto add = [&](const Vector& vector, double weight) {
     AddInterpolated(vector.columns, vector.values[static_cast<std::size_t>(name)], weight, column, step, out);
@@ -177,7 +177,7 @@ SARVectorBlock::SARVectorBlock(const SARVectorList& list, std::int32_t name, con
   }
 }
 
-void SARVectorBlock::Row(std::int32_t row, std::int32_t column, std::span<double> out) const {
+void SARVectorBlock::InterpolateRow(std::int32_t row, std::int32_t column, std::span<double> out) const {
   const auto [before, after, fraction] = m_lines[static_cast<std::size_t>(row)];
   InterpolateVectors(before + column, after + column, fraction, out.data(), out.size());
 }
